@@ -1,0 +1,60 @@
+import { openDB, type IDBPDatabase } from 'idb'
+
+/**
+ * Files of this device under texts that stay good after a reload (`local://<n>/<name>`), so that
+ * drafts, failed sends and saved documents can keep them. Reads are synchronous: the handles of all
+ * files are loaded before the first page opens; the bytes stay with the browser.
+ */
+interface Kept {
+  blob: Blob
+  name: string
+  address?: string
+}
+
+const kept = new Map<string, Kept>()
+let database: Promise<IDBPDatabase> | undefined
+
+const open = () =>
+  (database ??= openDB('files', 1, { upgrade: created => void created.createObjectStore('files') }))
+
+export const loadFiles = async () => {
+  if (!('indexedDB' in globalThis)) return
+  const store = (await open()).transaction('files').store
+  const [paths, files] = await Promise.all([store.getAllKeys(), store.getAll()])
+  paths.forEach((path, at) => kept.set(String(path), files[at]))
+}
+
+const scheme = 'local://'
+export const isLocal = (path: string | undefined): path is string => !!path?.startsWith(scheme)
+
+/** Usable at once; with `lasting` it is also there after a reload. */
+export const keepFile = (blob: Blob, name: string, lasting = true): string => {
+  const path = `${scheme}${crypto.getRandomValues(new Uint32Array(2)).join('')}/${name}`
+  kept.set(path, { blob, name })
+  if (lasting) void open().then(it => it.put('files', { blob, name }, path))
+  return path
+}
+
+export const readFile = (path: string): File | undefined => {
+  const file = kept.get(path)
+  return file && new File([file.blob], file.name, { type: file.blob.type })
+}
+
+export const dropFile = (path: string) => {
+  const file = kept.get(path)
+  if (file?.address) URL.revokeObjectURL(file.address)
+  if (kept.delete(path)) void open().then(it => it.delete('files', path))
+}
+
+/** What an img, video or audio element can show: a kept file's object address, any other address as it is. */
+export const shown = (path: string | undefined): string => {
+  const file = path ? kept.get(path) : undefined
+  return file ? (file.address ??= URL.createObjectURL(file.blob)) : isLocal(path) ? '' : (path ?? '')
+}
+
+export const readBase64 = async (path: string): Promise<string> => {
+  const bytes = new Uint8Array(await (kept.get(path)?.blob ?? new Blob()).arrayBuffer())
+  let text = ''
+  for (let at = 0; at < bytes.length; at += 0x8000) text += String.fromCharCode(...bytes.subarray(at, at + 0x8000))
+  return btoa(text)
+}

@@ -1,0 +1,39 @@
+/**
+ * The app's key-value store: synchronous, values keep their type, an absent key answers undefined.
+ * `clear` empties it, but touches nothing that other drawers of the browser's storage hold.
+ */
+const drawer = (prefix: string) => {
+  const cache = new Map<string, unknown>()
+  globalThis.addEventListener?.('storage', event => {
+    if (event.key === null) cache.clear()
+    else if (event.key.startsWith(prefix)) cache.delete(event.key.slice(prefix.length))
+  })
+  return {
+    get<T>(key: string): T | undefined {
+      if (!cache.has(key)) {
+        const text = localStorage.getItem(prefix + key)
+        cache.set(key, text === null ? undefined : JSON.parse(text))
+      }
+      return cache.get(key) as T | undefined
+    },
+    set(key: string, value: unknown) {
+      if (value === undefined) return this.remove(key)
+      // A copy, as any other page will read it: later changes of the record must not seep in.
+      const text = JSON.stringify(value)
+      cache.set(key, JSON.parse(text))
+      localStorage.setItem(prefix + key, text)
+    },
+    remove(key: string) {
+      cache.delete(key)
+      localStorage.removeItem(prefix + key)
+    },
+    clear() {
+      for (const key of Object.keys(localStorage)) if (key.startsWith(prefix)) localStorage.removeItem(key)
+      cache.clear()
+    },
+  }
+}
+
+export const storage = drawer('office.')
+/** What outlives every logout: consent, the installation's own id. */
+export const lasting = drawer('device.')

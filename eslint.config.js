@@ -1,0 +1,30 @@
+import vue from 'eslint-plugin-vue'
+import ts from 'typescript-eslint'
+
+const rooms = (files, forbidden, message) => ({
+  files,
+  rules: {
+    'no-restricted-imports': ['error', { patterns: [{ group: forbidden, message }] }],
+  },
+})
+
+export default ts.config(
+  { ignores: ['dist', 'data', 'node_modules', '.cache', 'app/public'] },
+  ...ts.configs.recommended,
+  ...vue.configs['flat/essential'],
+  { files: ['**/*.vue'], languageOptions: { parserOptions: { parser: ts.parser } } },
+  {
+    rules: {
+      'vue/multi-word-component-names': 'off',
+      '@typescript-eslint/no-unused-vars': ['error', { argsIgnorePattern: '^_', ignoreRestSiblings: true }],
+      'no-undef': 'off',
+      eqeqeq: ['error', 'smart'],
+      'prefer-const': 'error',
+    },
+  },
+  rooms(['model/**'], ['~/app/**', '~/server/**', 'vue', 'node:*', 'fastify*'], 'model knows neither the browser nor the server'),
+  rooms(['app/frame/**'], ['~/server/**', '~/model/**', '~/app/common/**', '~/app/features/**', '~/app/im/**'], 'the frame knows nothing of the office'),
+  rooms(['app/common/**', 'app/im/**'], ['~/server/**', '~/app/features/*/*'], 'shared pieces use a feature only through its index.ts'),
+  rooms(['app/features/**'], ['~/server/**', '~/app/features/*/*', '!~/app/features/*/index'], 'a feature offers others only what its index.ts exports; inside a feature import relatively'),
+  rooms(['server/**'], ['~/app/**', 'vue'], 'the server never loads browser code'),
+)

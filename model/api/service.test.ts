@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest'
+import { type Line, type Query, sendWith, service } from './service'
+
+const api = service()('L O', {
+  list: 'GET meeting/room ?',
+  change: 'PUT meeting/room/{id} body',
+  accept: 'O: PUT department/join/{id}/audit:pass',
+  remove: '-: DELETE department/{.id}',
+  rename: 'PUT organization/{.id} body',
+  camera: 'GET api/video/v2/cameras/previewURLs ?',
+})
+
+test('a line becomes a request with its path, data and switches', async () => {
+  const sent: [Line, string, Query | undefined][] = []
+  sendWith(async (...request) => {
+    sent.push(request)
+    return { code: 0, msg: '', data: null }
+  })
+  await api.list({ pageNumber: 1 })
+  await api.change(7, { name: '大厅' })
+  await api.accept('a/b 1')
+  await api.remove({ id: 9 })
+  await api.rename({ id: 9 })
+  await api.camera({ code: 1 })
+
+  expect(sent.map(([line, path, data]) => [line.method, path, data])).toEqual([
+    ['GET', 'api/v1/meeting/room', { pageNumber: 1 }],
+    ['PUT', 'api/v1/meeting/room/7', { name: '大厅' }],
+    ['PUT', 'api/v1/department/join/a%2Fb%201/audit:pass', undefined],
+    ['DELETE', 'api/v1/department/9', undefined],
+    ['PUT', 'api/v1/organization/9', { id: 9 }],
+    ['GET', 'api/video/v2/cameras/previewURLs', { code: 1 }],
+  ])
+  expect(sent.map(([line]) => [line.loading, line.organization, line.bearer])).toEqual([
+    [false, false, true],
+    [false, false, true],
+    [true, false, true],
+    [true, true, true],
+    [false, false, true],
+    [false, false, true],
+  ])
+})

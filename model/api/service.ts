@@ -1,0 +1,95 @@
+/**
+ * A service object is a table with one line per request:
+ *
+ *     GET organization/own/list          no argument
+ *     GET meeting/room ?                 one argument, sent as query
+ *     PUT meeting/room/{id} body         an id for the path, then the JSON body
+ *     PUT organization/{.id} body        the id is read from the object
+ *     LO: GET role/manager/list          own switches instead of the object's
+ *
+ * Paths lie under `api/v1/` unless they begin with `api/`. Switches that are off: L the loading
+ * indicator, O the organization header, B the bearer token; `-` alone leaves all on.
+ */
+
+export interface Envelope<T = unknown> {
+  code: number
+  msg: string
+  data: T
+}
+
+export interface Page<T> {
+  records: T[]
+  total: number
+}
+
+/** Ids travel as numbers and come back as texts, out of paths and stored selections. */
+export type Id = number | string
+export type Query = Record<string, unknown> | object
+
+export interface Line {
+  method: 'GET' | 'POST' | 'PUT' | 'DELETE'
+  /** With `{id}` marks, from `api/` on. */
+  path: string
+  ids: string[]
+  takes: 'query' | 'body' | undefined
+  loading: boolean
+  organization: boolean
+  bearer: boolean
+}
+
+type Ids<Text extends string, Found extends unknown[] = []> = Text extends `${string}{${infer Name}}${infer Rest}`
+  ? Ids<Rest, Name extends `.${string}` ? Found : [...Found, Id]>
+  : Found
+
+type Arguments<Text extends string> = Text extends `${string}{.${string}}${string}`
+  ? [record: { id: Id }]
+  : Text extends `${string} ?`
+    ? [...Ids<Text>, query?: Query]
+    : Text extends `${string} body`
+      ? [...Ids<Text>, body?: Query]
+      : Ids<Text>
+
+export type Request<Text extends string = string, Reply = unknown> = ((
+  ...given: Arguments<Text>
+) => Promise<Envelope<Reply>>) & { line: Line }
+
+/** Carries a request out: the app sends it, and tests may answer it themselves. */
+export type Sender = (line: Line, path: string, data: Query | undefined) => Promise<Envelope>
+
+let sender: Sender = () => Promise.reject(new Error('no sender'))
+export const sendWith = (next: Sender) => void (sender = next)
+
+export const readLine = (text: string, off: string): Line => {
+  const own = /^([LOB-]+): /.exec(text)
+  const switches = own ? own[1] : off
+  const [method, path, takes] = (own ? text.slice(own[0].length) : text).split(' ')
+  return {
+    method: method as Line['method'],
+    path: path.startsWith('api/') ? path : `api/v1/${path}`,
+    ids: [...path.matchAll(/\{([^}]+)\}/g)].map(found => found[1]),
+    takes: takes === '?' ? 'query' : takes === 'body' ? 'body' : undefined,
+    loading: !switches.includes('L'),
+    organization: !switches.includes('O'),
+    bearer: !switches.includes('B'),
+  }
+}
+
+const request = (line: Line) => {
+  const call = (...given: unknown[]) => {
+    const fromRecord = line.ids[0]?.startsWith('.')
+    const ids = fromRecord ? [(given[0] as { id: Id }).id] : given.slice(0, line.ids.length)
+    let next = 0
+    const path = line.path.replace(/\{[^}]+\}/g, () => encodeURIComponent(String(ids[next++])))
+    const data = line.takes ? (fromRecord ? given[0] : given[line.ids.length]) : undefined
+    return sender(line, path, data as Query | undefined)
+  }
+  return Object.assign(call, { line })
+}
+
+/** `Replies` names what `data` holds, member by member; a member that isn't named there answers unknown. */
+export const service =
+  <Replies = object>() =>
+  <const Lines extends Record<string, string>>(off: string, lines: Lines) =>
+    Object.fromEntries(Object.entries(lines).map(([name, text]) => [name, request(readLine(text, off))])) as unknown as {
+      [Name in keyof Lines]: Request<Lines[Name], Name extends keyof Replies ? Replies[Name] : unknown>
+    }

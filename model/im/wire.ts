@@ -1,0 +1,224 @@
+/**
+ * What travels over the message socket (`/im`), in JSON frames.
+ * Uids are signed 64-bit numbers written as decimal text; times are milliseconds.
+ */
+
+/** A conversation as its reader sees it: in a one-to-one chat `target` is the other person. */
+export interface ConversationKey {
+  /** 0 one-to-one, 1 group, 2 chat room, 3 channel */
+  type: number
+  target: string
+  line: number
+}
+
+/** The wire form of a message's content; unset keys are left out. */
+export interface WirePayload {
+  type: number
+  searchableContent?: string
+  pushContent?: string
+  pushData?: string
+  content?: string
+  binaryContent?: string
+  localContent?: string
+  mediaType?: number
+  remoteMediaUrl?: string
+  localMediaPath?: string
+  mentionedType?: number
+  mentionedTargets?: string[]
+  extra?: string
+}
+
+export interface WireMessage {
+  uid: string
+  from: string
+  conversation: ConversationKey
+  /** Only these receive it; absent: everybody in the conversation. */
+  to?: string[]
+  content: WirePayload
+  time: number
+  /** The sender's key of this send, only in copies for the sender's own devices. */
+  key?: string
+}
+
+export interface WireUser {
+  uid: string
+  name: string
+  displayName: string
+  portrait: string
+  gender: number
+  mobile: string
+  email: string
+  extra: string
+  type: number
+  deleted: number
+  updateDt: number
+}
+
+export interface WireGroup {
+  target: string
+  name: string
+  portrait: string
+  owner: string
+  /** 0 normal, 1 restricted */
+  type: number
+  memberCount: number
+  extra: string
+  mute: number
+  joinType: number
+  privateChat: number
+  searchable: number
+  updateDt: number
+  memberUpdateDt: number
+}
+
+export interface WireMember {
+  groupId: string
+  memberId: string
+  alias: string
+  extra: string
+  /** 0 normal, 1 manager, 2 owner, 3 muted, 4 removed, 5 allowed */
+  type: number
+  createDt: number
+  updateDt: number
+}
+
+/** One of the user's own settings, the same on all devices. */
+export interface WireSetting {
+  scope: number
+  key: string
+  value: string
+}
+
+/** Up to when somebody has read a conversation, as the receiver of this record names it. */
+export interface WireRead {
+  userId: string
+  conversation: ConversationKey
+  time: number
+}
+
+export interface WireOnline {
+  userId: string
+  customState: number
+  customText: string
+  /** state 0 is online */
+  states: { platform: number; state: number; lastSeen: number }[]
+}
+
+/** What a new device learns of a conversation besides its newest messages. */
+export interface WireConversation {
+  conversation: ConversationKey
+  /** Own read mark: messages up to this time count as read. */
+  readTime: number
+  /** The newest messages, oldest first; older ones come by `history`. */
+  messages: WireMessage[]
+  /** Nothing lies before the first of `messages`. */
+  complete: boolean
+}
+
+export interface Welcome {
+  userId: string
+  serverTime: number
+  /** The place in the inbox up to which this device is now told. */
+  position: number
+  receipts: boolean
+  ice: { uri: string; userName: string; password: string }[]
+  /** Records changed since the `records` time of the hello; everything after a first one. */
+  users: WireUser[]
+  groups: WireGroup[]
+  /** All members of each group whose members changed. */
+  members: Record<string, WireMember[]>
+  /** The whole lists, they are short. */
+  friends: string[]
+  settings: WireSetting[]
+  reads: WireRead[]
+  /** Only for a new device, or one that was away too long to catch up by batches: replaces its messages. */
+  conversations?: WireConversation[]
+  /** Batches follow until one says `more: false`. */
+  more: boolean
+}
+
+/** A change to a message that a device may hold already. */
+export type WireChange =
+  | { kind: 'recalled'; operator: string; message: WireMessage }
+  | { kind: 'deleted'; uid: string }
+  | { kind: 'updated'; message: WireMessage }
+
+type Ask<Question, Answer> = { question: Question; answer: Answer }
+
+/** What a device asks. Each frame is `{n, ask, ...question}`; the answer is `{re: n, ...answer}` or `{re: n, error: code}`. */
+export interface Asks {
+  hello: Ask<{ token: string; clientId: string; platform: number; position: number; records: number; deviceToken?: string }, Welcome>
+  /** `key` is unique per send; the same key again gives the same uid and sends nothing twice. */
+  send: Ask<{ key: string; conversation: ConversationKey; content: WirePayload; to?: string[] }, { uid: string; time: number; content?: WirePayload }>
+  recall: Ask<{ uid: string }, { message: WireMessage }>
+  delete: Ask<{ uid: string }, object>
+  update: Ask<{ uid: string; content: WirePayload }, object>
+  read: Ask<{ conversation: ConversationKey; time: number }, object>
+  /** Older than `before` ("0": the newest), newest first. */
+  history: Ask<{ conversation: ConversationKey; before: string; count: number; types?: number[] }, { messages: WireMessage[] }>
+  message: Ask<{ uid: string }, { message: WireMessage }>
+  users: Ask<{ ids: string[] }, { users: WireUser[] }>
+  groups: Ask<{ ids: string[] }, { groups: WireGroup[] }>
+  members: Ask<{ groupId: string }, { members: WireMember[] }>
+  searchUsers: Ask<{ word: string; type: number; page: number }, { users: WireUser[] }>
+  createGroup: Ask<{ name: string; portrait: string; extra: string; type: number; members: string[]; notice?: WirePayload }, { groupId: string }>
+  addMembers: Ask<{ groupId: string; members: string[]; extra?: string }, object>
+  removeMembers: Ask<{ groupId: string; members: string[] }, object>
+  quitGroup: Ask<{ groupId: string }, object>
+  dismissGroup: Ask<{ groupId: string }, object>
+  /** `field` as in ModifyGroupInfoType */
+  modifyGroup: Ask<{ groupId: string; field: number; value: string }, object>
+  transferGroup: Ask<{ groupId: string; owner: string }, object>
+  /** `role` 0 normal, 1 manager, 3 muted, 5 allowed */
+  setMemberType: Ask<{ groupId: string; members: string[]; role: number }, object>
+  memberAlias: Ask<{ groupId: string; memberId: string; alias?: string; extra?: string }, object>
+  setting: Ask<WireSetting, object>
+  /** `field` as in ModifyMyInfoType */
+  modifyMe: Ask<{ field: number; value: string }, object>
+  /** Online states of these users for `seconds`; 0 ends the watch. */
+  watch: Ask<{ users: string[]; groups: string[]; seconds: number }, { states: WireOnline[] }>
+  ping: Ask<object, { serverTime: number }>
+  /** Ends the socket for good; with `session` the IM token too. */
+  goodbye: Ask<{ session: boolean }, object>
+}
+
+export type AskName = keyof Asks
+export type Question<K extends AskName> = Asks[K]['question']
+export type Answer<K extends AskName> = Asks[K]['answer']
+
+/** What the server says by itself. Each frame is `{say, ...}`. */
+export type Say =
+  | { say: 'batch'; messages: WireMessage[]; changes: WireChange[]; position: number; more: boolean }
+  | { say: 'users'; users: WireUser[] }
+  | { say: 'groups'; groups: WireGroup[]; gone?: string[] }
+  | { say: 'members'; groupId: string; members: WireMember[] }
+  | { say: 'friends'; friends: string[] }
+  | { say: 'setting'; settings: WireSetting[] }
+  | { say: 'read'; reads: WireRead[] }
+  | { say: 'online'; states: WireOnline[] }
+  /** The last frame; the status that the app is to report: -1 lost or expired, -3 blocked, -5 another user's token, -7 another device. */
+  | { say: 'bye'; status: number }
+
+/** Codes of a refused ask. */
+export const refusal = {
+  notConnected: 1,
+  badRequest: 2,
+  noRight: 3,
+  notFound: 4,
+  tooLate: 5,
+  tooLarge: 6,
+  notMember: 7,
+  muted: 8,
+  notSupported: 9,
+  timeout: 10,
+  serverFault: 11,
+} as const
+
+/** Fixed accounts of the message service. */
+export const fileTransferId = 'qln_file_transfer'
+export const robotId = 'qln_robot'
+export const adminId = 'admin'
+
+/** Types that only the server writes. */
+export const isServerOnly = (type: number) =>
+  type === 80 || type === 81 || type === 90 || type === 92 || type === 93 || (type >= 104 && type <= 123)

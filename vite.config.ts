@@ -1,0 +1,49 @@
+import { fileURLToPath } from 'node:url'
+import vue from '@vitejs/plugin-vue'
+import { defineConfig } from 'vitest/config'
+
+const root = fileURLToPath(new URL('.', import.meta.url))
+/** Turns `12rpx` into `calc(12 * var(--rpx))`: 750 rpx span the layout width, which ends at 375 px. */
+const rpx = {
+  postcssPlugin: 'rpx',
+  Declaration(declaration: { prop: string; value: string }) {
+    if (declaration.value.includes('rpx'))
+      declaration.value = declaration.value.replace(/(-?[\d.]+)rpx\b/g, 'calc($1 * var(--rpx))')
+  },
+}
+
+const office = `http://localhost:${process.env.PORT ?? 8080}`
+
+export default defineConfig({
+  root: 'app',
+  plugins: [vue()],
+  resolve: { alias: { '~': root } },
+  css: { postcss: { plugins: [rpx] } },
+  build: {
+    outDir: '../dist/app',
+    emptyOutDir: true,
+    target: ['chrome111', 'safari16.4', 'firefox114'],
+    assetsInlineLimit: 1024,
+    chunkSizeWarningLimit: 1500,
+  },
+  server: { proxy: { '/api': office, '/files': office, '/people': office, '/im': { target: office, ws: true } } },
+  test: {
+    root,
+    env: { TZ: 'Asia/Shanghai' },
+    projects: [
+      { extends: true, test: { name: 'logic', include: ['{model,app,server}/**/*.test.ts'], environment: 'node' } },
+      {
+        extends: true,
+        test: {
+          name: 'roads',
+          include: ['tests/roads/**/*.test.ts'],
+          environment: 'node',
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
+          globalSetup: 'tests/office.setup.ts',
+          maxWorkers: 4,
+        },
+      },
+    ],
+  },
+})
