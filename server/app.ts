@@ -1,0 +1,74 @@
+import { existsSync } from 'node:fs'
+import { resolve } from 'node:path'
+import multipart from '@fastify/multipart'
+import files from '@fastify/static'
+import websocket from '@fastify/websocket'
+import fastify, { type FastifyInstance } from 'fastify'
+import { failure, server } from './core/http'
+import { largest } from './core/files'
+import type { Office } from './core/office'
+import { features } from './features'
+
+/** What every feature of the server gets: the router, the shared office, and the way to answer a service object. */
+export interface Rooms {
+  app: FastifyInstance
+  office: Office
+  serve: ReturnType<typeof server>['serve']
+}
+
+const safety = {
+  'content-security-policy': [
+    "default-src 'self'",
+    "img-src 'self' data: blob: https: http:",
+    "media-src 'self' data: blob: https: http:",
+    "connect-src 'self' ws: wss: blob:",
+    "script-src 'self' 'wasm-unsafe-eval'",
+    "worker-src 'self' blob:",
+    "style-src 'self' 'unsafe-inline'",
+    'frame-src https: http: blob:',
+    "object-src 'none'",
+    "base-uri 'none'",
+    "frame-ancestors 'none'",
+  ].join('; '),
+  'x-content-type-options': 'nosniff',
+  'referrer-policy': 'same-origin',
+}
+
+export const buildServer = async (office: Office) => {
+  const { tls } = office.settings
+  const app: FastifyInstance = fastify({
+    logger: false,
+    bodyLimit: 8 * 1024 * 1024,
+    routerOptions: { ignoreTrailingSlash: true, maxParamLength: 300 },
+    ...(tls ? { https: tls } : {}),
+  } as object)
+
+  await app.register(websocket, { options: { maxPayload: 4 * 1024 * 1024, perMessageDeflate: false } })
+  await app.register(multipart, { limits: { fileSize: largest - 1, files: 20 }, throwFileSizeLimit: false })
+
+  const built = resolve(office.settings.app ?? 'dist/app')
+  const hasApp = existsSync(built)
+  await app.register(files, {
+    root: hasApp ? built : resolve('.'),
+    serve: hasApp,
+    wildcard: true,
+    preCompressed: true,
+    setHeaders(reply, path) {
+      // Built names carry a hash of their content.
+      reply.setHeader('cache-control', path.includes('/assets/') ? 'public, max-age=31536000, immutable' : 'no-cache')
+    },
+  })
+
+  app.addHook('onRequest', async (_request, reply) => void reply.headers(safety))
+  app.setErrorHandler((error, request, reply) => reply.code(200).send(failure(error, request)))
+  app.setNotFoundHandler((request, reply) => {
+    const isPage = request.method === 'GET' && request.headers.accept?.includes('text/html') && !request.url.startsWith('/api/')
+    if (hasApp && isPage) return reply.header('cache-control', 'no-cache').sendFile('index.html')
+    return reply.code(request.url.startsWith('/api/') ? 200 : 404).send({ code: 404, msg: '请求的资源不存在', data: null })
+  })
+
+  office.files.serve(app)
+  const rooms: Rooms = { app, office, serve: server(app, office).serve }
+  for (const open of features) await open(rooms)
+  return app
+}

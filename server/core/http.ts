@@ -1,0 +1,160 @@
+import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
+import type { ZodType } from 'zod'
+import type { Envelope, Line, Request } from '~/model/api/service'
+import type { Office } from './office'
+import type { Stored } from './records'
+import { codes, Refusal, refuse } from './refusal'
+import type { Session } from './sessions'
+import { type Account, superAdmin } from './staff'
+
+/** What a handler knows of its request. */
+export interface Asked<Body = unknown> {
+  params: Record<string, string>
+  /** Texts; an absent, empty, "null" or "undefined" value is undefined. */
+  query: Record<string, string | undefined>
+  body: Body
+  user: Stored<Account>
+  session: Session
+  token: string
+  /** The organization that the request is for: only ever one that the user belongs to. */
+  organizationId: number | undefined
+  /** The user's roles in that organization. */
+  roles: string[]
+  /** Refuses everybody who holds none of the roles. */
+  needs(...roles: string[]): void
+  /** The organization, refused when there is none or a foreign one was named. */
+  here(): number
+  /** The same for an organization named in the body or the path. */
+  belongs(organizationId: unknown): number
+  address: string
+}
+
+export class Done {
+  constructor(
+    readonly msg: string,
+    readonly data: unknown = null,
+  ) {}
+}
+/** A reply with a text of its own for the user. */
+export const done = (msg: string, data?: unknown) => new Done(msg, data)
+
+type Run<Body> = (asked: Asked<Body>) => unknown
+
+interface Ways {
+  /** Answers without a session. */
+  open?: boolean
+  /** Waits for something: runs outside a transaction and wraps its own writes in `office.atomic`. */
+  slow?: boolean
+}
+
+interface Handler extends Ways {
+  body?: ZodType
+  run: Run<never>
+}
+
+/** A handler whose body must fit a schema before anything happens. */
+export const checked = <Body>(body: ZodType<Body>, run: Run<Body>, ways: Ways = {}): Handler => ({ ...ways, body, run })
+
+type Api = Record<string, Request<string, never>>
+type Handlers<A> = { [Name in keyof A]?: Run<unknown> | (Ways & { run: Run<unknown> }) | Handler }
+
+const present = (query: Record<string, unknown>) =>
+  Object.fromEntries(
+    Object.entries(query).map(([key, given]) => {
+      const value = Array.isArray(given) ? given.at(-1) : given
+      return [key, value === '' || value === 'null' || value === 'undefined' ? undefined : String(value)]
+    }),
+  )
+
+export const bearer = (request: FastifyRequest) => /^Bearer (.+)$/.exec(request.headers.authorization ?? '')?.[1] ?? ''
+
+/** Who asks, for what organization, with what rights; refused when the session or the membership has ended. */
+export const whoAsks = (office: Office, request: FastifyRequest) => {
+  const token = bearer(request)
+  const session = (token && office.sessions.find(token)) || refuse('登录过期，请重新登录', codes.ended)
+  const user = office.staff.accounts.get(session.userId) ?? refuse('登录过期，请重新登录', codes.ended)
+  if (user.state === 'left') refuse('您已离职请重新登录', codes.left)
+  if (user.state === 'disabled') refuse('账号已被禁用', codes.disabled)
+
+  const query = present(request.query as Record<string, unknown>)
+  const header = present({ id: request.headers.id }).id
+  const named = Number(header ?? query.organizationId ?? session.organizationId) || undefined
+  const isMember = (id: number) => !!office.staff.membership(user.id, id) || office.staff.rolesOf(user.id).includes(superAdmin)
+  const organizationId = named && isMember(named) ? named : undefined
+  const roles = office.staff.rolesOf(user.id, organizationId)
+  const belongs = (id: unknown) => (isMember(Number(id)) ? Number(id) : refuse('您不属于该组织机构', codes.noRight))
+  return {
+    token,
+    session,
+    user,
+    query,
+    organizationId,
+    roles,
+    needs(...wanted: string[]) {
+      if (!wanted.some(role => roles.includes(role))) refuse('权限不足', codes.noRight)
+    },
+    belongs,
+    here: () => (named ? belongs(named) : refuse('请先选择组织机构')),
+  }
+}
+
+const explain = (error: { issues: { path: PropertyKey[]; message: string }[] }) => {
+  const { path, message } = error.issues[0]
+  // Schemas give their own Chinese texts; zod's English ones say nothing to the user.
+  return /[\u4e00-\u9fff]/.test(message) ? message : `提交的内容有误：${path.join('.') || '格式'}`
+}
+
+const answer = (result: unknown, line: Line): Envelope => {
+  if (result instanceof Done) return { code: 0, msg: result.msg, data: result.data }
+  return { code: 0, msg: line.method === 'GET' ? '' : '操作成功', data: result ?? null }
+}
+
+export const failure = (error: unknown, request: FastifyRequest): Envelope => {
+  if (error instanceof Refusal) return { code: error.code, msg: error.message, data: null }
+  const status = (error as { statusCode?: number }).statusCode
+  if (status === 413) return { code: 1000, msg: '提交的内容过大', data: null }
+  if (status && status < 500) return { code: 400, msg: '参数不正确！', data: null }
+  // The path without its query: that may hold phone numbers.
+  console.error(request.method, request.url.split('?')[0], error)
+  return { code: 500, msg: '服务器内部错误！', data: null }
+}
+
+/** Which lines have a handler, for the test that lists the others. */
+export const served = new Set<Line>()
+
+/** Binds handlers to the lines of a service object. */
+export const server = (app: FastifyInstance, office: Office) => ({
+  serve<A>(api: A, handlers: Handlers<A>) {
+    for (const [name, given] of Object.entries(handlers)) {
+      const { line } = (api as Api)[name]
+      const handler = (typeof given === 'function' ? { run: given } : given) as Ways & { body?: ZodType; run: Run<unknown> }
+      served.add(line)
+      app.route({
+        method: line.method,
+        url: `/${line.path.split('?')[0].replaceAll(':', '::').replace(/\{\.?(\w+)\}/g, ':$1')}`,
+        async handler(request: FastifyRequest, reply: FastifyReply) {
+          const asked = {
+            ...(handler.open
+              ? { query: present(request.query as Record<string, unknown>) }
+              : whoAsks(office, request)),
+            params: request.params as Record<string, string>,
+            body: request.body,
+            address: request.ip,
+          } as Asked
+          if (handler.body) {
+            const read = handler.body.safeParse(request.body ?? {})
+            if (!read.success) refuse(explain(read.error))
+            asked.body = read.data
+          }
+          const result = handler.slow
+            ? await handler.run(asked)
+            : line.method === 'GET'
+              ? handler.run(asked)
+              : office.atomic(() => handler.run(asked))
+          reply.type('application/json; charset=utf-8')
+          return JSON.stringify(answer(result, line))
+        },
+      })
+    }
+  },
+})

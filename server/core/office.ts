@@ -1,0 +1,47 @@
+import { openMessages } from '../im'
+import { openStore } from './database'
+import { openFiles } from './files'
+import { limits } from './limits'
+import { openSessions } from './sessions'
+import type { Settings } from './settings'
+import { smsSender } from './sms'
+import { openStaff } from './staff'
+
+/** Everything that the features of the server share. */
+export const openOffice = (settings: Settings) => {
+  const store = openStore(settings.data)
+  const staff = openStaff(store)
+  let waiting: (() => void)[] | undefined
+  const after = (tell: () => void) => void (waiting ? waiting.push(tell) : tell())
+
+  return {
+    settings,
+    store,
+    staff,
+    im: openMessages({ store, staff, after }),
+    sessions: openSessions(store),
+    files: openFiles(store, settings),
+    sms: smsSender(settings),
+    limits: limits(),
+
+    /** One transaction, with what `after` collected following once it is on disk. */
+    atomic<T>(work: () => T): T {
+      if (waiting) return work()
+      waiting = []
+      try {
+        const result = store.atomic(work)
+        const told = waiting
+        waiting = undefined
+        for (const tell of told) tell()
+        return result
+      } finally {
+        waiting = undefined
+      }
+    },
+
+    /** For what must not happen when the request is undone: messages, pushes, deleted files. */
+    after,
+  }
+}
+
+export type Office = ReturnType<typeof openOffice>

@@ -1,0 +1,128 @@
+import type { Store } from './database'
+
+/** Every office record has an id out of one sequence: ids of different kinds meet in selections and caches. */
+export type Stored<T> = T & { id: number }
+
+/** A value for equality, a list for "one of", or a range. Absent values don't filter. */
+type Wanted = string | number | boolean | null | undefined | (string | number)[] | { from?: number | string; to?: number | string } | { like: string }
+export type Where<T> = { [Key in keyof T]?: Wanted } & { id?: Wanted }
+
+export interface Asked {
+  pageNumber?: unknown
+  pageSize?: unknown
+}
+
+export interface Kind<T> {
+  add(record: T): Stored<T>
+  get(id: unknown): Stored<T> | undefined
+  /** Changes the named fields and answers the whole record. */
+  change(id: unknown, fields: Partial<T>): Stored<T>
+  remove(id: unknown): void
+  /** In the order of their ids, or as `order` says: a field, with a `-` before it for the highest first. */
+  find(where?: Where<T>, order?: string): Stored<T>[]
+  first(where: Where<T>, order?: string): Stored<T> | undefined
+  count(where?: Where<T>): number
+  page(asked: Asked, where?: Where<T>, order?: string): { records: Stored<T>[]; total: number }
+}
+
+const step = {
+  name: 'records',
+  run: `CREATE TABLE record (id INTEGER PRIMARY KEY AUTOINCREMENT, kind TEXT NOT NULL, data TEXT NOT NULL);
+        CREATE INDEX record_kind ON record(kind, id);`,
+}
+
+const field = (name: string) => {
+  if (!/^\w+$/.test(name)) throw new Error(`no field name: ${name}`)
+  return name === 'id' ? 'id' : `data ->> '${name}'`
+}
+
+const plain = (value: unknown) => (typeof value === 'boolean' ? Number(value) : value)
+
+/**
+ * A kind of record, stored as the JSON that travels. `indexed` names the fields that lists ask for;
+ * two fields joined by a blank make one index for both.
+ */
+export const kind = <T extends object>(store: Store, name: string, indexed: (keyof T & string)[] | string[] = []): Kind<T> => {
+  store.steps([step])
+  for (const fields of indexed)
+    store.sql.exec(
+      `CREATE INDEX IF NOT EXISTS "record_${name}_${fields.replaceAll(' ', '_')}"
+       ON record(${fields.split(' ').map(field).join(', ')}) WHERE kind = '${name}'`,
+    )
+
+  const read = (row: { id: number; data: string }) => Object.assign(JSON.parse(row.data), { id: row.id }) as Stored<T>
+
+  const conditions = (where: Where<T> = {}) => {
+    const texts = [`kind = '${name}'`]
+    const values: unknown[] = []
+    const add = (text: string, ...given: unknown[]) => {
+      texts.push(text)
+      values.push(...given.map(plain))
+    }
+    for (const [key, wanted] of Object.entries(where) as [string, Wanted][]) {
+      if (wanted === undefined) continue
+      const column = field(key)
+      if (wanted === null) add(`${column} IS NULL`)
+      else if (Array.isArray(wanted)) add(`${column} IN (SELECT value FROM json_each(?))`, JSON.stringify(wanted))
+      else if (typeof wanted !== 'object') add(`${column} = ?`, wanted)
+      else if ('like' in wanted) {
+        if (wanted.like) add(`instr(lower(${column}), lower(?)) > 0`, wanted.like)
+      } else {
+        if (wanted.from !== undefined) add(`${column} >= ?`, wanted.from)
+        if (wanted.to !== undefined) add(`${column} <= ?`, wanted.to)
+      }
+    }
+    return { text: texts.join(' AND '), values }
+  }
+
+  const select = (where: Where<T> | undefined, order = 'id', limit = -1, offset = 0) => {
+    const { text, values } = conditions(where)
+    const down = order.startsWith('-')
+    const by = `${field(order.replace('-', ''))} ${down ? 'DESC' : 'ASC'}`
+    return store
+      .query<{ id: number; data: string }>(
+        `SELECT id, data FROM record WHERE ${text} ORDER BY ${by}${order === 'id' ? '' : `, id ${down ? 'DESC' : 'ASC'}`} LIMIT ? OFFSET ?`,
+      )
+      .all(...values, limit, offset)
+      .map(read)
+  }
+
+  const write = (id: number, record: object) => {
+    const { id: _, ...fields } = record as { id?: number }
+    store.query('UPDATE record SET data = ? WHERE id = ?').run(JSON.stringify(fields), id)
+  }
+
+  const it: Kind<T> = {
+    add(record) {
+      const { id: _, ...fields } = record as { id?: number }
+      const { lastInsertRowid } = store.query('INSERT INTO record (kind, data) VALUES (?, ?)').run(name, JSON.stringify(fields))
+      return { ...record, id: Number(lastInsertRowid) }
+    },
+    get(id) {
+      const row = store
+        .query<{ id: number; data: string }>(`SELECT id, data FROM record WHERE id = ? AND kind = '${name}'`)
+        .get(Number(id))
+      return row && read(row)
+    },
+    change(id, fields) {
+      const record = it.get(id)
+      if (!record) throw new Error(`no ${name} ${id}`)
+      Object.assign(record, fields)
+      write(record.id, record)
+      return record
+    },
+    remove: id => void store.query(`DELETE FROM record WHERE id = ? AND kind = '${name}'`).run(Number(id)),
+    find: (where, order) => select(where, order),
+    first: (where, order) => select(where, order, 1)[0],
+    count(where) {
+      const { text, values } = conditions(where)
+      return store.query<{ n: number }>(`SELECT count(*) n FROM record WHERE ${text}`).get(...values)!.n
+    },
+    page(asked, where, order) {
+      const size = Number(asked.pageSize ?? 10) || 10
+      const from = Math.max(0, (Number(asked.pageNumber ?? 1) || 1) - 1)
+      return { records: select(where, order, size, size < 0 ? 0 : from * size), total: it.count(where) }
+    },
+  }
+  return it
+}

@@ -1,0 +1,16 @@
+/** Thrown to answer a request with a text that the user reads; whatever the request wrote is undone. */
+export class Refusal extends Error {
+  constructor(
+    text: string,
+    /** One that the app has no text of its own for, so that the page shows ours. */
+    readonly code = 1000,
+  ) {
+    super(text)
+  }
+}
+
+export const codes = { ended: 10013, left: 10014, disabled: 70027, noLogin: 700027, noRight: 403, notFound: 404, duplicate: 409 }
+
+export const refuse = (text: string, code?: number): never => {
+  throw new Refusal(text, code)
+}

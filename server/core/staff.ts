@@ -1,0 +1,115 @@
+import { randomBytes, scrypt as scryptWith, timingSafeEqual } from 'node:crypto'
+import { promisify } from 'node:util'
+import type { Store } from './database'
+import { kind, type Stored } from './records'
+
+export interface Account {
+  /** Also the account name; 11 characters. */
+  mobile: string
+  password?: string
+  name: string
+  avatar: string
+  /** 1 once the ID card was checked. */
+  isRealName: number
+  imId: string
+  state: 'active' | 'disabled' | 'left'
+}
+
+export interface Organization {
+  name: string
+  parentId: number | null
+  /** Not shown to people who look for an organization to join. */
+  unlisted?: boolean
+}
+
+export interface Department {
+  name: string
+  organizationId: number
+  /** The organization itself for a department of the top level. */
+  parentId: number
+}
+
+/** Somebody's place in one organization. */
+export interface Membership {
+  userId: number
+  organizationId: number
+  /** null: directly under the organization. */
+  departmentId: number | null
+  /** Heads this department. */
+  heads?: number[]
+  roles: string[]
+  position?: string
+  /** 1 full-time, 2 part-time, 3 intern */
+  employeeType: number
+  /** 0 on trial, 1 regular */
+  status: number
+  joined: number
+}
+
+const scrypt = promisify(scryptWith) as (word: string, salt: Buffer, length: number) => Promise<Buffer>
+
+export const hashPassword = async (word: string) => {
+  const salt = randomBytes(16)
+  return `${salt.toString('base64')}$${(await scrypt(word, salt, 32)).toString('base64')}`
+}
+
+export const isPassword = async (word: string, kept: string | undefined) => {
+  const [salt, hash] = (kept ?? '$').split('$').map(part => Buffer.from(part, 'base64'))
+  // An unknown account costs the same time as a wrong password.
+  const made = await scrypt(word, salt.length ? salt : Buffer.alloc(16), 32)
+  return hash.length === made.length && timingSafeEqual(hash, made)
+}
+
+export const superAdmin = 'ROLE_SUPPER_ADMIN'
+
+export const openStaff = (store: Store) => {
+  const accounts = kind<Account>(store, 'account', ['mobile', 'imId'])
+  const organizations = kind<Organization>(store, 'organization', ['parentId'])
+  const departments = kind<Department>(store, 'department', ['organizationId', 'parentId'])
+  const memberships = kind<Membership>(store, 'membership', ['userId organizationId', 'organizationId', 'departmentId'])
+
+  return {
+    accounts,
+    organizations,
+    departments,
+    memberships,
+
+    /** A new account; its message account is named after it. */
+    addAccount(fields: Partial<Account> & { mobile: string }): Stored<Account> {
+      const account = accounts.add({
+        name: `用户${fields.mobile.slice(-4)}`,
+        avatar: '',
+        isRealName: 0,
+        state: 'active',
+        imId: '',
+        ...fields,
+      })
+      return account.imId ? account : accounts.change(account.id, { imId: `u${account.id}` })
+    },
+
+    membership: (userId: number, organizationId: number) => memberships.first({ userId, organizationId }),
+
+    organizationsOf: (userId: number): Stored<Organization>[] =>
+      memberships
+        .find({ userId })
+        .map(member => organizations.get(member.organizationId))
+        .filter(found => found !== undefined),
+
+    /** Everybody whom the organization employs, with their account. */
+    people: (organizationId: number) =>
+      memberships.find({ organizationId }).flatMap(member => {
+        const account = accounts.get(member.userId)
+        return account && account.state !== 'left' ? [{ ...member, account }] : []
+      }),
+
+    /** The roles that hold in this organization; those of a super administrator hold everywhere. */
+    rolesOf(userId: number, organizationId?: number): string[] {
+      const own = memberships.find({ userId })
+      const everywhere = own.some(member => member.roles.includes(superAdmin)) ? [superAdmin] : []
+      const here = own.find(member => member.organizationId === organizationId)?.roles ?? []
+      return [...new Set([...here, ...everywhere])]
+    },
+  }
+}
+
+export type Staff = ReturnType<typeof openStaff>

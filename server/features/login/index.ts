@@ -1,0 +1,108 @@
+import { randomBytes, randomInt, timingSafeEqual } from 'node:crypto'
+import { z } from 'zod'
+import { loginApi } from '~/model/api'
+import type { Rooms } from '../../app'
+import { checked, done } from '../../core/http'
+import { codes, refuse } from '../../core/refusal'
+import { isPassword } from '../../core/staff'
+
+const minute = 60_000
+const mobilePhone = /^1\d{10}$/
+
+interface Ticket {
+  mobile: string
+  code: string
+  until: number
+  tries: number
+}
+
+export default ({ office, serve }: Rooms) => {
+  const { accounts, organizationsOf } = office.staff
+  const tickets = new Map<string, Ticket>()
+
+  const passesTicket = (id: string, mobile: string, code: string) => {
+    const ticket = tickets.get(id)
+    if (!ticket || ticket.mobile !== mobile || ticket.until < Date.now()) refuse('验证码已过期，请重新获取')
+    if (++ticket!.tries > 5) {
+      tickets.delete(id)
+      refuse('验证码错误次数过多，请重新获取')
+    }
+    if (!timingSafeEqual(Buffer.from(code.padEnd(6).slice(0, 6)), Buffer.from(ticket!.code))) refuse('验证码错误')
+    tickets.delete(id)
+  }
+
+  serve(loginApi, {
+    getMobile: {
+      open: true,
+      slow: true,
+      async run({ query, address }) {
+        const mobile = query.mobile ?? ''
+        if (!mobilePhone.test(mobile)) refuse('手机号码格式错误')
+        office.limits.use(`sms ${mobile}`, 1, 50_000, '验证码已发送，请稍后再试')
+        office.limits.use(`sms day ${mobile}`, 15, 24 * 60 * minute, '今日获取验证码次数过多')
+        office.limits.use(`sms from ${address}`, 60, 60 * minute, '获取验证码过于频繁，请稍后再试')
+        const code = String(randomInt(1_000_000)).padStart(6, '0')
+        const id = randomBytes(18).toString('base64url')
+        for (const [old, ticket] of tickets) if (ticket.until < Date.now()) tickets.delete(old)
+        tickets.set(id, { mobile, code, until: Date.now() + 5 * minute, tries: 0 })
+        await office.sms.send(mobile, code)
+        return done('验证码已发送', id)
+      },
+    },
+
+    getToken: checked(
+      z.object({
+        mobile: z.string().length(11, '手机号码格式错误'),
+        code: z.string().min(1, '请输入合法的验证码').max(200),
+        ticket: z.string().nullish(),
+        clientId: z.string().max(200).nullish(),
+        platform: z.number().nullish(),
+      }),
+      async ({ body, address }) => {
+        const { mobile, code, ticket } = body
+        office.limits.use(`login ${mobile}`, 10, 10 * minute, '登录过于频繁，请稍后再试')
+        office.limits.use(`login from ${address}`, 300, 10 * minute, '登录过于频繁，请稍后再试')
+        let account = accounts.first({ mobile })
+        if (ticket) passesTicket(ticket, mobile, code)
+        else if (!(await isPassword(code, account?.password))) refuse('账号或密码错误')
+        // Whoever proves a new number by SMS gets an account, still without an organization.
+        account ??= office.atomic(() => office.staff.addAccount({ mobile }))
+        if (account.state === 'disabled') refuse('账号已被禁用', codes.disabled)
+        if (account.state === 'left') refuse('您已离职，无法登录', codes.noLogin)
+        office.limits.forget(`login ${mobile}`)
+
+        const token = office.atomic(() =>
+          office.sessions.open({ userId: account.id, organizationId: null, deviceToken: null, clientId: body.clientId ?? null }),
+        )
+        return done('登录成功', {
+          token,
+          roles: office.staff.rolesOf(account.id),
+          userId: account.id,
+          isRealName: account.isRealName,
+          ifBelongToEnterprise: organizationsOf(account.id).length > 0,
+          imLoginResponse: { userId: account.imId, token: imToken(account.id, body.clientId, body.platform) },
+        })
+      },
+      { open: true, slow: true },
+    ),
+
+    refreshToken({ token, user, query, session, belongs }) {
+      const organizationId = query.organizationId ? belongs(query.organizationId) : session.organizationId
+      return {
+        token: office.sessions.renew(token, { organizationId, deviceToken: query.deviceToken ?? session.deviceToken }),
+        roles: office.staff.rolesOf(user.id, organizationId ?? undefined),
+        userId: user.id,
+      }
+    },
+
+    quitlogin({ token }) {
+      office.sessions.end(token)
+      return done('退出成功')
+    },
+
+    getImtoken: ({ user, query }) => ({ token: imToken(user.id, query.clientId, Number(query.platform)) }),
+  })
+
+  const imToken = (userId: number, clientId?: string | null, platform?: number | null) =>
+    office.im.tokens.issue(userId, clientId ?? '', platform ?? 0)
+}

@@ -1,0 +1,40 @@
+import { createHash, randomBytes } from 'node:crypto'
+import type { Store } from '../core/database'
+
+export interface ImToken {
+  userId: number
+  clientId: string
+  platform: number
+  until: number
+}
+
+const lasts = 7 * 86_400_000
+const hash = (token: string) => createHash('sha256').update(token).digest('base64')
+
+/** Tokens of the message service: one user on one device. Several of a device stay good side by side. */
+export const openTokens = (store: Store) => {
+  store.steps([
+    {
+      name: 'im tokens',
+      run: `CREATE TABLE im_token (hash TEXT PRIMARY KEY, userId INTEGER NOT NULL, clientId TEXT NOT NULL, platform INTEGER NOT NULL,
+              until INTEGER NOT NULL) WITHOUT ROWID;
+            CREATE INDEX im_token_user ON im_token(userId, clientId);`,
+    },
+  ])
+  return {
+    issue(userId: number, clientId: string, platform: number): string {
+      const token = randomBytes(24).toString('base64url')
+      store.query('DELETE FROM im_token WHERE userId = ? AND until < ?').run(userId, Date.now())
+      store.query('INSERT INTO im_token VALUES (?, ?, ?, ?, ?)').run(hash(token), userId, clientId, platform, Date.now() + lasts)
+      return token
+    },
+    find(token: string): ImToken | undefined {
+      const found = store.query<ImToken>('SELECT userId, clientId, platform, until FROM im_token WHERE hash = ?').get(hash(token))
+      return found && found.until > Date.now() ? found : undefined
+    },
+    /** Ends those of one device, or all of the user's. */
+    end(userId: number, clientId?: string) {
+      store.query(`DELETE FROM im_token WHERE userId = ? AND (? IS NULL OR clientId = ?)`).run(userId, clientId ?? null, clientId ?? null)
+    },
+  }
+}
