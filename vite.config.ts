@@ -1,5 +1,9 @@
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { brotliCompressSync, constants, gzipSync } from 'node:zlib'
 import vue from '@vitejs/plugin-vue'
+import type { ViteDevServer } from 'vite'
 import { defineConfig } from 'vitest/config'
 
 const root = fileURLToPath(new URL('.', import.meta.url))
@@ -12,11 +16,37 @@ const rpx = {
   },
 }
 
+/** Pictures are drawings under the names that a company's own picture server would use. */
+const drawings = {
+  name: 'drawings',
+  configureServer: (server: ViteDevServer) =>
+    void server.middlewares.use((request, _reply, next) => {
+      request.url = request.url?.replace(/^(\/static\/.+)\.png$/, (all, name) => (existsSync(`app/public${name}.svg`) ? `${name}.svg` : all))
+      next()
+    }),
+}
+
+/** Ready-made compressed copies beside the built files, so that the server never compresses. */
+const compressed = {
+  name: 'compressed',
+  apply: 'build' as const,
+  closeBundle() {
+    const folder = join(root, 'dist/app')
+    for (const file of readdirSync(folder, { recursive: true, encoding: 'utf8' })) {
+      if (!/\.(js|css|html|svg|json|webmanifest)$/.test(file)) continue
+      const bytes = readFileSync(join(folder, file))
+      if (bytes.length < 1024) continue
+      writeFileSync(join(folder, `${file}.br`), brotliCompressSync(bytes, { params: { [constants.BROTLI_PARAM_QUALITY]: bytes.length > 2e6 ? 6 : 11 } }))
+      writeFileSync(join(folder, `${file}.gz`), gzipSync(bytes))
+    }
+  },
+}
+
 const office = `http://localhost:${process.env.PORT ?? 8080}`
 
 export default defineConfig({
   root: 'app',
-  plugins: [vue()],
+  plugins: [vue(), drawings, compressed],
   resolve: { alias: { '~': root } },
   css: { postcss: { plugins: [rpx] } },
   build: {

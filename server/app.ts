@@ -36,9 +36,14 @@ const safety = {
 
 export const buildServer = async (office: Office) => {
   const { tls } = office.settings
+  const built = resolve(office.settings.app ?? 'dist/app')
+  const hasApp = existsSync(built)
   const app: FastifyInstance = fastify({
     logger: false,
     bodyLimit: 8 * 1024 * 1024,
+    // Pictures are drawings under the names that a company's own picture server would use.
+    rewriteUrl: ({ url = '/' }: { url?: string }) =>
+      url.replace(/^(\/static\/.+)\.png(?=$|\?)/, (all, name) => (existsSync(`${built}${name}.svg`) ? `${name}.svg` : all)),
     routerOptions: { ignoreTrailingSlash: true, maxParamLength: 300 },
     ...(tls ? { https: tls } : {}),
   } as object)
@@ -46,8 +51,6 @@ export const buildServer = async (office: Office) => {
   await app.register(websocket, { options: { maxPayload: 4 * 1024 * 1024, perMessageDeflate: false } })
   await app.register(multipart, { limits: { fileSize: largest - 1, files: 20 }, throwFileSizeLimit: false })
 
-  const built = resolve(office.settings.app ?? 'dist/app')
-  const hasApp = existsSync(built)
   await app.register(files, {
     root: hasApp ? built : resolve('.'),
     serve: hasApp,

@@ -7,6 +7,8 @@ const api = service()('L O', {
   accept: 'O: PUT department/join/{id}/audit:pass',
   remove: '-: DELETE department/{.id}',
   rename: 'PUT organization/{.id} body',
+  rules: 'l: GET clock/rule/list ?',
+  risk: '-: GET pm/risk/{id}/detail?projectId=1',
   camera: 'GET api/video/v2/cameras/previewURLs ?',
 })
 
@@ -21,6 +23,8 @@ test('a line becomes a request with its path, data and switches', async () => {
   await api.accept('a/b 1')
   await api.remove({ id: 9 })
   await api.rename({ id: 9 })
+  await api.rules({}, true)
+  await api.risk(3)
   await api.camera({ code: 1 })
 
   expect(sent.map(([line, path, data]) => [line.method, path, data])).toEqual([
@@ -29,6 +33,8 @@ test('a line becomes a request with its path, data and switches', async () => {
     ['PUT', 'api/v1/department/join/a%2Fb%201/audit:pass', undefined],
     ['DELETE', 'api/v1/department/9', undefined],
     ['PUT', 'api/v1/organization/9', { id: 9 }],
+    ['GET', 'api/v1/clock/rule/list', {}],
+    ['GET', 'api/v1/pm/risk/3/detail?projectId=1', undefined],
     ['GET', 'api/video/v2/cameras/previewURLs', { code: 1 }],
   ])
   expect(sent.map(([line]) => [line.loading, line.organization, line.bearer])).toEqual([
@@ -37,6 +43,8 @@ test('a line becomes a request with its path, data and switches', async () => {
     [true, false, true],
     [true, true, true],
     [false, false, true],
+    [true, true, true],
+    [true, true, true],
     [false, false, true],
   ])
 })

@@ -6,6 +6,8 @@
  *     PUT meeting/room/{id} body         an id for the path, then the JSON body
  *     PUT organization/{.id} body        the id is read from the object
  *     LO: GET role/manager/list          own switches instead of the object's
+ *     l: GET clock/rule/list ?           one more argument asks for the loading indicator
+ *     GET pm/risk/{id}/detail?projectId=1   a query that never changes
  *
  * Paths lie under `api/v1/` unless they begin with `api/`. Switches that are off: L the loading
  * indicator, O the organization header, B the bearer token; `-` alone leaves all on.
@@ -41,7 +43,9 @@ type Ids<Text extends string, Found extends unknown[] = []> = Text extends `${st
   ? Ids<Rest, Name extends `.${string}` ? Found : [...Found, Id]>
   : Found
 
-type Arguments<Text extends string> = Text extends `${string}{.${string}}${string}`
+type Arguments<Text extends string> = Text extends `l: ${infer Rest}`
+  ? [...Arguments<Rest>, loading?: boolean]
+  : Text extends `${string}{.${string}}${string}`
   ? [record: { id: Id }]
   : Text extends `${string} ?`
     ? [...Ids<Text>, query?: Query]
@@ -60,7 +64,7 @@ let sender: Sender = () => Promise.reject(new Error('no sender'))
 export const sendWith = (next: Sender) => void (sender = next)
 
 export const readLine = (text: string, off: string): Line => {
-  const own = /^([LOB-]+): /.exec(text)
+  const own = /^([lLOB-]+): /.exec(text)
   const switches = own ? own[1] : off
   const [method, path, takes] = (own ? text.slice(own[0].length) : text).split(' ')
   return {
@@ -68,7 +72,7 @@ export const readLine = (text: string, off: string): Line => {
     path: path.startsWith('api/') ? path : `api/v1/${path}`,
     ids: [...path.matchAll(/\{([^}]+)\}/g)].map(found => found[1]),
     takes: takes === '?' ? 'query' : takes === 'body' ? 'body' : undefined,
-    loading: !switches.includes('L'),
+    loading: !/l/i.test(switches),
     organization: !switches.includes('O'),
     bearer: !switches.includes('B'),
   }
@@ -81,7 +85,8 @@ const request = (line: Line) => {
     let next = 0
     const path = line.path.replace(/\{[^}]+\}/g, () => encodeURIComponent(String(ids[next++])))
     const data = line.takes ? (fromRecord ? given[0] : given[line.ids.length]) : undefined
-    return sender(line, path, data as Query | undefined)
+    const shows = given[line.ids.length + 1] === true
+    return sender(shows ? { ...line, loading: true } : line, path, data as Query | undefined)
   }
   return Object.assign(call, { line })
 }

@@ -49,14 +49,18 @@ interface Ways {
 
 interface Handler extends Ways {
   body?: ZodType
-  run: Run<never>
+  run: Run<unknown>
 }
 
 /** A handler whose body must fit a schema before anything happens. */
-export const checked = <Body>(body: ZodType<Body>, run: Run<Body>, ways: Ways = {}): Handler => ({ ...ways, body, run })
+export const checked = <Body>(body: ZodType<Body>, run: Run<Body>, ways: Ways = {}): Handler => ({
+  ...ways,
+  body,
+  run: run as Run<unknown>,
+})
 
 type Api = Record<string, Request<string, never>>
-type Handlers<A> = { [Name in keyof A]?: Run<unknown> | (Ways & { run: Run<unknown> }) | Handler }
+type Handlers<A> = { [Name in keyof A]?: Run<unknown> | Handler }
 
 const present = (query: Record<string, unknown>) =>
   Object.fromEntries(
@@ -127,7 +131,7 @@ export const server = (app: FastifyInstance, office: Office) => ({
   serve<A>(api: A, handlers: Handlers<A>) {
     for (const [name, given] of Object.entries(handlers)) {
       const { line } = (api as Api)[name]
-      const handler = (typeof given === 'function' ? { run: given } : given) as Ways & { body?: ZodType; run: Run<unknown> }
+      const handler = (typeof given === 'function' ? { run: given } : given) as Handler
       served.add(line)
       app.route({
         method: line.method,

@@ -1,0 +1,10 @@
+import { storage } from '~/app/frame/storage'
+import { hasConsent } from './consent'
+
+/** Counts the app's shows per UTC day: the first of a day is 0. */
+export const countShow = () => {
+  if (!hasConsent()) return
+  const today = new Date().toISOString().slice(0, 10)
+  const { count, lastCalledDate } = storage.get<{ count: number; lastCalledDate: string }>('versionData') ?? { count: 0, lastCalledDate: '' }
+  storage.set('versionData', lastCalledDate === today ? { count: count + 1, lastCalledDate } : { count: 0, lastCalledDate: today })
+}

@@ -1,0 +1,142 @@
+import { type Envelope, type Line, type Query, sendWith } from '~/model/api/service'
+import { serialize } from '~/model/rules/serialize'
+import { ask, showLoading, toast } from '~/app/frame/messages'
+import { openPage, topPage } from '~/app/frame/pages'
+import { fetchFile, send, sendFile, TransferError } from '~/app/frame/http'
+import { storage } from '~/app/frame/storage'
+import { endSession } from './session'
+import { util } from './util'
+
+const ended = '登录过期，请重新登录'
+const texts: Record<number, string> = {
+  302: '接口重定向了！',
+  400: '参数不正确！',
+  401: ended,
+  403: '权限不足',
+  404: '请求的资源不存在',
+  408: '请求超时！',
+  409: '系统已存在相同数据！',
+  500: '服务器内部错误！',
+  501: '服务未实现！',
+  502: '网关错误！',
+  503: '服务不可用！',
+  504: '服务暂时无法访问，请稍后再试！',
+  505: 'HTTP版本不受支持!',
+  10013: ended,
+  70027: '账号已被禁用',
+  700027: '登录失败，没有权限',
+  700038: ended,
+}
+const login = '/pages/login/login'
+const onLogin = () => topPage()?.route.path === login
+
+let returning = false
+let asking = false
+
+/** Only the session that a request was sent in can end by its answer: a late one must not undo a new login. */
+const afterwards = (code: number, token: string | undefined) => {
+  if (texts[code] === ended && !returning) {
+    returning = true
+    setTimeout(() => {
+      returning = false
+      if (onLogin() || storage.get('token') !== token) return
+      storage.remove('token')
+      void openPage(login, { type: 'goback' })
+    }, 1500)
+  }
+  if (code === 10014 && !asking) {
+    asking = true
+    setTimeout(async () => {
+      await ask({ title: '离职提醒', content: '您已离职请重新登录', cancel: '' })
+      asking = false
+      if (storage.get('token') === token) endSession()
+    }, 1500)
+  }
+}
+
+/** Says what a failing code means and does what follows from it. */
+const explain = (code: number, token: string | undefined, fromLogin: boolean) => {
+  if (code === 0) return
+  if (fromLogin && code !== 70027) toast('登录失败', 1000)
+  else toast(texts[code], 1000)
+  if (token) afterwards(code, token)
+}
+
+const headers = (line: Pick<Line, 'bearer' | 'organization'>) => {
+  const token = storage.get<string>('token')
+  const organization = storage.get<number>('OrganizingId')
+  return {
+    ...(line.bearer && token ? { authorization: `Bearer ${token}` } : {}),
+    ...(line.organization && organization ? { id: String(organization) } : {}),
+  }
+}
+
+/** A proxy's error page is no envelope: its status says what happened. */
+const envelope = <T>({ status, data }: { status: number; data: unknown }): Envelope<T> => {
+  const body = data as Partial<Envelope<T>> | null
+  return typeof body?.code === 'number' ? (body as Envelope<T>) : { code: status === 200 ? 500 : status, msg: '', data: null as T }
+}
+
+const offline = (error: unknown): never => {
+  if (!(error instanceof TransferError && error.reason === 'cancelled')) setTimeout(() => toast('网络错误，请稍后重试！', 2000), 500)
+  throw error
+}
+
+/** Resolves with the server's envelope whatever its code; rejects only when no reply arrives. */
+export const request = async (line: Line, path: string, data?: Query): Promise<Envelope> => {
+  const hide = line.loading ? showLoading() : () => {}
+  const token = storage.get<string>('token')
+  const fromLogin = onLogin()
+  const query = line.takes === 'query' && data ? serialize(data) : ''
+  const url = util.BASE_URL + path + (query && (path.includes('?') ? '&' : '?') + query)
+  try {
+    const reply = envelope(
+      await send(url, {
+        method: line.method,
+        headers: headers(line),
+        data: line.takes === 'body' ? (data ?? {}) : undefined,
+        timeout: 20_000,
+      }),
+    )
+    if (reply.code) setTimeout(hide, 500)
+    else hide()
+    explain(reply.code, token, fromLogin)
+    return reply
+  } catch (error) {
+    hide()
+    return offline(error)
+  }
+}
+sendWith(request)
+
+interface Transfer {
+  onProgress?: (percent: number) => void
+  signal?: AbortSignal
+}
+
+/** Uploads one file; an expired session and the like are dealt with as for any request. */
+export const upload = async <T>(path: string, file: File, fields: Record<string, unknown>, transfer: Transfer = {}): Promise<Envelope<T>> => {
+  const token = storage.get<string>('token')
+  const reply = envelope<T>(
+    await sendFile(util.BASE_URL + path, file, { fields, headers: headers({ bearer: true, organization: false }), ...transfer }),
+  )
+  explain(reply.code, token, false)
+  return reply
+}
+
+/** Downloads a file; the bearer token goes to our own server only. */
+export const download = async (address: string, transfer: Transfer = {}) => {
+  const url = new URL(address, new URL(util.BASE_URL, location.href))
+  const own = url.origin === new URL(util.BASE_URL, location.href).origin
+  const token = storage.get<string>('token')
+  const reply = await fetchFile(url.href, { headers: own ? headers({ bearer: true, organization: true }) : {}, ...transfer })
+  if (own && reply.type.includes('json') && reply.status === 200) {
+    const { code, msg } = JSON.parse(await reply.data.text()) as Envelope
+    if (code) {
+      explain(code, token, false)
+      if (!texts[code]) toast(msg)
+      return { ...reply, status: code }
+    }
+  }
+  return reply
+}

@@ -1,0 +1,55 @@
+import { lasting, storage } from '~/app/frame/storage'
+import { relaunch } from '~/app/frame/pages'
+import type { LoginReply, OrganizationRecord } from '~/model/records/people'
+
+/** The session keys are written and cleared here alone. */
+
+/** The message client comes after the first screen; whoever needs it waits for it. */
+export const messaging = () => import('~/app/im').then(it => it.client)
+
+/** The installation's own id, under which pushes reach it. */
+export const deviceToken = () => {
+  const known = lasting.get<string>('pushId')
+  if (known) return known
+  const made = crypto.getRandomValues(new Uint32Array(4)).join('')
+  lasting.set('pushId', made)
+  return made
+}
+
+export const isLoggedIn = () => !!storage.get('token')
+
+/** After a login; answers whether somebody else was here before. */
+export const loggedIn = (reply: LoginReply): boolean => {
+  const before = storage.get('userId')
+  const other = before !== undefined && String(before) !== String(reply.userId)
+  if (other) for (const key of ['OrganizingId', 'Organizing', 'userdata']) storage.remove(key)
+  storage.set('imLoginResponse', reply.imLoginResponse)
+  storage.set('token', reply.token)
+  storage.set('isRealName', reply.isRealName)
+  storage.set('ifBelongToEnterprise', reply.ifBelongToEnterprise)
+  storage.set('roles', reply.roles)
+  storage.set('deviceToken', deviceToken())
+  return other
+}
+
+/** After the token was refreshed for an organization. */
+export const refreshed = (reply: { token: string; roles: string[] }, organization?: OrganizationRecord) => {
+  storage.set('token', reply.token)
+  storage.set('roles', reply.roles)
+  if (!organization) return
+  storage.set('OrganizingId', organization.id)
+  storage.set('Organizing', organization)
+  storage.set('ifBelongToEnterprise', true)
+}
+
+export const connectMessages = () => {
+  const login = storage.get<LoginReply['imLoginResponse']>('imLoginResponse')
+  if (login) void messaging().then(client => client.connect(login.userId, login.token))
+}
+
+/** Ends everything of this user: nothing of the earlier pages or chats survives. */
+export const endSession = () => {
+  void messaging().then(client => client.disconnect())
+  storage.clear()
+  void relaunch('/pages/login/login')
+}

@@ -1,0 +1,26 @@
+import { storage } from '~/app/frame/storage'
+import { util } from './util'
+
+type Theme = 'themeoa' | 'themeproject'
+
+const colours: Record<Theme, string> = {
+  themeoa:
+    '--primary-color: #C49D62;--color-bg1: #C09A62;--color-bg2: #F0CE9D;--color-bg3: #FFF4E5;--color-bg4: #FFFCF8;--color-bg5: #FFF2DE;--color-bg6: #FFF2DE;',
+  themeproject:
+    '--primary-color: #4D56E7;--color-bg1: #454FFF;--color-bg2: #76D7FA;--color-bg3: #DBF1FC;--color-bg4: #ECFAFF;--color-bg5: #E7E8FF;--color-bg6: #ECEDFF;',
+}
+
+/** Keeps the theme and puts it on the page; without a choice that of the edition. */
+export const wearTheme = (theme: Theme = util.currentProject === 'OA' ? 'themeoa' : 'themeproject') => {
+  storage.set('primarycolor', colours[theme])
+  storage.set('primarytype', theme)
+}
+
+/** The colour variables for a page's root element. */
+export const themeStyle = () => storage.get<string>('primarycolor') ?? colours.themeoa
+
+/** The bar of a page that follows the theme. */
+export const themeBar = () => ({
+  background: util.currentProject === 'OA' || storage.get('primarytype') !== 'themeproject' ? '#C49D62' : '#454FFF',
+  light: true,
+})

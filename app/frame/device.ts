@@ -1,0 +1,35 @@
+/** What the browser tells of the device. Apple's says ios, everything else counts as android. */
+export const systemInfo = () => {
+  const { userAgent, maxTouchPoints } = navigator
+  const apple = /iPhone|iPad|iPod/.test(userAgent) || (/Macintosh/.test(userAgent) && maxTouchPoints > 1)
+  const pad = maxTouchPoints > 0 && Math.min(screen.width, screen.height) >= 600
+  return { platform: apple ? 'ios' : 'android', deviceType: pad ? 'pad' : 'phone' } as const
+}
+
+/**
+ * The app comes to the foreground and leaves it. A camera, file chooser or share sheet that the app
+ * opened itself hides it too, but is no leaving.
+ */
+export const watchVisibility = (onShow: () => void, onHide: () => void) =>
+  document.addEventListener('visibilitychange', () => {
+    if (choosing) return
+    if (document.visibilityState === 'visible') onShow()
+    else onHide()
+  })
+
+let choosing = false
+
+/** Asks for files; an empty list when the user picks none. */
+export const pickFiles = (accept = '', { several = false, camera = false } = {}) =>
+  new Promise<File[]>(resolve => {
+    const input = Object.assign(document.createElement('input'), { type: 'file', accept, multiple: several })
+    if (camera) input.setAttribute('capture', 'environment')
+    choosing = true
+    const end = (files: File[]) => {
+      setTimeout(() => (choosing = false), 500)
+      resolve(files)
+    }
+    input.onchange = () => end([...(input.files ?? [])])
+    input.oncancel = () => end([])
+    input.click()
+  })

@@ -1,0 +1,71 @@
+import { reactive, shallowReactive } from 'vue'
+
+/** What lies above all pages. Toast and loading indicator are layers of their own: hiding one leaves the other. */
+export const toastState = reactive({ text: '', turn: 0 })
+export const loadingState = reactive({ holders: [] as { id: number; title: string }[] })
+
+let toastEnds: ReturnType<typeof setTimeout> | undefined
+
+/** A later toast takes the place of an earlier one; an empty text shows nothing. */
+export const toast = (text: string | undefined | null, duration = 2500) => {
+  if (!text) return
+  clearTimeout(toastEnds)
+  toastState.text = text
+  toastState.turn++
+  toastEnds = setTimeout(() => (toastState.text = ''), duration)
+}
+
+let lastHolder = 0
+
+/** Shows the indicator until the answer is called; it goes when its last holder is done. */
+export const showLoading = (title = '加载中') => {
+  const id = ++lastHolder
+  loadingState.holders.push({ id, title })
+  return () => {
+    const at = loadingState.holders.findIndex(holder => holder.id === id)
+    if (at >= 0) loadingState.holders.splice(at, 1)
+  }
+}
+
+export interface Question {
+  title?: string
+  content?: string
+  confirm?: string
+  /** An empty text leaves the button out. */
+  cancel?: string
+}
+interface Asked extends Question {
+  answer(yes: boolean): void
+}
+export const questions = shallowReactive<Asked[]>([])
+
+/** Asks with one or two buttons; true for the confirming one. */
+export const ask = (question: Question) =>
+  new Promise<boolean>(resolve => {
+    const asked: Asked = {
+      confirm: '确定',
+      cancel: '取消',
+      ...question,
+      answer(yes) {
+        questions.splice(questions.indexOf(asked), 1)
+        resolve(yes)
+      },
+    }
+    questions.push(asked)
+  })
+
+export const sheets = shallowReactive<{ title?: string; choices: string[]; answer(at: number): void }[]>([])
+
+/** A sheet of choices from below; -1 when the user picks none. */
+export const choose = (choices: string[], title?: string) =>
+  new Promise<number>(resolve => {
+    const sheet = {
+      title,
+      choices,
+      answer(at: number) {
+        sheets.splice(sheets.indexOf(sheet), 1)
+        resolve(at)
+      },
+    }
+    sheets.push(sheet)
+  })

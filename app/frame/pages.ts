@@ -1,0 +1,256 @@
+import { type Component, inject, type InjectionKey, markRaw, reactive, shallowReactive } from 'vue'
+import { type Channel, channelPair } from './channel'
+import * as browser from './history'
+import { toast } from './messages'
+
+export interface Route {
+  path: string
+  title: string
+  background: string
+  /** White text in the bar. */
+  light: boolean
+  /** The back key leaves the app. */
+  isQuit?: boolean
+  isTabBar?: boolean
+  /** `own`: the page draws its header itself; `none`: it covers the screen. */
+  bar?: 'own' | 'none'
+  button?: { glyph: string; size?: string; color?: string }
+  /** The page itself doesn't scroll. */
+  still?: boolean
+  refresh?: boolean
+  /** So far before the end, in px, the page hears that it is near. */
+  bottom?: number
+}
+
+type Moment = 'show' | 'hide' | 'bottom' | 'refresh' | 'button'
+
+export interface Page {
+  id: number
+  route: Route
+  query: Record<string, unknown>
+  /** What the bar shows now. */
+  bar: { title: string; background: string; light: boolean }
+  /** undefined while its code is on the way. */
+  content?: Component
+  /** To the page that opened this one. */
+  opener: Channel
+  /** Lies wholly under another page: the browser may skip drawing it. */
+  covered: boolean
+  listeners: Record<Moment, Set<() => void>>
+  /** Answers false to keep the page when the user goes back. */
+  mayLeave?: () => boolean
+  mounted: boolean
+}
+
+export interface Opened {
+  page: Page
+  channel: Channel
+}
+
+type Load = () => Promise<{ default: Component }>
+
+const routes: Record<string, Route> = {}
+const contents: Record<string, Load> = {}
+let missing: Component
+
+/** Open pages, the lowest first; the last one has the screen. */
+export const stack = shallowReactive<Page[]>([])
+/** Tab pages live on while another tab is shown. */
+export const tabs = shallowReactive(new Map<string, Page>())
+export const motion = reactive({ name: 'slide' as 'slide' | 'still' })
+
+export const describePages = (table: Record<string, Route>, loads: Record<string, Load>, notThere: Component) => {
+  Object.assign(routes, table)
+  Object.assign(contents, loads)
+  missing = markRaw(notThere)
+}
+
+export const topPage = (): Page | undefined => stack.at(-1)
+
+const slide = 280
+let lastId = Date.now() % 1e9
+
+const create = (route: Route, query: Record<string, unknown>): Opened => {
+  const [channel, opener] = channelPair()
+  const page: Page = shallowReactive({
+    id: ++lastId,
+    route,
+    query,
+    bar: reactive({ title: route.title, background: route.background, light: route.light }),
+    content: undefined,
+    opener,
+    covered: false,
+    listeners: { show: new Set(), hide: new Set(), bottom: new Set(), refresh: new Set(), button: new Set() } as Page['listeners'],
+    mounted: false,
+  })
+  return { page, channel }
+}
+
+const load = async (page: Page): Promise<boolean> => {
+  const fetchIt = contents[page.route.path]
+  try {
+    page.content = fetchIt ? markRaw((await fetchIt()).default) : missing
+    return true
+  } catch (error) {
+    console.error(error)
+    toast('网络错误，请稍后重试！', 2000)
+    if (topPage() === page && stack.length > 1) backPages()
+    return false
+  }
+}
+
+export const tell = (page: Page | undefined, moment: Moment) => {
+  if (page?.mounted) for (const listener of [...page.listeners[moment]]) listener()
+}
+
+/** The page's content calls this once it stands. */
+export const pageMounted = (page: Page) => {
+  page.mounted = true
+  if (topPage() === page) tell(page, 'show')
+}
+
+/** Runs `change` on the stack and tells the pages that lose and gain the screen. */
+const shift = (change: () => void, how: typeof motion.name) => {
+  const before = topPage()
+  motion.name = how
+  change()
+  const after = topPage()
+  if (before === after) return
+  tell(before, 'hide')
+  if (after) {
+    after.covered = false
+    tell(after, 'show')
+  }
+  // What lies below stays drawn until the new page covers it.
+  setTimeout(() => {
+    for (const page of [...stack, ...tabs.values()]) page.covered = page !== topPage()
+  }, how === 'slide' ? slide : 0)
+}
+
+const text = (page: Page) => ({ page: page.id, path: page.route.path, query: JSON.stringify(page.query) })
+
+/** Reads "path?a=b": absolute, or relative to the folder of the page that has the screen. */
+const resolve = (reference: string, query: Record<string, unknown>) => {
+  const [name, tail = ''] = reference.split(/\?(.*)/s)
+  const path = name.startsWith('/') ? name : new URL(name, `http://x${topPage()?.route.path ?? '/'}`).pathname
+  const found = routes[path]
+  if (!found) console.warn('no page', path)
+  return found && { route: found, query: { ...Object.fromEntries(new URLSearchParams(tail)), ...query } }
+}
+
+type Query = object
+
+/** Opens a page on top; undefined when there is no such page. */
+export const openPage = async (reference: string, query: Query = {}): Promise<Opened | undefined> => {
+  const target = resolve(reference, { ...query })
+  if (!target || target.route.isTabBar) return
+  const opened = create(target.route, target.query)
+  shift(() => stack.push(opened.page), 'slide')
+  browser.push(text(opened.page))
+  return (await load(opened.page)) ? opened : undefined
+}
+
+export const replacePage = async (reference: string, query: Query = {}): Promise<Opened | undefined> => {
+  const target = resolve(reference, { ...query })
+  if (!target || target.route.isTabBar) return
+  const opened = create(target.route, target.query)
+  shift(() => stack.splice(-1, 1, opened.page), 'still')
+  browser.replace(text(opened.page))
+  return (await load(opened.page)) ? opened : undefined
+}
+
+const toOnly = (page: Page) => {
+  shift(() => stack.splice(0, stack.length, page), 'still')
+  browser.back(browser.place())
+  browser.replace(text(page))
+}
+
+/** Closes every page, tabs included, and opens this one. */
+export const relaunch = async (reference: string, query: Query = {}): Promise<Opened | undefined> => {
+  const target = resolve(reference, { ...query })
+  if (!target) return
+  const opened = create(target.route, target.query)
+  tabs.clear()
+  if (target.route.isTabBar) tabs.set(target.route.path, opened.page)
+  toOnly(opened.page)
+  return (await load(opened.page)) ? opened : undefined
+}
+
+/** Closes every page that is no tab. */
+export const switchTab = async (reference: string): Promise<boolean> => {
+  const target = resolve(reference, {})
+  if (!target?.route.isTabBar) return false
+  const known = tabs.get(target.route.path)
+  const page = known ?? create(target.route, {}).page
+  tabs.set(target.route.path, page)
+  toOnly(page)
+  return known ? true : load(page)
+}
+
+const drop = (steps: number) => shift(() => void stack.splice(Math.max(1, stack.length - steps)), 'slide')
+
+/** After a reload the pages below are known to the browser alone: they open again from its history. */
+const reopen = (mark: browser.Mark) => {
+  const route = routes[mark.path]
+  if (!route) return
+  const page = tabs.get(mark.path) ?? create(route, JSON.parse(mark.query)).page
+  if (route.isTabBar) tabs.set(mark.path, page)
+  shift(() => stack.splice(-1, 1, page), 'slide')
+  if (!page.content) void load(page)
+}
+
+export const canGoBack = () => stack.length > 1 || (browser.place() > 0 && !topPage()?.route.isQuit)
+
+export const backPages = (steps = 1) => {
+  if (stack.length > steps) {
+    drop(steps)
+    browser.back(steps)
+  } else if (canGoBack()) history.go(-steps)
+}
+
+/** The back arrow and the browser's back: a page may refuse both. */
+export const userBack = () => {
+  if (topPage()?.mayLeave?.() !== false) backPages()
+}
+
+browser.listen((steps, mark) => {
+  if (steps > 0 && topPage()?.mayLeave?.() === false) return false
+  if (steps < 0) {
+    if (!mark || !routes[mark.path]) return false
+    const { page } = create(routes[mark.path], JSON.parse(mark.query))
+    shift(() => stack.push(page), 'slide')
+    void load(page)
+    return true
+  }
+  if (stack.length > steps) drop(steps)
+  else if (mark) reopen(mark)
+  return true
+})
+
+/** The first page: where a reload left off when `maySkip` the entry, else the entry. */
+export const startPages = (entry: string, home: string, maySkip: boolean) => {
+  const mark = browser.resume()
+  const route = routes[mark?.path ?? location.pathname]
+  if (!maySkip || !route || route.path === entry) return relaunch(entry)
+  if (mark) {
+    const { page } = create(route, JSON.parse(mark.query))
+    if (route.isTabBar) tabs.set(route.path, page)
+    stack.push(page)
+    return load(page)
+  }
+  if (route.isTabBar) return relaunch(route.path)
+  void relaunch(home)
+  return openPage(route.path, Object.fromEntries(new URLSearchParams(location.search)))
+}
+
+export const pageKey: InjectionKey<Page> = Symbol('page')
+
+/** The page that the calling component stands on. */
+export const usePage = () => {
+  const page = inject(pageKey)
+  if (!page) throw new Error('not on a page')
+  return page
+}
+
+/** Exactly the values that the opener gave. */
+export const usePageQuery = <T extends object>() => usePage().query as Partial<T>

@@ -1,0 +1,46 @@
+import { service } from './service'
+
+/** Meeting rooms, bookings, participants and invitations. */
+export const meetingApi = service()('LO', {
+  getmeetList: 'GET meeting/room ?',
+  getmeetById: 'GET meeting/room/params ?',
+  createmeet: 'POST meeting/room body',
+  putmeet: 'PUT meeting/room/{id} body',
+  querymeet: 'GET meeting/room/list ?',
+  disablemeet: 'PUT meeting/room/disable/{id}',
+  enablemeet: 'PUT meeting/room/enable/{id}',
+  delmeet: 'DELETE meeting/room/{id}',
+  meetdetail: 'GET meeting/room/detail/{id} ?',
+  addschedule: 'POST meeting/room/schedule body',
+  queryname: 'GET user/person',
+  scheduledetail: 'GET meeting/room/schedule/detail/{id}',
+  putschedule: 'PUT meeting/room/schedule/{id} body',
+  queryschedule: 'GET meeting/room/schedule/list ?',
+  delschedule: 'DELETE meeting/room/schedule/{id}',
+  putscheduleuser: 'PUT meeting/room/schedule/partake/user/{id} body',
+  queryscheduleuser: 'GET meeting/room/schedule/partake/user/{id}',
+  acceptschedule: 'PUT meeting/room/schedule/accepted/{id}',
+  pendschedule: 'PUT meeting/room/schedule/pending/{id}',
+  refuseschedule: 'PUT meeting/room/schedule/refuse/{id}',
+  deluserschedule: 'DELETE meeting/room/schedule/user/{id}',
+  addInvitation: 'O: POST meeting/invitation body',
+  myJoinInvitation: 'O: GET meeting/invitation/join ?',
+  myInvitation: 'O: GET meeting/invitation/me ?',
+  invitationAll: 'O: GET meeting/invitation/list ?',
+  invitationDetail: 'O: GET meeting/invitation/detail/{id}',
+  invitationPass: 'O: PUT meeting/pass body',
+  invitationRefuse: 'O: PUT meeting/refuse body',
+  invitationRevoke: 'O: PUT meeting/revoke/{id}',
+})
+
+/** Customer contacts and their hand-over. */
+export const ownCustomApi = service()('LO', {
+  addowncustom: 'POST custom/own/add body',
+  querycustom: 'GET custom/own/list ?',
+  putowncustom: 'PUT custom/own/{id} body',
+  delowncustom: 'DELETE custom/own/{id}',
+  queryquantity: 'GET custom/own/quantity ?',
+  addinheritcustom: 'POST custom/own/inherit body',
+  queryinheritcustom: 'GET custom/own/inherit/list ?',
+  queryowninheritquantity: 'GET custom/own/inherit/quantity',
+})

@@ -1,0 +1,18 @@
+import { service } from './service'
+
+/** Server notices and bulletins. */
+export const noticeApi = service()('LO', {
+  querynotice: 'GET message/type/list ?',
+  querynoticelist: 'GET message/notice/list ?',
+  delnotice: 'DELETE message/notice/{id}',
+  delbatchmessage: 'DELETE message/notice/batch/message/{id}',
+  getUnreadMessage: 'GET message/notice/unread/count ?',
+  querybulletin: 'GET release/bulletin/list ?',
+  querybulletinlist: 'GET release/bulletin/detail/{id}',
+  bulletinliked: 'PUT release/bulletin/liked/{id}',
+  bulletincancellike: 'PUT release/bulletin/cancel/like/{id}',
+  delbulletin: 'DELETE release/bulletin/{id}',
+  fbulletin: 'O: POST release/bulletin body',
+  querysign: 'GET release/bulletin/sign ?',
+  delattachment: 'DELETE attachment/{id}',
+})

@@ -1,0 +1,32 @@
+import { service } from './service'
+
+/** Work reports, their templates, rules and statistics. */
+export const reportApi = service()('', {
+  getReportList: 'GET report/template/me',
+  getReportListAll: 'GET report/template/list ?',
+  putReportRule: 'PUT report/template/{id}/rule body',
+  getTemplate: 'GET report/template/{id}',
+  reportSumbit: 'POST report/submit body',
+  myReceive: 'GET report/recipient/list/me ?',
+  mySumbit: 'GET report/list/me ?',
+  reportDetail: 'GET report/{id}/detail ?',
+  isRead: 'L: PUT report/{id}/mark/read body',
+  statistics: 'GET statistics/report/type/total',
+  statisticsList: 'GET statistics/report/type/list ?',
+  remindReport: 'POST report/remind body',
+})
+
+/** Materials, stock, distribution and write-off. */
+export const materialApi = service()('', {
+  getWriteList: 'GET material/list ?',
+  addWrite: 'POST material body',
+  putWrite: 'PUT material/{id} body',
+  delWrite: 'DELETE material/{id} body',
+  getMaterialList: 'GET material/stock/list ?',
+  addMaterial: 'POST material/stock body',
+  addDistribute: 'POST material/distribute body',
+  delDistribute: 'DELETE material/distribute/{id}',
+  getDistributeList: 'GET material/distribute/list ?',
+  getDistributeOwnerList: 'GET material/distribute/list/owner ?',
+  getDistributeWriteOff: 'POST material/distribute/writeOff ?',
+})

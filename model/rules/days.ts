@@ -1,0 +1,105 @@
+/** Days and times in local time, which is the office's on the server and the phone's in the app. */
+
+type Moment = Date | string | number
+
+const two = (value: number) => String(value).padStart(2, '0')
+
+/** Dates come unpadded, as a day alone, with a blank or a T, or in ms; a day alone is a local day. */
+export const readMoment = (value: Moment): Date => {
+  if (typeof value !== 'string') return new Date(value)
+  const found = /^(\d{4})-(\d{1,2})-(\d{1,2})(?:[ T](\d{1,2}):(\d{1,2})(?::(\d{1,2}))?)?$/.exec(value.trim())
+  if (!found) return new Date(/^\d+$/.test(value) ? Number(value) : value)
+  const [, year, month, day, hour = 0, minute = 0, second = 0] = found.map(Number)
+  return new Date(year, month - 1, day, hour || 0, minute || 0, second || 0)
+}
+
+export const formatDate = (date: Date) => `${date.getFullYear()}-${two(date.getMonth() + 1)}-${two(date.getDate())}`
+const formatTime = (date: Date) => `${two(date.getHours())}:${two(date.getMinutes())}:${two(date.getSeconds())}`
+const full = (date: Date) => `${formatDate(date)} ${formatTime(date)}`
+
+export const getFormattedDate = () => formatDate(new Date())
+export const formatTimestamp = (date: Moment) => formatDate(readMoment(date))
+export const getDate = () => full(new Date())
+/** In UTC, unlike the others. */
+export const formattedTime = (date: Moment) => readMoment(date).toISOString().slice(0, 19).replace('T', ' ')
+
+/** Seconds or milliseconds. */
+export const timestampToDateTimeString = (time: number | string, whole = true) => {
+  const value = Number(time)
+  const text = full(new Date(value > 9_999_999_999 ? Math.floor(value / 1000) * 1000 : value * 1000))
+  return whole ? text : text.slice(5, 16)
+}
+
+export const formatHours = (time: string) => time.replace(/^\d(?=:)/, '0$&')
+
+const moved = (days: number, from = new Date()) => new Date(from.getFullYear(), from.getMonth(), from.getDate() + days)
+const from = (date: Date) => `${formatDate(date)} 00:00:00`
+const until = (date: Date) => `${formatDate(date)} 23:59:59`
+const range = (start: Date, end: Date) => ({ startDate: from(start), endDate: until(end) })
+
+export const getPreviousDay = () => until(moved(-1))
+export const isTodayFirstDayOfMonth = () => new Date().getDate() === 1
+
+export const getMonthStartAndEndDates = (month: string) => {
+  const [year, number] = month.split('-').map(Number)
+  return range(new Date(year, number - 1, 1), new Date(year, number, 0))
+}
+
+/** More than so many days ago; -1 sets no limit. */
+export const compareDates = (date: Moment, days: number) =>
+  Number(days) !== -1 && Date.now() - readMoment(date).getTime() > Number(days) * 86_400_000
+
+export const calculateAdjacentMonths = (date: Moment) => {
+  const day = readMoment(date)
+  return {
+    startDate: formatDate(new Date(day.getFullYear(), day.getMonth() - 1, 1)),
+    endDate: formatDate(new Date(day.getFullYear(), day.getMonth() + 1, 1)),
+  }
+}
+
+/** A day that the next month lacks rolls over into the month after it. */
+export const getNextMonthDay = (day: number | string) => {
+  const next = new Date()
+  next.setMonth(next.getMonth() + 1)
+  next.setDate(Number(day))
+  return next
+}
+
+/**
+ * Mode 1: now lies between the given date and the month after next. Mode 2: the deadline for a record
+ * has passed, that is the given day of the month after the record's.
+ */
+export const isBetweenDates = (text: string, limit: Moment, mode = 1) => {
+  const now = new Date()
+  if (mode === 1) return now >= readMoment(limit) && now < new Date(now.getFullYear(), now.getMonth() + 2, 1)
+  const record = readMoment(text)
+  const last = new Date(record.getFullYear(), record.getMonth() + 2, 0).getDate()
+  return now >= new Date(record.getFullYear(), record.getMonth() + 1, Math.min(Number(limit), last) + 1)
+}
+
+const unknown = '不支持的选项'
+
+export const calculateDateRange = (option: number) =>
+  option === 1 || option === 2 ? range(moved(option === 1 ? -6 : -29), new Date()) : unknown
+
+export const calculateDateRange1 = (option: number) => {
+  const now = new Date()
+  const starts = [
+    now,
+    moved(-6),
+    new Date(now.getFullYear(), now.getMonth() - 1, now.getDate()),
+    new Date(now.getFullYear() - 1, now.getMonth(), now.getDate()),
+  ]
+  return starts[option] ? range(starts[option], now) : unknown
+}
+
+/** The last whole week (1), month (2) or quarter (3). */
+export const calculateTime = (option: number) => {
+  const now = new Date()
+  const [year, month] = [now.getFullYear(), now.getMonth()]
+  if (option === 1) return range(moved(-now.getDay() - 6), moved(-now.getDay()))
+  if (option === 2) return range(new Date(year, month - 1, 1), new Date(year, month, 0))
+  const quarter = month - (month % 3)
+  if (option === 3) return range(new Date(year, quarter - 3, 1), new Date(year, quarter, 0))
+  return '无效的选项'
+}

@@ -1,0 +1,37 @@
+/** What the walks below need of an address-book node. */
+interface Node {
+  id: number | string
+  /** 3 a department, 4 a person */
+  type: number
+  name: string
+  children?: Node[] | null
+}
+
+const search = <T extends Node>(tree: T[] | undefined | null, wanted: (node: T) => boolean): T | null => {
+  for (const node of tree ?? []) {
+    const found = wanted(node) ? node : search(node.children as T[], wanted)
+    if (found) return found
+  }
+  return null
+}
+
+/** The department of this id, at any depth. */
+export const findDataById = <T extends Node>(tree: T[], id: T['id']) => search(tree, node => node.id === id && node.type === 3)
+
+export const getList = <T extends Node>(tree: T[], id: T['id']) => search(tree, node => node.id === id)
+
+/** A copy without the nodes of this id and all below them. */
+export const delList = <T extends Node>(tree: T[] | undefined | null, id: T['id']): T[] =>
+  (tree ?? []).filter(node => node.id !== id).map(node => ({ ...node, children: delList(node.children as T[], id) }))
+
+/** All persons, flat. */
+export const eliminateSection = <T extends Node>(tree: T[] | undefined | null): T[] =>
+  (tree ?? []).flatMap(node => [...(node.type === 4 ? [node] : []), ...eliminateSection(node.children as T[])])
+
+/** The departments alone; `addNone` puts a "none" at the end. */
+export const eliminate = <T extends Node>(tree: T[], addNone = false): T[] => [
+  ...tree
+    .filter(node => node.type !== 4)
+    .map(node => (node.children?.length ? { ...node, children: eliminate(node.children as T[]) } : { ...node })),
+  ...(addNone ? [{ type: 3, id: -1, name: '无' } as T] : []),
+]

@@ -1,0 +1,66 @@
+import { readFileSync } from 'node:fs'
+import { type Browser, type BrowserContext, chromium, type Page } from 'playwright-core'
+import { afterAll, beforeAll, inject } from 'vitest'
+
+export const password = 'halvo-demo'
+
+/** Phones of one test file: each a browser context of its own, with camera, microphone and a place. */
+export const phones = () => {
+  let browser: Browser
+  const open: BrowserContext[] = []
+  beforeAll(async () => {
+    browser = await chromium.launch({
+      executablePath: process.env.CHROMIUM || '/usr/bin/chromium',
+      args: ['--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream', '--disable-background-networking'],
+    })
+  })
+  afterAll(() => browser?.close())
+
+  const phone = async ({ consent = true } = {}) => {
+    const context = await browser.newContext({
+      baseURL: inject('address'),
+      viewport: { width: 390, height: 844 },
+      deviceScaleFactor: 2,
+      hasTouch: true,
+      isMobile: true,
+      locale: 'zh-CN',
+      timezoneId: 'Asia/Shanghai',
+      permissions: ['geolocation', 'microphone', 'camera', 'clipboard-read', 'clipboard-write', 'notifications'],
+      geolocation: { latitude: 31.2304, longitude: 121.4737 },
+    })
+    open.push(context)
+    context.setDefaultTimeout(10_000)
+    if (consent) await context.addInitScript(() => localStorage.getItem('device.consent') ?? localStorage.setItem('device.consent', 'true'))
+    return context.newPage()
+  }
+
+  return {
+    phone,
+    /** A phone on which this account is logged in, with the messages tab open. */
+    async as(mobile: string): Promise<Page> {
+      const page = await phone()
+      await logIn(page, mobile)
+      await page.getByRole('button', { name: '工作台' }).waitFor()
+      return page
+    },
+  }
+}
+
+export const logIn = async (page: Page, mobile: string, word = password) => {
+  if (!page.url().includes('/pages/login/login')) await page.goto('/')
+  await page.getByRole('tab', { name: '账号密码' }).click()
+  await page.getByPlaceholder('请输入账号').fill(mobile)
+  await page.getByPlaceholder('请输入密码').fill(word)
+  await page.getByLabel('若勾选即为同意').check()
+  await page.getByRole('button', { name: '登录', exact: true }).click()
+}
+
+/** The last code that the office would have sent to this number. */
+export const smsCode = async (mobile: string) => {
+  for (let tries = 0; tries < 50; tries++) {
+    const found = [...readFileSync(inject('printed'), 'utf8').matchAll(new RegExp(`SMS ${mobile}: (\\d{6})`, 'g'))].at(-1)
+    if (found) return found[1]
+    await new Promise(resolve => setTimeout(resolve, 50))
+  }
+  throw new Error(`no code for ${mobile}`)
+}
