@@ -10,4 +10,6 @@ export const client = {
   },
   connect(_userId: string, _token: string) {},
   disconnect() {},
+  /** While the user leaves nothing may connect them again. */
+  leaving(_on: boolean) {},
 }

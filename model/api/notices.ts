@@ -1,7 +1,14 @@
-import { service } from './service'
+import type { MessageTypeRecord, NoticeRecord } from '~/model/records/notices'
+import { type Page, service } from './service'
+
+interface Replies {
+  querynotice: Page<MessageTypeRecord>
+  querynoticelist: Page<NoticeRecord>
+  getUnreadMessage: { unreadCount: number; message: string }
+}
 
 /** Server notices and bulletins. */
-export const noticeApi = service()('LO', {
+export const noticeApi = service<Replies>()('LO', {
   querynotice: 'GET message/type/list ?',
   querynoticelist: 'GET message/notice/list ?',
   delnotice: 'DELETE message/notice/{id}',

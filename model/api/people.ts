@@ -1,9 +1,28 @@
-import { service } from './service'
-import type { OrganizationRecord } from '~/model/records/people'
+import type {
+  AddressBookNode,
+  EmployeeRecord,
+  JoinRequest,
+  OrganizationRecord,
+  RealNameRecord,
+} from '~/model/records/people'
+import { type Page, service } from './service'
 
 interface UserReplies {
   getOrganization: OrganizationRecord[]
+  searchOrganization: Page<OrganizationRecord>
   checkjoinorganization: boolean
+  getReal: RealNameRecord | null
+  queryreallist: Page<RealNameRecord>
+  queryrealdetail: RealNameRecord
+  queryorganizelist: Page<JoinRequest>
+}
+
+interface AddressBookReplies {
+  getAddressBook: AddressBookNode[]
+  searchPeople: Page<AddressBookNode>
+  belongList: OrganizationRecord[]
+  getPeopleAll: Page<EmployeeRecord>
+  getPeopleOrganizationIm: { imId: string; organizations: { name: string }[] }[]
 }
 
 /** Real-name check, organizations and joins, department membership, the own employee file. */
@@ -65,7 +84,7 @@ export const userApi = service<UserReplies>()('LO', {
 })
 
 /** The address-book tree, people search, departments, and who belongs where. */
-export const addressBookApi = service()('', {
+export const addressBookApi = service<AddressBookReplies>()('', {
   getAddressBook: 'GET address/book/list/tree/{.id}',
   getdepartment: 'L: GET department/list ?',
   searchPeople: 'GET address/book/list ?',

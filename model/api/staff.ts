@@ -1,7 +1,12 @@
 import { service } from './service'
+import type { PersonRecord } from '~/model/records/people'
+
+interface PersonnelReplies {
+  queryperson: PersonRecord
+}
 
 /** Personal data, roster, HR lists and wages. */
-export const personnelApi = service()('LO', {
+export const personnelApi = service<PersonnelReplies>()('LO', {
   queryperson: 'GET user/person',
   queryroster: 'GET employee/roster ?',
   queryrosterlist: 'GET employee/list ?',

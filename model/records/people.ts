@@ -27,13 +27,47 @@ export interface PersonRecord {
 }
 
 export interface AddressBookNode {
+  /** Of a person: the user id. */
   id: Id
-  /** 3 a department, 4 a person */
+  /** 3 a department, 4 a person; organizations among them count as departments. */
   type: number
   name: string
+  /** Top-level nodes share one: the organization's root. */
   parentId?: Id
   children?: AddressBookNode[]
   imId?: string
   mobile?: string
   avatar?: string
+  /** A person's departments, from the top. */
+  path?: string
+  /** On a person: heads the department. On a department: the user who asks heads it. */
+  ifDepartmentManager?: boolean
+  organizationId?: Id
+}
+
+export interface EmployeeRecord {
+  userId: Id
+  name: string
+  avatar: string
+  mobile: string
+  imId: string
+  departmentName: string
+}
+
+/** Somebody's ID card; status 0 under review, 1 passed, 2 refused. */
+export interface RealNameRecord {
+  id: Id
+  name: string
+  idNo: string
+  status: number
+  reason?: string
+  attachments: { id: Id; url: string }[]
+}
+
+export interface JoinRequest {
+  /** The id that a decision names. */
+  organizationUserId: Id
+  userName: string
+  organizationName: string
+  status: number
 }

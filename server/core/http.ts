@@ -123,8 +123,10 @@ export const failure = (error: unknown, request: FastifyRequest): Envelope => {
   return { code: 500, msg: '服务器内部错误！', data: null }
 }
 
-/** Which lines have a handler, for the test that lists the others. */
-export const served = new Set<Line>()
+const door = (line: Line) => `${line.method} ${line.path.split('?')[0].replace(/\{[^}]+\}/g, '{}')}`
+const doors = new Set<string>()
+/** Has the line a handler? Some stand in two service objects. */
+export const isServed = (line: Line) => doors.has(door(line))
 
 /** Binds handlers to the lines of a service object. */
 export const server = (app: FastifyInstance, office: Office) => ({
@@ -132,7 +134,7 @@ export const server = (app: FastifyInstance, office: Office) => ({
     for (const [name, given] of Object.entries(handlers)) {
       const { line } = (api as Api)[name]
       const handler = (typeof given === 'function' ? { run: given } : given) as Handler
-      served.add(line)
+      doors.add(door(line))
       app.route({
         method: line.method,
         url: `/${line.path.split('?')[0].replaceAll(':', '::').replace(/\{\.?(\w+)\}/g, ':$1')}`,

@@ -2,6 +2,7 @@ import { openMessages } from '../im'
 import { openStore } from './database'
 import { openFiles } from './files'
 import { limits } from './limits'
+import { openNotices } from './notices'
 import { openSessions } from './sessions'
 import type { Settings } from './settings'
 import { smsSender } from './sms'
@@ -20,6 +21,7 @@ export const openOffice = (settings: Settings) => {
     staff,
     im: openMessages({ store, staff, after }),
     sessions: openSessions(store),
+    notices: openNotices(store, after),
     files: openFiles(store, settings),
     sms: smsSender(settings),
     limits: limits(),

@@ -46,6 +46,8 @@ export interface Membership {
   joined: number
 }
 
+export type Employee = Stored<Membership> & { account: Stored<Account> }
+
 const scrypt = promisify(scryptWith) as (word: string, salt: Buffer, length: number) => Promise<Buffer>
 
 export const hashPassword = async (word: string) => {
@@ -67,6 +69,7 @@ export const openStaff = (store: Store) => {
   const organizations = kind<Organization>(store, 'organization', ['parentId'])
   const departments = kind<Department>(store, 'department', ['organizationId', 'parentId'])
   const memberships = kind<Membership>(store, 'membership', ['userId organizationId', 'organizationId', 'departmentId'])
+  const listeners: ((userId: number) => void)[] = []
 
   return {
     accounts,
@@ -87,6 +90,10 @@ export const openStaff = (store: Store) => {
       return account.imId ? account : accounts.change(account.id, { imId: `u${account.id}` })
     },
 
+    /** Name, picture, state or place of somebody has changed: the message service keeps in step. */
+    onChange: (listener: (userId: number) => void) => void listeners.push(listener),
+    changed: (userId: number) => listeners.forEach(tell => tell(userId)),
+
     membership: (userId: number, organizationId: number) => memberships.first({ userId, organizationId }),
 
     organizationsOf: (userId: number): Stored<Organization>[] =>
@@ -96,11 +103,19 @@ export const openStaff = (store: Store) => {
         .filter(found => found !== undefined),
 
     /** Everybody whom the organization employs, with their account. */
-    people: (organizationId: number) =>
-      memberships.find({ organizationId }).flatMap(member => {
-        const account = accounts.get(member.userId)
-        return account && account.state !== 'left' ? [{ ...member, account }] : []
-      }),
+    people: (organizationId: number): Employee[] =>
+      store
+        .query<{ id: number; member: string; userId: number; account: string }>(
+          `SELECT m.id, m.data member, a.id userId, a.data account FROM record m JOIN record a ON a.id = m.data ->> 'userId'
+           WHERE m.kind = 'membership' AND m.data ->> 'organizationId' = ? AND a.data ->> 'state' <> 'left' ORDER BY m.id`,
+        )
+        .all(organizationId)
+        .map(row => ({ ...JSON.parse(row.member), id: row.id, account: { ...JSON.parse(row.account), id: row.userId } })),
+
+    /** Holders of one of these roles in the organization. */
+    holders(organizationId: number, ...roles: string[]): number[] {
+      return memberships.find({ organizationId }).flatMap(member => (member.roles.some(role => roles.includes(role)) ? [member.userId] : []))
+    },
 
     /** The roles that hold in this organization; those of a super administrator hold everywhere. */
     rolesOf(userId: number, organizationId?: number): string[] {

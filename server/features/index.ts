@@ -1,4 +1,8 @@
 import type { Rooms } from '../app'
+import contacts from './contacts'
+import files from './files'
 import login from './login'
+import notices from './notices'
+import personal from './personal'
 
-export const features: ((rooms: Rooms) => void | Promise<void>)[] = [login]
+export const features: ((rooms: Rooms) => void | Promise<void>)[] = [login, personal, contacts, notices, files]

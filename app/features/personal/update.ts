@@ -1,0 +1,72 @@
+import { toast } from '~/app/frame/messages'
+import { send } from '~/app/frame/http'
+import { openPage } from '~/app/frame/pages'
+import { lasting, storage } from '~/app/frame/storage'
+import { util } from '~/app/common/util'
+import type { Envelope } from '~/model/api/service'
+import { versionCode } from '~/model/version'
+
+type Flag = number | string
+interface Published {
+  description: string
+  editionUrl: string
+  editionForce: Flag
+  packageType: Flag
+  editionIssue: Flag
+  editionNumber: Flag
+  editionName: string
+  editionSilence: Flag
+  isRollback: Flag
+}
+
+export interface VersionInfo {
+  describe: string
+  edition_url: string
+  edition_force: Flag
+  package_type: Flag
+  edition_issue: Flag
+  edition_number: Flag
+  edition_name: string
+  edition_silence: Flag
+}
+
+const isOn = (flag: Flag) => Number(flag) === 1
+
+/** The app is its own package: installing is a reload, once for each published version. */
+export const silentInstall = (edition: Flag) => {
+  if (lasting.get('installed') === String(edition)) return false
+  lasting.set('installed', String(edition))
+  location.reload()
+  return true
+}
+
+/** Looks for a newer version; the manual check answers in words. Answers the newer version's name. */
+export const checkVersion = async (manual: boolean): Promise<string | undefined> => {
+  let published: Published | null = null
+  try {
+    const { data } = await send<Envelope<Published | null>>(`${util.BASE_URL}api/v1/common/version/publish`, { method: 'GET' })
+    if (data.code === 0) published = data.data
+  } catch {
+    if (manual) toast('操作失败请稍后再试')
+  }
+  if (!published) return
+  const info: VersionInfo = {
+    describe: published.description,
+    edition_url: published.editionUrl,
+    edition_force: published.editionForce,
+    package_type: published.packageType,
+    edition_issue: published.editionIssue,
+    edition_number: published.editionNumber,
+    edition_name: published.editionName,
+    edition_silence: published.editionSilence,
+  }
+  if (!manual) storage.set('appVersion', info.edition_name)
+  if (Number(info.edition_number) > versionCode && isOn(info.edition_issue)) {
+    if (manual) storage.set('appVersion', info.edition_name)
+    const silent = isOn(info.package_type) && isOn(info.edition_silence)
+    if (!silent || !silentInstall(info.edition_number)) void openPage('/pages/misc/UpdatePage', { obj: JSON.stringify(info) })
+    return info.edition_name
+  }
+  if (isOn(published.isRollback) && silentInstall(`${info.edition_number} again`)) return
+  if (manual) toast('当前已是最新版本')
+}

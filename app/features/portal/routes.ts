@@ -1,0 +1,5 @@
+import type { Pages } from '~/app/pages'
+
+export default {
+  '/pages/work/work': () => import('./WorkPage.vue'),
+} satisfies Pages

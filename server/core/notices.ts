@@ -1,0 +1,95 @@
+import type { NoticeRecord } from '~/model/records/notices'
+import { getDate } from '~/model/rules/days'
+import type { Store } from './database'
+import { kind, type Stored } from './records'
+
+export const categories = {
+  APPROVAL: '审批',
+  APPLICATION: '申请',
+  NOTICE: '通知',
+  SYSTEMNOTICE: '系统通知',
+  BULLETIN: '公告',
+  STAFFASSISTANT: '人事助手',
+  MEETINGINVITATION: '会议邀请',
+  MEETINGROOM: '会议室',
+  ITINERARY: '行程',
+  CLOCKED: '打卡',
+  PROJECTAPPROVAL: '项目审批',
+  PROGRESSAPPROVAL: '进度审批',
+  PERSONNELAPPROVAL: '人员审批',
+  ARCHIVESAPPROVAL: '档案审批',
+  FINANCIALAPPROVAL: '财务审批',
+  CONTRACTAPPROVAL: '合同审批',
+  RISKAPPROVAL: '风险审批',
+  DAILYAPPROVAL: '日志审批',
+}
+
+export type Category = keyof typeof categories
+
+/** One row per receiver. */
+export interface Notice extends Omit<NoticeRecord, 'id' | 'paramsJSON'> {
+  userId: number
+  typeCode: Category
+  params: Record<string, unknown>
+  read: boolean
+}
+
+type Said = Pick<Notice, 'typeCode' | 'name'> & Partial<Omit<Notice, 'userId' | 'read'>>
+
+export const openNotices = (store: Store, after: (tell: () => void) => void) => {
+  const all = kind<Notice>(store, 'notice', ['userId typeCode', 'linkId'])
+  const rows = kind<{ userId: number; code: Category }>(store, 'notice category', ['userId'])
+  const states: ((notice: Stored<Notice>) => Record<string, unknown> | undefined)[] = []
+  const listeners: ((userId: number) => void)[] = []
+
+  return {
+    all,
+
+    /** What a notice says of its subject is as old as the notice; features tell here how things stand now. */
+    withState: (state: (typeof states)[number]) => void states.push(state),
+
+    /** Somebody got a notice or has read some. */
+    onChange: (listener: (userId: number) => void) => void listeners.push(listener),
+
+    send(userIds: Iterable<number>, said: Said): Stored<Notice>[] {
+      const sent = [...new Set(userIds)].map(userId =>
+        all.add({
+          linkId: null,
+          approvalType: null,
+          targetType: null,
+          operateType: null,
+          ifInvite: 0,
+          ifUrging: 0,
+          projectId: 1,
+          organizationId: null,
+          createTime: getDate(),
+          params: {},
+          ...said,
+          userId,
+          read: false,
+        }),
+      )
+      after(() => sent.forEach(({ userId }) => listeners.forEach(tell => tell(userId))))
+      return sent
+    },
+
+    record(notice: Stored<Notice>): NoticeRecord {
+      const { userId: _, params, read: __, ...fields } = notice
+      return { ...fields, paramsJSON: JSON.stringify(Object.assign({}, params, ...states.map(state => state(notice)))) }
+    },
+
+    markRead(userId: number, typeCode: Category) {
+      const unread = all.find({ userId, typeCode, read: false })
+      for (const notice of unread) all.change(notice.id, { read: true })
+      if (unread.length) after(() => listeners.forEach(tell => tell(userId)))
+    },
+
+    /** The id under which a category's notices are deleted together. */
+    rowOf(userId: number, code: Category) {
+      return rows.first({ userId, code }) ?? store.atomic(() => rows.add({ userId, code }))
+    },
+    row: (id: unknown) => rows.get(id),
+  }
+}
+
+export type Notices = ReturnType<typeof openNotices>

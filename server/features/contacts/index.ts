@@ -1,0 +1,14 @@
+import type { Rooms } from '../../app'
+import { serveBook } from './book'
+import { serveDepartments } from './departments'
+import { serveOrganizations } from './organizations'
+import { serveRealNames } from './realName'
+import { openRequests } from './requests'
+
+export default (rooms: Rooms) => {
+  const requests = openRequests(rooms)
+  serveBook(rooms)
+  serveDepartments(rooms, requests)
+  serveOrganizations(rooms, requests)
+  serveRealNames(rooms)
+}

@@ -1,0 +1,117 @@
+import { z } from 'zod'
+import { organizationAdminApi, pmProjectApi, userApi } from '~/model/api'
+import type { Rooms } from '../../app'
+import { type Asked, checked, done } from '../../core/http'
+import { codes, refuse } from '../../core/refusal'
+import { superAdmin } from '../../core/staff'
+import { managers } from './book'
+import { passed, pending, refused, type Requests } from './requests'
+
+const fields = z.object({
+  name: z.string().trim().min(1, '请输入组织机构名称').max(60),
+  parentId: z.coerce.number().int().nullish(),
+})
+
+export const serveOrganizations = ({ office, serve }: Rooms, { requests, decide }: Requests) => {
+  const { organizations, organizationsOf, memberships, membership, accounts, holders } = office.staff
+
+  const join = ({ query, user }: Asked) => {
+    const organization = organizations.get(query.organizationId) ?? refuse('组织机构不存在', codes.notFound)
+    if (!user.isRealName) refuse('请先进行实名')
+    if (membership(user.id, organization.id)) refuse('您已在该组织机构')
+    if (requests.first({ what: 'organization', userId: user.id, organizationId: organization.id, status: pending }))
+      refuse('申请正在审核中，请勿重复提交')
+    const request = requests.add({
+      what: 'organization',
+      userId: user.id,
+      organizationId: organization.id,
+      departmentId: null,
+      originalName: organizations.get(query.nowOrganizationId)?.name ?? '',
+      nowName: organization.name,
+      status: pending,
+      created: Date.now(),
+    })
+    office.notices.send(holders(organization.id, ...managers), {
+      typeCode: 'APPLICATION',
+      name: `${user.name}申请加入${organization.name}`,
+      linkId: request.id,
+      organizationId: organization.id,
+      params: { request: true, applicationNoticeType: 1, name: user.name, createTime: request.created },
+    })
+    return done('提交成功，请等待管理员审核')
+  }
+
+  const decision = (status: number) => ({ params, user }: Asked) => {
+    const request = requests.get(params.id) ?? refuse('申请不存在', codes.notFound)
+    if (request.what !== 'organization') refuse('申请不存在', codes.notFound)
+    if (!office.staff.rolesOf(user.id, request.organizationId).some(role => managers.includes(role))) refuse('权限不足', codes.noRight)
+    decide(request, status)
+    const { organizationId, userId, nowName } = request
+    if (status === passed && !membership(userId, organizationId)) {
+      memberships.add({ userId, organizationId, departmentId: null, roles: [], employeeType: 1, status: 0, joined: Date.now() })
+      office.after(() => office.staff.changed(userId))
+    }
+    office.notices.send([userId], {
+      typeCode: 'NOTICE',
+      name: status === passed ? `您已加入${nowName}` : `您加入${nowName}的申请未通过`,
+      linkId: request.id,
+      params: {
+        request: true,
+        applicationNoticeType: 1,
+        joinOrganizationId: organizationId,
+        ifJoinOrganization: 0,
+        createTime: Date.now(),
+      },
+    })
+    return done(status === passed ? '同意成功' : '驳回成功')
+  }
+
+  serve(userApi, {
+    getOrganization: ({ user }) => organizationsOf(user.id),
+    searchOrganization({ query }) {
+      const where = { name: { like: query.name ?? '' } }
+      const found = organizations.find(where).filter(it => query.unlisted !== '1' || !it.unlisted)
+      return { records: Number(query.pageSize) < 0 ? found : found.slice(0, Number(query.pageSize ?? 10)), total: found.length }
+    },
+    joinOrganization: join,
+    checkjoinorganization: ({ user }) => requests.count({ what: 'organization', userId: user.id, status: pending }) > 0,
+
+    queryorganizelist({ query, here, user }) {
+      const organizationId = here()
+      if (!office.staff.rolesOf(user.id, organizationId).some(role => managers.includes(role))) refuse('权限不足', codes.noRight)
+      const { records, total } = requests.page(
+        query,
+        { what: 'organization', organizationId, status: Number(query.status ?? 0), nowName: { like: query.name ?? '' } },
+        '-id',
+      )
+      return {
+        records: records.map(request => ({
+          organizationUserId: request.id,
+          userName: accounts.get(request.userId)?.name ?? '',
+          organizationName: request.nowName,
+          status: request.status,
+        })),
+        total,
+      }
+    },
+    passOrganize: decision(passed),
+    failOrganize: decision(refused),
+    projectjoinpass: decision(passed),
+    projectjoinfail: decision(refused),
+  })
+  serve(pmProjectApi, { joinOrganizingId: join })
+
+  serve(organizationAdminApi, {
+    addOrganization: checked(fields, ({ body, needs }) => {
+      needs(superAdmin)
+      return done('添加成功', organizations.add({ name: body.name, parentId: body.parentId ?? null }).id)
+    }),
+    putOrganization: checked(fields, ({ body, params, needs }) => {
+      needs(superAdmin)
+      const organization = organizations.get(params.id) ?? refuse('组织机构不存在', codes.notFound)
+      if (body.parentId === organization.id) refuse('上级组织机构不能是自己')
+      organizations.change(organization.id, { name: body.name, parentId: body.parentId ?? organization.parentId })
+      return done('修改成功')
+    }),
+  })
+}

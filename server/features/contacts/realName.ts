@@ -1,0 +1,139 @@
+import { z } from 'zod'
+import { userApi } from '~/model/api'
+import type { RealNameRecord } from '~/model/records/people'
+import type { Rooms } from '../../app'
+import { type Asked, checked, done } from '../../core/http'
+import { kind, type Stored } from '../../core/records'
+import { codes, refuse } from '../../core/refusal'
+import { receiveOne } from '../files'
+import { managers } from './book'
+import { passed, pending, refused } from './requests'
+
+interface RealName {
+  userId: number
+  name: string
+  idNo: string
+  /** The two pictures, front first. */
+  ids: number[]
+  status: number
+  reason: string
+}
+
+const titles = { [passed]: '您的实名认证已通过', [refused]: '您的实名认证未通过' }
+
+export const serveRealNames = ({ app, office, serve }: Rooms) => {
+  const { accounts, memberships, holders, organizations } = office.staff
+  const submissions = kind<RealName>(office.store, 'real name', ['userId', 'status'])
+
+  const record = ({ id, name, idNo, status, reason, ids }: Stored<RealName>): RealNameRecord => ({
+    id,
+    name,
+    idNo,
+    status,
+    reason,
+    attachments: ids.flatMap(id => {
+      const picture = office.files.attachments.get(id)
+      return picture ? [{ id, url: office.files.address(picture) }] : []
+    }),
+  })
+
+  /** Where the user audits; whoever belongs nowhere yet is audited by the managers of every organization. */
+  const audits = ({ user }: Asked) => {
+    const own = memberships.find({ userId: user.id }).filter(member => member.roles.some(role => managers.includes(role)))
+    if (!own.length) refuse('权限不足', codes.noRight)
+    const everywhere = office.staff.rolesOf(user.id).includes('ROLE_SUPPER_ADMIN')
+    const here = new Set(own.map(member => member.organizationId))
+    return (userId: number) => {
+      const places = memberships.find({ userId })
+      return everywhere || !places.length || places.some(place => here.has(place.organizationId))
+    }
+  }
+
+  const open = (asked: Asked, id: unknown) => {
+    const found = submissions.get(id) ?? refuse('认证信息不存在', codes.notFound)
+    if (!audits(asked)(found.userId)) refuse('权限不足', codes.noRight)
+    return found
+  }
+
+  const decide = (asked: Asked, id: unknown, status: typeof passed | typeof refused, reason = '') => {
+    const found = open(asked, id)
+    if (found.status !== pending) refuse('该认证已处理')
+    submissions.change(found.id, { status, reason })
+    if (status === passed) {
+      accounts.change(found.userId, { isRealName: 1, name: found.name })
+      office.after(() => office.staff.changed(found.userId))
+    }
+    office.notices.send([found.userId], {
+      typeCode: 'NOTICE',
+      name: titles[status],
+      linkId: found.id,
+      params: { applicationNoticeType: 0, status, reason, createTime: Date.now() },
+    })
+    return done(status === passed ? '认证已通过' : '认证已驳回')
+  }
+
+  office.notices.withState(notice =>
+    notice.typeCode === 'APPLICATION' && notice.params.applicationNoticeType === 0
+      ? { status: submissions.get(notice.linkId)?.status ?? refused }
+      : undefined,
+  )
+
+  app.post('/api/v1/real/idcard/upload', async request => {
+    const saved = await receiveOne({ office }, request, (_, { mimetype }) => {
+      if (!mimetype.startsWith('image/')) refuse('请上传图片')
+      return { bizCode: 'idcard', secret: true }
+    })
+    return { code: 0, msg: '上传成功', data: { id: saved.id } }
+  })
+
+  serve(userApi, {
+    getReal({ user }) {
+      const latest = submissions.first({ userId: user.id }, '-id')
+      return latest ? record(latest) : null
+    },
+
+    addReal: checked(
+      z.object({
+        name: z.string().trim().min(1, '请输入姓名').max(40),
+        idNo: z.string().length(18, '身份证号格式不正确'),
+        ids: z.array(z.coerce.number().int()).length(2, '请上传身份证正反面照片'),
+      }),
+      ({ body, user }) => {
+        const latest = submissions.first({ userId: user.id }, '-id')
+        if (latest?.status === pending) refuse('信息正在人工审核中请稍后')
+        if (latest?.status === passed) refuse('您已通过实名认证')
+        for (const id of body.ids) {
+          const picture = office.files.attachments.get(id)
+          if (picture?.userId !== user.id || picture.bizCode !== 'idcard') refuse('请上传身份证正反面照片')
+        }
+        const { id } = submissions.add({ ...body, userId: user.id, status: pending, reason: '' })
+        const places = memberships.find({ userId: user.id }).map(place => place.organizationId)
+        const auditors = (places.length ? places : organizations.find().map(it => it.id)).flatMap(it => holders(it, ...managers))
+        office.notices.send(auditors, {
+          typeCode: 'APPLICATION',
+          name: `${body.name}提交了实名认证`,
+          linkId: id,
+          params: { applicationNoticeType: 0, name: body.name, createTime: Date.now() },
+        })
+        return done('提交成功')
+      },
+    ),
+
+    queryreallist(asked) {
+      const { query } = asked
+      const mayAudit = audits(asked)
+      const found = submissions
+        .find({ status: Number(query.status ?? 0), name: { like: query.name ?? '' } }, '-id')
+        .filter(it => mayAudit(it.userId))
+      const size = Number(query.pageSize ?? 10)
+      const from = (Number(query.pageNumber ?? 1) - 1) * size
+      return { records: found.slice(from, from + size).map(record), total: found.length }
+    },
+    queryrealdetail: asked => record(open(asked, asked.params.id)),
+    passIdcard: asked => decide(asked, asked.params.id, passed),
+    failIdcard: checked(
+      z.object({ id: z.coerce.number(), reason: z.string().trim().min(1, '请输入驳回原因！').max(500) }),
+      asked => decide(asked, asked.body.id, refused, asked.body.reason),
+    ),
+  })
+}

@@ -1,0 +1,50 @@
+import type { MultipartFile, MultipartValue } from '@fastify/multipart'
+import type { FastifyRequest } from 'fastify'
+import { applicationApi } from '~/model/api'
+import type { Rooms } from '../../app'
+import type { Attachment } from '../../core/files'
+import { done, whoAsks } from '../../core/http'
+import type { Stored } from '../../core/records'
+import { codes, refuse } from '../../core/refusal'
+
+/** Takes the one file of an upload as it arrives; the form's fields come before it. */
+export const receiveOne = async (
+  { office }: Pick<Rooms, 'office'>,
+  request: FastifyRequest,
+  about: (fields: Record<string, string>, file: MultipartFile) => Partial<Attachment> = () => ({}),
+): Promise<Stored<Attachment>> => {
+  const asked = whoAsks(office, request)
+  const file = (await request.file()) ?? refuse('请选择文件')
+  const fields = Object.fromEntries(
+    Object.entries(file.fields).flatMap(([name, field]) => (field && 'value' in field ? [[name, String((field as MultipartValue).value)]] : [])),
+  )
+  return office.files.receive(file.file, {
+    fileName: file.filename,
+    bizCode: fields.bizCode ?? '',
+    bizId: fields.bizId ?? '',
+    organizationId: fields.organizationId ? asked.belongs(fields.organizationId) : null,
+    userId: asked.user.id,
+    ...about(fields, file),
+  })
+}
+
+export default ({ app, office, serve }: Rooms) => {
+  app.post('/api/v1/attachment/upload', async request => {
+    const saved = await receiveOne({ office }, request)
+    const { id, fileName, contentType, size } = saved
+    return { code: 0, msg: '上传成功', data: { id, url: office.files.address(saved), fileName, contentType, size } }
+  })
+
+  serve(applicationApi, {
+    delAttachment({ params, user, needs }) {
+      const found = office.files.attachments.get(params.id) ?? refuse('文件不存在', codes.notFound)
+      if (found.userId !== user.id) needs('ROLE_ORGANIZATION_MANAGER')
+      // Forms delete at once, before they are saved: what a stored record still shows stays on disk.
+      const used = office.store
+        .query<{ id: number }>(`SELECT id FROM record WHERE kind <> 'attachment' AND instr(data, ?) > 0 LIMIT 1`)
+        .get(found.key)
+      if (!used) office.after(() => void office.files.remove(found.id))
+      return done('删除成功')
+    },
+  })
+}

@@ -1,0 +1,56 @@
+import { z } from 'zod'
+import { personnelApi, userApi } from '~/model/api'
+import { versionCode, versionName } from '~/model/version'
+import type { Rooms } from '../../app'
+import { checked, done } from '../../core/http'
+import { refuse } from '../../core/refusal'
+
+export default ({ app, office, serve }: Rooms) => {
+  const { accounts, departments, membership } = office.staff
+
+  serve(personnelApi, {
+    queryperson({ user, organizationId }) {
+      const place = organizationId ? membership(user.id, organizationId) : undefined
+      const { id, name, avatar, mobile, isRealName, imId } = user
+      return {
+        id,
+        userId: id,
+        name,
+        avatar,
+        mobile,
+        isRealName,
+        imId,
+        departmentId: place?.departmentId ?? null,
+        departmentName: departments.get(place?.departmentId)?.name ?? '',
+        position: place?.position ?? '',
+      }
+    },
+  })
+
+  serve(userApi, {
+    putImage: checked(z.object({ avarter: z.string().startsWith('/files/', '请重新上传图片') }), ({ body, user }) => {
+      const picture = office.files.attachments.first({ key: body.avarter.split('/')[2] })
+      if (picture?.userId !== user.id) refuse('请重新上传图片')
+      accounts.change(user.id, { avatar: body.avarter })
+      office.after(() => office.staff.changed(user.id))
+      return done('修改成功')
+    }),
+  })
+
+  // A newer app is the one that this server hands out.
+  app.get('/api/v1/common/version/publish', () => ({
+    code: 0,
+    msg: '',
+    data: {
+      description: '',
+      editionUrl: '/',
+      editionForce: 0,
+      packageType: 1,
+      editionIssue: 1,
+      editionNumber: versionCode,
+      editionName: versionName,
+      editionSilence: 0,
+      isRollback: 0,
+    },
+  }))
+}
