@@ -1,10 +1,10 @@
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { brotliCompressSync, constants, gzipSync } from 'node:zlib'
 import vue from '@vitejs/plugin-vue'
-import type { ViteDevServer } from 'vite'
 import { defineConfig } from 'vitest/config'
+import { pictures } from './scripts/pictures'
 
 const root = fileURLToPath(new URL('.', import.meta.url))
 /** Turns `12rpx` into `calc(12 * var(--rpx))`: 750 rpx span the layout width, which ends at 375 px. */
@@ -16,16 +16,6 @@ const rpx = {
   },
 }
 
-/** Pictures are drawings under the names that a company's own picture server would use. */
-const drawings = {
-  name: 'drawings',
-  configureServer: (server: ViteDevServer) =>
-    void server.middlewares.use((request, _reply, next) => {
-      request.url = request.url?.replace(/^(\/static\/.+)\.png$/, (all, name) => (existsSync(`app/public${name}.svg`) ? `${name}.svg` : all))
-      next()
-    }),
-}
-
 /** Ready-made compressed copies beside the built files, so that the server never compresses. */
 const compressed = {
   name: 'compressed',
@@ -33,7 +23,7 @@ const compressed = {
   closeBundle() {
     const folder = join(root, 'dist/app')
     for (const file of readdirSync(folder, { recursive: true, encoding: 'utf8' })) {
-      if (!/\.(js|css|html|svg|json|webmanifest)$/.test(file)) continue
+      if (!/\.(js|mjs|css|html|svg|json|webmanifest)$/.test(file) || file.startsWith('emoji')) continue
       const bytes = readFileSync(join(folder, file))
       if (bytes.length < 1024) continue
       writeFileSync(join(folder, `${file}.br`), brotliCompressSync(bytes, { params: { [constants.BROTLI_PARAM_QUALITY]: bytes.length > 2e6 ? 6 : 11 } }))
@@ -46,7 +36,7 @@ const office = `http://localhost:${process.env.PORT ?? 8080}`
 
 export default defineConfig({
   root: 'app',
-  plugins: [vue(), drawings, compressed],
+  plugins: [vue(), pictures(), compressed],
   resolve: { alias: { '~': root } },
   css: { postcss: { plugins: [rpx] } },
   build: {

@@ -34,6 +34,16 @@ const safety = {
   'referrer-policy': 'same-origin',
 }
 
+/** Pictures are drawings under the names that a company's own picture server would use. */
+const drawing = (url: string, built: string) => {
+  const [, name] = /^(\/static\/.+)\.(?:png|jpg)(?:$|\?)/.exec(url) ?? []
+  try {
+    return name && existsSync(`${built}${decodeURIComponent(name)}.svg`) ? `${name}.svg` : url
+  } catch {
+    return url
+  }
+}
+
 export const buildServer = async (office: Office) => {
   const { tls } = office.settings
   const built = resolve(office.settings.app ?? 'dist/app')
@@ -41,9 +51,7 @@ export const buildServer = async (office: Office) => {
   const app: FastifyInstance = fastify({
     logger: false,
     bodyLimit: 8 * 1024 * 1024,
-    // Pictures are drawings under the names that a company's own picture server would use.
-    rewriteUrl: ({ url = '/' }: { url?: string }) =>
-      url.replace(/^(\/static\/.+)\.png(?=$|\?)/, (all, name) => (existsSync(`${built}${name}.svg`) ? `${name}.svg` : all)),
+    rewriteUrl: ({ url = '/' }: { url?: string }) => drawing(url, built),
     routerOptions: { ignoreTrailingSlash: true, maxParamLength: 300 },
     ...(tls ? { https: tls } : {}),
   } as object)

@@ -66,7 +66,7 @@ const present = (query: Record<string, unknown>) =>
   Object.fromEntries(
     Object.entries(query).map(([key, given]) => {
       const value = Array.isArray(given) ? given.at(-1) : given
-      return [key, value === '' || value === 'null' || value === 'undefined' ? undefined : String(value)]
+      return [key, value == null || ['', 'null', 'undefined'].includes(String(value)) ? undefined : String(value)]
     }),
   )
 
