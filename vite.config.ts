@@ -4,7 +4,7 @@ import { fileURLToPath } from 'node:url'
 import { brotliCompressSync, constants, gzipSync } from 'node:zlib'
 import vue from '@vitejs/plugin-vue'
 import { defineConfig } from 'vitest/config'
-import { pictures } from './scripts/pictures'
+import { pictures } from './scripts/pictures.ts'
 
 const root = fileURLToPath(new URL('.', import.meta.url))
 /** Turns `12rpx` into `calc(12 * var(--rpx))`: 750 rpx span the layout width, which ends at 375 px. */

@@ -370,6 +370,9 @@ const windows: Record<string, Partial<Route>> = {
   '/subpkgApprove/pages/report/statisticsList': button('export'),
 }
 
+/** Stands in place of the phone's own document viewer. */
+const viewer = '/pages/misc/DocumentPage'
+
 export const routes: Record<string, Route> = Object.fromEntries(
   packages.flatMap(([root, usual, rows]) =>
     rows.map(([name, title = '', look = usual]) => {
@@ -378,6 +381,7 @@ export const routes: Record<string, Route> = Object.fromEntries(
     }),
   ),
 )
+routes[viewer] = { path: viewer, title: '', ...looks.white }
 
 /** Pictures lie beside the others of the static-resource server. */
 export const tabs: Tab[] = [

@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path'
 import { openPeeps } from '@dicebear/collection'
 import { createAvatar } from '@dicebear/core'
 import type { Plugin } from 'vite'
-import { captions, glyphs, stickers, tiles } from '../app/pictures'
+import { captions, glyphs, stickers, tiles } from '../app/pictures.ts'
 
 const load = createRequire(import.meta.url)
 const icon = (name: string, style = 'duotone') => {

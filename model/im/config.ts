@@ -8,7 +8,12 @@ export class Config {
   static ICE_SERVERS: { uri: string; userName: string; password: string }[] = []
   static AMR_TO_MP3_SERVER_ADDRESS = ''
   static FILE_HELPER_ID = 'qln_file_transfer'
+  static DEFAULT_PORTRAIT_URL = '/static/oaicon/moren.png'
+  static DEFAULT_VIDEO_POSTER = '/static/image/filetypes/video.png'
   static platform = -1
+
+  static emojiBaseUrl = () => '/emoji/'
+  static urlRedirect = (url: string) => url
 
   /** What the device says of itself; the app fills it in at start. */
   static device: () => { platform: string; deviceType: string } = () => ({ platform: '', deviceType: 'phone' })

@@ -113,6 +113,8 @@ export interface WireConversation {
   messages: WireMessage[]
   /** Nothing lies before the first of `messages`. */
   complete: boolean
+  /** Messages after the read mark; each counts in one of them. */
+  unread: { unread: number; unreadMention: number; unreadMentionAll: number }
 }
 
 export interface Welcome {

@@ -1,0 +1,8 @@
+import type { Pages } from '~/app/pages'
+
+export default {
+  '/pages/misc/WebViewPage': () => import('./WebPage.vue'),
+  '/pages/work/webviewUrl': () => import('./WebPage.vue'),
+  '/pages/misc/PreviewVideoPage': () => import('./VideoPage.vue'),
+  '/pages/misc/DocumentPage': () => import('./DocumentPage.vue'),
+} satisfies Pages

@@ -1,0 +1,250 @@
+import { Config } from './config'
+import { MessageContentMediaType, MessageContentType as Type } from './constants'
+import { MessageContent, MessagePayload, NotificationMessageContent } from './content'
+import { LinkMessageContent, MediaMessageContent } from './contents'
+import { directory } from './directory'
+import { _patchToJavaLong, b64_to_utf8, compare, longValue, pack, stringValue, unpack, unpackText } from './long'
+import { Message } from './message'
+import { Conversation } from './records'
+import { messageContentFromMessagePayload } from './registry'
+
+/** One message of a chat record, as it travels. */
+interface Entry {
+  uid: string
+  type: number
+  target: string
+  line: number
+  from: string
+  tos: unknown
+  direction: number
+  status: number
+  serverTime: string
+  ctype: number
+  csc?: string
+  cpc?: string
+  cpd?: string
+  cc?: string
+  cmt: number
+  cmts: string[]
+  ce?: string
+  cbc?: string
+  mt?: number
+  mru?: string
+}
+
+/** As many units of JSON go along with the message; a longer list travels as a file. */
+const longest = 20480
+const longs = ['uid', 'serverTime']
+
+const entryOf = (message: Message, payload: MessagePayload): Entry => {
+  const { conversation, messageContent: content } = message
+  const isMedia = content instanceof MediaMessageContent
+  return {
+    uid: stringValue(message.messageUid),
+    type: conversation.type,
+    target: conversation.target,
+    line: conversation.line,
+    from: message.from,
+    tos: message.to,
+    direction: message.direction,
+    status: message.status,
+    serverTime: stringValue(message.timestamp),
+    ctype: payload.type,
+    csc: payload.searchableContent,
+    cpc: payload.pushContent,
+    cpd: payload.pushData,
+    cc: payload.content,
+    cmt: payload.mentionedType,
+    cmts: payload.mentionedTargets,
+    ce: payload.extra,
+    cbc: payload.binaryContent || undefined,
+    mt: isMedia ? content.mediaType : undefined,
+    mru: isMedia ? content.remotePath : undefined,
+  }
+}
+
+const messageOf = (entry: Entry): Message => {
+  const payload = Object.assign(new MessagePayload(), {
+    type: entry.ctype,
+    searchableContent: entry.csc,
+    pushContent: entry.cpc,
+    pushData: entry.cpd,
+    content: entry.cc,
+    mentionedType: entry.cmt,
+    mentionedTargets: entry.cmts,
+    extra: entry.ce,
+    binaryContent: entry.cbc,
+    mediaType: entry.mt,
+    remoteMediaUrl: entry.mru,
+  })
+  return Object.assign(new Message(new Conversation(entry.type, entry.target, entry.line), messageContentFromMessagePayload(payload, entry.from)), {
+    messageUid: longValue(entry.uid),
+    from: entry.from,
+    to: entry.tos,
+    direction: entry.direction,
+    status: entry.status,
+    timestamp: Number(entry.serverTime),
+  })
+}
+
+/** Several messages sent as one. */
+export class CompositeMessageContent extends MediaMessageContent {
+  title = ''
+  messages: Message[] = []
+  /** The whole list is here: the cut one that came along must not replace it. */
+  loaded = false
+
+  constructor() {
+    super(Type.Composite_Message, MessageContentMediaType.General)
+  }
+
+  setMessages(messages: Message[]) {
+    this.file = undefined
+    this.messages = messages
+      .flatMap(message =>
+        message.messageContent instanceof ArticlesMessageContent
+          ? message.messageContent.toLinkMessageContent().map(link => Object.assign(new Message(), message, { messageContent: link }))
+          : [message],
+      )
+      .sort((a, b) => compare(a.messageUid, b.messageUid))
+  }
+
+  override digest() {
+    return `[聊天记录]${this.title}`
+  }
+
+  override encode() {
+    const payload = Object.assign(super.encode(), { content: this.title })
+    const all: Entry[] = []
+    let cut: Entry[] | undefined
+    let length = 0
+    let words = ''
+    for (const message of this.messages) {
+      const inner = message.messageContent!.encode()
+      const entry = entryOf(message, inner)
+      if (inner.searchableContent) words += `${inner.searchableContent} `
+      if (!cut) {
+        length += JSON.stringify(entry).length
+        if (length > longest && all.length) cut = [...all]
+      }
+      all.push(entry)
+    }
+    if (words) payload.searchableContent = words
+    if (cut && !this.file)
+      this.file = directory.writeFile(`qnl-${Date.now()}.data`, longs.reduce(_patchToJavaLong, JSON.stringify({ ms: all })))
+    payload.binaryContent = pack({ ms: cut ?? all }, ...longs)
+    return payload
+  }
+
+  override decode(payload: MessagePayload) {
+    super.decode(payload)
+    this.title = payload.content ?? ''
+    this._decodeMessages(b64_to_utf8(payload.binaryContent ?? ''))
+  }
+
+  _decodeMessages(text: string) {
+    if (this.loaded) return
+    this.messages = []
+    this.messages = unpackText<{ ms: Entry[] }>(text, ...longs).ms.map(messageOf)
+  }
+}
+
+const cardNames = ['[个人名片]', '[群组名片]', '[聊天室名]', '[频道名片]']
+
+export class UserCardMessageContent extends MessageContent {
+  name = ''
+  constructor(
+    public cardType = 0,
+    public target = '',
+    public displayName = '',
+    public portrait = '',
+    public from = '',
+  ) {
+    super(Type.UserCard)
+  }
+  override digest() {
+    return (cardNames[this.cardType] ?? '[名片]') + this.displayName
+  }
+  override encode() {
+    const { cardType: t, name: n, displayName: d, portrait: p, from: f } = this
+    return Object.assign(super.encode(), { content: this.target, binaryContent: pack({ t, n, d, p, f }) })
+  }
+  override decode(payload: MessagePayload) {
+    super.decode(payload)
+    this.target = payload.content ?? ''
+    const { t, n, d, p, f } = unpack<{ t: number; n: string; d: string; p: string; f: string }>(payload.binaryContent)
+    Object.assign(this, { cardType: t, name: n, displayName: d, portrait: Config.urlRedirect(p), from: f })
+  }
+}
+
+export class Article {
+  articleId?: string
+  cover = ''
+  title = ''
+  digest = ''
+  url = ''
+  readReport?: unknown
+
+  toJson() {
+    const { articleId: id, cover, title, url, digest, readReport: rr } = this
+    return { id, cover, title, url, digest, rr }
+  }
+  fromJson({ id, rr, cover, title, digest, url }: ReturnType<Article['toJson']>) {
+    return Object.assign(this, { articleId: id, cover, title, digest, url, readReport: rr })
+  }
+  toLinkMessageContent() {
+    const { url, title, digest: contentDigest, cover: thumbnail } = this
+    return Object.assign(new LinkMessageContent(), { url, title, contentDigest, thumbnail })
+  }
+}
+
+export class ArticlesMessageContent extends MessageContent {
+  topArticle!: Article
+  subArticles?: Article[]
+  constructor() {
+    super(Type.Articles)
+  }
+  override digest() {
+    return this.topArticle.title
+  }
+  override encode() {
+    const binaryContent = pack({ top: this.topArticle.toJson(), subArticles: this.subArticles?.map(article => article.toJson()) })
+    return Object.assign(super.encode(), { binaryContent })
+  }
+  override decode(payload: MessagePayload) {
+    super.decode(payload)
+    type Json = ReturnType<Article['toJson']>
+    const { top, subArticles } = unpack<{ top: Json; subArticles?: Json[] }>(payload.binaryContent)
+    this.topArticle = new Article().fromJson(top)
+    this.subArticles = subArticles?.map(article => new Article().fromJson(article))
+  }
+  toLinkMessageContent() {
+    return [this.topArticle, ...(this.subArticles ?? [])].map(article => article.toLinkMessageContent())
+  }
+}
+
+export class RichNotificationMessageContent extends NotificationMessageContent {
+  title = ''
+  desc = ''
+  remark?: string
+  datas?: { key: string; value: string }[]
+  exName?: string
+  exPortrait?: string
+  exUrl?: string
+  appId?: string
+  constructor() {
+    super(Type.Rich_Notification)
+  }
+  formatNotification() {
+    return this.title
+  }
+  override encode() {
+    const { title, desc, remark, exName, exPortrait, exUrl, appId, datas } = this
+    return Object.assign(super.encode(), { pushContent: title, content: desc, binaryContent: pack({ remark, exName, exPortrait, exUrl, appId, datas }) })
+  }
+  override decode(payload: MessagePayload) {
+    super.decode(payload)
+    const { remark, exName, exPortrait, exUrl, appId, datas } = unpack<Partial<RichNotificationMessageContent>>(payload.binaryContent)
+    Object.assign(this, { title: payload.pushContent ?? '', desc: payload.content ?? '', remark, exName, exPortrait, exUrl, appId, datas })
+  }
+}

@@ -1,0 +1,277 @@
+import { ConversationType, GroupType } from './constants'
+import { directory } from './directory'
+import type { Long } from './long'
+import type { Message } from './message'
+import { readMessage } from './registry'
+
+/** The key of a conversation; the plugin reads both copies of the type. */
+export class Conversation {
+  conversationType: number
+  constructor(
+    public type: number = ConversationType.Single,
+    public target = '',
+    public line = 0,
+  ) {
+    this.conversationType = type
+  }
+  equal(other?: Conversation | null) {
+    return !!other && this.type === other.type && this.target === other.target && this.line === other.line
+  }
+}
+
+export class UnreadCount {
+  unread = 0
+  unreadMention = 0
+  unreadMentionAll = 0
+}
+
+type Json = Record<string, never>
+
+/** Some entries carry their conversation as flat keys. */
+const conversationOf = (entry: Json) => {
+  const key = (entry.conversation ?? entry) as Json
+  return new Conversation(key.conversationType ?? key.type, key.target, key.line)
+}
+
+export class ConversationInfo {
+  conversation = new Conversation()
+  lastMessage: Message | null = null
+  timestamp = 0
+  draft = ''
+  unreadCount = new UnreadCount()
+  top = 0
+  isSilent = false
+  target?: string
+
+  portrait(): string {
+    const { type, target } = this.conversation
+    if (type === ConversationType.Single) return directory.getUserInfo(target, false).portrait
+    return type === ConversationType.Group ? directory.getGroupInfo(target, false).portrait : ''
+  }
+
+  title(): string {
+    const { type, target } = this.conversation
+    if (type === ConversationType.Single) return directory.getUserDisplayName(target)
+    return type === ConversationType.Group ? directory.getGroupInfo(target, false).name : target
+  }
+
+  static protoConversationToConversationInfo(entry: Json): ConversationInfo {
+    const { isTop, ...fields } = entry
+    return Object.assign(new ConversationInfo(), fields, {
+      top: isTop,
+      conversation: conversationOf(entry),
+      lastMessage: readMessage(entry.lastMessage) ?? null,
+      timestamp: Number(entry.timestamp ?? 0),
+    })
+  }
+
+  static equals(a?: ConversationInfo | null, b?: ConversationInfo | null): boolean {
+    if (!a || !b || !a.conversation.equal(b.conversation)) return false
+    const counts = ['unread', 'unreadMention', 'unreadMentionAll'] as const
+    return (
+      counts.every(name => a.unreadCount[name] === b.unreadCount[name]) &&
+      a.lastMessage?.messageId === b.lastMessage?.messageId &&
+      a.timestamp === b.timestamp &&
+      a.draft === b.draft
+    )
+  }
+}
+
+export class ConversationSearchResult {
+  conversation!: Conversation
+  matchMessage?: Message
+  timestamp!: number
+  matchCount!: number
+
+  static fromProtoConversationSearchResult(hit: Json): ConversationSearchResult {
+    return Object.assign(new ConversationSearchResult(), {
+      conversation: conversationOf(hit),
+      matchCount: hit.marchedCount,
+      matchMessage: hit.marchedCount === 1 ? readMessage(hit.marchedMessage) : undefined,
+      timestamp: Number(hit.timestamp),
+    })
+  }
+}
+
+export class UserInfo {
+  uid = ''
+  name = ''
+  displayName = ''
+  groupAlias = ''
+  friendAlias = ''
+  gender = 0
+  portrait = ''
+  mobile = ''
+  email = ''
+  address = ''
+  social = ''
+  extra = ''
+  type = 0
+  deleted = 0
+  updateDt = 0
+}
+
+/** Stands for somebody whom the client doesn't know yet. */
+export class NullUserInfo extends UserInfo {
+  constructor(uid = '') {
+    super()
+    Object.assign(this, { uid, name: '用户', displayName: '用户' })
+  }
+}
+
+export class GroupInfo {
+  target = ''
+  name = ''
+  portrait = ''
+  owner = ''
+  type: number = GroupType.Normal
+  memberCount = 0
+  extra = ''
+  remark = ''
+  updateDt = 0
+  memberUpdateDt = 0
+  mute = 0
+  joinType = 2
+  privateChat = 0
+  superGroup = 0
+  searchable?: number
+  historyMessage?: number
+  maxMemberCount?: number
+}
+
+export class NullGroupInfo extends GroupInfo {
+  constructor(target = '') {
+    super()
+    this.target = target
+  }
+}
+
+export class GroupMember {
+  groupId = ''
+  memberId = ''
+  alias = ''
+  extra = ''
+  type = 0
+  updateDt = 0
+  createDt = 0
+  getName = () => directory.getUserInfo(this.memberId, false).displayName
+  getPortrait = () => directory.getUserInfo(this.memberId, false).portrait
+}
+
+export class GroupSearchResult {
+  groupInfo!: GroupInfo
+  matchType!: number
+  matchMembers: string[] = []
+
+  static fromProtoGroupSearchResult(hit: Json): GroupSearchResult {
+    return Object.assign(new GroupSearchResult(), {
+      groupInfo: Object.assign(new GroupInfo(), hit.groupInfo),
+      matchType: hit.marchedType,
+      matchMembers: hit.marchedMemberNames,
+    })
+  }
+}
+
+export class ChannelInfo {
+  static readonly StatusMaskFullInfo = 1
+  static readonly StatusMaskUnsubscribedUserAccess = 2
+  static readonly StatusMaskActiveSubscribe = 4
+  static readonly StatusMaskMessageUnsubscribed = 8
+  static readonly StatusMaskPrivate = 16
+  static readonly StatusMaskDeleted = 64
+  static readonly StatusMaskGlobal = 128
+  channelId?: string
+  name?: string
+  portrait?: string
+  desc?: string
+  owner?: string
+  status?: number
+  extra?: string
+  updateDt?: number
+  menus?: unknown[]
+}
+
+export class NullChannelInfo extends ChannelInfo {
+  constructor(channelId = '') {
+    super()
+    this.channelId = channelId
+  }
+}
+
+export class ChatRoomInfo {
+  chatRoomId?: string
+  title?: string
+  desc?: string
+  portrait?: string
+  extra?: string
+  state?: number
+  memberCount?: number
+  createDt?: number
+  updateDt?: number
+}
+
+export class ChatRoomMemberInfo {
+  memberCount?: number
+  members?: string[]
+}
+
+export class FriendRequest {
+  direction?: number
+  target?: string
+  reason?: string
+  extra?: string
+  status?: number
+  readStatus?: number
+  timestamp?: number
+}
+
+export class ReadEntry {
+  userId!: string
+  conversation!: Conversation
+  readTime!: number
+}
+
+export class FileRecord {
+  userId?: string
+  conversation?: Conversation
+  messageUid?: Long
+  name?: string
+  url?: string
+  size?: number
+  downloadCount?: number
+  timestamp?: number
+}
+
+export interface UserCustomState {
+  state: number
+  text: string
+}
+export interface UserClientState {
+  platform: number
+  /** 0: online */
+  state: number
+  lastSeen: number
+}
+
+const moods = ['未设置', '忙碌', '离开(主动离开)', '离开(长时间未操作)', '隐身']
+const devices = ['', 'iOS', 'Android', 'Windows', 'mac', 'Web', '小程序', 'Linux', 'iPad', 'Android-Pad']
+const phones = [1, 2, 8, 9]
+
+export class UserOnlineState {
+  constructor(
+    public userId = '',
+    public customState: UserCustomState = { state: 0, text: '' },
+    public clientStates: UserClientState[] = [],
+  ) {}
+
+  desc(): string {
+    const { state, text } = this.customState
+    if (state > 0) return text + (moods[state] ?? '')
+    const labels = (wanted: (client: UserClientState) => boolean) =>
+      this.clientStates.filter(wanted).map(({ platform }) => `${devices[platform] ?? ''} `).join('')
+    const online = labels(client => client.state === 0)
+    if (online.trim()) return `${online}在线`
+    const recent = labels(client => client.state !== 0 && phones.includes(client.platform))
+    return recent.trim() ? `${recent}不久前在线` : ''
+  }
+}
