@@ -13,36 +13,37 @@ export const openOffice = (settings: Settings) => {
   const store = openStore(settings.data)
   const staff = openStaff(store)
   let waiting: (() => void)[] | undefined
+
+  /** For what must not happen when the request is undone: messages, pushes, deleted files. */
   const after = (tell: () => void) => void (waiting ? waiting.push(tell) : tell())
+
+  /** One transaction, with what `after` collected following once it is on disk. */
+  const atomic = <T>(work: () => T): T => {
+    if (waiting) return work()
+    waiting = []
+    try {
+      const result = store.atomic(work)
+      const told = waiting
+      waiting = undefined
+      for (const tell of told) tell()
+      return result
+    } finally {
+      waiting = undefined
+    }
+  }
 
   return {
     settings,
     store,
     staff,
-    im: openMessages({ store, staff, after }),
+    atomic,
+    after,
+    im: openMessages({ store, staff, settings, atomic, after }),
     sessions: openSessions(store),
     notices: openNotices(store, after),
     files: openFiles(store, settings),
     sms: smsSender(settings),
     limits: limits(),
-
-    /** One transaction, with what `after` collected following once it is on disk. */
-    atomic<T>(work: () => T): T {
-      if (waiting) return work()
-      waiting = []
-      try {
-        const result = store.atomic(work)
-        const told = waiting
-        waiting = undefined
-        for (const tell of told) tell()
-        return result
-      } finally {
-        waiting = undefined
-      }
-    },
-
-    /** For what must not happen when the request is undone: messages, pushes, deleted files. */
-    after,
   }
 }
 

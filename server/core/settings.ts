@@ -12,6 +12,8 @@ export interface Settings {
   demoPassword: string
   adminMobile?: string
   sms?: { url: string; key?: string }
+  /** Relays calls between networks. */
+  turn?: { uri: string; secret: string }
   /** Signs addresses that expire; made at the first start. */
   secret: string
   /** Folder of the built app. */
@@ -45,6 +47,7 @@ export const readSettings = (env: NodeJS.ProcessEnv = process.env): Settings => 
     demoPassword: env.DEMO_PASSWORD || kept(data, 'demoPassword', password),
     adminMobile: env.ADMIN_MOBILE,
     sms: env.SMS_URL ? { url: env.SMS_URL, key: env.SMS_KEY } : undefined,
+    turn: env.TURN_URI && env.TURN_SECRET ? { uri: env.TURN_URI, secret: env.TURN_SECRET } : undefined,
     secret: kept(data, 'secret', () => randomBytes(32).toString('hex')),
     app: env.APP_DIR || 'dist/app',
   }

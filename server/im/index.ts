@@ -1,14 +1,27 @@
+import { createHmac } from 'node:crypto'
 import type { Store } from '../core/database'
+import type { Settings } from '../core/settings'
 import type { Staff } from '../core/staff'
+import { openService } from './service'
 import { openTokens } from './tokens'
 
-export interface ImParts {
+interface ImParts {
   store: Store
   staff: Staff
+  settings: Settings
+  atomic<T>(work: () => T): T
   /** Runs once the transaction under way is on disk. */
   after(tell: () => void): void
 }
 
-export const openMessages = ({ store }: ImParts) => ({
-  tokens: openTokens(store),
-})
+export const openMessages = ({ settings, ...parts }: ImParts) => {
+  const tokens = openTokens(parts.store)
+
+  /** Good for a day; the relay checks them with the secret that it shares with us. */
+  const ice = () => {
+    if (!settings.turn) return []
+    const userName = String(Math.floor(Date.now() / 1000) + 86_400)
+    return [{ uri: settings.turn.uri, userName, password: createHmac('sha1', settings.turn.secret).update(userName).digest('base64') }]
+  }
+  return { tokens, ...openService({ ...parts, tokens, ice }) }
+}

@@ -97,8 +97,9 @@ export default ({ office, serve }: Rooms) => {
       }
     },
 
-    quitlogin({ token }) {
+    quitlogin({ token, session }) {
       office.sessions.end(token)
+      office.after(() => office.im.end(session.userId, session.clientId ?? undefined))
       return done('退出成功')
     },
 

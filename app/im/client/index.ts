@@ -1,0 +1,108 @@
+import {
+  b64_to_utf8,
+  Config,
+  type Conversation,
+  type GroupInfo,
+  type Long,
+  type Message,
+  type MessageContent,
+  NullUserInfo,
+  useDirectory,
+  type UserInfo,
+  utf8_to_b64,
+} from '~/model/im'
+import { keepFile } from '~/app/frame/files'
+import { type Callback, ProtoFacade } from './facade'
+
+/** Under the app server lie made pictures only: they follow the name. */
+const hasOwn = (portrait: string) => !!portrait && !portrait.startsWith(Config.APP_SERVER)
+
+/** The message client of the app: the facade, with names and portraits for everybody. */
+export class QlnManager extends ProtoFacade {
+  utf8_to_b64 = utf8_to_b64
+  b64_to_utf8 = b64_to_utf8
+  /** URL-safe base64 without its padding, and back. */
+  unescape = (text: string) => (text + '='.repeat((4 - (text.length % 4)) % 4)).replaceAll('-', '+').replaceAll('_', '/')
+  escape = (text: string) => text.replaceAll('+', '-').replaceAll('/', '_').replaceAll('=', '')
+
+  defaultUserPortrait = ({ displayName }: UserInfo) => `${Config.APP_SERVER}/avatar?name=${encodeURIComponent(displayName)}`
+
+  /** Up to nine members; none while one of them is unknown. */
+  defaultGroupPortrait(group: GroupInfo): string | undefined {
+    const users = super.getUserInfos(this.getGroupMemberIds(group.target, false).slice(0, 9), group.target)
+    if (!users.length || users.some(user => user instanceof NullUserInfo)) return undefined
+    const members = users.map(({ portrait, displayName }) => (hasOwn(portrait) ? { avatarUrl: portrait } : { name: displayName }))
+    return `${Config.APP_SERVER}/avatar/group?request=${encodeURIComponent(JSON.stringify({ members }))}`
+  }
+
+  #user = (user: UserInfo) => (hasOwn(user.portrait) ? user : Object.assign(user, { portrait: this.defaultUserPortrait(user) }))
+  #group = (group: GroupInfo) => (hasOwn(group.portrait) ? group : Object.assign(group, { portrait: this.defaultGroupPortrait(group) }))
+
+  override init(_contents: unknown[] = []) {
+    super.init()
+  }
+  override disconnect(noPush = false, clearSession = false) {
+    super.disconnect(noPush, clearSession)
+  }
+
+  override getUserInfo(userId: string, refresh = false, groupId = '') {
+    return this.#user(super.getUserInfo(userId, refresh, groupId))
+  }
+  override getUserInfos(userIds: string[], groupId = '') {
+    return super.getUserInfos(userIds, groupId).map(this.#user)
+  }
+  override searchUser(keyword: string, type: number, page: number, success?: Callback, fail?: Callback) {
+    super.searchUser(keyword, type, page, (word: string, users: UserInfo[]) => success?.(word, users.map(this.#user)), fail)
+  }
+  override searchFriends(keyword: string) {
+    return super.searchFriends(keyword).map(this.#user)
+  }
+  override getGroupInfo(groupId: string, refresh = false) {
+    return this.#group(super.getGroupInfo(groupId, refresh))
+  }
+  override getGroupInfos(groupIds: string[], refresh = false) {
+    return super.getGroupInfos(groupIds, refresh).map(this.#group)
+  }
+  override getGroupInfoEx(groupId: string, refresh = false, success?: Callback, fail?: Callback) {
+    super.getGroupInfoEx(groupId, refresh, (group: GroupInfo) => success?.(this.#group(group)), fail)
+  }
+  override searchGroups(keyword: string) {
+    const hits = super.searchGroups(keyword)
+    for (const hit of hits) this.#group(hit.groupInfo)
+    return hits
+  }
+  getFavGroupList = () => this.getMyGroupList().map(this.#group)
+
+  getUserDisplayNameEx = (user: UserInfo) => user.friendAlias || user.displayName || `<${user.uid}>`
+  getGroupMemberDisplayNameEx = (user: UserInfo) => user.groupAlias || this.getUserDisplayNameEx(user)
+  getUserDisplayName = (userId: string) => this.getUserDisplayNameEx(Object.assign(this.getUserInfo(userId, false), { uid: userId }))
+  getGroupMemberDisplayName = (groupId: string, userId: string) => this.getGroupMemberDisplayNameEx(Object.assign(this.getUserInfo(userId, false, groupId), { uid: userId }))
+
+  muteGroupMembers = (groupId: string, set: boolean, memberIds: string[] = [], lines: number[] = [], content?: MessageContent, success?: Callback, fail?: Callback) =>
+    this.muteOrAllowGroupMembers(groupId, set, false, memberIds, lines, content, success, fail)
+  allowGroupMembers = (groupId: string, set: boolean, memberIds: string[] = [], lines: number[] = [], content?: MessageContent, success?: Callback, fail?: Callback) =>
+    this.muteOrAllowGroupMembers(groupId, set, true, memberIds, lines, content, success, fail)
+
+  deleteMessage = (id: number) => this.deleteMessageById(id)
+  deleteRemoteMessageByUid = (uid: Long, success?: Callback, fail?: Callback) => this.deleteRemoteMessage(uid, success, fail)
+  loadRemoteConversationMessages = (conversation: Conversation, types: number[], before: Long, count: number, success?: Callback, fail?: Callback) =>
+    this.loadRemoteMessages(conversation, types, before, count, success, fail)
+}
+
+const qln = new QlnManager()
+useDirectory({
+  getUserId: () => qln.getUserId(),
+  getUserInfo: (id, refresh, groupId) => qln.getUserInfo(id, refresh, groupId),
+  getUserInfos: (ids, groupId) => qln.getUserInfos(ids, groupId),
+  getUserDisplayName: id => qln.getUserDisplayName(id),
+  getGroupMemberDisplayName: (groupId, id) => qln.getGroupMemberDisplayName(groupId, id),
+  getGroupInfo: (id, refresh) => qln.getGroupInfo(id, refresh),
+  getChannelInfo: (id, refresh) => qln.getChannelInfo(id, refresh),
+  writeFile(name, text) {
+    const file = new Blob([text], { type: 'text/plain' })
+    return { path: keepFile(file, name), name, size: file.size }
+  },
+})
+
+export default qln
+export type { Message }

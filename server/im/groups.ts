@@ -1,0 +1,78 @@
+import type { WireGroup, WireMember } from '~/model/im/wire'
+import type { Store } from '../core/database'
+
+const normal = 0
+export const manager = 1
+export const owner = 2
+export const muted = 3
+export const allowed = 5
+
+export const openGroups = (store: Store) => {
+  store.steps([
+    {
+      name: 'im groups',
+      run: `
+        CREATE TABLE im_group (id TEXT PRIMARY KEY, data TEXT NOT NULL, changed INTEGER NOT NULL) WITHOUT ROWID;
+        CREATE TABLE im_member (groupId TEXT NOT NULL, person TEXT NOT NULL, data TEXT NOT NULL, PRIMARY KEY (groupId, person)) WITHOUT ROWID;
+        CREATE INDEX im_member_person ON im_member(person);`,
+    },
+  ])
+  const { query } = store
+  // Asked for with every message to a group.
+  const members = new Map<string, Map<string, WireMember>>()
+
+  const groups = {
+    find(id: string): WireGroup | undefined {
+      const row = query<{ data: string }>('SELECT data FROM im_group WHERE id = ?').get(id)
+      return row && (JSON.parse(row.data) as WireGroup)
+    },
+
+    save(group: WireGroup): WireGroup {
+      const now = Date.now()
+      const saved = { ...group, updateDt: now, memberCount: groups.members(group.target).size }
+      query('INSERT OR REPLACE INTO im_group VALUES (?, ?, ?)').run(group.target, JSON.stringify(saved), now)
+      return saved
+    },
+
+    remove(id: string) {
+      query('DELETE FROM im_group WHERE id = ?').run(id)
+      query('DELETE FROM im_member WHERE groupId = ?').run(id)
+      members.delete(id)
+    },
+
+    /** In the order in which they came. */
+    members(id: string): Map<string, WireMember> {
+      let known = members.get(id)
+      if (!known) {
+        const rows = query<{ data: string }>('SELECT data FROM im_member WHERE groupId = ?').all(id)
+        const found = rows.map(row => JSON.parse(row.data) as WireMember).sort((a, b) => a.createDt - b.createDt)
+        members.set(id, (known = new Map(found.map(member => [member.memberId, member]))))
+      }
+      return known
+    },
+
+    put(groupId: string, memberId: string, fields: Partial<WireMember> = {}) {
+      const now = Date.now()
+      const before = groups.members(groupId).get(memberId)
+      const member: WireMember = { groupId, memberId, alias: '', extra: '', type: normal, createDt: now, ...before, ...fields, updateDt: now }
+      query('INSERT OR REPLACE INTO im_member VALUES (?, ?, ?)').run(groupId, memberId, JSON.stringify(member))
+      // What a failed transaction undoes must not stay remembered.
+      members.delete(groupId)
+    },
+
+    drop(groupId: string, memberId: string) {
+      query('DELETE FROM im_member WHERE groupId = ? AND person = ?').run(groupId, memberId)
+      members.delete(groupId)
+    },
+
+    forget: (groupId: string) => void members.delete(groupId),
+
+    of: (person: string): WireGroup[] =>
+      query<{ data: string }>('SELECT g.data FROM im_member m JOIN im_group g ON g.id = m.groupId WHERE m.person = ?')
+        .all(person)
+        .map(row => JSON.parse(row.data) as WireGroup),
+  }
+  return groups
+}
+
+export type Groups = ReturnType<typeof openGroups>

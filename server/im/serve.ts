@@ -1,0 +1,54 @@
+import { readFileSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import type { Rooms } from '../app'
+import { bearer } from '../core/http'
+import { codes, refuse } from '../core/refusal'
+import { groupPicture, namePicture, type Tile } from './pictures'
+
+const largestMedia = 100 * 1024 * 1024
+
+/** Pictures go out as drawings that load nothing. */
+const drawing = { 'content-type': 'image/svg+xml', 'cache-control': 'public, max-age=86400', 'content-security-policy': "default-src 'none'; img-src data:; style-src 'unsafe-inline'" }
+
+export const serveMessages = ({ app, office }: Rooms) => {
+  app.get('/im', { websocket: true }, socket => office.im.connect(socket))
+
+  app.post('/im/media', async request => {
+    const token = office.im.tokens.find(bearer(request)) ?? refuse('登录过期，请重新登录', codes.ended)
+    const file = (await request.file({ limits: { fileSize: largestMedia } })) ?? refuse('请选择文件')
+    const saved = await office.files.receive(file.file, { fileName: file.filename, bizCode: 'im', bizId: '', organizationId: null, userId: token.userId })
+    return { code: 0, msg: '', data: { url: office.files.address(saved) } }
+  })
+
+  app.get<{ Querystring: { name?: string } }>('/people/avatar', (request, reply) =>
+    reply.headers(drawing).send(namePicture(request.query.name ?? '')),
+  )
+
+  /** Only our own pictures are looked at; any other portrait becomes a name tile. */
+  const read = (portrait: string): string | undefined => {
+    const [, key] = /^\/files\/([\w-]+)\//.exec(portrait) ?? []
+    const own = key ? office.files.attachments.first({ key }) : undefined
+    const [, drawn] = /^\/static\/((?:\w+\/)*\w+)\.(?:svg|png|jpg)$/.exec(portrait) ?? []
+    try {
+      if (own && !own.secret && own.size < 400_000 && own.contentType.startsWith('image/'))
+        return `data:${own.contentType};base64,${readFileSync(office.files.path(own)).toString('base64')}`
+      if (drawn) return `data:image/svg+xml;base64,${readFileSync(join(resolve(office.settings.app ?? 'dist/app'), 'static', `${drawn}.svg`)).toString('base64')}`
+    } catch {
+      return undefined
+    }
+  }
+
+  app.get<{ Querystring: { request?: string } }>('/people/avatar/group', (request, reply) => {
+    let members: { avatarUrl?: string; name?: string }[]
+    try {
+      members = JSON.parse(request.query.request ?? '{}').members ?? []
+    } catch {
+      members = []
+    }
+    const tiles: Tile[] = members.slice(0, 9).map(({ avatarUrl, name }) => ({ picture: avatarUrl ? read(avatarUrl) : undefined, name: name ?? '' }))
+    return reply.headers(drawing).send(groupPicture(tiles))
+  })
+
+  // The groups of this office have no announcements of their own.
+  app.get('/people/get_group_announcement', () => ({ code: 0, message: '', result: null }))
+}

@@ -1,0 +1,682 @@
+import type { WebSocket } from 'ws'
+import * as notices from '~/model/im/groupNotices'
+import { flagOf, PersistFlag, UserSettingScope } from '~/model/im/constants'
+import type { GroupNotificationContent } from '~/model/im/content'
+import {
+  type Answer,
+  type AskName,
+  type ConversationKey,
+  fileTransferId,
+  isServerOnly,
+  type Question,
+  refusal,
+  type Say,
+  type Welcome,
+  type WireChange,
+  type WireGroup,
+  type WireMessage,
+  type WireOnline,
+  type WirePayload,
+  type WireSetting,
+} from '~/model/im/wire'
+import type { Store } from '../core/database'
+import type { Staff } from '../core/staff'
+import { allowed, manager, muted, openGroups, owner } from './groups'
+import { keyOf, type Letter, openMail, talkOf } from './mail'
+import { openPeople } from './people'
+import type { ImToken, openTokens } from './tokens'
+
+/** One connected device. */
+interface Device {
+  socket: WebSocket
+  person: string
+  userId: number
+  clientId: string
+  platform: number
+  token: string
+  heard: number
+  /** Still being told what it missed: live messages wait their turn. */
+  catching: boolean
+  watched: Set<string>
+}
+
+interface Parts {
+  store: Store
+  staff: Staff
+  tokens: ReturnType<typeof openTokens>
+  /** One transaction; what `after` collects follows once it is on disk. */
+  atomic<T>(work: () => T): T
+  after(tell: () => void): void
+  ice(): Welcome['ice']
+}
+
+class Refused extends Error {
+  constructor(readonly code: number) {
+    super(`refused ${code}`)
+  }
+}
+const refuse = (code: number): never => {
+  throw new Refused(code)
+}
+
+const recallWindow = 70_000
+const largestPayload = 256 * 1024
+const silence = 65_000
+const pageOfMissed = 500
+const kindOf = (platform: number) => (platform === 8 || platform === 9 ? 'pad' : 'phone')
+
+export const openService = ({ store, staff, tokens, atomic: allOrNothing, after, ice }: Parts) => {
+  store.steps([
+    {
+      name: 'im settings',
+      run: `CREATE TABLE im_setting (person TEXT NOT NULL, scope INTEGER NOT NULL, key TEXT NOT NULL, value TEXT NOT NULL, PRIMARY KEY (person, scope, key)) WITHOUT ROWID;`,
+    },
+  ])
+  const { query } = store
+  const mail = openMail(store)
+  const people = openPeople(store, staff)
+  const groups = openGroups(store)
+  const devices = new Map<string, Set<Device>>()
+
+  // ——— Talking to devices
+
+  const tell = (device: Device, frame: Say | string) => {
+    if (device.socket.readyState === 1) device.socket.send(typeof frame === 'string' ? frame : JSON.stringify(frame))
+  }
+  const tellPerson = (person: string, frame: Say, except?: Device) => {
+    const text = JSON.stringify(frame)
+    for (const device of devices.get(person) ?? []) if (device !== except) tell(device, text)
+  }
+  const tellGroup = (id: string, frame: Say) => {
+    const text = JSON.stringify(frame)
+    for (const person of groups.members(id).keys()) for (const device of devices.get(person) ?? []) tell(device, text)
+  }
+
+  const receivers = (letter: Letter): Iterable<string> =>
+    letter.talk.startsWith('g ') ? groups.members(letter.talk.slice(2)).keys() : mail.people(letter.talk)
+
+  const batch = (message: WireMessage, uid: number) =>
+    JSON.stringify({ say: 'batch', messages: [message], changes: [], position: uid, more: false } satisfies Say)
+
+  /** To everybody who may see it; the many in a group get the same bytes. */
+  const deliver = (letter: Letter, also: Iterable<string> = []) => {
+    let shared: string | undefined
+    for (const person of new Set([...receivers(letter), ...also])) {
+      const connected = devices.get(person)
+      if (!connected || !mail.maySee(person, letter)) continue
+      const isOwn = person === letter.sender
+      const text =
+        isOwn || !letter.talk.startsWith('g ') || letter.content.type === 80
+          ? batch(mail.seen(person, letter), letter.uid)
+          : (shared ??= batch(mail.seen(person, letter), letter.uid))
+      for (const device of connected) if (!device.catching) tell(device, text)
+    }
+  }
+
+  // ——— Sending: all that arrived since the last write goes to disk together
+
+  interface Waiting {
+    letter: Letter
+    sent(letter: Letter): void
+    failed(): void
+    also?: string[]
+  }
+  let waiting: Waiting[] = []
+
+  const flush = () => {
+    const round = waiting
+    if (!round.length) return
+    waiting = []
+    try {
+      store.atomic(() => {
+        for (const { letter } of round) {
+          if (!letter.talk.startsWith('g ') && letter.flag !== PersistFlag.Transparent)
+            for (const person of mail.people(letter.talk)) if (!mail.place(person, letter.talk)) mail.enter(person, letter.talk)
+          mail.write(letter)
+        }
+      })
+    } catch (error) {
+      console.error(error)
+      return round.forEach(({ failed }) => failed())
+    }
+    for (const { letter, sent, also } of round) {
+      sent(letter)
+      deliver(letter, also)
+    }
+  }
+
+  const post = (letter: Letter, sent: Waiting['sent'] = () => {}, failed: Waiting['failed'] = () => {}, also?: string[]) => {
+    waiting.push({ letter, sent, failed, also })
+    if (waiting.length === 1) setImmediate(flush)
+  }
+
+  const letterOf = (sender: string, conversation: ConversationKey, content: WirePayload, more: Partial<Letter> = {}): Letter => ({
+    uid: mail.nextUid(),
+    talk: talkOf(sender, conversation),
+    sender,
+    time: Date.now(),
+    content,
+    flag: flagOf(content.type),
+    ...more,
+  })
+
+  // ——— Groups
+
+  const memberOf = (id: string, person: string) => groups.members(id).get(person) ?? refuse(refusal.notMember)
+  const groupOf = (id: string) => groups.find(id) ?? refuse(refusal.notFound)
+  const leads = (id: string, person: string) => [manager, owner].includes(memberOf(id, person).type) || refuse(refusal.noRight)
+
+  /** Says in the group what happened to it; `also` hears of it though they are no members any more. */
+  const announce = (id: string, operator: string, notice: GroupNotificationContent, also: string[] = []) => {
+    notice.groupId = id
+    const { mentionedType: _, mentionedTargets: __, ...content } = notice.encode()
+    const letter = letterOf(operator, { type: 1, target: id, line: 0 }, content)
+    mail.write(letter)
+    after(() => deliver(letter, also))
+    return letter
+  }
+  const tellOf = (id: string) =>
+    after(() => {
+      const group = groups.find(id)
+      if (group) tellGroup(id, { say: 'groups', groups: [group] })
+    })
+  const tellMembers = (id: string) =>
+    after(() => tellGroup(id, { say: 'members', groupId: id, members: [...groups.members(id).values()] }))
+
+  /** What waits goes first, so that uids rise in the order in which devices hear of them. */
+  const atomic = <T>(work: () => T): T => {
+    flush()
+    return allOrNothing(work)
+  }
+
+  const enterGroup = (id: string, members: string[], since: number) => {
+    for (const person of members) {
+      if (!people.find(person)) refuse(refusal.notFound)
+      groups.put(id, person)
+      mail.enter(person, `g ${id}`, since)
+    }
+  }
+
+  const leaveGroup = (id: string, members: string[], notice: GroupNotificationContent, operator: string) => {
+    const letter = announce(id, operator, notice, members)
+    for (const person of members) {
+      groups.drop(id, person)
+      mail.leave(person, `g ${id}`, letter.uid)
+    }
+    groups.save(groupOf(id))
+    tellOf(id)
+    tellMembers(id)
+  }
+
+  const fields = ['name', 'portrait', 'extra', 'mute', 'joinType', 'privateChat', 'searchable'] as const
+  const noticeOf = (field: number, operator: string, value: string): GroupNotificationContent | undefined =>
+    [
+      () => new notices.ChangeGroupNameNotification(operator, value),
+      () => new notices.ChangeGroupPortraitNotification(operator),
+      () => new notices.ModifyGroupExtraNotification(operator, value),
+      () => new notices.GroupMuteNotificationContent(operator, Number(value)),
+      () => new notices.GroupJoinTypeNotificationContent(operator, Number(value)),
+      () => new notices.GroupPrivateChatNotificationContent(operator, Number(value)),
+    ][field]?.()
+
+  // ——— Settings and presence
+
+  const settings = (person: string) => query<WireSetting>('SELECT scope, key, value FROM im_setting WHERE person = ?').all(person)
+  const setting = (person: string, scope: number, key: string) =>
+    query<{ value: string }>('SELECT value FROM im_setting WHERE person = ? AND scope = ? AND key = ?').get(person, scope, key)?.value
+  const setSetting = (person: string, { scope, key, value }: WireSetting, except?: Device) => {
+    if (value === '') query('DELETE FROM im_setting WHERE person = ? AND scope = ? AND key = ?').run(person, scope, key)
+    else query('INSERT OR REPLACE INTO im_setting VALUES (?, ?, ?, ?)').run(person, scope, key, value)
+    tellPerson(person, { say: 'setting', settings: [{ scope, key, value }] }, except)
+  }
+  const receipts = (person: string) => setting(person, UserSettingScope.DisableReceipt, '') !== '1'
+
+  const lastSeen = new Map<string, { platform: number; at: number }>()
+  const state = (person: string): WireOnline => {
+    const online = [...(devices.get(person) ?? [])].map(({ platform }) => ({ platform, state: 0, lastSeen: Date.now() }))
+    const seen = lastSeen.get(person)
+    return { userId: person, customState: 0, customText: '', states: online.length ? online : seen ? [{ platform: seen.platform, state: 1, lastSeen: seen.at }] : [] }
+  }
+  const moved = new Set<string>()
+  /** In the morning everybody comes at once: one frame tells of all of them. */
+  const moves = (person: string) => {
+    moved.add(person)
+    if (moved.size > 1) return
+    setTimeout(() => {
+      const text = JSON.stringify({ say: 'online', states: [...moved].map(state) } satisfies Say)
+      moved.clear()
+      for (const connected of devices.values()) for (const device of connected) tell(device, text)
+    }, 1000).unref()
+  }
+
+  // ——— Coming and going
+
+  const close = (device: Device, status?: number) => {
+    const own = devices.get(device.person)
+    if (!own?.delete(device)) return
+    if (!own.size) devices.delete(device.person)
+    lastSeen.set(device.person, { platform: device.platform, at: Date.now() })
+    if (status !== undefined) tell(device, { say: 'bye', status })
+    device.socket.close()
+    moves(device.person)
+  }
+
+  const catchUp = (device: Device, position: number) => {
+    if (device.socket.readyState !== 1) return
+    flush()
+    const { letters, changes, full } = mail.missed(device.person, position, pageOfMissed)
+    // Two lists with one counter: beyond the shorter one the other may hide something.
+    const ends = [letters.at(-1)?.uid, changes.at(-1)?.id].filter(it => it !== undefined)
+    const upTo = full ? Math.min(...(ends.length ? ends : [mail.last()])) : mail.last()
+    device.catching = full
+    tell(device, {
+      say: 'batch',
+      messages: letters.filter(letter => letter.uid <= upTo).map(letter => mail.seen(device.person, letter)),
+      changes: changes
+        .filter(change => change.id <= upTo)
+        .flatMap(({ kind, uid, operator }): WireChange[] => {
+          if (kind === 'deleted') return [{ kind, uid: String(uid) }]
+          const letter = mail.find(uid)
+          if (!letter) return []
+          const message = mail.seen(device.person, letter)
+          return [kind === 'recalled' ? { kind, operator, message } : { kind: 'updated', message }]
+        }),
+      position: upTo,
+      more: full,
+    })
+    if (full) setImmediate(catchUp, device, upTo)
+  }
+
+  const welcome = (socket: WebSocket, token: ImToken, asked: Question<'hello'>): [Device, Welcome] | number => {
+    const account = staff.accounts.get(token.userId)
+    if (!account || account.state !== 'active') return -3
+    const person = account.imId
+    const own = devices.get(person) ?? new Set<Device>()
+    for (const other of [...own]) {
+      if (other.clientId === token.clientId) close(other)
+      else if (kindOf(other.platform) === kindOf(token.platform)) {
+        tokens.end(token.userId, other.clientId)
+        close(other, -7)
+      }
+    }
+    const device: Device = {
+      socket,
+      person,
+      userId: account.id,
+      clientId: token.clientId,
+      platform: token.platform,
+      token: asked.token,
+      heard: Date.now(),
+      catching: true,
+      watched: new Set(),
+    }
+    devices.set(person, (devices.get(person) ?? new Set()).add(device))
+    moves(person)
+    flush()
+    const anew = !asked.position || mail.missedTooMuch(person, asked.position)
+    const since = anew ? 0 : asked.records
+    const own_ = groups.of(person).filter(group => Math.max(group.updateDt, group.memberUpdateDt) > since)
+    return [
+      device,
+      {
+        userId: person,
+        serverTime: Date.now(),
+        position: anew ? mail.last() : asked.position,
+        receipts: true,
+        ice: ice(),
+        users: people.since(since),
+        groups: own_,
+        members: Object.fromEntries(own_.map(({ target }) => [target, [...groups.members(target).values()]])),
+        friends: people.friends(person),
+        settings: settings(person),
+        reads: mail.reads(person, since),
+        conversations: anew ? mail.snapshot(person) : undefined,
+        more: !anew,
+      },
+    ]
+  }
+
+  // ——— What devices ask
+
+  const mayTalk = (person: string, conversation: ConversationKey) => {
+    if (conversation.type === 1) {
+      const { type } = memberOf(conversation.target, person)
+      const isMuted = type === muted || (groupOf(conversation.target).mute && ![manager, owner, allowed].includes(type))
+      if (isMuted) refuse(refusal.muted)
+    } else if (conversation.type !== 0) refuse(refusal.notSupported)
+    else if (conversation.target !== fileTransferId && !people.find(conversation.target)) refuse(refusal.notFound)
+  }
+
+  const visible = (person: string, uid: string): Letter => {
+    const letter = mail.find(uid)
+    const place = letter && mail.place(person, letter.talk)
+    if (!letter || !place || letter.uid <= place.since || letter.uid > (place.until ?? Infinity) || !mail.maySee(person, letter)) return refuse(refusal.notFound)
+    return letter
+  }
+
+  type Answers = { [Name in Exclude<AskName, 'hello' | 'send' | 'goodbye'>]: (asked: Question<Name>, device: Device) => Answer<Name> }
+
+  const answers: Answers = {
+    ping: () => ({ serverTime: Date.now() }),
+
+    recall({ uid }, { person }) {
+      const letter = visible(person, uid)
+      const inGroup = letter.talk.startsWith('g ')
+      const own = letter.sender === person && Date.now() - letter.time < recallWindow
+      if (!own && !(inGroup && [manager, owner].includes(memberOf(letter.talk.slice(2), person).type)))
+        refuse(letter.sender === person ? refusal.tooLate : refusal.noRight)
+      const { content } = letter
+      const content80: WirePayload = {
+        type: 80,
+        content: person,
+        binaryContent: Buffer.from(uid).toString('base64'),
+        extra: JSON.stringify({ s: letter.sender, t: content.type, ts: letter.time, sc: content.searchableContent, c: content.content, e: content.extra }),
+      }
+      const id = atomic(() => mail.change(letter, 'recalled', person, content80))
+      const recalled = { ...letter, content: content80 }
+      for (const other of new Set([...receivers(letter), letter.sender]))
+        tellPerson(other, { say: 'batch', messages: [], changes: [{ kind: 'recalled', operator: person, message: mail.seen(other, recalled) }], position: id, more: false })
+      return { message: mail.seen(person, recalled) }
+    },
+
+    delete({ uid }, { person }) {
+      const letter = visible(person, uid)
+      if (letter.sender !== person) refuse(refusal.noRight)
+      const id = atomic(() => mail.change(letter, 'deleted', person))
+      for (const other of receivers(letter)) tellPerson(other, { say: 'batch', messages: [], changes: [{ kind: 'deleted', uid }], position: id, more: false })
+      return {}
+    },
+
+    update({ uid, content }, { person }) {
+      const letter = visible(person, uid)
+      if (letter.sender !== person || content.type !== letter.content.type) refuse(refusal.noRight)
+      const id = atomic(() => mail.change(letter, 'updated', person, content))
+      for (const other of receivers(letter))
+        tellPerson(other, { say: 'batch', messages: [], changes: [{ kind: 'updated', message: mail.seen(other, { ...letter, content }) }], position: id, more: false })
+      return {}
+    },
+
+    read({ conversation, time }, device) {
+      const { person } = device
+      const talk = talkOf(person, conversation)
+      // Going back marks the conversation unread, on the user's own devices only.
+      const back = time < (mail.place(person, talk)?.readTime ?? 0)
+      if (back) mail.markUnread(person, talk, time)
+      else if (!mail.markRead(person, talk, Math.min(time, Date.now()))) return {}
+      const frame = (as: string): Say => ({ say: 'read', reads: [{ userId: person, conversation: keyOf(as, talk), time }] })
+      tellPerson(person, frame(person), device)
+      if (!back && receipts(person)) for (const other of receivers({ talk } as Letter)) if (other !== person) tellPerson(other, frame(other))
+      return {}
+    },
+
+    history({ conversation, before, count, types }, { person }) {
+      const letters = mail.history(person, talkOf(person, conversation), Number(before), Math.min(count, 200), types)
+      return { messages: letters.map(letter => mail.seen(person, letter)) }
+    },
+    message: ({ uid }, { person }) => ({ message: mail.seen(person, visible(person, uid)) }),
+
+    users: ({ ids }) => ({ users: ids.slice(0, 500).flatMap(id => people.find(id) ?? []) }),
+    groups: ({ ids }, { person }) => ({ groups: ids.slice(0, 500).flatMap(id => (groups.members(id).has(person) ? (groups.find(id) ?? []) : [])) }),
+    members: ({ groupId }, { person }) => (memberOf(groupId, person), { members: [...groups.members(groupId).values()] }),
+    searchUsers: ({ word, page }) => ({ users: word.trim() ? people.search(word.trim(), page) : [] }),
+
+    createGroup: ({ name, portrait, extra, type, members }, { person }) =>
+      atomic(() => {
+        const id = `g${mail.nextUid().toString(36)}`
+        const others = [...new Set(members)].filter(member => member !== person)
+        if (!others.length || others.length > 500) refuse(refusal.badRequest)
+        const now = Date.now()
+        const group: WireGroup = {
+          target: id,
+          name: name.slice(0, 60),
+          portrait,
+          owner: person,
+          type,
+          memberCount: 0,
+          extra,
+          mute: 0,
+          joinType: 2,
+          privateChat: 0,
+          searchable: 0,
+          updateDt: now,
+          memberUpdateDt: now,
+        }
+        const since = mail.last()
+        enterGroup(id, [person, ...others], since)
+        groups.put(id, person, { type: owner, createDt: now - 1 })
+        groups.save(group)
+        tellOf(id)
+        tellMembers(id)
+        announce(id, person, new notices.CreateGroupNotification(person, group.name))
+        return { groupId: id }
+      }),
+
+    addMembers: ({ groupId, members }, { person }) =>
+      atomic(() => {
+        const group = groupOf(groupId)
+        const { type } = memberOf(groupId, person)
+        if (group.type === 1 && group.joinType === 2 && ![manager, owner].includes(type)) refuse(refusal.noRight)
+        const added = members.filter(member => !groups.members(groupId).has(member))
+        if (groups.members(groupId).size + added.length > 500) refuse(refusal.tooLarge)
+        if (!added.length) return {}
+        enterGroup(groupId, added, mail.last())
+        groups.save({ ...group, memberUpdateDt: Date.now() })
+        tellOf(groupId)
+        tellMembers(groupId)
+        announce(groupId, person, new notices.AddGroupMemberNotification(person, added))
+        return {}
+      }),
+
+    removeMembers: ({ groupId, members }, { person }) =>
+      atomic(() => {
+        leads(groupId, person)
+        const known = groups.members(groupId)
+        const gone = members.filter(member => known.has(member) && known.get(member)!.type !== owner && member !== person)
+        if (!gone.length) refuse(refusal.notMember)
+        leaveGroup(groupId, gone, new notices.KickoffGroupMemberNotification(person, gone), person)
+        return {}
+      }),
+
+    quitGroup: ({ groupId }, { person }) =>
+      atomic(() => {
+        const { type } = memberOf(groupId, person)
+        leaveGroup(groupId, [person], new notices.QuitGroupNotification(person), person)
+        if (type === owner) {
+          const heir = [...groups.members(groupId).values()].sort((a, b) => (b.type === manager ? 1 : 0) - (a.type === manager ? 1 : 0))[0]
+          if (heir) {
+            groups.put(groupId, heir.memberId, { type: owner })
+            groups.save({ ...groupOf(groupId), owner: heir.memberId })
+          } else groups.remove(groupId)
+        }
+        after(() => tellPerson(person, { say: 'groups', groups: [], gone: [groupId] }))
+        return {}
+      }),
+
+    dismissGroup: ({ groupId }, { person }) =>
+      atomic(() => {
+        if (memberOf(groupId, person).type !== owner) refuse(refusal.noRight)
+        const everybody = [...groups.members(groupId).keys()]
+        const letter = announce(groupId, person, new notices.DismissGroupNotification(person), everybody)
+        for (const member of everybody) mail.leave(member, `g ${groupId}`, letter.uid)
+        groups.remove(groupId)
+        after(() => tellPerson(person, { say: 'groups', groups: [], gone: [groupId] }))
+        return {}
+      }),
+
+    modifyGroup: ({ groupId, field, value }, { person }) =>
+      atomic(() => {
+        leads(groupId, person)
+        const name = fields[field] ?? refuse(refusal.badRequest)
+        if (name === 'name' && !value.trim()) refuse(refusal.badRequest)
+        groups.save({ ...groupOf(groupId), [name]: field > 2 ? Number(value) : value.slice(0, 2000) })
+        tellOf(groupId)
+        const notice = noticeOf(field, person, value)
+        if (notice) announce(groupId, person, notice)
+        return {}
+      }),
+
+    transferGroup: ({ groupId, owner: heir }, { person }) =>
+      atomic(() => {
+        if (memberOf(groupId, person).type !== owner) refuse(refusal.noRight)
+        memberOf(groupId, heir)
+        groups.put(groupId, person, { type: 0 })
+        groups.put(groupId, heir, { type: owner })
+        groups.save({ ...groupOf(groupId), owner: heir, memberUpdateDt: Date.now() })
+        tellOf(groupId)
+        tellMembers(groupId)
+        announce(groupId, person, new notices.TransferGroupOwnerNotification(person, heir))
+        return {}
+      }),
+
+    setMemberType: ({ groupId, members, role }, { person }) =>
+      atomic(() => {
+        leads(groupId, person)
+        const before = members.map(member => memberOf(groupId, member).type)
+        if ((role === manager || before.includes(manager)) && memberOf(groupId, person).type !== owner) refuse(refusal.noRight)
+        if (before.includes(owner) || ![0, manager, muted, allowed].includes(role)) refuse(refusal.badRequest)
+        for (const member of members) groups.put(groupId, member, { type: role })
+        groups.save({ ...groupOf(groupId), memberUpdateDt: Date.now() })
+        tellMembers(groupId)
+        const was = role || before[0]
+        const set = role ? 1 : 0
+        announce(
+          groupId,
+          person,
+          was === muted
+            ? new notices.MuteGroupMemberNotificationContent(person, set, members)
+            : was === allowed
+              ? new notices.AllowGroupMemberNotificationContent(person, set, members)
+              : new notices.GroupSetManagerNotificationContent(person, set, members),
+        )
+        return {}
+      }),
+
+    memberAlias: ({ groupId, memberId, alias, extra }, { person }) =>
+      atomic(() => {
+        if (memberId !== person) leads(groupId, person)
+        memberOf(groupId, memberId)
+        groups.put(groupId, memberId, { ...(alias === undefined ? {} : { alias: alias.slice(0, 40) }), ...(extra === undefined ? {} : { extra }) })
+        groups.save({ ...groupOf(groupId), memberUpdateDt: Date.now() })
+        tellMembers(groupId)
+        if (alias !== undefined) {
+          const notice = new notices.ModifyGroupAliasNotification(person, alias)
+          if (memberId !== person) notice.memberId = memberId
+          announce(groupId, person, notice)
+        }
+        return {}
+      }),
+
+    setting(asked, device) {
+      if (String(asked.value).length > 20_000 || asked.key.length > 300) refuse(refusal.tooLarge)
+      setSetting(device.person, asked, device)
+      return {}
+    },
+
+    modifyMe: () => refuse(refusal.notSupported),
+
+    watch({ users, groups: ids, seconds }, device) {
+      const wanted = [...users, ...ids.flatMap(id => (groups.members(id).has(device.person) ? [...groups.members(id).keys()] : []))].slice(0, 1000)
+      for (const person of wanted) {
+        if (seconds) device.watched.add(person)
+        else device.watched.delete(person)
+      }
+      return { states: seconds ? wanted.map(state) : [] }
+    },
+  }
+
+  const send = (device: Device, n: number, { key, conversation, content, to }: Question<'send'>) => {
+    const { person } = device
+    const answer = (letter: Letter) => tell(device, JSON.stringify({ re: n, uid: String(letter.uid), time: letter.time }))
+    if (typeof key !== 'string' || !content || typeof content.type !== 'number' || isServerOnly(content.type)) refuse(refusal.badRequest)
+    if (JSON.stringify(content).length > largestPayload) refuse(refusal.tooLarge)
+    const known = mail.byKey(person, key) ?? waiting.find(({ letter }) => letter.sender === person && letter.key === key)?.letter
+    if (known) return answer(known)
+    mayTalk(person, conversation)
+    const { localMediaPath: _, localContent: __, ...sent } = content
+    post(letterOf(person, conversation, sent, { key, receivers: to?.length ? to : undefined }), answer, () =>
+      tell(device, JSON.stringify({ re: n, error: refusal.serverFault })),
+    )
+  }
+
+  const connect = (socket: WebSocket) => {
+    let device: Device | undefined
+    const strangers = setTimeout(() => !device && socket.close(), 10_000)
+    socket.on('message', data => {
+      let frame: { n: number; ask: AskName } & Record<string, unknown>
+      try {
+        frame = JSON.parse(String(data))
+      } catch {
+        return socket.close()
+      }
+      const { n, ask } = frame
+      const reply = (answer: object) => socket.readyState === 1 && socket.send(JSON.stringify({ re: n, ...answer }))
+      try {
+        if (ask === 'hello') {
+          const asked = frame as unknown as Question<'hello'>
+          const token = tokens.find(asked.token)
+          const met = token && token.clientId === asked.clientId ? welcome(socket, token, asked) : -1
+          if (typeof met === 'number') {
+            socket.send(JSON.stringify({ say: 'bye', status: met } satisfies Say))
+            return socket.close()
+          }
+          clearTimeout(strangers)
+          device = met[0]
+          reply(met[1])
+          if (met[1].more) catchUp(device, asked.position)
+          else device.catching = false
+          tell(device, { say: 'online', states: [...devices.keys()].map(state) })
+          return
+        }
+        if (!device) return socket.close()
+        device.heard = Date.now()
+        if (ask === 'send') return send(device, n, frame as unknown as Question<'send'>)
+        if (ask === 'goodbye') {
+          if (frame.session) tokens.end(device.userId, device.clientId)
+          return close(device)
+        }
+        const answer = answers[ask as keyof Answers] as ((asked: unknown, device: Device) => object) | undefined
+        reply(answer ? answer(frame, device) : { error: refusal.notSupported })
+      } catch (error) {
+        if (!(error instanceof Refused)) console.error('im', ask, error)
+        reply({ error: error instanceof Refused ? error.code : refusal.serverFault })
+      }
+    })
+    socket.on('close', () => {
+      clearTimeout(strangers)
+      if (device) close(device)
+    })
+    socket.on('error', () => socket.terminate())
+  }
+
+  const sweep = setInterval(() => {
+    const old = Date.now() - silence
+    for (const connected of [...devices.values()]) for (const device of [...connected]) if (device.heard < old) close(device)
+  }, 20_000)
+  sweep.unref()
+
+  staff.onChange(userId => {
+    const person = people.changed(userId)
+    const account = staff.accounts.get(userId)
+    if (!person || !account) return
+    if (account.state !== 'active') for (const device of [...(devices.get(person) ?? [])]) close(device, -3)
+    const user = people.find(person)!
+    for (const [other, connected] of devices) {
+      const frames = [JSON.stringify({ say: 'users', users: [user] } satisfies Say), JSON.stringify({ say: 'friends', friends: people.friends(other) } satisfies Say)]
+      for (const device of connected) frames.forEach(frame => tell(device, frame))
+    }
+  })
+
+  return {
+    connect,
+    people,
+    groups,
+    /** A message that the office itself sends. */
+    send: (sender: string, conversation: ConversationKey, content: WirePayload) => post(letterOf(sender, conversation, content)),
+    /** Ends somebody's messaging, on one device or on all. */
+    end(userId: number, clientId?: string) {
+      tokens.end(userId, clientId)
+      const person = staff.accounts.get(userId)?.imId ?? ''
+      for (const device of [...(devices.get(person) ?? [])]) if (!clientId || device.clientId === clientId) close(device, -1)
+    },
+  }
+}

@@ -1,0 +1,120 @@
+import 'fake-indexeddb/auto'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { WebSocket } from 'ws'
+import type { MessagingPlugin } from '~/app/im/plugin'
+import { openTestOffice } from './office'
+
+let office: Awaited<ReturnType<typeof openTestOffice>>
+const events = new Map<string, [string, ...unknown[]][]>()
+
+beforeAll(async () => {
+  const store = new Map<string, string>()
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => store.get(key) ?? null,
+    setItem: (key: string, value: string) => void store.set(key, value),
+    removeItem: (key: string) => void store.delete(key),
+  })
+  vi.stubGlobal('WebSocket', WebSocket)
+  vi.stubGlobal('BroadcastChannel', undefined)
+  delete (globalThis as { BroadcastChannel?: unknown }).BroadcastChannel
+  office = await openTestOffice()
+})
+afterAll(() => office.close())
+
+/** A device on which this account is connected. */
+const device = async (mobile: string): Promise<MessagingPlugin> => {
+  const { createPlugin } = await import('~/app/im/plugin')
+  const plugin = createPlugin(() => office.address)
+  const heard: [string, ...unknown[]][] = []
+  events.set(mobile, heard)
+  plugin.listen(({ args }) => heard.push(args as [string]))
+  const { id, imId } = office.account(mobile)
+  plugin.connect('', imId, office.office.im.tokens.issue(id, plugin.getClientId(), 2))
+  await vi.waitFor(() => expect(plugin.getConnectionStatus()).toBe(1), 3000)
+  return plugin
+}
+const single = (target: string) => JSON.stringify({ type: 0, conversationType: 0, target, line: 0 })
+const groupChat = (target: string) => JSON.stringify({ type: 1, conversationType: 1, target, line: 0 })
+const send = (plugin: MessagingPlugin, conversation: string, text: string) =>
+  new Promise<string>((resolve, reject) =>
+    plugin.sendMessage(conversation, JSON.stringify({ type: 1, searchableContent: text }), [], 0, undefined, undefined, ([uid]: [string]) => resolve(uid), reject),
+  )
+const texts = (plugin: MessagingPlugin, conversation: string) =>
+  JSON.parse(plugin.getMessages(conversation, [], 0, true, 100, '')).map((message: { content: { type: number; searchableContent?: string } }) => message.content.searchableContent ?? message.content.type)
+const entry = (plugin: MessagingPlugin, conversation: string) => JSON.parse(plugin.getConversationInfo(conversation))
+const done = (act: (success: () => void, fail: (code: number) => void) => void) => new Promise<void>((resolve, reject) => act(resolve, reject))
+
+test('two people talk: order, unread, read marks and recall agree on both sides', async () => {
+  const [a, b] = [await device('13800000001'), await device('13800000002')]
+  const [toB, toA] = [single(b.getUserId()), single(a.getUserId())]
+  for (const text of ['一', '二', '三']) await send(a, toB, text)
+  await vi.waitFor(() => expect(texts(b, toA)).toEqual(['一', '二', '三']))
+  expect(texts(a, toB)).toEqual(['一', '二', '三'])
+  expect(entry(b, toA).unreadCount.unread).toBe(3)
+
+  b.clearUnreadStatus(toA)
+  await vi.waitFor(() => expect(JSON.parse(a.getConversationRead(toB))[0]?.key).toBe(b.getUserId()))
+
+  const uid = await send(a, toB, '说错了')
+  await vi.waitFor(() => expect(entry(b, toA).unreadCount.unread).toBe(1))
+  await done((success, fail) => a.recall(uid, success, fail))
+  await vi.waitFor(() => expect(texts(b, toA).at(-1)).toBe(80))
+  expect(entry(b, toA).unreadCount.unread).toBe(0)
+  const extra = (plugin: MessagingPlugin) => JSON.parse(JSON.parse(plugin.getMessageByUid(uid)).content.extra)
+  expect([extra(a).sc, extra(b).sc]).toEqual(['说错了', undefined])
+  const refused = await done((success, fail) => b.recall(uid, success, fail)).catch(code => code)
+  expect(refused).toBeGreaterThan(0)
+
+  expect(events.get('13800000001')!.map(([name]) => name).filter(name => /Send/.test(name)).slice(0, 2)).toEqual(['onSendPrepare', 'onSendSuccess'])
+})
+
+test('who was away finds everything once, in order', async () => {
+  const [a, c] = [await device('13800000001'), await device('13800000003')]
+  const [toC, toA] = [single(c.getUserId()), single(a.getUserId())]
+  await send(a, toC, '早')
+  await vi.waitFor(() => expect(texts(c, toA)).toEqual(['早']))
+  c.disconnect(false, false)
+  const sent = Array.from({ length: 25 }, (_, at) => `第${at}条`)
+  for (const text of sent) await send(a, toC, text)
+
+  const again = await device('13800000003')
+  expect(texts(again, toA)).toEqual(['早', ...sent])
+  expect(entry(again, toA).unreadCount.unread).toBe(26)
+})
+
+test('a group: rights, notices and the way out', async () => {
+  const [a, b, c] = [await device('13800000001'), await device('13800000002'), await device('13800000004')]
+  const id = await new Promise<string>((resolve, reject) => a.createGroup('', 1, '三人行', '', '', [b.getUserId(), c.getUserId()], '', [0], '""', resolve, reject))
+  const chat = groupChat(id)
+  await vi.waitFor(() => expect(texts(b, chat)).toEqual([104]))
+  expect(JSON.parse(b.getGroupMembers(id, false))).toHaveLength(3)
+
+  const denied = await done((success, fail) => b.kickoffMembers(id, [c.getUserId()], [0], '""', success, fail)).catch(code => code)
+  expect(denied).toBe(3)
+  await done((success, fail) => a.kickoffMembers(id, [c.getUserId()], [0], '""', success, fail))
+  await vi.waitFor(() => expect(texts(c, chat)).toEqual([104, 106]))
+  expect(await send(c, chat, '还在吗').catch(code => code)).toBe(7)
+  await send(a, chat, '继续')
+  await vi.waitFor(() => expect(texts(b, chat)).toEqual([104, 106, '继续']))
+  expect(texts(c, chat)).toContain(106)
+  expect(texts(c, chat)).not.toContain('继续')
+
+  await done((success, fail) => a.dismissGroup(id, [0], '""', success, fail))
+  await vi.waitFor(() => expect(texts(b, chat).at(-1)).toBe(108))
+})
+
+test('another phone of the same kind ends the first; an unknown token connects nobody', async () => {
+  const first = await device('13800000005')
+  const { id, imId } = office.account('13800000005')
+  const { createPlugin } = await import('~/app/im/plugin')
+  const socket = new WebSocket(`${office.address.replace('http', 'ws')}/im`)
+  await new Promise(resolve => (socket.onopen = resolve))
+  socket.send(JSON.stringify({ n: 1, ask: 'hello', token: office.office.im.tokens.issue(id, 'other phone', 1), clientId: 'other phone', platform: 1, position: 0, records: 0 }))
+  await vi.waitFor(() => expect(first.getConnectionStatus()).toBe(-7))
+  socket.close()
+
+  const stranger = createPlugin(() => office.address)
+  stranger.connect('', imId, 'made up')
+  await new Promise(resolve => setTimeout(resolve, 300))
+  expect(stranger.getConnectionStatus()).toBe(-1)
+})

@@ -1,0 +1,31 @@
+import type { AddressInfo } from 'node:net'
+import { buildServer } from '~/server/app'
+import { openOffice } from '~/server/core/office'
+import { furnish } from '~/server/demo'
+
+/** An office in memory with its demo staff, listening on a free port. */
+export const openTestOffice = async () => {
+  const office = openOffice({ port: 0, data: ':memory:', timeZone: 'Asia/Shanghai', demo: true, demoPassword: 'halvo-demo', secret: 'test' })
+  await furnish(office)
+  const app = await buildServer(office)
+  await app.listen({ port: 0, host: '127.0.0.1' })
+  const address = `http://127.0.0.1:${(app.server.address() as AddressInfo).port}`
+  const account = (mobile: string) => office.staff.accounts.first({ mobile })!
+
+  /** Sends a request as somebody, with their first organization. */
+  const as = (mobile: string) => {
+    const { id } = account(mobile)
+    const organizationId = office.staff.organizationsOf(id)[0]?.id ?? null
+    const token = office.sessions.open({ userId: id, organizationId, deviceToken: null, clientId: null })
+    return async (method: string, path: string, body?: object) => {
+      const reply = await app.inject({
+        method: method as 'GET',
+        url: `/api/v1/${path}`,
+        headers: { authorization: `Bearer ${token}`, ...(organizationId ? { id: String(organizationId) } : {}) },
+        payload: body,
+      })
+      return reply.json()
+    }
+  }
+  return { office, app, address, account, as, close: () => app.close() }
+}
