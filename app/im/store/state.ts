@@ -1,0 +1,82 @@
+import { shallowReactive } from 'vue'
+import type { Conversation, ConversationInfo, GroupInfo, Long, Message, UserInfo, UserOnlineState } from '~/model/im'
+
+/** A user as pages show them. */
+export interface ShownUser extends UserInfo {
+  _displayName: string
+  _pinyin: string
+  _firstLetters: string
+  __sortPinyin: string
+  _category: string
+  _userOnlineStatusDesc: string
+}
+
+export type ShownTarget = (UserInfo | GroupInfo) & { _displayName: string; _isFav?: boolean }
+
+export interface ShownConversation extends ConversationInfo {
+  conversation: Conversation & { _target?: ShownTarget; _targetOnlineStateDesc?: string }
+  lastMessage: ShownMessage | null
+  _timeStr: string
+  _unread: number
+}
+
+export interface ShownMessage extends Message {
+  _from?: ShownUser
+  _showTime?: boolean
+  _timeStr?: string
+  _isPlaying?: boolean
+}
+
+/** A part of the state with a way back to its beginning; lists are replaced, never changed in place. */
+const part = <T extends object>(initial: () => T, keeps: (keyof T)[] = []) => {
+  const fields = shallowReactive(initial()) as T
+  const _reset = () => {
+    const fresh = initial()
+    for (const name of keeps) delete fresh[name]
+    Object.assign(fields, fresh)
+  }
+  return Object.defineProperty(fields as T & { _reset(): void }, '_reset', { value: _reset, enumerable: false })
+}
+
+export const state = {
+  conversation: part(() => ({
+    currentConversationInfo: null as ShownConversation | null,
+    conversationInfoList: [] as ShownConversation[],
+    currentConversationMessageList: [] as ShownMessage[],
+    currentConversationOldestMessageId: 0,
+    currentConversationOldestMessageUid: 0 as Long,
+    currentConversationRead: null as Map<string, number> | null,
+    isMessageReceiptEnable: false,
+    shouldAutoScrollToBottom: true,
+    enableMessageMultiSelection: false,
+    quotedMessage: null as ShownMessage | null,
+    currentVoiceMessage: null as ShownMessage | null,
+    downloadingMessages: [] as { messageId: number; progress: number; total: number }[],
+  })),
+  contact: part(() => ({
+    currentFriend: null as UserInfo | null,
+    friendList: [] as ShownUser[],
+    favContactList: [] as ShownUser[],
+    favGroupList: [] as GroupInfo[],
+    selfUserInfo: null as UserInfo | null,
+  })),
+  search: part(() => ({
+    query: null as string | null,
+    conversation: null as Conversation | null,
+    userSearchResult: [] as UserInfo[],
+    contactSearchResult: [] as ShownUser[],
+    groupSearchResult: [] as GroupInfo[],
+    conversationSearchResult: [] as { conversation: Conversation; matchCount: number; matchMessage?: Message; timestamp: number; _conversationInfo: ShownConversation }[],
+  })),
+  pick: part(() => ({ users: [] as UserInfo[], conversations: [] as Conversation[], messages: [] as ShownMessage[] })),
+  misc: part(
+    () => ({
+      connectionStatus: -1,
+      isAppHidden: false,
+      enableNotification: true,
+      enableNotificationMessageDetail: true,
+      userOnlineStateMap: new Map<string, UserOnlineState>(),
+    }),
+    ['isAppHidden'],
+  ),
+}
