@@ -2,40 +2,63 @@ import { type Answer, type AskName, type Question, refusal, type Say } from '~/m
 
 interface Events {
   said(frame: Say): void
-  /** The socket is gone, by our will or not. */
+  /** The socket broke, not by our will. */
   lost(): void
 }
+
+export class LineError extends Error {
+  constructor(readonly code: number) {
+    super(`refused ${code}`)
+  }
+}
+
+const opening = 0
 
 /** The socket to the message service: numbered questions, and what the service says by itself. */
 export const createLine = (address: () => string, { said, lost }: Events) => {
   let socket: WebSocket | undefined
-  let last = 0
+  let last = opening
   let heard = 0
   const waiting = new Map<number, { resolve(answer: never): void; reject(error: LineError): void; timer: ReturnType<typeof setTimeout> }>()
+
+  const answerTo = <T>(n: number, patience: number) =>
+    new Promise<T>((resolve, reject) => {
+      const timer = setTimeout(() => {
+        waiting.delete(n)
+        reject(new LineError(refusal.timeout))
+      }, patience)
+      waiting.set(n, { resolve, reject, timer })
+    })
+  const answer = ({ re, error, ...rest }: { re: number; error?: number }) => {
+    const asked = waiting.get(re)
+    if (!asked) return
+    waiting.delete(re)
+    clearTimeout(asked.timer)
+    if (error) asked.reject(new LineError(error))
+    else asked.resolve(rest as never)
+  }
 
   const close = () => {
     const old = socket
     socket = undefined
     if (!old) return
-    old.onclose = old.onmessage = old.onerror = null
+    old.onopen = old.onmessage = old.onclose = old.onerror = null
     old.close()
-    for (const { reject, timer } of waiting.values()) {
-      clearTimeout(timer)
-      reject(new LineError(refusal.notConnected))
-    }
-    waiting.clear()
+    for (const re of [...waiting.keys()]) answer({ re, error: refusal.notConnected })
   }
-  const drop = () => {
-    if (!socket) return
+  const drop = (broken?: WebSocket) => {
+    if (!socket || socket !== broken) return
+    const wasOpen = !waiting.has(opening)
     close()
-    lost()
+    if (wasOpen) lost()
   }
 
   // A phone that slept doesn't know that its socket is dead.
   const check = () => {
+    const checked = socket
     if (!line.isOpen()) return
-    if (Date.now() - heard > 45_000) return drop()
-    line.ask('ping', {}, 8_000).catch(drop)
+    if (Date.now() - heard > 45_000) return drop(checked)
+    line.ask('ping', {}, 8_000).catch(() => drop(checked))
   }
   setInterval(check, 20_000)
   globalThis.addEventListener?.('online', check)
@@ -43,50 +66,32 @@ export const createLine = (address: () => string, { said, lost }: Events) => {
 
   const line = {
     isOpen: () => socket?.readyState === 1,
+    isClosed: () => !socket,
 
-    open: () =>
-      new Promise<void>((resolve, reject) => {
-        close()
-        const opened = new WebSocket(address())
-        socket = opened
-        const timer = setTimeout(() => fail(), 10_000)
-        const fail = () => {
-          clearTimeout(timer)
-          if (socket === opened) close()
-          reject(new LineError(refusal.notConnected))
-        }
-        opened.onerror = fail
-        opened.onclose = fail
-        opened.onopen = () => {
-          clearTimeout(timer)
-          opened.onclose = opened.onerror = drop
-          heard = Date.now()
-          resolve()
-        }
-        opened.onmessage = ({ data }) => {
-          heard = Date.now()
-          const frame = JSON.parse(data)
-          if (frame.say) return said(frame)
-          const asked = waiting.get(frame.re)
-          if (!asked) return
-          waiting.delete(frame.re)
-          clearTimeout(asked.timer)
-          if (frame.error) asked.reject(new LineError(frame.error))
-          else asked.resolve(frame as never)
-        }
-      }),
+    open() {
+      close()
+      const opened = (socket = new WebSocket(address()))
+      opened.onopen = () => {
+        heard = Date.now()
+        answer({ re: opening })
+      }
+      opened.onclose = opened.onerror = () => drop(opened)
+      opened.onmessage = ({ data }) => {
+        heard = Date.now()
+        const frame = JSON.parse(data)
+        // Whoever waits for an answer takes it before what was said after it.
+        if (frame.say) queueMicrotask(() => socket === opened && said(frame))
+        else answer(frame)
+      }
+      return answerTo<void>(opening, 10_000)
+    },
 
-    ask: <Name extends AskName>(ask: Name, question: Question<Name>, patience = 15_000) =>
-      new Promise<Answer<Name>>((resolve, reject) => {
-        if (!line.isOpen()) return reject(new LineError(refusal.notConnected))
-        const n = ++last
-        const timer = setTimeout(() => {
-          waiting.delete(n)
-          reject(new LineError(refusal.timeout))
-        }, patience)
-        waiting.set(n, { resolve, reject, timer })
-        socket!.send(JSON.stringify({ n, ask, ...question }))
-      }),
+    ask<Name extends AskName>(ask: Name, question: Question<Name>, patience = 15_000): Promise<Answer<Name>> {
+      if (!line.isOpen()) return Promise.reject(new LineError(refusal.notConnected))
+      const n = ++last
+      socket!.send(JSON.stringify({ n, ask, ...question }))
+      return answerTo(n, patience)
+    },
 
     /** The goodbye leaves within the call. */
     leave(session: boolean) {
@@ -98,8 +103,4 @@ export const createLine = (address: () => string, { said, lost }: Events) => {
   return line
 }
 
-export class LineError extends Error {
-  constructor(readonly code: number) {
-    super(`refused ${code}`)
-  }
-}
+export type Line = ReturnType<typeof createLine>

@@ -1,0 +1,176 @@
+import { refusal, type Welcome } from '~/model/im/wire'
+import { lasting } from '~/app/frame/storage'
+import type { Keeper } from './keeper'
+import { createLine, LineError } from './line'
+import type { Mirror } from './mirror'
+import type { Sync } from './sync'
+import { elsewhere, takeTurns } from './tabs'
+
+interface Parts {
+  mirror: Mirror
+  keeper: Keeper
+  sync: Sync
+  origin(): string
+  emit(name: string, ...values: unknown[]): void
+  /** Connected, and everything that was missed is there. */
+  settled(): void
+}
+
+const lastUser = 'imUser'
+/** The installation's own id; logins and tokens name it too. */
+const clientId = () => {
+  const known = lasting.get<string>('clientId')
+  if (known) return known
+  const made = crypto.getRandomValues(new Uint32Array(4)).join('')
+  lasting.set('clientId', made)
+  return made
+}
+
+/**
+ * Connects as the user whom the app names, and tells the app how it stands: 0 once a server answers,
+ * 2 while messages are missing, 1; -1 once when the line is gone. The app drives the attempts that
+ * the user sees, the ones here are silent.
+ */
+export const createConnection = ({ mirror, keeper, sync, origin, emit, settled }: Parts) => {
+  let status = -1
+  let token = ''
+  let deviceToken = ''
+  let isWanted = false
+  /** A newer attempt, or the end of all, makes the earlier one void. */
+  let attempt = 0
+  let serverDelta = 0
+  let greeted: Pick<Welcome, 'ice' | 'receipts'> = { ice: [], receipts: true }
+  const waiting = new Set<() => void>()
+
+  const report = (next: number) => {
+    if (status === next) return
+    status = next
+    emit('onConnectionStatusChange', next)
+  }
+  const complete = () => {
+    report(1)
+    settled()
+    for (const go of waiting) go()
+    waiting.clear()
+  }
+  const hangUp = (next: number) => {
+    attempt++
+    line.close()
+    report(next)
+  }
+
+  const line = createLine(() => `${origin().replace(/^http/, 'ws')}/im`, {
+    said(frame) {
+      if (frame.say === 'bye') {
+        isWanted = false
+        return hangUp(frame.status)
+      }
+      sync.said(frame, status === 2)
+      if (frame.say === 'batch' && !frame.more && status === 2) complete()
+    },
+    lost() {
+      hangUp(-1)
+      setTimeout(retry, 1000)
+    },
+  })
+
+  const greet = async () => {
+    const own = ++attempt
+    const goOn = () => {
+      if (own !== attempt) throw new LineError(refusal.notConnected)
+    }
+    try {
+      await Promise.all([keeper.opened(), hasTurn])
+      goOn()
+      if (elsewhere.is) return
+      await line.open()
+      goOn()
+      report(0)
+      const { position, records } = mirror.place
+      const welcome = await line.ask('hello', { token, clientId: clientId(), platform: 0, position, records, deviceToken })
+      goOn()
+      report(2)
+      greeted = welcome
+      serverDelta = welcome.serverTime - Date.now()
+      sync.welcome(welcome)
+      if (!welcome.more) complete()
+    } catch (error) {
+      if (own !== attempt) return
+      if (!(error instanceof LineError)) console.error(error)
+      hangUp(-1)
+    }
+  }
+  const retry = () => {
+    if (isWanted && line.isClosed()) void greet()
+  }
+  setInterval(retry, 30_000)
+  globalThis.addEventListener?.('online', retry)
+  globalThis.document?.addEventListener('visibilitychange', () => document.visibilityState === 'visible' && retry())
+
+  const hasTurn = takeTurns({
+    taken() {
+      if (!mirror.userId) return
+      void keeper.open(mirror.userId)
+      retry()
+    },
+    letGo() {
+      hangUp(-1)
+      return keeper.write()
+    },
+  })
+
+  return {
+    line,
+    origin,
+    clientId,
+    token: () => token,
+    status: () => status,
+    /** The office's clock. */
+    now: () => Date.now() + serverDelta,
+    serverDelta: () => serverDelta,
+    greeted: () => greeted,
+    setDeviceToken: (id: string) => void (deviceToken = id),
+
+    /** Resolves when messages may leave. */
+    connected: (until: number) =>
+      new Promise<void>((resolve, reject) => {
+        if (status === 1) return resolve()
+        const go = () => {
+          clearTimeout(timer)
+          resolve()
+        }
+        const timer = setTimeout(() => {
+          waiting.delete(go)
+          reject(new LineError(refusal.notConnected))
+        }, until - Date.now())
+        waiting.add(go)
+      }),
+
+    /** The last user's messages are there before anybody has connected. */
+    openLast: async () => {
+      const userId = lasting.get<string>(lastUser)
+      if (userId && !mirror.userId) void keeper.open(userId)
+      await keeper.opened()
+    },
+    connect(userId: string, given: string) {
+      token = given
+      isWanted = true
+      if (mirror.userId !== userId) {
+        hangUp(-1)
+        lasting.set(lastUser, userId)
+        void keeper.open(userId)
+      }
+      retry()
+    },
+    disconnect(clearSession: boolean) {
+      isWanted = false
+      line.leave(clearSession)
+      hangUp(-1)
+      if (!clearSession) return
+      lasting.remove(lastUser)
+      void keeper.erase()
+    },
+  }
+}
+
+export type Connection = ReturnType<typeof createConnection>

@@ -1,0 +1,150 @@
+import { MessageContentType as Type } from '~/model/im/constants'
+import type { Say, Welcome, WireChange, WireMessage, WireRead, WireUser } from '~/model/im/wire'
+import { type Mirror, type OwnSetting, settingId } from './mirror'
+
+type Frame = Exclude<Say, { say: 'bye' }>
+
+/** Call signalling: only what is stored of it concerns the app. */
+const isCall = (type: number) => type >= Type.VOIP_CONTENT_TYPE_START && type <= Type.VOIP_Join_Call_Request
+
+/** Takes what the office says into the mirror, and then tells the app what is new in it. */
+export const createSync = (mirror: Mirror, emit: (name: string, ...values: unknown[]) => void) => {
+  const json = JSON.stringify
+  /** Keys of what this device sends begin with it. */
+  const run = crypto.getRandomValues(new Uint32Array(2)).join('')
+  let keys = 0
+  let toCalls: (message: object) => void = () => {}
+
+  /** Answers the message as the app reads it, unless this device knows it. */
+  const receive = (message: WireMessage): object | undefined => {
+    const { uid, key = '', content, time } = message
+    // What isn't stored has no local id; this device's own comes back to it.
+    if (!mirror.isStored(content.type)) return key.startsWith(run) ? undefined : { ...mirror.messageOf(mirror.keep(message)), messageId: 0 }
+    if (mirror.uids.has(uid) || mirror.isGone(message)) return
+    const sent = mirror.unsent.get(key)
+    if (sent) return void mirror.settle(sent, uid, time)
+    const kept = mirror.keep(message)
+    mirror.add(kept)
+    return mirror.messageOf(kept)
+  }
+
+  /** The user has left or ended this group: its conversation goes too. */
+  const endsTalk = ({ from, content }: WireMessage) =>
+    from === mirror.userId && (content.type === Type.QuitGroup_Notification || content.type === Type.DismissGroup_Notification)
+
+  const change = (it: WireChange) => {
+    const kept = mirror.uids.get(it.kind === 'deleted' ? it.uid : it.message.uid)
+    if (!kept) return
+    if (it.kind === 'deleted') {
+      mirror.displace(kept)
+      return emit('onDeleteMessage', it.uid)
+    }
+    const { content, uid } = it.message
+    if (json(content) === json(kept.content)) return
+    mirror.update(kept, { content })
+    if (it.kind === 'recalled') emit('onRecallMessage', it.operator, uid)
+    else emit('onMessageUpdate', json(mirror.messageOf(kept)))
+  }
+
+  const reads = (all: WireRead[]) => {
+    const own = all.filter(({ userId, conversation, time }) => {
+      if (userId !== mirror.userId) return false
+      const talk = mirror.talk(conversation)
+      if (talk.untold || talk.readTime === time) return false
+      mirror.change(talk, { readTime: time, beyond: undefined })
+      return true
+    })
+    const others = all.filter(({ userId, conversation, time }) => userId !== mirror.userId && mirror.putRead(conversation, userId, time))
+    if (others.length)
+      emit('onMessageRead', json(others.map(({ userId, conversation, time }) => ({ userId, conversation: { ...conversation, conversationType: conversation.type }, readDt: time }))))
+    if (own.length) emit('onSettingUpdate')
+  }
+
+  const settings = (all: OwnSetting[]) => all.filter(setting => !mirror.settings.get(settingId(setting))?.untold && mirror.putSetting(setting)).length > 0
+
+  const users = (all: WireUser[]) => {
+    const changed = all.filter(mirror.putUser)
+    if (changed.length) emit('onUserInfoUpdate', json(changed.map(({ uid }) => mirror.userOf(uid))))
+  }
+
+  /** What is missing between these and what the device holds would be a hole for ever: they take its place. */
+  const startAnew = (conversations: NonNullable<Welcome['conversations']>) => {
+    for (const kept of [...mirror.uids.values()]) mirror.displace(kept)
+    for (const { conversation, readTime, messages, unread } of conversations) {
+      if (messages.length && endsTalk(messages.at(-1)!)) continue
+      const talk = mirror.talk(conversation)
+      if (!talk.untold) mirror.change(talk, { readTime })
+      messages.forEach(receive)
+      mirror.setUnread(talk, unread)
+    }
+  }
+
+  return {
+    change,
+    users,
+    nextKey: () => `${run}.${++keys}`,
+    /** The call engine hears of all call messages, and before the app does. */
+    listenToCalls: (listener: typeof toCalls) => void (toCalls = listener),
+
+    /** The app reads everything anew when it hears that the connection stands. */
+    welcome(welcome: Welcome) {
+      welcome.users.forEach(mirror.putUser)
+      welcome.groups.forEach(mirror.putGroup)
+      for (const [id, members] of Object.entries(welcome.members)) mirror.putMembers(id, members)
+      mirror.putFriends(welcome.friends)
+      // The list is whole: what it lacks was taken back on another device.
+      const said = new Set(welcome.settings.map(settingId))
+      settings([...mirror.settings].filter(([id]) => !said.has(id)).map(([, setting]) => ({ ...setting, value: '' })))
+      settings(welcome.settings)
+      if (welcome.conversations) startAnew(welcome.conversations)
+      reads(welcome.reads)
+      Object.assign(mirror.place, { position: welcome.position, records: welcome.serverTime })
+      mirror.touch('state', 'place')
+    },
+
+    /** While the device catches up, the app is told of no single message. */
+    said(frame: Frame, isCatchingUp: boolean) {
+      switch (frame.say) {
+        case 'batch': {
+          const fresh: object[] = []
+          for (const message of frame.messages) {
+            const read = receive(message)
+            if (!read) continue
+            const { type } = message.content
+            if (isCall(type)) toCalls(read)
+            if (!isCall(type) || mirror.isStored(type)) fresh.push(read)
+            if (endsTalk(message)) mirror.forget(mirror.talk(message.conversation))
+          }
+          if (fresh.length && !isCatchingUp) emit('onReceiveMessage', json(fresh), frame.more)
+          if (frame.messages.some(endsTalk)) emit('onSettingUpdate')
+          frame.changes.forEach(change)
+          mirror.place.position = Math.max(mirror.place.position, frame.position)
+          return mirror.touch('state', 'place')
+        }
+        case 'users':
+          return users(frame.users)
+        case 'groups': {
+          frame.gone?.forEach(mirror.forgetGroup)
+          const changed = frame.groups.filter(mirror.putGroup)
+          if (changed.length) emit('onGroupInfoUpdate', json(changed.map(({ target }) => mirror.groupOf(target))))
+          return
+        }
+        case 'members':
+          if (mirror.putMembers(frame.groupId, frame.members)) emit('onGroupMembersUpdate', frame.groupId, json(frame.members))
+          return
+        case 'friends':
+          if (mirror.putFriends(frame.friends)) emit('onFriendListUpdate', json(frame.friends))
+          return
+        case 'setting':
+          if (settings(frame.settings)) emit('onSettingUpdate')
+          return
+        case 'read':
+          return reads(frame.reads)
+        case 'online':
+          return emit('onUserOnlineEvent', json(frame.states))
+      }
+    },
+  }
+}
+
+export type Sync = ReturnType<typeof createSync>
