@@ -4,7 +4,7 @@ import type { Keeper } from './keeper'
 import { createLine, LineError } from './line'
 import type { Mirror } from './mirror'
 import type { Sync } from './sync'
-import { elsewhere, takeTurns } from './tabs'
+import { createTurns, elsewhere } from './tabs'
 
 interface Parts {
   mirror: Mirror
@@ -80,7 +80,7 @@ export const createConnection = ({ mirror, keeper, sync, origin, emit, settled }
       if (own !== attempt) throw new LineError(refusal.notConnected)
     }
     try {
-      await Promise.all([keeper.opened(), hasTurn])
+      await Promise.all([keeper.opened(), turns.take()])
       goOn()
       if (elsewhere.is) return
       await line.open()
@@ -107,9 +107,8 @@ export const createConnection = ({ mirror, keeper, sync, origin, emit, settled }
   globalThis.addEventListener?.('online', retry)
   globalThis.document?.addEventListener('visibilitychange', () => document.visibilityState === 'visible' && retry())
 
-  const hasTurn = takeTurns({
-    taken() {
-      if (!mirror.userId) return
+  const turns = createTurns({
+    back() {
       void keeper.open(mirror.userId)
       retry()
     },
@@ -149,8 +148,8 @@ export const createConnection = ({ mirror, keeper, sync, origin, emit, settled }
     /** The last user's messages are there before anybody has connected. */
     openLast: async () => {
       const userId = lasting.get<string>(lastUser)
-      if (userId && !mirror.userId) void keeper.open(userId)
-      await keeper.opened()
+      if (!userId || mirror.userId) return keeper.opened()
+      await Promise.all([keeper.open(userId), turns.take()])
     },
     connect(userId: string, given: string) {
       token = given
@@ -166,9 +165,11 @@ export const createConnection = ({ mirror, keeper, sync, origin, emit, settled }
       isWanted = false
       line.leave(clearSession)
       hangUp(-1)
-      if (!clearSession) return
-      lasting.remove(lastUser)
-      void keeper.erase()
+      if (clearSession) {
+        lasting.remove(lastUser)
+        keeper.erase().catch(error => console.error('messages stay on this device', error))
+      } else void keeper.write()
+      turns.end()
     },
   }
 }

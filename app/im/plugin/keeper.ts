@@ -1,15 +1,21 @@
 import { type IDBPDatabase, openDB } from 'idb'
-import { type Kept, type Mirror, order, type Shelf, type Talk } from './mirror'
+import { pack, unpack } from './columns'
+import { type Mirror, order, type Shelf, type Talk } from './mirror'
 import { elsewhere } from './tabs'
 
 const shelves: Shelf[] = ['messages', 'talks', 'users', 'groups', 'members', 'settings', 'reads', 'state']
-/** Messages lie in blocks by their local id: a start reads a few hundred values, not thousands. */
-const block = 64
+type Key = string | number
+
+/** A start reads a few hundred blocks, not thousands of records: messages lie together by local id, the others by the last letter of their key. */
+const blockOf = (shelf: Shelf, key: Key): Key => (shelf === 'messages' ? Math.floor(Number(key) / together) : shelf === 'state' ? key : String(key).slice(-1))
+const together = 64
+
+const openDatabase = (userId: string) =>
+  openDB(`messages ${userId}`, 1, { upgrade: created => shelves.forEach(shelf => created.createObjectStore(shelf)) })
+
 /** So many messages stay on a device, but these of each conversation always; older ones come from the office again. */
 const most = 20_000
 const always = 200
-
-type Key = string | number
 
 /**
  * Writes behind the mirror: all changes of 50 ms in one transaction, the sync position with its
@@ -20,6 +26,7 @@ export const createKeeper = (mirror: Mirror, filled: () => void) => {
   let dirty = new Map<Shelf, Set<Key>>()
   let timer: ReturnType<typeof setTimeout> | undefined
   let opened = Promise.resolve()
+  let openings = 0
 
   const mark = (shelf: Shelf, key: Key) => {
     const keys = dirty.get(shelf)
@@ -27,19 +34,20 @@ export const createKeeper = (mirror: Mirror, filled: () => void) => {
     else dirty.set(shelf, new Set([key]))
   }
   mirror.touch = (shelf, key) => {
-    mark(shelf, shelf === 'messages' ? Math.floor(Number(key) / block) : key)
+    mark(shelf, blockOf(shelf, key))
     timer ??= setTimeout(write, 50)
   }
 
-  const valueOf = (shelf: Shelf, key: Key): unknown => {
+  const valueOf = (shelf: Shelf, block: Key): unknown => {
+    if (shelf === 'state') return { [block]: mirror[block as 'place' | 'friends' | 'gone'] }
     if (shelf === 'messages') {
-      const first = Number(key) * block
-      const kept = Array.from({ length: block }, (_, at) => mirror.messages.get(first + at)).filter(it => it && !it.apart)
-      return kept.length ? kept : undefined
+      const ids = Array.from({ length: together }, (_, at) => Number(block) * together + at)
+      const kept = ids.flatMap(id => mirror.messages.get(id) ?? []).filter(({ apart }) => !apart)
+      return kept.length ? pack(kept) : undefined
     }
-    if (shelf === 'state') return mirror[key as 'place' | 'friends' | 'gone']
-    const value = mirror[shelf].get(key as string)
-    return shelf === 'talks' && value ? { ...value, list: [] } : value
+    const records = [...mirror[shelf]].filter(([key]) => blockOf(shelf, key) === block)
+    if (!records.length) return
+    return shelf === 'talks' ? records.map(([id, talk]) => [id, { ...(talk as Talk), list: [] }]) : records
   }
 
   const write = async () => {
@@ -70,23 +78,17 @@ export const createKeeper = (mirror: Mirror, filled: () => void) => {
 
   const fill = async (from: IDBPDatabase, isWanted: () => boolean) => {
     const all = from.transaction(shelves)
-    const read = async (shelf: Shelf) => {
-      const [keys, values] = await Promise.all([shelf === 'messages' ? [] : all.objectStore(shelf).getAllKeys(), all.objectStore(shelf).getAll()])
-      return { keys, values }
-    }
-    const [messages, ...records] = await Promise.all(shelves.map(read))
+    const [messages, talks, users, groups, members, settings, reads, state] = await Promise.all(shelves.map(shelf => all.objectStore(shelf).getAll()))
     if (!isWanted()) return
-    records.forEach(({ keys, values }, at) => {
-      const shelf = shelves[at + 1] as Exclude<Shelf, 'messages'>
-      if (shelf === 'state') keys.forEach((key, of) => Object.assign(mirror, { [String(key)]: values[of] }))
-      else keys.forEach((key, of) => mirror[shelf].set(String(key), values[of]))
-    })
-    for (const kept of messages.values.flat() as Kept[]) {
-      const talk = mirror.talks.get(kept.talk)
-      if (!talk) continue
-      talk.list.push(kept)
-      mirror.index(kept)
-    }
+    const map = <T>(blocks: [string, T][][]) => new Map(blocks.flat())
+    const records = { talks: map(talks), users: map(users), groups: map(groups), members: map(members), settings: map(settings), reads: map(reads) }
+    Object.assign(mirror, records, ...state)
+    for (const block of messages)
+      for (const kept of unpack(block)) {
+        mirror.talks.get(kept.talk)?.list.push(kept)
+        mirror.messages.set(kept.id, kept)
+        if (kept.key && !kept.uid) mirror.unsent.set(kept.key, kept)
+      }
     for (const { list } of mirror.talks.values()) if (list.length > 1) list.sort(order)
     trim()
   }
@@ -116,12 +118,11 @@ export const createKeeper = (mirror: Mirror, filled: () => void) => {
       database = undefined
       dirty = new Map()
       mirror.clear(userId)
-      const { users } = mirror
-      // Whoever opens another one in the meantime replaces all records.
-      const isWanted = () => mirror.users === users
+      const own = ++openings
+      const isWanted = () => own === openings
       const load = async () => {
         if (!('indexedDB' in globalThis)) return
-        const found = await openDB(`messages ${userId}`, 1, { upgrade: created => shelves.forEach(shelf => created.createObjectStore(shelf)) })
+        const found = await openDatabase(userId)
         await fill(found, isWanted)
         if (!isWanted()) return found.close()
         database = found
@@ -132,11 +133,14 @@ export const createKeeper = (mirror: Mirror, filled: () => void) => {
 
     /** Takes everything off this device but the marks of what was deleted here, which must not come back. */
     async erase() {
-      const old = database
+      const { userId } = mirror
+      openings++
+      database?.close()
       database = undefined
       dirty = new Map()
       mirror.clear()
-      if (!old) return
+      if (!userId || !('indexedDB' in globalThis)) return
+      const old = await openDatabase(userId)
       const change = old.transaction(shelves, 'readwrite')
       const state = change.objectStore('state')
       const gone = await state.get('gone')

@@ -87,7 +87,11 @@ export const createLine = (address: () => string, { said, lost }: Events) => {
     },
 
     ask<Name extends AskName>(ask: Name, question: Question<Name>, patience = 15_000): Promise<Answer<Name>> {
-      if (!line.isOpen()) return Promise.reject(new LineError(refusal.notConnected))
+      if (!line.isOpen()) {
+        // A socket on its way out may take seconds to say so.
+        if (socket?.readyState !== 0) drop(socket)
+        return Promise.reject(new LineError(refusal.notConnected))
+      }
       const n = ++last
       socket!.send(JSON.stringify({ n, ask, ...question }))
       return answerTo(n, patience)

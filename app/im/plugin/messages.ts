@@ -47,7 +47,7 @@ export const messageOperations = ({ mirror, sync, connection, emit, call, ask }:
       const { messages } = await connection.line.ask('history', { conversation: key, before: from, count, types })
       if (!messages.length) break
       for (const message of messages) {
-        const known = mirror.uids.get(message.uid)
+        const known = mirror.uids().get(message.uid)
         if (!known && mirror.isGone(message)) continue
         const kept = known ?? mirror.keep(message)
         if (!known || (joins && known.apart)) {
@@ -71,7 +71,7 @@ export const messageOperations = ({ mirror, sync, connection, emit, call, ask }:
 
   return {
     getMessage: (id: number) => one(mirror.messages.get(id)),
-    getMessageByUid: (uid: string) => one(mirror.uids.get(uid)),
+    getMessageByUid: (uid: string) => one(mirror.uids().get(uid)),
 
     getMessages: (conv: string, contents: number[], from: number, older: boolean, count: number, user: string) => page(listOf(conv), from, older, count, by(user, contents)),
     getMessagesEx: (types: number[], lines: number[], contents: number[], from: number, older: boolean, count: number, user: string) =>
@@ -109,7 +109,7 @@ export const messageOperations = ({ mirror, sync, connection, emit, call, ask }:
       ),
     getRemoteMessage: (uid: string, success?: Done, fail?: Done) =>
       ask('message', { uid }, ({ message }) => {
-        const known = mirror.uids.get(uid)
+        const known = mirror.uids().get(uid)
         const kept = known ?? { ...mirror.keep(message), apart: true }
         if (!known) mirror.add(kept)
         success?.(texts([kept]))

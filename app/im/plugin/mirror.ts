@@ -61,7 +61,6 @@ const empty = () => ({
   reads: new Map<string, Map<string, number>>(),
   talks: new Map<string, Talk>(),
   messages: new Map<number, Kept>(),
-  uids: new Map<string, Kept>(),
   /** Own messages without a uid, by their key. */
   unsent: new Map<string, Kept>(),
   /** What the user deleted on this device alone: single messages, and conversations up to a time. */
@@ -75,12 +74,16 @@ export type Shelf = 'messages' | 'talks' | 'users' | 'groups' | 'members' | 'set
 /** Everything that reads answer from, whole in memory. Every change names what the database has to write. */
 export const createMirror = () => {
   const flags = new Map<number, number>()
+  let uids: Map<string, Kept> | undefined
   const contents = empty()
 
   const parts = {
     /** The keeper listens here. */
     touch: (_shelf: Shelf, _key: string | number): void => {},
-    clear: (userId = '') => void Object.assign(mirror, empty(), { userId }),
+    clear(userId = '') {
+      uids = undefined
+      Object.assign(mirror, empty(), { userId })
+    },
 
     // ——— Conversations and their messages
 
@@ -111,6 +114,8 @@ export const createMirror = () => {
       mirror.touch('talks', talk.id)
     },
 
+    /** Made when first needed: a start has no time for it. */
+    uids: () => (uids ??= new Map([...mirror.messages.values()].filter(({ uid }) => uid).map(kept => [kept.uid, kept]))),
     /** Gives a message of the office a place on this device. */
     keep(message: WireMessage): Kept {
       const { from, to, content, time, uid } = message
@@ -141,21 +146,18 @@ export const createMirror = () => {
         while (at && order(list[at - 1], kept) > 0) at--
         list.splice(at, 0, kept)
       }
-      mirror.index(kept)
+      mirror.messages.set(kept.id, kept)
+      if (kept.uid) uids?.set(kept.uid, kept)
+      else if (kept.key) mirror.unsent.set(kept.key, kept)
       mirror.touch('talks', id)
       mirror.touch('messages', kept.id)
-    },
-    index(kept: Kept) {
-      mirror.messages.set(kept.id, kept)
-      if (kept.uid) mirror.uids.set(kept.uid, kept)
-      else if (kept.key) mirror.unsent.set(kept.key, kept)
     },
     displace(kept: Kept) {
       const list = mirror.talks.get(kept.talk)?.list
       const at = list?.indexOf(kept) ?? -1
       if (at >= 0) list!.splice(at, 1)
       mirror.messages.delete(kept.id)
-      mirror.uids.delete(kept.uid)
+      uids?.delete(kept.uid)
       if (kept.key) mirror.unsent.delete(kept.key)
       mirror.touch('messages', kept.id)
     },

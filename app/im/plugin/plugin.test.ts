@@ -87,24 +87,26 @@ test('a send whose answer is lost arrives once, also when the page is reloaded i
   const [a, b] = [await device('13800000001'), await device('13800000002')]
   const [toB, toA] = [single(b.getUserId()), single(a.getUserId())]
   await send(a, toB, '一')
+  for (const socket of sockets) socket.close()
+  await send(a, toB, '二')
 
   isDeaf = true
-  const second = send(a, toB, '二')
+  const third = send(a, toB, '三')
   await pause()
   isDeaf = false
   breakAll()
-  await second
-  expect(words(messages(a, toB))).toEqual(['一', '二'])
+  await third
+  expect(words(messages(a, toB))).toEqual(['一', '二', '三'])
 
   isDeaf = true
-  void send(a, toB, '三').catch(() => {})
+  void send(a, toB, '四').catch(() => {})
   const again = await reload(a)
   isDeaf = false
   breakAll()
   expect(messages(again, toB).at(-1)).toMatchObject({ status: 0 })
   connect(again, '13800000001')
-  await vi.waitFor(() => expect(messages(again, toB).map(({ status }) => status)).toEqual([1, 1, 1]), 5000)
-  await vi.waitFor(() => expect(words(messages(b, toA))).toEqual(['一', '二', '三']), 5000)
+  await vi.waitFor(() => expect(messages(again, toB).map(({ status }) => status)).toEqual([1, 1, 1, 1]), 5000)
+  await vi.waitFor(() => expect(words(messages(b, toA))).toEqual(['一', '二', '三', '四']), 5000)
   again.disconnect(false, false)
   b.disconnect(false, false)
 }, 15_000)

@@ -20,7 +20,7 @@ export const createSync = (mirror: Mirror, emit: (name: string, ...values: unkno
     const { uid, key = '', content, time } = message
     // What isn't stored has no local id; this device's own comes back to it.
     if (!mirror.isStored(content.type)) return key.startsWith(run) ? undefined : { ...mirror.messageOf(mirror.keep(message)), messageId: 0 }
-    if (mirror.uids.has(uid) || mirror.isGone(message)) return
+    if (mirror.uids().has(uid) || mirror.isGone(message)) return
     const sent = mirror.unsent.get(key)
     if (sent) return void mirror.settle(sent, uid, time)
     const kept = mirror.keep(message)
@@ -33,7 +33,7 @@ export const createSync = (mirror: Mirror, emit: (name: string, ...values: unkno
     from === mirror.userId && (content.type === Type.QuitGroup_Notification || content.type === Type.DismissGroup_Notification)
 
   const change = (it: WireChange) => {
-    const kept = mirror.uids.get(it.kind === 'deleted' ? it.uid : it.message.uid)
+    const kept = mirror.uids().get(it.kind === 'deleted' ? it.uid : it.message.uid)
     if (!kept) return
     if (it.kind === 'deleted') {
       mirror.displace(kept)
@@ -69,7 +69,7 @@ export const createSync = (mirror: Mirror, emit: (name: string, ...values: unkno
 
   /** What is missing between these and what the device holds would be a hole for ever: they take its place. */
   const startAnew = (conversations: NonNullable<Welcome['conversations']>) => {
-    for (const kept of [...mirror.uids.values()]) mirror.displace(kept)
+    for (const kept of [...mirror.uids().values()]) mirror.displace(kept)
     for (const { conversation, readTime, messages, unread } of conversations) {
       if (messages.length && endsTalk(messages.at(-1)!)) continue
       const talk = mirror.talk(conversation)
@@ -118,7 +118,8 @@ export const createSync = (mirror: Mirror, emit: (name: string, ...values: unkno
           if (fresh.length && !isCatchingUp) emit('onReceiveMessage', json(fresh), frame.more)
           if (frame.messages.some(endsTalk)) emit('onSettingUpdate')
           frame.changes.forEach(change)
-          mirror.place.position = Math.max(mirror.place.position, frame.position)
+          // Changes may be told out of turn, while older messages are still on their way.
+          if (frame.messages.length) mirror.place.position = Math.max(mirror.place.position, frame.position)
           return mirror.touch('state', 'place')
         }
         case 'users':

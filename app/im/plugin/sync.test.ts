@@ -1,0 +1,118 @@
+import { beforeEach, expect, test } from 'vitest'
+import type { Say, Welcome, WireMessage, WirePayload } from '~/model/im/wire'
+import { createMirror, type Mirror } from './mirror'
+import { createSync, type Sync } from './sync'
+
+let mirror: Mirror
+let sync: Sync
+let events: string[]
+
+beforeEach(() => {
+  events = []
+  mirror = createMirror()
+  mirror.clear('me')
+  sync = createSync(mirror, name => events.push(name))
+})
+
+const group = { type: 1, target: 'g', line: 0 }
+const message = (time: number, content: Partial<WirePayload> = {}, from = 'a'): WireMessage => ({
+  uid: String(time),
+  time,
+  from,
+  conversation: group,
+  content: { type: 1, searchableContent: `${time}`, ...content },
+})
+const batch = (messages: WireMessage[], changes: Extract<Say, { say: 'batch' }>['changes'] = []) =>
+  sync.said({ say: 'batch', messages, changes, position: messages.at(-1)?.time ?? 0, more: false }, false)
+const unread = () => Object.values(mirror.unread(mirror.talk(group)))
+const times = () => mirror.talk(group).list.map(({ time }) => time)
+const welcome = (more: Partial<Welcome>): Welcome => ({
+  userId: 'me',
+  serverTime: 1000,
+  position: 1000,
+  receipts: true,
+  ice: [],
+  users: [],
+  groups: [],
+  members: {},
+  friends: [],
+  settings: [],
+  reads: [],
+  more: false,
+  ...more,
+})
+
+test('an unread message counts once, and no longer when it is recalled, deleted or read elsewhere', () => {
+  batch([
+    message(1),
+    message(2, { mentionedType: 1, mentionedTargets: ['me'] }),
+    message(3, { mentionedType: 1, mentionedTargets: ['b'] }),
+    message(4, { mentionedType: 2 }),
+    message(5, { type: 110 }),
+    message(6, {}, 'me'),
+    message(7),
+  ])
+  expect(unread()).toEqual([3, 1, 1])
+  batch([], [{ kind: 'recalled', operator: 'a', message: message(2, { type: 80 }) }, { kind: 'deleted', uid: '7' }])
+  expect(unread()).toEqual([2, 0, 1])
+  sync.said({ say: 'read', reads: [{ userId: 'me', conversation: group, time: 3 }] }, false)
+  expect(unread()).toEqual([0, 0, 1])
+  sync.said({ say: 'read', reads: [{ userId: 'me', conversation: group, time: 0 }] }, false)
+  expect(unread()).toEqual([2, 0, 1])
+})
+
+test('after a long absence the newest messages replace the old ones; unsent ones and what was deleted here keep their say', () => {
+  batch([message(1), message(2)])
+  mirror.remove(mirror.uids().get('2')!)
+  mirror.add({ ...mirror.keep(message(3, {}, 'me')), uid: '', key: 'k', status: 0 })
+  mirror.add({ ...mirror.keep(message(4, {}, 'me')), uid: '', key: 'lost answer', status: 2 })
+  const messages = [message(2), message(90), { ...message(91, {}, 'me'), key: 'lost answer' }, message(92)]
+  sync.welcome(welcome({ conversations: [{ conversation: group, readTime: 50, messages, complete: false, unread: { unread: 70, unreadMention: 1, unreadMentionAll: 0 } }] }))
+  expect(times()).toEqual([3, 90, 91, 92])
+  expect(mirror.talk(group).list.map(({ status }) => status)).toEqual([0, 5, 1, 5])
+  // More than the device holds are unread.
+  expect(unread()).toEqual([70, 1, 0])
+  batch([message(93)])
+  expect(unread()).toEqual([71, 1, 0])
+})
+
+test('records raise an event only when they change, so that reads behind it end', () => {
+  const user = { uid: 'a', name: 'a', displayName: '甲', portrait: '', gender: 0, mobile: '', email: '', extra: '', type: 0, deleted: 0, updateDt: 1 }
+  const frames: Parameters<Sync['said']>[0][] = [
+    { say: 'users', users: [user] },
+    { say: 'members', groupId: 'g', members: [{ groupId: 'g', memberId: 'a', alias: '', extra: '', type: 0, createDt: 1, updateDt: 1 }] },
+    { say: 'friends', friends: ['a'] },
+    { say: 'setting', settings: [{ scope: 3, key: '1-0-g', value: '1' }] },
+    { say: 'read', reads: [{ userId: 'a', conversation: group, time: 5 }] },
+  ]
+  for (const frame of frames) {
+    sync.said(structuredClone(frame), false)
+    sync.said(structuredClone(frame), false)
+  }
+  expect(events).toEqual(['onUserInfoUpdate', 'onGroupMembersUpdate', 'onFriendListUpdate', 'onSettingUpdate', 'onMessageRead'])
+})
+
+test('settings taken back on another device are gone; what the office has not heard of yet stays', () => {
+  mirror.putSetting({ scope: 3, key: '1-0-g', value: '1' })
+  mirror.putSetting({ scope: 19, key: '1-0-g', value: 'neu', untold: true })
+  sync.welcome(welcome({ settings: [{ scope: 19, key: '1-0-g', value: 'alt' }] }))
+  expect(mirror.entryOf(mirror.talk(group))).toMatchObject({ isTop: 0, draft: 'neu' })
+})
+
+test('a group that the user left is gone from the list until somebody adds them again', () => {
+  batch([message(1), message(2, { type: 107 }, 'b')])
+  expect(mirror.talksOf([], []).filter(mirror.isListed)).toHaveLength(1)
+  batch([message(3, { type: 107 }, 'me')])
+  expect(mirror.talksOf([], []).filter(mirror.isListed)).toHaveLength(0)
+  batch([message(4, { type: 105 })])
+  expect(times()).toEqual([4])
+})
+
+test('the call engine hears of all call messages, the app of the stored ones', () => {
+  const heard: number[] = []
+  sync.listenToCalls(call => heard.push((call as { content: WirePayload }).content.type))
+  batch([message(1, { type: 403 })])
+  expect(events).toEqual([])
+  batch([message(2, { type: 400 }), message(3, { type: 91 })])
+  expect([heard, events]).toEqual([[403, 400], ['onReceiveMessage']])
+})
