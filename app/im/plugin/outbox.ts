@@ -64,7 +64,7 @@ export const createOutbox = ({ mirror, connection, sync, emit, call }: Engine) =
         )
         goOn()
         content.remoteMediaUrl = remoteMediaUrl
-        if (isStored) {
+        if (isHere()) {
           mirror.update(kept, {})
           emit('onMediaUpload', json(kept), remoteMediaUrl)
         }
@@ -72,7 +72,7 @@ export const createOutbox = ({ mirror, connection, sync, emit, call }: Engine) =
       const { uid, time } = await insist(() => connection.line.ask('send', { key: key!, conversation, content, to }))
       mirror.settle(kept, uid, time)
       call(success, [uid, time])
-      if (isStored) emit('onSendSuccess', json(kept))
+      if (isHere()) emit('onSendSuccess', json(kept))
     } catch (error) {
       const code = codeOf(error)
       if (isHere()) {

@@ -13,7 +13,7 @@ type Finish = [lines: number[], notice: string, success?: Done, fail?: Done]
 export const peopleOperations = ({ mirror, sync, connection, call, ask }: Engine, own: Own, notSupported: Done) => {
   const json = JSON.stringify
   const { line } = connection
-  const missingUser = createLookup(ids => line.ask('users', { ids }).then(({ users }) => sync.users(users)))
+  const missingUser = createLookup(ids => line.ask('users', { ids }).then(({ users }) => sync.takeUsers(users)))
   const missingGroup = createLookup(ids => line.ask('groups', { ids }).then(({ groups }) => sync.said({ say: 'groups', groups }, false)))
   const missingMembers = createLookup(ids =>
     Promise.all(ids.map(groupId => line.ask('members', { groupId }).then(({ members }) => sync.said({ say: 'members', groupId, members }, false)))),
@@ -51,7 +51,7 @@ export const peopleOperations = ({ mirror, sync, connection, call, ask }: Engine
     getUserInfos: (ids: string[], groupId: string) => json(ids.flatMap(id => findUser(id, groupId) ?? [])),
     getUserInfoEx: (id: string, _refresh: boolean, success?: Done, fail?: Done) =>
       ask('users', { ids: [id] }, ({ users }) => {
-        sync.users(users)
+        sync.takeUsers(users)
         if (users.length) success?.(json(mirror.userOf(id)))
         else fail?.(refusal.notFound)
       }, fail),

@@ -20,7 +20,9 @@ export const createSync = (mirror: Mirror, emit: (name: string, ...values: unkno
     const { uid, key = '', content, time } = message
     // What isn't stored has no local id; this device's own comes back to it.
     if (!mirror.isStored(content.type)) return key.startsWith(run) ? undefined : { ...mirror.messageOf(mirror.keep(message)), messageId: 0 }
-    if (mirror.uids().has(uid) || mirror.isGone(message)) return
+    const known = mirror.uids().get(uid)
+    if ((known && !known.apart) || mirror.isGone(message)) return
+    if (known) mirror.displace(known)
     const sent = mirror.unsent.get(key)
     if (sent) return void mirror.settle(sent, uid, time)
     const kept = mirror.keep(message)
@@ -46,7 +48,7 @@ export const createSync = (mirror: Mirror, emit: (name: string, ...values: unkno
     else emit('onMessageUpdate', json(mirror.messageOf(kept)))
   }
 
-  const reads = (all: WireRead[]) => {
+  const takeReads = (all: WireRead[]) => {
     const own = all.filter(({ userId, conversation, time }) => {
       if (userId !== mirror.userId) return false
       const talk = mirror.talk(conversation)
@@ -60,9 +62,10 @@ export const createSync = (mirror: Mirror, emit: (name: string, ...values: unkno
     if (own.length) emit('onSettingUpdate')
   }
 
-  const settings = (all: OwnSetting[]) => all.filter(setting => !mirror.settings.get(settingId(setting))?.untold && mirror.putSetting(setting)).length > 0
+  /** Answers whether anything changed. */
+  const takeSettings = (all: OwnSetting[]) => all.filter(setting => !mirror.settings.get(settingId(setting))?.untold && mirror.putSetting(setting)).length > 0
 
-  const users = (all: WireUser[]) => {
+  const takeUsers = (all: WireUser[]) => {
     const changed = all.filter(mirror.putUser)
     if (changed.length) emit('onUserInfoUpdate', json(changed.map(({ uid }) => mirror.userOf(uid))))
   }
@@ -81,7 +84,7 @@ export const createSync = (mirror: Mirror, emit: (name: string, ...values: unkno
 
   return {
     change,
-    users,
+    takeUsers,
     nextKey: () => `${run}.${++keys}`,
     /** The call engine hears of all call messages, and before the app does. */
     listenToCalls: (listener: typeof toCalls) => void (toCalls = listener),
@@ -94,10 +97,10 @@ export const createSync = (mirror: Mirror, emit: (name: string, ...values: unkno
       mirror.putFriends(welcome.friends)
       // The list is whole: what it lacks was taken back on another device.
       const said = new Set(welcome.settings.map(settingId))
-      settings([...mirror.settings].filter(([id]) => !said.has(id)).map(([, setting]) => ({ ...setting, value: '' })))
-      settings(welcome.settings)
+      takeSettings([...mirror.settings].filter(([id]) => !said.has(id)).map(([, setting]) => ({ ...setting, value: '' })))
+      takeSettings(welcome.settings)
       if (welcome.conversations) startAnew(welcome.conversations)
-      reads(welcome.reads)
+      takeReads(welcome.reads)
       Object.assign(mirror.place, { position: welcome.position, records: welcome.serverTime })
       mirror.touch('state', 'place')
     },
@@ -123,7 +126,7 @@ export const createSync = (mirror: Mirror, emit: (name: string, ...values: unkno
           return mirror.touch('state', 'place')
         }
         case 'users':
-          return users(frame.users)
+          return takeUsers(frame.users)
         case 'groups': {
           frame.gone?.forEach(mirror.forgetGroup)
           const changed = frame.groups.filter(mirror.putGroup)
@@ -137,10 +140,10 @@ export const createSync = (mirror: Mirror, emit: (name: string, ...values: unkno
           if (mirror.putFriends(frame.friends)) emit('onFriendListUpdate', json(frame.friends))
           return
         case 'setting':
-          if (settings(frame.settings)) emit('onSettingUpdate')
+          if (takeSettings(frame.settings)) emit('onSettingUpdate')
           return
         case 'read':
-          return reads(frame.reads)
+          return takeReads(frame.reads)
         case 'online':
           return emit('onUserOnlineEvent', json(frame.states))
       }
