@@ -1,34 +1,40 @@
 import type { Kept } from './mirror'
 
-/** What every message has stands in columns: a start reads them in half the time of whole records. */
+/** A text and nothing else: what most messages are. */
+const isPlain = ({ content, to, key, localExtra }: Kept) => {
+  const { type: _, searchableContent, mentionedType, mentionedTargets, ...rest } = content
+  return searchableContent !== undefined && !mentionedType && !mentionedTargets?.length && !Object.keys(rest).length && !to && !key && !localExtra
+}
+const nobody: string[] = []
+const width = 6
+
+/** Messages as columns: a start reads them in half the time of whole records. */
 export const pack = (messages: Kept[]) => {
   const names = [...new Set(messages.flatMap(({ talk, from }) => [talk, from]))]
   const at = new Map(names.map((name, index) => [name, index]))
   return {
     names,
-    numbers: Float64Array.from(
-      messages.flatMap(({ id, time, status, direction, talk, from, content }) => [id, time, status, direction, at.get(talk)!, at.get(from)!, content.type]),
-    ),
-    uids: messages.map(({ uid }) => uid),
-    texts: messages.map(({ content }) => content.searchableContent),
-    contents: messages.map(({ content: { type: _, searchableContent: __, ...rest } }) => (Object.keys(rest).length ? rest : undefined)),
-    others: messages.map(({ to, key, localExtra }) => (to || key || localExtra ? { to, key, localExtra } : undefined)),
+    numbers: Int32Array.from(messages.flatMap(({ id, status, direction, talk, from, content }) => [id, status, direction, at.get(talk)!, at.get(from)!, content.type])),
+    times: Float64Array.from(messages.map(({ time }) => time)),
+    uids: messages.map(({ uid }) => uid).join(' '),
+    texts: messages.map(kept => (isPlain(kept) ? kept.content.searchableContent : undefined)),
+    others: new Map(messages.flatMap((kept, index) => (isPlain(kept) ? [] : [[index, kept]]))),
   }
 }
 
-export const unpack = ({ names, numbers, uids, texts, contents, others }: ReturnType<typeof pack>): Kept[] =>
-  uids.map((uid, index) => {
-    const at = index * 7
-    const content = { type: numbers[at + 6], searchableContent: texts[index] }
-    const kept: Kept = {
+export const unpack = ({ names, numbers, times, uids, texts, others }: ReturnType<typeof pack>): Kept[] =>
+  uids.split(' ').map((uid, index) => {
+    const searchableContent = texts[index]
+    if (searchableContent === undefined) return others.get(index)!
+    const at = index * width
+    return {
       id: numbers[at],
       uid,
-      talk: names[numbers[at + 4]],
-      from: names[numbers[at + 5]],
-      content: contents[index] ? { ...content, ...contents[index] } : content,
-      time: numbers[at + 1],
-      status: numbers[at + 2],
-      direction: numbers[at + 3],
+      talk: names[numbers[at + 3]],
+      from: names[numbers[at + 4]],
+      content: { type: numbers[at + 5], searchableContent, mentionedType: 0, mentionedTargets: nobody },
+      time: times[index],
+      status: numbers[at + 1],
+      direction: numbers[at + 2],
     }
-    return others[index] ? { ...kept, ...others[index] } : kept
   })

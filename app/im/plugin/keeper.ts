@@ -8,7 +8,7 @@ type Key = string | number
 
 /** A start reads a few hundred blocks, not thousands of records: messages lie together by local id, the others by the last letter of their key. */
 const blockOf = (shelf: Shelf, key: Key): Key => (shelf === 'messages' ? Math.floor(Number(key) / together) : shelf === 'state' ? key : String(key).slice(-1))
-const together = 64
+const together = 128
 
 const openDatabase = (userId: string) =>
   openDB(`messages ${userId}`, 1, { upgrade: created => shelves.forEach(shelf => created.createObjectStore(shelf)) })
@@ -78,17 +78,21 @@ export const createKeeper = (mirror: Mirror, filled: () => void) => {
 
   const fill = async (from: IDBPDatabase, isWanted: () => boolean) => {
     const all = from.transaction(shelves)
-    const [messages, talks, users, groups, members, settings, reads, state] = await Promise.all(shelves.map(shelf => all.objectStore(shelf).getAll()))
+    const read = (shelf: Shelf) => all.objectStore(shelf).getAll()
+    const [messages, talks, users, groups, members, settings, reads, state] = await Promise.all([
+      // Unpacked while the browser looks for the rest.
+      read('messages').then(blocks => blocks.flatMap(unpack)),
+      ...shelves.slice(1).map(read),
+    ])
     if (!isWanted()) return
     const map = <T>(blocks: [string, T][][]) => new Map(blocks.flat())
     const records = { talks: map(talks), users: map(users), groups: map(groups), members: map(members), settings: map(settings), reads: map(reads) }
     Object.assign(mirror, records, ...state)
-    for (const block of messages)
-      for (const kept of unpack(block)) {
-        mirror.talks.get(kept.talk)?.list.push(kept)
-        mirror.messages.set(kept.id, kept)
-        if (kept.key && !kept.uid) mirror.unsent.set(kept.key, kept)
-      }
+    for (const kept of messages) {
+      mirror.talks.get(kept.talk)?.list.push(kept)
+      mirror.messages.set(kept.id, kept)
+      if (kept.key) mirror.unsent.set(kept.key, kept)
+    }
     for (const { list } of mirror.talks.values()) if (list.length > 1) list.sort(order)
     trim()
   }

@@ -170,7 +170,7 @@ export const createMirror = () => {
     settle(kept: Kept, uid: string, time: number) {
       if (kept.uid || mirror.messages.get(kept.id) !== kept) return
       mirror.displace(kept)
-      mirror.add(Object.assign(kept, { uid, time, status: MessageStatus.Sent }))
+      mirror.add(Object.assign(kept, { uid, time, status: MessageStatus.Sent, key: undefined }))
     },
 
     isGone: ({ uid, conversation, time }: WireMessage) => mirror.gone.uids.has(uid) || time <= (mirror.gone.talks.get(talkId(conversation)) ?? 0),
