@@ -37,6 +37,7 @@ test('a line becomes a request with its path, data and switches', async () => {
     ['GET', 'api/v1/pm/risk/3/detail?projectId=1', undefined],
     ['GET', 'api/video/v2/cameras/previewURLs', { code: 1 }],
   ])
+  expect(api.risk.line.path).toBe('api/v1/pm/risk/{id}/detail')
   expect(sent.map(([line]) => [line.loading, line.organization, line.bearer])).toEqual([
     [false, false, true],
     [false, false, true],

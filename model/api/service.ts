@@ -32,6 +32,8 @@ export interface Line {
   method: 'GET' | 'POST' | 'PUT' | 'DELETE'
   /** With `{id}` marks, from `api/` on. */
   path: string
+  /** The query that never changes, with its question mark. */
+  fixed: string
   ids: string[]
   takes: 'query' | 'body' | undefined
   loading: boolean
@@ -66,10 +68,12 @@ export const sendWith = (next: Sender) => void (sender = next)
 export const readLine = (text: string, off: string): Line => {
   const own = /^([lLOB-]+): /.exec(text)
   const switches = own ? own[1] : off
-  const [method, path, takes] = (own ? text.slice(own[0].length) : text).split(' ')
+  const [method, address, takes] = (own ? text.slice(own[0].length) : text).split(' ')
+  const [path, fixed] = address.split('?')
   return {
     method: method as Line['method'],
     path: path.startsWith('api/') ? path : `api/v1/${path}`,
+    fixed: fixed ? `?${fixed}` : '',
     ids: [...path.matchAll(/\{([^}]+)\}/g)].map(found => found[1]),
     takes: takes === '?' ? 'query' : takes === 'body' ? 'body' : undefined,
     loading: !/l/i.test(switches),
@@ -83,7 +87,7 @@ const request = (line: Line) => {
     const fromRecord = line.ids[0]?.startsWith('.')
     const ids = fromRecord ? [(given[0] as { id: Id }).id] : given.slice(0, line.ids.length)
     let next = 0
-    const path = line.path.replace(/\{[^}]+\}/g, () => encodeURIComponent(String(ids[next++])))
+    const path = line.path.replace(/\{[^}]+\}/g, () => encodeURIComponent(String(ids[next++]))) + line.fixed
     const data = line.takes ? (fromRecord ? given[0] : given[line.ids.length]) : undefined
     const shows = given[line.ids.length + 1] === true
     return sender(shows ? { ...line, loading: true } : line, path, data as Query | undefined)

@@ -4,6 +4,7 @@ export interface OrganizationRecord {
   id: Id
   name: string
   parentId?: Id | null
+  projectId?: Id
 }
 
 export interface LoginReply {
