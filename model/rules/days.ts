@@ -9,7 +9,7 @@ export const readMoment = (value: Moment): Date => {
   if (typeof value !== 'string') return new Date(value)
   const found = /^(\d{4})-(\d{1,2})-(\d{1,2})(?:[ T](\d{1,2}):(\d{1,2})(?::(\d{1,2}))?)?$/.exec(value.trim())
   if (!found) return new Date(/^\d+$/.test(value) ? Number(value) : value)
-  const [, year, month, day, hour = 0, minute = 0, second = 0] = found.map(Number)
+  const [, year, month, day, hour, minute, second] = found.map(Number)
   return new Date(year, month - 1, day, hour || 0, minute || 0, second || 0)
 }
 

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { checkCurrentTimeStatus } from './clockWindow'
 import { wgs84tobd09 } from './coordinates'
 import * as days from './days'
+import { serialize } from './serialize'
 import { delList, eliminate, eliminateSection, findDataById } from './tree'
 
 beforeEach(() => void vi.useFakeTimers())
@@ -63,6 +64,10 @@ test.each([
   expect([checkCurrentTimeStatus(interval), checkCurrentTimeStatus(interval, true)]).toEqual([plain, flagged])
 })
 
+test('query texts', () => {
+  expect(serialize({ b: 'x y&', a: [1, 2], none: null, absent: undefined })).toBe('b=x%20y%26&a=1%2C2&none=null')
+})
+
 test('walks over the organization tree', () => {
   const tree = [
     { id: 1, type: 3, name: 'A', children: [{ id: 7, type: 4, name: 'a' }, { id: 2, type: 3, name: 'B', children: [{ id: 3, type: 3, name: 'C', children: [{ id: 8, type: 4, name: 'b' }] }] }] },
@@ -79,9 +84,9 @@ test('walks over the organization tree', () => {
 })
 
 test('positions become those of the clock places', () => {
-  const [longitude, latitude] = wgs84tobd09(116.391305, 39.907325)
-  expect(longitude).toBeCloseTo(116.40393, 3)
-  expect(latitude).toBeCloseTo(39.91471, 3)
-  const [east] = wgs84tobd09(150, 30)
-  expect(east).toBeCloseTo(150.0065, 3)
+  const expectAt = (from: [number, number], to: [number, number]) =>
+    wgs84tobd09(...from).forEach((degrees, at) => expect(degrees).toBeCloseTo(to[at], 8))
+  expectAt([116.391305, 39.907325], [116.4039190755533, 39.91506972340307])
+  expectAt([104.06, 30.67], [104.06895376934077, 30.67369221119635])
+  expectAt([150, 30], [150.00640999932497, 30.006449999864998])
 })
