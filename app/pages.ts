@@ -3,6 +3,6 @@ import type { Component } from 'vue'
 /** Binds routes to their pages; the code of a page loads when it is opened. */
 export type Pages = Record<string, () => Promise<{ default: Component }>>
 
-const features = import.meta.glob<{ default: Pages }>('./features/*/routes.ts', { eager: true })
+const features = import.meta.glob<{ default: Pages }>('./features/**/routes.ts', { eager: true })
 
 export const pages: Pages = Object.assign({}, ...Object.values(features).map(feature => feature.default))

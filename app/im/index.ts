@@ -1,20 +1,27 @@
 import qln from './client'
 import { usePlugin } from './client/facade'
 import { createPlugin } from './plugin'
+import store from './store'
 
 const plugin = createPlugin()
 usePlugin(plugin)
 qln.init()
+store.init()
 
 export { default as qln, QlnManager } from './client'
 export { elsewhere } from './plugin'
+export { default as store } from './store'
 
 let isLeaving = false
 
 /** The way in and out of messaging that the session goes. */
 export const client = {
   /** The last user's messages are there before the first page reads them. */
-  ready: () => plugin.openLast(),
+  async ready() {
+    await plugin.openLast()
+    store._loadConversationList()
+  },
+  setHidden: (hidden: boolean) => void (store.state.misc.isAppHidden = hidden),
   getClientId: () => qln.getClientId(),
   connect(userId: string, token: string) {
     if (!isLeaving) qln.connect(userId, token)

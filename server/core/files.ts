@@ -1,7 +1,7 @@
 import { createHmac, randomBytes } from 'node:crypto'
 import { createWriteStream, existsSync, mkdirSync, statSync } from 'node:fs'
 import { rename, rm } from 'node:fs/promises'
-import { basename, join } from 'node:path'
+import { basename, join, resolve } from 'node:path'
 import type { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import type { FastifyInstance } from 'fastify'
@@ -115,7 +115,7 @@ export const openFiles = (store: Store, settings: Settings) => {
             'content-disposition': `${inline ? 'inline' : 'attachment'}; filename*=UTF-8''${encodeURIComponent(found.fileName)}`,
             'cache-control': found.secret ? 'private, no-store' : 'private, max-age=31536000, immutable',
           })
-          return reply.type(found.contentType).sendFile(`${key.slice(0, 2)}/${key}`, join(process.cwd(), folder), { contentType: false, cacheControl: false })
+          return reply.type(found.contentType).sendFile(`${key.slice(0, 2)}/${key}`, resolve(folder), { contentType: false, cacheControl: false })
         },
       )
     },

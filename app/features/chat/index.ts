@@ -1,0 +1,1 @@
+export { $pickUser, $pickUsers } from './pick/picking'

@@ -1,0 +1,29 @@
+import type { UserInfo } from '~/model/im'
+import { openPage } from '~/app/frame/pages'
+import { store } from '~/app/im/store'
+
+export interface PickOptions {
+  users: UserInfo[]
+  initialCheckedUsers?: UserInfo[]
+  uncheckableUsers?: UserInfo[]
+  showCategoryLabel: boolean
+  confirmTitle: string
+}
+type Given<Result> = Partial<PickOptions> & { successCB?: (picked: Result) => void }
+
+const pick = async <Result>(path: string, event: string, { successCB, ...given }: Given<Result>) => {
+  const { favContactList, friendList } = store.state.contact
+  const opened = await openPage(path)
+  if (!opened) return
+  opened.channel.on<Result>(event, picked => successCB?.(picked))
+  opened.channel.emit('pickOptions', {
+    ...given,
+    users: given.users ?? [...favContactList, ...friendList],
+    showCategoryLabel: given.showCategoryLabel !== false,
+    confirmTitle: given.confirmTitle || '确定',
+  } satisfies PickOptions)
+}
+
+/** Lets the user pick several people; the callback runs at most once. */
+export const $pickUsers = (options: Given<UserInfo[]>) => void pick('/pages/pick/PickUserPage', 'pickedUsers', options)
+export const $pickUser = (options: Given<UserInfo>) => void pick('/pages/pick/PickSingleUserPage', 'pickedUser', options)
