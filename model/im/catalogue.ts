@@ -1,3 +1,4 @@
+import * as calls from './calls'
 import * as cards from './cards'
 import { flagOf, MessageContentType as Type } from './constants'
 import { type MessageContent, UnknownMessageContent } from './content'
@@ -6,9 +7,9 @@ import * as groups from './groupNotices'
 import * as notices from './notices'
 import { MessageContents } from './registry'
 
-const row = (name: string, type: number, contentClazz?: new () => MessageContent) => ({ name, flag: flagOf(type), type, contentClazz })
+const row = (name: string, type: number, contentClazz: new () => MessageContent) => ({ name, flag: flagOf(type), type, contentClazz })
 
-/** Every content type by name; calls have no contents of their own yet. */
+/** Every content type by name. */
 MessageContents.push(
   row('unknown', Type.Unknown, UnknownMessageContent),
   row('text', Type.Text, contents.TextMessageContent),
@@ -49,19 +50,19 @@ MessageContents.push(
   row('delete', Type.DeleteMessage_Notification, notices.DeleteMessageNotification),
   row('streamingTextGenerating', Type.Streaming_Text_Generating, contents.StreamingTextGeneratingMessageContent),
   row('streamingTextGenerated', Type.Streaming_Text_Generated, contents.StreamingTextGeneratedMessageContent),
-  row('callStartMessageContent', Type.VOIP_CONTENT_TYPE_START),
-  row('callAnswerMessageContent', Type.VOIP_CONTENT_TYPE_ACCEPT),
-  row('callAnswerTMessageContent', Type.VOIP_CONTENT_TYPE_ACCEPT_T),
-  row('callByeMessageContent', Type.VOIP_CONTENT_TYPE_END),
-  row('callSignalMessageContent', Type.VOIP_CONTENT_TYPE_SIGNAL),
-  row('callModifyMessageContent', Type.VOIP_CONTENT_TYPE_MODIFY),
-  row('callAddParticipant', Type.VOIP_CONTENT_TYPE_ADD_PARTICIPANT),
-  row('callMuteVideo', Type.VOIP_CONTENT_TYPE_MUTE_VIDEO),
-  row('conferenceInvite', Type.CONFERENCE_CONTENT_TYPE_INVITE),
-  row('conferenceChangeMode', Type.CONFERENCE_CONTENT_TYPE_CHANGE_MODE),
-  row('conferenceKickoffMember', Type.CONFERENCE_CONTENT_TYPE_KICKOFF_MEMBER),
-  row('multiCallOngoing', Type.VOIP_Multi_Call_Ongoing),
-  row('joinCallRequest', Type.VOIP_Join_Call_Request),
+  row('callStartMessageContent', Type.VOIP_CONTENT_TYPE_START, calls.CallStartMessageContent),
+  row('callAnswerMessageContent', Type.VOIP_CONTENT_TYPE_ACCEPT, calls.CallAnswerMessageContent),
+  row('callAnswerTMessageContent', Type.VOIP_CONTENT_TYPE_ACCEPT_T, calls.CallAnswerTMessageContent),
+  row('callByeMessageContent', Type.VOIP_CONTENT_TYPE_END, calls.CallByeMessageContent),
+  row('callSignalMessageContent', Type.VOIP_CONTENT_TYPE_SIGNAL, calls.CallSignalMessageContent),
+  row('callModifyMessageContent', Type.VOIP_CONTENT_TYPE_MODIFY, calls.CallModifyMessageContent),
+  row('callAddParticipant', Type.VOIP_CONTENT_TYPE_ADD_PARTICIPANT, calls.CallAddParticipantNotification),
+  row('callMuteVideo', Type.VOIP_CONTENT_TYPE_MUTE_VIDEO, calls.CallMuteVideoNotification),
+  row('conferenceInvite', Type.CONFERENCE_CONTENT_TYPE_INVITE, calls.ConferenceInviteMessageContent),
+  row('conferenceChangeMode', Type.CONFERENCE_CONTENT_TYPE_CHANGE_MODE, calls.ConferenceChangeModeMessageContent),
+  row('conferenceKickoffMember', Type.CONFERENCE_CONTENT_TYPE_KICKOFF_MEMBER, calls.ConferenceKickoffMemberMessageContent),
+  row('multiCallOngoing', Type.VOIP_Multi_Call_Ongoing, calls.MultiCallOngoingMessageContent),
+  row('joinCallRequest', Type.VOIP_Join_Call_Request, calls.JoinCallRequestMessageContent),
   row('markUnreadMessage', Type.Mark_Unread_Sync, notices.MarkUnreadMessageContent),
   row('pcLoginRequest', Type.PC_Login_Request, notices.PCLoginRequestMessageContent),
   row('startSecretChat', Type.StartSecretChat_Notification, notices.StartSecretChatNotification),
@@ -70,5 +71,5 @@ MessageContents.push(
   row('channelMenuEventMessageContent', Type.Channel_Menu_Event, notices.ChannelMenuEventMessageContent),
   row('enterChannelChatMessageContent', Type.Enter_Channel_Chat, notices.EnterChannelChatMessageContent),
   row('leaveChannelChatMessageContent', Type.Leave_Channel_Chat, notices.LeaveChannelChatMessageContent),
-  row('conferenceCommandMessageContent', Type.CONFERENCE_CONTENT_TYPE_COMMAND),
+  row('conferenceCommandMessageContent', Type.CONFERENCE_CONTENT_TYPE_COMMAND, calls.ConferenceCommandMessageContent),
 )

@@ -1,5 +1,6 @@
 import './catalogue'
 
+export * from './calls'
 export * from './cards'
 export * from './config'
 export * from './constants'
