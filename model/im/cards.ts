@@ -99,7 +99,9 @@ export class CompositeMessageContent extends MediaMessageContent {
   }
 
   setMessages(messages: Message[]) {
+    // The file of another list must not go along.
     this.file = undefined
+    this.remotePath = ''
     this.messages = messages
       .flatMap(message =>
         message.messageContent instanceof ArticlesMessageContent
@@ -189,7 +191,7 @@ export class Article {
     const { articleId: id, cover, title, url, digest, readReport: rr } = this
     return { id, cover, title, url, digest, rr }
   }
-  fromJson({ id, rr, cover, title, digest, url }: ReturnType<Article['toJson']>) {
+  fromJson({ id, rr, cover = '', title = '', digest = '', url = '' }: ReturnType<Article['toJson']>) {
     return Object.assign(this, { articleId: id, cover, title, digest, url, readReport: rr })
   }
   toLinkMessageContent() {

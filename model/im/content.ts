@@ -91,11 +91,16 @@ export abstract class NotificationMessageContent extends MessageContent {
 export abstract class GroupNotificationContent extends NotificationMessageContent {
   groupId?: string
 
-  member = (userId?: string) => directory.getGroupMemberDisplayName(this.groupId ?? '', userId ?? '')
-  members = (userIds: string[] = []) => userIds.map(id => ` ${this.member(id)}`).join('')
-  plainNames = (userIds: string[] = []) =>
-    directory.getUserInfos(userIds, this.groupId).map(({ displayName }) => ` ${displayName}`).join('')
-  aliasOrName = (userId = '', groupId?: string) => {
+  member(userId = '') {
+    return directory.getGroupMemberDisplayName(this.groupId ?? '', userId)
+  }
+  members(userIds: string[] = []) {
+    return userIds.map(id => ` ${this.member(id)}`).join('')
+  }
+  plainNames(userIds: string[] = []) {
+    return directory.getUserInfos(userIds, this.groupId).map(({ displayName }) => ` ${displayName}`).join('')
+  }
+  aliasOrName(userId = '', groupId?: string) {
     const { friendAlias, displayName } = directory.getUserInfo(userId, false, groupId)
     return friendAlias || displayName || userId
   }

@@ -1,8 +1,9 @@
-import { beforeAll, expect, test } from 'vitest'
+import { beforeAll, expect, test, vi } from 'vitest'
 import {
   CompositeMessageContent,
   Config,
   Conversation,
+  ConversationInfo,
   type Directory,
   FileMessageContent,
   MarkUnreadMessageContent,
@@ -10,6 +11,7 @@ import {
   MessageConfig,
   MessageContents,
   type MessagePayload,
+  MessageStatus,
   QuoteInfo,
   RecallMessageNotification,
   TextMessageContent,
@@ -20,6 +22,7 @@ import {
   b64_to_utf8,
   readMessage,
 } from '.'
+import * as calls from './calls'
 import { normalize, parser } from './emoji'
 import * as groups from './groupNotices'
 
@@ -27,6 +30,7 @@ const files: { name: string; text: string }[] = []
 const user = (uid: string) => Object.assign(new UserInfo(), { uid, displayName: `名${uid}` })
 
 beforeAll(() => {
+  vi.spyOn(console, 'debug').mockImplementation(() => {})
   Config.device = () => ({ platform: 'android', deviceType: 'phone' })
   useDirectory({
     getUserId: () => 'me',
@@ -61,6 +65,51 @@ test('every registered content survives the wire', () => {
     expect([name, read.type, read.constructor], name).toEqual([name, type, contentClazz])
     expect(MessageConfig.getMessageContentClazz(type)).toBe(contentClazz)
   }
+})
+
+const record = (content: { encode(): MessagePayload }) => b64_to_utf8(content.encode().binaryContent!)
+
+test('each call message says yes in its own way', () => {
+  const start = Object.assign(new calls.CallStartMessageContent(), { callId: 'c', connectTime: 5, audioOnly: true, targetIds: ['x', 'y'] })
+  expect(record(start)).toBe('{"c":5,"s":0,"a":1,"ts":["x","y"],"t":"x"}')
+  expect(start.encode().pushData).toBe('{"callId":"c","audioOnly":true,"participants":["x","y"]}')
+  expect(again(start)).toMatchObject({ callId: 'c', connectTime: 5, audioOnly: true, targetIds: ['x', 'y'], status: 0 })
+
+  const command = new calls.ConferenceCommandMessageContent('c', 2, '77', false)
+  expect(record(command)).toBe('{"t":2,"u":"77"}')
+  expect(again(command)).toMatchObject({ conferenceId: 'c', targetUserId: '77', boolValue: false })
+
+  expect(record(new calls.MultiCallOngoingMessageContent('c', 'x', true, ['y']))).toBe('{"initiator":"x","audioOnly":true,"targets":["y"]}')
+  expect(again(new calls.ConferenceInviteMessageContent('c', 'x', '例会', '', 9, true, false))).toMatchObject({ host: 'x', startTime: 9, audioOnly: true, audience: false })
+})
+
+test('records of other clients are read as they come', () => {
+  const read = (type: number, json?: string) =>
+    Message.messageContentFromMessagePayload({ type, content: 'c', binaryContent: json && btoa(json) } as MessagePayload, 'a')
+  expect(read(400, '{"t":"x"}')).toMatchObject({ targetIds: ['x'], audioOnly: false })
+  expect(read(400, '{"ts":[],"t":"x"}')).toMatchObject({ targetIds: [] })
+  expect(record(read(410, '{"a":1}'))).toBe('{"a":true}')
+  expect(read(408)).toMatchObject({ callId: 'c' })
+  expect(() => read(407)).toThrow()
+  expect(read(110, '{"g":"g","o":"x"}').digest()).toBe('群x修改群名称为：')
+  expect(read(8, '{"u":"https://a.com"}').digest()).toBe('https://a.com')
+})
+
+test('answers and hang-ups keep all digits of the invitation', () => {
+  const uid = 9007199254740993n
+  const yes = Object.assign(new calls.CallAnswerMessageContent(), { audioOnly: true, inviteMessageUid: uid })
+  expect([record(yes), yes.encode().extra]).toEqual(['1', '{"u":9007199254740993}'])
+  expect(again(yes)).toMatchObject({ audioOnly: true, inviteMessageUid: uid })
+  const bye = Object.assign(new calls.CallByeMessageContent(), { reason: 3 })
+  expect(bye.encode().pushData).toBe('{"r":3}')
+  expect(again(Object.assign(bye, { inviteMsgUid: uid }))).toMatchObject({ reason: 3, inviteMsgUid: uid })
+})
+
+test('who was added to a call', () => {
+  const added = Object.assign(new calls.CallAddParticipantNotification(), { callId: 'c', initiator: 'x', participants: ['y', 'me'] })
+  expect(added.encode().pushData).toBe('{"callId":"c","audioOnly":false,"participants":["y","me"],"existParticipants":[]}')
+  const read = (from: string) => again<typeof added>(added, from).digest(new Message(new Conversation(1, 'g')))
+  expect([read('x'), read('me')]).toEqual(['群x邀请 群y 您 加入了通话', '您邀请 群y 您 加入了通话'])
 })
 
 const message = (uid: bigint, text: string) =>
@@ -112,19 +161,63 @@ test('messages of the plugin are read, unreadable ones kept when they are stored
   expect(readMessage(undefined)).toBeUndefined()
 })
 
+test('messages of the protocol say by themselves whose they are and whom they mention', () => {
+  const read = (fromUser: string, content = {}, type = 0) =>
+    readMessage({ conversation: { type, target: 'b', line: 0 }, fromUser, content: { type: 1, searchableContent: '好', ...content }, messageId: '512', serverTimestamp: '9' } as never)!
+  Config.platform = 5
+  try {
+    expect(read('a')).toMatchObject({ conversation: { target: 'a' }, messageUid: 512n, timestamp: 9, direction: 1, status: MessageStatus.Unread })
+    expect(read('me', { mentionedType: 2 })).toMatchObject({ conversation: { target: 'b' }, direction: 0, status: MessageStatus.Sent })
+    expect(read('a', { mentionedType: 1, mentionedTarget: ['x', 'me'] }, 1)).toMatchObject({ conversation: { target: 'b' }, status: MessageStatus.Mentioned })
+    expect(read('a', { type: 3, data: [255, 1] }).messageContent).toMatchObject({ thumbnail: '/wE=' })
+  } finally {
+    Config.platform = -1
+  }
+})
+
+test('conversations are read flat or nested, and compared by what a list shows', () => {
+  const read = (json: object) => ConversationInfo.protoConversationToConversationInfo(json as never)
+  const flat = read({ conversationType: 1, target: 'g', line: 0 })
+  const nested = read({ conversation: { type: 1, target: 'g', line: 0 }, isTop: 1, isSilent: true })
+  expect([flat.top, nested.top, flat.timestamp, flat.lastMessage]).toEqual([0, 1, 0, null])
+  expect(JSON.stringify(flat.conversation)).toBe('{"type":1,"conversationType":1,"target":"g","line":0}')
+  expect(ConversationInfo.equals(flat, nested)).toBe(true)
+  expect(ConversationInfo.equals(flat, Object.assign(nested, { draft: '稿' }))).toBe(false)
+})
+
+test('the platform code is asked of the device once it is known', () => {
+  const code = (platform: string, deviceType: string) => {
+    Config.platform = -1
+    Config.device = () => ({ platform, deviceType })
+    return Config.getQLNPlatform()
+  }
+  expect([code('ios', 'phone'), code('ios', 'pad'), code('android', 'pad'), code('', 'phone'), code('android', 'phone')]).toEqual([1, 8, 9, 0, 2])
+})
+
 test('files are named by what was picked or where they lie', () => {
   const picked = new FileMessageContent({ path: 'local://1/表.xlsx', name: '表.xlsx', size: 12 })
   expect(again<FileMessageContent>(picked)).toMatchObject({ name: '表.xlsx', size: 12 })
   expect(new FileMessageContent(undefined, 'https://x/a/b.pdf')).toMatchObject({ name: 'b.pdf', size: 0 })
 })
 
-test('texts become safe markup', () => {
-  expect(parser('<b>1 & 2</b>')).toBe('&lt;b&gt;1 &amp; 2&lt;/b&gt;')
-  expect(parser('看 https://a.com/x?a=1&b="2 好')).toContain('<a href="https://a.com/x?a=1&amp;b=&quot;2" target="_blank"')
-  expect(parser('javascript:alert(1)')).not.toContain('<a')
-  expect(parser('😁')).toBe('<img class="emoji" draggable="false" alt="😁" src="/emoji/1f601.svg">')
-  expect(parser('©2024')).toBe('©2024')
-  expect(normalize('<span class="emoji emoji1f600"></span>!')).toBe('😀!')
+const link = (href: string) => `<a href="${href}" target="_blank" rel="noopener noreferrer">${href}</a>`
+const emoji = (text: string, file: string) => `<img class="emoji" draggable="false" alt="${text}" src="/emoji/${file}.svg">`
+
+test.each([
+  ['<b>1 & 2</b>', '&lt;b&gt;1 &amp; 2&lt;/b&gt;'],
+  ['见https://a.com/x?a=1&b=2，好', `见${link('https://a.com/x?a=1&amp;b=2')}，好`],
+  ['{"u":"https://a.com/x","onclick=":1}', `{&quot;u&quot;:&quot;${link('https://a.com/x')}&quot;,&quot;onclick=&quot;:1}`],
+  ['javascript:alert(1) ftp://a.com/x', 'javascript:alert(1) ftp://a.com/x'],
+  ['好😁✅', `好${emoji('😁', '1f601')}${emoji('✅', '2705')}`],
+  ['❤️👍🏽', emoji('❤️', '2764') + emoji('👍🏽', '1f44d-1f3fd')],
+  ['👨‍👩‍👧🇨🇳1️⃣', emoji('👨‍👩‍👧', '1f468-200d-1f469-200d-1f467') + emoji('🇨🇳', '1f1e8-1f1f3') + emoji('1️⃣', '31-20e3')],
+  ['©2024 → 1#', '©2024 → 1#'],
+])('%s becomes safe markup', (text, markup) => expect(parser(text)).toBe(markup))
+
+test('emoji of older clients become characters', () => {
+  expect(normalize('<span class="emoji emoji1f600"></span>!<span class="emoji emoji1f6001"></span>')).toBe('😀!😀')
+  expect(normalize('<span class="emoji  emoji1f600"></span><span class="emoji emojid800"></span>')).toBe('<span class="emoji  emoji1f600"></span><span class="emoji emojid800"></span>')
+  expect(normalize()).toBe('')
 })
 
 test('online states read as a text', () => {

@@ -95,7 +95,7 @@ export class MediaMessageContent extends MessageContent {
     super(type)
     if (typeof given === 'object') {
       this.file = given
-      this.localPath = given.path.includes(given.name) ? given.path : given.path + given.name
+      if (given.path) this.localPath = given.path.includes(given.name) ? given.path : given.path + given.name
     } else {
       this.localPath = given ?? ''
       this.remotePath = remotePath
@@ -272,7 +272,7 @@ export class LinkMessageContent extends MessageContent {
   override decode(payload: MessagePayload) {
     super.decode(payload)
     this.title = payload.searchableContent ?? ''
-    ;({ d: this.contentDigest, u: this.url, t: this.thumbnail } = unpack<{ d: string; u: string; t: string }>(payload.binaryContent))
+    ;({ d: this.contentDigest = '', u: this.url = '', t: this.thumbnail = '' } = unpack<{ d?: string; u?: string; t?: string }>(payload.binaryContent))
   }
 }
 

@@ -12,6 +12,7 @@ export interface Directory {
   getGroupMemberDisplayName(groupId: string, userId: string): string
   getGroupInfo(groupId: string, refresh?: boolean): GroupInfo
   getChannelInfo(channelId: string, refresh?: boolean): ChannelInfo
+  getSecretChatInfo?(target: string): { state: number } | undefined
   /** Keeps a text as a file of this device, at once. */
   writeFile(name: string, text: string): { path: string; name: string; size: number }
 }

@@ -4,13 +4,13 @@ import { Config } from './config'
 const escape = (text: string) =>
   text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;').replaceAll('"', '&quot;')
 
-const picture = /\p{Extended_Pictographic}(?:\uFE0F|\p{Emoji_Modifier})?(?:\u200D\p{Extended_Pictographic}(?:\uFE0F|\p{Emoji_Modifier})?)*|\p{Regional_Indicator}{2}|[0-9#*]\uFE0F?\u20E3/gu
-/** Characters that texts use for themselves, unless a selector asks for the picture. */
-const plain = /^[©®™‼⁉〰〽㊗㊙\u2000-\u2bff]$/u
+const picture = /\u{1F3F4}[\u{E0020}-\u{E007F}]+|\p{Extended_Pictographic}(?:\uFE0F|\p{Emoji_Modifier})?(?:\u200D\p{Extended_Pictographic}(?:\uFE0F|\p{Emoji_Modifier})?)*|\p{Regional_Indicator}{2}|[0-9#*]\uFE0F?\u20E3/gu
+/** Signs such as © and → stay as they are, unless a selector asks for the picture. */
+const isSign = (found: string) => found.length === 1 && !/\p{Emoji_Presentation}/u.test(found)
 
 const withPictures = (escaped: string) =>
   escaped.replace(picture, emoji => {
-    if (plain.test(emoji)) return emoji
+    if (isSign(emoji)) return emoji
     const points = [...emoji].map(point => point.codePointAt(0)!.toString(16))
     const name = (points.includes('200d') ? points : points.filter(point => point !== 'fe0f')).join('-')
     return `<img class="emoji" draggable="false" alt="${emoji}" src="${Config.emojiBaseUrl()}${name}.svg">`
@@ -18,8 +18,10 @@ const withPictures = (escaped: string) =>
 
 const opens = /^(https?:|mailto:)/i
 
-/** Safe markup of a plain text: escaped, with links and emoji pictures. Nothing else may show a message as markup. */
-export const parser = (text: string) => {
+/** No address goes beyond these, and Chinese texts put them right behind one. */
+const ends = /(["<>，。、；：！？（）【】《》“”‘’]+)/
+
+const withLinks = (text: string) => {
   let markup = ''
   let at = 0
   for (const { start, end, href, value } of find(text)) {
@@ -30,6 +32,9 @@ export const parser = (text: string) => {
   }
   return markup + withPictures(escape(text.slice(at)))
 }
+
+/** Safe markup of a plain text: escaped, with links and emoji pictures. Nothing else may show a message as markup. */
+export const parser = (text: string) => text.split(ends).map(withLinks).join('')
 
 /** Turns emoji that older clients wrote as span tags into characters. */
 export const normalize = (text = '') =>

@@ -40,7 +40,7 @@ const notice = <Fields extends object>(
       const fields = this as Record<string, unknown>
       this.groupId = record.g as string | undefined
       for (const [key, name] of Object.entries(keys))
-        fields[name] = lists.includes(name) ? (record[key] ?? []) : numbers.includes(name) ? parseInt(record[key] as string, 10) : record[key]
+        fields[name] = numbers.includes(name) ? parseInt(record[key] as string, 10) : (record[key] ?? fields[name])
     }
     formatNotification() {
       return text(this as unknown as Notice<Fields>)

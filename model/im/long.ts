@@ -10,16 +10,16 @@ export const stringValue = (value: Long | string) => BigInt(value).toString()
 export const longValue = (value: Long | string) => BigInt(value)
 
 /** Takes the quotes off a member's decimal text, at any depth. */
-export const _patchToJavaLong = (json: string, key: string) => json.replace(new RegExp(`("${key}":)"(\\d+)"`, 'g'), '$1$2')
+export const _patchToJavaLong = (json: string, key: string) => json.replace(new RegExp(`("${key}"\\s*:\\s*)"(\\d+)"`, 'g'), '$1$2')
 /** Puts them on again, so that parsing loses no digit. */
-export const _reverseToJsLongString = (json: string, key: string) => json.replace(new RegExp(`("${key}":\\s*)(\\d+)(?=\\s*[,}\\]])`, 'g'), '$1"$2"')
+export const _reverseToJsLongString = (json: string, key: string) => json.replace(new RegExp(`("${key}"\\s*:\\s*)(\\d+)(?=\\s*[,}\\]])`, 'g'), '$1"$2"')
 
-export const utf8_to_b64 = (text: string) => {
-  const bytes = new TextEncoder().encode(text)
+export const bytesToBase64 = (bytes: Uint8Array) => {
   let binary = ''
   for (let at = 0; at < bytes.length; at += 0x8000) binary += String.fromCharCode(...bytes.subarray(at, at + 0x8000))
   return btoa(binary)
 }
+export const utf8_to_b64 = (text: string) => bytesToBase64(new TextEncoder().encode(text))
 
 export const b64_to_utf8 = (base64: string) =>
   new TextDecoder('utf-8', { fatal: true }).decode(Uint8Array.from(atob(base64), letter => letter.charCodeAt(0)))

@@ -1,4 +1,4 @@
-import { ConversationType, MessageContentMediaType, MessageContentType as Type } from './constants'
+import { ConversationType, MessageContentMediaType, MessageContentType as Type, SecretChatState } from './constants'
 import { MessageContent, type MessagePayload, NotificationMessageContent } from './content'
 import { directory } from './directory'
 import { b64_to_utf8, longValue, type Long, pack, stringValue, unpack, utf8_to_b64 } from './long'
@@ -167,5 +167,19 @@ const line = (type: number, text: string) =>
   }
 export const FriendGreetingNotification = line(Type.Friend_Greeting, '以上是打招呼的内容')
 export const FriendAddedNotification = line(Type.Friend_Added, '你们已经是好友了，可以开始聊天了。')
-/** The office has no secret chats, so their state is never known. */
-export const StartSecretChatNotification = line(Type.StartSecretChat_Notification, '密聊会话不可用')
+
+const secretChatTexts: Record<number, string> = {
+  [SecretChatState.Starting]: '等待对方响应',
+  [SecretChatState.Accepting]: '密聊会话建立中',
+  [SecretChatState.Established]: '密聊会话已建立',
+  [SecretChatState.Canceled]: '密聊会话已取消',
+}
+export class StartSecretChatNotification extends NotificationMessageContent {
+  constructor() {
+    super(Type.StartSecretChat_Notification)
+  }
+  formatNotification(message?: Message) {
+    const state = directory.getSecretChatInfo?.(message?.conversation.target ?? '')?.state
+    return secretChatTexts[state ?? -1] ?? '密聊会话不可用'
+  }
+}

@@ -1,18 +1,19 @@
 import { ConversationType, GroupType } from './constants'
 import { directory } from './directory'
-import type { Long } from './long'
+import { eq, type Long } from './long'
 import type { Message } from './message'
 import { readMessage } from './registry'
 
 /** The key of a conversation; the plugin reads both copies of the type. */
 export class Conversation {
+  type: number
   conversationType: number
-  constructor(
-    public type: number = ConversationType.Single,
-    public target = '',
-    public line = 0,
-  ) {
-    this.conversationType = type
+  target: string
+  line: number
+  constructor(type: number = ConversationType.Single, target = '', line = 0) {
+    this.type = this.conversationType = type
+    this.target = target
+    this.line = line
   }
   equal(other?: Conversation | null) {
     return !!other && this.type === other.type && this.target === other.target && this.line === other.line
@@ -56,7 +57,7 @@ export class ConversationInfo {
   }
 
   static protoConversationToConversationInfo(entry: Json): ConversationInfo {
-    const { isTop, ...fields } = entry
+    const { isTop = 0, ...fields } = entry
     return Object.assign(new ConversationInfo(), fields, {
       top: isTop,
       conversation: conversationOf(entry),
@@ -71,7 +72,7 @@ export class ConversationInfo {
     return (
       counts.every(name => a.unreadCount[name] === b.unreadCount[name]) &&
       a.lastMessage?.messageId === b.lastMessage?.messageId &&
-      a.timestamp === b.timestamp &&
+      eq(a.timestamp, b.timestamp) &&
       a.draft === b.draft
     )
   }
@@ -154,8 +155,13 @@ export class GroupMember {
   type = 0
   updateDt = 0
   createDt = 0
-  getName = () => directory.getUserInfo(this.memberId, false).displayName
-  getPortrait = () => directory.getUserInfo(this.memberId, false).portrait
+
+  getName() {
+    return directory.getUserInfo(this.memberId, false).displayName
+  }
+  getPortrait() {
+    return directory.getUserInfo(this.memberId, false).portrait
+  }
 }
 
 export class GroupSearchResult {
@@ -167,7 +173,7 @@ export class GroupSearchResult {
     return Object.assign(new GroupSearchResult(), {
       groupInfo: Object.assign(new GroupInfo(), hit.groupInfo),
       matchType: hit.marchedType,
-      matchMembers: hit.marchedMemberNames,
+      matchMembers: hit.marchedMemberNames ?? [],
     })
   }
 }

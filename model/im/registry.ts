@@ -2,7 +2,7 @@ import { Config } from './config'
 import { MessageContentType as Type, MessageStatus, PersistFlag } from './constants'
 import { GenericMessageContent, MessageContent, type MessagePayload, NotificationMessageContent, UnknownMessageContent } from './content'
 import { directory } from './directory'
-import { longValue } from './long'
+import { bytesToBase64, longValue } from './long'
 import { Message } from './message'
 import type { RecallMessageNotification } from './notices'
 import { Conversation } from './records'
@@ -59,7 +59,7 @@ const contentOf = (type: number, payload: MessagePayload, from: string) => {
     if (content instanceof NotificationMessageContent) content.fromSelf = from === directory.getUserId()
     return content
   } catch (error) {
-    console.debug('decode message payload failed, fallback to unkownMessage', payload.type, String(error))
+    console.debug('decode message payload failed, fallback to unkownMessage', payload, error)
     const flag = MessageConfig.getMessageContentPersitFlag(type)
     return flag === PersistFlag.Persist || flag === PersistFlag.Persist_And_Count ? new UnknownMessageContent(payload) : undefined
   }
@@ -69,7 +69,9 @@ const contentOf = (type: number, payload: MessagePayload, from: string) => {
 export const readMessage = (json: Json | undefined | null): Message | undefined => {
   const key = json?.conversation as Json | undefined
   if (!json || !key?.target) return
-  return [1, 2, 3, 4, 7, 8, 9].includes(Config.getQLNPlatform()) ? fromPhone(json, key) : fromBrowser(json, key)
+  const message = [1, 2, 3, 4, 7, 8, 9].includes(Config.getQLNPlatform()) ? fromPhone(json, key) : fromBrowser(json, key)
+  if (message?.messageContent instanceof UnknownMessageContent) console.debug('unknownMessage Content', json)
+  return message
 }
 
 const fromPhone = (json: Json, key: Json) => {
@@ -88,7 +90,7 @@ const fromPhone = (json: Json, key: Json) => {
 
 const fromBrowser = (json: Json, key: Json) => {
   const payload = json.content as MessagePayload & { data?: number[]; mentionedTarget?: string[] }
-  if (payload.data?.length) payload.binaryContent = btoa(String.fromCharCode(...payload.data))
+  if (payload.data?.length) payload.binaryContent = bytesToBase64(Uint8Array.from(payload.data))
   const from = json.fromUser as string
   const content = contentOf(payload.type, payload, from)
   if (!content) return
