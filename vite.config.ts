@@ -13,6 +13,8 @@ const rpx = {
   Declaration(declaration: { prop: string; value: string }) {
     if (declaration.value.includes('rpx'))
       declaration.value = declaration.value.replace(/(-?[\d.]+)rpx\b/g, 'calc($1 * var(--rpx))')
+    // The app asks no other host for its fonts.
+    if (declaration.prop === 'src') declaration.value = declaration.value.replace(/,\s*url\(["']?\/\/[^)]*\)\s*format\([^)]*\)/g, '')
   },
 }
 

@@ -4,10 +4,11 @@ import './style.css'
 import './common/request'
 import { countShow } from './common/lifecycle'
 import NotThere from './common/NotThere.vue'
-import { isLoggedIn } from './common/session'
+import { connectMessages, isLoggedIn, messaging } from './common/session'
 import { util } from './common/util'
 import { systemInfo, watchVisibility } from './frame/device'
 import { loadFiles } from './frame/files'
+import { watchKeyboard } from './frame/keyboard'
 import { describePages, startPages, tell, topPage } from './frame/pages'
 import Screen from './frame/Screen.vue'
 import { storage } from './frame/storage'
@@ -24,25 +25,33 @@ const shown = () => {
   countShow()
   storage.set('windowWidth', innerWidth)
 }
+const hideMessages = (hidden: boolean) => void messaging().then(client => client.setHidden(hidden))
 watchVisibility(
   () => {
     shown()
+    hideMessages(false)
     tell(topPage(), 'show')
   },
-  () => tell(topPage(), 'hide'),
+  () => {
+    hideMessages(true)
+    tell(topPage(), 'hide')
+  },
 )
+watchKeyboard()
 addEventListener('resize', () => storage.set('windowWidth', innerWidth))
 
 const start = async () => {
   const settled = isLoggedIn() && (!storage.get('ifBelongToEnterprise') || !!storage.get('OrganizingId'))
   // Whoever is logged in needs their chats and saved files at once; a login form waits for nothing.
-  if (settled) await loadFiles()
+  if (settled) await Promise.all([loadFiles(), messaging().then(client => client.ready())])
   else void loadFiles()
   shown()
   void startPages(entry, home, settled)
   createApp(Screen, {
     tabs: tabs.map(tab => ({ ...tab, picture: util.BASEImage_URL + tab.picture, chosen: util.BASEImage_URL + tab.chosen })),
   }).mount('#app')
+  if (isLoggedIn()) connectMessages()
+  void import('./im/reconnect').then(it => it.keepConnected())
 }
 void start()
 

@@ -19,6 +19,7 @@ export interface Rooms {
 const safety = {
   'content-security-policy': [
     "default-src 'self'",
+    "font-src 'self' data:",
     "img-src 'self' data: blob: https: http:",
     "media-src 'self' data: blob: https: http:",
     "connect-src 'self' ws: wss: blob:",

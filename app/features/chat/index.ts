@@ -1,1 +1,2 @@
 export { $pickUser, $pickUsers } from './pick/picking'
+export { $forward } from './forward/forwarding'

@@ -1,0 +1,20 @@
+import { expect, test } from 'vitest'
+import { addMention, mentionsIn } from './mentions'
+
+const all = { uid: '@all', displayName: '所有人' }
+const li = { uid: 'li', displayName: '李雷' }
+const han = { uid: 'han', displayName: '韩梅梅' }
+
+test('a picked name takes the place of its @', () => {
+  expect(addMention('你好@，在吗', 3, li)).toBe('你好@李雷 ，在吗')
+})
+
+test.each([
+  ['the picked are mentioned once, in the order of the text', '@韩梅梅 @李雷 @韩梅梅', [li, han], 1, ['han', 'li']],
+  ['a name that was typed, not picked, is plain text', '@王五 来', [li], 0, []],
+  ['a name with more behind it is another name', '@李雷雷 来', [li], 0, []],
+  ['everybody ends the search and keeps whom it found', '@李雷 @所有人 @韩梅梅', [li, all, han], 2, ['li']],
+  ['everybody has to be picked', '@所有人 @李雷', [li], 1, ['li']],
+])('%s', (_, text, picked, mentionedType, mentionedTargets) => {
+  expect(mentionsIn(text, picked)).toEqual({ mentionedType, mentionedTargets })
+})

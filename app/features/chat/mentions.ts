@@ -1,0 +1,23 @@
+import type { UserInfo } from '~/model/im'
+
+/** Puts the picked name in the place of the "@" before the cursor. */
+export const addMention = (text: string, cursor: number, { displayName }: Pick<UserInfo, 'displayName'>) =>
+  `${text.slice(0, cursor - 1)}@${displayName} ${text.slice(cursor)}`
+
+/** Whom a text mentions: 1 some of the picked people, 2 all. */
+export const mentionsIn = (text: string, picked: Pick<UserInfo, 'uid' | 'displayName'>[]) => {
+  const mentionedTargets: string[] = []
+  let mentionedType = 0
+  for (const [, name] of picked.length ? text.matchAll(/@(\S+)(?=\s|$)/g) : []) {
+    if (name === '所有人') {
+      if (!picked.some(({ uid }) => uid === '@all')) continue
+      mentionedType = 2
+      break
+    }
+    const uid = picked.find(({ displayName }) => displayName === name)?.uid
+    if (!uid) continue
+    mentionedType = 1
+    if (!mentionedTargets.includes(uid)) mentionedTargets.push(uid)
+  }
+  return { mentionedType, mentionedTargets }
+}

@@ -1,0 +1,19 @@
+import { ref } from 'vue'
+
+/** How much of the screen the soft keyboard takes, 0 while it is away. */
+export const keyboard = ref(0)
+
+/** Not every browser makes the page smaller when the keyboard opens: the app then does it itself. */
+export const watchKeyboard = () => {
+  const view = window.visualViewport
+  if (!view) return
+  let full = { width: innerWidth, height: view.height }
+  view.addEventListener('resize', () => {
+    if (view.scale > 1.01) return
+    if (innerWidth !== full.width || view.height > full.height) full = { width: innerWidth, height: view.height }
+    const taken = full.height - view.height
+    keyboard.value = taken > 120 ? taken : 0
+    document.documentElement.style.setProperty('--app-height', keyboard.value ? `${view.height}px` : '100dvh')
+    if (keyboard.value) scrollTo(0, 0)
+  })
+}
