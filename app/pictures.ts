@@ -9,14 +9,33 @@ const teal = '#2E9AA8'
 const grey = '#999999'
 const brown = '#826437'
 const indigo = '#4D56E7'
+const white = '#FFFFFF'
 
-type Drawing = [icon: string, tint: string, style?: string]
+type Tinted = [icon: string, tint: string]
+type Drawing = [...Tinted, style?: 'regular' | 'fill']
 
+/** Marked as pure, so that a page which needs one table does not load them all. */
+/* @__NO_SIDE_EFFECTS__ */
 const under = <T>(folder: string, entries: Record<string, T>) =>
   Object.fromEntries(Object.entries(entries).map(([name, entry]) => [`${folder}/${name}`, entry]))
 
-export const tiles: Record<string, [icon: string, tint: string]> = {
-  ...under<[string, string]>('entranceIcon', {
+const inTint = (tint: string, icons: Record<string, string>) =>
+  Object.fromEntries(Object.entries(icons).map(([name, icon]): [string, Tinted] => [name, [icon, tint]]))
+
+const hub = {
+  project: 'kanban',
+  contract: 'signature',
+  schedule: 'chart-bar-horizontal',
+  finance: 'coins',
+  personnel: 'users-three',
+  log: 'notebook',
+  risk: 'warning',
+  record: 'archive',
+}
+
+/** Entries of menus: a glyph on a soft ground of its own tint. */
+export const tiles: Record<string, Tinted> = {
+  ...under<Tinted>('entranceIcon', {
     kehulianxi: ['address-book', blue],
     lizhijicheng: ['hand-arrow-up', violet],
     daka: ['fingerprint', gold],
@@ -35,20 +54,62 @@ export const tiles: Record<string, [icon: string, tint: string]> = {
     tyshenpi: ['seal-check', gold],
     projectshenpi: ['seal-check', indigo],
   }),
-  ...under<[string, string]>('other', {
+  ...under<Tinted>('other', {
     xunjian: ['path', green],
     guzhangbaoxiu: ['wrench', red],
     hexiao: ['qr-code', teal],
     xjguanli: ['clipboard-text', violet],
     cangku: ['warehouse', gold],
     deepseek: ['sparkle', blue],
+    dianwei: ['map-pin', red],
+    luxian: ['path', green],
+    renwu: ['list-checks', blue],
+    jilu: ['clock-counter-clockwise', gold],
+    ruzhi: ['user-plus', green],
+    zhuanzhen: ['user-check', blue],
+    lizhi: ['user-minus', red],
+    gongzi: ['money-wavy', gold],
+    jiaqi: ['island', teal],
+    exl: ['microsoft-excel-logo', green],
   }),
-  ...under<[string, string]>('image/partyBuilding', {
+  ...under<Tinted>('second/leave', {
+    qingjia: ['calendar-minus', gold],
+    chuchai: ['airplane-tilt', blue],
+    waichu: ['person-simple-walk', green],
+    jiaban: ['moon-stars', violet],
+    buka: ['clock-clockwise', red],
+  }),
+  ...under<Tinted>('report', {
+    baogao: ['notebook', gold],
+    caigou: ['article', blue],
+    yybg: ['storefront', green],
+    baifang: ['handshake', violet],
+    dengluxingxi: ['identification-badge', teal],
+    xiaoshouqushi: ['chart-line-up', red],
+    yanchu: ['microphone-stage', violet],
+    piaofang: ['ticket', gold],
+  }),
+  ...under<Tinted>('image/partyBuilding', {
     partyCommittee: ['flag-banner', red],
     disciplineInspection: ['scales', gold],
     laborUnion: ['handshake', red],
+    text: ['text-t', gold],
+    dan: ['radio-button', blue],
+    duo: ['check-square', green],
+    image: ['image', teal],
+    file: ['paperclip', violet],
   }),
-  ...under<[string, string]>('image/equipmenticon', {
+  ...under<Tinted>('image/equipment', {
+    xuexi: ['book-open-text', red],
+    save: ['folders', gold],
+    jiaofei: ['hand-coins', green],
+    guanli: ['chalkboard-teacher', blue],
+    link: ['link', blue],
+    ziyuan: ['books', gold],
+    peixun: ['graduation-cap', red],
+    zujiankecheng: ['puzzle-piece', green],
+  }),
+  ...under<Tinted>('image/equipmenticon', {
     SmartAirCondition: ['snowflake', blue],
     SmartHeat: ['thermometer-hot', red],
     SmartTemperatureControl: ['thermometer-simple', teal],
@@ -60,18 +121,44 @@ export const tiles: Record<string, [icon: string, tint: string]> = {
     WaterLevel: ['waves', blue],
     SmartStop: ['power', gold],
   }),
+  ...under('project', inTint(indigo, hub)),
+  ...under('project/brandColor', inTint(gold, hub)),
 }
 
+/** Tab bars name two pictures for each entry: the plain one and the chosen one. */
+const tab = (icon: string, plain: string, chosen: string, tint = brown): Record<string, Drawing> => ({
+  [plain]: [icon, grey, 'regular'],
+  [chosen]: [icon, tint, 'fill'],
+})
+
 export const glyphs: Record<string, Drawing> = {
-  ...under<Drawing>('tabber', {
-    xiaoxi: ['chat-circle-dots', grey, 'regular'],
-    checkedXiaoxi: ['chat-circle-dots', brown, 'fill'],
-    work: ['squares-four', grey, 'regular'],
-    checkedWork: ['squares-four', brown, 'fill'],
-    address: ['address-book', grey, 'regular'],
-    checkedAddress: ['address-book', brown, 'fill'],
-    my: ['user', grey, 'regular'],
-    checkedMy: ['user', brown, 'fill'],
+  ...under('tabber', {
+    ...tab('chat-circle-dots', 'xiaoxi', 'checkedXiaoxi'),
+    ...tab('squares-four', 'work', 'checkedWork'),
+    ...tab('address-book', 'address', 'checkedAddress'),
+    ...tab('user', 'my', 'checkedMy'),
+    ...tab('fingerprint', 'daka', 'dakas'),
+    ...tab('note-pencil', 'shenqin', 'shenqins'),
+    ...tab('chart-pie-slice', 'tongji', 'tongjis'),
+    ...tab('sliders-horizontal', 'guanli', 'guanlis'),
+  }),
+  ...under('approvaltabbar', {
+    ...tab('note-pencil', 'w1', 'a1'),
+    ...tab('stamp', 'w2', 'a2'),
+    ...tab('paper-plane-tilt', 'w3', 'a3'),
+    // They stand on a disc in the colour of the theme.
+    app: ['stamp', white, 'fill'],
+    copy: ['paper-plane-tilt', white, 'fill'],
+  }),
+  ...under('reporttabbar', {
+    ...tab('pencil-simple-line', 'w1', 'r1'),
+    ...tab('book-open-text', 'w2', 'r2'),
+    ...tab('chart-pie-slice', 'w3', 'r3'),
+    ...tab('sliders-horizontal', 'w4', 'r4'),
+  }),
+  ...under('stafftabbar', {
+    ...tab('house', 'w1', 's1', '#C49D62'),
+    ...tab('user', 'w2', 's2', '#C49D62'),
   }),
   ...under<Drawing>('other', {
     jigouMy: ['buildings', gold],
@@ -82,14 +169,27 @@ export const glyphs: Record<string, Drawing> = {
     tuichu: ['sign-out', gold],
     yinsi: ['shield-check', gold],
     zhuti: ['palette', gold],
-    chehui: ['arrow-u-up-left', '#ffffff', 'regular'],
-    yinyong: ['quotes', '#ffffff', 'regular'],
-    copy: ['copy', '#ffffff', 'regular'],
-    zhuanzhen: ['share-fat', '#ffffff', 'regular'],
-    del: ['trash', '#ffffff', 'regular'],
+    chehui: ['arrow-u-up-left', white, 'regular'],
+    yinyong: ['quotes', white, 'regular'],
+    copy: ['copy', white, 'regular'],
+    del: ['trash', white, 'regular'],
     zzjg: ['tree-structure', gold],
-    nosearch: ['magnifying-glass', gold],
-    nodata: ['folder-open', gold],
+    sp: ['stamp', gold],
+    spCopy: ['paper-plane-tilt', gold],
+    'clock-dingwei': ['gps', grey],
+    'clock-nook': ['warning-circle', red],
+    'clock-ok': ['check-circle', green],
+    'waichu-location': ['map-pin', gold],
+    hexiaoqr: ['qr-code', '#CFCAC2', 'regular'],
+    yihexiao: ['seal-check', green],
+  }),
+  ...under<Drawing>('project', {
+    selsect: ['funnel', grey, 'regular'],
+    selsects: ['funnel', indigo, 'fill'],
+    selsectsh: ['funnel', gold, 'fill'],
+    sanjiao: ['caret-down', grey, 'fill'],
+    sanjiaos: ['caret-down', indigo, 'fill'],
+    sanjiaosh: ['caret-down', gold, 'fill'],
   }),
   ...under<Drawing>('image/filetypes', {
     ai: ['pen-nib', '#E08A1E', 'fill'],
@@ -107,14 +207,61 @@ export const glyphs: Record<string, Drawing> = {
     video: ['file-video', '#C2456F', 'fill'],
     word: ['file-doc', '#2F62C9', 'fill'],
   }),
+  ...under<Drawing>('image/fileIcon', {
+    project: ['folder', gold, 'fill'],
+    video: ['file-video', '#C2456F', 'fill'],
+    exl: ['file-xls', '#1F8A4C', 'fill'],
+    pdf: ['file-pdf', '#D64541', 'fill'],
+    zip: ['file-zip', '#B98A2F', 'fill'],
+    text: ['file-text', '#2F62C9', 'fill'],
+  }),
+  'image/equipmenticon/play': ['play-circle', gold],
+  'image/equipmenticon/pause': ['pause-circle', gold],
+  'image/av/av_minimize': ['arrows-in-simple', white, 'regular'],
+  'report/tongguo': ['check-circle', green, 'fill'],
   'oaicon/moren': ['user-circle', gold],
   'addressbook/department': ['tree-structure', gold],
   'addressbook/departmentProject': ['tree-structure', indigo],
-  'empty/messages': ['chats-circle', gold],
-  'empty/search': ['binoculars', gold],
-  'empty/offline': ['wifi-slash', gold],
-  'empty/nothing': ['coffee', gold],
   'first/xcx': ['qr-code', '#26231f', 'regular'],
+}
+
+const glass = '#FFFFFF2E'
+
+/** Round buttons on the dark ground of a call. What is switched off stands out in white. */
+export const discs: Record<string, [icon: string, ink: string, ground: string]> = under('image/av', {
+  av_hang_up: ['phone-disconnect', white, '#E5484D'],
+  av_video_answer: ['phone', white, '#2F9E68'],
+  av_float_audio: ['phone-transfer', white, glass],
+  av_camera: ['camera-rotate', white, glass],
+  av_mute: ['microphone', white, glass],
+  av_mute_hover: ['microphone-slash', '#26231F', white],
+  nojingyin: ['microphone', white, glass],
+  jingying: ['microphone-slash', '#26231F', white],
+  av_conference_video: ['video-camera', white, glass],
+  av_conference_video_mute: ['video-camera-slash', '#26231F', white],
+  waifang: ['speaker-high', '#26231F', white],
+  nowaifang: ['speaker-slash', white, glass],
+  add: ['user-plus', white, glass],
+})
+
+/** What stands in place of a list or a task when there is none: a thing, and a small one beside it. */
+export const scenes: Record<string, [thing: string, beside: string]> = {
+  'empty/messages': ['chats-circle', 'moon-stars'],
+  'empty/search': ['binoculars', 'question'],
+  'empty/offline': ['wifi-slash', 'plugs'],
+  'empty/nothing': ['coffee', 'leaf'],
+  'clockState/rule': ['compass', 'question'],
+  'clockState/nodaka': ['couch', 'sun-horizon'],
+  'other/shift': ['calendar-blank', 'clock'],
+  'other/nodata': ['chart-bar', 'lock-key'],
+  'other/nosearch': ['binoculars', 'question'],
+  'report/zanwusousuo': ['binoculars', 'question'],
+  'report/缺省页_暂无搜索': ['binoculars', 'question'],
+  'report/zanwushenpi': ['stamp', 'check'],
+  'report/zanwuduanxing': ['notebook', 'pencil-simple'],
+  'report/zanwuhuyi': ['projector-screen', 'calendar-blank'],
+  'report/zanwujiaofei': ['receipt', 'coins'],
+  'image/partyBuilding/nolist': ['folder-open', 'leaf'],
 }
 
 /** Stickers by their names, below `expression/`. */
@@ -146,14 +293,15 @@ export const stickers: Record<string, string> = {
   ...under('expression/blessing', { 庆祝: 'party-popper', 烟花: 'fireworks', 爆竹: 'firecracker', 礼物: 'wrapped-gift', 福: 'red-paper-lantern', 红包: 'red-envelope' }),
 }
 
-export const captions: Record<string, [text: string, face: string]> = under('sticker/b', {
-  'B数，没有，我很膨胀': ['B数，没有，我很膨胀', 'smiling-face-with-sunglasses'],
-  '有没有B数，你心里没有点B数吗': ['有没有B数，你心里没有点B数吗', 'face-with-raised-eyebrow'],
-  心里没有一点B数吗: ['心里没有一点B数吗', 'thinking-face'],
-  委屈地哭了起来: ['委屈地哭了起来', 'loudly-crying-face'],
-  心里难道没有一点B数吗: ['心里难道没有一点B数吗', 'face-with-monocle'],
-  自己心里没有一点B数吗: ['自己心里没有一点B数吗', 'unamused-face'],
-  你以前不是这样子的: ['你以前不是这样子的', 'face-holding-back-tears'],
-  '宝宝委屈，但宝宝不说': ['宝宝委屈，但宝宝不说', 'pleading-face'],
-  '宝宝心里苦，但宝宝说了': ['宝宝心里苦，但宝宝说了', 'crying-face'],
+/** Stickers that say what their name says, and the face that says it. */
+export const captions: Record<string, string> = under('sticker/b', {
+  'B数，没有，我很膨胀': 'smiling-face-with-sunglasses',
+  '有没有B数，你心里没有点B数吗': 'face-with-raised-eyebrow',
+  心里没有一点B数吗: 'thinking-face',
+  委屈地哭了起来: 'loudly-crying-face',
+  心里难道没有一点B数吗: 'face-with-monocle',
+  自己心里没有一点B数吗: 'unamused-face',
+  你以前不是这样子的: 'face-holding-back-tears',
+  '宝宝委屈，但宝宝不说': 'pleading-face',
+  '宝宝心里苦，但宝宝说了': 'crying-face',
 })

@@ -1,76 +1,138 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync, cpSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { dirname, join } from 'node:path'
 import { openPeeps } from '@dicebear/collection'
 import { createAvatar } from '@dicebear/core'
 import type { Plugin } from 'vite'
-import { captions, glyphs, stickers, tiles } from '../app/pictures.ts'
+import { createMp3Encoder } from 'wasm-media-encoders'
+import { captions, discs, glyphs, scenes, stickers, tiles } from '../app/pictures.ts'
 
 const load = createRequire(import.meta.url)
-const icon = (name: string, style = 'duotone') => {
+
+const svg = (width: number, height: number, ...inside: string[]) =>
+  `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${width} ${height}">${inside.join('')}</svg>`
+
+/** A drawing of the icon set within a bigger one. */
+const icon = (name: string, fill: string, [x, y, size] = [0, 0, 256], style = 'duotone') => {
   const text = readFileSync(load.resolve(`@phosphor-icons/core/assets/${style}/${name}${style === 'regular' ? '' : `-${style}`}.svg`), 'utf8')
-  return text.slice(text.indexOf('>') + 1, text.lastIndexOf('</svg>'))
+  return `<g fill="${fill}" transform="translate(${x} ${y}) scale(${size / 256})">${text.slice(text.indexOf('>') + 1, text.lastIndexOf('</svg>'))}</g>`
 }
 
-const svg = (size: number, inside: string) => `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${size} ${size}">${inside}</svg>`
-
-/** A glyph on a soft ground: entries that stand side by side look like one family. */
 const tile = (name: string, tint: string) =>
-  svg(256, `<rect width="256" height="256" rx="72" fill="${tint}" opacity=".14"/><g fill="${tint}" transform="translate(48 48) scale(.625)">${icon(name)}</g>`)
+  svg(256, 256, `<rect width="256" height="256" rx="72" fill="${tint}" opacity=".14"/>`, icon(name, tint, [48, 48, 160]))
 
-const glyph = (name: string, tint: string, style?: string) => svg(256, `<g fill="${tint}">${icon(name, style)}</g>`)
+const glyph = (name: string, tint: string, style?: string) => svg(256, 256, icon(name, tint, undefined, style))
 
-const scene = (light: string, deep: string) => {
-  const put = (name: string, x: number, y: number, size: number, fill: string, opacity = 1) =>
-    `<g fill="${fill}" opacity="${opacity}" transform="translate(${x} ${y}) scale(${size / 256})">${icon(name)}</g>`
-  return `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 380 300">
-    <ellipse cx="200" cy="270" rx="160" ry="18" fill="${deep}" opacity=".25"/>
-    <circle cx="215" cy="140" r="112" fill="${light}" opacity=".2"/>
-    ${put('buildings', 96, 42, 232, light)}${put('chat-circle-dots', 20, 66, 92, light, 0.95)}
-    ${put('calendar-check', 292, 150, 78, light, 0.95)}${put('users-three', 36, 188, 84, light, 0.95)}</svg>`
+const disc = (name: string, ink: string, ground: string) =>
+  svg(256, 256, `<circle cx="128" cy="128" r="128" fill="${ground}"/>`, icon(name, ink, [68, 68, 120], 'fill'))
+
+const scene = (thing: string, beside: string) =>
+  svg(
+    256,
+    256,
+    '<g fill="#C49D62"><circle cx="124" cy="118" r="96" opacity=".13"/><ellipse cx="128" cy="222" rx="84" ry="9" opacity=".16"/>',
+    '<circle cx="26" cy="92" r="6" opacity=".35"/><circle cx="44" cy="186" r="4" opacity=".5"/><circle cx="226" cy="150" r="5" opacity=".35"/></g>',
+    icon(thing, '#B98F52', [54, 68, 148]),
+    icon(beside, '#CFAE7D', [166, 22, 64]),
+  )
+
+/** The header of the login page: an office at work, white on the colour of the edition. */
+const office = (deep: string) => {
+  const card = (name: string, [x, y, size]: number[]) =>
+    `<rect x="${x}" y="${y + 5}" width="${size}" height="${size}" rx="${size * 0.28}" fill="${deep}" opacity=".22"/>` +
+    `<rect x="${x}" y="${y}" width="${size}" height="${size}" rx="${size * 0.28}" fill="#fff"/>` +
+    icon(name, deep, [x + size * 0.18, y + size * 0.18, size * 0.64])
+  return svg(
+    380,
+    300,
+    '<circle cx="200" cy="138" r="126" fill="#fff" opacity=".16"/><circle cx="200" cy="138" r="92" fill="#fff" opacity=".14"/>',
+    `<ellipse cx="196" cy="272" rx="168" ry="14" fill="${deep}" opacity=".28"/>`,
+    icon('buildings', '#fff', [92, 36, 250]),
+    icon('potted-plant', '#fff', [14, 172, 108]),
+    card('chat-circle-dots', [48, 44, 74]),
+    card('calendar-check', [296, 84, 66]),
+    card('fingerprint', [268, 196, 72]),
+  )
 }
 
-const sticker = (name: string) => {
+const face = (name: string, at: string) => {
   const { icons } = load('@iconify-json/fluent-emoji-flat/icons.json') as { icons: Record<string, { body: string }> }
-  return svg(32, icons[name].body)
+  return `<svg ${at} viewBox="0 0 32 32">${icons[name].body}</svg>`
 }
 
-/** A face with a line of text below, as people send them. */
-const captioned = (text: string, face: string) => {
-  const rows = text.match(/.{1,8}/gu) ?? []
-  const lines = rows.map((row, at) => `<text x="100" y="${186 - (rows.length - 1 - at) * 22}" text-anchor="middle" font-size="20" font-weight="700" font-family="sans-serif" fill="#333">${row}</text>`)
-  return svg(200, `<rect width="200" height="200" rx="18" fill="#fff"/><svg x="44" y="8" width="112" height="112" viewBox="0 0 32 32">${sticker(face).replace(/^<svg[^>]*>|<\/svg>$/g, '')}</svg>${lines.join('')}`)
+const caption = (path: string, name: string) => {
+  const rows = path.slice(path.lastIndexOf('/') + 1).split('，')
+  const size = Math.min(26, 184 / Math.max(...rows.map(row => row.length)))
+  const top = 190 - rows.length * size * 1.2
+  return svg(
+    200,
+    200,
+    '<rect width="200" height="200" rx="20" fill="#fff"/>',
+    face(name, `x="${100 - top * 0.45}" y="${top * 0.07}" width="${top * 0.9}" height="${top * 0.9}"`),
+    `<g text-anchor="middle" font-family="sans-serif" font-weight="700" font-size="${size}" fill="#26231f">`,
+    ...rows.map((row, at) => `<text x="100" y="${top + (at + 0.85) * size * 1.2}">${row}</text>`),
+    '</g>',
+  )
 }
 
-const person = (number: number) =>
-  createAvatar(openPeeps, {
+/** Portraits of the demo's staff: these numbers are women's, as the names there. */
+const women = [2, 4, 5, 9, 11, 13, 15, 17, 20, 22, 24, 26, 31, 33, 34, 39]
+const hair = {
+  women: ['medium3', 'long', 'mediumBangs3', 'grayMedium', 'mediumStraight', 'bangs', 'medium1', 'longBangs', 'mediumBangs', 'grayBun', 'medium2'],
+  men: ['short1', 'short4', 'short5', 'grayShort', 'short2', 'pomp', 'short3'],
+} as const
+
+const portrait = (number: number) => {
+  const heads = hair[women.includes(number) ? 'women' : 'men']
+  return createAvatar(openPeeps, {
     seed: `colleague ${number}`,
-    backgroundColor: ['f3e6d3', 'e4ecf5', 'e6f0e6', 'f5e4e1', 'ece7f4', 'f7eed0'],
-    face: ['smile', 'smileBig', 'calm', 'driven', 'smileTeethGap', 'solemn', 'lovingGrin1'],
-    facialHairProbability: 15,
+    head: [heads[number % heads.length]],
+    face: ['smile', 'calm', 'cute'],
+    accessories: ['glasses', 'glasses2', 'glasses3', 'glasses5'],
     accessoriesProbability: 25,
+    facialHairProbability: 0,
     maskProbability: 0,
-    scale: 88,
+    skinColor: ['ffdbb4', 'f6cfa3', 'edb98a'],
+    headContrastColor: ['2c1b18', '4a312c', '724133'],
+    clothingColor: ['3d4f6b', 'c49d62', 'f4f1ea', '8fae9b', '8fa7c9', 'c98b76', '5a5650'],
+    backgroundColor: ['f3e6d3', 'e4ecf5', 'e6f0e6', 'f5e4e1', 'ece7f4', 'f7eed0'],
   }).toString()
-
-/** The drawing of a path below `/static/`, without its ending. */
-export const draw = (path: string): string | undefined => {
-  if (path in tiles) return tile(...tiles[path])
-  if (path in glyphs) return glyph(...glyphs[path])
-  if (path in stickers) return sticker(stickers[path])
-  if (path in captions) return captioned(...captions[path])
-  if (path === 'login/login') return scene('#fff', '#7a5a2c')
-  if (path === 'login/pmLogin') return scene('#fff', '#1d2580')
-  const number = /^people\/(\d+)$/.exec(path)?.[1]
-  return number && Number(number) <= 40 ? person(Number(number)) : undefined
 }
 
-const all = () => [
-  ...[tiles, glyphs, stickers, captions].flatMap(Object.keys),
-  'login/login',
-  'login/pmLogin',
-  ...Array.from({ length: 40 }, (_, at) => `people/${at + 1}`),
-]
+const each = <T>(table: Record<string, T>, draw: (entry: T, path: string) => string) =>
+  Object.entries(table).map(([path, entry]): [string, () => string] => [path, () => draw(entry, path)])
+
+/** Every drawing by its path below `static/`, without an ending. */
+export const drawings = new Map([
+  ...each(tiles, entry => tile(...entry)),
+  ...each(glyphs, entry => glyph(...entry)),
+  ...each(discs, entry => disc(...entry)),
+  ...each(scenes, entry => scene(...entry)),
+  ...each(stickers, name => svg(32, 32, face(name, ''))),
+  ...each(captions, (name, path) => caption(path, name)),
+  ...each({ 'login/login': '#8A6429', 'login/pmLogin': '#323BB8' }, office),
+  ...Array.from({ length: 40 }, (_, at): [string, () => string] => [`people/${at + 1}`, () => portrait(at + 1)]),
+])
+
+/** The tones of a call, which the page plays in a loop: their length, and notes as [second, pitch]. */
+const tones: Record<string, [length: number, ...notes: [number, number][]]> = {
+  'ring.mp3': [3, [0, 523], [0.18, 659], [0.36, 784], [0.72, 659], [0.9, 784], [1.08, 1047]],
+  'hangup.mp3': [1.5, [0, 587], [0.2, 494], [0.4, 392]],
+}
+
+const play = async ([length, ...notes]: (typeof tones)[string]) => {
+  const sampleRate = 22050
+  const wave = Float32Array.from({ length: length * sampleRate }, (_, at) =>
+    notes.reduce((sum, [start, pitch]) => {
+      const time = at / sampleRate - start
+      const angle = 2 * Math.PI * pitch * time
+      return time < 0 ? sum : sum + 0.3 * Math.min(1, time * 300) * Math.exp(-5 * time) * (Math.sin(angle) + 0.25 * Math.sin(4 * angle) * Math.exp(-12 * time))
+    }, 0),
+  )
+  const encoder = await createMp3Encoder()
+  encoder.configure({ sampleRate, channels: 1, bitrate: 64 })
+  return Buffer.concat([encoder.encode([wave]).slice(), encoder.finalize().slice()])
+}
 
 /** Folders of packages that the app reads as files. */
 const folders: Record<string, string> = {
@@ -79,26 +141,29 @@ const folders: Record<string, string> = {
   'pdf/fonts': join(dirname(load.resolve('pdfjs-dist/package.json')), 'standard_fonts'),
 }
 
-/** Serves all pictures while developing, and writes them beside the built app. */
+/** Serves pictures and tones while developing, and writes them beside the built app. */
 export const pictures = (): Plugin => ({
   name: 'pictures',
   configureServer: server =>
-    void server.middlewares.use((request, reply, next) => {
-      const path = decodeURIComponent(request.url?.split('?')[0] ?? '').slice(1)
-      const folder = Object.keys(folders).find(name => path.startsWith(`${name}/`))
-      const file = folder && join(folders[folder], path.slice(folder.length + 1))
-      const drawn = path.startsWith('static/') ? draw(path.slice(7).replace(/\.\w+$/, '')) : undefined
-      if (!drawn && !(file && existsSync(file))) return next()
-      if (drawn || path.endsWith('.svg')) reply.setHeader('content-type', 'image/svg+xml')
-      reply.end(drawn ?? readFileSync(file!))
+    void server.middlewares.use(async (request, reply, next) => {
+      const [, folder, name] = /^\/(static|emoji|pdf\/\w+)\/([^?]+)/.exec(request.url ?? '') ?? []
+      if (!folder) return next()
+      const path = decodeURIComponent(name)
+      const file = /^[\w-]+\.\w+$/.test(path) && folder in folders && join(folders[folder], path)
+      const found =
+        folder !== 'static' ? file && existsSync(file) && readFileSync(file) : path in tones ? await play(tones[path]) : drawings.get(path.replace(/\.\w+$/, ''))?.()
+      if (!found) return next()
+      reply.setHeader('content-type', path.endsWith('.mp3') ? 'audio/mpeg' : folder.startsWith('pdf') ? 'application/octet-stream' : 'image/svg+xml')
+      reply.end(found)
     }),
-  writeBundle({ dir = '' }) {
-    for (const path of all()) {
+  async writeBundle({ dir = '' }) {
+    for (const [path, draw] of drawings) {
       const file = join(dir, 'static', `${path}.svg`)
       mkdirSync(dirname(file), { recursive: true })
-      writeFileSync(file, draw(path)!)
+      writeFileSync(file, draw())
     }
+    for (const [name, tone] of Object.entries(tones)) writeFileSync(join(dir, 'static', name), await play(tone))
     for (const [name, from] of Object.entries(folders))
-      if (readdirSync(from).length) cpSync(from, join(dir, name), { recursive: true, filter: source => !/(package\.json|LICENSE|README.*|\.mjs|\.js)$/.test(source) })
+      cpSync(from, join(dir, name), { recursive: true, filter: source => !/(package\.json|LICENSE|README.*|\.mjs|\.js)$/.test(source) })
   },
 })

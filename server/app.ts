@@ -22,7 +22,7 @@ const safety = {
     "font-src 'self' data:",
     "img-src 'self' data: blob: https: http:",
     "media-src 'self' data: blob: https: http:",
-    "connect-src 'self' ws: wss: blob:",
+    "connect-src 'self' ws: wss: blob: data:",
     "script-src 'self' 'wasm-unsafe-eval'",
     "worker-src 'self' blob:",
     "style-src 'self' 'unsafe-inline'",
