@@ -1,41 +1,26 @@
 /** Every picture of the static-resource server by its path there: which drawing of the icon set, in which colour. */
 
-const gold = '#C4934A'
+export const gold = '#C4934A'
 const blue = '#4C7DD9'
 const green = '#3C9D72'
 const red = '#D96459'
 const violet = '#8067C9'
 const teal = '#2E9AA8'
-const grey = '#999999'
-const brown = '#826437'
-const indigo = '#4D56E7'
+export const grey = '#999999'
+export const brown = '#826437'
+export const indigo = '#4D56E7'
 const white = '#FFFFFF'
 
 type Tinted = [icon: string, tint: string]
 type Drawing = [...Tinted, style?: 'regular' | 'fill']
 
-/** Marked as pure, so that a page which needs one table does not load them all. */
-/* @__NO_SIDE_EFFECTS__ */
-const under = <T>(folder: string, entries: Record<string, T>) =>
-  Object.fromEntries(Object.entries(entries).map(([name, entry]) => [`${folder}/${name}`, entry]))
-
-const inTint = (tint: string, icons: Record<string, string>) =>
-  Object.fromEntries(Object.entries(icons).map(([name, icon]): [string, Tinted] => [name, [icon, tint]]))
-
-const hub = {
-  project: 'kanban',
-  contract: 'signature',
-  schedule: 'chart-bar-horizontal',
-  finance: 'coins',
-  personnel: 'users-three',
-  log: 'notebook',
-  risk: 'warning',
-  record: 'archive',
-}
+/** Joins folders and names. Its calls are marked as pure: a page that needs one table doesn't load them all. */
+const paths = <T>(folders: Record<string, Record<string, T>>): Record<string, T> =>
+  Object.fromEntries(Object.entries(folders).flatMap(([folder, entries]) => Object.entries(entries).map(([name, entry]) => [`${folder}/${name}`, entry])))
 
 /** Entries of menus: a glyph on a soft ground of its own tint. */
-export const tiles: Record<string, Tinted> = {
-  ...under<Tinted>('entranceIcon', {
+export const tiles = /* @__PURE__ */ paths<Tinted>({
+  entranceIcon: {
     kehulianxi: ['address-book', blue],
     lizhijicheng: ['hand-arrow-up', violet],
     daka: ['fingerprint', gold],
@@ -53,8 +38,8 @@ export const tiles: Record<string, Tinted> = {
     btongzhi: ['bell', gold],
     tyshenpi: ['seal-check', gold],
     projectshenpi: ['seal-check', indigo],
-  }),
-  ...under<Tinted>('other', {
+  },
+  other: {
     xunjian: ['path', green],
     guzhangbaoxiu: ['wrench', red],
     hexiao: ['qr-code', teal],
@@ -71,15 +56,15 @@ export const tiles: Record<string, Tinted> = {
     gongzi: ['money-wavy', gold],
     jiaqi: ['island', teal],
     exl: ['microsoft-excel-logo', green],
-  }),
-  ...under<Tinted>('second/leave', {
+  },
+  'second/leave': {
     qingjia: ['calendar-minus', gold],
     chuchai: ['airplane-tilt', blue],
     waichu: ['person-simple-walk', green],
     jiaban: ['moon-stars', violet],
     buka: ['clock-clockwise', red],
-  }),
-  ...under<Tinted>('report', {
+  },
+  report: {
     baogao: ['notebook', gold],
     caigou: ['article', blue],
     yybg: ['storefront', green],
@@ -88,8 +73,8 @@ export const tiles: Record<string, Tinted> = {
     xiaoshouqushi: ['chart-line-up', red],
     yanchu: ['microphone-stage', violet],
     piaofang: ['ticket', gold],
-  }),
-  ...under<Tinted>('image/partyBuilding', {
+  },
+  'image/partyBuilding': {
     partyCommittee: ['flag-banner', red],
     disciplineInspection: ['scales', gold],
     laborUnion: ['handshake', red],
@@ -98,8 +83,8 @@ export const tiles: Record<string, Tinted> = {
     duo: ['check-square', green],
     image: ['image', teal],
     file: ['paperclip', violet],
-  }),
-  ...under<Tinted>('image/equipment', {
+  },
+  'image/equipment': {
     xuexi: ['book-open-text', red],
     save: ['folders', gold],
     jiaofei: ['hand-coins', green],
@@ -108,8 +93,8 @@ export const tiles: Record<string, Tinted> = {
     ziyuan: ['books', gold],
     peixun: ['graduation-cap', red],
     zujiankecheng: ['puzzle-piece', green],
-  }),
-  ...under<Tinted>('image/equipmenticon', {
+  },
+  'image/equipmenticon': {
     SmartAirCondition: ['snowflake', blue],
     SmartHeat: ['thermometer-hot', red],
     SmartTemperatureControl: ['thermometer-simple', teal],
@@ -120,47 +105,44 @@ export const tiles: Record<string, Tinted> = {
     SmartAccessControl: ['door-open', green],
     WaterLevel: ['waves', blue],
     SmartStop: ['power', gold],
-  }),
-  ...under('project', inTint(indigo, hub)),
-  ...under('project/brandColor', inTint(gold, hub)),
+  },
+})
+
+/** The project hub has these once for each theme, below `project/` and `project/brandColor/`. */
+export const hub = {
+  project: 'kanban',
+  contract: 'signature',
+  schedule: 'chart-bar-horizontal',
+  finance: 'coins',
+  personnel: 'users-three',
+  log: 'notebook',
+  risk: 'warning',
+  record: 'archive',
 }
 
 /** Tab bars name two pictures for each entry: the plain one and the chosen one. */
-const tab = (icon: string, plain: string, chosen: string, tint = brown): Record<string, Drawing> => ({
-  [plain]: [icon, grey, 'regular'],
-  [chosen]: [icon, tint, 'fill'],
-})
+export const tabs: [folder: string, icon: string, plain: string, chosen: string, tint?: string][] = [
+  ['tabber', 'chat-circle-dots', 'xiaoxi', 'checkedXiaoxi'],
+  ['tabber', 'squares-four', 'work', 'checkedWork'],
+  ['tabber', 'address-book', 'address', 'checkedAddress'],
+  ['tabber', 'user', 'my', 'checkedMy'],
+  ['tabber', 'fingerprint', 'daka', 'dakas'],
+  ['tabber', 'note-pencil', 'shenqin', 'shenqins'],
+  ['tabber', 'chart-pie-slice', 'tongji', 'tongjis'],
+  ['tabber', 'sliders-horizontal', 'guanli', 'guanlis'],
+  ['approvaltabbar', 'note-pencil', 'w1', 'a1'],
+  ['approvaltabbar', 'stamp', 'w2', 'a2'],
+  ['approvaltabbar', 'paper-plane-tilt', 'w3', 'a3'],
+  ['reporttabbar', 'pencil-simple-line', 'w1', 'r1'],
+  ['reporttabbar', 'book-open-text', 'w2', 'r2'],
+  ['reporttabbar', 'chart-pie-slice', 'w3', 'r3'],
+  ['reporttabbar', 'sliders-horizontal', 'w4', 'r4'],
+  ['stafftabbar', 'house', 'w1', 's1', '#C49D62'],
+  ['stafftabbar', 'user', 'w2', 's2', '#C49D62'],
+]
 
-export const glyphs: Record<string, Drawing> = {
-  ...under('tabber', {
-    ...tab('chat-circle-dots', 'xiaoxi', 'checkedXiaoxi'),
-    ...tab('squares-four', 'work', 'checkedWork'),
-    ...tab('address-book', 'address', 'checkedAddress'),
-    ...tab('user', 'my', 'checkedMy'),
-    ...tab('fingerprint', 'daka', 'dakas'),
-    ...tab('note-pencil', 'shenqin', 'shenqins'),
-    ...tab('chart-pie-slice', 'tongji', 'tongjis'),
-    ...tab('sliders-horizontal', 'guanli', 'guanlis'),
-  }),
-  ...under('approvaltabbar', {
-    ...tab('note-pencil', 'w1', 'a1'),
-    ...tab('stamp', 'w2', 'a2'),
-    ...tab('paper-plane-tilt', 'w3', 'a3'),
-    // They stand on a disc in the colour of the theme.
-    app: ['stamp', white, 'fill'],
-    copy: ['paper-plane-tilt', white, 'fill'],
-  }),
-  ...under('reporttabbar', {
-    ...tab('pencil-simple-line', 'w1', 'r1'),
-    ...tab('book-open-text', 'w2', 'r2'),
-    ...tab('chart-pie-slice', 'w3', 'r3'),
-    ...tab('sliders-horizontal', 'w4', 'r4'),
-  }),
-  ...under('stafftabbar', {
-    ...tab('house', 'w1', 's1', '#C49D62'),
-    ...tab('user', 'w2', 's2', '#C49D62'),
-  }),
-  ...under<Drawing>('other', {
+export const glyphs = /* @__PURE__ */ paths<Drawing>({
+  other: {
     jigouMy: ['buildings', gold],
     jigousq: ['user-plus', gold],
     shiming: ['identification-card', gold],
@@ -182,16 +164,16 @@ export const glyphs: Record<string, Drawing> = {
     'waichu-location': ['map-pin', gold],
     hexiaoqr: ['qr-code', '#CFCAC2', 'regular'],
     yihexiao: ['seal-check', green],
-  }),
-  ...under<Drawing>('project', {
+  },
+  project: {
     selsect: ['funnel', grey, 'regular'],
     selsects: ['funnel', indigo, 'fill'],
     selsectsh: ['funnel', gold, 'fill'],
     sanjiao: ['caret-down', grey, 'fill'],
     sanjiaos: ['caret-down', indigo, 'fill'],
     sanjiaosh: ['caret-down', gold, 'fill'],
-  }),
-  ...under<Drawing>('image/filetypes', {
+  },
+  'image/filetypes': {
     ai: ['pen-nib', '#E08A1E', 'fill'],
     apk: ['android-logo', '#4CAF50', 'fill'],
     archive: ['file-zip', '#B98A2F', 'fill'],
@@ -206,43 +188,46 @@ export const glyphs: Record<string, Drawing> = {
     unknow: ['file', '#9AA0A6', 'fill'],
     video: ['file-video', '#C2456F', 'fill'],
     word: ['file-doc', '#2F62C9', 'fill'],
-  }),
-  ...under<Drawing>('image/fileIcon', {
+  },
+  'image/fileIcon': {
     project: ['folder', gold, 'fill'],
     video: ['file-video', '#C2456F', 'fill'],
     exl: ['file-xls', '#1F8A4C', 'fill'],
     pdf: ['file-pdf', '#D64541', 'fill'],
     zip: ['file-zip', '#B98A2F', 'fill'],
     text: ['file-text', '#2F62C9', 'fill'],
-  }),
-  'image/equipmenticon/play': ['play-circle', gold],
-  'image/equipmenticon/pause': ['pause-circle', gold],
-  'image/av/av_minimize': ['arrows-in-simple', white, 'regular'],
-  'report/tongguo': ['check-circle', green, 'fill'],
-  'oaicon/moren': ['user-circle', gold],
-  'addressbook/department': ['tree-structure', gold],
-  'addressbook/departmentProject': ['tree-structure', indigo],
-  'first/xcx': ['qr-code', '#26231f', 'regular'],
-}
+  },
+  'image/equipmenticon': { play: ['play-circle', gold], pause: ['pause-circle', gold] },
+  'image/av': { av_minimize: ['arrows-in-simple', white, 'regular'] },
+  approvaltabbar: {
+    // They stand on a disc in the colour of the theme.
+    app: ['stamp', white, 'fill'],
+    copy: ['paper-plane-tilt', white, 'fill'],
+  },
+  report: { tongguo: ['check-circle', green, 'fill'] },
+  oaicon: { moren: ['user-circle', gold] },
+  addressbook: { department: ['tree-structure', gold], departmentProject: ['tree-structure', indigo] },
+  first: { xcx: ['qr-code', '#26231f', 'regular'] },
+})
 
 const glass = '#FFFFFF2E'
 
-/** Round buttons on the dark ground of a call. What is switched off stands out in white. */
-export const discs: Record<string, [icon: string, ink: string, ground: string]> = under('image/av', {
-  av_hang_up: ['phone-disconnect', white, '#E5484D'],
-  av_video_answer: ['phone', white, '#2F9E68'],
-  av_float_audio: ['phone-transfer', white, glass],
-  av_camera: ['camera-rotate', white, glass],
-  av_mute: ['microphone', white, glass],
-  av_mute_hover: ['microphone-slash', '#26231F', white],
-  nojingyin: ['microphone', white, glass],
-  jingying: ['microphone-slash', '#26231F', white],
-  av_conference_video: ['video-camera', white, glass],
-  av_conference_video_mute: ['video-camera-slash', '#26231F', white],
-  waifang: ['speaker-high', '#26231F', white],
-  nowaifang: ['speaker-slash', white, glass],
-  add: ['user-plus', white, glass],
-})
+/** Round buttons on the dark ground of a call. What differs from the usual stands out in white. */
+export const discs: Record<string, [icon: string, ink: string, ground: string]> = {
+  'image/av/av_hang_up': ['phone-disconnect', white, '#E5484D'],
+  'image/av/av_video_answer': ['phone', white, '#2F9E68'],
+  'image/av/av_float_audio': ['phone-transfer', white, glass],
+  'image/av/av_camera': ['camera-rotate', white, glass],
+  'image/av/av_mute': ['microphone', white, glass],
+  'image/av/av_mute_hover': ['microphone-slash', '#26231F', white],
+  'image/av/nojingyin': ['microphone', white, glass],
+  'image/av/jingying': ['microphone-slash', '#26231F', white],
+  'image/av/av_conference_video': ['video-camera', white, glass],
+  'image/av/av_conference_video_mute': ['video-camera-slash', '#26231F', white],
+  'image/av/waifang': ['speaker-high', '#26231F', white],
+  'image/av/nowaifang': ['speaker-slash', white, glass],
+  'image/av/add': ['user-plus', white, glass],
+}
 
 /** What stands in place of a list or a task when there is none: a thing, and a small one beside it. */
 export const scenes: Record<string, [thing: string, beside: string]> = {
@@ -257,16 +242,16 @@ export const scenes: Record<string, [thing: string, beside: string]> = {
   'other/nosearch': ['binoculars', 'question'],
   'report/zanwusousuo': ['binoculars', 'question'],
   'report/缺省页_暂无搜索': ['binoculars', 'question'],
-  'report/zanwushenpi': ['stamp', 'check'],
+  'report/zanwushenpi': ['stamp', 'check-circle'],
   'report/zanwuduanxing': ['notebook', 'pencil-simple'],
   'report/zanwuhuyi': ['projector-screen', 'calendar-blank'],
   'report/zanwujiaofei': ['receipt', 'coins'],
   'image/partyBuilding/nolist': ['folder-open', 'leaf'],
 }
 
-/** Stickers by their names, below `expression/`. */
-export const stickers: Record<string, string> = {
-  ...under('expression/face', {
+/** Stickers by their names. */
+export const stickers = /* @__PURE__ */ paths<string>({
+  'expression/face': {
     666: 'call-me-hand', Emm: 'expressionless-face', 亲亲: 'face-blowing-a-kiss', 傲慢: 'face-with-raised-eyebrow', 再见: 'waving-hand',
     加油: 'flexed-biceps', 发呆: 'face-without-mouth', 发怒: 'pouting-face', 可怜: 'pleading-face', 右哼哼: 'face-with-diagonal-mouth',
     叹气: 'face-exhaling', 吃瓜: 'watermelon', 吐: 'face-vomiting', 呲牙: 'beaming-face-with-smiling-eyes', 咒骂: 'face-with-symbols-on-mouth',
@@ -281,27 +266,29 @@ export const stickers: Record<string, string> = {
     社会社会: 'folded-hands', 笑脸: 'grinning-face', 翻白眼: 'face-with-rolling-eyes', 脸红: 'flushed-face', 苦涩: 'smiling-face-with-tear',
     裂开: 'melting-face', 让我看看: 'face-with-monocle', 调皮: 'squinting-face-with-tongue', 鄙视: 'thumbs-down', 闭嘴: 'zipper-mouth-face',
     阴险: 'angry-face-with-horns', 难过: 'pensive-face', 骷髅: 'skull', 鼓掌: 'clapping-hands',
-  }),
-  ...under('expression/gesture', {
+  },
+  'expression/gesture': {
     OK: 'ok-hand', 勾引: 'backhand-index-pointing-up', 合十: 'folded-hands', 弱: 'thumbs-down', 抱拳: 'left-facing-fist', 拥抱: 'hugging-face', 握手: 'handshake', 胜利: 'victory-hand',
-  }),
-  ...under('expression/other', {
+  },
+  'expression/other': {
     便便: 'pile-of-poo', 凋谢: 'wilted-flower', 咖啡: 'hot-beverage', 啤酒: 'clinking-beer-mugs', 嘴唇: 'kiss-mark', 太阳: 'sun-with-face',
     心碎: 'broken-heart', 月亮: 'crescent-moon', 炸弹: 'bomb', 爱心: 'red-heart', 玫瑰: 'rose', 菜刀: 'kitchen-knife', 蛋糕: 'birthday-cake',
-  }),
-  ...under('expression/animal', { 发抖: 'cold-face', 猪头: 'pig-face', 跳跳: 'frog' }),
-  ...under('expression/blessing', { 庆祝: 'party-popper', 烟花: 'fireworks', 爆竹: 'firecracker', 礼物: 'wrapped-gift', 福: 'red-paper-lantern', 红包: 'red-envelope' }),
-}
+  },
+  'expression/animal': { 发抖: 'cold-face', 猪头: 'pig-face', 跳跳: 'frog' },
+  'expression/blessing': { 庆祝: 'party-popper', 烟花: 'fireworks', 爆竹: 'firecracker', 礼物: 'wrapped-gift', 福: 'red-paper-lantern', 红包: 'red-envelope' },
+})
 
 /** Stickers that say what their name says, and the face that says it. */
-export const captions: Record<string, string> = under('sticker/b', {
-  'B数，没有，我很膨胀': 'smiling-face-with-sunglasses',
-  '有没有B数，你心里没有点B数吗': 'face-with-raised-eyebrow',
-  心里没有一点B数吗: 'thinking-face',
-  委屈地哭了起来: 'loudly-crying-face',
-  心里难道没有一点B数吗: 'face-with-monocle',
-  自己心里没有一点B数吗: 'unamused-face',
-  你以前不是这样子的: 'face-holding-back-tears',
-  '宝宝委屈，但宝宝不说': 'pleading-face',
-  '宝宝心里苦，但宝宝说了': 'crying-face',
+export const captions = /* @__PURE__ */ paths<string>({
+  'sticker/b': {
+    'B数，没有，我很膨胀': 'smiling-face-with-sunglasses',
+    '有没有B数，你心里没有点B数吗': 'face-with-raised-eyebrow',
+    心里没有一点B数吗: 'thinking-face',
+    委屈地哭了起来: 'loudly-crying-face',
+    心里难道没有一点B数吗: 'face-with-monocle',
+    自己心里没有一点B数吗: 'unamused-face',
+    你以前不是这样子的: 'face-holding-back-tears',
+    '宝宝委屈，但宝宝不说': 'pleading-face',
+    '宝宝心里苦，但宝宝说了': 'crying-face',
+  },
 })

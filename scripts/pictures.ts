@@ -5,7 +5,7 @@ import { openPeeps } from '@dicebear/collection'
 import { createAvatar } from '@dicebear/core'
 import type { Plugin } from 'vite'
 import { createMp3Encoder } from 'wasm-media-encoders'
-import { captions, discs, glyphs, scenes, stickers, tiles } from '../app/pictures.ts'
+import { brown, captions, discs, glyphs, gold, grey, hub, indigo, scenes, stickers, tabs, tiles } from '../app/pictures.ts'
 
 const load = createRequire(import.meta.url)
 
@@ -42,16 +42,21 @@ const office = (deep: string) => {
     `<rect x="${x}" y="${y + 5}" width="${size}" height="${size}" rx="${size * 0.28}" fill="${deep}" opacity=".22"/>` +
     `<rect x="${x}" y="${y}" width="${size}" height="${size}" rx="${size * 0.28}" fill="#fff"/>` +
     icon(name, deep, [x + size * 0.18, y + size * 0.18, size * 0.64])
+  // Windows are the dashes of three lines; they fit where y is 21 above a multiple of 30.
+  const tower = (x: number, y: number, opacity: number) =>
+    `<rect x="${x}" y="${y}" width="96" height="${270 - y}" rx="10" fill="#fff" opacity="${opacity}"/>` +
+    `<path d="M${x + 20} ${y + 22}V240m28 0V${y + 22}m28 0V240" stroke="${deep}" stroke-width="13" stroke-dasharray="17 13" opacity=".3"/>`
   return svg(
     380,
     300,
-    '<circle cx="200" cy="138" r="126" fill="#fff" opacity=".16"/><circle cx="200" cy="138" r="92" fill="#fff" opacity=".14"/>',
-    `<ellipse cx="196" cy="272" rx="168" ry="14" fill="${deep}" opacity=".28"/>`,
-    icon('buildings', '#fff', [92, 36, 250]),
-    icon('potted-plant', '#fff', [14, 172, 108]),
-    card('chat-circle-dots', [48, 44, 74]),
-    card('calendar-check', [296, 84, 66]),
-    card('fingerprint', [268, 196, 72]),
+    '<circle cx="204" cy="142" r="130" fill="#fff" opacity=".14"/><circle cx="204" cy="142" r="94" fill="#fff" opacity=".12"/>',
+    `<ellipse cx="196" cy="269" rx="172" ry="13" fill="${deep}" opacity=".3"/>`,
+    tower(222, 111, 0.55),
+    tower(134, 51, 0.9),
+    icon('potted-plant', '#fff', [26, 164, 110]),
+    card('chat-circle-dots', [46, 62, 76]),
+    card('calendar-check', [264, 44, 68]),
+    card('fingerprint', [290, 176, 72]),
   )
 }
 
@@ -105,7 +110,13 @@ const each = <T>(table: Record<string, T>, draw: (entry: T, path: string) => str
 /** Every drawing by its path below `static/`, without an ending. */
 export const drawings = new Map([
   ...each(tiles, entry => tile(...entry)),
+  ...Object.entries(hub).flatMap(([name, drawn]) =>
+    each({ [`project/${name}`]: indigo, [`project/brandColor/${name}`]: gold }, tint => tile(drawn, tint)),
+  ),
   ...each(glyphs, entry => glyph(...entry)),
+  ...tabs.flatMap(([folder, name, plain, chosen, tint = brown]) =>
+    each<string[]>({ [`${folder}/${plain}`]: [grey, 'regular'], [`${folder}/${chosen}`]: [tint, 'fill'] }, ([ink, style]) => glyph(name, ink, style)),
+  ),
   ...each(discs, entry => disc(...entry)),
   ...each(scenes, entry => scene(...entry)),
   ...each(stickers, name => svg(32, 32, face(name, ''))),
@@ -141,20 +152,24 @@ const folders: Record<string, string> = {
   'pdf/fonts': join(dirname(load.resolve('pdfjs-dist/package.json')), 'standard_fonts'),
 }
 
+const find = async (url = ''): Promise<{ type: string; body: string | Buffer } | undefined> => {
+  const [, folder, path] = /^(static|emoji|pdf\/\w+)\/([^?]+)/.exec(decodeURIComponent(url.slice(1))) ?? []
+  if (folder === 'static') {
+    if (path in tones) return { type: 'audio/mpeg', body: await play(tones[path]) }
+    const draw = drawings.get(path.replace(/\.\w+$/, ''))
+    return draw && { type: 'image/svg+xml', body: draw() }
+  }
+  // Plain names only: nothing outside of these folders is for others.
+  const file = folder in folders && /^[\w-]+\.\w+$/.test(path) && join(folders[folder], path)
+  return file && existsSync(file) ? { type: folder === 'emoji' ? 'image/svg+xml' : 'application/octet-stream', body: readFileSync(file) } : undefined
+}
+
 /** Serves pictures and tones while developing, and writes them beside the built app. */
 export const pictures = (): Plugin => ({
   name: 'pictures',
   configureServer: server =>
-    void server.middlewares.use(async (request, reply, next) => {
-      const [, folder, name] = /^\/(static|emoji|pdf\/\w+)\/([^?]+)/.exec(request.url ?? '') ?? []
-      if (!folder) return next()
-      const path = decodeURIComponent(name)
-      const file = /^[\w-]+\.\w+$/.test(path) && folder in folders && join(folders[folder], path)
-      const found =
-        folder !== 'static' ? file && existsSync(file) && readFileSync(file) : path in tones ? await play(tones[path]) : drawings.get(path.replace(/\.\w+$/, ''))?.()
-      if (!found) return next()
-      reply.setHeader('content-type', path.endsWith('.mp3') ? 'audio/mpeg' : folder.startsWith('pdf') ? 'application/octet-stream' : 'image/svg+xml')
-      reply.end(found)
+    void server.middlewares.use((request, reply, next) => {
+      find(request.url).then(found => (found ? reply.setHeader('content-type', found.type).end(found.body) : next()), next)
     }),
   async writeBundle({ dir = '' }) {
     for (const [path, draw] of drawings) {
