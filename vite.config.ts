@@ -48,7 +48,7 @@ export default defineConfig({
     assetsInlineLimit: 1024,
     chunkSizeWarningLimit: 1500,
   },
-  server: { proxy: { '/api': office, '/files': office, '/people': office, '/im': { target: office, ws: true } } },
+  server: { proxy: { '/api': office, '/files': office, '/people': office, '^/im(/media.*)?(\\?.*)?$': { target: office, ws: true } } },
   test: {
     root,
     env: { TZ: 'Asia/Shanghai' },

@@ -55,4 +55,9 @@ const start = async () => {
 }
 void start()
 
-if ('serviceWorker' in navigator && import.meta.env.PROD) void navigator.serviceWorker.register('/worker.js')
+if ('serviceWorker' in navigator && import.meta.env.PROD) {
+  void navigator.serviceWorker.register('/worker.js')
+  const loaded = () => performance.getEntriesByType('resource').map(({ name }) => name)
+  const keep = ({ active }: ServiceWorkerRegistration) => active?.postMessage(['/', ...loaded().filter(name => /\/(assets|static)\//.test(name))])
+  setTimeout(() => void navigator.serviceWorker.ready.then(keep), 3000)
+}

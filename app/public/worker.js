@@ -11,6 +11,15 @@ const keep = async (request, reply) => {
   return reply
 }
 
+/** Another release has another page: the code of the one before goes. */
+const keepPage = async reply => {
+  const cache = await caches.open(store)
+  const known = await cache.match('/')
+  if (reply.ok && known && (await known.text()) !== (await reply.clone().text()))
+    for (const request of await cache.keys()) if (isBuilt(new URL(request.url))) await cache.delete(request)
+  return keep('/', reply)
+}
+
 self.addEventListener('fetch', event => {
   const { request } = event
   const url = new URL(request.url)
@@ -20,7 +29,16 @@ self.addEventListener('fetch', event => {
   else if (request.mode === 'navigate' && !url.pathname.startsWith('/files/'))
     event.respondWith(
       fetch(request)
-        .then(reply => keep('/', reply))
+        .then(keepPage)
         .catch(() => caches.match('/')),
     )
 })
+
+// What the first visit loaded before this worker was there.
+self.addEventListener('message', event =>
+  event.waitUntil(
+    caches.open(store).then(async cache => {
+      for (const address of event.data) if (!(await cache.match(address))) await cache.add(address).catch(() => {})
+    }),
+  ),
+)

@@ -1,4 +1,5 @@
 import type { Pages } from '~/app/pages'
+import './chat.css'
 
 export default {
   '/pages/index/index': () => import('./MessagesPage.vue'),

@@ -35,7 +35,7 @@ import {
   UserSettingScope,
 } from '~/model/im'
 import { readBase64 } from '~/app/frame/files'
-import type { Done, MessagingPlugin } from '../plugin'
+import type { Done, MessagingPlugin } from './plugin'
 import { createEmitter } from './emitter'
 
 type Json = Record<string, never>

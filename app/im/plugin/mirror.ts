@@ -237,11 +237,10 @@ export const createMirror = () => {
       mirror.touch('state', 'friends')
       return true
     },
-    forgetGroup(id: string) {
-      for (const shelf of ['groups', 'members'] as const) {
-        mirror[shelf].delete(id)
-        mirror.touch(shelf, id)
-      }
+    /** The conversation stays, and with it the group's name. */
+    leaveGroup(id: string) {
+      mirror.members.delete(id)
+      mirror.touch('members', id)
     },
     putSetting: (setting: OwnSetting) => put(mirror.settings, 'settings', settingId(setting), setting),
     putRead(key: ConversationKey, userId: string, time: number) {

@@ -128,7 +128,7 @@ export const createSync = (mirror: Mirror, emit: (name: string, ...values: unkno
         case 'users':
           return takeUsers(frame.users)
         case 'groups': {
-          frame.gone?.forEach(mirror.forgetGroup)
+          frame.gone?.forEach(mirror.leaveGroup)
           const changed = frame.groups.filter(mirror.putGroup)
           if (changed.length) emit('onGroupInfoUpdate', json(changed.map(({ target }) => mirror.groupOf(target))))
           return

@@ -1,0 +1,120 @@
+import { expect, test } from 'vitest'
+import type { Page } from 'playwright-core'
+import { phones } from '../phone'
+
+const { as } = phones()
+// Nobody else's test logs these in: a second phone would end the first.
+const [ma, xie, dong] = ['13900000009', '13900000010', '13900000011']
+
+/** The page that has the screen; those below it are still there. */
+const top = (page: Page) => page.locator('.page:not(.covered)').last()
+const field = (page: Page) => top(page).getByRole('textbox', { name: '消息', exact: true })
+const say = async (page: Page, text: string) => {
+  await field(page).fill(text)
+  await page.getByRole('button', { name: '发送' }).click()
+}
+const chatWith = async (page: Page, ...names: string[]) => {
+  await page.getByRole('button', { name: '更多操作' }).click()
+  await page.getByRole('button', { name: '发起单位群聊' }).click()
+  for (const name of names) {
+    await top(page).getByPlaceholder('搜索').fill(name)
+    await top(page).getByRole('checkbox', { name }).click()
+  }
+  await page.getByRole('button', { name: '确定' }).click()
+  await field(page).waitFor()
+}
+
+test('two people chat: unread, read, quoted, recalled', async () => {
+  const [one, other] = await Promise.all([as(ma), as(xie)])
+  await chatWith(one, '谢天宇')
+  await say(one, '彩排几点开始？')
+  await top(one).getByText('未读').waitFor()
+  await other.getByText('彩排几点开始？').click()
+  await top(one).getByText('已读').waitFor()
+
+  await top(other).getByText('彩排几点开始？').click({ button: 'right' })
+  await other.getByRole('button', { name: '引用' }).click()
+  await field(other).fill('九点')
+  await other.getByRole('button', { name: '返回' }).click()
+  await top(other).getByText('[草稿]').waitFor()
+  await top(other).getByText('九点').click()
+  await other.getByRole('button', { name: '发送' }).click()
+  await top(one).getByText('马骏: 彩排几点开始？').waitFor()
+  expect(await field(other).inputValue()).toBe('')
+
+  await top(one).locator('.bubble', { hasText: '彩排几点开始？' }).click({ button: 'right' })
+  await one.getByRole('button', { name: '撤回' }).click()
+  await top(one).getByText(/你?您?撤回了一条消息/).waitFor()
+  await top(other).getByText('马骏撤回了一条消息').waitFor()
+})
+
+test('a group: everybody mentioned, renamed, dismissed for all', async () => {
+  const [one, other] = await Promise.all([as(ma), as(dong)])
+  await chatWith(one, '谢天宇', '董婉清')
+  await field(one).pressSequentially('@')
+  await top(one).getByRole('button', { name: '所有人' }).click()
+  await field(one).pressSequentially('明天见')
+  await one.getByRole('button', { name: '发送' }).click()
+  await other.getByText('[有人@我]').click()
+  await top(other).getByText('@所有人 明天见').waitFor()
+
+  await one.getByRole('button', { name: '详情' }).click()
+  await top(one).getByText('3人').waitFor()
+  await one.getByRole('textbox', { name: '群聊名称' }).fill('彩排小组')
+  await one.keyboard.press('Enter')
+  await other.getByRole('heading', { name: '彩排小组' }).waitFor()
+  await other.getByRole('button', { name: '详情' }).click()
+  await top(other).getByText('退出群聊').waitFor()
+  expect(await top(other).getByRole('button', { name: '移除成员' }).count()).toBe(0)
+
+  await one.getByRole('button', { name: '解散群聊' }).click()
+  await top(other).getByText('马骏解散了群组').waitFor()
+  await top(one).getByText('系统消息').waitFor()
+  expect(await top(one).getByText('彩排小组').count()).toBe(0)
+})
+
+test('pictures, files and voice arrive and open', async () => {
+  const [one, other] = await Promise.all([as(ma), as(xie)])
+  await chatWith(one, '谢天宇')
+  await one.getByRole('button', { name: '更多', exact: true }).click()
+  const [album] = await Promise.all([one.waitForEvent('filechooser'), one.getByRole('button', { name: '相册' }).click()])
+  await album.setFiles({ name: '舞台.png', mimeType: 'image/png', buffer: await one.screenshot() })
+  const [folder] = await Promise.all([one.waitForEvent('filechooser'), one.getByRole('button', { name: '文件' }).click()])
+  await folder.setFiles({ name: '安排.txt', mimeType: 'text/plain', buffer: Buffer.from('九点彩排') })
+  await top(one).getByText('安排.txt').waitFor()
+
+  await one.getByRole('button', { name: '语音', exact: true }).click()
+  const hold = (await one.getByText('按住说话').boundingBox())!
+  await one.mouse.move(hold.x + 40, hold.y + 10)
+  await one.mouse.down()
+  await one.getByText('正在录音').waitFor()
+  await one.waitForTimeout(1500)
+  await one.mouse.up()
+  await top(one).getByRole('button', { name: '语音 1 秒' }).waitFor()
+
+  await other.getByText('马骏').first().click()
+  await top(other).getByRole('button', { name: '语音 1 秒' }).last().click()
+  await expect.poll(() => top(other).getByRole('button', { name: '查看图片' }).last().locator('img').last().evaluate((it: HTMLImageElement) => it.naturalWidth)).toBeGreaterThan(100)
+  await top(other).getByText('安排.txt').last().click()
+  await top(other).getByText('九点彩排').waitFor()
+})
+
+test('what was missed without a network comes later, and is found again', async () => {
+  const [one, other] = await Promise.all([as(ma), as(xie)])
+  await chatWith(one, '谢天宇')
+  await other.getByText('马骏').first().waitFor()
+  // The app has kept itself for this by now.
+  await other.waitForTimeout(4000)
+  await other.context().setOffline(true)
+  await other.reload()
+  await other.getByText('马骏').first().waitFor()
+  for (const word of ['一', '二', '三']) await say(one, `灯光清单${word}`)
+  await other.context().setOffline(false)
+  await other.getByText('灯光清单三').waitFor({ timeout: 20_000 })
+
+  await other.getByRole('button', { name: '搜索' }).click()
+  await top(other).getByPlaceholder('搜索').fill('灯光清单')
+  await top(other).getByText('3条相关聊天记录').click()
+  await top(other).getByText('灯光清单二').click()
+  await field(other).waitFor()
+})

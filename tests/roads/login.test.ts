@@ -1,0 +1,87 @@
+import { expect, test } from 'vitest'
+import { logIn, phones, smsCode } from '../phone'
+
+const { phone, as } = phones()
+
+test('somebody logs in with a code from their phone, and stays logged in after a restart', async () => {
+  const page = await phone({ consent: false })
+  await page.goto('/')
+  await page.getByRole('button', { name: '同意' }).click()
+  await page.getByPlaceholder('请输入手机号').fill('13900000005')
+  await page.getByRole('button', { name: '获取验证码' }).click()
+  await page.getByText(/17\ds/).waitFor()
+  await page.getByPlaceholder('验证码').fill(await smsCode('13900000005'))
+  await page.getByLabel('若勾选即为同意').check()
+  await page.getByRole('button', { name: '登录', exact: true }).click()
+  await page.getByText('系统消息').waitFor()
+  await page.reload()
+  await page.getByText('系统消息').waitFor()
+})
+
+test('the form says what is missing, the office what is wrong', async () => {
+  const page = await phone()
+  await page.goto('/')
+  const press = () => page.getByRole('button', { name: '登录', exact: true }).click()
+  const says = (text: string) => page.getByRole('alert').getByText(text, { exact: true }).last().waitFor()
+  await press()
+  await says('手机号码不能为空')
+  await page.getByPlaceholder('请输入手机号').fill('13800')
+  await press()
+  await says('手机号码格式错误')
+  await page.getByPlaceholder('请输入手机号').fill('13800000009')
+  await press()
+  await says('请输入合法的验证码')
+  await page.getByRole('button', { name: '获取验证码' }).click()
+  await page.getByPlaceholder('验证码').fill('123456')
+  await press()
+  await says('请勾选协议')
+  await logIn(page, '13900000005', 'wrong-word')
+  await page.getByRole('alert').first().waitFor()
+  expect(await page.getByRole('button', { name: '登录', exact: true }).isVisible()).toBe(true)
+  await logIn(page, '13800000008')
+  await says('账号已被禁用')
+})
+
+test('a new colleague is led to the real-name check first', async () => {
+  const page = await as('13800000006')
+  await page.getByText('当前账号还未实名').waitFor()
+  await page.getByText('暂未加入任何组织机构').waitFor()
+  await page.getByText('未实名', { exact: true }).waitFor()
+  await page.getByText('组织机构申请').click()
+  await page.getByText('请先进行实名').waitFor()
+})
+
+test('the portal shows what somebody may use', async () => {
+  const boss = await as('13800000001')
+  await boss.getByRole('button', { name: '工作台' }).click()
+  await boss.getByText('职能分配').waitFor()
+  const staff = await as('13900000006')
+  await staff.getByRole('button', { name: '工作台' }).click()
+  await staff.getByText('打卡', { exact: true }).waitFor()
+  expect(await staff.getByText('职能分配').count()).toBe(0)
+})
+
+test('an ended session leads to the login and back to where the user was', async () => {
+  const page = await as('13900000007')
+  await page.getByRole('button', { name: '个人中心' }).click()
+  await page.getByText('设置', { exact: true }).click()
+  await page.getByText('隐私政策').waitFor()
+  // Another device of this user ends the session.
+  await page.evaluate(() => fetch('/api/v1/wx/quit/login', { method: 'PUT', headers: { Authorization: `Bearer ${JSON.parse(localStorage.getItem('office.token')!)}` } }))
+  await page.getByRole('button', { name: '返回' }).click()
+  await page.getByText('登录过期，请重新登录').first().waitFor()
+  await page.getByRole('tab', { name: '账号密码' }).waitFor()
+  await logIn(page, '13900000007')
+  await page.getByRole('button', { name: '个人中心', exact: true }).and(page.locator('[aria-current=page]')).waitFor()
+})
+
+test('whoever logs out finds the form, also after a restart', async () => {
+  const page = await as('13900000007')
+  await page.getByRole('button', { name: '个人中心' }).click()
+  await page.getByText('设置', { exact: true }).click()
+  await page.getByText('退出登录').click()
+  await page.getByRole('tab', { name: '账号密码' }).waitFor()
+  await page.reload()
+  await page.getByRole('tab', { name: '账号密码' }).waitFor()
+  expect(await page.evaluate(() => localStorage.getItem('office.token'))).toBeNull()
+})
