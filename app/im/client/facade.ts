@@ -35,8 +35,8 @@ import {
   UserSettingScope,
 } from '~/model/im'
 import { readBase64 } from '~/app/frame/files'
-import type { Done, MessagingPlugin } from './plugin'
 import { createEmitter } from './emitter'
+import type { Done, MessagingPlugin, PluginEvents } from './plugin'
 
 type Json = Record<string, never>
 export type Callback = Done | null
@@ -45,18 +45,26 @@ type Values = Parameters<Done>
 const week = 604_800
 const slice = 2000
 
-const parse = <T = Json>(text: string) => JSON.parse(text) as T
+/** An empty text stands for nothing. */
+const parse = <T = Json>(text: string) => JSON.parse(text || 'null') as T
+const parsed = new Map<string, { text: string; json: unknown }>()
+/** Screens read the same records thousands of times: only a text that has changed is parsed again. */
+const parseOnce = <T>(key: string, text: string): T => {
+  let last = parsed.get(key)
+  if (last?.text !== text) parsed.set(key, (last = { text, json: parse(text) }))
+  return last!.json as T
+}
 const copy = <T extends object>(Record: new () => T) => (json: Json): T => Object.assign(new Record(), json)
 const list = <T>(text: string, convert: (json: Json) => T): T[] => {
-  const parsed = text ? parse<Json[]>(text) : []
-  return Array.isArray(parsed) ? parsed.map(convert) : []
+  const found = parse<Json[]>(text)
+  return Array.isArray(found) ? found.map(convert) : []
 }
 const messages = (text: string) => list(text, json => Message.fromProtoMessage(json)).filter(message => message !== undefined)
 
 const conv = ({ type, conversationType, target, line }: Conversation) => JSON.stringify({ type, conversationType: conversationType ?? type, target, line })
 const payload = (content: MessageContent) => JSON.stringify(content.encode())
-const notice = (content?: MessageContent) => (content ? payload(content) : '""')
-const pairs = (text: string) => new Map((text ? parse<{ key: string; value: never }[]>(text) : []).map(({ key, value }) => [key, value]))
+const notice = (content?: MessageContent | null) => (content ? payload(content) : '""')
+const pairs = (text: string) => new Map((parse<{ key: string; value: never }[]>(text) ?? []).map(({ key, value }) => [key, value]))
 
 const conversationOf = (json: Json) => {
   const key = (json.conversation ?? json) as Json
@@ -77,6 +85,14 @@ const member = copy(GroupMember)
 let plugin: MessagingPlugin
 export const usePlugin = (given: MessagingPlugin) => void (plugin = given)
 
+const groupOf = (groupId: string, refresh = false): GroupInfo => {
+  const text = plugin.getGroupInfo(groupId, refresh)
+  return text ? group(parseOnce(`group ${groupId}`, text)) : new NullGroupInfo(groupId)
+}
+const membersOf = (groupId: string, refresh: boolean) => parseOnce<Json[] | null>(`members ${groupId}`, plugin.getGroupMembers(groupId, refresh)) ?? []
+
+type Handlers = { [Name in keyof PluginEvents]?: (...values: PluginEvents[Name]) => void }
+
 /** The only code that talks to the messaging plugin: texts go in and out there, records here. */
 export class ProtoFacade {
   /** Last told to the client; it can lag behind the plugin. */
@@ -87,14 +103,25 @@ export class ProtoFacade {
   needPreloadDefaultData = false
   eventEmitter = createEmitter()
 
-  #quietUntil = 0
-  #held?: ReturnType<typeof setTimeout>
+  /** What came since a disconnect, in its order; undefined at all other times. */
+  #late?: (() => void)[]
+  #silence?: ReturnType<typeof setTimeout>
+  #statuses = 0
 
   /** After a disconnect nothing comes through for a second, as if the app stood still. */
   #soon(run: () => void) {
-    const wait = this.#quietUntil - Date.now()
-    if (wait > 0) setTimeout(run, wait)
+    if (this.#late) this.#late.push(run)
     else run()
+  }
+  #beSilent() {
+    this.#late ??= []
+    clearTimeout(this.#silence)
+    this.#silence = setTimeout(() => {
+      const late = this.#late!
+      this.#late = undefined
+      // Each by itself: one that fails holds up no other, one that disconnects holds up the rest.
+      for (const run of late) queueMicrotask(() => this.#soon(run))
+    }, 1000)
   }
   #back =
     (callback?: Callback, convert: (...values: Values) => unknown[] = (...values) => values) =>
@@ -107,7 +134,13 @@ export class ProtoFacade {
 
   init() {
     plugin.initProto()
-    plugin.listen(({ args: [name, ...values] }) => this.#soon(() => this.#native[name as string]?.(...(values as never[]))))
+    plugin.listen(({ args: [name, ...values] }) =>
+      this.#soon(() => {
+        const event = name as keyof PluginEvents
+        const handle: Done | undefined = this.#always[event] ?? (this.isLogined ? this.#onceLogined[event] : undefined)
+        handle?.(...values)
+      }),
+    )
     this.registerDefaultMessageContents()
     this.connectionStatus = plugin.getConnectionStatus()
     this.isLogined = this.connectionStatus === Status.ConnectionStatusConnected
@@ -125,51 +158,54 @@ export class ProtoFacade {
   }
 
   /** What each event of the plugin becomes; the others mean nothing to the app. */
-  #native: Record<string, (...values: never[]) => void> = {
-    onChannelInfoUpdate: (ids: string) => this.#emitLogined(EventType.ChannelInfosUpdate, parse<string[]>(ids).map(id => this.getChannelInfo(id, false))),
-    onConferenceEvent: (value: unknown) => this.#emit(EventType.ConferenceEvent, value),
-    onConnectToServer: (host: string) => this.#emit(EventType.ConnectToServer, host),
-    onConnectionStatusChange: (status: number) => this.#onStatus(Number(status)),
-    onDeleteMessage: (uid: string) => this.#emitLogined(EventType.MessageDeleted, longValue(uid)),
-    onFriendListUpdate: (ids: string) => this.#emitLogined(EventType.FriendListUpdate, parse(ids)),
-    onFriendRequestUpdate: (requests = '[]') => this.#emitLogined(EventType.FriendRequestUpdate, parse(requests)),
-    onGroupInfoUpdate: (groups: string) => this.#emitLogined(EventType.GroupInfosUpdate, list(groups, group)),
-    onGroupMembersUpdate: (groupId: string, text: string) => {
-      if (!this.isLogined) return
-      const members = list(text, member)
-      this.#readUsers(members.map(({ memberId }) => memberId))
-      this.#emit(EventType.GroupMembersUpdate, groupId, members)
-    },
-    onMessageDelivered: (text: string) => this.#emitLogined(EventType.MessageReceived, pairs(text)),
-    onMessageRead: (text: string) => this.#emitLogined(EventType.MessageRead, list(text, readEntry)),
-    onMessageUpdate: this.#message(EventType.MessageStatusUpdate),
-    onReceiveMessage: (text: string, more: boolean) => this.#onReceive(text, more),
-    onRecallMessage: (operator: string, uid: string) => this.#emitLogined(EventType.RecallMessage, operator, longValue(uid)),
-    onSettingUpdate: () => this.#emitLogined(EventType.SettingUpdate),
-    onUserInfoUpdate: (users: string) => this.#emitLogined(EventType.UserInfosUpdate, list(users, user)),
-    onUserOnlineEvent: (states: string) => this.#emit(EventType.UserOnlineEvent, list(states, onlineState)),
-    onSendSuccess: this.#message(EventType.MessageStatusUpdate),
-    onSendFail: this.#message(EventType.MessageStatusUpdate),
+  #always: Handlers = {
+    onConnectionStatusChange: status => this.#onStatus(Number(status)),
+    onConnectToServer: host => this.#emit(EventType.ConnectToServer, host),
     onSendPrepare: this.#message(EventType.SendMessage),
     onMediaUpload: this.#message(EventType.MessageStatusUpdate),
+    onSendSuccess: this.#message(EventType.MessageStatusUpdate),
+    onSendFail: this.#message(EventType.MessageStatusUpdate),
+    onMessageUpdate: this.#message(EventType.MessageStatusUpdate),
+    onUserOnlineEvent: states => this.#emit(EventType.UserOnlineEvent, list(states, onlineState)),
+    onConferenceEvent: value => this.#emit(EventType.ConferenceEvent, value),
+  }
+  #onceLogined: Handlers = {
+    onReceiveMessage: (text, more) => this.#onReceive(text, more),
+    onRecallMessage: (operator, uid) => this.#emit(EventType.RecallMessage, operator, longValue(uid)),
+    onDeleteMessage: uid => this.#emit(EventType.MessageDeleted, longValue(uid)),
+    onMessageDelivered: text => this.#emit(EventType.MessageReceived, pairs(text)),
+    onMessageRead: text => this.#emit(EventType.MessageRead, list(text, readEntry)),
+    onUserInfoUpdate: users => this.#emit(EventType.UserInfosUpdate, list(users, user)),
+    onGroupInfoUpdate: groups => this.#emit(EventType.GroupInfosUpdate, list(groups, group)),
+    onGroupMembersUpdate: (groupId, text) => {
+      const members = list(text, member)
+      this.#loadUsers(members.map(({ memberId }) => memberId))
+      this.#emit(EventType.GroupMembersUpdate, groupId, members)
+    },
+    onChannelInfoUpdate: ids => this.#emit(EventType.ChannelInfosUpdate, parse<string[]>(ids).map(id => this.getChannelInfo(id, false))),
+    onFriendListUpdate: ids => this.#emit(EventType.FriendListUpdate, parse(ids)),
+    onFriendRequestUpdate: (requests = '[]') => this.#emit(EventType.FriendRequestUpdate, parse(requests)),
+    onSettingUpdate: () => this.#emit(EventType.SettingUpdate),
   }
 
   #onStatus(status: number) {
     const connected = status === Status.ConnectionStatusConnected
     if (connected) this.isLogined = true
-    // A newer status makes a held-back one untrue.
-    clearTimeout(this.#held)
+    const turn = ++this.#statuses
     const tell = () => {
+      // A newer status makes a held-back one untrue.
+      if (turn !== this.#statuses) return
       this.connectionStatus = status
       this.#emit(EventType.ConnectionStatusChanged, status)
     }
-    if (connected && this.needPreloadDefaultData) this.#held = setTimeout(tell, this.#preload())
+    if (connected && this.needPreloadDefaultData) setTimeout(() => this.#soon(tell), this.#preload())
     else tell()
     if (this.isLogined && [Status.ConnectionStatusSecretKeyMismatch, Status.ConnectionStatusRejected].includes(status as -3)) this.disconnect(false, false)
   }
 
-  #readUsers(ids: string[]) {
-    for (let at = 0; at < ids.length; at += slice) this.getUserInfos(ids.slice(at, at + slice), '')
+  /** Only makes the plugin fetch them. */
+  #loadUsers(ids: string[]) {
+    for (let at = 0; at < ids.length; at += slice) plugin.getUserInfos(ids.slice(at, at + slice), '')
   }
 
   /** After a long absence: asks for everybody who will be seen, and answers how long to wait for them. */
@@ -186,15 +222,14 @@ export class ProtoFacade {
       else (conversation.type === 1 ? groups : channels).push(conversation.target)
       if (lastMessage?.from) users.add(lastMessage.from)
     }
-    this.#readUsers([...users])
-    this.getGroupInfos(groups, false)
-    for (const id of groups) this.getGroupMembers(id, false)
-    for (const id of channels) this.getChannelInfo(id, false)
+    this.#loadUsers([...users])
+    plugin.getGroupInfos(groups, false)
+    for (const id of groups) plugin.getGroupMembers(id, false)
+    for (const id of channels) plugin.getChannelInfo(id, false)
     return 1000 * (4 * Math.round(users.size / slice) + 2 * Math.round(groups.length / 10))
   }
 
   #onReceive(text: string, more: boolean) {
-    if (!this.isLogined) return
     if (this.connectionStatus === Status.ConnectionStatusReceiveing && this.firstSync) return
     if (this.connectionStatus === Status.ConnectionStatusConnected) this.firstSync = false
     for (const message of messages(text)) {
@@ -214,7 +249,7 @@ export class ProtoFacade {
   disconnect(noPush: boolean, clearSession: boolean) {
     this.userId = ''
     plugin.disconnect(noPush, clearSession)
-    this.#quietUntil = Date.now() + 1000
+    this.#beSilent()
   }
 
   getConnectionStatus = () => plugin.getConnectionStatus()
@@ -264,8 +299,9 @@ export class ProtoFacade {
 
   getConversationList = (types: number[], lines: number[]) => list(plugin.getConversationInfos(types, lines), json => ConversationInfo.protoConversationToConversationInfo(json))
   getConversationInfo = (conversation: Conversation) => ConversationInfo.protoConversationToConversationInfo(parse(plugin.getConversationInfo(conv(conversation))))
-  searchConversation = (keyword: string, types: number[] = [], lines: number[] = []) =>
-    list(plugin.searchConversation(keyword, types, lines), json => ConversationSearchResult.fromProtoConversationSearchResult(json))
+  searchConversation(keyword: string, types: number[] = [], lines: number[] = []) {
+    return list(plugin.searchConversation(keyword, types, lines), json => ConversationSearchResult.fromProtoConversationSearchResult(json))
+  }
   removeConversation = (conversation: Conversation, clear = false) => plugin.removeConversation(conv(conversation), clear)
   setConversationTop = (conversation: Conversation, top: number, success?: Callback, fail?: Callback) =>
     plugin.setConversationTop(conv(conversation), top, this.#thenTellOf(conversation, success), this.#back(fail))
@@ -280,7 +316,9 @@ export class ProtoFacade {
     plugin.setConversationTimestamp(conv(conversation), stringValue(time))
     this.#tellOf(conversation)
   }
-  getUnreadCount = (types: number[] = [], lines: number[] = [0]) => copy(UnreadCount)(parse(plugin.getUnreadCount(types, lines)))
+  getUnreadCount(types: number[] = [], lines = [0]) {
+    return copy(UnreadCount)(parse(plugin.getUnreadCount(types, lines)))
+  }
   getConversationUnreadCount = (conversation: Conversation) => copy(UnreadCount)(parse(plugin.getConversationUnreadCount(conv(conversation))))
   clearConversationUnreadStatus(conversation: Conversation) {
     plugin.clearUnreadStatus(conv(conversation))
@@ -300,8 +338,9 @@ export class ProtoFacade {
 
   getMessages = (conversation: Conversation, fromId = 0, before = true, count = 20, user = '', types: number[] = []) =>
     messages(plugin.getMessages(conv(conversation), types, fromId, before, count, user))
-  getMessagesEx = (types: number[], lines: number[], contentTypes: number[], fromId: number, before = true, count = 20, user = '') =>
-    messages(plugin.getMessagesEx(types, lines, contentTypes, fromId, before, count, user))
+  getMessagesEx(types: number[], lines: number[], contentTypes: number[], fromId: number, before = true, count = 20, user = '') {
+    return messages(plugin.getMessagesEx(types, lines, contentTypes, fromId, before, count, user))
+  }
   getUserMessages = (userId: string, conversation: Conversation, fromId: number, before = true, count = 20, types: number[] = []) =>
     messages(plugin.getUserMessages(userId, conv(conversation), types, fromId, before, count))
   getUserMessagesEx = (userId: string, types: number[], lines: number[], fromId: number, before = true, count = 20, contentTypes: number[] = []) =>
@@ -310,18 +349,19 @@ export class ProtoFacade {
   getMessageByUid = (uid: Long) => Message.fromProtoMessage(parse(plugin.getMessageByUid(stringValue(uid))))
 
   #list = (success?: Callback) => this.#back(success, (text: string) => [messages(text)])
-  getMessagesV2 = (conversation: Conversation, fromId: number, before: boolean, count: number, user: string, success?: Callback, _fail?: Callback) =>
-    plugin.getMessagesV2(conv(conversation), fromId, before, count, user, this.#list(success))
-  getMessagesExV2 = (types: number[], lines: number[], contentTypes: number[], fromId: number, before: boolean, count: number, user: string, success?: Callback, _fail?: Callback) =>
-    plugin.getMessagesExV2(types, lines, contentTypes, fromId, before, count, user, this.#list(success))
-  getMessagesEx2V2 = (types: number[], lines: number[], status: number[], fromId: number, before: boolean, count: number, user: string, success?: Callback, _fail?: Callback) =>
-    plugin.getMessagesEx2V2(types, lines, status, fromId, before, count, user, this.#list(success))
-  getMessagesByTimestampV2 = (conversation: Conversation, types: number[], time: Long, before: boolean, count: number, user: string, success?: Callback, _fail?: Callback) =>
-    plugin.getMessagesByTimestampV2(conv(conversation), types, Number(time), before, count, user, this.#list(success))
-  getUserMessagesV2 = (userId: string, conversation: Conversation, fromId: number, before: boolean, count: number, success?: Callback, _fail?: Callback) =>
-    plugin.getUserMessagesV2(userId, conv(conversation), fromId, before, count, '', this.#list(success))
-  getUserMessagesExV2 = (userId: string, types: number[], lines: number[], contentTypes: number[], fromId: number, before: boolean, count: number, success?: Callback, _fail?: Callback) =>
-    plugin.getUserMessagesExV2(userId, types, lines, contentTypes, fromId, before, count, '', this.#list(success))
+  getMessagesV2 = (conversation: Conversation, fromId: number, before: boolean, count: number, user: string, success?: Callback, fail?: Callback) =>
+    plugin.getMessagesV2(conv(conversation), fromId, before, count, user, this.#list(success), this.#back(fail))
+  getMessagesExV2(types: number[], lines: number[], contentTypes: number[], fromId: number, before: boolean, count: number, user: string, success?: Callback, fail?: Callback) {
+    plugin.getMessagesExV2(types, lines, contentTypes, fromId, before, count, user, this.#list(success), this.#back(fail))
+  }
+  getMessagesEx2V2 = (types: number[], lines: number[], status: number[], fromId: number, before: boolean, count: number, user: string, success?: Callback, fail?: Callback) =>
+    plugin.getMessagesEx2V2(types, lines, status, fromId, before, count, user, this.#list(success), this.#back(fail))
+  getMessagesByTimestampV2 = (conversation: Conversation, types: number[], time: Long, before: boolean, count: number, user: string, success?: Callback, fail?: Callback) =>
+    plugin.getMessagesByTimestampV2(conv(conversation), types, Number(time), before, count, user, this.#list(success), this.#back(fail))
+  getUserMessagesV2 = (userId: string, conversation: Conversation, fromId: number, before: boolean, count: number, success?: Callback, fail?: Callback) =>
+    plugin.getUserMessagesV2(userId, conv(conversation), fromId, before, count, '', this.#list(success), this.#back(fail))
+  getUserMessagesExV2 = (userId: string, types: number[], lines: number[], contentTypes: number[], fromId: number, before: boolean, count: number, success?: Callback, fail?: Callback) =>
+    plugin.getUserMessagesExV2(userId, types, lines, contentTypes, fromId, before, count, '', this.#list(success), this.#back(fail))
 
   loadRemoteMessages = (conversation: Conversation, types: number[] | undefined, before: Long, count: number, success?: Callback, fail?: Callback) =>
     plugin.getRemoteMessages(conv(conversation), stringValue(before), count, this.#list(success), this.#back(fail), types ?? [])
@@ -356,19 +396,19 @@ export class ProtoFacade {
       JSON.stringify(message.content),
       to,
       0,
-      this.#back(prepared, ([id, time]: [number, Long]) => {
+      this.#back(([id, time]: [number, Long]) => {
         Object.assign(message, { messageId: id, timestamp: Number(time) })
-        return [id, time]
+        prepared?.(id, time)
       }),
       this.#back(progress, (values: unknown[]) => values),
-      this.#back(success, ([uid, time]: [string, Long]) => {
+      this.#back(([uid, time]: [string, Long]) => {
         Object.assign(message, { status: MessageStatus.Sent, messageUid: longValue(uid), timestamp: Number(time) })
         if (content instanceof MediaMessageContent) message.messageContent = this.getMessageById(message.messageId)?.messageContent ?? content
-        return [longValue(uid), time]
+        success?.(longValue(uid), time)
       }),
-      this.#back(fail, (code: number) => {
+      this.#back((code: number) => {
         message.status = MessageStatus.SendFailure
-        return [code]
+        fail?.(code)
       }),
     )
   }
@@ -421,10 +461,10 @@ export class ProtoFacade {
     const text = typeof data === 'string' ? data : await readBase64(data.path)
     plugin.uploadMedia(name, text.includes('base64,') ? text.slice(text.indexOf(',') + 1) : text, type, this.#back(success), this.#back(fail), this.#back(progress))
   }
-  getAuthorizedMediaUrl = (uid: unknown, type: unknown, url: string, success?: Callback, _fail?: Callback) =>
-    plugin.getAuthorizedMediaUrl(uid, type, url, this.#back(success, (values: unknown[]) => values))
+  getAuthorizedMediaUrl = (uid: unknown, type: unknown, url: string, success?: Callback, fail?: Callback) =>
+    plugin.getAuthorizedMediaUrl(uid, type, url, this.#back(success, (values: unknown[]) => values), this.#back(fail))
   getUploadMediaUrl = (a: unknown, b: unknown, c: unknown, success?: Callback, fail?: Callback) =>
-    plugin.getUploadMediaUrl(a, b, c, this.#back(success, (values: unknown[]) => values), fail)
+    plugin.getUploadMediaUrl(a, b, c, this.#back(success, (values: unknown[]) => values), this.#back(fail))
   isSupportBigFilesUpload = () => plugin.isSupportBigFilesUpload()
   #files = (success?: Callback) => this.#back(success, (text: string) => [list(text, fileRecord)])
   getConversationFileRecords = (conversation: Conversation, from: string, before: Long, count: number, success?: Callback, fail?: Callback) =>
@@ -440,7 +480,7 @@ export class ProtoFacade {
 
   getUserInfo(userId: string, refresh = false, groupId = ''): UserInfo {
     const text = userId ? plugin.getUserInfo(userId, refresh, groupId) : ''
-    return text ? user(parse(text)) : new NullUserInfo(userId || '')
+    return text ? user(parseOnce(`user ${userId} ${groupId}`, text)) : new NullUserInfo(userId || '')
   }
   getUserInfos(userIds: string[], groupId = ''): UserInfo[] {
     return userIds?.length ? list(plugin.getUserInfos(userIds, groupId), user) : []
@@ -500,10 +540,10 @@ export class ProtoFacade {
 
   // ——— Groups; the office writes their notices itself and takes only the extra of a given one
 
-  createGroup(groupId: string | null, type: number, name: string, portrait: string, extra: string | null, memberIds: string[] = [], memberExtra: string | null = '', lines = [0], content?: MessageContent, success?: Callback, fail?: Callback) {
+  createGroup(groupId: string | null, type: number, name: string, portrait: string | null, extra: string | null, memberIds: string[] = [], memberExtra: string | null = '', lines = [0], content?: MessageContent, success?: Callback, fail?: Callback) {
     const me = this.getUserId()
     if (!memberIds.includes(me)) memberIds.push(me)
-    plugin.createGroup(groupId ?? '', type, name, portrait, extra ?? '', memberIds, memberExtra ?? '', lines, notice(content), this.#back(success), this.#back(fail))
+    plugin.createGroup(groupId ?? '', type, name, portrait ?? '', extra ?? '', memberIds, memberExtra ?? '', lines, notice(content), this.#back(success), this.#back(fail))
   }
   addGroupMembers(groupId: string, memberIds: string[], extra: string | null, lines: number[], content?: MessageContent, success?: Callback, fail?: Callback) {
     plugin.addMembers(groupId, memberIds, extra ?? '', lines, payload(content ?? new AddGroupMemberNotification(this.getUserId(), memberIds)), this.#none(success), this.#back(fail))
@@ -531,8 +571,7 @@ export class ProtoFacade {
       ? plugin.allowGroupMember(groupId, set, memberIds, lines, notice(content), this.#none(success), this.#none(fail))
       : plugin.muteGroupMember(groupId, set, memberIds, lines, notice(content), this.#none(success), this.#back(fail))
   getGroupInfo(groupId: string, refresh = false): GroupInfo {
-    const text = plugin.getGroupInfo(groupId, refresh)
-    return text ? group(parse(text)) : new NullGroupInfo(groupId)
+    return groupOf(groupId, refresh)
   }
   getGroupInfos(groupIds: string[], refresh = false): GroupInfo[] {
     return list(plugin.getGroupInfos(groupIds, refresh), group)
@@ -543,8 +582,8 @@ export class ProtoFacade {
   getGroupInfoEx(groupId: string, refresh: boolean, success?: Callback, fail?: Callback) {
     plugin.getGroupInfoEx(groupId, refresh, this.#back(success, (text: string) => [group(parse(text))]), this.#unlessZero(fail))
   }
-  getGroupMembers = (groupId: string, refresh = false) => list(plugin.getGroupMembers(groupId, refresh), member)
-  getGroupMemberIds = (groupId: string, refresh = false) => this.getGroupMembers(groupId, refresh).map(({ memberId }) => memberId)
+  getGroupMembers = (groupId: string, refresh = false) => membersOf(groupId, refresh).map(member)
+  getGroupMemberIds = (groupId: string, refresh = false) => membersOf(groupId, refresh).map(({ memberId }): string => memberId)
   getGroupMembersByType = (groupId: string, type: number) => list(plugin.getGroupMembersByType(groupId, type), member)
   getGroupMember = (groupId: string, memberId: string) => member(parse(plugin.getGroupMember(groupId, memberId)))
   getGroupMembersEx = (groupId: string, refresh: boolean, success?: Callback, fail?: Callback) =>
@@ -553,7 +592,7 @@ export class ProtoFacade {
   getMyGroupList = () =>
     this.getUserSettings(UserSettingScope.FavoriteGroup)
       .filter(({ value }) => value === '1')
-      .map(({ key }) => this.getGroupInfo(key, false))
+      .map(({ key }) => groupOf(key))
   getFavGroups = (): string[] => parse(plugin.getFavGroups())
   isFavGroup = (groupId: string) => plugin.isFavGroup(groupId)
   setFavGroup = (groupId: string, favourite: boolean, success?: Callback, fail?: Callback) => plugin.setFavGroup(groupId, favourite, this.#none(success), this.#back(fail))
@@ -574,7 +613,7 @@ export class ProtoFacade {
   }
   modifyChannelInfo = (id: string, field: number, value: string, success?: Callback, fail?: Callback) => plugin.modifyChannelInfo(id, field, value, this.#none(success), this.#back(fail))
   searchChannel(keyword: string, success?: Callback, fail?: Callback) {
-    plugin.searchChannel(keyword, this.#back(success, (text: string) => [success ? list(text, copy(ChannelInfo)) : text]), this.#back(fail))
+    plugin.searchChannel(keyword, this.#back(success, (text: string) => [list(text, copy(ChannelInfo))]), this.#back(fail))
   }
   isListenedChannel = (id: string) => plugin.isListenedChannel(id)
   listenChannel = (id: string, listen: boolean, success?: Callback, fail?: Callback) => plugin.listenChannel(id, listen, this.#none(success), this.#back(fail))

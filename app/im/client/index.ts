@@ -73,6 +73,30 @@ export class QlnManager extends ProtoFacade {
   }
   getFavGroupList = () => this.getMyGroupList().map(this.#group)
 
+  override searchConversation(keyword: string, types = [0, 1, 2], lines = [0, 1, 2]) {
+    return super.searchConversation(keyword, types, lines)
+  }
+  override getUnreadCount(types = [0, 1, 2], lines = [0]) {
+    return super.getUnreadCount(types, lines)
+  }
+  override searchChannel(keyword: string, _exact?: unknown, success?: Callback, fail?: Callback) {
+    super.searchChannel(keyword, success, fail)
+  }
+  // @ts-expect-error Content types come later here than in the facade.
+  override getMessagesEx(types: number[], lines: number[], fromId = 0, before = true, count = 20, user = '', contentTypes: number[] = []) {
+    return super.getMessagesEx(types, lines, contentTypes, fromId, before, count, user)
+  }
+  // @ts-expect-error Here too.
+  override getMessagesExV2(types: number[], lines: number[], fromId: number, before: boolean, count: number, user: string, contentTypes: number[], success?: Callback, fail?: Callback) {
+    super.getMessagesExV2(types, lines, contentTypes, fromId, before, count, user, success, fail)
+  }
+  override sendConferenceRequest(session: unknown, room: unknown, name: unknown, data: unknown, callback?: Callback) {
+    this.sendConferenceRequestEx(session, room, name, data, false, callback)
+  }
+  sendConferenceRequestEx(session: unknown, room: unknown, name: unknown, data: unknown, advanced: unknown, callback?: Callback) {
+    super.sendConferenceRequest(session, room, name, data, advanced, callback)
+  }
+
   getUserDisplayNameEx = (user: UserInfo) => user.friendAlias || user.displayName || `<${user.uid}>`
   getGroupMemberDisplayNameEx = (user: UserInfo) => user.groupAlias || this.getUserDisplayNameEx(user)
   getUserDisplayName = (userId: string) => this.getUserDisplayNameEx(Object.assign(this.getUserInfo(userId, false), { uid: userId }))
@@ -85,7 +109,9 @@ export class QlnManager extends ProtoFacade {
 
   deleteMessage = (id: number) => this.deleteMessageById(id)
   deleteRemoteMessageByUid = (uid: Long, success?: Callback, fail?: Callback) => this.deleteRemoteMessage(uid, success, fail)
-  loadRemoteConversationMessages = (conversation: Conversation, types: number[], before: Long, count: number, success?: Callback, fail?: Callback) =>
+  loadRemoteConversationMessages = (conversation: Conversation, types: number[] | undefined, before: Long, count: number, success?: Callback, fail?: Callback) =>
+    this.loadRemoteMessages(conversation, types, before, count, success, fail)
+  loadRemoteConversationMessagesEx = (conversation: Conversation, types: number[] | undefined, before: Long, count: number, _more?: unknown, success?: Callback, fail?: Callback) =>
     this.loadRemoteMessages(conversation, types, before, count, success, fail)
 }
 
