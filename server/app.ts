@@ -16,13 +16,17 @@ export interface Rooms {
   serve: ReturnType<typeof server>['serve']
 }
 
+/** The app may be built for a REST server elsewhere. */
+const rest = new URL((import.meta.env.VITE_BASE_URL as string) || '/', 'http://self')
+const elsewhere = rest.host === 'self' ? '' : ` ${rest.origin}`
+
 const safety = {
   'content-security-policy': [
     "default-src 'self'",
     "font-src 'self' data:",
     "img-src 'self' data: blob: https: http:",
     "media-src 'self' data: blob: https: http:",
-    "connect-src 'self' ws: wss: blob: data:",
+    `connect-src 'self' ws: wss: blob: data:${elsewhere}`,
     "script-src 'self' 'wasm-unsafe-eval'",
     "worker-src 'self' blob:",
     "style-src 'self' 'unsafe-inline'",

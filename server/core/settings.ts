@@ -44,7 +44,8 @@ export const readSettings = (env: NodeJS.ProcessEnv = process.env): Settings => 
     tls: env.TLS_CERT && env.TLS_KEY ? { cert: readFileSync(env.TLS_CERT, 'utf8'), key: readFileSync(env.TLS_KEY, 'utf8') } : undefined,
     timeZone: env.TIME_ZONE || 'Asia/Shanghai',
     demo: env.DEMO !== '0',
-    demoPassword: env.DEMO_PASSWORD || kept(data, 'demoPassword', password),
+    // The accounts keep the password of the first start, whatever later ones are given.
+    demoPassword: kept(data, 'demoPassword', () => env.DEMO_PASSWORD || password()),
     adminMobile: env.ADMIN_MOBILE,
     sms: env.SMS_URL ? { url: env.SMS_URL, key: env.SMS_KEY } : undefined,
     turn: env.TURN_URI && env.TURN_SECRET ? { uri: env.TURN_URI, secret: env.TURN_SECRET } : undefined,
