@@ -1,0 +1,174 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { build } from 'vite'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { ConversationKey, WireMessage } from '~/model/im/wire'
+import { openOffice } from '~/server/core/office'
+import { furnish } from '~/server/demo'
+import { type Line, openLine } from './line'
+
+const port = 20_000 + Math.floor(Math.random() * 5000)
+const address = `http://127.0.0.1:${port}`
+let folder: string
+let server: ChildProcess
+
+const start = () =>
+  new Promise<void>((open, reject) => {
+    server = spawn(process.execPath, [join(folder, 'server/main.js')], {
+      env: { ...process.env, PORT: String(port), DATA_DIR: join(folder, 'data') },
+      stdio: ['ignore', 'pipe', 'inherit'],
+    })
+    server.stdout!.on('data', text => String(text).includes('The office is open') && open())
+    server.once('exit', () => reject(new Error('the office closed')))
+  })
+const kill = () =>
+  new Promise(gone => {
+    server.once('exit', gone)
+    server.kill('SIGKILL')
+  })
+
+beforeAll(async () => {
+  // Within the project, where the built server finds its packages.
+  mkdirSync('.cache', { recursive: true })
+  folder = mkdtempSync(resolve('.cache/killed-'))
+  await build({ configFile: 'vite.server.config.ts', logLevel: 'error', build: { outDir: join(folder, 'server') } })
+})
+afterAll(async () => {
+  if (server?.exitCode === null && !server.signalCode) await kill()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+const settings = () => ({ port, data: join(folder, 'data'), timeZone: 'Asia/Shanghai', demo: true, demoPassword: 'halvo-demo', secret: 'test' })
+
+/** Somebody who stays connected as well as the office allows, and sends until it is acknowledged. */
+const person = (id: string, token: string) => {
+  const heard: WireMessage[] = []
+  const sent = new Map<string, { uid: string; conversation: ConversationKey }>()
+  let position = 1
+  let line: Line | undefined
+  let isOver = false
+
+  const stay = async () => {
+    while (!isOver) {
+      try {
+        const opened = await openLine(address, said => {
+          if (said.say !== 'batch') return
+          heard.push(...said.messages)
+          position = said.position
+        })
+        await opened.ask('hello', { token, clientId: id, platform: 2, position, records: 0 })
+        line = opened
+        await opened.closed
+      } catch {
+        await sleep(20)
+      }
+      line = undefined
+    }
+  }
+  void stay()
+
+  return {
+    id,
+    heard,
+    sent,
+    async ask<T>(work: (line: Line) => Promise<T>): Promise<T> {
+      for (;;) {
+        try {
+          if (line) return await work(line)
+        } catch (reason) {
+          if (reason !== 'closed') throw reason
+        }
+        await sleep(5)
+      }
+    },
+    async send(conversation: ConversationKey, key: string) {
+      const { uid } = await this.ask(line => line.ask('send', { key, conversation, content: { type: 1, searchableContent: key } }))
+      sent.set(key, { uid, conversation })
+      return uid
+    },
+    leave() {
+      isOver = true
+      line?.close()
+    },
+  }
+}
+
+test('what was acknowledged is there once, however often the office is killed', { timeout: 30_000 }, async () => {
+  const office = openOffice(settings())
+  await furnish(office)
+  const accounts = ['13800000001', '13800000002', '13800000003', '13800000004', '13800000005', '13800000007'].map(mobile => office.staff.accounts.first({ mobile })!)
+  const logins = accounts.map(({ id, imId }) => [imId, office.im.tokens.issue(id, imId, 2)])
+  const organizationId = office.staff.organizationsOf(accounts[0].id)[0].id
+  const session = office.sessions.open({ userId: accounts[0].id, organizationId, deviceToken: null, clientId: null })
+  office.store.close()
+
+  await start()
+  const people = logins.map(([id, token]) => person(id, token))
+  const { groupId } = await people[0].ask(line =>
+    line.ask('createGroup', { name: '值班', portrait: '', extra: '', type: 1, members: people.slice(1).map(({ id }) => id) }),
+  )
+  const group = { type: 1, target: groupId, line: 0 }
+
+  let isOver = false
+  const writers = people.flatMap((writer, at) => {
+    const other = { type: 0, target: people[(at + 1) % people.length].id, line: 0 }
+    return [0, 1, 2].map(async hand => {
+      for (let n = 0; !isOver; n++) {
+        await writer.send(n % 4 ? other : group, `${at}.${hand}.${n}`)
+        await sleep(2)
+      }
+    })
+  })
+  const departments: string[] = []
+  const records = (async () => {
+    for (let n = 0; !isOver; n++) {
+      const name = `部门 ${n}`
+      const reply = await fetch(`${address}/api/v1/department`, {
+        method: 'POST',
+        headers: { authorization: `Bearer ${session}`, 'content-type': 'application/json' },
+        body: JSON.stringify({ name, organizationId }),
+      }).then(reply => reply.json(), () => sleep(5))
+      if (reply) expect(reply.code).toBe(0)
+      if (reply) departments.push(name)
+    }
+  })()
+
+  for (let times = 0; times < 6; times++) {
+    await sleep(150 + Math.random() * 350)
+    await kill()
+    await start()
+  }
+  isOver = true
+  await Promise.all([...writers, records])
+  await kill()
+  await start()
+
+  // A phone that missed the answer asks again.
+  for (const writer of people)
+    for (const [key, { uid, conversation }] of [...writer.sent].slice(-20)) expect(await writer.send(conversation, key)).toBe(uid)
+
+  const everything = people.flatMap(({ sent }) => [...sent])
+  expect(everything.length).toBeGreaterThan(500)
+  for (const [at, reader] of people.entries()) {
+    const before = people.at(at - 1)!
+    const expected = everything
+      .filter(([key, { conversation }]) => conversation === group || reader.sent.has(key) || (before.sent.has(key) && conversation.target === reader.id))
+      .map(([key, { uid }]) => `${uid} ${key}`)
+      .sort()
+    const heard = () => reader.heard.filter(({ content }) => content.type === 1).map(({ uid, content }) => `${uid} ${content.searchableContent}`)
+    await expect.poll(() => heard().length, { timeout: 3000 }).toBeGreaterThanOrEqual(expected.length)
+    // Uids rise with time: the order in which everybody heard them is the same.
+    expect(heard()).toEqual(expected)
+  }
+  people.forEach(({ leave }) => leave())
+
+  await kill()
+  const after = openOffice(settings())
+  const names = after.staff.departments.find({ parentId: organizationId }).map(({ name }) => name)
+  after.store.close()
+  expect(departments.length).toBeGreaterThan(20)
+  expect(names).toEqual([...new Set(names)])
+  expect(names).toEqual(expect.arrayContaining(departments))
+})
