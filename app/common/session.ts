@@ -1,5 +1,6 @@
 import { lasting, storage } from '~/app/frame/storage'
 import { relaunch } from '~/app/frame/pages'
+import type { Id } from '~/model/api/service'
 import type { LoginReply, OrganizationRecord } from '~/model/records/people'
 
 /** The session keys are written and cleared here alone. */
@@ -40,6 +41,18 @@ export const refreshed = (reply: { token: string; roles: string[] }, organizatio
   storage.set('OrganizingId', organization.id)
   storage.set('Organizing', organization)
   storage.set('ifBelongToEnterprise', true)
+}
+
+/** The user works for another organization from now on: nothing that was kept for the earlier one survives. */
+export const switched = (reply: { token: string; roles: string[]; userId: Id }, organizationId: Id, organization?: OrganizationRecord) => {
+  const kept = ['imLoginResponse', 'deviceToken'].map(key => [key, storage.get(key)] as const)
+  storage.clear()
+  for (const [key, value] of kept) storage.set(key, value)
+  storage.set('userId', reply.userId)
+  storage.set('isRealName', true)
+  storage.set('ifBelongToEnterprise', true)
+  storage.set('OrganizingId', organizationId)
+  refreshed(reply, organization)
 }
 
 export const connectMessages = () => {
