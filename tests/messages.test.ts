@@ -2,6 +2,8 @@ import 'fake-indexeddb/auto'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
 import type { MessagingPlugin } from '~/app/im/plugin'
+import type { Say, WirePayload } from '~/model/im/wire'
+import { openLine } from './line'
 import { openTestOffice } from './office'
 
 let office: Awaited<ReturnType<typeof openTestOffice>>
@@ -117,4 +119,58 @@ test('another phone of the same kind ends the first; an unknown token connects n
   stranger.connect('', imId, 'made up')
   await new Promise(resolve => setTimeout(resolve, 300))
   expect(stranger.getConnectionStatus()).toBe(-1)
+})
+
+/** A bare device of this account: what it was told, batch by batch. */
+const bare = async (mobile: string, position: number) => {
+  const { id, imId } = office.account(mobile)
+  const batches: Extract<Say, { say: 'batch' }>[] = []
+  const line = await openLine(office.address, said => said.say === 'batch' && batches.push(said))
+  const clientId = `bare ${mobile}`
+  const welcome = await line.ask('hello', { token: office.office.im.tokens.issue(id, clientId, 2), clientId, platform: 2, position, records: 0 })
+  return { ...line, imId, batches, welcome }
+}
+const words = (searchableContent: string): WirePayload => ({ type: 1, searchableContent })
+
+test('who is still catching up hears of recalls in their turn', async () => {
+  const a = await bare('13900000001', 1)
+  const conversation = { type: 0, target: office.account('13900000002').imId, line: 0 }
+  const sent = await Promise.all(Array.from({ length: 4500 }, (_, at) => a.ask('send', { key: `away ${at}`, conversation, content: words(`${at}`) })))
+  const newest = sent.slice(-200).map(({ uid }) => uid)
+  const arrives = bare('13900000002', 1)
+  for (const uid of newest) await a.ask('recall', { uid })
+  const { batches, ask } = await arrives
+  // Its answer comes after all that was said before.
+  await ask('ping', {})
+
+  const held = new Map<string, WirePayload>()
+  const positions: number[] = []
+  for (const { messages, changes, position } of batches) {
+    positions.push(position)
+    for (const { uid, content } of messages) held.set(uid, content)
+    for (const change of changes) if (change.kind === 'recalled') held.set(change.message.uid, change.message.content)
+  }
+  expect(batches.filter(({ more }) => more).length).toBeGreaterThan(5)
+  expect(positions).toEqual([...positions].sort((one, other) => one - other))
+  expect(held.size).toBe(sent.length)
+  expect(newest.map(uid => held.get(uid)!.type)).toEqual(newest.map(() => 80))
+})
+
+test('many messages for others alone hide none of those for everybody', async () => {
+  const a = await bare('13900000001', 1)
+  const [b, c] = ['13900000003', '13900000004'].map(mobile => office.account(mobile).imId)
+  const { groupId } = await a.ask('createGroup', { name: '舞台', portrait: '', extra: '', type: 1, members: [b, c] })
+  const conversation = { type: 1, target: groupId, line: 0 }
+  const say = (text: string, to?: string[]) => a.ask('send', { key: text, conversation, content: words(text), to })
+  await say('给大家')
+  await Promise.all(Array.from({ length: 1100 }, (_, at) => say(`悄悄话 ${at}`, [b])))
+  const { uid } = await say('也给大家')
+
+  const away = await bare('13900000004', 1)
+  await vi.waitFor(() => expect(away.batches.at(-1)?.more).toBe(false))
+  const texts = (messages: { content: WirePayload }[]) => messages.map(({ content }) => content.searchableContent).filter(Boolean)
+  expect(texts(away.batches.flatMap(({ messages }) => messages))).toEqual(['给大家', '也给大家'])
+  expect(texts((await away.ask('history', { conversation, before: uid, count: 20 })).messages)).toEqual(['给大家'])
+  const anew = await bare('13900000004', 0)
+  expect(anew.welcome.conversations?.find(it => it.conversation.target === groupId)?.unread.unread).toBe(2)
 })

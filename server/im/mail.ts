@@ -56,6 +56,8 @@ export const keyOf = (person: string, talk: string): ConversationKey => {
 }
 
 const openMessage = 9e15
+/** `maySee` as a condition, for one parameter: pages are cut after it, or they would come back short. */
+const seenBy = '(receivers IS NULL OR ? IN (SELECT sender UNION ALL SELECT value FROM json_each(receivers)))'
 /** So much is caught up message by message; whoever missed more starts anew. */
 const mostMissed = 5000
 const firstTalks = 100
@@ -163,25 +165,24 @@ export const openMail = (store: Store) => {
       const place = mail.place(person, talk)
       if (!place) return []
       return query<Row>(
-        `SELECT * FROM im_message WHERE talk = ? AND uid < ? AND uid > ? AND uid <= ? AND flag IN (1, 3)
+        `SELECT * FROM im_message WHERE talk = ? AND uid < ? AND uid > ? AND uid <= ? AND flag IN (1, 3) AND ${seenBy}
          ${types?.length ? `AND content ->> 'type' IN (SELECT value FROM json_each(?))` : ''} ORDER BY uid DESC LIMIT ?`,
       )
-        .all(talk, before || openMessage, place.since, place.until ?? openMessage, ...(types?.length ? [JSON.stringify(types)] : []), count)
+        .all(talk, before || openMessage, place.since, place.until ?? openMessage, person, ...(types?.length ? [JSON.stringify(types)] : []), count)
         .map(read)
-        .filter(letter => maySee(person, letter))
     },
 
-    /** What came after a position, in order; undefined when it is too much to catch up. */
+    /** What came after a position, in order. */
     missed(person: string, position: number, limit: number) {
       const rows = query<Row>(
         `SELECT m.* FROM im_place p JOIN im_message m ON m.talk = p.talk AND m.uid > max(?, p.since) AND m.uid <= coalesce(p.until, ${openMessage})
-         WHERE p.person = ? ORDER BY m.uid LIMIT ?`,
-      ).all(position, person, limit)
+         WHERE p.person = ? AND ${seenBy} ORDER BY m.uid LIMIT ?`,
+      ).all(position, person, person, limit)
       const changes = query<{ id: number; uid: number; kind: WireChange['kind']; operator: string }>(
         `SELECT c.id, c.uid, c.kind, c.operator FROM im_place p JOIN im_change c ON c.talk = p.talk AND c.id > ? AND c.id <= coalesce(p.until, ${openMessage})
          WHERE p.person = ? ORDER BY c.id LIMIT ?`,
       ).all(position, person, limit)
-      return { letters: rows.map(read).filter(letter => maySee(person, letter)), changes, full: rows.length === limit || changes.length === limit }
+      return { letters: rows.map(read), changes, full: rows.length === limit || changes.length === limit }
     },
     missedTooMuch: (person: string, position: number) =>
       query(
@@ -202,8 +203,8 @@ export const openMail = (store: Store) => {
           const unread = { unread: 0, unreadMention: 0, unreadMentionAll: 0 }
           const waiting = query<{ mentioned: number; me: number; n: number }>(
             `SELECT coalesce(content ->> 'mentionedType', 0) mentioned, instr(coalesce(content ->> 'mentionedTargets', ''), ?) > 0 me, count(*) n FROM im_message
-             WHERE talk = ? AND uid > ? AND time > ? AND flag = 3 AND sender <> ? GROUP BY 1, 2`,
-          ).all(`"${person}"`, place.talk, place.since, place.readTime, person)
+             WHERE talk = ? AND uid > ? AND time > ? AND flag = 3 AND sender <> ? AND ${seenBy} GROUP BY 1, 2`,
+          ).all(`"${person}"`, place.talk, place.since, place.readTime, person, person)
           for (const { mentioned, me, n } of waiting)
             unread[mentioned === 2 ? 'unreadMentionAll' : mentioned === 1 && me ? 'unreadMention' : 'unread'] += n
           return {

@@ -92,6 +92,11 @@ export const openService = ({ store, staff, tokens, atomic: allOrNothing, after,
     for (const person of groups.members(id).keys()) for (const device of devices.get(person) ?? []) tell(device, text)
   }
 
+  const sees = (person: string, letter: Letter) => {
+    const place = mail.place(person, letter.talk)
+    return !!place && letter.uid > place.since && letter.uid <= (place.until ?? Infinity) && mail.maySee(person, letter)
+  }
+
   const receivers = (letter: Letter): Iterable<string> =>
     letter.talk.startsWith('g ') ? groups.members(letter.talk.slice(2)).keys() : mail.people(letter.talk)
 
@@ -110,6 +115,16 @@ export const openService = ({ store, staff, tokens, atomic: allOrNothing, after,
           ? batch(mail.seen(person, letter), letter.uid)
           : (shared ??= batch(mail.seen(person, letter), letter.uid))
       for (const device of connected) if (!device.catching) tell(device, text)
+    }
+  }
+
+  /** Nobody hears of what they never saw; who is still catching up finds the change in its turn. */
+  const tellChange = (letter: Letter, id: number, change: (person: string) => WireChange) => {
+    for (const person of new Set([...receivers(letter), letter.sender])) {
+      const told = [...(devices.get(person) ?? [])].filter(device => !device.catching)
+      if (!told.length || !sees(person, letter)) continue
+      const text = JSON.stringify({ say: 'batch', messages: [], changes: [change(person)], position: id, more: false } satisfies Say)
+      for (const device of told) tell(device, text)
     }
   }
 
@@ -277,7 +292,7 @@ export const openService = ({ store, staff, tokens, atomic: allOrNothing, after,
         .flatMap(({ kind, uid, operator }): WireChange[] => {
           if (kind === 'deleted') return [{ kind, uid: String(uid) }]
           const letter = mail.find(uid)
-          if (!letter) return []
+          if (!letter || !sees(device.person, letter)) return []
           const message = mail.seen(device.person, letter)
           return [kind === 'recalled' ? { kind, operator, message } : { kind: 'updated', message }]
         }),
@@ -349,9 +364,7 @@ export const openService = ({ store, staff, tokens, atomic: allOrNothing, after,
 
   const visible = (person: string, uid: string): Letter => {
     const letter = mail.find(uid)
-    const place = letter && mail.place(person, letter.talk)
-    if (!letter || !place || letter.uid <= place.since || letter.uid > (place.until ?? Infinity) || !mail.maySee(person, letter)) return refuse(refusal.notFound)
-    return letter
+    return letter && sees(person, letter) ? letter : refuse(refusal.notFound)
   }
 
   type Answers = { [Name in Exclude<AskName, 'hello' | 'send' | 'goodbye'>]: (asked: Question<Name>, device: Device) => Answer<Name> }
@@ -374,8 +387,7 @@ export const openService = ({ store, staff, tokens, atomic: allOrNothing, after,
       }
       const id = atomic(() => mail.change(letter, 'recalled', person, content80))
       const recalled = { ...letter, content: content80 }
-      for (const other of new Set([...receivers(letter), letter.sender]))
-        tellPerson(other, { say: 'batch', messages: [], changes: [{ kind: 'recalled', operator: person, message: mail.seen(other, recalled) }], position: id, more: false })
+      tellChange(letter, id, other => ({ kind: 'recalled', operator: person, message: mail.seen(other, recalled) }))
       return { message: mail.seen(person, recalled) }
     },
 
@@ -383,7 +395,7 @@ export const openService = ({ store, staff, tokens, atomic: allOrNothing, after,
       const letter = visible(person, uid)
       if (letter.sender !== person) refuse(refusal.noRight)
       const id = atomic(() => mail.change(letter, 'deleted', person))
-      for (const other of receivers(letter)) tellPerson(other, { say: 'batch', messages: [], changes: [{ kind: 'deleted', uid }], position: id, more: false })
+      tellChange(letter, id, () => ({ kind: 'deleted', uid }))
       return {}
     },
 
@@ -391,8 +403,7 @@ export const openService = ({ store, staff, tokens, atomic: allOrNothing, after,
       const letter = visible(person, uid)
       if (letter.sender !== person || content.type !== letter.content.type) refuse(refusal.noRight)
       const id = atomic(() => mail.change(letter, 'updated', person, content))
-      for (const other of receivers(letter))
-        tellPerson(other, { say: 'batch', messages: [], changes: [{ kind: 'updated', message: mail.seen(other, { ...letter, content }) }], position: id, more: false })
+      tellChange(letter, id, other => ({ kind: 'updated', message: mail.seen(other, { ...letter, content }) }))
       return {}
     },
 
