@@ -25,6 +25,8 @@ export interface PersonRecord {
   departmentName: string
   /** 1: the ID card was checked. */
   isRealName: number
+  /** Only where people state it themselves. */
+  idNo?: string
 }
 
 export interface AddressBookNode {

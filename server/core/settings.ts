@@ -11,6 +11,8 @@ export interface Settings {
   demo: boolean
   demoPassword: string
   adminMobile?: string
+  /** People state their names themselves: nobody audits ID cards in the edition for projects. */
+  statesNames?: boolean
   sms?: { url: string; key?: string }
   /** Relays calls between networks. */
   turn?: { uri: string; secret: string }
@@ -47,6 +49,7 @@ export const readSettings = (env: NodeJS.ProcessEnv = process.env): Settings => 
     // The accounts keep the password of the first start, whatever later ones are given.
     demoPassword: kept(data, 'demoPassword', () => env.DEMO_PASSWORD || password()),
     adminMobile: env.ADMIN_MOBILE,
+    statesNames: env.VITE_EDITION === 'PROJECT',
     sms: env.SMS_URL ? { url: env.SMS_URL, key: env.SMS_KEY } : undefined,
     turn: env.TURN_URI && env.TURN_SECRET ? { uri: env.TURN_URI, secret: env.TURN_SECRET } : undefined,
     secret: kept(data, 'secret', () => randomBytes(32).toString('hex')),

@@ -11,6 +11,8 @@ export interface Account {
   avatar: string
   /** 1 once the ID card was checked. */
   isRealName: number
+  /** Only where people state it themselves; else it lies with the submission. */
+  idNo?: string
   imId: string
   state: 'active' | 'disabled' | 'left'
 }

@@ -11,9 +11,19 @@ const fields = z.object({
   name: z.string().trim().min(1, '请输入组织机构名称').max(60),
   parentId: z.coerce.number().int().nullish(),
 })
+/** What the app sends for an organization that stands alone. */
+const none = -1
 
 export const serveOrganizations = ({ office, serve }: Rooms, { requests, decide }: Requests) => {
   const { organizations, organizationsOf, memberships, membership, accounts, holders } = office.staff
+
+  /** The organization above; never the organization itself or one below it. */
+  const above = (parentId: number | null | undefined, id?: number) => {
+    if (parentId == null || parentId === none) return null
+    for (let at: number | null = parentId; at !== null; at = organizations.get(at)?.parentId ?? null)
+      if (at === id) refuse('上级组织机构不能是自己或下级')
+    return organizations.get(parentId)?.id ?? refuse('上级组织机构不存在', codes.notFound)
+  }
 
   const join = ({ query, user }: Asked) => {
     const organization = organizations.get(query.organizationId) ?? refuse('组织机构不存在', codes.notFound)
@@ -104,13 +114,13 @@ export const serveOrganizations = ({ office, serve }: Rooms, { requests, decide 
   serve(organizationAdminApi, {
     addOrganization: checked(fields, ({ body, needs }) => {
       needs(superAdmin)
-      return done('添加成功', organizations.add({ name: body.name, parentId: body.parentId ?? null }).id)
+      return done('添加成功', organizations.add({ name: body.name, parentId: above(body.parentId) }).id)
     }),
     putOrganization: checked(fields, ({ body, params, needs }) => {
       needs(superAdmin)
       const organization = organizations.get(params.id) ?? refuse('组织机构不存在', codes.notFound)
-      if (body.parentId === organization.id) refuse('上级组织机构不能是自己')
-      organizations.change(organization.id, { name: body.name, parentId: body.parentId ?? organization.parentId })
+      const parentId = body.parentId == null ? organization.parentId : above(body.parentId, organization.id)
+      organizations.change(organization.id, { name: body.name, parentId })
       return done('修改成功')
     }),
   })

@@ -104,7 +104,7 @@ export const serveRealNames = ({ app, office, serve }: Rooms) => {
         if (latest?.status === passed) refuse('您已通过实名认证')
         for (const id of body.ids) {
           const picture = office.files.attachments.get(id)
-          if (picture?.userId !== user.id || picture.bizCode !== 'idcard') refuse('请上传身份证正反面照片')
+          if (picture?.userId !== user.id || !picture.secret) refuse('请上传身份证正反面照片')
         }
         const { id } = submissions.add({ ...body, userId: user.id, status: pending, reason: '' })
         const places = memberships.find({ userId: user.id }).map(place => place.organizationId)
@@ -115,6 +115,16 @@ export const serveRealNames = ({ app, office, serve }: Rooms) => {
           linkId: id,
           params: { applicationNoticeType: 0, name: body.name, createTime: Date.now() },
         })
+        return done('提交成功')
+      },
+    ),
+
+    addprojectuser: checked(
+      z.object({ name: z.string().trim().min(1, '请输入姓名').max(40), idNo: z.string().trim().max(18).optional() }),
+      ({ body, user }) => {
+        if (!office.settings.statesNames) refuse('请先进行实名')
+        accounts.change(user.id, { ...body, isRealName: 1 })
+        office.after(() => office.staff.changed(user.id))
         return done('提交成功')
       },
     ),

@@ -38,6 +38,7 @@ export default ({ app, office, serve }: Rooms) => {
   serve(applicationApi, {
     delAttachment({ params, user, needs }) {
       const found = office.files.attachments.get(params.id) ?? refuse('文件不存在', codes.notFound)
+      if (found.secret) refuse('权限不足', codes.noRight)
       if (found.userId !== user.id) needs('ROLE_ORGANIZATION_MANAGER')
       // Forms delete at once, before they are saved: what a stored record still shows stays on disk.
       const used = office.store

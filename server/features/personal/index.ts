@@ -11,7 +11,7 @@ export default ({ app, office, serve }: Rooms) => {
   serve(personnelApi, {
     queryperson({ user, organizationId }) {
       const place = organizationId ? membership(user.id, organizationId) : undefined
-      const { id, name, avatar, mobile, isRealName, imId } = user
+      const { id, name, avatar, mobile, isRealName, idNo, imId } = user
       return {
         id,
         userId: id,
@@ -19,6 +19,7 @@ export default ({ app, office, serve }: Rooms) => {
         avatar,
         mobile,
         isRealName,
+        idNo,
         imId,
         departmentId: place?.departmentId ?? null,
         departmentName: departments.get(place?.departmentId)?.name ?? '',
