@@ -78,10 +78,10 @@ export const openNotices = (store: Store, after: (tell: () => void) => void) => 
       return { ...fields, paramsJSON: JSON.stringify(Object.assign({}, params, ...states.map(state => state(notice)))) }
     },
 
-    markRead(userId: number, typeCode: Category) {
-      const unread = all.find({ userId, typeCode, read: false })
+    markRead(seen: Stored<Notice>[]) {
+      const unread = seen.filter(notice => !notice.read)
       for (const notice of unread) all.change(notice.id, { read: true })
-      if (unread.length) after(() => listeners.forEach(tell => tell(userId)))
+      if (unread.length) after(() => listeners.forEach(tell => tell(unread[0].userId)))
     },
 
     /** The id under which a category's notices are deleted together. */

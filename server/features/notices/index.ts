@@ -12,7 +12,7 @@ export default ({ office, serve }: Rooms) => {
   const { notices } = office
 
   /** Notices of no organization are for the person, wherever they work. */
-  const mine = (userId: number, organizationId?: string): Where<Notice>[] =>
+  const mine = (userId: number, organizationId?: string | number | null): Where<Notice>[] =>
     organizationId ? [{ userId, organizationId: Number(organizationId) }, { userId, organizationId: null }] : [{ userId }]
 
   const own = (id: string, userId: number) => {
@@ -55,7 +55,7 @@ export default ({ office, serve }: Rooms) => {
           .flatMap(where => notices.all.find({ ...where, typeCode }, '-id'))
           .sort((a, b) => b.id - a.id)
         // Nothing else tells that they were seen.
-        office.atomic(() => notices.markRead(user.id, typeCode))
+        office.atomic(() => notices.markRead(found))
         return { records: (size < 0 ? found : found.slice(from, from + size)).map(notices.record), total: found.length }
       },
     },
@@ -65,10 +65,12 @@ export default ({ office, serve }: Rooms) => {
       return done('删除成功')
     },
 
-    delbatchmessage({ params, user }) {
+    delbatchmessage({ params, user, session }) {
       const row = notices.row(params.id)
       if (row?.userId !== user.id) return refuse('通知不存在', codes.notFound)
-      for (const notice of notices.all.find({ userId: user.id, typeCode: row.code })) notices.all.remove(notice.id)
+      // The user saw only those of the organization where they are.
+      for (const where of mine(user.id, session.organizationId))
+        for (const notice of notices.all.find({ ...where, typeCode: row.code })) notices.all.remove(notice.id)
       return done('删除成功')
     },
 

@@ -1,0 +1,166 @@
+import type { NoticeRecord } from '~/model/records/notices'
+import { readMoment } from '~/model/rules/days'
+import { entrance, projectIcon } from './categories'
+
+export type Params = Record<string, unknown>
+export type Target = [path: string, query?: object]
+type Row = [label: string, value: string]
+
+/** What the one card shows of a notice. */
+export interface Card {
+  /** Title and rows; without them there is no frame. */
+  rows?: Row[]
+  /** A line that leads on: the list knows where, unless the card does. */
+  details?: string
+  opens?: Target
+  /** What the receiver may do on the card itself. */
+  action?: 'answer' | 'switch'
+  /** The notice as a picture that speaks. */
+  bubble?: { picture: string; opens?: Target }
+}
+
+export const readParams = ({ paramsJSON }: NoticeRecord): Params => {
+  try {
+    return (JSON.parse(paramsJSON) as Params | null) ?? {}
+  } catch {
+    return {}
+  }
+}
+
+const plain = (value: unknown) => String(value ?? '')
+const given = (value: unknown, none = '无') => plain(value || none)
+
+/** 3月5日 周二 9:05 */
+export const noticeTime = (time: unknown) => {
+  if (!time) return ''
+  const at = readMoment(time as string | number)
+  return `${at.getMonth() + 1}月${at.getDate()}日 周${'日一二三四五六'[at.getDay()]} ${at.getHours()}:${String(at.getMinutes()).padStart(2, '0')}`
+}
+
+const decision = (it: Params, none = '无'): Row[] => [
+  ['状态', given(['待处理', '已通过', '已驳回'][it.status as number], none)],
+  ['时间', noticeTime(it.createTime)],
+  ...(it.reason ? [['原因', plain(it.reason)] satisfies Row] : []),
+]
+const form = (it: Params): Row[] => [
+  ['表单名称', plain(it.formTemplateName)],
+  ['创建人', plain(it.creatorName)],
+]
+
+/** Rows of general notices by their `approvalType`. */
+const subjects: Record<number, (it: Params) => Row[]> = {
+  39: it => [
+    ['部门', given(it.departmentName)],
+    ['注意', '若同意成为此部门负责人，则将负责管理本部门员工！'],
+  ],
+  40: it => [
+    ['提交时间', noticeTime(it.createTime)],
+    ['汇报时间', given(it.reportTime)],
+  ],
+  61: form,
+  71: form,
+  72: it => [
+    ['类型', plain(['', '党建', '纪检', '工会'][it.partyBuildingType as number])],
+    ['时间', plain(it.createTime)],
+  ],
+  91: it => [['任务名称', plain(it.taskName)], it.isStart ? ['开始时间', plain(it.startTime)] : ['结束时间', plain(it.endTime)]],
+  92: it => [
+    ['任务名称', plain(it.taskName)],
+    ['汇报人', plain(it.creatorName)],
+    ['汇报时间', plain(it.createTime)],
+  ],
+}
+
+/** The others by their `applicationNoticeType`. */
+const requests = [
+  decision,
+  decision,
+  (it: Params): Row[] => [
+    ['原部门', given(it.originalName)],
+    ['现部门', given(it.nowName)],
+    ['注意', '若同意加入当前部门，将会从原部门退出，这可能会导致部分业务受到影响！'],
+  ],
+]
+
+const devices: Record<number, [name: string, value: number | number[]]> = {
+  1: ['智慧热力', 1],
+  2: ['智慧消防', 2],
+  3: ['智慧压力', 3],
+  4: ['智慧温控', 4],
+  5: ['智慧空调', 5],
+  6: ['智慧监控', 6],
+  7: ['智慧门禁', 7],
+  8: ['智慧电力', [11, 10, 8]],
+  9: ['智慧水位', 9],
+  10: ['智慧电力', [11, 10, 8]],
+  11: ['智慧电力', [11, 10, 8]],
+}
+
+/** Notices of other modules know their page themselves. */
+const modules: Record<number, (it: Params) => Target> = {
+  61: () => ['/subpkg1/pages/Partybuilding/partyCommittee/index'],
+  71: () => ['/subpkg1/pages/Partybuilding/courseStudy/index', { Index: 2 }],
+  72: it => ['/subpkg1/pages/Partybuilding/courseStudy/index', { type: it.partyBuildingType }],
+  91: () => ['/subpkg1/pages/inspection/ordinary/index'],
+  92: () => ['/subpkg1/pages/inspection/ordinary/index', { copyIndex: 3 }],
+  100: it => {
+    const [name, value] = devices[it.deviceType as number] ?? ['', '']
+    return ['/pages/EquipmentIntegration/index', { data: { name, img: '', value, code: '' } }]
+  },
+}
+const reminders: Record<number, Target> = {
+  31: ['/subpkg1/pages/clockIn/clockIn'],
+  38: ['/subpkgApprove/pages/report/report'],
+}
+const speaking = [64, 73, 81]
+
+const isJoined = (it: Params) => it.applicationNoticeType === 1 && it.status === 1
+const joined = (it: Params): Card => (it.ifJoinOrganization === 0 || it.ifJoinOrganization === 1 ? { action: 'switch' } : {})
+
+const general = (notice: NoticeRecord, it: Params): Card => {
+  const kind = notice.approvalType ?? 0
+  const rows = notice.paramsJSON ? ((subjects[kind] ?? requests[it.applicationNoticeType as number])?.(it) ?? []) : []
+  const bubble = { picture: entrance('xxtongzhi'), opens: notice.ifInvite === 1 ? undefined : reminders[kind] }
+  const speaks = notice.ifInvite === 1 || kind in reminders
+  if (kind in modules) return { rows, details: '查看详情', opens: modules[kind](it), bubble: speaks && kind !== 100 ? bubble : undefined }
+  if (speaks) return { bubble }
+  if (notice.ifInvite) return speaking.includes(kind) ? { bubble } : {}
+  if (isJoined(it)) return { rows, ...joined(it) }
+  if (it.applicationNoticeType === 2) return { rows, action: 'answer' }
+  return { rows, details: kind === 40 || it.applicationNoticeType === 0 || it.applicationNoticeType === 1 ? '查看详情' : undefined }
+}
+
+/** Invitations are plain cards before they are answered and speak afterwards. */
+const invitation = (notice: NoticeRecord, picture: string, card: () => Card): Card =>
+  notice.ifInvite === 0 ? card() : notice.ifInvite === 1 ? { bubble: { picture } } : {}
+
+const cards: Record<string, (notice: NoticeRecord, it: Params) => Card> = {
+  NOTICE: general,
+  SYSTEMNOTICE: (notice, it) =>
+    invitation(notice, projectIcon().picture, () => {
+      const rows = decision(it, '-')
+      if (isJoined(it)) return { rows, ...joined(it) }
+      return { rows, details: it.applicationNoticeType === 1 && (it.status === 0 || it.status === 2) ? '查看详情' : undefined }
+    }),
+  MEETINGINVITATION: (notice, it) =>
+    invitation(notice, entrance('huiyiyaoqing'), () => ({
+      rows: notice.paramsJSON
+        ? [
+            ['会议名称', given(it.meetingName)],
+            ['会议地点', given(it.meetingAddress)],
+            ['开始时间', given(noticeTime(it.startTime))],
+            ['结束时间', given(noticeTime(it.endTime))],
+          ]
+        : [],
+      details: '查看详情',
+    })),
+  APPLICATION: (_, it) => ({
+    rows: decision(it),
+    details: it.applicationNoticeType === 0 && it.status === 2 ? '前往实名' : it.applicationNoticeType === 0 || it.applicationNoticeType === 1 ? '查看详情' : undefined,
+  }),
+}
+
+export const cardOf = (notice: NoticeRecord, params: Params): Card => cards[notice.typeCode]?.(notice, params) ?? { rows: [] }
+
+/** Of these the list shows the times alone. */
+export const bare = ['MEETINGROOM', 'ITINERARY', 'CLOCKED']

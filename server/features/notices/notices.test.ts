@@ -1,0 +1,78 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { NoticeRecord } from '~/model/records/notices'
+import { openTestOffice } from '~/tests/office'
+
+let office: Awaited<ReturnType<typeof openTestOffice>>
+beforeAll(async () => void (office = await openTestOffice()))
+afterAll(() => office.close())
+
+const [manager, head, staff, both] = ['13800000001', '13800000002', '13800000003', '13800000005']
+const department = (name: string) => office.office.staff.departments.first({ name })!.id
+const listed = async (mobile: string, more = ''): Promise<(NoticeRecord & { params: Record<string, unknown> })[]> => {
+  const { data } = await office.as(mobile)('GET', `message/notice/list?typeCode=NOTICE${more}`)
+  return data.records.map((notice: NoticeRecord) => ({ ...notice, params: JSON.parse(notice.paramsJSON) }))
+}
+
+test('an invitation is answered by its receiver, once, and moves them', async () => {
+  const [asks, invited, other] = [office.as(head), office.as(staff), office.as(both)]
+  const place = department('人力资源部')
+  expect((await asks('POST', 'department/invite/join', { departmentId: place, userIds: [office.account(staff).id] })).code).toBe(0)
+
+  const [notice] = await listed(staff)
+  expect(notice.params).toMatchObject({ applicationNoticeType: 2, joinType: 1, status: 0, nowName: '人力资源部' })
+  const answer = (how: string, by = invited) => by('PUT', `department/invite/join/${notice.id}/audit:${how}`)
+  expect((await answer('pass', other)).code, 'for somebody else').not.toBe(0)
+  expect((await other('DELETE', `message/notice/${notice.id}`)).code, 'deleted by somebody else').not.toBe(0)
+  expect((await invited('PUT', `department/apply/join/${notice.id}/audit:pass`)).code, 'as another kind of request').not.toBe(0)
+
+  expect(await Promise.all([answer('pass'), answer('refuse')]).then(replies => replies.map(({ code }) => code === 0))).toEqual([true, false])
+  expect((await listed(staff))[0].params.status).toBe(1)
+  const { id } = office.account(staff)
+  expect(office.office.staff.memberships.first({ userId: id })).toMatchObject({ departmentId: place })
+})
+
+test('who else was asked sees on the card that it is decided', async () => {
+  const place = department('市场营销部')
+  const { memberships } = office.office.staff
+  for (const mobile of [manager, head]) {
+    const { id, heads = [] } = memberships.first({ userId: office.account(mobile).id })!
+    memberships.change(id, { heads: [...heads, place] })
+  }
+  expect((await office.as(both)('POST', `department/apply/join/${place}`)).code).toBe(0)
+  const [[first], [second]] = [await listed(manager), await listed(head)]
+  expect([first.params.status, second.params.status]).toEqual([0, 0])
+
+  expect((await office.as(manager)('PUT', `department/apply/join/${first.id}/audit:refuse`)).code).toBe(0)
+  expect((await listed(head))[0].params.status).toBe(2)
+  expect((await office.as(head)('PUT', `department/apply/join/${second.id}/audit:pass`)).msg).toBe('该申请已处理')
+})
+
+test('what was listed counts as read, what belongs to another organization waits and stays', async () => {
+  const me = office.as(both)
+  const { id } = office.account(both)
+  const [here, there] = office.office.staff.organizationsOf(id).map(it => it.id)
+  const send = (organizationId: number | null, name: string) => office.office.notices.send([id], { typeCode: 'NOTICE', name, organizationId })
+  const unread = async (organizationId: number) => (await me('GET', `message/notice/unread/count?organizationId=${organizationId}`)).data
+  await listed(both)
+  send(here, '这里')
+  send(there, '那里')
+  send(null, '给您')
+  expect([await unread(here), await unread(there)]).toEqual([
+    { unreadCount: 2, message: '给您' },
+    { unreadCount: 2, message: '给您' },
+  ])
+
+  expect((await listed(both, `&organizationId=${here}`)).map(({ name }) => name).slice(0, 2)).toEqual(['给您', '这里'])
+  expect([await unread(here), await unread(there)]).toEqual([
+    { unreadCount: 0, message: '' },
+    { unreadCount: 1, message: '那里' },
+  ])
+
+  const category = async (organizationId: number) =>
+    (await me('GET', `message/type/list?type=0,1&pageSize=-1&organizationId=${organizationId}`)).data.records.find((it: { code: string }) => it.code === 'NOTICE')
+  const row = await category(here)
+  expect((await office.as(staff)('DELETE', `message/notice/batch/message/${row.id}`)).code).not.toBe(0)
+  expect((await me('DELETE', `message/notice/batch/message/${row.id}`)).code).toBe(0)
+  expect(await category(here)).toBeUndefined()
+  expect(await category(there)).toMatchObject({ messageName: '那里', messageNumber: 1 })
+})
