@@ -24,6 +24,7 @@ import type { Staff } from '../core/staff'
 import { allowed, manager, muted, openGroups, owner } from './groups'
 import { keyOf, type Letter, openMail, talkOf } from './mail'
 import { openPeople } from './people'
+import { questions } from './questions'
 import type { ImToken, openTokens } from './tokens'
 
 /** One connected device. */
@@ -366,6 +367,12 @@ export const openService = ({ store, staff, tokens, atomic: allOrNothing, after,
     const letter = mail.find(uid)
     return letter && sees(person, letter) ? letter : refuse(refusal.notFound)
   }
+  /** What the office itself says stays as it was said. */
+  const changeable = (person: string, uid: string): Letter => {
+    const letter = visible(person, uid)
+    return isServerOnly(letter.content.type) ? refuse(refusal.noRight) : letter
+  }
+  const fits = (content: WirePayload) => JSON.stringify(content).length > largestPayload && refuse(refusal.tooLarge)
 
   type Answers = { [Name in Exclude<AskName, 'hello' | 'send' | 'goodbye'>]: (asked: Question<Name>, device: Device) => Answer<Name> }
 
@@ -373,7 +380,10 @@ export const openService = ({ store, staff, tokens, atomic: allOrNothing, after,
     ping: () => ({ serverTime: Date.now() }),
 
     recall({ uid }, { person }) {
-      const letter = visible(person, uid)
+      const found = visible(person, uid)
+      // Asked again after a lost answer.
+      if (found.content.type === 80 && found.content.content === person) return { message: mail.seen(person, found) }
+      const letter = changeable(person, uid)
       const inGroup = letter.talk.startsWith('g ')
       const own = letter.sender === person && Date.now() - letter.time < recallWindow
       if (!own && !(inGroup && [manager, owner].includes(memberOf(letter.talk.slice(2), person).type)))
@@ -392,7 +402,7 @@ export const openService = ({ store, staff, tokens, atomic: allOrNothing, after,
     },
 
     delete({ uid }, { person }) {
-      const letter = visible(person, uid)
+      const letter = changeable(person, uid)
       if (letter.sender !== person) refuse(refusal.noRight)
       const id = atomic(() => mail.change(letter, 'deleted', person))
       tellChange(letter, id, () => ({ kind: 'deleted', uid }))
@@ -400,7 +410,8 @@ export const openService = ({ store, staff, tokens, atomic: allOrNothing, after,
     },
 
     update({ uid, content }, { person }) {
-      const letter = visible(person, uid)
+      const letter = changeable(person, uid)
+      fits(content)
       if (letter.sender !== person || content.type !== letter.content.type) refuse(refusal.noRight)
       const id = atomic(() => mail.change(letter, 'updated', person, content))
       tellChange(letter, id, other => ({ kind: 'updated', message: mail.seen(other, { ...letter, content }) }))
@@ -578,7 +589,6 @@ export const openService = ({ store, staff, tokens, atomic: allOrNothing, after,
       }),
 
     setting(asked, device) {
-      if (String(asked.value).length > 20_000 || asked.key.length > 300) refuse(refusal.tooLarge)
       setSetting(device.person, asked, device)
       return {}
     },
@@ -598,13 +608,12 @@ export const openService = ({ store, staff, tokens, atomic: allOrNothing, after,
   const send = (device: Device, n: number, { key, conversation, content, to }: Question<'send'>) => {
     const { person } = device
     const answer = (letter: Letter) => tell(device, JSON.stringify({ re: n, uid: String(letter.uid), time: letter.time }))
-    if (typeof key !== 'string' || !content || typeof content.type !== 'number' || isServerOnly(content.type)) refuse(refusal.badRequest)
-    if (JSON.stringify(content).length > largestPayload) refuse(refusal.tooLarge)
+    if (isServerOnly(content.type)) refuse(refusal.badRequest)
+    fits(content)
     const known = mail.byKey(person, key) ?? waiting.find(({ letter }) => letter.sender === person && letter.key === key)?.letter
     if (known) return answer(known)
     mayTalk(person, conversation)
-    const { localMediaPath: _, localContent: __, ...sent } = content
-    post(letterOf(person, conversation, sent, { key, receivers: to?.length ? to : undefined }), answer, () =>
+    post(letterOf(person, conversation, content, { key, receivers: to?.length ? to : undefined }), answer, () =>
       tell(device, JSON.stringify({ re: n, error: refusal.serverFault })),
     )
   }
@@ -613,17 +622,21 @@ export const openService = ({ store, staff, tokens, atomic: allOrNothing, after,
     let device: Device | undefined
     const strangers = setTimeout(() => !device && socket.close(), 10_000)
     socket.on('message', data => {
-      let frame: { n: number; ask: AskName } & Record<string, unknown>
+      let frame: { n: number; ask: AskName } | null
       try {
         frame = JSON.parse(String(data))
       } catch {
         return socket.close()
       }
+      if (!frame) return socket.close()
       const { n, ask } = frame
       const reply = (answer: object) => socket.readyState === 1 && socket.send(JSON.stringify({ re: n, ...answer }))
       try {
+        if (!Object.hasOwn(questions, ask)) return reply({ error: refusal.notSupported })
+        const question = questions[ask].safeParse(frame)
+        if (!question.success) return reply({ error: refusal.badRequest })
         if (ask === 'hello') {
-          const asked = frame as unknown as Question<'hello'>
+          const asked = question.data as Question<'hello'>
           const token = tokens.find(asked.token)
           const met = token && token.clientId === asked.clientId ? welcome(socket, token, asked) : -1
           if (typeof met === 'number') {
@@ -640,13 +653,13 @@ export const openService = ({ store, staff, tokens, atomic: allOrNothing, after,
         }
         if (!device) return socket.close()
         device.heard = Date.now()
-        if (ask === 'send') return send(device, n, frame as unknown as Question<'send'>)
+        if (ask === 'send') return send(device, n, question.data as Question<'send'>)
         if (ask === 'goodbye') {
-          if (frame.session) tokens.end(device.userId, device.clientId)
+          if ((question.data as Question<'goodbye'>).session) tokens.end(device.userId, device.clientId)
           return close(device)
         }
-        const answer = answers[ask as keyof Answers] as ((asked: unknown, device: Device) => object) | undefined
-        reply(answer ? answer(frame, device) : { error: refusal.notSupported })
+        const answer = answers[ask] as (asked: unknown, device: Device) => object
+        reply(answer(question.data, device))
       } catch (error) {
         if (!(error instanceof Refused)) console.error('im', ask, error)
         reply({ error: error instanceof Refused ? error.code : refusal.serverFault })

@@ -1,0 +1,65 @@
+import { z } from 'zod'
+import type { AskName, Question } from '~/model/im/wire'
+
+const id = z.string().min(1).max(200)
+const ids = z.array(id).max(2000)
+const uid = z.string().regex(/^-?\d{1,19}$/)
+const time = z.number().int().min(0)
+const text = z.string().max(2000)
+
+const conversation = z.object({ type: z.number().int(), target: id, line: z.number().int().min(0).default(0) })
+
+/** Unset keys may arrive as null. */
+const unset = <Type extends z.ZodType>(type: Type) => type.nullish().transform(value => value ?? undefined)
+const words = unset(z.string())
+/** What lies on the sender's device stays there: paths and local texts are dropped. */
+const content = z.object({
+  type: z.number().int().min(0),
+  searchableContent: words,
+  pushContent: words,
+  pushData: words,
+  content: words,
+  binaryContent: words,
+  mediaType: unset(z.number()),
+  remoteMediaUrl: words,
+  mentionedType: unset(z.number()),
+  mentionedTargets: unset(ids),
+  extra: words,
+})
+
+/** What a device may ask, checked before anything reads it. */
+export const questions: { [Name in AskName]: z.ZodType<Question<Name>> } = {
+  hello: z.object({
+    token: z.string().max(200),
+    clientId: z.string().max(200),
+    platform: z.number(),
+    position: z.number().min(0),
+    records: z.number().min(0),
+    deviceToken: words,
+  }),
+  send: z.object({ key: id, conversation, content, to: unset(ids) }),
+  recall: z.object({ uid }),
+  delete: z.object({ uid }),
+  update: z.object({ uid, content }),
+  read: z.object({ conversation, time }),
+  history: z.object({ conversation, before: uid, count: z.number().int().min(1), types: unset(z.array(z.number())) }),
+  message: z.object({ uid }),
+  users: z.object({ ids }),
+  groups: z.object({ ids }),
+  members: z.object({ groupId: id }),
+  searchUsers: z.object({ word: text, type: z.number(), page: z.number().int().min(0) }),
+  createGroup: z.object({ name: text, portrait: text, extra: text, type: z.number().int().min(0).max(1), members: ids, notice: unset(content) }),
+  addMembers: z.object({ groupId: id, members: ids, extra: unset(text) }),
+  removeMembers: z.object({ groupId: id, members: ids }),
+  quitGroup: z.object({ groupId: id }),
+  dismissGroup: z.object({ groupId: id }),
+  modifyGroup: z.object({ groupId: id, field: z.number().int().min(0).max(6), value: text }),
+  transferGroup: z.object({ groupId: id, owner: id }),
+  setMemberType: z.object({ groupId: id, members: ids.min(1), role: z.number().int() }),
+  memberAlias: z.object({ groupId: id, memberId: id, alias: unset(text), extra: unset(text) }),
+  setting: z.object({ scope: z.number().int(), key: z.string().max(300), value: z.string().max(20_000) }),
+  modifyMe: z.object({ field: z.number(), value: z.string() }),
+  watch: z.object({ users: ids, groups: ids, seconds: z.number().min(0) }),
+  ping: z.object({}),
+  goodbye: z.object({ session: z.boolean() }),
+}

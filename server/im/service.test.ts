@@ -1,0 +1,45 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { WebSocket } from 'ws'
+import { refusal, type Say } from '~/model/im/wire'
+import { openLine } from '~/tests/line'
+import { openTestOffice } from '~/tests/office'
+
+let office: Awaited<ReturnType<typeof openTestOffice>>
+beforeAll(async () => void (office = await openTestOffice()))
+afterAll(() => office.close())
+
+/** A bare device of this account, new unless it names a position. */
+const device = async (mobile: string, { clientId = mobile, platform = 2, position = 0, records = 0 } = {}) => {
+  const { id, imId } = office.account(mobile)
+  const said: Say[] = []
+  const token = office.office.im.tokens.issue(id, clientId, platform)
+  const line = await openLine(office.address, it => said.push(it))
+  const greet = () => line.ask('hello', { token, clientId, platform, position, records })
+  return { ...line, id: imId, said, token, greet, welcome: await greet() }
+}
+const words = (searchableContent: string) => ({ type: 1, searchableContent })
+const refused = (asked: Promise<unknown>) => asked.then(() => 0, code => code)
+
+test('nothing that a device sends harms the others', async () => {
+  const socket = new WebSocket(`${office.address.replace('http', 'ws')}/im`)
+  await new Promise(open => socket.once('open', open))
+  socket.send('null')
+  await new Promise(closed => socket.once('close', closed))
+
+  const [a, b] = [await device('13800000001'), await device('13800000002')]
+  const conversation = { type: 0, target: b.id, line: 0 }
+  const { uid } = await a.ask('send', { key: '1', conversation, content: words('说错了') })
+  const { message } = await a.ask('recall', { uid })
+  expect(await a.ask('recall', { uid })).toEqual({ message })
+  expect(JSON.parse(message.content.extra!).sc).toBe('说错了')
+
+  const forged = { type: 80, content: b.id, extra: 'no json' }
+  expect(await refused(a.ask('update', { uid, content: forged }))).toBe(refusal.noRight)
+  expect(await refused(a.ask('send', { key: '2', conversation, content: forged }))).toBe(refusal.badRequest)
+  expect(await refused(a.ask('history', { conversation, before: '0', count: -1 }))).toBe(refusal.badRequest)
+  expect(await refused(a.ask('constructor' as 'ping', {}))).toBe(refusal.notSupported)
+
+  const { groupId } = await a.ask('createGroup', { name: '舞台', portrait: '', extra: '', type: 1, members: [b.id] })
+  const { messages } = await a.ask('history', { conversation: { type: 1, target: groupId, line: 0 }, before: '0', count: 1 })
+  expect(await refused(a.ask('recall', { uid: messages[0].uid }))).toBe(refusal.noRight)
+})
