@@ -36,11 +36,10 @@ export interface Notice extends Omit<NoticeRecord, 'id' | 'paramsJSON'> {
 
 type Said = Pick<Notice, 'typeCode' | 'name'> & Partial<Omit<Notice, 'userId' | 'read'>>
 
-export const openNotices = (store: Store, after: (tell: () => void) => void) => {
+export const openNotices = (store: Store) => {
   const all = kind<Notice>(store, 'notice', ['userId typeCode', 'linkId'])
   const rows = kind<{ userId: number; code: Category }>(store, 'notice category', ['userId'])
   const states: ((notice: Stored<Notice>) => Record<string, unknown> | undefined)[] = []
-  const listeners: ((userId: number) => void)[] = []
 
   return {
     all,
@@ -48,11 +47,8 @@ export const openNotices = (store: Store, after: (tell: () => void) => void) => 
     /** What a notice says of its subject is as old as the notice; features tell here how things stand now. */
     withState: (state: (typeof states)[number]) => void states.push(state),
 
-    /** Somebody got a notice or has read some. */
-    onChange: (listener: (userId: number) => void) => void listeners.push(listener),
-
     send(userIds: Iterable<number>, said: Said): Stored<Notice>[] {
-      const sent = [...new Set(userIds)].map(userId =>
+      return [...new Set(userIds)].map(userId =>
         all.add({
           linkId: null,
           approvalType: null,
@@ -69,8 +65,6 @@ export const openNotices = (store: Store, after: (tell: () => void) => void) => 
           read: false,
         }),
       )
-      after(() => sent.forEach(({ userId }) => listeners.forEach(tell => tell(userId))))
-      return sent
     },
 
     record(notice: Stored<Notice>): NoticeRecord {
@@ -79,9 +73,7 @@ export const openNotices = (store: Store, after: (tell: () => void) => void) => 
     },
 
     markRead(seen: Stored<Notice>[]) {
-      const unread = seen.filter(notice => !notice.read)
-      for (const notice of unread) all.change(notice.id, { read: true })
-      if (unread.length) after(() => listeners.forEach(tell => tell(unread[0].userId)))
+      for (const { id, read } of seen) if (!read) all.change(id, { read: true })
     },
 
     /** The id under which a category's notices are deleted together. */

@@ -40,7 +40,7 @@ export const openOffice = (settings: Settings) => {
     after,
     im: openMessages({ store, staff, settings, atomic, after }),
     sessions: openSessions(store),
-    notices: openNotices(store, after),
+    notices: openNotices(store),
     files: openFiles(store, settings),
     sms: smsSender(settings),
     limits: limits(),
