@@ -86,9 +86,18 @@ export const openMail = (store: Store) => {
     return s === person || !Object.keys(text).length ? content : { ...content, extra: JSON.stringify({ s, t, ts }) }
   }
 
+  /** What isn't stored may be sent again as well, soon after. */
+  const passing = new Map<string, Letter>()
+  const remember = (letter: Letter) => {
+    if (letter.key) passing.set(`${letter.sender} ${letter.key}`, letter)
+    if (passing.size > 1000) passing.delete(passing.keys().next().value!)
+  }
+
   const mail = {
     /** Rises with time, over restarts too, and stays a safe integer. */
     nextUid: () => (lastUid = Math.max(lastUid + 1, Date.now() * 1000)),
+    /** Never before that of an earlier message, or it would count as read. */
+    timeOf: (uid: number) => Math.floor(uid / 1000),
     last: () => lastUid,
 
     seen(person: string, letter: Letter): WireMessage {
@@ -105,7 +114,7 @@ export const openMail = (store: Store) => {
     maySee,
 
     write(letter: Letter) {
-      if (letter.flag === PersistFlag.Transparent) return
+      if (letter.flag === PersistFlag.Transparent) return remember(letter)
       query('INSERT INTO im_message VALUES (?, ?, ?, ?, ?, ?, ?, ?)').run(
         letter.uid,
         letter.talk,
@@ -123,6 +132,8 @@ export const openMail = (store: Store) => {
       return row && read(row)
     },
     byKey(sender: string, key: string): Letter | undefined {
+      const passed = passing.get(`${sender} ${key}`)
+      if (passed) return passed
       const row = query<Row>('SELECT * FROM im_message WHERE sender = ? AND key = ?').get(sender, key)
       return row && read(row)
     },
@@ -144,11 +155,8 @@ export const openMail = (store: Store) => {
     },
     leave: (person: string, talk: string, until = lastUid) => void query('UPDATE im_place SET until = ? WHERE person = ? AND talk = ?').run(until, person, talk),
 
-    markRead(person: string, talk: string, time: number): boolean {
-      return query('UPDATE im_place SET readTime = ?, touched = ? WHERE person = ? AND talk = ? AND readTime < ?').run(time, Date.now(), person, talk, time).changes > 0
-    },
-    markUnread: (person: string, talk: string, time: number) =>
-      void query('UPDATE im_place SET readTime = ?, touched = ? WHERE person = ? AND talk = ?').run(time, Date.now(), person, talk),
+    markRead: (person: string, talk: string, time: number) =>
+      void query('UPDATE im_place SET readTime = ?, touched = ? WHERE person = ? AND talk = ? AND readTime <> ?').run(time, Date.now(), person, talk, time),
 
     /** Read marks in the person's conversations that moved since then; their own tell other devices what is read. */
     reads(person: string, since: number): WireRead[] {

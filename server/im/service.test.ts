@@ -43,3 +43,39 @@ test('nothing that a device sends harms the others', async () => {
   const { messages } = await a.ask('history', { conversation: { type: 1, target: groupId, line: 0 }, before: '0', count: 1 })
   expect(await refused(a.ask('recall', { uid: messages[0].uid }))).toBe(refusal.noRight)
 })
+
+test('a send repeated at once is one message, and what the office takes back is never sent', async () => {
+  const [a, b] = [await device('13800000001'), await device('13800000002')]
+  const conversation = { type: 0, target: b.id, line: 0 }
+  for (const type of [1, 403]) {
+    const send = () => a.ask('send', { key: `twice ${type}`, conversation, content: { type, searchableContent: 'twice' } })
+    const [once, again] = await Promise.all([send(), send()])
+    expect([again, await send()]).toEqual([once, once])
+  }
+
+  const { im, atomic } = office.office
+  const sendsAndFails = () => {
+    im.send(a.id, conversation, words('taken back'))
+    throw new Error('refused')
+  }
+  expect(() => atomic(sendsAndFails)).toThrow('refused')
+  atomic(() => im.send(a.id, conversation, words('stays')))
+  await b.ask('ping', {})
+  const told = b.said.flatMap(it => (it.say === 'batch' ? it.messages : []))
+  expect(told.map(({ content }) => content.searchableContent)).toEqual(['twice', 'twice', 'stays'])
+  const { messages } = await b.ask('history', { conversation: { ...conversation, target: a.id }, before: '0', count: 2 })
+  expect(messages.map(({ content }) => content.searchableContent)).toEqual(['stays', 'twice'])
+})
+
+test('many who read in a group are told together', async () => {
+  const a = await device('13900000001')
+  const readers = await Promise.all(Array.from({ length: 12 }, (_, at) => device(String(13900000002 + at))))
+  const { groupId } = await a.ask('createGroup', { name: '演出', portrait: '', extra: '', type: 1, members: readers.map(({ id }) => id) })
+  const conversation = { type: 1, target: groupId, line: 0 }
+  const { time } = await a.ask('send', { key: '1', conversation, content: words('看到请回复') })
+  await Promise.all(readers.map(({ ask }) => ask('read', { conversation, time })))
+  const told = () => a.said.flatMap(it => (it.say === 'read' ? [it.reads] : []))
+  await expect.poll(() => told().flat().length, { timeout: 2000 }).toBe(12)
+  expect(told()).toHaveLength(1)
+  expect(new Set(told()[0].map(read => read.time))).toEqual(new Set([time]))
+})

@@ -66,6 +66,20 @@ const silence = 65_000
 const pageOfMissed = 500
 const kindOf = (platform: number) => (platform === 8 || platform === 9 ? 'pad' : 'phone')
 
+/** Collects what happens within a second, so that many changes at once are told together. */
+const gather = (tell: (all: Set<string>) => void) => {
+  let all = new Set<string>()
+  return (one: string) => {
+    all.add(one)
+    if (all.size > 1) return
+    setTimeout(() => {
+      const told = all
+      all = new Set()
+      tell(told)
+    }, 1000).unref()
+  }
+}
+
 export const openService = ({ store, staff, tokens, atomic: allOrNothing, after, ice }: Parts) => {
   store.steps([
     {
@@ -129,13 +143,13 @@ export const openService = ({ store, staff, tokens, atomic: allOrNothing, after,
     }
   }
 
-  // ——— Sending: all that arrived since the last write goes to disk together
+  // ——— Writing: all that arrived since the last write goes to disk together
 
   interface Waiting {
-    letter: Letter
-    sent(letter: Letter): void
+    write(): void
+    /** Once it is on disk: answers and deliveries. */
+    done(): void
     failed(): void
-    also?: string[]
   }
   let waiting: Waiting[] = []
 
@@ -143,38 +157,36 @@ export const openService = ({ store, staff, tokens, atomic: allOrNothing, after,
     const round = waiting
     if (!round.length) return
     waiting = []
+    let isKept = false
     try {
-      store.atomic(() => {
-        for (const { letter } of round) {
-          if (!letter.talk.startsWith('g ') && letter.flag !== PersistFlag.Transparent)
-            for (const person of mail.people(letter.talk)) if (!mail.place(person, letter.talk)) mail.enter(person, letter.talk)
-          mail.write(letter)
-        }
-      })
+      store.atomic(() => round.forEach(({ write }) => write()))
+      isKept = true
     } catch (error) {
-      console.error(error)
-      return round.forEach(({ failed }) => failed())
+      console.error('im', error)
     }
-    for (const { letter, sent, also } of round) {
-      sent(letter)
-      deliver(letter, also)
-    }
+    for (const { done, failed } of round)
+      try {
+        if (isKept) done()
+        else failed()
+      } catch (error) {
+        console.error('im', error)
+      }
   }
 
-  const post = (letter: Letter, sent: Waiting['sent'] = () => {}, failed: Waiting['failed'] = () => {}, also?: string[]) => {
-    waiting.push({ letter, sent, failed, also })
+  const soon = (work: Waiting) => {
+    waiting.push(work)
     if (waiting.length === 1) setImmediate(flush)
   }
 
-  const letterOf = (sender: string, conversation: ConversationKey, content: WirePayload, more: Partial<Letter> = {}): Letter => ({
-    uid: mail.nextUid(),
-    talk: talkOf(sender, conversation),
-    sender,
-    time: Date.now(),
-    content,
-    flag: flagOf(content.type),
-    ...more,
-  })
+  /** Made as it is written, so that uids rise in the order in which devices hear of them. */
+  const write = (sender: string, conversation: ConversationKey, content: WirePayload, more: Partial<Letter> = {}): Letter => {
+    const uid = mail.nextUid()
+    const letter: Letter = { uid, talk: talkOf(sender, conversation), sender, time: mail.timeOf(uid), content, flag: flagOf(content.type), ...more }
+    if (conversation.type === 0 && letter.flag !== PersistFlag.Transparent)
+      for (const person of mail.people(letter.talk)) if (!mail.place(person, letter.talk)) mail.enter(person, letter.talk)
+    mail.write(letter)
+    return letter
+  }
 
   // ——— Groups
 
@@ -186,8 +198,7 @@ export const openService = ({ store, staff, tokens, atomic: allOrNothing, after,
   const announce = (id: string, operator: string, notice: GroupNotificationContent, also: string[] = []) => {
     notice.groupId = id
     const { mentionedType: _, mentionedTargets: __, ...content } = notice.encode()
-    const letter = letterOf(operator, { type: 1, target: id, line: 0 }, content)
-    mail.write(letter)
+    const letter = write(operator, { type: 1, target: id, line: 0 }, content)
     after(() => deliver(letter, also))
     return letter
   }
@@ -199,7 +210,7 @@ export const openService = ({ store, staff, tokens, atomic: allOrNothing, after,
   const tellMembers = (id: string) =>
     after(() => tellGroup(id, { say: 'members', groupId: id, members: [...groups.members(id).values()] }))
 
-  /** What waits goes first, so that uids rise in the order in which devices hear of them. */
+  /** What was asked before goes first. */
   const atomic = <T>(work: () => T): T => {
     flush()
     return allOrNothing(work)
@@ -240,12 +251,21 @@ export const openService = ({ store, staff, tokens, atomic: allOrNothing, after,
   const settings = (person: string) => query<WireSetting>('SELECT scope, key, value FROM im_setting WHERE person = ?').all(person)
   const setting = (person: string, scope: number, key: string) =>
     query<{ value: string }>('SELECT value FROM im_setting WHERE person = ? AND scope = ? AND key = ?').get(person, scope, key)?.value
-  const setSetting = (person: string, { scope, key, value }: WireSetting, except?: Device) => {
+  const setSetting = (person: string, { scope, key, value }: WireSetting) => {
     if (value === '') query('DELETE FROM im_setting WHERE person = ? AND scope = ? AND key = ?').run(person, scope, key)
     else query('INSERT OR REPLACE INTO im_setting VALUES (?, ?, ?, ?)').run(person, scope, key, value)
-    tellPerson(person, { say: 'setting', settings: [{ scope, key, value }] }, except)
   }
   const receipts = (person: string) => setting(person, UserSettingScope.DisableReceipt, '') !== '1'
+
+  /** Everybody reads a new message within moments: the group hears of all of them at once. */
+  const readInGroup = gather(all => {
+    const marks = new Map<string, string[]>()
+    for (const [id, reader] of [...all].map(it => it.split(' '))) marks.set(id, [...(marks.get(id) ?? []), reader])
+    for (const [id, readers] of marks) {
+      const conversation = { type: 1, target: id, line: 0 }
+      tellGroup(id, { say: 'read', reads: readers.map(userId => ({ userId, conversation, time: mail.place(userId, `g ${id}`)?.readTime ?? 0 })) })
+    }
+  })
 
   const lastSeen = new Map<string, { platform: number; at: number }>()
   const state = (person: string): WireOnline => {
@@ -374,7 +394,66 @@ export const openService = ({ store, staff, tokens, atomic: allOrNothing, after,
   }
   const fits = (content: WirePayload) => JSON.stringify(content).length > largestPayload && refuse(refusal.tooLarge)
 
-  type Answers = { [Name in Exclude<AskName, 'hello' | 'send' | 'goodbye'>]: (asked: Question<Name>, device: Device) => Answer<Name> }
+  type Reply<Name extends AskName> = (answer: Answer<Name> | { error: number }) => void
+
+  /** Asked all the time: these share their way to the disk, and answer once they are there. */
+  const often = {
+    send({ key, conversation, content, to }: Question<'send'>, { person }: Device, reply: Reply<'send'>) {
+      if (isServerOnly(content.type)) refuse(refusal.badRequest)
+      fits(content)
+      mayTalk(person, conversation)
+      let letter: Letter
+      let isNew = false
+      soon({
+        write() {
+          const known = mail.byKey(person, key)
+          isNew = !known
+          letter = known ?? write(person, conversation, content, { key, receivers: to?.length ? to : undefined })
+        },
+        done() {
+          reply({ uid: String(letter.uid), time: letter.time })
+          if (isNew) deliver(letter)
+        },
+        failed: () => reply({ error: refusal.serverFault }),
+      })
+    },
+
+    read({ conversation, time: asked }: Question<'read'>, device: Device, reply: Reply<'read'>) {
+      const { person } = device
+      const talk = talkOf(person, conversation)
+      const time = Math.min(asked, Date.now())
+      let before: number | undefined
+      soon({
+        write() {
+          before = mail.place(person, talk)?.readTime
+          mail.markRead(person, talk, time)
+        },
+        done() {
+          reply({})
+          if (before === undefined || before === time) return
+          tellPerson(person, { say: 'read', reads: [{ userId: person, conversation: keyOf(person, talk), time }] }, device)
+          // Going back marks the conversation unread, on the user's own devices only.
+          if (time < before || !receipts(person)) return
+          if (conversation.type === 1) readInGroup(`${conversation.target} ${person}`)
+          else for (const other of mail.people(talk)) if (other !== person) tellPerson(other, { say: 'read', reads: [{ userId: person, conversation: keyOf(other, talk), time }] })
+        },
+        failed: () => reply({ error: refusal.serverFault }),
+      })
+    },
+
+    setting(asked: Question<'setting'>, device: Device, reply: Reply<'setting'>) {
+      soon({
+        write: () => setSetting(device.person, asked),
+        done() {
+          reply({})
+          tellPerson(device.person, { say: 'setting', settings: [asked] }, device)
+        },
+        failed: () => reply({ error: refusal.serverFault }),
+      })
+    },
+  }
+
+  type Answers = { [Name in Exclude<AskName, 'hello' | 'goodbye' | keyof typeof often>]: (asked: Question<Name>, device: Device) => Answer<Name> }
 
   const answers: Answers = {
     ping: () => ({ serverTime: Date.now() }),
@@ -415,19 +494,6 @@ export const openService = ({ store, staff, tokens, atomic: allOrNothing, after,
       if (letter.sender !== person || content.type !== letter.content.type) refuse(refusal.noRight)
       const id = atomic(() => mail.change(letter, 'updated', person, content))
       tellChange(letter, id, other => ({ kind: 'updated', message: mail.seen(other, { ...letter, content }) }))
-      return {}
-    },
-
-    read({ conversation, time }, device) {
-      const { person } = device
-      const talk = talkOf(person, conversation)
-      // Going back marks the conversation unread, on the user's own devices only.
-      const back = time < (mail.place(person, talk)?.readTime ?? 0)
-      if (back) mail.markUnread(person, talk, time)
-      else if (!mail.markRead(person, talk, Math.min(time, Date.now()))) return {}
-      const frame = (as: string): Say => ({ say: 'read', reads: [{ userId: person, conversation: keyOf(as, talk), time }] })
-      tellPerson(person, frame(person), device)
-      if (!back && receipts(person)) for (const other of receivers({ talk } as Letter)) if (other !== person) tellPerson(other, frame(other))
       return {}
     },
 
@@ -588,11 +654,6 @@ export const openService = ({ store, staff, tokens, atomic: allOrNothing, after,
         return {}
       }),
 
-    setting(asked, device) {
-      setSetting(device.person, asked, device)
-      return {}
-    },
-
     modifyMe: () => refuse(refusal.notSupported),
 
     watch({ users, groups: ids, seconds }, device) {
@@ -603,19 +664,6 @@ export const openService = ({ store, staff, tokens, atomic: allOrNothing, after,
       }
       return { states: seconds ? wanted.map(state) : [] }
     },
-  }
-
-  const send = (device: Device, n: number, { key, conversation, content, to }: Question<'send'>) => {
-    const { person } = device
-    const answer = (letter: Letter) => tell(device, JSON.stringify({ re: n, uid: String(letter.uid), time: letter.time }))
-    if (isServerOnly(content.type)) refuse(refusal.badRequest)
-    fits(content)
-    const known = mail.byKey(person, key) ?? waiting.find(({ letter }) => letter.sender === person && letter.key === key)?.letter
-    if (known) return answer(known)
-    mayTalk(person, conversation)
-    post(letterOf(person, conversation, content, { key, receivers: to?.length ? to : undefined }), answer, () =>
-      tell(device, JSON.stringify({ re: n, error: refusal.serverFault })),
-    )
   }
 
   const connect = (socket: WebSocket) => {
@@ -653,12 +701,12 @@ export const openService = ({ store, staff, tokens, atomic: allOrNothing, after,
         }
         if (!device) return socket.close()
         device.heard = Date.now()
-        if (ask === 'send') return send(device, n, question.data as Question<'send'>)
+        if (Object.hasOwn(often, ask)) return (often[ask as keyof typeof often] as (asked: unknown, device: Device, reply: (answer: object) => void) => void)(question.data, device, reply)
         if (ask === 'goodbye') {
           if ((question.data as Question<'goodbye'>).session) tokens.end(device.userId, device.clientId)
           return close(device)
         }
-        const answer = answers[ask] as (asked: unknown, device: Device) => object
+        const answer = answers[ask as keyof Answers] as (asked: unknown, device: Device) => object
         reply(answer(question.data, device))
       } catch (error) {
         if (!(error instanceof Refused)) console.error('im', ask, error)
@@ -694,13 +742,16 @@ export const openService = ({ store, staff, tokens, atomic: allOrNothing, after,
     connect,
     people,
     groups,
-    /** A message that the office itself sends. */
-    send: (sender: string, conversation: ConversationKey, content: WirePayload) => post(letterOf(sender, conversation, content)),
+    /** A message that the office itself sends: part of its transaction, told once that is on disk. */
+    send(sender: string, conversation: ConversationKey, content: WirePayload) {
+      const letter = allOrNothing(() => write(sender, conversation, content))
+      after(() => deliver(letter))
+    },
     /** Ends somebody's messaging, on one device or on all. */
     end(userId: number, clientId?: string) {
       tokens.end(userId, clientId)
       const person = staff.accounts.get(userId)?.imId ?? ''
-      for (const device of [...(devices.get(person) ?? [])]) if (!clientId || device.clientId === clientId) close(device, -1)
+      for (const device of [...(devices.get(person) ?? [])]) if (clientId === undefined || device.clientId === clientId) close(device, -1)
     },
   }
 }

@@ -99,7 +99,7 @@ export default ({ office, serve }: Rooms) => {
 
     quitlogin({ token, session }) {
       office.sessions.end(token)
-      office.after(() => office.im.end(session.userId, session.clientId ?? undefined))
+      office.after(() => office.im.end(session.userId, session.clientId ?? ''))
       return done('退出成功')
     },
 
