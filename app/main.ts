@@ -41,6 +41,8 @@ watchKeyboard()
 addEventListener('resize', () => storage.set('windowWidth', innerWidth))
 
 const start = async () => {
+  // The first page's code is on its way while the messages are read.
+  void pages[location.pathname]?.()
   const settled = isLoggedIn() && (!storage.get('ifBelongToEnterprise') || !!storage.get('OrganizingId'))
   // Whoever is logged in needs their chats and saved files at once; a login form waits for nothing.
   if (settled) await Promise.all([loadFiles(), messaging().then(client => client.ready())])
@@ -50,7 +52,8 @@ const start = async () => {
   createApp(Screen, {
     tabs: tabs.map(tab => ({ ...tab, picture: util.BASEImage_URL + tab.picture, chosen: util.BASEImage_URL + tab.chosen })),
   }).mount('#app')
-  if (isLoggedIn()) connectMessages()
+  // What is known shows first; news come right after.
+  if (isLoggedIn()) requestAnimationFrame(() => setTimeout(connectMessages, 100))
   void import('./im/reconnect').then(it => it.keepConnected())
 }
 void start()

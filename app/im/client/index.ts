@@ -36,7 +36,12 @@ export class QlnManager extends ProtoFacade {
   }
 
   #user = (user: UserInfo) => (hasOwn(user.portrait) ? user : Object.assign(user, { portrait: this.defaultUserPortrait(user) }))
-  #group = (group: GroupInfo) => (hasOwn(group.portrait) ? group : Object.assign(group, { portrait: this.defaultGroupPortrait(group) }))
+  /** Made when somebody looks: a list shows few of its groups. */
+  #group = (group: GroupInfo) => {
+    if (hasOwn(group.portrait)) return group
+    let made: string | undefined
+    return Object.defineProperty(group, 'portrait', { get: () => (made ??= this.defaultGroupPortrait(group)), enumerable: true, configurable: true })
+  }
 
   override init(_contents: unknown[] = []) {
     super.init()

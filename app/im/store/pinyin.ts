@@ -2,10 +2,12 @@
 let spell: ((text: string, options: object) => string[]) | undefined
 const known = new Map<string, { full: string; initials: string }>()
 
-export const pinyinReady = import('pinyin-pro').then(({ pinyin }) => {
-  spell = pinyin as unknown as typeof spell
-  known.clear()
-})
+export const pinyinReady = new Promise(resolve => setTimeout(resolve, 600))
+  .then(() => import('pinyin-pro'))
+  .then(({ pinyin }) => {
+    spell = pinyin as unknown as typeof spell
+    known.clear()
+  })
 
 export const spelling = (name: string) => {
   let found = known.get(name)

@@ -1,0 +1,170 @@
+import { chromium } from 'playwright-core'
+import { WebSocket } from 'ws'
+import { needBrowser } from '../browser.mjs'
+
+const password = 'halvo-demo'
+const [writer, reader] = [
+  { mobile: '13900000012', name: '袁磊' },
+  { mobile: '13900000013', name: '冯海燕' },
+]
+
+/** A plain client of the message service, for making load. */
+const connect = async (address, { mobile }) => {
+  const clientId = `bench-${mobile}`
+  const reply = await fetch(`${address}/api/v1/oauth/sms`, {
+    method: 'POST',
+    headers: { 'content-type': 'application/json' },
+    body: JSON.stringify({ mobile, code: password, ticket: null, clientId, platform: 2 }),
+  })
+  const { data } = await reply.json()
+  const socket = new WebSocket(`${address.replace('http', 'ws')}/im`)
+  await new Promise(resolve => socket.once('open', resolve))
+  const waiting = new Map()
+  let last = 0
+  socket.on('message', text => {
+    const { re, ...answer } = JSON.parse(text)
+    waiting.get(re)?.(answer)
+    waiting.delete(re)
+  })
+  const ask = (name, question) =>
+    new Promise(resolve => {
+      waiting.set(++last, resolve)
+      socket.send(JSON.stringify({ n: last, ask: name, ...question }))
+    })
+  await ask('hello', { token: data.imLoginResponse.token, clientId, platform: 2, position: 0, records: 0 })
+  return { ask, id: data.imLoginResponse.userId, close: () => socket.close() }
+}
+
+const text = (conversation, words, at) => ({ key: `bench.${conversation.target}.${at}`, conversation, content: { type: 1, searchableContent: words } })
+
+const fill = async (address, conversations, messages) => {
+  const a = await connect(address, writer)
+  const b = await connect(address, reader)
+  for (let at = 0; at < conversations; at++) {
+    const { groupId } = await a.ask('createGroup', { name: `项目群 ${at + 1}`, portrait: '', extra: '', type: 0, members: [b.id] })
+    await a.ask('send', text({ type: 1, target: groupId, line: 0 }, `第 ${at + 1} 个群的消息`, 0))
+  }
+  const chat = { type: 0, target: b.id, line: 0 }
+  for (let at = 0; at < messages; at += 100)
+    await Promise.all(Array.from({ length: 100 }, (_, next) => a.ask('send', text(chat, `${at + next} 号设备已检查，${'数据正常。'.repeat((at + next) % 9)}`, at + next))))
+  a.close()
+  b.close()
+}
+
+const openPhone = async (browser, address, { mobile }) => {
+  const context = await browser.newContext({ baseURL: address, viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true, locale: 'zh-CN', timezoneId: 'Asia/Shanghai' })
+  await context.addInitScript(() => {
+    localStorage.setItem('device.consent', 'true')
+    const look = () => {
+      if (document.querySelector('.messages-list .conversation-row')) requestAnimationFrame(() => setTimeout(() => (window.shownAfter ??= performance.now())))
+      else requestAnimationFrame(look)
+    }
+    look()
+  })
+  const page = await context.newPage()
+  await page.goto('/')
+  await page.getByRole('tab', { name: '账号密码' }).click()
+  await page.getByPlaceholder('请输入账号').fill(mobile)
+  await page.getByPlaceholder('请输入密码').fill(password)
+  await page.getByLabel('若勾选即为同意').check()
+  await page.getByRole('button', { name: '登录', exact: true }).click()
+  await page.locator('.messages-list .conversation-row').first().waitFor({ timeout: 60_000 })
+  return page
+}
+
+const median = values => values.sort((a, b) => a - b)[Math.floor(values.length / 2)]
+
+/** What a user of a slow phone waits for, in ms. */
+export const benchPhone = async (address, { conversations = 1000, messages = 10_000 } = {}) => {
+  await fill(address, conversations, messages)
+  const browser = await chromium.launch({ executablePath: needBrowser() })
+  try {
+    const page = await openPhone(browser, address, reader)
+    await page.waitForTimeout(5000)
+    const slow = await page.context().newCDPSession(page)
+    await slow.send('Emulation.setCPUThrottlingRate', { rate: 4 })
+
+    const starts = []
+    for (let run = 0; run < 3; run++) {
+      await page.reload()
+      await page.waitForFunction(() => window.shownAfter)
+      starts.push(await page.evaluate(() => window.shownAfter))
+      await page.waitForTimeout(1500)
+    }
+
+    const openings = []
+    for (let run = 0; run < 3; run++) {
+      openings.push(
+        await page.evaluate(
+          name =>
+            new Promise(resolve => {
+              const row = [...document.querySelectorAll('.messages-open')].find(it => it.textContent.includes(name))
+              const begun = performance.now()
+              row.click()
+              const look = () => {
+                if (document.querySelectorAll('.chat-list .message').length > 3) requestAnimationFrame(() => setTimeout(() => resolve(performance.now() - begun)))
+                else requestAnimationFrame(look)
+              }
+              look()
+            }),
+          writer.name,
+        ),
+      )
+      await page.waitForTimeout(800)
+      if (run < 2) {
+        await page.getByRole('button', { name: '返回' }).click()
+        await page.waitForTimeout(600)
+      }
+    }
+
+    const frames = await page.evaluate(
+      () =>
+        new Promise(resolve => {
+          const list = document.querySelector('.chat-list')
+          const long = []
+          let before = performance.now()
+          const end = before + 5000
+          const step = now => {
+            long.push(now - before)
+            before = now
+            list.scrollTop -= 90
+            if (now < end) requestAnimationFrame(step)
+            else resolve(long.slice(1))
+          }
+          requestAnimationFrame(step)
+        }),
+    )
+    await slow.send('Emulation.setCPUThrottlingRate', { rate: 1 })
+
+    const other = await openPhone(browser, address, writer)
+    await other.getByText(reader.name).first().click()
+    const ways = []
+    for (let run = 0; run < 7; run++) {
+      const words = `到了吗 ${run}`
+      const arrives = page.evaluate(
+        words =>
+          new Promise(resolve => {
+            const look = () => (document.querySelector('.chat-list')?.textContent.includes(words) ? resolve(Date.now()) : setTimeout(look, 1))
+            look()
+          }),
+        words,
+      )
+      await other.getByRole('textbox', { name: '消息', exact: true }).fill(words)
+      const sent = await other.evaluate(() => {
+        document.querySelector('.input-send').click()
+        return Date.now()
+      })
+      ways.push((await arrives) - sent)
+    }
+    return {
+      [`messages tab with ${conversations} conversations`]: { ms: median(starts), goal: 500 },
+      [`chat of ${messages} messages opens`]: { ms: median(openings), goal: 150 },
+      'longest frame while scrolling it': { ms: Math.max(...frames), goal: 50 },
+      'from one phone to the other': { ms: median(ways), goal: 60 },
+    }
+  } finally {
+    await browser.close()
+  }
+}
+
+if (process.argv[2]) console.table(await benchPhone(process.argv[2]))
