@@ -54,7 +54,7 @@ const start = async () => {
   }).mount('#app')
   // What is known shows first; news come right after.
   if (isLoggedIn()) requestAnimationFrame(() => setTimeout(connectMessages, 100))
-  void import('./im/reconnect').then(it => it.keepConnected())
+  setTimeout(() => void import('./im/reconnect').then(it => it.keepConnected()), isLoggedIn() ? 0 : 1000)
 }
 void start()
 

@@ -72,13 +72,37 @@ const openPhone = async (browser, address, { mobile }) => {
   return page
 }
 
+/** The login form on a slow phone with a slow network, from nothing. */
+const openForm = async (browser, address) => {
+  const context = await browser.newContext({ baseURL: address, viewport: { width: 390, height: 844 }, isMobile: true })
+  await context.addInitScript(() => {
+    localStorage.setItem('device.consent', 'true')
+    const look = () => (document.querySelector('.login input') ? requestAnimationFrame(() => setTimeout(() => (window.shownAfter ??= performance.now()))) : requestAnimationFrame(look))
+    look()
+  })
+  const page = await context.newPage()
+  const slow = await context.newCDPSession(page)
+  await slow.send('Emulation.setCPUThrottlingRate', { rate: 4 })
+  await slow.send('Network.emulateNetworkConditions', { offline: false, latency: 150, downloadThroughput: 200_000, uploadThroughput: 90_000 })
+  await page.goto('/')
+  await page.waitForFunction(() => window.shownAfter)
+  const figures = await page.evaluate(() => {
+    const loaded = performance.getEntriesByType('resource').filter(entry => entry.startTime < window.shownAfter)
+    return { ms: window.shownAfter, requests: loaded.length + 1, kilobytes: loaded.filter(({ name }) => /\.(js|css)$/.test(name)).reduce((all, entry) => all + entry.encodedBodySize, 0) / 1000 }
+  })
+  await context.close()
+  return figures
+}
+
 const median = values => values.sort((a, b) => a - b)[Math.floor(values.length / 2)]
 
-/** What a user of a slow phone waits for, in ms. */
+/** What a user of a slow phone waits for. */
 export const benchPhone = async (address, { conversations = 1000, messages = 10_000 } = {}) => {
   await fill(address, conversations, messages)
   const browser = await chromium.launch({ executablePath: needBrowser() })
   try {
+    const forms = []
+    for (let run = 0; run < 3; run++) forms.push(await openForm(browser, address))
     const page = await openPhone(browser, address, reader)
     await page.waitForTimeout(5000)
     const slow = await page.context().newCDPSession(page)
@@ -157,10 +181,13 @@ export const benchPhone = async (address, { conversations = 1000, messages = 10_
       ways.push((await arrives) - sent)
     }
     return {
-      [`messages tab with ${conversations} conversations`]: { ms: median(starts), goal: 500 },
-      [`chat of ${messages} messages opens`]: { ms: median(openings), goal: 150 },
-      'longest frame while scrolling it': { ms: Math.max(...frames), goal: 50 },
-      'from one phone to the other': { ms: median(ways), goal: 60 },
+      'login form, slow phone and network': { value: median(forms.map(({ ms }) => ms)), unit: 'ms', goal: 1500 },
+      'its JavaScript and CSS': { value: forms[0].kilobytes, unit: 'KB', goal: 130 },
+      'its requests': { value: forms[0].requests, unit: '', goal: 10 },
+      [`messages tab with ${conversations} conversations`]: { value: median(starts), unit: 'ms', goal: 500 },
+      [`chat of ${messages} messages opens`]: { value: median(openings), unit: 'ms', goal: 150 },
+      'longest frame while scrolling it': { value: Math.max(...frames), unit: 'ms', goal: 50 },
+      'from one phone to the other': { value: median(ways), unit: 'ms', goal: 60 },
     }
   } finally {
     await browser.close()

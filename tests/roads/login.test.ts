@@ -85,3 +85,15 @@ test('whoever logs out finds the form, also after a restart', async () => {
   await page.getByRole('tab', { name: '账号密码' }).waitFor()
   expect(await page.evaluate(() => localStorage.getItem('office.token'))).toBeNull()
 })
+
+test('whoever has left the company is told so, and nothing of theirs stays', async () => {
+  const page = await as('13900000008')
+  await page.route('**/api/v1/user/person*', route => route.fulfill({ json: { code: 10014, msg: '您已离职', data: null } }))
+  await page.getByRole('button', { name: '个人中心' }).click()
+  await page.getByText('您已离职请重新登录').waitFor()
+  await page.getByRole('button', { name: '确定' }).click()
+  await page.getByRole('tab', { name: '账号密码' }).waitFor()
+  await page.reload()
+  await page.getByRole('tab', { name: '账号密码' }).waitFor()
+  expect(await page.evaluate(() => Object.keys(localStorage).filter(key => key.startsWith('office.user')))).toEqual([])
+})
