@@ -37,7 +37,7 @@ export interface Notice extends Omit<NoticeRecord, 'id' | 'paramsJSON'> {
 type Said = Pick<Notice, 'typeCode' | 'name'> & Partial<Omit<Notice, 'userId' | 'read'>>
 
 export const openNotices = (store: Store) => {
-  const all = kind<Notice>(store, 'notice', ['userId typeCode', 'linkId'])
+  const all = kind<Notice>(store, 'notice', ['userId typeCode', 'userId read', 'linkId'])
   const rows = kind<{ userId: number; code: Category }>(store, 'notice category', ['userId'])
   const states: ((notice: Stored<Notice>) => Record<string, unknown> | undefined)[] = []
 

@@ -3,8 +3,8 @@ import type { Store } from './database'
 /** Every office record has an id out of one sequence: ids of different kinds meet in selections and caches. */
 export type Stored<T> = T & { id: number }
 
-/** A value for equality, a list for "one of", or a range. Absent values don't filter. */
-type Wanted = string | number | boolean | null | undefined | (string | number)[] | { from?: number | string; to?: number | string } | { like: string }
+/** A value for equality, a list for "one of" (null among them: or absent), or a range. Absent values don't filter. */
+type Wanted = string | number | boolean | null | undefined | (string | number | null)[] | { from?: number | string; to?: number | string } | { like: string }
 export type Where<T> = { [Key in keyof T]?: Wanted } & { id?: Wanted }
 
 export interface Asked {
@@ -37,6 +37,45 @@ const field = (name: string) => {
 }
 
 const plain = (value: unknown) => (typeof value === 'boolean' ? Number(value) : value)
+const isOne = (wanted: Wanted) => wanted !== undefined && wanted !== null && typeof wanted !== 'object'
+
+type Row = { id: number; data: string }
+
+/**
+ * Answers of the database, good until a record of their kind changes: each request asks who it is from and what
+ * they may do, and most lists are read far more often than they change.
+ */
+const memory = () => {
+  const known = new Map<string, unknown[]>()
+  let size = 0
+  const it = {
+    forget() {
+      known.clear()
+      size = 0
+    },
+    read<T>(store: Store, text: string, values: unknown[]): T[] {
+      const key = text + JSON.stringify(values)
+      const before = known.get(key) as T[] | undefined
+      if (before) return before
+      const rows = store.query<T>(text).all(...values)
+      // What a transaction reads may yet be undone.
+      if (store.sql.inTransaction) return rows
+      if (size > 4e6) it.forget()
+      size += key.length + rows.reduce((sum, row) => sum + ((row as Partial<Row>).data?.length ?? 10), 0)
+      known.set(key, rows)
+      return rows
+    },
+  }
+  return it
+}
+const memories = new WeakMap<Store, Map<string, ReturnType<typeof memory>>>()
+/** One for each kind, from wherever it is opened. */
+const memoryOf = (store: Store, name: string) => {
+  const all = memories.get(store) ?? new Map<string, ReturnType<typeof memory>>()
+  const own = all.get(name) ?? memory()
+  memories.set(store, all.set(name, own))
+  return own
+}
 
 /**
  * A kind of record, stored as the JSON that travels. `indexed` names the fields that lists ask for;
@@ -50,7 +89,9 @@ export const kind = <T extends object>(store: Store, name: string, indexed: (key
        ON record(${fields.split(' ').map(field).join(', ')}) WHERE kind = '${name}'`,
     )
 
-  const read = (row: { id: number; data: string }) => Object.assign(JSON.parse(row.data), { id: row.id }) as Stored<T>
+  const known = memoryOf(store, name)
+  const ask = <Found>(text: string, ...values: unknown[]) => known.read<Found>(store, text, values)
+  const read = (row: Row) => Object.assign(JSON.parse(row.data), { id: row.id }) as Stored<T>
 
   const conditions = (where: Where<T> = {}) => {
     const texts = [`kind = '${name}'`]
@@ -63,7 +104,8 @@ export const kind = <T extends object>(store: Store, name: string, indexed: (key
       if (wanted === undefined) continue
       const column = field(key)
       if (wanted === null) add(`${column} IS NULL`)
-      else if (Array.isArray(wanted)) add(`${column} IN (SELECT value FROM json_each(?))`, JSON.stringify(wanted))
+      else if (Array.isArray(wanted))
+        add(`(${column} IN (SELECT value FROM json_each(?))${wanted.includes(null) ? ` OR ${column} IS NULL` : ''})`, JSON.stringify(wanted))
       else if (typeof wanted !== 'object') add(`${column} = ?`, wanted)
       else if ('like' in wanted) {
         if (wanted.like) add(`instr(lower(${column}), lower(?)) > 0`, wanted.like)
@@ -75,33 +117,40 @@ export const kind = <T extends object>(store: Store, name: string, indexed: (key
     return { text: texts.join(' AND '), values }
   }
 
+  /**
+   * May the database follow the order of the ids? Where an index names only some of the records' fields it would
+   * otherwise walk through the whole kind to spare itself the sorting of a few.
+   */
+  const sorted = (where: Where<T> = {}) => {
+    const isBound = (key: string) => isOne(where[key as keyof T])
+    const indexes = indexed.map(fields => fields.split(' '))
+    return indexes.some(fields => fields.every(isBound)) || !indexes.some(([first]) => isBound(first))
+  }
+
   const select = (where: Where<T> | undefined, order = 'id', limit = -1, offset = 0) => {
     const { text, values } = conditions(where)
     const down = order.startsWith('-')
-    const by = `${field(order.replace('-', ''))} ${down ? 'DESC' : 'ASC'}`
-    return store
-      .query<{ id: number; data: string }>(
-        `SELECT id, data FROM record WHERE ${text} ORDER BY ${by}${order === 'id' ? '' : `, id ${down ? 'DESC' : 'ASC'}`} LIMIT ? OFFSET ?`,
-      )
-      .all(...values, limit, offset)
-      .map(read)
+    const way = down ? 'DESC' : 'ASC'
+    const name = order.replace('-', '')
+    const by = name === 'id' ? `${sorted(where) ? '' : '+'}id ${way}` : `${field(name)} ${way}, id ${way}`
+    return ask<Row>(`SELECT id, data FROM record WHERE ${text} ORDER BY ${by} LIMIT ? OFFSET ?`, ...values, limit, offset).map(read)
   }
 
   const write = (id: number, record: object) => {
     const { id: _, ...fields } = record as { id?: number }
     store.query('UPDATE record SET data = ? WHERE id = ?').run(JSON.stringify(fields), id)
+    known.forget()
   }
 
   const it: Kind<T> = {
     add(record) {
       const { id: _, ...fields } = record as { id?: number }
       const { lastInsertRowid } = store.query('INSERT INTO record (kind, data) VALUES (?, ?)').run(name, JSON.stringify(fields))
+      known.forget()
       return { ...record, id: Number(lastInsertRowid) }
     },
     get(id) {
-      const row = store
-        .query<{ id: number; data: string }>(`SELECT id, data FROM record WHERE id = ? AND kind = '${name}'`)
-        .get(Number(id))
+      const [row] = ask<Row>(`SELECT id, data FROM record WHERE id = ? AND kind = '${name}'`, Number(id))
       return row && read(row)
     },
     change(id, fields) {
@@ -111,12 +160,15 @@ export const kind = <T extends object>(store: Store, name: string, indexed: (key
       write(record.id, record)
       return record
     },
-    remove: id => void store.query(`DELETE FROM record WHERE id = ? AND kind = '${name}'`).run(Number(id)),
+    remove(id) {
+      store.query(`DELETE FROM record WHERE id = ? AND kind = '${name}'`).run(Number(id))
+      known.forget()
+    },
     find: (where, order) => select(where, order),
     first: (where, order) => select(where, order, 1)[0],
     count(where) {
       const { text, values } = conditions(where)
-      return store.query<{ n: number }>(`SELECT count(*) n FROM record WHERE ${text}`).get(...values)!.n
+      return ask<{ n: number }>(`SELECT count(*) n FROM record WHERE ${text}`, ...values)[0].n
     },
     page(asked, where, order) {
       const size = Number(asked.pageSize ?? 10) || 10

@@ -12,8 +12,8 @@ export default ({ office, serve }: Rooms) => {
   const { notices } = office
 
   /** Notices of no organization are for the person, wherever they work. */
-  const mine = (userId: number, organizationId?: string | number | null): Where<Notice>[] =>
-    organizationId ? [{ userId, organizationId: Number(organizationId) }, { userId, organizationId: null }] : [{ userId }]
+  const mine = (userId: number, organizationId?: string | number | null): Where<Notice> =>
+    organizationId ? { userId, organizationId: [Number(organizationId), null] } : { userId }
 
   const own = (id: string, userId: number) => {
     const notice = notices.all.get(id)
@@ -24,18 +24,15 @@ export default ({ office, serve }: Rooms) => {
     querynotice({ user, query }) {
       const wanted = (Object.keys(categories) as Category[]).filter(code => query.type !== '1' || isProject(code) || code === 'SYSTEMNOTICE')
       const records = wanted.flatMap(code => {
-        const parts = mine(user.id, query.organizationId).map(where => ({ ...where, typeCode: code }))
-        const latest = parts
-          .map(where => notices.all.first(where, '-id'))
-          .filter(notice => notice !== undefined)
-          .sort((a, b) => b.id - a.id)[0]
+        const here = { ...mine(user.id, query.organizationId), typeCode: code }
+        const latest = notices.all.first(here, '-id')
         if (!latest) return []
         return [
           {
             id: notices.rowOf(user.id, code).id,
             code,
             name: categories[code],
-            messageNumber: parts.reduce((sum, where) => sum + notices.all.count({ ...where, read: false }), 0),
+            messageNumber: notices.all.count({ ...here, read: false }),
             messageName: latest.name,
             messageTime: latest.createTime,
           },
@@ -49,14 +46,12 @@ export default ({ office, serve }: Rooms) => {
       run({ user, query }) {
         const typeCode = query.typeCode
         if (!isCategory(typeCode)) return refuse('没有这类通知')
-        const size = Number(query.pageSize ?? 10)
-        const from = (Number(query.pageNumber ?? 1) - 1) * size
-        const found = mine(user.id, query.organizationId)
-          .flatMap(where => notices.all.find({ ...where, typeCode }, '-id'))
-          .sort((a, b) => b.id - a.id)
+        const here = { ...mine(user.id, query.organizationId), typeCode }
         // Nothing else tells that they were seen.
-        office.atomic(() => notices.markRead(found))
-        return { records: (size < 0 ? found : found.slice(from, from + size)).map(notices.record), total: found.length }
+        const unread = notices.all.find({ ...here, read: false })
+        if (unread.length) office.atomic(() => notices.markRead(unread))
+        const { records, total } = notices.all.page(query, here, '-id')
+        return { records: records.map(notices.record), total }
       },
     },
 
@@ -69,18 +64,13 @@ export default ({ office, serve }: Rooms) => {
       const row = notices.row(params.id)
       if (row?.userId !== user.id) return refuse('通知不存在', codes.notFound)
       // The user saw only those of the organization where they are.
-      for (const where of mine(user.id, session.organizationId))
-        for (const notice of notices.all.find({ ...where, typeCode: row.code })) notices.all.remove(notice.id)
+      for (const notice of notices.all.find({ ...mine(user.id, session.organizationId), typeCode: row.code })) notices.all.remove(notice.id)
       return done('删除成功')
     },
 
     getUnreadMessage({ user, query }) {
-      const parts = mine(user.id, query.organizationId).map(where => ({ ...where, read: false }))
-      const latest = parts
-        .map(where => notices.all.first(where, '-id'))
-        .filter(notice => notice !== undefined)
-        .sort((a, b) => b.id - a.id)[0]
-      return { unreadCount: parts.reduce((sum, where) => sum + notices.all.count(where), 0), message: latest?.name ?? '' }
+      const unread = { ...mine(user.id, query.organizationId), read: false }
+      return { unreadCount: notices.all.count(unread), message: notices.all.first(unread, '-id')?.name ?? '' }
     },
   })
 }
