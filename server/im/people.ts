@@ -45,8 +45,18 @@ export const openPeople = (store: Store, staff: Staff) => {
 
   /** Colleagues are friends of each other; asked for at every login, so remembered until somebody changes. */
   let colleagues: Set<string> | undefined
+  const everybody = () =>
+    (colleagues ??= new Set(
+      query<{ uid: string }>(
+        `SELECT DISTINCT a.data ->> 'imId' uid FROM record m JOIN record a ON a.id = m.data ->> 'userId'
+         WHERE m.kind = 'membership' AND a.data ->> 'state' = 'active' ORDER BY uid`,
+      )
+        .all()
+        .map(row => row.uid),
+    ))
+  const isColleague = (uid: string) => everybody().has(uid)
 
-  return {
+  const people = {
     changed(userId: number) {
       const account = staff.accounts.get(userId)
       colleagues = undefined
@@ -60,32 +70,32 @@ export const openPeople = (store: Store, staff: Staff) => {
       return servant ?? (account && show(account, query<{ changed: number }>('SELECT changed FROM im_person WHERE uid = ?').get(uid)?.changed ?? 1))
     },
 
-    /** Records that changed since then. */
-    since(time: number): WireUser[] {
+    isColleague,
+    colleagues: () => [...everybody()],
+    friends: (uid: string): string[] => (isColleague(uid) ? [...everybody()].filter(other => other !== uid) : []),
+
+    /** Anybody can get an account, but numbers are for colleagues. */
+    shownTo: (person: string, user: WireUser): WireUser => (isColleague(person) || person === user.uid ? user : { ...user, name: '', mobile: '' }),
+
+    /** Records that changed since then; of everybody for whom that is new. */
+    since(person: string, time: number): WireUser[] {
+      if (!isColleague(person)) return [...servants, people.find(person)!]
       const changed = changes()
-      const accounts = time ? [...changed].filter(([, at]) => at > time).map(([uid]) => staff.accounts.first({ imId: uid })) : staff.accounts.find()
-      return [...(time ? [] : servants), ...accounts.flatMap(account => (account ? [show(account, changed.get(account.imId) ?? 1)] : []))]
+      // Whoever has just come to the office doesn't know it yet.
+      if (time && (changed.get(person) ?? 0) <= time) return [...changed].flatMap(([uid, at]) => (at > time ? (people.find(uid) ?? []) : []))
+      const accounts = staff.accounts.find().filter(account => isColleague(account.imId))
+      return [...servants, ...accounts.map(account => show(account, changed.get(account.imId) ?? 1))]
     },
 
-    friends(uid: string): string[] {
-      colleagues ??= new Set(
-        query<{ uid: string }>(
-          `SELECT DISTINCT a.data ->> 'imId' uid FROM record m JOIN record a ON a.id = m.data ->> 'userId'
-           WHERE m.kind = 'membership' AND a.data ->> 'state' = 'active'`,
-        )
-          .all()
-          .map(row => row.uid),
-      )
-      return colleagues.has(uid) ? [...colleagues].filter(other => other !== uid) : []
-    },
-
-    search: (word: string, page: number): WireUser[] =>
+    /** Who is no colleague finds only those whose number they know. */
+    search: (person: string, word: string, page: number): WireUser[] =>
       staff.accounts
-        .find()
+        .find(isColleague(person) ? {} : { mobile: word })
         .filter(account => account.state === 'active' && (account.name.includes(word) || account.mobile.includes(word)))
         .slice(page * 20, page * 20 + 20)
-        .map(account => show(account, 1)),
+        .map(account => people.shownTo(person, show(account, 1))),
   }
+  return people
 }
 
 export type People = ReturnType<typeof openPeople>

@@ -79,3 +79,35 @@ test('many who read in a group are told together', async () => {
   expect(told()).toHaveLength(1)
   expect(new Set(told()[0].map(read => read.time))).toEqual(new Set([time]))
 })
+
+test('colleagues know of each other; a stranger learns no number and sees nobody come', async () => {
+  const [a, stranger] = [await device('13800000003'), await device('13800000009')]
+  const states = (it: typeof a) => it.said.flatMap(say => (say.say === 'online' ? say.states : [])).map(({ userId, states }) => `${userId} ${states[0].state}`)
+  const late = await device('13800000005')
+  await expect.poll(() => states(a), { timeout: 2000 }).toContain(`${late.id} 0`)
+  await expect.poll(() => states(late), { timeout: 2000 }).toContain(`${a.id} 0`)
+  late.close()
+  await expect.poll(() => states(a), { timeout: 2000 }).toContain(`${late.id} 1`)
+  expect(states(stranger)).toEqual([])
+
+  expect(a.welcome.friends).toContain(late.id)
+  expect(a.welcome.users.find(({ uid }) => uid === late.id)?.mobile).toBe('13800000005')
+  expect(stranger.welcome.friends).toEqual([])
+  const numbers = [
+    ...stranger.welcome.users.filter(({ uid }) => uid !== stranger.id),
+    ...(await stranger.ask('users', { ids: [a.id] })).users,
+    ...(await stranger.ask('searchUsers', { word: '13800000003', type: 0, page: 0 })).users,
+  ].map(({ mobile }) => mobile)
+  expect(numbers.join('')).toBe('')
+  expect((await stranger.ask('searchUsers', { word: '1380', type: 0, page: 0 })).users).toEqual([])
+  expect((await stranger.ask('watch', { users: [a.id], groups: [], seconds: 9 })).states).toEqual([])
+
+  const { staff } = office.office
+  const { id, imId } = office.account('13800000009')
+  staff.memberships.add({ ...staff.memberships.first({ userId: office.account('13800000003').id })!, userId: id })
+  staff.changed(id)
+  const heard = (it: typeof a) => it.said.flatMap(say => (say.say === 'friends' ? [say.friends] : [])).at(-1)
+  await expect.poll(() => heard(a), { timeout: 2000 }).toContain(imId)
+  expect(heard(a)).not.toContain(a.id)
+  expect(heard(stranger)).toContain(a.id)
+})

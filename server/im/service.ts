@@ -15,7 +15,6 @@ import {
   type WireChange,
   type WireGroup,
   type WireMessage,
-  type WireOnline,
   type WirePayload,
   type WireSetting,
 } from '~/model/im/wire'
@@ -24,6 +23,7 @@ import type { Staff } from '../core/staff'
 import { allowed, manager, muted, openGroups, owner } from './groups'
 import { keyOf, type Letter, openMail, talkOf } from './mail'
 import { openPeople } from './people'
+import { openPresence } from './presence'
 import { questions } from './questions'
 import type { ImToken, openTokens } from './tokens'
 
@@ -38,7 +38,7 @@ interface Device {
   heard: number
   /** Still being told what it missed: live messages wait their turn. */
   catching: boolean
-  watched: Set<string>
+  watched: Map<string, number>
 }
 
 interface Parts {
@@ -267,23 +267,7 @@ export const openService = ({ store, staff, tokens, atomic: allOrNothing, after,
     }
   })
 
-  const lastSeen = new Map<string, { platform: number; at: number }>()
-  const state = (person: string): WireOnline => {
-    const online = [...(devices.get(person) ?? [])].map(({ platform }) => ({ platform, state: 0, lastSeen: Date.now() }))
-    const seen = lastSeen.get(person)
-    return { userId: person, customState: 0, customText: '', states: online.length ? online : seen ? [{ platform: seen.platform, state: 1, lastSeen: seen.at }] : [] }
-  }
-  const moved = new Set<string>()
-  /** In the morning everybody comes at once: one frame tells of all of them. */
-  const moves = (person: string) => {
-    moved.add(person)
-    if (moved.size > 1) return
-    setTimeout(() => {
-      const text = JSON.stringify({ say: 'online', states: [...moved].map(state) } satisfies Say)
-      moved.clear()
-      for (const connected of devices.values()) for (const device of connected) tell(device, text)
-    }, 1000).unref()
-  }
+  const presence = openPresence({ devices, isColleague: people.isColleague, tell })
 
   // ——— Coming and going
 
@@ -291,10 +275,9 @@ export const openService = ({ store, staff, tokens, atomic: allOrNothing, after,
     const own = devices.get(device.person)
     if (!own?.delete(device)) return
     if (!own.size) devices.delete(device.person)
-    lastSeen.set(device.person, { platform: device.platform, at: Date.now() })
     if (status !== undefined) tell(device, { say: 'bye', status })
     device.socket.close()
-    moves(device.person)
+    presence.left(device)
   }
 
   const catchUp = (device: Device, position: number) => {
@@ -344,10 +327,10 @@ export const openService = ({ store, staff, tokens, atomic: allOrNothing, after,
       token: asked.token,
       heard: Date.now(),
       catching: true,
-      watched: new Set(),
+      watched: new Map(),
     }
     devices.set(person, (devices.get(person) ?? new Set()).add(device))
-    moves(person)
+    presence.came(device)
     flush()
     const anew = !asked.position || mail.missedTooMuch(person, asked.position)
     const since = anew ? 0 : asked.records
@@ -360,7 +343,7 @@ export const openService = ({ store, staff, tokens, atomic: allOrNothing, after,
         position: anew ? mail.last() : asked.position,
         receipts: true,
         ice: ice(),
-        users: people.since(since),
+        users: people.since(person, since),
         groups: own_,
         members: Object.fromEntries(own_.map(({ target }) => [target, [...groups.members(target).values()]])),
         friends: people.friends(person),
@@ -503,10 +486,10 @@ export const openService = ({ store, staff, tokens, atomic: allOrNothing, after,
     },
     message: ({ uid }, { person }) => ({ message: mail.seen(person, visible(person, uid)) }),
 
-    users: ({ ids }) => ({ users: ids.slice(0, 500).flatMap(id => people.find(id) ?? []) }),
+    users: ({ ids }, { person }) => ({ users: ids.slice(0, 500).flatMap(id => people.find(id) ?? []).map(user => people.shownTo(person, user)) }),
     groups: ({ ids }, { person }) => ({ groups: ids.slice(0, 500).flatMap(id => (groups.members(id).has(person) ? (groups.find(id) ?? []) : [])) }),
     members: ({ groupId }, { person }) => (memberOf(groupId, person), { members: [...groups.members(groupId).values()] }),
-    searchUsers: ({ word, page }) => ({ users: word.trim() ? people.search(word.trim(), page) : [] }),
+    searchUsers: ({ word, page }, { person }) => ({ users: word.trim() ? people.search(person, word.trim(), page) : [] }),
 
     createGroup: ({ name, portrait, extra, type, members }, { person }) =>
       atomic(() => {
@@ -656,13 +639,15 @@ export const openService = ({ store, staff, tokens, atomic: allOrNothing, after,
 
     modifyMe: () => refuse(refusal.notSupported),
 
-    watch({ users, groups: ids, seconds }, device) {
-      const wanted = [...users, ...ids.flatMap(id => (groups.members(id).has(device.person) ? [...groups.members(id).keys()] : []))].slice(0, 1000)
-      for (const person of wanted) {
-        if (seconds) device.watched.add(person)
-        else device.watched.delete(person)
+    watch({ users, groups: ids, seconds }, { person, watched }) {
+      const mates = ids.flatMap(id => (groups.members(id).has(person) ? [...groups.members(id).keys()] : []))
+      const known = users.filter(user => people.isColleague(person) || mail.place(person, talkOf(person, { type: 0, target: user, line: 0 })))
+      const wanted = [...known, ...mates].slice(0, 1000)
+      for (const user of wanted) {
+        if (seconds) watched.set(user, Date.now() + seconds * 1000)
+        else watched.delete(user)
       }
-      return { states: seconds ? wanted.map(state) : [] }
+      return { states: seconds ? wanted.map(presence.state) : [] }
     },
   }
 
@@ -696,7 +681,6 @@ export const openService = ({ store, staff, tokens, atomic: allOrNothing, after,
           reply(met[1])
           if (met[1].more) catchUp(device, asked.position)
           else device.catching = false
-          tell(device, { say: 'online', states: [...devices.keys()].map(state) })
           return
         }
         if (!device) return socket.close()
@@ -726,16 +710,29 @@ export const openService = ({ store, staff, tokens, atomic: allOrNothing, after,
   }, 20_000)
   sweep.unref()
 
+  let toldFriends = ''
+  const tellOfPeople = gather(changed => {
+    const users = [...changed].flatMap(person => people.find(person) ?? [])
+    const text = JSON.stringify({ say: 'users', users } satisfies Say)
+    // One list for everybody, but for their own name in it.
+    const friends = people.colleagues().map(uid => `,"${uid}"`).join('')
+    for (const [person, connected] of devices)
+      for (const device of connected)
+        if (people.isColleague(person)) {
+          tell(device, text)
+          if (friends !== toldFriends) tell(device, `{"say":"friends","friends":[${friends.replace(`,"${person}"`, '').slice(1)}]}`)
+        } else if (changed.has(person)) {
+          tell(device, { say: 'users', users: users.filter(({ uid }) => uid === person) })
+          tell(device, { say: 'friends', friends: [] })
+        }
+    toldFriends = friends
+  })
+
   staff.onChange(userId => {
     const person = people.changed(userId)
-    const account = staff.accounts.get(userId)
-    if (!person || !account) return
-    if (account.state !== 'active') for (const device of [...(devices.get(person) ?? [])]) close(device, -3)
-    const user = people.find(person)!
-    for (const [other, connected] of devices) {
-      const frames = [JSON.stringify({ say: 'users', users: [user] } satisfies Say), JSON.stringify({ say: 'friends', friends: people.friends(other) } satisfies Say)]
-      for (const device of connected) frames.forEach(frame => tell(device, frame))
-    }
+    if (!person) return
+    if (staff.accounts.get(userId)?.state !== 'active') for (const device of [...(devices.get(person) ?? [])]) close(device, -3)
+    tellOfPeople(person)
   })
 
   return {
