@@ -1,0 +1,44 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { pages } from '~/app/pages'
+import { routes } from '~/app/routes'
+import * as apis from '~/model/api'
+import type { Line } from '~/model/api/service'
+import { isServed } from '~/server/core/http'
+import { openTestOffice } from './office'
+
+const sources = readdirSync('app', { recursive: true, encoding: 'utf8' })
+  .filter(file => /\.(ts|vue)$/.test(file) && !file.endsWith('.test.ts') && file !== 'routes.ts')
+  .map(file => ({ file, text: readFileSync(join('app', file), 'utf8') }))
+
+/** Every match with the file where it stands. */
+const found = (pattern: RegExp) => sources.flatMap(({ file, text }) => [...text.matchAll(pattern)].map(([, ...parts]) => ({ file, parts })))
+
+test('every path that the app opens or binds is in the route table', () => {
+  const packages = [...new Set(Object.keys(routes).map(path => path.split('/')[1]))].join('|')
+  // Paths also stand in tables, and are handed on from there.
+  const named = found(new RegExp(`['"\`](/(?:${packages})/[\\w/-]*\\w)(?=['"\`?])`, 'g'))
+  const opened = found(/\b(?:openPage|replacePage|relaunch|switchTab)\(\s*['"`](\/[^'"`?$]*\w)(?=['"`?])/g)
+  expect(opened.length).toBeGreaterThan(20)
+  const unknown = [...named, ...opened].filter(({ parts: [path] }) => !routes[path]).map(({ file, parts: [path] }) => `${file}: ${path}`)
+  expect([...new Set(unknown)]).toEqual([])
+  expect(Object.keys(pages).filter(path => !routes[path])).toEqual([])
+})
+
+/** Called by pages that stand already; the office answers them when their feature is built. */
+const later = ['pmProjectApi.projectchangedetail', 'pmProgressApi.getScheduleChangeDetail', 'pmRiskApi.riskassigndetail']
+
+let office: Awaited<ReturnType<typeof openTestOffice>>
+beforeAll(async () => void (office = await openTestOffice()))
+afterAll(() => office.close())
+
+test('the office answers every request that the app makes', () => {
+  const calls = found(/\b(\w+Api)\.(\w+)/g)
+  expect(calls.length).toBeGreaterThan(20)
+  const unanswered = calls.flatMap(({ file, parts: [api, member] }) => {
+    const { line } = (apis as unknown as Record<string, Record<string, { line: Line }>>)[api][member]
+    return isServed(line) || later.includes(`${api}.${member}`) ? [] : `${file}: ${api}.${member}`
+  })
+  expect(unanswered).toEqual([])
+})
