@@ -7,6 +7,8 @@ import type { Department, Employee } from '../../core/staff'
 /** May do all departments' work without heading them. */
 export const managers = ['ROLE_ORGANIZATION_MANAGER', 'ROLE_PERSONNEL_MANAGER', 'ROLE_SUPPER_ADMIN']
 
+const flat = (nodes: AddressBookNode[]): AddressBookNode[] => nodes.flatMap(node => [node, ...flat(node.children ?? [])])
+
 export const openBook = ({ office }: Pick<Rooms, 'office'>) => {
   const { departments, people } = office.staff
 
@@ -54,14 +56,10 @@ export const openBook = ({ office }: Pick<Rooms, 'office'>) => {
       return below.get(organizationId)!
     },
 
-    search(organizationId: number, name: string): AddressBookNode[] {
-      const { all, staff } = read(organizationId)
-      return [
-        ...staff.filter(member => member.account.name.includes(name)).map(member => person(member, all)),
-        ...[...all.values()]
-          .filter(department => department.name.includes(name))
-          .map(({ id, parentId, ...department }) => ({ id, type: 3, name: department.name, parentId, organizationId })),
-      ]
+    /** Whoever and whatever bears the name, people first; departments with all they hold, as in the tree. */
+    search(organizationId: number, name: string, heads: (id: number) => boolean): AddressBookNode[] {
+      const found = flat(this.tree(organizationId, heads)).filter(node => node.name.includes(name))
+      return [...found.filter(({ type }) => type === 4), ...found.filter(({ type }) => type !== 4)]
     },
 
     employees(organizationId: number, name = ''): EmployeeRecord[] {
@@ -90,14 +88,23 @@ export const serveBook = ({ office, serve }: Rooms) => {
   const book = openBook({ office })
   const { people, organizations, organizationsOf, membership } = office.staff
 
+  /** Which departments somebody may run. */
+  const runs = (userId: number, organizationId: number) => {
+    const heads = membership(userId, organizationId)?.heads
+    const manages = office.staff.rolesOf(userId, organizationId).some(role => managers.includes(role))
+    return (id: number) => manages || !!heads?.includes(id)
+  }
+
   serve(addressBookApi, {
     getAddressBook({ params, user, belongs }) {
       const organizationId = belongs(params.id)
-      const mine = membership(user.id, organizationId)
-      const manages = office.staff.rolesOf(user.id, organizationId).some(role => managers.includes(role))
-      return book.tree(organizationId, id => manages || !!mine?.heads?.includes(id))
+      return book.tree(organizationId, runs(user.id, organizationId))
     },
-    searchPeople: ({ query, here }) => cut(book.search(here(), query.name ?? ''), query),
+    searchPeople({ query, user, here, belongs }) {
+      // The book of another organization is searched while the user works for this one.
+      const organizationId = query.organizationId ? belongs(query.organizationId) : here()
+      return cut(book.search(organizationId, query.name ?? '', runs(user.id, organizationId)), query)
+    },
     getPeopleAll: ({ query, here }) => cut(book.employees(here(), query.name), query),
     belongList: ({ user }) => organizationsOf(user.id),
     getPeopleOrganizationIm() {

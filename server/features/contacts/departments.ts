@@ -138,7 +138,13 @@ export const serveDepartments = ({ office, serve }: Rooms, { requests, decideByN
 
     passdepartment: ({ params, user }) => (move(decideByNotice(params.id, user.id, 'invitation', passed)), done('已同意')),
     refusedepartment: ({ params, user }) => (decideByNotice(params.id, user.id, 'invitation', refused), done('已拒绝')),
-    applypassdepartment: ({ params, user }) => (move(decideByNotice(params.id, user.id, 'application', passed)), done('已同意')),
+    applypassdepartment({ params, user }) {
+      const request = decideByNotice(params.id, user.id, 'application', passed)
+      // Whoever was asked may have lost the department since.
+      mayRun({ user }, department(request.departmentId))
+      move(request)
+      return done('已同意')
+    },
     applyrefusedepartment: ({ params, user }) => (decideByNotice(params.id, user.id, 'application', refused), done('已拒绝')),
     passdepartmenthead: ({ params, user }) => (makeHead(decideByNotice(params.id, user.id, 'head', passed)), done('已同意')),
     refusedepartmenthead: ({ params, user }) => (decideByNotice(params.id, user.id, 'head', refused), done('已拒绝')),

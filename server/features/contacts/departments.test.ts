@@ -1,0 +1,90 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { AddressBookNode } from '~/model/records/people'
+import { findDataById } from '~/model/rules/tree'
+import { openTestOffice } from '~/tests/office'
+
+let office: Awaited<ReturnType<typeof openTestOffice>>
+beforeAll(async () => void (office = await openTestOffice()))
+afterAll(() => office.close())
+
+const [manager, head, technician, brand, both] = ['13800000001', '13800000002', '13800000003', '13800000004', '13800000005']
+const organization = (name = '海澜演艺有限公司') => office.office.staff.organizations.first({ name })!.id
+const department = (name: string) => office.office.staff.departments.first({ name, organizationId: organization() })!.id
+const tree = async (mobile = manager): Promise<AddressBookNode[]> => (await office.as(mobile)('GET', `address/book/list/tree/${organization()}`)).data
+const inside = async (id: number) => findDataById(await tree(), id)!.children!.filter(({ type }) => type === 4).map(({ name }) => name)
+/** The newest notice that somebody finds in their list. */
+const notice = async (mobile: string) => {
+  const { data } = await office.as(mobile)('GET', 'message/notice/list?typeCode=NOTICE&pageNumber=1&pageSize=10')
+  return data.records[0] as { id: string; approvalType: number; paramsJSON: string }
+}
+
+test('managers add departments at the top, a head inside their own, nobody else anywhere', async () => {
+  const add = (mobile: string, name: string, parentId: number) =>
+    office.as(mobile)('POST', 'department', { name, parentId, projectId: 1, organizationId: organization() })
+  const [top, own, other] = [organization(), department('人力资源部'), department('市场营销部')]
+  const tries: [who: string, where: number, allowed: boolean][] = [
+    [manager, top, true], [manager, other, true],
+    [head, top, false], [head, own, true], [head, other, false],
+    [technician, top, false], [technician, own, false],
+  ]
+  for (const [at, [who, where, allowed]] of tries.entries())
+    expect((await add(who, `新部门${at}`, where)).code === 0, `try ${at}`).toBe(allowed)
+  expect((await add(head, '新部门3', own)).msg).toBe('已有同名部门')
+  expect(findDataById(await tree(), own)!.children!.map(({ name }) => name)).toContain('新部门3')
+
+  const marked = (await tree(head)).filter(node => node.type === 3 && node.ifDepartmentManager).map(({ name }) => name)
+  expect(marked, 'the departments that the page lets the head manage').toEqual(['人力资源部'])
+})
+
+test('an invitation moves the person once they agree, and is answered once', async () => {
+  const [from, to] = [department('品牌组'), department('人力资源部')]
+  const invitation = { departmentId: to, userIds: [office.account(brand).id] }
+  expect((await office.as(technician)('POST', 'department/invite/join', invitation)).code).not.toBe(0)
+  expect((await office.as(head)('POST', 'department/invite/join', invitation)).code).toBe(0)
+  expect(await inside(to)).not.toContain('何雨桐')
+
+  const { id } = await notice(brand)
+  const answer = (mobile: string, how: string) => office.as(mobile)('PUT', `department/invite/join/${id}/audit:${how}`)
+  expect((await answer(technician, 'pass')).code, 'of somebody else').not.toBe(0)
+  expect((await answer(brand, 'pass')).code).toBe(0)
+  expect((await answer(brand, 'refuse')).msg).toBe('该申请已处理')
+  expect(JSON.parse((await notice(brand)).paramsJSON).status).toBe(1)
+  expect([await inside(from), await inside(to)]).toEqual([expect.not.arrayContaining(['何雨桐']), expect.arrayContaining(['何雨桐'])])
+})
+
+test('an application goes to the head; a refused one may be made again', async () => {
+  const to = department('人力资源部')
+  const apply = () => office.as(technician)('POST', `department/apply/join/${to}`)
+  const decide = async (how: string) => office.as(head)('PUT', `department/apply/join/${(await notice(head)).id}/audit:${how}`)
+  expect((await apply()).code).toBe(0)
+  expect((await apply()).msg).toBe('申请正在审核中，请勿重复提交')
+  expect((await decide('refuse')).code).toBe(0)
+  expect(await inside(to)).not.toContain('周子昂')
+  expect((await apply()).code).toBe(0)
+  expect((await decide('pass')).code).toBe(0)
+  expect(await inside(to)).toContain('周子昂')
+})
+
+test('a new head takes over once they agree, and the old one runs the department no more', async () => {
+  const place = department('人力资源部')
+  expect((await office.as(head)('POST', 'department/made/head', { departmentId: place, headUserId: office.account(both).id })).code).toBe(0)
+  const { id, approvalType } = await notice(both)
+  expect(approvalType).toBe(39)
+  expect((await office.as(both)('PUT', `department/made/head/${id}/audit:pass`)).code).toBe(0)
+  const heads = findDataById(await tree(), place)!.children!.filter(node => node.type === 4 && node.ifDepartmentManager)
+  expect(heads.map(({ name }) => name)).toEqual(['宋嘉宁'])
+
+  expect((await office.as(head)('DELETE', `department/${place}`)).code).not.toBe(0)
+  expect((await office.as(both)('DELETE', `department/${place}`)).code).toBe(0)
+  const top = (await tree()).filter(({ type }) => type === 4).map(({ name }) => name)
+  expect(top, 'its people stay, without a department').toEqual(expect.arrayContaining(['宋嘉宁', '林晓雯', '周子昂']))
+})
+
+test('a search looks into the named organization and finds departments with what they hold', async () => {
+  const search = async (name: string, where: string) =>
+    (await office.as(both)('GET', `address/book/list?pageNumber=1&pageSize=10&organizationId=${organization(where)}&name=${encodeURIComponent(name)}`)).data.records as AddressBookNode[]
+  const [found] = await search('日班', '海澜文旅有限公司')
+  expect(found).toMatchObject({ type: 3, name: '日班', ifDepartmentManager: false })
+  expect(found.children!.map(({ name }) => name)).toEqual(['石磊', '龙飞'])
+  expect(await search('石磊', '海澜演艺有限公司')).toEqual([])
+})
