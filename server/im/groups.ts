@@ -34,10 +34,11 @@ export const openGroups = (store: Store) => {
       return saved
     },
 
-    remove(id: string) {
-      query('DELETE FROM im_group WHERE id = ?').run(id)
+    /** Its name stays for those who keep the conversation. */
+    end(id: string) {
       query('DELETE FROM im_member WHERE groupId = ?').run(id)
       members.delete(id)
+      groups.save(groups.find(id)!)
     },
 
     /** In the order in which they came. */
@@ -64,8 +65,6 @@ export const openGroups = (store: Store) => {
       query('DELETE FROM im_member WHERE groupId = ? AND person = ?').run(groupId, memberId)
       members.delete(groupId)
     },
-
-    forget: (groupId: string) => void members.delete(groupId),
 
     of: (person: string): WireGroup[] =>
       query<{ data: string }>('SELECT g.data FROM im_member m JOIN im_group g ON g.id = m.groupId WHERE m.person = ?')

@@ -1,4 +1,4 @@
-import { flagOf, PersistFlag } from '~/model/im/constants'
+import { flagOf, PersistFlag, UserSettingScope } from '~/model/im/constants'
 import type { ConversationKey, WireChange, WireConversation, WireMessage, WirePayload, WireRead } from '~/model/im/wire'
 import { fileTransferId } from '~/model/im/wire'
 import type { Store } from '../core/database'
@@ -162,7 +162,9 @@ export const openMail = (store: Store) => {
     reads(person: string, since: number): WireRead[] {
       return query<Place>(
         `SELECT other.* FROM im_place mine JOIN im_place other ON other.talk = mine.talk
-         WHERE mine.person = ? AND mine.until IS NULL AND other.touched > ? AND other.readTime > 0`,
+         WHERE mine.person = ? AND mine.until IS NULL AND other.touched > ? AND other.readTime > 0
+         AND (other.person = mine.person OR NOT EXISTS (
+           SELECT 1 FROM im_setting s WHERE s.person = other.person AND s.scope = ${UserSettingScope.DisableReceipt} AND s.key = '' AND s.value = '1'))`,
       )
         .all(person, since)
         .map(it => ({ userId: it.person, conversation: keyOf(person, it.talk), time: it.readTime }))

@@ -2,7 +2,10 @@ import { z } from 'zod'
 import type { AskName, Question } from '~/model/im/wire'
 
 const id = z.string().min(1).max(200)
-const ids = z.array(id).max(2000)
+const ids = z
+  .array(id)
+  .max(2000)
+  .transform(all => [...new Set(all)])
 const uid = z.string().regex(/^-?\d{1,19}$/)
 const time = z.number().int().min(0)
 const text = z.string().max(2000)
@@ -55,7 +58,7 @@ export const questions: { [Name in AskName]: z.ZodType<Question<Name>> } = {
   dismissGroup: z.object({ groupId: id }),
   modifyGroup: z.object({ groupId: id, field: z.number().int().min(0).max(6), value: text }),
   transferGroup: z.object({ groupId: id, owner: id }),
-  setMemberType: z.object({ groupId: id, members: ids.min(1), role: z.number().int() }),
+  setMemberType: z.object({ groupId: id, members: ids.refine(all => all.length), role: z.number().int() }),
   memberAlias: z.object({ groupId: id, memberId: id, alias: unset(text), extra: unset(text) }),
   setting: z.object({ scope: z.number().int(), key: z.string().max(300), value: z.string().max(20_000) }),
   modifyMe: z.object({ field: z.number(), value: z.string() }),

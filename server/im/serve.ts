@@ -1,11 +1,24 @@
 import { readFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
+import { z } from 'zod'
 import type { Rooms } from '../app'
 import { bearer } from '../core/http'
 import { codes, refuse } from '../core/refusal'
 import { groupPicture, namePicture, type Tile } from './pictures'
 
 const largestMedia = 100 * 1024 * 1024
+
+const groupRequest = z
+  .string()
+  .transform((text, context) => {
+    try {
+      return JSON.parse(text) as unknown
+    } catch {
+      context.addIssue('no JSON')
+      return z.NEVER
+    }
+  })
+  .pipe(z.object({ members: z.array(z.object({ avatarUrl: z.string().optional(), name: z.string().optional() })) }))
 
 /** Pictures go out as drawings that load nothing. */
 const drawing = { 'content-type': 'image/svg+xml', 'cache-control': 'public, max-age=86400', 'content-security-policy': "default-src 'none'; img-src data:; style-src 'unsafe-inline'" }
@@ -15,6 +28,7 @@ export const serveMessages = ({ app, office }: Rooms) => {
 
   app.post('/im/media', async request => {
     const token = office.im.tokens.find(bearer(request)) ?? refuse('登录过期，请重新登录', codes.ended)
+    if (office.staff.accounts.get(token.userId)?.state !== 'active') refuse('账号已被禁用', codes.disabled)
     const file = (await request.file({ limits: { fileSize: largestMedia } })) ?? refuse('请选择文件')
     const saved = await office.files.receive(file.file, { fileName: file.filename, bizCode: 'im', bizId: '', organizationId: null, userId: token.userId })
     return { code: 0, msg: '', data: { url: office.files.address(saved) } }
@@ -39,13 +53,8 @@ export const serveMessages = ({ app, office }: Rooms) => {
   }
 
   app.get<{ Querystring: { request?: string } }>('/people/avatar/group', (request, reply) => {
-    let members: { avatarUrl?: string; name?: string }[]
-    try {
-      members = JSON.parse(request.query.request ?? '{}').members ?? []
-    } catch {
-      members = []
-    }
-    const tiles: Tile[] = members.slice(0, 9).map(({ avatarUrl, name }) => ({ picture: avatarUrl ? read(avatarUrl) : undefined, name: name ?? '' }))
+    const asked = groupRequest.safeParse(request.query.request)
+    const tiles: Tile[] = (asked.data?.members ?? []).slice(0, 9).map(({ avatarUrl, name }) => ({ picture: avatarUrl ? read(avatarUrl) : undefined, name: name ?? '' }))
     return reply.headers(drawing).send(groupPicture(tiles))
   })
 

@@ -111,3 +111,43 @@ test('colleagues know of each other; a stranger learns no number and sees nobody
   expect(heard(a)).not.toContain(a.id)
   expect(heard(stranger)).toContain(a.id)
 })
+
+test('a phone that was away learns that a later login has replaced it', async () => {
+  const first = await device('13900000020', { clientId: 'first' })
+  first.close()
+  await first.closed
+  await new Promise(later => setTimeout(later, 2))
+  const pad = await device('13900000020', { clientId: 'pad', platform: 9 })
+  const second = await device('13900000020', { clientId: 'second' })
+
+  const said: Say[] = []
+  const back = await openLine(office.address, it => said.push(it))
+  void back.ask('hello', { token: first.token, clientId: 'first', platform: 2, position: 0, records: 0 }).catch(() => {})
+  await back.closed
+  expect(said).toEqual([{ say: 'bye', status: -7 }])
+  await Promise.all([second, pad].map(({ ask }) => ask('ping', {})))
+})
+
+test('rights in a group, and what its members keep of it', async () => {
+  const [owner, manager, other, member] = await Promise.all([21, 22, 23, 24].map(at => device(`139000000${at}`)))
+  const members = [manager.id, other.id, member.id]
+  const { groupId } = await owner.ask('createGroup', { name: '巡查', portrait: '', extra: '', type: 1, members })
+  const conversation = { type: 1, target: groupId, line: 0 }
+  const say = (it: typeof owner, key: string) => refused(it.ask('send', { key, conversation, content: words(key) }))
+  await owner.ask('setMemberType', { groupId, members: [manager.id, other.id], role: 1 })
+
+  expect(await refused(manager.ask('removeMembers', { groupId, members: [other.id] }))).toBe(refusal.noRight)
+  expect(await refused(manager.ask('setMemberType', { groupId, members: [other.id], role: 3 }))).toBe(refusal.noRight)
+  expect(await refused(member.ask('addMembers', { groupId, members: [office.account('13900000001').imId] }))).toBe(refusal.noRight)
+  await manager.ask('modifyGroup', { groupId, field: 3, value: '1' })
+  expect([await say(member, '1'), await say(manager, '2')]).toEqual([refusal.muted, 0])
+  await manager.ask('setMemberType', { groupId, members: [member.id], role: 5 })
+  expect(await say(member, '3')).toBe(0)
+
+  await owner.ask('dismissGroup', { groupId })
+  expect(await say(owner, '4')).toBe(refusal.notMember)
+  const anew = await device('13900000024', { clientId: '13900000024' })
+  const kept = anew.welcome.conversations!.find(it => it.conversation.target === groupId)!
+  expect(kept.messages.map(({ content }) => content.type)).toEqual([104, 117, 113, 1, 119, 1, 108])
+  expect((await anew.ask('groups', { ids: [groupId] })).groups[0]).toMatchObject({ name: '巡查', memberCount: 0 })
+})

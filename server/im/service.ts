@@ -63,6 +63,8 @@ const refuse = (code: number): never => {
 const recallWindow = 70_000
 const largestPayload = 256 * 1024
 const silence = 65_000
+/** Whoever takes nothing any more comes again and catches up. */
+const mostUnsent = 64 * 1024 * 1024
 const pageOfMissed = 500
 const kindOf = (platform: number) => (platform === 8 || platform === 9 ? 'pad' : 'phone')
 
@@ -96,6 +98,7 @@ export const openService = ({ store, staff, tokens, atomic: allOrNothing, after,
   // ——— Talking to devices
 
   const tell = (device: Device, frame: Say | string) => {
+    if (device.socket.bufferedAmount > mostUnsent) return device.socket.terminate()
     if (device.socket.readyState === 1) device.socket.send(typeof frame === 'string' ? frame : JSON.stringify(frame))
   }
   const tellPerson = (person: string, frame: Say, except?: Device) => {
@@ -216,10 +219,10 @@ export const openService = ({ store, staff, tokens, atomic: allOrNothing, after,
     return allOrNothing(work)
   }
 
-  const enterGroup = (id: string, members: string[], since: number) => {
+  const enterGroup = (id: string, members: string[], since: number, extra = '') => {
     for (const person of members) {
       if (!people.find(person)) refuse(refusal.notFound)
-      groups.put(id, person)
+      groups.put(id, person, { extra })
       mail.enter(person, `g ${id}`, since)
     }
   }
@@ -309,6 +312,7 @@ export const openService = ({ store, staff, tokens, atomic: allOrNothing, after,
   const welcome = (socket: WebSocket, token: ImToken, asked: Question<'hello'>): [Device, Welcome] | number => {
     const account = staff.accounts.get(token.userId)
     if (!account || account.state !== 'active') return -3
+    if (tokens.isReplaced(token)) return -7
     const person = account.imId
     const own = devices.get(person) ?? new Set<Device>()
     for (const other of [...own]) {
@@ -487,11 +491,12 @@ export const openService = ({ store, staff, tokens, atomic: allOrNothing, after,
     message: ({ uid }, { person }) => ({ message: mail.seen(person, visible(person, uid)) }),
 
     users: ({ ids }, { person }) => ({ users: ids.slice(0, 500).flatMap(id => people.find(id) ?? []).map(user => people.shownTo(person, user)) }),
-    groups: ({ ids }, { person }) => ({ groups: ids.slice(0, 500).flatMap(id => (groups.members(id).has(person) ? (groups.find(id) ?? []) : [])) }),
+    /** Also those that the asker has left: the conversation still bears the name. */
+    groups: ({ ids }, { person }) => ({ groups: ids.slice(0, 500).flatMap(id => (mail.place(person, `g ${id}`) ? (groups.find(id) ?? []) : [])) }),
     members: ({ groupId }, { person }) => (memberOf(groupId, person), { members: [...groups.members(groupId).values()] }),
     searchUsers: ({ word, page }, { person }) => ({ users: word.trim() ? people.search(person, word.trim(), page) : [] }),
 
-    createGroup: ({ name, portrait, extra, type, members }, { person }) =>
+    createGroup: ({ name, portrait, extra, type, members, notice }, { person }) =>
       atomic(() => {
         const id = `g${mail.nextUid().toString(36)}`
         const others = [...new Set(members)].filter(member => member !== person)
@@ -518,11 +523,11 @@ export const openService = ({ store, staff, tokens, atomic: allOrNothing, after,
         groups.save(group)
         tellOf(id)
         tellMembers(id)
-        announce(id, person, new notices.CreateGroupNotification(person, group.name))
+        announce(id, person, Object.assign(new notices.CreateGroupNotification(person, group.name), { extra: notice?.extra }))
         return { groupId: id }
       }),
 
-    addMembers: ({ groupId, members }, { person }) =>
+    addMembers: ({ groupId, members, extra }, { person }) =>
       atomic(() => {
         const group = groupOf(groupId)
         const { type } = memberOf(groupId, person)
@@ -530,7 +535,7 @@ export const openService = ({ store, staff, tokens, atomic: allOrNothing, after,
         const added = members.filter(member => !groups.members(groupId).has(member))
         if (groups.members(groupId).size + added.length > 500) refuse(refusal.tooLarge)
         if (!added.length) return {}
-        enterGroup(groupId, added, mail.last())
+        enterGroup(groupId, added, mail.last(), extra)
         groups.save({ ...group, memberUpdateDt: Date.now() })
         tellOf(groupId)
         tellMembers(groupId)
@@ -541,9 +546,11 @@ export const openService = ({ store, staff, tokens, atomic: allOrNothing, after,
     removeMembers: ({ groupId, members }, { person }) =>
       atomic(() => {
         leads(groupId, person)
-        const known = groups.members(groupId)
-        const gone = members.filter(member => known.has(member) && known.get(member)!.type !== owner && member !== person)
+        const gone = members.filter(member => groups.members(groupId).has(member))
         if (!gone.length) refuse(refusal.notMember)
+        // Only the owner sends a manager away.
+        const spared = memberOf(groupId, person).type === owner ? [owner] : [owner, manager]
+        if (gone.some(member => spared.includes(memberOf(groupId, member).type))) refuse(refusal.noRight)
         leaveGroup(groupId, gone, new notices.KickoffGroupMemberNotification(person, gone), person)
         return {}
       }),
@@ -557,7 +564,7 @@ export const openService = ({ store, staff, tokens, atomic: allOrNothing, after,
           if (heir) {
             groups.put(groupId, heir.memberId, { type: owner })
             groups.save({ ...groupOf(groupId), owner: heir.memberId })
-          } else groups.remove(groupId)
+          } else groups.end(groupId)
         }
         after(() => tellPerson(person, { say: 'groups', groups: [], gone: [groupId] }))
         return {}
@@ -569,7 +576,7 @@ export const openService = ({ store, staff, tokens, atomic: allOrNothing, after,
         const everybody = [...groups.members(groupId).keys()]
         const letter = announce(groupId, person, new notices.DismissGroupNotification(person), everybody)
         for (const member of everybody) mail.leave(member, `g ${groupId}`, letter.uid)
-        groups.remove(groupId)
+        groups.end(groupId)
         after(() => tellPerson(person, { say: 'groups', groups: [], gone: [groupId] }))
         return {}
       }),
@@ -579,6 +586,7 @@ export const openService = ({ store, staff, tokens, atomic: allOrNothing, after,
         leads(groupId, person)
         const name = fields[field] ?? refuse(refusal.badRequest)
         if (name === 'name' && !value.trim()) refuse(refusal.badRequest)
+        if (field > 2 && !/^[012]$/.test(value)) refuse(refusal.badRequest)
         groups.save({ ...groupOf(groupId), [name]: field > 2 ? Number(value) : value.slice(0, 2000) })
         tellOf(groupId)
         const notice = noticeOf(field, person, value)
@@ -629,11 +637,11 @@ export const openService = ({ store, staff, tokens, atomic: allOrNothing, after,
         groups.put(groupId, memberId, { ...(alias === undefined ? {} : { alias: alias.slice(0, 40) }), ...(extra === undefined ? {} : { extra }) })
         groups.save({ ...groupOf(groupId), memberUpdateDt: Date.now() })
         tellMembers(groupId)
-        if (alias !== undefined) {
-          const notice = new notices.ModifyGroupAliasNotification(person, alias)
-          if (memberId !== person) notice.memberId = memberId
-          announce(groupId, person, notice)
-        }
+        for (const notice of [
+          alias !== undefined && new notices.ModifyGroupAliasNotification(person, alias),
+          extra !== undefined && new notices.ModifyGroupMemberExtraNotification(person, extra),
+        ])
+          if (notice) announce(groupId, person, Object.assign(notice, memberId === person ? {} : { memberId }))
         return {}
       }),
 

@@ -32,6 +32,11 @@ export const openTokens = (store: Store) => {
       const found = store.query<ImToken>('SELECT userId, clientId, platform, until FROM im_token WHERE hash = ?').get(hash(token))
       return found && found.until > Date.now() ? found : undefined
     },
+    /** Since then the user has logged in on another device of the same kind. */
+    isReplaced: ({ userId, clientId, platform, until }: ImToken): boolean =>
+      !!store
+        .query(`SELECT 1 FROM im_token WHERE userId = ? AND clientId NOT IN (?, '') AND (platform IN (8, 9)) = ? AND until > ?`)
+        .get(userId, clientId, Number(platform === 8 || platform === 9), until),
     /** Ends those of one device, or all of the user's. */
     end(userId: number, clientId?: string) {
       store.query(`DELETE FROM im_token WHERE userId = ? AND (? IS NULL OR clientId = ?)`).run(userId, clientId ?? null, clientId ?? null)
