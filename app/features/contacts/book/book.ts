@@ -1,0 +1,43 @@
+import { computed, ref, shallowRef } from 'vue'
+import { addressBookApi } from '~/model/api'
+import type { Id } from '~/model/api/service'
+import type { AddressBookNode } from '~/model/records/people'
+import { usePagedList } from '~/app/common/pagedList'
+import { toast } from '~/app/frame/messages'
+import { onPageBottom } from '~/app/frame/moments'
+
+/** An organization's address book: its tree, or what a search has found in it. */
+export const useBook = (organizationId: () => Id) => {
+  const tree = shallowRef<AddressBookNode[]>([])
+  const name = ref('')
+  const searched = ref('')
+  let turn = 0
+
+  const found = usePagedList(async page => {
+    const reply = await addressBookApi.searchPeople({ ...page, organizationId: organizationId(), name: searched.value })
+    if (reply.code) toast(reply.msg)
+    return reply
+  }, 10)
+  onPageBottom(() => void (searched.value && found.more()))
+
+  const load = async () => {
+    const mine = ++turn
+    const reply = await addressBookApi.getAddressBook({ id: organizationId() }).catch(() => undefined)
+    if (reply?.code !== 0 || mine !== turn) return
+    tree.value = reply.data
+    searched.value = ''
+    return reply.data
+  }
+  return {
+    tree,
+    name,
+    load,
+    rows: computed(() => (searched.value ? found.items.value : tree.value)),
+    isSearching: computed(() => !!searched.value),
+    search() {
+      if (!name.value.trim()) return
+      searched.value = name.value.trim()
+      void found.restart()
+    },
+  }
+}
