@@ -46,6 +46,9 @@ export const phones = () => {
   }
 }
 
+/** The page that has the screen; those below it are still there. */
+export const top = (page: Page) => page.locator('.page:not(.covered)').last()
+
 export const logIn = async (page: Page, mobile: string, word = password) => {
   if (!page.url().includes('/pages/login/login')) await page.goto('/')
   await page.getByRole('tab', { name: '账号密码' }).click()

@@ -1,13 +1,11 @@
 import { expect, test } from 'vitest'
 import type { Page } from 'playwright-core'
-import { phones } from '../phone'
+import { phones, top } from '../phone'
 
 const { as } = phones()
 // Nobody else's test logs these in: a second phone would end the first.
 const [ma, xie, dong] = ['13900000009', '13900000010', '13900000011']
 
-/** The page that has the screen; those below it are still there. */
-const top = (page: Page) => page.locator('.page:not(.covered)').last()
 const field = (page: Page) => top(page).getByRole('textbox', { name: '消息', exact: true })
 const say = async (page: Page, text: string) => {
   await field(page).fill(text)

@@ -52,9 +52,6 @@ test('a new colleague is led to the real-name check first', async () => {
 })
 
 test('the portal shows what somebody may use', async () => {
-  const boss = await as('13800000001')
-  await boss.getByRole('button', { name: '工作台' }).click()
-  await boss.getByText('职能分配').waitFor()
   const staff = await as('13900000006')
   await staff.getByRole('button', { name: '工作台' }).click()
   await staff.getByText('打卡', { exact: true }).waitFor()

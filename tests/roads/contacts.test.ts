@@ -1,0 +1,94 @@
+import { expect, test } from 'vitest'
+import type { Page } from 'playwright-core'
+import { phones, smsCode, top } from '../phone'
+
+const { phone, as } = phones()
+const [manager, invited] = ['13800000001', '13900000014']
+const newMobile = '13700000001'
+
+const press = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true }).click()
+const says = (page: Page, text: string) => page.getByRole('alert').getByText(text, { exact: true }).last().waitFor()
+
+test('a new colleague proves their name, joins and starts to chat', async () => {
+  const me = await phone()
+  await me.goto('/')
+  await me.getByPlaceholder('请输入手机号').fill(newMobile)
+  await me.getByRole('button', { name: '获取验证码' }).click()
+  await me.getByPlaceholder('验证码').fill(await smsCode(newMobile))
+  await me.getByLabel('若勾选即为同意').check()
+  await me.getByRole('button', { name: '登录', exact: true }).click()
+  await me.getByText('暂未加入任何组织机构').waitFor()
+
+  await me.getByText('实名认证').click()
+  await top(me).getByPlaceholder('请输入姓名').fill('沈小满')
+  await top(me).getByPlaceholder('请输入身份证').fill('110101199003078515')
+  const picture = { name: 'card.png', mimeType: 'image/png', buffer: await me.screenshot() }
+  for (const side of ['身份证正面照', '身份证反面照']) {
+    const [chooser] = await Promise.all([me.waitForEvent('filechooser'), press(me, side)])
+    await chooser.setFiles(picture)
+    await top(me).getByRole('button', { name: `删除${side}` }).waitFor()
+  }
+  await top(me).getByLabel('若勾选即为同意').check()
+  await press(me, '确认并提交')
+
+  const boss = await as(manager)
+  await boss.goto('/subpkgRoomClient/pages/managerIdcard/IdcardList')
+  await top(boss).getByText('沈小满').click()
+  await press(boss, '同意')
+  await boss.goto('/pages/my/my')
+
+  await me.goto('/pages/my/my')
+  await me.getByText('已实名').waitFor()
+  await me.getByText('组织机构申请').click()
+  await top(me).getByPlaceholder('搜索').fill('海澜演艺')
+  await me.keyboard.press('Enter')
+  await top(me).getByText('海澜演艺有限公司').click()
+  await press(me, '提交申请')
+
+  await boss.goto('/subpkgRoomClient/pages/managerOrganize/OrganizeList')
+  await top(boss).getByText('沈小满').waitFor()
+  await press(boss, '更多')
+  await boss.getByRole('menuitem', { name: '同意' }).click()
+
+  await me.goto('/pages/my/my')
+  await me.getByText('海澜演艺有限公司').waitFor()
+  await me.getByRole('button', { name: '通讯录' }).click()
+  await top(me).getByPlaceholder('搜索').fill('彭思远')
+  await me.keyboard.press('Enter')
+  await press(me, '彭思远')
+  await press(me, '发消息')
+  await top(me).getByRole('textbox', { name: '消息' }).fill('您好，我是新同事')
+  await press(me, '发送')
+  await top(me).getByText('未读').waitFor()
+})
+
+test('a department invites somebody, who finds themselves there after their yes', async () => {
+  const [boss, guest] = [await as(manager), await as(invited)]
+  await boss.getByRole('button', { name: '工作台' }).click()
+  await boss.getByText('职能分配').waitFor()
+  await boss.getByRole('button', { name: '通讯录' }).click()
+  await press(boss, '人力资源部')
+  await top(boss).getByText('邀请成员').click()
+  await press(boss, '确认邀请')
+  await says(boss, '邀请成员不能为空！')
+  await press(boss, '选择邀请成员')
+  await press(boss, '市场营销部')
+  await top(boss).getByRole('checkbox', { name: '选择彭思远' }).click()
+  await press(boss, '确认选择')
+  await top(boss).getByText('彭思远').waitFor()
+  await press(boss, '确认邀请')
+  await says(boss, '邀请发送成功！')
+
+  await guest.getByText('系统消息').click()
+  await top(guest).locator('.category-row').first().click()
+  await press(guest, '同意')
+  await says(guest, '已同意！')
+
+  await boss.goto('/pages/addressList/addressList')
+  await press(boss, '人力资源部')
+  await top(boss).getByText('彭思远').waitFor()
+  await boss.goto('/pages/addressList/addressList')
+  await press(boss, '市场营销部')
+  await top(boss).getByText('品牌组').waitFor()
+  expect(await top(boss).getByText('彭思远').count()).toBe(0)
+})
