@@ -27,7 +27,13 @@ test('every path that the app opens or binds is in the route table', () => {
 })
 
 /** Called by pages that stand already; the office answers them when their feature is built. */
-const later = ['pmProjectApi.projectchangedetail', 'pmProgressApi.getScheduleChangeDetail', 'pmRiskApi.riskassigndetail']
+const later = [
+  'cloudDiskApi.setSpaceMember',
+  'cloudDiskApi.setSpaceFileMember',
+  'cloudDiskApi.fileShare',
+  'cloudDiskApi.putFormTemplateMember',
+  'pmProjectApi.projectchangedetail', 'pmProgressApi.getScheduleChangeDetail', 'pmRiskApi.riskassigndetail',
+]
 
 let office: Awaited<ReturnType<typeof openTestOffice>>
 beforeAll(async () => void (office = await openTestOffice()))
