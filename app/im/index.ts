@@ -21,7 +21,10 @@ export const client = {
     await plugin.openLast()
     store._loadConversationList()
   },
-  setHidden: (hidden: boolean) => void (store.state.misc.isAppHidden = hidden),
+  setHidden(hidden: boolean) {
+    store.state.misc.isAppHidden = hidden
+    if (!hidden) qln.clearAllNotification()
+  },
   getClientId: () => qln.getClientId(),
   connect(userId: string, token: string) {
     if (!isLeaving) qln.connect(userId, token)

@@ -42,3 +42,8 @@ self.addEventListener('message', event =>
     }),
   ),
 )
+
+self.addEventListener('notificationclick', event => {
+  event.notification.close()
+  event.waitUntil(self.clients.matchAll({ type: 'window' }).then(([open]) => (open ? open.focus() : self.clients.openWindow('/'))))
+})

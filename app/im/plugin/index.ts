@@ -6,6 +6,7 @@ import { codeOf, type Done, type Engine } from './engine'
 import { createKeeper } from './keeper'
 import { messageOperations } from './messages'
 import { createMirror } from './mirror'
+import { clearNotices, notify } from './notices'
 import { createOutbox } from './outbox'
 import { createOwn } from './own'
 import { peopleOperations } from './people'
@@ -81,15 +82,8 @@ export const createPlugin = (origin: () => string = () => location.origin) => {
     chooseFile: (_kind: string, success?: Done, _fail?: Done) =>
       void pickFiles().then(([file]) => file && call(success, { path: keepFile(file, file.name), name: file.name, size: file.size })),
     getAuthorizedMediaUrl: (_uid: unknown, _type: unknown, url: string, success?: Done) => call(success, [url, '']),
-    notify(title: string, text: string) {
-      if (!('Notification' in globalThis) || Notification.permission !== 'granted') return
-      const notice = new Notification(title, { body: text, tag: 'im', icon: '/static/icon-192.png' })
-      notice.onclick = () => {
-        window.focus()
-        notice.close()
-      }
-    },
-    clearAllNotification() {},
+    notify: (title: string, text: string) => void notify(title, text),
+    clearAllNotification: () => void clearNotices(),
 
     // This office has none of these.
     clearRemoteConversationMessages: notSupported,

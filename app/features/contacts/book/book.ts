@@ -1,10 +1,9 @@
-import { computed, ref, shallowRef } from 'vue'
+import { computed, ref, shallowRef, watch } from 'vue'
 import { addressBookApi } from '~/model/api'
 import type { Id } from '~/model/api/service'
 import type { AddressBookNode } from '~/model/records/people'
 import { usePagedList } from '~/app/common/pagedList'
 import { toast } from '~/app/frame/messages'
-import { onPageBottom } from '~/app/frame/moments'
 
 /** An organization's address book: its tree, or what a search has found in it. */
 export const useBook = (organizationId: () => Id) => {
@@ -18,20 +17,20 @@ export const useBook = (organizationId: () => Id) => {
     if (reply.code) toast(reply.msg)
     return reply
   }, 10)
-  onPageBottom(() => void (searched.value && found.more()))
+  watch(name, now => now || (searched.value = ''))
 
   const load = async () => {
     const mine = ++turn
     const reply = await addressBookApi.getAddressBook({ id: organizationId() }).catch(() => undefined)
     if (reply?.code !== 0 || mine !== turn) return
     tree.value = reply.data
-    searched.value = ''
     return reply.data
   }
   return {
     tree,
     name,
     load,
+    found,
     rows: computed(() => (searched.value ? found.items.value : tree.value)),
     isSearching: computed(() => !!searched.value),
     search() {
