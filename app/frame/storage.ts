@@ -21,7 +21,13 @@ const drawer = (prefix: string) => {
       // A copy, as any other page will read it: later changes of the record must not seep in.
       const text = JSON.stringify(value)
       cache.set(key, JSON.parse(text))
-      localStorage.setItem(prefix + key, text)
+      try {
+        localStorage.setItem(prefix + key, text)
+      } catch (error) {
+        // Full: it holds until the app closes, and no older value comes back.
+        console.warn(error)
+        localStorage.removeItem(prefix + key)
+      }
     },
     remove(key: string) {
       cache.delete(key)

@@ -84,8 +84,11 @@ export const whoAsks = (office: Office, request: FastifyRequest) => {
   const header = present({ id: request.headers.id }).id
   const named = Number(header ?? query.organizationId ?? session.organizationId) || undefined
   const isMember = (id: number) => !!office.staff.membership(user.id, id) || office.staff.rolesOf(user.id).includes(superAdmin)
-  const organizationId = named && isMember(named) ? named : undefined
-  const roles = office.staff.rolesOf(user.id, organizationId)
+  const places = office.staff.memberships.find({ userId: user.id })
+  const rolesAt = (id?: number) => office.staff.rolesOf(user.id, id, places)
+  const isHere = places.some(place => place.organizationId === named) || rolesAt().includes(superAdmin)
+  const organizationId = isHere ? named : undefined
+  const roles = rolesAt(organizationId)
   const belongs = (id: unknown) => (isMember(Number(id)) ? Number(id) : refuse('您不属于该组织机构', codes.noRight))
   return {
     token,

@@ -31,9 +31,14 @@ const step = {
         CREATE INDEX record_kind ON record(kind, id);`,
 }
 
+const columns = new Map([['id', 'id']])
 const field = (name: string) => {
+  const known = columns.get(name)
+  if (known) return known
   if (!/^\w+$/.test(name)) throw new Error(`no field name: ${name}`)
-  return name === 'id' ? 'id' : `data ->> '${name}'`
+  const column = `data ->> '${name}'`
+  columns.set(name, column)
+  return column
 }
 
 const plain = (value: unknown) => (typeof value === 'boolean' ? Number(value) : value)
@@ -121,9 +126,9 @@ export const kind = <T extends object>(store: Store, name: string, indexed: (key
    * May the database follow the order of the ids? Where an index names only some of the records' fields it would
    * otherwise walk through the whole kind to spare itself the sorting of a few.
    */
+  const indexes = indexed.map(fields => fields.split(' '))
   const sorted = (where: Where<T> = {}) => {
     const isBound = (key: string) => isOne(where[key as keyof T])
-    const indexes = indexed.map(fields => fields.split(' '))
     return indexes.some(fields => fields.every(isBound)) || !indexes.some(([first]) => isBound(first))
   }
 

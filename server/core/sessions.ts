@@ -1,4 +1,4 @@
-import { createHash, randomBytes } from 'node:crypto'
+import { hash as digest, randomBytes } from 'node:crypto'
 import type { Store } from './database'
 
 export interface Session {
@@ -16,7 +16,7 @@ const lasts = 30 * day
 /** Requests under way with a token that was just refreshed must still pass. */
 const afterRefresh = 5 * 60_000
 
-const hash = (token: string) => createHash('sha256').update(token).digest('base64')
+const hash = (token: string) => digest('sha256', token, 'base64')
 
 export const openSessions = (store: Store) => {
   store.steps([

@@ -120,8 +120,7 @@ export const openStaff = (store: Store) => {
     },
 
     /** The roles that hold in this organization; those of a super administrator hold everywhere. */
-    rolesOf(userId: number, organizationId?: number): string[] {
-      const own = memberships.find({ userId })
+    rolesOf(userId: number, organizationId?: number, own = memberships.find({ userId })): string[] {
       const everywhere = own.some(member => member.roles.includes(superAdmin)) ? [superAdmin] : []
       const here = own.find(member => member.organizationId === organizationId)?.roles ?? []
       return [...new Set([...here, ...everywhere])]
