@@ -64,6 +64,7 @@ export default defineConfig({
           hookTimeout: 60_000,
           globalSetup: 'tests/office.setup.ts',
           maxWorkers: 4,
+          sequence: { groupOrder: 1 },
         },
       },
     ],
