@@ -1,0 +1,140 @@
+import { spawn } from 'node:child_process'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join, resolve } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { Worker } from 'node:worker_threads'
+import { build, install } from './prepare.mjs'
+
+install()
+build()
+const { runnerImport } = await import('vite')
+const { module: office } = await runnerImport(resolve('scripts/bench/fill.ts'), { configFile: false, logLevel: 'error', resolve: { alias: { '~': resolve('.') } } })
+
+const folder = mkdtempSync(join(tmpdir(), 'bench-'))
+const port = 26_000 + Math.floor(Math.random() * 2000)
+const barePort = port + 2000
+const children = []
+const median = values => [...values].sort((a, b) => a - b)[Math.floor(values.length / 2)]
+const sum = values => values.reduce((all, one) => all + one, 0)
+
+/** `goal` is a limit: at most so much, or at least when it is a share. */
+const tell = (what, value, unit = '', goal, isLeast = false) => {
+  const missed = goal !== undefined && (isLeast ? value < goal : value > goal)
+  const shown = value >= 100 ? Math.round(value).toLocaleString('en') : value.toFixed(value < 10 ? 2 : 1)
+  console.log(`${missed ? '✗' : ' '} ${what.padEnd(58)} ${shown.padStart(9)} ${unit.padEnd(5)}${goal === undefined ? '' : ` goal: ${isLeast ? 'at least' : 'at most'} ${goal}`}`)
+}
+
+// It tells its memory on request, garbage taken away.
+const memory = "data:text/javascript,process.on('message',()=>{gc();gc();process.send(process.memoryUsage().rss)})"
+const open = async (data = 'data') => {
+  const begun = performance.now()
+  const child = spawn(process.execPath, ['--expose-gc', '--import', memory, 'dist/server/main.js'], {
+    env: { ...process.env, PORT: String(port), DATA_DIR: join(folder, data), DEMO_PASSWORD: 'halvo-demo', DEMO: '1', TLS_CERT: '' },
+    stdio: ['ignore', 'pipe', 'inherit', 'ipc'],
+  })
+  children.push(child)
+  await new Promise(resolve => child.stdout.on('data', text => String(text).includes('The office is open') && resolve()))
+  return { child, ms: performance.now() - begun }
+}
+const close = child =>
+  new Promise(resolve => {
+    child.once('exit', resolve)
+    child.kill()
+  })
+
+const workers = Array.from({ length: 4 }, () => new Worker(new URL('bench/load.mjs', import.meta.url)))
+const ask = (worker, work, given) =>
+  new Promise(resolve => {
+    worker.once('message', resolve)
+    worker.postMessage({ work, given })
+  })
+/** The work, shared among all workers. */
+const all = (work, given) => Promise.all(workers.map((worker, at) => ask(worker, work, given(list => list.filter((_, n) => n % workers.length === at)))))
+
+/** Both by turns, so that a busy machine slows both; the middle of the ratios counts. */
+const compare = async (what, unit, measure) => {
+  const rounds = []
+  for (let round = 0; round < 3; round++) rounds.push([await measure(true), await measure(false)])
+  const [ours, bare] = [0, 1].map(side => median(rounds.map(round => round[side])))
+  tell(what, ours, unit)
+  tell('  as a share of the bare server', median(rounds.map(([ours, bare]) => ours / bare)), '', 0.5, true)
+  return bare
+}
+
+try {
+  const first = await open()
+  tell('first start, with the demo', first.ms, 'ms', 3000)
+  await close(first.child)
+  const members = 100
+  const { logins, session, list, groupId } = office.fill(join(folder, 'data'), 1000, members, 300)
+  const { child, ms } = await open()
+  tell('start with 1,000 more people', ms, 'ms', 1500)
+
+  const bare = spawn(process.execPath, ['scripts/bench/bare.mjs', String(barePort), folder], { stdio: ['ignore', 'inherit', 'inherit', 'ipc'] })
+  children.push(bare)
+  await new Promise(resolve => bare.once('message', resolve))
+
+  const reply = await fetch(`http://127.0.0.1:${port}${list}`, { headers: { authorization: `Bearer ${session}` } })
+  const text = await reply.text()
+  if (JSON.parse(text).data?.records.length !== 10) throw new Error(`no page of ten: ${text.slice(0, 200)}`)
+  await fetch(`http://127.0.0.1:${barePort}/body`, { method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify({ text }) })
+  const length = Buffer.byteLength(text)
+  await compare('a page of ten out of 300 notices', '/s', async isOffice =>
+    sum(await all('requests', () => ({ port: isOffice ? port : barePort, path: isOffice ? list : '/list', token: session, length, connections: 25, ms: 1500 }))),
+  )
+
+  const target = isOffice => ({ port: isOffice ? port : barePort, isOffice })
+  const pairs = Array.from({ length: 100 }, (_, at) => [logins[at * 2], logins[at * 2 + 1]])
+  await compare('messages in 100 pairs, each after the last one’s answer', '/s', async isOffice => {
+    const counted = await all('messages', mine => ({
+      target: target(isOffice),
+      readers: mine(pairs).map(([, reader]) => reader),
+      writers: mine(pairs).map(([login, { id }]) => ({ login, conversation: { type: 0, target: id, line: 0 }, to: [id] })),
+      ms: 1500,
+    }))
+    return sum(counted.map(({ sent }) => sent))
+  })
+
+  const crowd = logins.slice(200, 200 + members)
+  const chat = { type: 1, target: groupId, line: 0 }
+  await compare(`deliveries to a group of ${members}, ten of them writing`, '/s', async isOffice => {
+    const counted = await all('messages', mine => ({
+      target: target(isOffice),
+      readers: mine(crowd.slice(10)),
+      writers: mine(crowd.slice(0, 10)).map(login => ({ login, conversation: chat, to: crowd.map(({ id }) => id) })),
+      ms: 1500,
+    }))
+    return sum(counted.map(({ heard }) => heard))
+  })
+
+  const times = await all('quiet', mine => ({ target: target(true), pairs: mine(pairs), every: 200, ms: 3000 }))
+  tell('from one to the other at 500 messages a second', median(times.flat()), 'ms', 8)
+
+  await close(child)
+  const rested = (await open()).child
+  const used = () => new Promise(resolve => rested.once('message', resolve).send('memory'))
+  const stay = async some => {
+    await all('stay', mine => ({ target: target(true), logins: mine(some) }))
+    await sleep(2500)
+    return used()
+  }
+  // The first ones also pay for what the server reads once.
+  const before = await stay(logins.slice(0, 200))
+  const after = await stay(logins.slice(200))
+  tell('memory for 1,000 idle connections', ((after - before) / 1e6 / (logins.length - 200)) * 1000, 'MB', 25)
+  await all('leave', () => ({}))
+  await close(rested)
+
+  // `npm run bench server` leaves the phone out.
+  if (process.argv[2] !== 'server') {
+    await open('phone')
+    const { benchPhone } = await import('./bench/phone.mjs')
+    for (const [what, { value, unit, goal }] of Object.entries(await benchPhone(`http://127.0.0.1:${port}`))) tell(what, value, unit, goal)
+  }
+} finally {
+  workers.forEach(worker => worker.terminate())
+  children.forEach(child => child.kill())
+  await sleep(200)
+  rmSync(folder, { recursive: true, force: true })
+}

@@ -1,0 +1,126 @@
+import { connect } from 'node:net'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { parentPort } from 'node:worker_threads'
+import { WebSocket } from 'ws'
+
+/** Asks over bare connections, each for the next reply once it has the last: this costs far less than the server's part. */
+const requests = async ({ port, path, token, length, connections, ms }) => {
+  const question = `GET ${path} HTTP/1.1\r\nhost: bench\r\nauthorization: Bearer ${token}\r\n\r\n`
+  let done = 0
+  const sockets = await Promise.all(
+    Array.from(
+      { length: connections },
+      () =>
+        new Promise(resolve => {
+          const socket = connect(port, '127.0.0.1', () => resolve(socket))
+          let got = 0
+          let whole = 0
+          socket.on('data', bytes => {
+            // Replies are all alike: the first one tells how long they are.
+            if (!whole) whole = bytes.indexOf('\r\n\r\n') + 4 + length
+            got += bytes.length
+            if (got < whole) return
+            got -= whole
+            done++
+            socket.write(question)
+          })
+        }),
+    ),
+  )
+  sockets.forEach(socket => socket.write(question))
+  await sleep(300)
+  done = 0
+  await sleep(ms)
+  const counted = done
+  sockets.forEach(socket => socket.destroy())
+  return counted / (ms / 1000)
+}
+
+const isAnswer = bytes => bytes[2] === 114 // {"re…
+
+const open = async ({ port, isOffice }, { id, token }, hear = () => {}) => {
+  const socket = new WebSocket(`ws://127.0.0.1:${port}/im`)
+  await new Promise((resolve, reject) => socket.once('open', resolve).once('error', reject))
+  let answered
+  let n = 0
+  socket.on('message', bytes => (isAnswer(bytes) ? answered?.() : hear(bytes)))
+  const ask = question =>
+    new Promise(resolve => {
+      answered = resolve
+      socket.send(JSON.stringify({ n: ++n, ...question }))
+    })
+  await ask(isOffice ? { ask: 'hello', token, clientId: id, platform: 2, position: Date.now() * 1000, records: Date.now() } : { hello: id })
+  const run = Math.random()
+  return {
+    close: () => socket.close(),
+    send: (conversation, to, text) => {
+      const content = { type: 1, searchableContent: text }
+      return ask(isOffice ? { ask: 'send', key: `${run}.${n}`, conversation, content } : { to, content })
+    },
+  }
+}
+
+/** Each writer sends the next message once the last is acknowledged; answers deliveries to others and acknowledged messages a second. */
+const messages = async ({ target, readers, writers, ms }) => {
+  let heard = 0
+  let sent = 0
+  let isOver = false
+  const listening = await Promise.all(readers.map(login => open(target, login, () => heard++)))
+  const writing = await Promise.all(writers.map(({ login }) => open(target, login)))
+  await sleep(1500)
+  const work = writing.map(async ({ send }, at) => {
+    const { conversation, to } = writers[at]
+    while (!isOver) {
+      await send(conversation, to, '今天的演出设备已经检查完毕，可以开始。')
+      sent++
+    }
+  })
+  await sleep(300)
+  heard = sent = 0
+  await sleep(ms)
+  const counted = { heard: heard / (ms / 1000), sent: sent / (ms / 1000) }
+  isOver = true
+  await Promise.all(work)
+  for (const line of [...listening, ...writing]) line.close()
+  return counted
+}
+
+/** Times from writer to reader, in ms, while each pair talks at leisure. */
+const quiet = async ({ target, pairs, every, ms }) => {
+  const times = []
+  const lines = await Promise.all(
+    pairs.map(async ([writer, reader]) => [
+      await open(target, writer),
+      await open(target, reader, bytes => {
+        const [, at] = /"searchableContent":"([\d.]+)"/.exec(bytes) ?? []
+        if (at) times.push(performance.now() - at)
+      }),
+    ]),
+  )
+  await sleep(1500)
+  const end = performance.now() + ms
+  await Promise.all(
+    lines.map(async ([{ send }], at) => {
+      await sleep(Math.random() * every)
+      const to = pairs[at][1].id
+      while (performance.now() < end) {
+        await Promise.all([send({ type: 0, target: to, line: 0 }, [to], String(performance.now())), sleep(every)])
+      }
+    }),
+  )
+  for (const line of lines.flat()) line.close()
+  return times
+}
+
+let idle = []
+const stay = async ({ target, logins }) => {
+  for (let at = 0; at < logins.length; at += 50) idle.push(...(await Promise.all(logins.slice(at, at + 50).map(login => open(target, login)))))
+  return idle.length
+}
+const leave = () => {
+  idle.forEach(({ close }) => close())
+  idle = []
+}
+
+const works = { requests, messages, quiet, stay, leave }
+parentPort.on('message', async ({ work, given }) => parentPort.postMessage(await works[work](given)))
