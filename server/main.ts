@@ -11,7 +11,11 @@ process.env.TZ = settings.timeZone
 const office = openOffice(settings)
 const welcome = await furnish(office)
 const app = await buildServer(office)
-await app.listen({ port: settings.port, host: '0.0.0.0' })
+await app.listen({ port: settings.port, host: '0.0.0.0' }).catch((error: NodeJS.ErrnoException) => {
+  if (error.code !== 'EADDRINUSE') throw error
+  console.error(`Port ${settings.port} is taken: name another one in PORT.`)
+  process.exit(1)
+})
 
 const scheme = settings.tls ? 'https' : 'http'
 const outside = Object.values(networkInterfaces()).flatMap(found => found ?? []).find(it => it.family === 'IPv4' && !it.internal)
