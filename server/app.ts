@@ -75,7 +75,12 @@ export const buildServer = async (office: Office) => {
     },
   })
 
-  app.addHook('onRequest', async (_request, reply) => void reply.headers(safety))
+  app.addHook('onRequest', (request, reply, next) => {
+    // What a page may do is no matter of the many small answers.
+    if (request.url.startsWith('/api/')) reply.header('x-content-type-options', 'nosniff')
+    else reply.headers(safety)
+    next()
+  })
   app.setErrorHandler((error, request, reply) => reply.code(200).send(failure(error, request)))
   app.setNotFoundHandler((request, reply) => {
     const isPage = request.method === 'GET' && request.headers.accept?.includes('text/html') && !request.url.startsWith('/api/')

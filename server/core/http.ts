@@ -141,7 +141,7 @@ export const server = (app: FastifyInstance, office: Office) => ({
       app.route({
         method: line.method,
         url: `/${line.path.split('?')[0].replaceAll(':', '::').replace(/\{\.?(\w+)\}/g, ':$1')}`,
-        async handler(request: FastifyRequest, reply: FastifyReply) {
+        handler(request: FastifyRequest, reply: FastifyReply) {
           const asked = {
             ...(handler.open
               ? { query: present(request.query as Record<string, unknown>) }
@@ -155,13 +155,10 @@ export const server = (app: FastifyInstance, office: Office) => ({
             if (!read.success) refuse(explain(read.error))
             asked.body = read.data
           }
-          const result = handler.slow
-            ? await handler.run(asked)
-            : line.method === 'GET'
-              ? handler.run(asked)
-              : office.atomic(() => handler.run(asked))
-          reply.type('application/json; charset=utf-8')
-          return JSON.stringify(answer(result, line))
+          const send = (result: unknown) => reply.type('application/json; charset=utf-8').send(JSON.stringify(answer(result, line)))
+          const result = handler.slow || line.method === 'GET' ? handler.run(asked) : office.atomic(() => handler.run(asked))
+          // Most answers are ready at once: a promise would only delay them.
+          return result instanceof Promise ? result.then(send) : send(result)
         },
       })
     }

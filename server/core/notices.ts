@@ -39,6 +39,7 @@ type Said = Pick<Notice, 'typeCode' | 'name'> & Partial<Omit<Notice, 'userId' | 
 export const openNotices = (store: Store) => {
   const all = kind<Notice>(store, 'notice', ['userId typeCode', 'userId read', 'linkId'])
   const rows = kind<{ userId: number; code: Category }>(store, 'notice category', ['userId'])
+  const told = new WeakMap<object, NoticeRecord>()
   const states: ((notice: Stored<Notice>) => Record<string, unknown> | undefined)[] = []
 
   return {
@@ -68,8 +69,13 @@ export const openNotices = (store: Store) => {
     },
 
     record(notice: Stored<Notice>): NoticeRecord {
+      const now = states.flatMap(state => state(notice) ?? [])
+      if (!now.length && told.has(notice)) return told.get(notice)!
       const { userId: _, params, read: __, ...fields } = notice
-      return { ...fields, paramsJSON: JSON.stringify(Object.assign({}, params, ...states.map(state => state(notice)))) }
+      const record = { ...fields, paramsJSON: JSON.stringify(Object.assign({}, params, ...now)) }
+      // What nobody can change any more is told the same way each time.
+      if (!now.length && Object.isFrozen(notice)) told.set(notice, record)
+      return record
     },
 
     markRead(seen: Stored<Notice>[]) {

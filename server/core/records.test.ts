@@ -30,8 +30,8 @@ test('reads follow every change, also one that was undone and one made from else
   elsewhere.change(id, { title: 'd' })
   elsewhere.add({ owner: 1, place: 3, title: 'e' })
   expect(titles()).toEqual(['d e', 2])
-  // What a reader does with a record stays with the reader.
-  tasks.get(id)!.title = 'mine'
+  // All readers share a record: none may change it.
+  expect(() => (tasks.get(id)!.title = 'mine')).toThrow()
   expect(tasks.get(id)?.title).toBe('d')
   expect(tasks.find({ place: [2, null] }).map(({ title }) => title)).toEqual(['d'])
   elsewhere.remove(id)

@@ -46,6 +46,11 @@ const isOne = (wanted: Wanted) => wanted !== undefined && wanted !== null && typ
 
 type Row = { id: number; data: string }
 
+const freeze = <T extends object>(record: T): T => {
+  for (const value of Object.values(record)) if (value && typeof value === 'object') freeze(value)
+  return Object.freeze(record)
+}
+
 /**
  * Answers of the database, good until a record of their kind changes: each request asks who it is from and what
  * they may do, and most lists are read far more often than they change.
@@ -58,17 +63,19 @@ const memory = () => {
       known.clear()
       size = 0
     },
-    read<T>(store: Store, text: string, values: unknown[]): T[] {
+    read<R extends object, T extends object>(store: Store, text: string, values: unknown[], convert: (row: R) => T): readonly T[] {
       const key = text + JSON.stringify(values)
       const before = known.get(key) as T[] | undefined
       if (before) return before
-      const rows = store.query<T>(text).all(...values)
+      const rows = store.query<R>(text).all(...values)
+      const found = rows.map(convert)
       // What a transaction reads may yet be undone.
-      if (store.sql.inTransaction) return rows
+      if (store.sql.inTransaction) return found
       if (size > 4e6) it.forget()
       size += key.length + rows.reduce((sum, row) => sum + ((row as Partial<Row>).data?.length ?? 10), 0)
-      known.set(key, rows)
-      return rows
+      // Many will be handed the same record: nobody may change it.
+      known.set(key, found.map(freeze))
+      return found
     },
   }
   return it
@@ -95,7 +102,7 @@ export const kind = <T extends object>(store: Store, name: string, indexed: (key
     )
 
   const known = memoryOf(store, name)
-  const ask = <Found>(text: string, ...values: unknown[]) => known.read<Found>(store, text, values)
+  const ask = (text: string, ...values: unknown[]) => known.read(store, text, values, read)
   const read = (row: Row) => Object.assign(JSON.parse(row.data), { id: row.id }) as Stored<T>
 
   const conditions = (where: Where<T> = {}) => {
@@ -138,7 +145,7 @@ export const kind = <T extends object>(store: Store, name: string, indexed: (key
     const way = down ? 'DESC' : 'ASC'
     const name = order.replace('-', '')
     const by = name === 'id' ? `${sorted(where) ? '' : '+'}id ${way}` : `${field(name)} ${way}, id ${way}`
-    return ask<Row>(`SELECT id, data FROM record WHERE ${text} ORDER BY ${by} LIMIT ? OFFSET ?`, ...values, limit, offset).map(read)
+    return [...ask(`SELECT id, data FROM record WHERE ${text} ORDER BY ${by} LIMIT ? OFFSET ?`, ...values, limit, offset)]
   }
 
   const write = (id: number, record: object) => {
@@ -155,13 +162,12 @@ export const kind = <T extends object>(store: Store, name: string, indexed: (key
       return { ...record, id: Number(lastInsertRowid) }
     },
     get(id) {
-      const [row] = ask<Row>(`SELECT id, data FROM record WHERE id = ? AND kind = '${name}'`, Number(id))
-      return row && read(row)
+      return ask(`SELECT id, data FROM record WHERE id = ? AND kind = '${name}'`, Number(id))[0]
     },
     change(id, fields) {
-      const record = it.get(id)
-      if (!record) throw new Error(`no ${name} ${id}`)
-      Object.assign(record, fields)
+      const known = it.get(id)
+      if (!known) throw new Error(`no ${name} ${id}`)
+      const record = { ...known, ...fields }
       write(record.id, record)
       return record
     },
@@ -173,7 +179,7 @@ export const kind = <T extends object>(store: Store, name: string, indexed: (key
     first: (where, order) => select(where, order, 1)[0],
     count(where) {
       const { text, values } = conditions(where)
-      return ask<{ n: number }>(`SELECT count(*) n FROM record WHERE ${text}`, ...values)[0].n
+      return known.read(store, `SELECT count(*) n FROM record WHERE ${text}`, values, (row: { n: number }) => row)[0].n
     },
     page(asked, where, order) {
       const size = Number(asked.pageSize ?? 10) || 10

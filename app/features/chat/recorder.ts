@@ -1,5 +1,3 @@
-import { createMp3Encoder } from 'wasm-media-encoders'
-
 /** The app's one recorder: MP3, since every browser plays that. */
 export interface Recording {
   /** undefined when nothing could be recorded. */
@@ -14,6 +12,7 @@ const toMp3 = async (sound: Blob) => {
       duration: it.duration,
       samples: it.getChannelData(0),
     }))
+    const { createMp3Encoder } = await import('wasm-media-encoders')
     const encoder = await createMp3Encoder()
     encoder.configure({ sampleRate: sampleRate as 44100, channels: 1, bitrate: 64 })
     const parts = [encoder.encode([buffer.samples]).slice(), encoder.finalize().slice()]
