@@ -4,7 +4,10 @@ const isBuilt = url => url.origin === location.origin && url.pathname.startsWith
 const isPicture = url => url.origin === location.origin && url.pathname.startsWith('/static/')
 
 self.addEventListener('install', () => self.skipWaiting())
-self.addEventListener('activate', event => event.waitUntil(self.clients.claim()))
+self.addEventListener('activate', event =>
+  // The page is asked for while this worker still wakes up.
+  event.waitUntil(Promise.all([self.clients.claim(), self.registration.navigationPreload?.enable()])),
+)
 
 const keep = async (request, reply) => {
   if (reply.ok) await (await caches.open(store)).put(request, reply.clone())
@@ -28,9 +31,15 @@ self.addEventListener('fetch', event => {
     event.respondWith(caches.match(request).then(found => found ?? fetch(request).then(reply => keep(request, reply))))
   else if (request.mode === 'navigate' && !url.pathname.startsWith('/files/'))
     event.respondWith(
-      fetch(request)
-        .then(keepPage)
-        .catch(() => caches.match('/')),
+      (async () => {
+        try {
+          const reply = (await event.preloadResponse) ?? (await fetch(request))
+          event.waitUntil(keepPage(reply.clone()))
+          return reply
+        } catch {
+          return caches.match('/')
+        }
+      })(),
     )
 })
 
