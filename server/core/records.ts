@@ -44,6 +44,19 @@ const field = (name: string) => {
 const plain = (value: unknown) => (typeof value === 'boolean' ? Number(value) : value)
 const isOne = (wanted: Wanted) => wanted !== undefined && wanted !== null && typeof wanted !== 'object'
 
+/** Tells all wanted values apart, NaN and null too. */
+const short = (wanted: unknown): string =>
+  typeof wanted === 'string' || (wanted && typeof wanted === 'object' && !Array.isArray(wanted))
+    ? JSON.stringify(wanted)
+    : Array.isArray(wanted)
+      ? `[${wanted.map(short).join()}]`
+      : String(wanted)
+const shortOf = (where: object = {}) => {
+  let text = ''
+  for (const [key, wanted] of Object.entries(where)) if (wanted !== undefined) text += `${key}=${short(wanted)}&`
+  return text
+}
+
 type Row = { id: number; data: string }
 
 const freeze = <T extends object>(record: T): T => {
@@ -63,18 +76,19 @@ const memory = () => {
       known.clear()
       size = 0
     },
-    read<R extends object, T extends object>(store: Store, text: string, values: unknown[], convert: (row: R) => T): readonly T[] {
-      const key = text + JSON.stringify(values)
-      const before = known.get(key) as T[] | undefined
+    /** `question` is the short form of what the query asks: most answers need no more than that. */
+    read<R extends object, T extends object>(store: Store, question: string, query: () => { text: string; values: unknown[] }, convert: (row: R) => T): readonly T[] {
+      const before = known.get(question) as T[] | undefined
       if (before) return before
+      const { text, values } = query()
       const rows = store.query<R>(text).all(...values)
       const found = rows.map(convert)
       // What a transaction reads may yet be undone.
       if (store.sql.inTransaction) return found
       if (size > 4e6) it.forget()
-      size += key.length + rows.reduce((sum, row) => sum + ((row as Partial<Row>).data?.length ?? 10), 0)
+      size += question.length + rows.reduce((sum, row) => sum + ((row as Partial<Row>).data?.length ?? 10), 0)
       // Many will be handed the same record: nobody may change it.
-      known.set(key, found.map(freeze))
+      known.set(question, found.map(freeze))
       return found
     },
   }
@@ -102,7 +116,6 @@ export const kind = <T extends object>(store: Store, name: string, indexed: (key
     )
 
   const known = memoryOf(store, name)
-  const ask = (text: string, ...values: unknown[]) => known.read(store, text, values, read)
   const read = (row: Row) => Object.assign(JSON.parse(row.data), { id: row.id }) as Stored<T>
 
   const conditions = (where: Where<T> = {}) => {
@@ -140,12 +153,14 @@ export const kind = <T extends object>(store: Store, name: string, indexed: (key
   }
 
   const select = (where: Where<T> | undefined, order = 'id', limit = -1, offset = 0) => {
-    const { text, values } = conditions(where)
-    const down = order.startsWith('-')
-    const way = down ? 'DESC' : 'ASC'
-    const name = order.replace('-', '')
-    const by = name === 'id' ? `${sorted(where) ? '' : '+'}id ${way}` : `${field(name)} ${way}, id ${way}`
-    return [...ask(`SELECT id, data FROM record WHERE ${text} ORDER BY ${by} LIMIT ? OFFSET ?`, ...values, limit, offset)]
+    const query = () => {
+      const { text, values } = conditions(where)
+      const way = order.startsWith('-') ? 'DESC' : 'ASC'
+      const name = order.replace('-', '')
+      const by = name === 'id' ? `${sorted(where) ? '' : '+'}id ${way}` : `${field(name)} ${way}, id ${way}`
+      return { text: `SELECT id, data FROM record WHERE ${text} ORDER BY ${by} LIMIT ? OFFSET ?`, values: [...values, limit, offset] }
+    }
+    return [...known.read(store, `${order} ${limit} ${offset} ${shortOf(where)}`, query, read)]
   }
 
   const write = (id: number, record: object) => {
@@ -162,7 +177,8 @@ export const kind = <T extends object>(store: Store, name: string, indexed: (key
       return { ...record, id: Number(lastInsertRowid) }
     },
     get(id) {
-      return ask(`SELECT id, data FROM record WHERE id = ? AND kind = '${name}'`, Number(id))[0]
+      const text = `SELECT id, data FROM record WHERE id = ? AND kind = '${name}'`
+      return known.read(store, `${Number(id)}`, () => ({ text, values: [Number(id)] }), read)[0]
     },
     change(id, fields) {
       const known = it.get(id)
@@ -178,8 +194,11 @@ export const kind = <T extends object>(store: Store, name: string, indexed: (key
     find: (where, order) => select(where, order),
     first: (where, order) => select(where, order, 1)[0],
     count(where) {
-      const { text, values } = conditions(where)
-      return known.read(store, `SELECT count(*) n FROM record WHERE ${text}`, values, (row: { n: number }) => row)[0].n
+      const query = () => {
+        const { text, values } = conditions(where)
+        return { text: `SELECT count(*) n FROM record WHERE ${text}`, values }
+      }
+      return known.read(store, `count ${shortOf(where)}`, query, (row: { n: number }) => row)[0].n
     },
     page(asked, where, order) {
       const size = Number(asked.pageSize ?? 10) || 10
