@@ -2,7 +2,6 @@ import { existsSync } from 'node:fs'
 import { resolve } from 'node:path'
 import multipart from '@fastify/multipart'
 import files from '@fastify/static'
-import websocket from '@fastify/websocket'
 import fastify, { type FastifyInstance } from 'fastify'
 import { failure, server } from './core/http'
 import { largest } from './core/files'
@@ -61,7 +60,6 @@ export const buildServer = async (office: Office) => {
     ...(tls ? { https: tls } : {}),
   } as object)
 
-  await app.register(websocket, { options: { maxPayload: 4 * 1024 * 1024, perMessageDeflate: false } })
   await app.register(multipart, { limits: { fileSize: largest - 1, files: 20 }, throwFileSizeLimit: false })
 
   await app.register(files, {

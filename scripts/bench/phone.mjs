@@ -126,7 +126,7 @@ export const benchPhone = async (address, { conversations = 1000, messages = 10_
               const begun = performance.now()
               row.click()
               const look = () => {
-                if (document.querySelectorAll('.chat-list .message').length > 3) requestAnimationFrame(() => setTimeout(() => resolve(performance.now() - begun)))
+                if (document.querySelectorAll('.chat-list .message').length > 3 || performance.now() - begun > 10_000) requestAnimationFrame(() => setTimeout(() => resolve(performance.now() - begun)))
                 else requestAnimationFrame(look)
               }
               look()

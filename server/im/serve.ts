@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
+import { WebSocketServer } from 'ws'
 import { z } from 'zod'
 import type { Rooms } from '../app'
 import { bearer } from '../core/http'
@@ -24,7 +25,16 @@ const groupRequest = z
 const drawing = { 'content-type': 'image/svg+xml', 'cache-control': 'public, max-age=86400', 'content-security-policy': "default-src 'none'; img-src data:; style-src 'unsafe-inline'" }
 
 export const serveMessages = ({ app, office }: Rooms) => {
-  app.get('/im', { websocket: true }, socket => office.im.connect(socket))
+  // Beside the routes: thousands of idle phones keep nothing of the request that opened their line.
+  const lines = new WebSocketServer({ noServer: true, maxPayload: 4 * 1024 * 1024, perMessageDeflate: false })
+  app.server.on('upgrade', (request, socket, head) => {
+    if (request.url?.split('?')[0] !== '/im') return socket.destroy()
+    lines.handleUpgrade(request, socket, head, line => office.im.connect(line))
+  })
+  app.addHook('preClose', done => {
+    for (const line of lines.clients) line.terminate()
+    done()
+  })
 
   app.post('/im/media', async request => {
     const token = office.im.tokens.find(bearer(request)) ?? refuse('登录过期，请重新登录', codes.ended)
