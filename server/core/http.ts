@@ -62,33 +62,52 @@ export const checked = <Body>(body: ZodType<Body>, run: Run<Body>, ways: Ways = 
 type Api = Record<string, Request<string, never>>
 type Handlers<A> = { [Name in keyof A]?: Run<unknown> | Handler }
 
-const present = (query: Record<string, unknown>) =>
-  Object.fromEntries(
-    Object.entries(query).map(([key, given]) => {
-      const value = Array.isArray(given) ? given.at(-1) : given
-      return [key, value == null || ['', 'null', 'undefined'].includes(String(value)) ? undefined : String(value)]
-    }),
-  )
+const present = (query: Record<string, unknown>) => {
+  const found: Record<string, string | undefined> = {}
+  for (const key of Object.keys(query)) {
+    const given = query[key]
+    const value = String(Array.isArray(given) ? given.at(-1) : (given ?? ''))
+    found[key] = value === '' || value === 'null' || value === 'undefined' ? undefined : value
+  }
+  return found
+}
 
 export const bearer = (request: FastifyRequest) => /^Bearer (.+)$/.exec(request.headers.authorization ?? '')?.[1] ?? ''
+
+interface Standing {
+  turn: number
+  named: number | undefined
+  user: Stored<Account>
+  organizationId: number | undefined
+  roles: string[]
+}
+const standings = new WeakMap<Session, Standing>()
+
+/** Who a session's user is in an organization; worked out anew when anybody's account or place has changed. */
+const standing = ({ staff }: Office, session: Session, named: number | undefined): Standing => {
+  const turn = staff.accounts.turn() + staff.memberships.turn()
+  const known = standings.get(session)
+  if (known?.turn === turn && known.named === named) return known
+  const user = staff.accounts.get(session.userId) ?? refuse('登录过期，请重新登录', codes.ended)
+  if (user.state === 'left') refuse('您已离职请重新登录', codes.left)
+  if (user.state === 'disabled') refuse('账号已被禁用', codes.disabled)
+  const places = staff.memberships.find({ userId: user.id })
+  const isHere = places.some(place => place.organizationId === named) || staff.rolesOf(user.id, undefined, places).includes(superAdmin)
+  const organizationId = isHere ? named : undefined
+  const found = { turn, named, user, organizationId, roles: staff.rolesOf(user.id, organizationId, places) }
+  standings.set(session, found)
+  return found
+}
 
 /** Who asks, for what organization, with what rights; refused when the session or the membership has ended. */
 export const whoAsks = (office: Office, request: FastifyRequest) => {
   const token = bearer(request)
   const session = (token && office.sessions.find(token)) || refuse('登录过期，请重新登录', codes.ended)
-  const user = office.staff.accounts.get(session.userId) ?? refuse('登录过期，请重新登录', codes.ended)
-  if (user.state === 'left') refuse('您已离职请重新登录', codes.left)
-  if (user.state === 'disabled') refuse('账号已被禁用', codes.disabled)
-
   const query = present(request.query as Record<string, unknown>)
   const header = present({ id: request.headers.id }).id
   const named = Number(header ?? query.organizationId ?? session.organizationId) || undefined
+  const { user, organizationId, roles } = standing(office, session, named)
   const isMember = (id: number) => !!office.staff.membership(user.id, id) || office.staff.rolesOf(user.id).includes(superAdmin)
-  const places = office.staff.memberships.find({ userId: user.id })
-  const rolesAt = (id?: number) => office.staff.rolesOf(user.id, id, places)
-  const isHere = places.some(place => place.organizationId === named) || rolesAt().includes(superAdmin)
-  const organizationId = isHere ? named : undefined
-  const roles = rolesAt(organizationId)
   const belongs = (id: unknown) => (isMember(Number(id)) ? Number(id) : refuse('您不属于该组织机构', codes.noRight))
   return {
     token,

@@ -23,6 +23,8 @@ export interface Kind<T> {
   first(where: Where<T>, order?: string): Stored<T> | undefined
   count(where?: Where<T>): number
   page(asked: Asked, where?: Where<T>, order?: string): { records: Stored<T>[]; total: number }
+  /** Another number after each change: what was worked out from these records holds as long as it stays. */
+  turn(): number
 }
 
 const step = {
@@ -72,9 +74,11 @@ const memory = () => {
   const known = new Map<string, unknown[]>()
   let size = 0
   const it = {
+    turn: 0,
     forget() {
       known.clear()
       size = 0
+      it.turn++
     },
     /** `question` is the short form of what the query asks: most answers need no more than that. */
     read<R extends object, T extends object>(store: Store, question: string, query: () => { text: string; values: unknown[] }, convert: (row: R) => T): readonly T[] {
@@ -191,6 +195,7 @@ export const kind = <T extends object>(store: Store, name: string, indexed: (key
       store.query(`DELETE FROM record WHERE id = ? AND kind = '${name}'`).run(Number(id))
       known.forget()
     },
+    turn: () => known.turn,
     find: (where, order) => select(where, order),
     first: (where, order) => select(where, order, 1)[0],
     count(where) {
