@@ -27,11 +27,16 @@ const requests = async ({ port, path, token, length, connections, ms }) => {
         }),
     ),
   )
+  // A client that sleeps has to be woken by the server's own write, which then costs more than its answer.
+  let isAwake = true
+  const stayAwake = () => isAwake && setImmediate(stayAwake)
+  stayAwake()
   sockets.forEach(socket => socket.write(question))
   await sleep(300)
   done = 0
   await sleep(ms)
   const counted = done
+  isAwake = false
   sockets.forEach(socket => socket.destroy())
   return counted / (ms / 1000)
 }

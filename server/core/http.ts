@@ -161,14 +161,10 @@ export const server = (app: FastifyInstance, office: Office) => ({
         method: line.method,
         url: `/${line.path.split('?')[0].replaceAll(':', '::').replace(/\{\.?(\w+)\}/g, ':$1')}`,
         handler(request: FastifyRequest, reply: FastifyReply) {
-          const asked = {
-            ...(handler.open
-              ? { query: present(request.query as Record<string, unknown>) }
-              : whoAsks(office, request)),
-            params: request.params as Record<string, string>,
-            body: request.body,
-            address: request.ip,
-          } as Asked
+          const asked = (handler.open ? { query: present(request.query as Record<string, unknown>) } : whoAsks(office, request)) as Asked
+          asked.params = request.params as Record<string, string>
+          asked.body = request.body
+          asked.address = request.ip
           if (handler.body) {
             const read = handler.body.safeParse(request.body ?? {})
             if (!read.success) refuse(explain(read.error))
