@@ -11,6 +11,8 @@ import { features } from './features'
 /** What every feature of the server gets: the router, the shared office, and the way to answer a service object. */
 export interface Rooms {
   app: FastifyInstance
+  /** For requests that bring files. */
+  uploads: FastifyInstance
   office: Office
   serve: ReturnType<typeof server>['serve']
 }
@@ -60,7 +62,6 @@ export const buildServer = async (office: Office) => {
     ...(tls ? { https: tls } : {}),
   } as object)
 
-  await app.register(multipart, { limits: { fileSize: largest - 1, files: 20 }, throwFileSizeLimit: false })
 
   await app.register(files, {
     root: hasApp ? built : resolve('.'),
@@ -87,7 +88,13 @@ export const buildServer = async (office: Office) => {
   })
 
   office.files.serve(app)
-  const rooms: Rooms = { app, office, serve: server(app, office).serve }
+  // Apart from all others: what takes files costs every request of its place.
+  let uploads!: FastifyInstance
+  await app.register(async place => {
+    uploads = place
+    await place.register(multipart, { limits: { fileSize: largest - 1, files: 20 }, throwFileSizeLimit: false })
+  })
+  const rooms: Rooms = { app, uploads, office, serve: server(app, office).serve }
   for (const open of features) await open(rooms)
   return app
 }

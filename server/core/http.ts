@@ -135,6 +135,20 @@ const answer = (result: unknown, line: Line): Envelope => {
   return { code: 0, msg: line.method === 'GET' ? '' : '操作成功', data: result ?? null }
 }
 
+const texts = new WeakMap<object, string>()
+/** A record that nobody can change any more is written once. */
+const write = (record: object) => {
+  if (!Object.isFrozen(record)) return JSON.stringify(record)
+  const text = texts.get(record) ?? JSON.stringify(record)
+  texts.set(record, text)
+  return text
+}
+const toText = (reply: Envelope) => {
+  const { records, total, ...more } = (reply.data ?? {}) as { records?: object[]; total?: number }
+  if (!Array.isArray(records) || typeof total !== 'number' || Object.keys(more).length) return JSON.stringify(reply)
+  return `{"code":${reply.code},"msg":${JSON.stringify(reply.msg)},"data":{"records":[${records.map(write).join()}],"total":${total}}}`
+}
+
 export const failure = (error: unknown, request: FastifyRequest): Envelope => {
   if (error instanceof Refusal) return { code: error.code, msg: error.message, data: null }
   const status = (error as { statusCode?: number }).statusCode
@@ -170,7 +184,7 @@ export const server = (app: FastifyInstance, office: Office) => ({
             if (!read.success) refuse(explain(read.error))
             asked.body = read.data
           }
-          const send = (result: unknown) => reply.type('application/json; charset=utf-8').send(JSON.stringify(answer(result, line)))
+          const send = (result: unknown) => reply.type('application/json; charset=utf-8').send(toText(answer(result, line)))
           const result = handler.slow || line.method === 'GET' ? handler.run(asked) : office.atomic(() => handler.run(asked))
           // Most answers are ready at once: a promise would only delay them.
           return result instanceof Promise ? result.then(send) : send(result)

@@ -74,7 +74,7 @@ export const openNotices = (store: Store) => {
       const { userId: _, params, read: __, ...fields } = notice
       const record = { ...fields, paramsJSON: JSON.stringify(Object.assign({}, params, ...now)) }
       // What nobody can change any more is told the same way each time.
-      if (!now.length && Object.isFrozen(notice)) told.set(notice, record)
+      if (!now.length && Object.isFrozen(notice)) told.set(notice, Object.freeze(record))
       return record
     },
 

@@ -24,19 +24,19 @@ const groupRequest = z
 /** Pictures go out as drawings that load nothing. */
 const drawing = { 'content-type': 'image/svg+xml', 'cache-control': 'public, max-age=86400', 'content-security-policy': "default-src 'none'; img-src data:; style-src 'unsafe-inline'" }
 
-export const serveMessages = ({ app, office }: Rooms) => {
+export const serveMessages = ({ app, uploads, office }: Rooms) => {
   // Beside the routes: thousands of idle phones keep nothing of the request that opened their line.
   const lines = new WebSocketServer({ noServer: true, maxPayload: 4 * 1024 * 1024, perMessageDeflate: false })
   app.server.on('upgrade', (request, socket, head) => {
     if (request.url?.split('?')[0] !== '/im') return socket.destroy()
-    lines.handleUpgrade(request, socket, head, line => office.im.connect(line))
+    lines.handleUpgrade(request, socket, head, line => office.im.connect(line, socket))
   })
   app.addHook('preClose', done => {
     for (const line of lines.clients) line.terminate()
     done()
   })
 
-  app.post('/im/media', async request => {
+  uploads.post('/im/media', async request => {
     const token = office.im.tokens.find(bearer(request)) ?? refuse('登录过期，请重新登录', codes.ended)
     if (office.staff.accounts.get(token.userId)?.state !== 'active') refuse('账号已被禁用', codes.disabled)
     const file = (await request.file({ limits: { fileSize: largestMedia } })) ?? refuse('请选择文件')

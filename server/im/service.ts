@@ -1,3 +1,4 @@
+import type { Duplex } from 'node:stream'
 import type { WebSocket } from 'ws'
 import * as notices from '~/model/im/groupNotices'
 import { flagOf, PersistFlag, UserSettingScope } from '~/model/im/constants'
@@ -30,6 +31,8 @@ import type { ImToken, openTokens } from './tokens'
 /** One connected device. */
 interface Device {
   socket: WebSocket
+  /** What the socket writes to. */
+  line: Duplex
   person: string
   userId: number
   clientId: string
@@ -97,9 +100,18 @@ export const openService = ({ store, staff, tokens, atomic: allOrNothing, after,
 
   // ——— Talking to devices
 
-  const tell = (device: Device, frame: Say | string) => {
-    if (device.socket.bufferedAmount > mostUnsent) return device.socket.terminate()
-    if (device.socket.readyState === 1) device.socket.send(typeof frame === 'string' ? frame : JSON.stringify(frame))
+  /** Lines that are told several things in this round: they leave in one write. */
+  const held = new Set<Duplex>()
+  let isRound = false
+
+  const tell = ({ socket, line }: Device, frame: Say | string) => {
+    if (socket.bufferedAmount > mostUnsent) return socket.terminate()
+    if (socket.readyState !== 1) return
+    if (isRound && !held.has(line)) {
+      line.cork()
+      held.add(line)
+    }
+    socket.send(typeof frame === 'string' ? frame : JSON.stringify(frame))
   }
   const tellPerson = (person: string, frame: Say, except?: Device) => {
     const text = JSON.stringify(frame)
@@ -167,6 +179,7 @@ export const openService = ({ store, staff, tokens, atomic: allOrNothing, after,
     } catch (error) {
       console.error('im', error)
     }
+    isRound = true
     for (const { done, failed } of round)
       try {
         if (isKept) done()
@@ -174,6 +187,9 @@ export const openService = ({ store, staff, tokens, atomic: allOrNothing, after,
       } catch (error) {
         console.error('im', error)
       }
+    isRound = false
+    for (const line of held) line.uncork()
+    held.clear()
   }
 
   const soon = (work: Waiting) => {
@@ -309,7 +325,7 @@ export const openService = ({ store, staff, tokens, atomic: allOrNothing, after,
     if (full) setImmediate(catchUp, device, upTo)
   }
 
-  const welcome = (socket: WebSocket, token: ImToken, asked: Question<'hello'>): [Device, Welcome] | number => {
+  const welcome = (socket: WebSocket, line: Duplex, token: ImToken, asked: Question<'hello'>): [Device, Welcome] | number => {
     const account = staff.accounts.get(token.userId)
     if (!account || account.state !== 'active') return -3
     if (tokens.isReplaced(token)) return -7
@@ -324,6 +340,7 @@ export const openService = ({ store, staff, tokens, atomic: allOrNothing, after,
     }
     const device: Device = {
       socket,
+      line,
       person,
       userId: account.id,
       clientId: token.clientId,
@@ -659,7 +676,7 @@ export const openService = ({ store, staff, tokens, atomic: allOrNothing, after,
     },
   }
 
-  const connect = (socket: WebSocket) => {
+  const connect = (socket: WebSocket, line: Duplex) => {
     let device: Device | undefined
     const strangers = setTimeout(() => !device && socket.close(), 10_000)
     socket.on('message', data => {
@@ -671,7 +688,11 @@ export const openService = ({ store, staff, tokens, atomic: allOrNothing, after,
       }
       if (!frame) return socket.close()
       const { n, ask } = frame
-      const reply = (answer: object) => socket.readyState === 1 && socket.send(JSON.stringify({ re: n, ...answer }))
+      const reply = (answer: object) => {
+        const text = JSON.stringify({ re: n, ...answer })
+        if (device) tell(device, text)
+        else if (socket.readyState === 1) socket.send(text)
+      }
       try {
         if (!Object.hasOwn(questions, ask)) return reply({ error: refusal.notSupported })
         const question = questions[ask].safeParse(frame)
@@ -679,7 +700,7 @@ export const openService = ({ store, staff, tokens, atomic: allOrNothing, after,
         if (ask === 'hello') {
           const asked = question.data as Question<'hello'>
           const token = tokens.find(asked.token)
-          const met = token && token.clientId === asked.clientId ? welcome(socket, token, asked) : -1
+          const met = token && token.clientId === asked.clientId ? welcome(socket, line, token, asked) : -1
           if (typeof met === 'number') {
             socket.send(JSON.stringify({ say: 'bye', status: met } satisfies Say))
             return socket.close()

@@ -21,7 +21,7 @@ interface RealName {
 
 const titles = { [passed]: '您的实名认证已通过', [refused]: '您的实名认证未通过' }
 
-export const serveRealNames = ({ app, office, serve }: Rooms) => {
+export const serveRealNames = ({ uploads, office, serve }: Rooms) => {
   const { accounts, memberships, holders, organizations } = office.staff
   const submissions = kind<RealName>(office.store, 'real name', ['userId', 'status'])
 
@@ -78,7 +78,7 @@ export const serveRealNames = ({ app, office, serve }: Rooms) => {
       : undefined,
   )
 
-  app.post('/api/v1/real/idcard/upload', async request => {
+  uploads.post('/api/v1/real/idcard/upload', async request => {
     const saved = await receiveOne({ office }, request, (_, { mimetype }) => {
       if (!mimetype.startsWith('image/')) refuse('请上传图片')
       return { bizCode: 'idcard', secret: true }

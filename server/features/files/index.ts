@@ -28,8 +28,8 @@ export const receiveOne = async (
   })
 }
 
-export default ({ app, office, serve }: Rooms) => {
-  app.post('/api/v1/attachment/upload', async request => {
+export default ({ uploads, office, serve }: Rooms) => {
+  uploads.post('/api/v1/attachment/upload', async request => {
     const saved = await receiveOne({ office }, request)
     const { id, fileName, contentType, size } = saved
     return { code: 0, msg: '上传成功', data: { id, url: office.files.address(saved), fileName, contentType, size } }
