@@ -10,7 +10,7 @@ interface Present {
 interface Parts<Device> {
   devices: Map<string, Set<Device>>
   isColleague(person: string): boolean
-  tell(device: Device, frame: string): void
+  tell(device: Device, frame: Buffer): void
 }
 
 /** So many states leave within a second: when everybody comes at once, all want to hear of all. */
@@ -29,7 +29,7 @@ export const openPresence = <Device extends Present>({ devices, isColleague, tel
     const left = gone.get(person)
     return { userId: person, customState: 0, customText: '', states: here.length || !left ? here : [{ ...left, state: 1 }] }
   }
-  const frame = (people: string[]) => JSON.stringify({ say: 'online', states: people.map(state) })
+  const frame = (people: string[]) => Buffer.from(JSON.stringify({ say: 'online', states: people.map(state) }))
 
   const round = () => {
     timer = undefined

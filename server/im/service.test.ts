@@ -67,6 +67,15 @@ test('a send repeated at once is one message, and what the office takes back is 
   expect(messages.map(({ content }) => content.searchableContent)).toEqual(['stays', 'twice'])
 })
 
+test('a chat that begins with a call holds what is written after it', async () => {
+  const [a, b] = [await device('13900000015'), await device('13900000016')]
+  const conversation = { type: 0, target: b.id, line: 0 }
+  await a.ask('send', { key: 'call', conversation, content: { type: 403 } })
+  await a.ask('send', { key: 'text', conversation, content: words('没接到你的电话') })
+  const { messages } = await b.ask('history', { conversation: { ...conversation, target: a.id }, before: '0', count: 5 })
+  expect(messages).toHaveLength(1)
+})
+
 test('many who read in a group are told together', async () => {
   const a = await device('13900000001')
   const readers = await Promise.all(Array.from({ length: 12 }, (_, at) => device(String(13900000002 + at))))

@@ -7,7 +7,6 @@ import {
   type Answer,
   type AskName,
   type ConversationKey,
-  fileTransferId,
   isServerOnly,
   type Question,
   refusal,
@@ -104,21 +103,22 @@ export const openService = ({ store, staff, tokens, atomic: allOrNothing, after,
   const held = new Set<Duplex>()
   let isRound = false
 
-  const tell = ({ socket, line }: Device, frame: Say | string) => {
+  /** What many are told is encoded once for all. */
+  const tell = ({ socket, line }: Device, frame: Say | string | Buffer) => {
     if (socket.bufferedAmount > mostUnsent) return socket.terminate()
     if (socket.readyState !== 1) return
     if (isRound && !held.has(line)) {
       line.cork()
       held.add(line)
     }
-    socket.send(typeof frame === 'string' ? frame : JSON.stringify(frame))
+    socket.send(typeof frame === 'string' || frame instanceof Buffer ? frame : JSON.stringify(frame), { binary: false })
   }
   const tellPerson = (person: string, frame: Say, except?: Device) => {
     const text = JSON.stringify(frame)
     for (const device of devices.get(person) ?? []) if (device !== except) tell(device, text)
   }
   const tellGroup = (id: string, frame: Say) => {
-    const text = JSON.stringify(frame)
+    const text = Buffer.from(JSON.stringify(frame))
     for (const person of groups.members(id).keys()) for (const device of devices.get(person) ?? []) tell(device, text)
   }
 
@@ -135,7 +135,7 @@ export const openService = ({ store, staff, tokens, atomic: allOrNothing, after,
 
   /** To everybody who may see it; the many in a group get the same bytes. */
   const deliver = (letter: Letter, also: Iterable<string> = []) => {
-    let shared: string | undefined
+    let shared: Buffer | undefined
     for (const person of new Set([...receivers(letter), ...also])) {
       const connected = devices.get(person)
       if (!connected || !mail.maySee(person, letter)) continue
@@ -143,7 +143,7 @@ export const openService = ({ store, staff, tokens, atomic: allOrNothing, after,
       const text =
         isOwn || !letter.talk.startsWith('g ') || letter.content.type === 80
           ? batch(mail.seen(person, letter), letter.uid)
-          : (shared ??= batch(mail.seen(person, letter), letter.uid))
+          : (shared ??= Buffer.from(batch(mail.seen(person, letter), letter.uid)))
       for (const device of connected) if (!device.catching) tell(device, text)
     }
   }
@@ -197,11 +197,14 @@ export const openService = ({ store, staff, tokens, atomic: allOrNothing, after,
     if (waiting.length === 1) setImmediate(flush)
   }
 
+  /** Chats of two whose places are on disk. */
+  const begun = new Set<string>()
+
   /** Made as it is written, so that uids rise in the order in which devices hear of them. */
   const write = (sender: string, conversation: ConversationKey, content: WirePayload, more: Partial<Letter> = {}): Letter => {
     const uid = mail.nextUid()
     const letter: Letter = { uid, talk: talkOf(sender, conversation), sender, time: mail.timeOf(uid), content, flag: flagOf(content.type), ...more }
-    if (conversation.type === 0 && letter.flag !== PersistFlag.Transparent)
+    if (conversation.type === 0 && letter.flag !== PersistFlag.Transparent && !begun.has(letter.talk))
       for (const person of mail.people(letter.talk)) if (!mail.place(person, letter.talk)) mail.enter(person, letter.talk)
     mail.write(letter)
     return letter
@@ -384,7 +387,7 @@ export const openService = ({ store, staff, tokens, atomic: allOrNothing, after,
       const isMuted = type === muted || (groupOf(conversation.target).mute && ![manager, owner, allowed].includes(type))
       if (isMuted) refuse(refusal.muted)
     } else if (conversation.type !== 0) refuse(refusal.notSupported)
-    else if (conversation.target !== fileTransferId && !people.find(conversation.target)) refuse(refusal.notFound)
+    else if (!people.isColleague(conversation.target) && !people.find(conversation.target)) refuse(refusal.notFound)
   }
 
   const visible = (person: string, uid: string): Letter => {
@@ -415,6 +418,7 @@ export const openService = ({ store, staff, tokens, atomic: allOrNothing, after,
           letter = known ?? write(person, conversation, content, { key, receivers: to?.length ? to : undefined })
         },
         done() {
+          if (letter.flag !== PersistFlag.Transparent) begun.add(letter.talk)
           reply({ uid: String(letter.uid), time: letter.time })
           if (isNew) deliver(letter)
         },
@@ -742,7 +746,7 @@ export const openService = ({ store, staff, tokens, atomic: allOrNothing, after,
   let toldFriends = ''
   const tellOfPeople = gather(changed => {
     const users = [...changed].flatMap(person => people.find(person) ?? [])
-    const text = JSON.stringify({ say: 'users', users } satisfies Say)
+    const text = Buffer.from(JSON.stringify({ say: 'users', users } satisfies Say))
     // One list for everybody, but for their own name in it.
     const friends = people.colleagues().map(uid => `,"${uid}"`).join('')
     for (const [person, connected] of devices)
