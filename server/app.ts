@@ -62,7 +62,6 @@ export const buildServer = async (office: Office) => {
     ...(tls ? { https: tls } : {}),
   } as object)
 
-
   await app.register(files, {
     root: hasApp ? built : resolve('.'),
     serve: hasApp,

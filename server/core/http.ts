@@ -137,14 +137,14 @@ const answer = (result: unknown, line: Line): Envelope => {
 
 const texts = new WeakMap<object, string>()
 /** A record that nobody can change any more is written once. */
-const write = (record: object) => {
-  if (!Object.isFrozen(record)) return JSON.stringify(record)
+const write = (record: unknown) => {
+  if (!(record instanceof Object) || !Object.isFrozen(record)) return JSON.stringify(record ?? null)
   const text = texts.get(record) ?? JSON.stringify(record)
   texts.set(record, text)
   return text
 }
 const toText = (reply: Envelope) => {
-  const { records, total, ...more } = (reply.data ?? {}) as { records?: object[]; total?: number }
+  const { records, total, ...more } = (reply.data ?? {}) as { records?: unknown[]; total?: number }
   if (!Array.isArray(records) || typeof total !== 'number' || Object.keys(more).length) return JSON.stringify(reply)
   return `{"code":${reply.code},"msg":${JSON.stringify(reply.msg)},"data":{"records":[${records.map(write).join()}],"total":${total}}}`
 }

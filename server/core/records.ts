@@ -12,6 +12,13 @@ export interface Asked {
   pageSize?: unknown
 }
 
+/** A page of what was gathered in memory. */
+export const pageOf = <T>(found: T[], { pageNumber, pageSize }: Asked) => {
+  const size = Number(pageSize ?? 10)
+  const from = (Number(pageNumber ?? 1) - 1) * size
+  return { records: size < 0 ? found : found.slice(from, from + size), total: found.length }
+}
+
 export interface Kind<T> {
   add(record: T): Stored<T>
   get(id: unknown): Stored<T> | undefined

@@ -1,5 +1,8 @@
-import type { Long } from '~/model/im'
+import type { Conversation, Long } from '~/model/im'
 import { formatDate } from '~/model/rules/days'
+
+/** Tells conversations apart in lists. */
+export const conversationKey = ({ target, type, line }: Conversation) => `${target}-${type}-${line}`
 
 /** Fits a picture into a box; it is never enlarged. */
 export const imageUtil = {

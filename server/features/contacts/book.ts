@@ -1,11 +1,11 @@
 import { addressBookApi } from '~/model/api'
 import type { AddressBookNode, EmployeeRecord } from '~/model/records/people'
 import type { Rooms } from '../../app'
-import type { Stored } from '../../core/records'
-import type { Department, Employee } from '../../core/staff'
+import { pageOf, type Stored } from '../../core/records'
+import { type Department, type Employee, superAdmin } from '../../core/staff'
 
 /** May do all departments' work without heading them. */
-export const managers = ['ROLE_ORGANIZATION_MANAGER', 'ROLE_PERSONNEL_MANAGER', 'ROLE_SUPPER_ADMIN']
+export const managers = ['ROLE_ORGANIZATION_MANAGER', 'ROLE_PERSONNEL_MANAGER', superAdmin]
 
 const flat = (nodes: AddressBookNode[]): AddressBookNode[] => nodes.flatMap(node => [node, ...flat(node.children ?? [])])
 
@@ -78,12 +78,6 @@ export const openBook = ({ office }: Pick<Rooms, 'office'>) => {
   }
 }
 
-const cut = <T>(found: T[], query: Record<string, string | undefined>) => {
-  const size = Number(query.pageSize ?? 10)
-  const from = (Number(query.pageNumber ?? 1) - 1) * size
-  return { records: size < 0 ? found : found.slice(from, from + size), total: found.length }
-}
-
 export const serveBook = ({ office, serve }: Rooms) => {
   const book = openBook({ office })
   const { people, organizations, organizationsOf, membership } = office.staff
@@ -103,9 +97,9 @@ export const serveBook = ({ office, serve }: Rooms) => {
     searchPeople({ query, user, here, belongs }) {
       // The book of another organization is searched while the user works for this one.
       const organizationId = query.organizationId ? belongs(query.organizationId) : here()
-      return cut(book.search(organizationId, query.name ?? '', runs(user.id, organizationId)), query)
+      return pageOf(book.search(organizationId, query.name ?? '', runs(user.id, organizationId)), query)
     },
-    getPeopleAll: ({ query, here }) => cut(book.employees(here(), query.name), query),
+    getPeopleAll: ({ query, here }) => pageOf(book.employees(here(), query.name), query),
     belongList: ({ user }) => organizationsOf(user.id),
     getPeopleOrganizationIm() {
       const found = new Map<number, { imId: string; organizations: { name: string }[] }>()

@@ -2,6 +2,7 @@ import { z } from 'zod'
 import { organizationAdminApi, pmProjectApi, userApi } from '~/model/api'
 import type { Rooms } from '../../app'
 import { type Asked, checked, done } from '../../core/http'
+import { pageOf } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
 import { superAdmin } from '../../core/staff'
 import { managers } from './book'
@@ -81,7 +82,7 @@ export const serveOrganizations = ({ office, serve }: Rooms, { requests, decide 
     searchOrganization({ query }) {
       const where = { name: { like: query.name ?? '' } }
       const found = organizations.find(where).filter(it => query.unlisted !== '1' || !it.unlisted)
-      return { records: Number(query.pageSize) < 0 ? found : found.slice(0, Number(query.pageSize ?? 10)), total: found.length }
+      return pageOf(found, query)
     },
     joinOrganization: join,
     checkjoinorganization: ({ user }) => requests.count({ what: 'organization', userId: user.id, status: pending }) > 0,

@@ -3,8 +3,9 @@ import { userApi } from '~/model/api'
 import type { RealNameRecord } from '~/model/records/people'
 import type { Rooms } from '../../app'
 import { type Asked, checked, done } from '../../core/http'
-import { kind, type Stored } from '../../core/records'
+import { kind, pageOf, type Stored } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
+import { superAdmin } from '../../core/staff'
 import { receiveOne } from '../files'
 import { managers } from './book'
 import { passed, pending, refused } from './requests'
@@ -41,7 +42,7 @@ export const serveRealNames = ({ uploads, office, serve }: Rooms) => {
   const audits = ({ user }: Asked) => {
     const own = memberships.find({ userId: user.id }).filter(member => member.roles.some(role => managers.includes(role)))
     if (!own.length) refuse('权限不足', codes.noRight)
-    const everywhere = office.staff.rolesOf(user.id).includes('ROLE_SUPPER_ADMIN')
+    const everywhere = office.staff.rolesOf(user.id).includes(superAdmin)
     const here = new Set(own.map(member => member.organizationId))
     return (userId: number) => {
       const places = memberships.find({ userId })
@@ -135,9 +136,8 @@ export const serveRealNames = ({ uploads, office, serve }: Rooms) => {
       const found = submissions
         .find({ status: Number(query.status ?? 0), name: { like: query.name ?? '' } }, '-id')
         .filter(it => mayAudit(it.userId))
-      const size = Number(query.pageSize ?? 10)
-      const from = (Number(query.pageNumber ?? 1) - 1) * size
-      return { records: found.slice(from, from + size).map(record), total: found.length }
+      const { records, total } = pageOf(found, query)
+      return { records: records.map(record), total }
     },
     queryrealdetail: asked => record(open(asked, asked.params.id)),
     passIdcard: asked => decide(asked, asked.params.id, passed),

@@ -27,7 +27,8 @@ export default ({ office, serve }: Rooms) => {
       tickets.delete(id)
       refuse('验证码错误次数过多，请重新获取')
     }
-    if (!timingSafeEqual(Buffer.from(code.padEnd(6).slice(0, 6)), Buffer.from(ticket!.code))) refuse('验证码错误')
+    const [given, right] = [Buffer.from(code), Buffer.from(ticket!.code)]
+    if (given.length !== right.length || !timingSafeEqual(given, right)) refuse('验证码错误')
     tickets.delete(id)
   }
 
