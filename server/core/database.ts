@@ -10,6 +10,8 @@ export interface Step {
 
 export interface Store {
   sql: Database.Database
+  /** Opened beside the office's own, for a long read. */
+  readOnly: boolean
   /** Runs the work as one transaction; what it throws undoes all of it. */
   atomic<T>(work: () => T): T
   /** The statement, prepared once. */
@@ -18,20 +20,21 @@ export interface Store {
   close(): void
 }
 
-export const openStore = (folder: string): Store => {
+export const openStore = (folder: string, readOnly = false): Store => {
   const inMemory = folder === ':memory:'
   if (!inMemory) mkdirSync(folder, { recursive: true })
-  const sql = new Database(inMemory ? folder : join(folder, 'office.db'))
-  sql.pragma('journal_mode = WAL')
+  const sql = new Database(inMemory ? folder : join(folder, 'office.db'), { readonly: readOnly })
+  if (!readOnly) sql.pragma('journal_mode = WAL')
   // Each commit reaches the disk before it is acknowledged.
   sql.pragma('synchronous = FULL')
   sql.pragma('cache_size = -65536')
   sql.pragma('mmap_size = 268435456')
-  sql.exec('CREATE TABLE IF NOT EXISTS step (name TEXT PRIMARY KEY, done INTEGER NOT NULL) WITHOUT ROWID')
+  if (!readOnly) sql.exec('CREATE TABLE IF NOT EXISTS step (name TEXT PRIMARY KEY, done INTEGER NOT NULL) WITHOUT ROWID')
 
   const prepared = new Map<string, Statement>()
   const store: Store = {
     sql,
+    readOnly,
     atomic: work => (sql.inTransaction ? work() : sql.transaction(work).immediate()),
     query<T>(text: string) {
       let statement = prepared.get(text)
@@ -39,6 +42,7 @@ export const openStore = (folder: string): Store => {
       return statement as Statement<unknown[], T>
     },
     steps(steps) {
+      if (readOnly) return
       for (const { name, run } of steps)
         store.atomic(() => {
           if (store.query('SELECT 1 FROM step WHERE name = ?').get(name)) return

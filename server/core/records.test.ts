@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { openStore } from './database'
-import { kind } from './records'
+import { isFileShown, kind, pageOf } from './records'
 
 interface Task {
   owner: number
@@ -51,4 +51,78 @@ test('whatever a list is asked by, no list walks through the whole kind for a fe
   const few = time(() => expect(tasks.find({ owner: owner++ })).toHaveLength(4))
   const whole = time(() => tasks.count({ title: String(owner++) }))
   expect(few).toBeLessThan(whole / 10)
+})
+
+test('a list is asked whom it has, in step with every change, also of records older than the question', () => {
+  const store = openStore(':memory:')
+  interface Patrol {
+    organizationId: number
+    members: { userId: number | string }[]
+    copies?: number[]
+    hours: number
+  }
+  const old = kind<Patrol>(store, 'patrol')
+  const first = old.add({ organizationId: 1, members: [{ userId: 7 }, { userId: '8' }], hours: 2 })
+  const patrols = kind<Patrol>(store, 'patrol', ['organizationId', 'members[].userId', 'copies[]'])
+  const second = patrols.add({ organizationId: 1, members: [{ userId: 8 }], copies: [7, 9], hours: 3 })
+  patrols.add({ organizationId: 2, members: [{ userId: 8 }], hours: 4 })
+  const ids = (where: Parameters<typeof patrols.find>[0]) => patrols.find(where, '-id').map(({ id }) => id)
+
+  expect(ids({ members: { has: '7' } })).toEqual([first.id])
+  expect(ids({ members: { has: 8 }, organizationId: 1 })).toEqual([second.id, first.id])
+  expect(ids({ members: { has: [7, 8] }, organizationId: 1 })).toEqual([second.id, first.id])
+  expect(ids({ members: { has: 8 }, copies: { has: 9 } })).toEqual([second.id])
+  expect(patrols.page({ pageSize: 1 }, { members: { has: 8 } }, '-hours')).toMatchObject({ records: [{ hours: 4 }], total: 3 })
+  expect(patrols.sums(['organizationId'], ['hours'], { members: { has: 8 } })).toEqual([
+    { organizationId: 1, count: 2, hours: 5 },
+    { organizationId: 2, count: 1, hours: 4 },
+  ])
+
+  old.change(second.id, { members: [] })
+  old.remove(first.id)
+  expect(ids({ members: { has: [7, 8] }, organizationId: 1 })).toEqual([])
+  expect(ids({ copies: { has: 7 } })).toEqual([second.id])
+  expect(() => patrols.find({ hours: { has: 1 } })).toThrow('no list')
+})
+
+test('a file counts as shown while a record names it', () => {
+  const store = openStore(':memory:')
+  const notes = kind<{ text: string }>(store, 'note')
+  const [one, other] = ['k'.repeat(24), 'l'.repeat(24)]
+  const { id } = notes.add({ text: `/files/${one}/a.png` })
+  expect([isFileShown(store, one), isFileShown(store, other)]).toEqual([true, false])
+  notes.change(id, { text: `/files/${other}/b.png` })
+  expect([isFileShown(store, one), isFileShown(store, other)]).toEqual([false, true])
+  notes.remove(id)
+  expect(isFileShown(store, other)).toBe(false)
+})
+
+test('pages are whole numbers in bounds, whatever is asked', () => {
+  const notes = kind<{ at: number }>(openStore(':memory:'), 'note')
+  const all = Array.from({ length: 25 }, (_, at) => notes.add({ at }))
+  for (const [asked, from, to] of [
+    [{}, 0, 10],
+    [{ page: '2' }, 10, 20],
+    [{ pageNumber: 2, pageSize: 20 }, 20, 25],
+    [{ pageSize: -1, pageNumber: 3 }, 0, 25],
+    [{ pageSize: 1.5 }, 0, 1],
+    [{ pageSize: '1e999', pageNumber: '1e300' }, 25, 25],
+    [{ pageSize: 'x', pageNumber: -4 }, 0, 10],
+  ] as const) {
+    expect(notes.page(asked).records).toEqual(all.slice(from, to))
+    expect(pageOf(all, asked)).toEqual({ records: all.slice(from, to), total: 25 })
+  }
+})
+
+test('records of a data folder from before each kind had a table are there, ids going on', () => {
+  const store = openStore(':memory:')
+  store.sql.exec(`CREATE TABLE record (id INTEGER PRIMARY KEY AUTOINCREMENT, kind TEXT NOT NULL, data TEXT NOT NULL);
+    CREATE INDEX record_kind ON record(kind, id); CREATE INDEX record_note_at ON record(data ->> 'at') WHERE kind = 'note';
+    INSERT INTO record VALUES (3, 'note', '{"at":1,"text":"/files/${'k'.repeat(24)}/a.png"}'), (5, 'old task', '{"title":"a"}'), (9, 'note', '{"at":2}');
+    DELETE FROM record WHERE id = 9;`)
+  const notes = kind<{ at: number; text?: string }>(store, 'note', ['at'])
+  expect(notes.find().map(({ id }) => id)).toEqual([3])
+  expect(kind<{ title: string }>(store, 'old task').get(5)?.title).toBe('a')
+  expect(notes.add({ at: 4 }).id).toBe(10)
+  expect(isFileShown(store, 'k'.repeat(24))).toBe(true)
 })

@@ -1,21 +1,36 @@
-import type { Store } from './database'
+import type { Step, Store } from './database'
 
 /** Every office record has an id out of one sequence: ids of different kinds meet in selections and caches. */
 export type Stored<T> = T & { id: number }
 
-/** A value for equality, a list for "one of" (null among them: or absent), or a range. Absent values don't filter. */
-type Wanted = string | number | boolean | null | undefined | (string | number | null)[] | { from?: number | string; to?: number | string } | { like: string }
+type Id = string | number
+/**
+ * A value for equality, a list for "one of" (null among them: or absent), a range, or what a list in the record
+ * has. Absent values don't filter.
+ */
+type Wanted = Id | boolean | null | undefined | (Id | null)[] | { from?: Id; to?: Id } | { like: string } | { has: Id | Id[] }
 export type Where<T> = { [Key in keyof T]?: Wanted } & { id?: Wanted }
 
 export interface Asked {
   pageNumber?: unknown
+  /** Some lists say so instead. */
+  page?: unknown
   pageSize?: unknown
 }
 
+const whole = (given: unknown, least: number, otherwise: number) => {
+  const value = Math.trunc(Number(given ?? otherwise))
+  return value >= least ? Math.min(value, 1e6) : otherwise
+}
+/** What part of a list a request asks for: -1 rows a page are all. */
+const partOf = ({ page, pageNumber = page, pageSize }: Asked) => {
+  const size = Number(pageSize) === -1 ? -1 : whole(pageSize, 1, 10)
+  return { size, from: size < 0 ? 0 : (whole(pageNumber, 1, 1) - 1) * size }
+}
+
 /** A page of what was gathered in memory. */
-export const pageOf = <T>(found: T[], { pageNumber, pageSize }: Asked) => {
-  const size = Number(pageSize ?? 10)
-  const from = (Number(pageNumber ?? 1) - 1) * size
+export const pageOf = <T>(found: T[], asked: Asked) => {
+  const { size, from } = partOf(asked)
   return { records: size < 0 ? found : found.slice(from, from + size), total: found.length }
 }
 
@@ -30,17 +45,64 @@ export interface Kind<T> {
   first(where: Where<T>, order?: string): Stored<T> | undefined
   count(where?: Where<T>): number
   page(asked: Asked, where?: Where<T>, order?: string): { records: Stored<T>[]; total: number }
+  /** One row for each combination of the `by` fields that occurs: how many records, and the sums of the `add` fields. */
+  sums<By extends keyof T & string, Add extends keyof T & string = never>(by: By[], add?: Add[], where?: Where<T>): (Pick<T, By> & Record<Add, number> & { count: number })[]
+  /** The table, for SQL that joins it: columns `id` and `data`. */
+  table: string
   /** Another number after each change: what was worked out from these records holds as long as it stays. */
   turn(): number
 }
 
-const step = {
-  name: 'records',
-  run: `CREATE TABLE record (id INTEGER PRIMARY KEY AUTOINCREMENT, kind TEXT NOT NULL, data TEXT NOT NULL);
-        CREATE INDEX record_kind ON record(kind, id);`,
+const tableOf = (name: string) => `"${name} records"`
+
+const steps: Step[] = [
+  {
+    name: 'records by kind',
+    run: sql => {
+      sql.exec(`CREATE TABLE last_id (id INTEGER NOT NULL);
+                CREATE TABLE list (number INTEGER PRIMARY KEY, name TEXT NOT NULL UNIQUE);
+                CREATE TABLE link (list INTEGER NOT NULL, value, id INTEGER NOT NULL, PRIMARY KEY (list, value, id)) WITHOUT ROWID;`)
+      const isOld = sql.prepare(`SELECT 1 FROM sqlite_master WHERE name = 'record'`).get()
+      sql.exec(`INSERT INTO last_id ${isOld ? `SELECT coalesce(max(seq), 0) FROM sqlite_sequence WHERE name = 'record'` : 'VALUES (0)'}`)
+      if (!isOld) return
+      for (const name of sql.prepare('SELECT DISTINCT kind FROM record').pluck().all() as string[]) {
+        sql.exec(`CREATE TABLE ${tableOf(name)} (id INTEGER PRIMARY KEY, data TEXT NOT NULL)`)
+        sql.prepare(`INSERT INTO ${tableOf(name)} SELECT id, data FROM record WHERE kind = ? ORDER BY id`).run(name)
+      }
+      const showing = sql.prepare(`SELECT id, data FROM record WHERE instr(data, '/files/')`).all() as Row[]
+      const link = sql.prepare('INSERT OR IGNORE INTO link VALUES (?, ?, ?)')
+      for (const { id, data } of showing) for (const key of filesIn(data)) link.run(shownFiles, key, id)
+      sql.exec('DROP TABLE record')
+    },
+  },
+]
+
+/** One sequence for all records, those in tables of their own too: ids of different kinds meet in selections and caches. */
+export const nextId = (store: Store) => store.query<{ id: number }>('UPDATE last_id SET id = id + 1 RETURNING id').get()!.id
+
+/** Ids come as texts too, out of paths and stored choices: both find the same. */
+const linked = (value: unknown) => (typeof value === 'string' && /^\d{1,15}$/.test(value) ? Number(value) : value)
+
+const valuesIn = (list: unknown, inner?: string): Set<unknown> => {
+  const values = Array.isArray(list) ? list.map(entry => linked(inner ? (entry as Record<string, unknown> | null)?.[inner] : entry)) : []
+  return new Set(values.filter(value => typeof value === 'number' || typeof value === 'string'))
 }
 
-const columns = new Map([['id', 'id']])
+/** Links of this number lead from a file's key to the records that show it. */
+const shownFiles = 0
+const filesIn = (text: string) => new Set(text.includes('/files/') ? [...text.matchAll(/\/files\/([\w-]+)\//g)].map(([, key]) => key) : [])
+
+/** Does any record show this file? What shows files in tables of its own tells with `showsFiles`. */
+export const isFileShown = (store: Store, key: string) => !!store.query('SELECT 1 FROM link WHERE list = ? AND value = ? LIMIT 1').get(shownFiles, key)
+export const showsFiles = (store: Store, id: number, text: string) => {
+  for (const key of filesIn(text)) store.query('INSERT OR IGNORE INTO link VALUES (?, ?, ?)').run(shownFiles, key, id)
+}
+
+const fail = (text: string): never => {
+  throw new Error(text)
+}
+
+const columns = new Map([['id', 'r.id']])
 const field = (name: string) => {
   const known = columns.get(name)
   if (known) return known
@@ -51,6 +113,7 @@ const field = (name: string) => {
 }
 
 const plain = (value: unknown) => (typeof value === 'boolean' ? Number(value) : value)
+const isHas = (wanted: Wanted): wanted is { has: Id | Id[] } => !!wanted && typeof wanted === 'object' && 'has' in wanted
 const isOne = (wanted: Wanted) => wanted !== undefined && wanted !== null && typeof wanted !== 'object'
 
 /** Tells all wanted values apart, NaN and null too. */
@@ -94,8 +157,8 @@ const memory = () => {
       const { text, values } = query()
       const rows = store.query<R>(text).all(...values)
       const found = rows.map(convert)
-      // What a transaction reads may yet be undone.
-      if (store.sql.inTransaction) return found
+      // What a transaction reads may yet be undone; a store that only reads hears of no change.
+      if (store.sql.inTransaction || store.readOnly) return found
       if (size > 4e6) it.forget()
       size += question.length + rows.reduce((sum, row) => sum + ((row as Partial<Row>).data?.length ?? 10), 0)
       // Many will be handed the same record: nobody may change it.
@@ -105,117 +168,182 @@ const memory = () => {
   }
   return it
 }
-const memories = new WeakMap<Store, Map<string, ReturnType<typeof memory>>>()
+interface Own {
+  memory: ReturnType<typeof memory>
+  /** By the field that holds the list: the number of its links, and the field of its entries that is linked. */
+  lists: Map<string, { number: number; inner?: string }>
+}
+const owns = new WeakMap<Store, Map<string, Own>>()
 /** One for each kind, from wherever it is opened. */
-const memoryOf = (store: Store, name: string) => {
-  const all = memories.get(store) ?? new Map<string, ReturnType<typeof memory>>()
-  const own = all.get(name) ?? memory()
-  memories.set(store, all.set(name, own))
+const ownOf = (store: Store, name: string) => {
+  const all = owns.get(store) ?? new Map<string, Own>()
+  const own = all.get(name) ?? { memory: memory(), lists: new Map() }
+  owns.set(store, all.set(name, own))
   return own
 }
 
 /**
- * A kind of record, stored as the JSON that travels. `indexed` names the fields that lists ask for;
- * two fields joined by a blank make one index for both.
+ * A kind of record, stored as the JSON that travels. `indexed` names the fields that lists ask for; two fields joined
+ * by a blank make one index for both. `copyUsers[]` and `patrolman[].userId` are lists that may be asked what they have.
  */
 export const kind = <T extends object>(store: Store, name: string, indexed: (keyof T & string)[] | string[] = []): Kind<T> => {
-  store.steps([step])
-  for (const fields of indexed)
-    store.sql.exec(
-      `CREATE INDEX IF NOT EXISTS "record_${name}_${fields.replaceAll(' ', '_')}"
-       ON record(${fields.split(' ').map(field).join(', ')}) WHERE kind = '${name}'`,
-    )
+  const table = tableOf(name)
+  const own = ownOf(store, name)
+  const known = own.memory
+  const { query } = store
+  const isList = (fields: string) => fields.includes('[]')
+  const indexes = indexed.filter(fields => !isList(fields)).map(fields => fields.split(' '))
 
-  const known = memoryOf(store, name)
+  const link = (number: number, values: Iterable<unknown>, id: number) => {
+    for (const value of values) query('INSERT OR IGNORE INTO link VALUES (?, ?, ?)').run(number, value, id)
+  }
+  const unlink = (number: number, values: Iterable<unknown>, id: number) => {
+    for (const value of values) query('DELETE FROM link WHERE list = ? AND value = ? AND id = ?').run(number, value, id)
+  }
+  const numberOf = (list: string) => query<{ number: number }>('SELECT number FROM list WHERE name = ?').get(`${name}.${list}`)?.number
+
+  if (!store.readOnly) {
+    store.steps(steps)
+    store.sql.exec(`CREATE TABLE IF NOT EXISTS ${table} (id INTEGER PRIMARY KEY, data TEXT NOT NULL)`)
+    for (const fields of indexes)
+      store.sql.exec(`CREATE INDEX IF NOT EXISTS "${name} by ${fields.join(' ')}" ON ${table}(${fields.map(field).join(', ')})`)
+  }
+  for (const list of indexed.filter(isList)) {
+    const [field, inner] = list.split(/\[\]\.?/)
+    if (!store.readOnly && !numberOf(list))
+      store.atomic(() => {
+        query('INSERT INTO list (name) VALUES (?)').run(`${name}.${list}`)
+        for (const { id, data } of query<Row>(`SELECT id, data FROM ${table}`).all()) link(numberOf(list)!, valuesIn(JSON.parse(data)[field], inner), id)
+      })
+    own.lists.set(field, { number: numberOf(list)!, inner })
+  }
+
   const read = (row: Row) => Object.assign(JSON.parse(row.data), { id: row.id }) as Stored<T>
 
+  const listOf = (key: string) => own.lists.get(key) ?? fail(`${name} has no list ${key}`)
   const conditions = (where: Where<T> = {}) => {
-    const texts = [`kind = '${name}'`]
+    const wanted = Object.entries(where).filter(([, value]) => value !== undefined) as [string, Wanted][]
+    const lists = wanted.flatMap(([key, value]) => (isHas(value) ? [{ number: listOf(key).number, has: value.has }] : []))
+    // One list with one value is walked in the order of the ids.
+    const first = lists.findIndex(({ has }) => !Array.isArray(has))
+    const texts: string[] = []
     const values: unknown[] = []
     const add = (text: string, ...given: unknown[]) => {
       texts.push(text)
       values.push(...given.map(plain))
     }
-    for (const [key, wanted] of Object.entries(where) as [string, Wanted][]) {
-      if (wanted === undefined) continue
-      const column = field(key)
-      if (wanted === null) add(`${column} IS NULL`)
-      else if (Array.isArray(wanted))
-        add(`(${column} IN (SELECT value FROM json_each(?))${wanted.includes(null) ? ` OR ${column} IS NULL` : ''})`, JSON.stringify(wanted))
-      else if (typeof wanted !== 'object') add(`${column} = ?`, wanted)
-      else if ('like' in wanted) {
-        if (wanted.like) add(`instr(lower(${column}), lower(?)) > 0`, wanted.like)
+    for (const [at, { number, has }] of lists.entries()) {
+      if (at === first) add('l.list = ? AND l.value = ?', number, linked(has))
+      else add('r.id IN (SELECT id FROM link WHERE list = ? AND value IN (SELECT value FROM json_each(?)))', number, JSON.stringify([has].flat().map(linked)))
+    }
+    for (const [key, value] of wanted) {
+      if (isHas(value)) continue
+      // Few records are on a list: no index of another field may lead away from them.
+      const column = `${lists.length ? '+' : ''}${field(key)}`
+      if (value === null) add(`${column} IS NULL`)
+      else if (Array.isArray(value))
+        add(`(${column} IN (SELECT value FROM json_each(?))${value.includes(null) ? ` OR ${column} IS NULL` : ''})`, JSON.stringify(value))
+      else if (typeof value !== 'object') add(`${column} = ?`, value)
+      else if ('like' in value) {
+        if (value.like) add(`instr(lower(${column}), lower(?)) > 0`, value.like)
       } else {
-        if (wanted.from !== undefined) add(`${column} >= ?`, wanted.from)
-        if (wanted.to !== undefined) add(`${column} <= ?`, wanted.to)
+        if (value.from !== undefined) add(`${column} >= ?`, value.from)
+        if (value.to !== undefined) add(`${column} <= ?`, value.to)
       }
     }
-    return { text: texts.join(' AND '), values }
+    const from = first < 0 ? `${table} r` : `link l CROSS JOIN ${table} r ON r.id = l.id`
+    return { text: `FROM ${from}${texts.length ? ` WHERE ${texts.join(' AND ')}` : ''}`, values, id: first < 0 ? 'r.id' : 'l.id', isListed: !!lists.length }
   }
 
   /**
    * May the database follow the order of the ids? Where an index names only some of the records' fields it would
    * otherwise walk through the whole kind to spare itself the sorting of a few.
    */
-  const indexes = indexed.map(fields => fields.split(' '))
   const sorted = (where: Where<T> = {}) => {
     const isBound = (key: string) => isOne(where[key as keyof T])
     return indexes.some(fields => fields.every(isBound)) || !indexes.some(([first]) => isBound(first))
   }
 
   const select = (where: Where<T> | undefined, order = 'id', limit = -1, offset = 0) => {
-    const query = () => {
-      const { text, values } = conditions(where)
+    const ask = () => {
+      const { text, values, id, isListed } = conditions(where)
       const way = order.startsWith('-') ? 'DESC' : 'ASC'
       const name = order.replace('-', '')
-      const by = name === 'id' ? `${sorted(where) ? '' : '+'}id ${way}` : `${field(name)} ${way}, id ${way}`
-      return { text: `SELECT id, data FROM record WHERE ${text} ORDER BY ${by} LIMIT ? OFFSET ?`, values: [...values, limit, offset] }
+      const by = name === 'id' ? `${isListed || sorted(where) ? '' : '+'}${id} ${way}` : `${field(name)} ${way}, ${id} ${way}`
+      return { text: `SELECT r.id, r.data ${text} ORDER BY ${by} LIMIT ? OFFSET ?`, values: [...values, limit, offset] }
     }
-    return [...known.read(store, `${order} ${limit} ${offset} ${shortOf(where)}`, query, read)]
+    return [...known.read(store, `${order} ${limit} ${offset} ${shortOf(where)}`, ask, read)]
   }
 
-  const write = (id: number, record: object) => {
-    const { id: _, ...fields } = record as { id?: number }
-    store.query('UPDATE record SET data = ? WHERE id = ?').run(JSON.stringify(fields), id)
-    known.forget()
+  /** Keeps the links in step with what the record held before and holds now. */
+  const relink = (id: number, before: object | undefined, after: object | undefined, text = '') => {
+    for (const [field, { number, inner }] of own.lists) {
+      const [was, is] = [before, after].map(record => valuesIn((record as Record<string, unknown> | undefined)?.[field], inner))
+      unlink(number, [...was].filter(value => !is.has(value)), id)
+      link(number, [...is].filter(value => !was.has(value)), id)
+    }
+    const old = before && query<Row>(`SELECT id, data FROM ${table} WHERE id = ? AND instr(data, '/files/')`).get(id)
+    if (old) unlink(shownFiles, filesIn(old.data), id)
+    link(shownFiles, filesIn(text), id)
   }
 
   const it: Kind<T> = {
-    add(record) {
-      const { id: _, ...fields } = record as { id?: number }
-      const { lastInsertRowid } = store.query('INSERT INTO record (kind, data) VALUES (?, ?)').run(name, JSON.stringify(fields))
-      known.forget()
-      return { ...record, id: Number(lastInsertRowid) }
-    },
+    table,
+    add: record =>
+      store.atomic(() => {
+        const { id: _, ...fields } = record as { id?: number }
+        const id = nextId(store)
+        const text = JSON.stringify(fields)
+        relink(id, undefined, fields, text)
+        query(`INSERT INTO ${table} VALUES (?, ?)`).run(id, text)
+        known.forget()
+        return { ...record, id }
+      }),
     get(id) {
-      const text = `SELECT id, data FROM record WHERE id = ? AND kind = '${name}'`
-      return known.read(store, `${Number(id)}`, () => ({ text, values: [Number(id)] }), read)[0]
+      const ask = () => ({ text: `SELECT id, data FROM ${table} WHERE id = ?`, values: [Number(id)] })
+      return known.read(store, `${Number(id)}`, ask, read)[0]
     },
-    change(id, fields) {
-      const known = it.get(id)
-      if (!known) throw new Error(`no ${name} ${id}`)
-      const record = { ...known, ...fields }
-      write(record.id, record)
-      return record
-    },
+    change: (id, changes) =>
+      store.atomic(() => {
+        const before = it.get(id) ?? fail(`no ${name} ${id}`)
+        const record = { ...before, ...changes, id: before.id }
+        const { id: _, ...fields } = record
+        const text = JSON.stringify(fields)
+        relink(before.id, before, record, text)
+        query(`UPDATE ${table} SET data = ? WHERE id = ?`).run(text, before.id)
+        known.forget()
+        return record
+      }),
     remove(id) {
-      store.query(`DELETE FROM record WHERE id = ? AND kind = '${name}'`).run(Number(id))
+      const before = it.get(id)
+      if (!before) return
+      store.atomic(() => {
+        relink(before.id, before, undefined)
+        query(`DELETE FROM ${table} WHERE id = ?`).run(before.id)
+      })
       known.forget()
     },
     turn: () => known.turn,
     find: (where, order) => select(where, order),
     first: (where, order) => select(where, order, 1)[0],
     count(where) {
-      const query = () => {
+      const ask = () => {
         const { text, values } = conditions(where)
-        return { text: `SELECT count(*) n FROM record WHERE ${text}`, values }
+        return { text: `SELECT count(*) n ${text}`, values }
       }
-      return known.read(store, `count ${shortOf(where)}`, query, (row: { n: number }) => row)[0].n
+      return known.read(store, `count ${shortOf(where)}`, ask, (row: { n: number }) => row)[0].n
     },
     page(asked, where, order) {
-      const size = Number(asked.pageSize ?? 10) || 10
-      const from = Math.max(0, (Number(asked.pageNumber ?? 1) || 1) - 1)
-      return { records: select(where, order, size, size < 0 ? 0 : from * size), total: it.count(where) }
+      const { size, from } = partOf(asked)
+      return { records: select(where, order, size, from), total: it.count(where) }
+    },
+    sums(by, add = [], where) {
+      const ask = () => {
+        const { text, values } = conditions(where)
+        const columns = [...by.map(name => `${field(name)} "${name}"`), 'count(*) count', ...add.map(name => `sum(${field(name)}) "${name}"`)]
+        return { text: `SELECT ${columns.join(', ')} ${text} GROUP BY ${by.map((_, at) => at + 1).join(', ')}`, values }
+      }
+      return [...known.read(store, `sums ${by} ${add} ${shortOf(where)}`, ask, (row: ReturnType<typeof it.sums>[number]) => row)] as never
     },
   }
   return it

@@ -108,8 +108,8 @@ export const openStaff = (store: Store) => {
     people: (organizationId: number): Employee[] =>
       store
         .query<{ id: number; member: string; userId: number; account: string }>(
-          `SELECT m.id, m.data member, a.id userId, a.data account FROM record m JOIN record a ON a.id = m.data ->> 'userId'
-           WHERE m.kind = 'membership' AND m.data ->> 'organizationId' = ? AND a.data ->> 'state' <> 'left' ORDER BY m.id`,
+          `SELECT m.id, m.data member, a.id userId, a.data account FROM ${memberships.table} m JOIN ${accounts.table} a ON a.id = m.data ->> 'userId'
+           WHERE m.data ->> 'organizationId' = ? AND a.data ->> 'state' <> 'left' ORDER BY m.id`,
         )
         .all(organizationId)
         .map(row => ({ ...JSON.parse(row.member), id: row.id, account: { ...JSON.parse(row.account), id: row.userId } })),

@@ -48,8 +48,8 @@ export const openPeople = (store: Store, staff: Staff) => {
   const everybody = () =>
     (colleagues ??= new Set(
       query<{ uid: string }>(
-        `SELECT DISTINCT a.data ->> 'imId' uid FROM record m JOIN record a ON a.id = m.data ->> 'userId'
-         WHERE m.kind = 'membership' AND a.data ->> 'state' = 'active' ORDER BY uid`,
+        `SELECT DISTINCT a.data ->> 'imId' uid FROM ${staff.memberships.table} m JOIN ${staff.accounts.table} a ON a.id = m.data ->> 'userId'
+         WHERE a.data ->> 'state' = 'active' ORDER BY uid`,
       )
         .all()
         .map(row => row.uid),

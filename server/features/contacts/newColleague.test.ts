@@ -50,7 +50,7 @@ test('a new colleague proves their name, joins an organization and works there',
 
   const requests = (await boss('GET', 'organization/join/list?status=0')).data.records
   expect(requests, 'of the own organization alone').toMatchObject([{ userName: '林小满', organizationName: '海澜演艺有限公司' }])
-  const foreign = office.office.store.query<{ id: number }>(`SELECT id FROM record WHERE kind = 'request' AND data ->> 'organizationId' = ?`).get(elsewhere)!
+  const foreign = office.office.store.query<{ id: number }>(`SELECT id FROM "request records" WHERE data ->> 'organizationId' = ?`).get(elsewhere)!
   expect((await boss('PUT', `organization/join/${foreign.id}/audit:pass`)).msg).toBe('权限不足')
   expect((await other('PUT', `organization/join/${requests[0].organizationUserId}/audit:pass`)).msg).toBe('权限不足')
   expect((await boss('PUT', `organization/join/${requests[0].organizationUserId}/audit:pass`)).code).toBe(0)

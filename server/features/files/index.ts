@@ -4,7 +4,7 @@ import { applicationApi } from '~/model/api'
 import type { Rooms } from '../../app'
 import type { Attachment } from '../../core/files'
 import { done, whoAsks } from '../../core/http'
-import type { Stored } from '../../core/records'
+import { isFileShown, type Stored } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
 
 /** Takes the one file of an upload as it arrives; the form's fields come before it. */
@@ -41,9 +41,7 @@ export default ({ uploads, office, serve }: Rooms) => {
       if (found.secret) refuse('权限不足', codes.noRight)
       if (found.userId !== user.id) needs('ROLE_ORGANIZATION_MANAGER')
       // Forms delete at once, before they are saved: what a stored record still shows stays on disk.
-      const used = office.store
-        .query<{ id: number }>(`SELECT id FROM record WHERE kind <> 'attachment' AND instr(data, ?) > 0 LIMIT 1`)
-        .get(found.key)
+      const used = isFileShown(office.store, found.key)
       if (!used) office.after(() => void office.files.remove(found.id))
       return done('删除成功')
     },
