@@ -1,13 +1,14 @@
 import type { AddressInfo } from 'node:net'
-import { buildServer } from '~/server/app'
+import { buildServer, type Rooms } from '~/server/app'
 import { openOffice } from '~/server/core/office'
 import { furnish } from '~/server/demo'
 
 /** An office in memory with its demo staff, listening on a free port. */
-export const openTestOffice = async () => {
+export const openTestOffice = async ({ rooms }: { rooms?: (rooms: Pick<Rooms, 'app' | 'office'>) => void } = {}) => {
   const office = openOffice({ port: 0, data: ':memory:', timeZone: 'Asia/Shanghai', demo: true, demoPassword: 'halvo-demo', secret: 'test' })
   await furnish(office)
   const app = await buildServer(office)
+  rooms?.({ app, office })
   await app.listen({ port: 0, host: '127.0.0.1' })
   const address = `http://127.0.0.1:${(app.server.address() as AddressInfo).port}`
   const account = (mobile: string) => office.staff.accounts.first({ mobile })!

@@ -1,3 +1,5 @@
+import type { input, ZodType } from 'zod'
+
 /**
  * A service object is a table with one line per request:
  *
@@ -12,7 +14,6 @@
  * Paths lie under `api/v1/` unless they begin with `api/`. Switches that are off: L the loading
  * indicator, O the organization header, B the bearer token; `-` alone leaves all on.
  */
-
 export interface Envelope<T = unknown> {
   code: number
   msg: string
@@ -45,19 +46,22 @@ type Ids<Text extends string, Found extends unknown[] = []> = Text extends `${st
   ? Ids<Rest, Name extends `.${string}` ? Found : [...Found, Id]>
   : Found
 
-type Arguments<Text extends string> = Text extends `l: ${infer Rest}`
-  ? [...Arguments<Rest>, loading?: boolean]
+/** What a line takes: `Given` where a schema says so, else whatever the page has. */
+type Last<Given, Name extends 'query' | 'body'> = unknown extends Given ? [given?: Query] : Name extends 'query' ? [query?: Given] : [body: Given]
+
+type Arguments<Text extends string, Given> = Text extends `l: ${infer Rest}`
+  ? [...Arguments<Rest, Given>, loading?: boolean]
   : Text extends `${string}{.${string}}${string}`
-  ? [record: { id: Id }]
+  ? [record: { id: Id } & (unknown extends Given ? object : Given)]
   : Text extends `${string} ?`
-    ? [...Ids<Text>, query?: Query]
+    ? [...Ids<Text>, ...Last<Given, 'query'>]
     : Text extends `${string} body`
-      ? [...Ids<Text>, body?: Query]
+      ? [...Ids<Text>, ...Last<Given, 'body'>]
       : Ids<Text>
 
-export type Request<Text extends string = string, Reply = unknown> = ((
-  ...given: Arguments<Text>
-) => Promise<Envelope<Reply>>) & { line: Line }
+export type Request<Text extends string = string, Reply = unknown, Given = unknown> = ((
+  ...given: Arguments<Text, Given>
+) => Promise<Envelope<Reply>>) & { line: Line; /** Known to the compiler alone. */ text?: Text }
 
 /** Carries a request out: the app sends it, and tests may answer it themselves. */
 export type Sender = (line: Line, path: string, data: Query | undefined) => Promise<Envelope>
@@ -95,10 +99,17 @@ const request = (line: Line) => {
   return Object.assign(call, { line })
 }
 
-/** `Replies` names what `data` holds, member by member; a member that isn't named there answers unknown. */
+/**
+ * `Replies` names what `data` holds, member by member; a member that isn't named there answers unknown. `Bodies` is
+ * the type of the schemas by which the server checks what a member sends: a misspelt field doesn't compile.
+ */
 export const service =
-  <Replies = object>() =>
+  <Replies = object, Bodies = object>() =>
   <const Lines extends Record<string, string>>(off: string, lines: Lines) =>
     Object.fromEntries(Object.entries(lines).map(([name, text]) => [name, request(readLine(text, off))])) as unknown as {
-      [Name in keyof Lines]: Request<Lines[Name], Name extends keyof Replies ? Replies[Name] : unknown>
+      [Name in keyof Lines]: Request<
+        Lines[Name],
+        Name extends keyof Replies ? Replies[Name] : unknown,
+        Name extends keyof Bodies ? (Bodies[Name] extends ZodType ? input<Bodies[Name]> : unknown) : unknown
+      >
     }

@@ -1,5 +1,5 @@
 import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
-import type { ZodType } from 'zod'
+import type { output, ZodType } from 'zod'
 import type { Envelope, Line, Request } from '~/model/api/service'
 import type { Office } from './office'
 import type { Stored } from './records'
@@ -7,11 +7,13 @@ import { codes, Refusal, refuse } from './refusal'
 import type { Session } from './sessions'
 import { type Account, superAdmin } from './staff'
 
+/** Texts; an absent, empty, "null" or "undefined" value is undefined. */
+type Texts = Record<string, string | undefined>
+
 /** What a handler knows of its request. */
-export interface Asked<Body = unknown> {
+export interface Asked<Body = unknown, Query = Texts> {
   params: Record<string, string>
-  /** Texts; an absent, empty, "null" or "undefined" value is undefined. */
-  query: Record<string, string | undefined>
+  query: Query
   body: Body
   user: Stored<Account>
   session: Session
@@ -38,11 +40,13 @@ export class Done {
 /** A reply with a text of its own for the user. */
 export const done = (msg: string, data?: unknown) => new Done(msg, data)
 
-type Run<Body> = (asked: Asked<Body>) => unknown
+type Run<Body, Query = Texts> = (asked: Asked<Body, Query>) => unknown
 
 interface Ways {
   /** Answers without a session. */
   open?: boolean
+  /** A GET that changes something. */
+  writes?: boolean
   /** Waits for something: runs outside a transaction and wraps its own writes in `office.atomic`. */
   slow?: boolean
 }
@@ -59,8 +63,22 @@ export const checked = <Body>(body: ZodType<Body>, run: Run<Body>, ways: Ways = 
   run: run as Run<unknown>,
 })
 
-type Api = Record<string, Request<string, never>>
-type Handlers<A> = { [Name in keyof A]?: Run<unknown> | Handler }
+type Api = Record<string, Request<string, never, never>>
+
+type Schemas = Record<string, ZodType>
+/** A query keeps the texts by which lists are paged beside what its schema reads. */
+type Paged = { page?: string; pageNumber?: string; pageSize?: string }
+type RunOf<R, Schema> = Schema extends ZodType
+  ? R extends { text?: `${string}GET ${string}` }
+    ? Run<unknown, output<Schema> & Paged>
+    : Run<output<Schema>>
+  : Run<unknown>
+type Handlers<A, Bodies = object> = {
+  [Name in keyof A]?:
+    | RunOf<A[Name], Name extends keyof Bodies ? Bodies[Name] : undefined>
+    | (Ways & { run: RunOf<A[Name], Name extends keyof Bodies ? Bodies[Name] : undefined> })
+    | Handler
+}
 
 const present = (query: Record<string, unknown>) => {
   const found: Record<string, string | undefined> = {}
@@ -164,12 +182,18 @@ const doors = new Set<string>()
 /** Has the line a handler? Some stand in two service objects. */
 export const isServed = (line: Line) => doors.has(door(line))
 
-/** Binds handlers to the lines of a service object. */
+interface Serve {
+  <A, Bodies extends Schemas>(api: A, bodies: Bodies, handlers: Handlers<A, Bodies>): void
+  <A>(api: A, handlers: Handlers<A>): void
+}
+
+/** Binds handlers to the lines of a service object; schemas check what they are sent. */
 export const server = (app: FastifyInstance, office: Office) => ({
-  serve<A>(api: A, handlers: Handlers<A>) {
-    for (const [name, given] of Object.entries(handlers)) {
-      const { line } = (api as Api)[name]
-      const handler = (typeof given === 'function' ? { run: given } : given) as Handler
+  serve: ((api: object, first: object, second?: object) => {
+    const [schemas, handlers] = second ? [first as Schemas, second] : [{}, first]
+    for (const [name, way] of Object.entries(handlers)) {
+      const { line } = (api as unknown as Api)[name]
+      const handler = { body: (schemas as Schemas)[name], ...(typeof way === 'function' ? { run: way } : (way as object)) } as Handler
       doors.add(door(line))
       app.route({
         method: line.method,
@@ -180,16 +204,18 @@ export const server = (app: FastifyInstance, office: Office) => ({
           asked.body = request.body
           asked.address = request.ip
           if (handler.body) {
-            const read = handler.body.safeParse(request.body ?? {})
-            if (!read.success) refuse(explain(read.error))
-            asked.body = read.data
+            const isQuery = line.method === 'GET'
+            const read = handler.body.safeParse((isQuery ? asked.query : request.body) ?? {})
+            if (!read.success) return refuse(explain(read.error))
+            if (isQuery) asked.query = { ...asked.query, ...(read.data as Texts) }
+            else asked.body = read.data
           }
           const send = (result: unknown) => reply.type('application/json; charset=utf-8').send(toText(answer(result, line)))
-          const result = handler.slow || line.method === 'GET' ? handler.run(asked) : office.atomic(() => handler.run(asked))
+          const result = handler.slow || (line.method === 'GET' && !handler.writes) ? handler.run(asked) : office.atomic(() => handler.run(asked))
           // Most answers are ready at once: a promise would only delay them.
           return result instanceof Promise ? result.then(send) : send(result)
         },
       })
     }
-  },
+  }) as Serve,
 })

@@ -1,0 +1,29 @@
+import { expect, test } from 'vitest'
+import { z } from 'zod'
+import * as wire from './wire'
+
+const no = Symbol('refused')
+const read = (schema: z.ZodType, value: unknown) => {
+  const found = z.object({ it: schema }).safeParse(value === undefined ? {} : { it: value })
+  return found.success ? found.data.it : no
+}
+
+test('values arrive in the shapes that phones send, and leave in one', () => {
+  const table: [z.ZodType, ...[unknown, unknown][]][] = [
+    [wire.id, ['12', 12], [12, 12], ['', no], [-1, no], ['9007199254740993', no], [null, no], [1.5, no]],
+    [wire.maybeId, ['', undefined], [null, undefined], [undefined, undefined], ['7', 7], ['x', no]],
+    [wire.figure(0, 10), ['', undefined], [null, undefined], ['0', 0], ['3.5', 3.5], [11, no], ['x', no], [' ', no]],
+    [wire.count(1), ['2', 2], [2.5, no], [0, no]],
+    [wire.money, ['5', '5.00'], [0.1, '0.10'], ['007.5', '7.50'], ['1.234', no], ['1e3', no], ['', undefined], ['-3.10', '-3.10']],
+    [wire.flag, ['0', 0], [true, 1], ['1', 1], [false, 0], ['false', 0], [2, no]],
+    [wire.day, ['2026-1-5', '2026-01-05'], ['2026-01-05 00:00:00', '2026-01-05'], [Date.UTC(2026, 0, 5), '2026-01-05'], ['2026-02-30', no], ['soon', no], ['', undefined]],
+    [wire.moment, ['2026-1-5 9:00', '2026-01-05 09:00:00'], [new Date(2026, 0, 5, 9).getTime(), '2026-01-05 09:00:00'], ['2026-13-01 00:00:00', no]],
+    [wire.ids, ['3,4,3', [3, 4]], [['5', 5, 6], [5, 6]], ['', []], [undefined, []], [['x'], no]],
+    [wire.people, [[{ memberId: '3', id: 9 }, { userId: 4 }, { objectId: 5 }, { id: '3' }], [3, 4, 5]], [[{}], no]],
+    [wire.files, [[{ annexId: 4, annexName: 'b' }, { id: '5', name: 'c', url: 'https://elsewhere' }], [{ id: 4, name: 'b' }, { id: 5, name: 'c' }]], [null, []], [[{ url: 'x' }], no]],
+    [wire.json(z.array(z.number())), ['[1,2]', [1, 2]], [[3], [3]], ['[', no]],
+    [wire.text(3, '必填'), [' ab ', 'ab'], ['abcd', no], ['  ', no], [12, '12']],
+    [wire.text(3), [null, ''], [undefined, '']],
+  ]
+  for (const [schema, ...cases] of table) for (const [sent, kept] of cases) expect(read(schema, sent), `${JSON.stringify(sent)}`).toEqual(kept)
+})

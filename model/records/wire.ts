@@ -1,0 +1,126 @@
+import { z } from 'zod'
+import { formatDate, readMoment, timestampToDateTimeString } from '../rules/days'
+
+/**
+ * How values travel in requests: the app and the phones before it send numbers as texts, days in several shapes and
+ * nothing as "" or null. Schemas of requests are made of these. Only the server loads this file: tables and pages
+ * import its types.
+ */
+
+const given = z.union([z.string(), z.number(), z.null()]).optional()
+type Given = z.infer<typeof given>
+const isAbsent = (value: Given) => value === undefined || value === null || value === ''
+
+type Context = z.RefinementCtx
+const refuse = (context: Context, message?: string) => {
+  context.addIssue({ code: 'custom', message: message ?? 'Invalid input' })
+  return z.NEVER
+}
+
+const idOf = (value: unknown) => {
+  const found = typeof value === 'string' && /^\d+$/.test(value) ? Number(value) : value
+  return Number.isSafeInteger(found) && (found as number) >= 0 ? (found as number) : undefined
+}
+
+export const id = z.union([z.number(), z.string()]).transform((value, context) => idOf(value) ?? refuse(context))
+/** An id that may be missing. */
+export const maybeId = given.transform((value, context) => (isAbsent(value) ? undefined : (idOf(value) ?? refuse(context))))
+
+const figureIn = (value: Given, min: number, max: number, context: Context, text?: string) => {
+  if (isAbsent(value)) return undefined
+  const found = typeof value === 'string' && !value.trim() ? NaN : Number(value)
+  return found >= min && found <= max ? found : refuse(context, text)
+}
+export const figure = (min = -1e12, max = 1e12, text?: string) => given.transform((value, context) => figureIn(value, min, max, context, text))
+/** A whole number, such as a code. */
+export const count = (min = 0, max = 1e9) =>
+  given.transform((value, context) => {
+    const found = figureIn(value, min, max, context)
+    return found === undefined || Number.isInteger(found) ? found : refuse(context)
+  })
+
+/** Text with two places: floats lose cents. */
+export const money = given.transform((value, context) => {
+  if (isAbsent(value)) return undefined
+  const [, sign, whole, part = ''] = /^(-?)(\d{1,12})(?:\.(\d{1,2})0*)?$/.exec(String(value).trim()) ?? []
+  return whole === undefined ? refuse(context, '请输入正确的金额') : `${sign}${whole.replace(/^0+(?=\d)/, '')}.${part.padEnd(2, '0')}`
+})
+
+export const flag = z.union([z.boolean(), z.literal([0, 1, '0', '1', 'true', 'false'])]).transform(value => (value === true || value === 'true' || Number(value) === 1 ? 1 : 0))
+
+/** Texts that name no day, such as February 30, are refused. */
+const momentIn = (value: string) => {
+  const date = readMoment(value)
+  const [, year, month, day] = /^(\d{4})-(\d{1,2})-(\d{1,2})/.exec(value.trim()) ?? []
+  return day && date.getFullYear() === Number(year) && date.getMonth() === Number(month) - 1 && date.getDate() === Number(day) ? date : undefined
+}
+const isMs = (value: Given) => typeof value === 'number' || /^\d{9,}$/.test(String(value))
+
+/** yyyy-MM-dd; milliseconds stand for their day in UTC. */
+export const day = given.transform((value, context) => {
+  if (isAbsent(value)) return undefined
+  if (isMs(value)) return Number(value) < 8.64e15 ? new Date(Number(value)).toISOString().slice(0, 10) : refuse(context)
+  const found = momentIn(String(value))
+  return found ? formatDate(found) : refuse(context)
+})
+/** yyyy-MM-dd HH:mm:ss; milliseconds stand for that instant. */
+export const moment = given.transform((value, context) => {
+  if (isAbsent(value)) return undefined
+  if (isMs(value)) return Number(value) < 8.64e15 ? timestampToDateTimeString(value!) : refuse(context)
+  const found = momentIn(String(value))
+  return found && !isNaN(found.getTime()) ? timestampToDateTimeString(found.getTime()) : refuse(context)
+})
+
+const listOf = <T>(read: (entry: unknown) => T | undefined, most = 10_000) =>
+  z.union([z.string(), z.number(), z.array(z.unknown()).max(most), z.null()]).optional().transform((value, context) => {
+    const entries = Array.isArray(value) ? value : isAbsent(value) ? [] : String(value).split(',')
+    const found = new Set<T>()
+    for (const entry of entries) {
+      const known = read(entry)
+      if (known === undefined) return refuse(context)
+      found.add(known)
+    }
+    return [...found]
+  })
+
+/** A list, texts joined by commas, or one key several times; nothing means nobody. */
+export const ids = listOf(entry => idOf(typeof entry === 'string' ? entry.trim() : entry))
+/** Whole records of people: the ids, each once; what the records say else is known here. */
+export const people = listOf(entry => {
+  const { memberId, userId, objectId, id } = (entry ?? {}) as Record<string, unknown>
+  return idOf(typeof entry === 'object' ? (memberId ?? userId ?? objectId ?? id) : entry)
+})
+
+/** Uploads that a record names: by `annexId`, or as the upload gave them. Address and size are those of the stored file. */
+export const files = z
+  .array(z.looseObject({ annexId: maybeId, id: maybeId, annexName: z.string().max(200).nullish(), name: z.string().max(200).nullish() }))
+  .max(500)
+  .nullish()
+  .transform((value, context) => {
+    const found = new Map<number, { id: number; name?: string }>()
+    for (const { annexId, id, annexName, name } of value ?? []) {
+      const attachment = annexId ?? id
+      if (attachment === undefined) return refuse(context)
+      found.set(attachment, { id: attachment, name: annexName || name || undefined })
+    }
+    return [...found.values()]
+  })
+
+/** The value itself, or its JSON text. */
+export const json = <Schema extends z.ZodType>(schema: Schema) =>
+  z.preprocess((value, context) => {
+    if (typeof value !== 'string') return value
+    try {
+      return JSON.parse(value) as unknown
+    } catch {
+      return refuse(context)
+    }
+  }, schema)
+
+/** Trimmed; nothing is "". With `need` an empty one is refused with that text. */
+export const text = (max: number, need?: string) =>
+  given.transform((value, context) => {
+    const found = isAbsent(value) ? '' : String(value).trim()
+    if (found.length > max) return refuse(context, `最多输入${max}个字`)
+    return need && !found ? refuse(context, need) : found
+  })

@@ -1,0 +1,40 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { z } from 'zod'
+import { service } from '~/model/api/service'
+import { count, id, text } from '~/model/records/wire'
+import { openTestOffice } from '~/tests/office'
+import { server } from './http'
+import { kind } from './records'
+
+const bodies = { addNote: z.object({ title: text(5, '请输入标题'), owner: id }), notes: z.object({ owner: count() }) }
+const noteApi = service<object, typeof bodies>()('', { addNote: 'POST note body', notes: 'GET note ?', seen: 'GET note/{id}/seen' })
+
+let office: Awaited<ReturnType<typeof openTestOffice>>
+beforeAll(async () => {
+  office = await openTestOffice({
+    rooms({ app, office }) {
+      const notes = kind<{ title: string; owner: number; seen?: boolean }>(office.store, 'note', ['owner'])
+      server(app, office).serve(noteApi, bodies, {
+        addNote: ({ body }) => notes.add(body).id,
+        notes: ({ query }) => notes.page(query, { owner: query.owner }),
+        seen: { writes: true, run: ({ params }) => void notes.change(params.id, { seen: true }) },
+      })
+      // Never called: these lines hold when they don't compile.
+      // @ts-expect-error a misspelt field
+      void (() => noteApi.addNote({ titel: '', owner: 1 }))
+      // @ts-expect-error a body that is missing
+      void (() => noteApi.addNote())
+    },
+  })
+})
+afterAll(() => office.close())
+
+test('a schema reads what a request brings, and refuses with its own text', async () => {
+  const ask = office.as('13800000002')
+  expect(await ask('POST', 'note', { title: ' ', owner: 3 })).toMatchObject({ code: 1000, msg: '请输入标题' })
+  expect(await ask('POST', 'note', { title: 'a', owner: 'x' })).toMatchObject({ code: 1000, msg: '提交的内容有误：owner' })
+  const { data } = await ask('POST', 'note', { title: ' a ', owner: '3' })
+  await ask('POST', 'note', { title: 'b', owner: 3 })
+  expect((await ask('GET', `note/${data}/seen`)).code).toBe(0)
+  expect((await ask('GET', 'note?owner=3&pageSize=1')).data).toEqual({ records: [{ id: data, title: 'a', owner: 3, seen: true }], total: 2 })
+})
