@@ -59,7 +59,8 @@ export const buildServer = async (office: Office) => {
     bodyLimit: 8 * 1024 * 1024,
     rewriteUrl: ({ url = '/' }: { url?: string }) => drawing(url, built),
     routerOptions: { ignoreTrailingSlash: true, maxParamLength: 300 },
-    ...(tls ? { https: tls } : {}),
+    // A sheet of chosen people names thousands of ids in its address.
+    ...(tls ? { https: { ...tls, maxHeaderSize: 262_144 } } : { http: { maxHeaderSize: 262_144 } }),
   } as object)
 
   await app.register(files, {

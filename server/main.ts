@@ -17,6 +17,8 @@ await app.listen({ port: settings.port, host: '0.0.0.0' }).catch((error: NodeJS.
   process.exit(1)
 })
 
+office.clock.start()
+
 const scheme = settings.tls ? 'https' : 'http'
 const outside = Object.values(networkInterfaces()).flatMap(found => found ?? []).find(it => it.family === 'IPv4' && !it.internal)
 console.log(`\nThe office is open: ${scheme}://localhost:${settings.port}`)
@@ -25,6 +27,7 @@ if (!settings.tls) console.log('Location, camera and microphone of other devices
 console.log(welcome)
 
 const close = async () => {
+  office.clock.stop()
   await app.close()
   office.store.close()
   process.exit(0)

@@ -13,20 +13,22 @@ export const openTestOffice = async ({ rooms }: { rooms?: (rooms: Pick<Rooms, 'a
   const address = `http://127.0.0.1:${(app.server.address() as AddressInfo).port}`
   const account = (mobile: string) => office.staff.accounts.first({ mobile })!
 
+  const placeOf = (mobile: string) => office.staff.organizationsOf(account(mobile).id)[0]?.id ?? null
+  const token = (mobile: string) => office.sessions.open({ userId: account(mobile).id, organizationId: placeOf(mobile), deviceToken: null, clientId: null })
+
   /** Sends a request as somebody, with their first organization. */
   const as = (mobile: string) => {
-    const { id } = account(mobile)
-    const organizationId = office.staff.organizationsOf(id)[0]?.id ?? null
-    const token = office.sessions.open({ userId: id, organizationId, deviceToken: null, clientId: null })
+    const organizationId = placeOf(mobile)
+    const own = token(mobile)
     return async (method: string, path: string, body?: object) => {
       const reply = await app.inject({
         method: method as 'GET',
         url: `/api/v1/${path}`,
-        headers: { authorization: `Bearer ${token}`, ...(organizationId ? { id: String(organizationId) } : {}) },
+        headers: { authorization: `Bearer ${own}`, ...(organizationId ? { id: String(organizationId) } : {}) },
         payload: body,
       })
       return reply.json()
     }
   }
-  return { office, app, address, account, as, close: () => app.close() }
+  return { office, app, address, account, token, as, close: () => app.close() }
 }

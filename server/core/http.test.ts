@@ -3,11 +3,11 @@ import { z } from 'zod'
 import { service } from '~/model/api/service'
 import { count, id, text } from '~/model/records/wire'
 import { openTestOffice } from '~/tests/office'
-import { server } from './http'
+import { file, server } from './http'
 import { kind } from './records'
 
 const bodies = { addNote: z.object({ title: text(5, '请输入标题'), owner: id }), notes: z.object({ owner: count() }) }
-const noteApi = service<object, typeof bodies>()('', { addNote: 'POST note body', notes: 'GET note ?', seen: 'GET note/{id}/seen' })
+const noteApi = service<object, typeof bodies>()('', { addNote: 'POST note body', notes: 'GET note ?', seen: 'GET note/{id}/seen', sheet: 'GET note/sheet ?' })
 
 let office: Awaited<ReturnType<typeof openTestOffice>>
 beforeAll(async () => {
@@ -18,6 +18,7 @@ beforeAll(async () => {
         addNote: ({ body }) => notes.add(body).id,
         notes: ({ query }) => notes.page(query, { owner: query.owner }),
         seen: { writes: true, run: ({ params }) => void notes.change(params.id, { seen: true }) },
+        sheet: ({ query }) => file('通讯录.xlsx', Buffer.from(`${query.ids?.length}`)),
       })
       // Never called: these lines hold when they don't compile.
       // @ts-expect-error a misspelt field
@@ -37,4 +38,11 @@ test('a schema reads what a request brings, and refuses with its own text', asyn
   await ask('POST', 'note', { title: 'b', owner: 3 })
   expect((await ask('GET', `note/${data}/seen`)).code).toBe(0)
   expect((await ask('GET', 'note?owner=3&pageSize=1')).data).toEqual({ records: [{ id: data, title: 'a', owner: 3, seen: true }], total: 2 })
+})
+
+test('thousands of ids fit into an address, and a sheet comes as a file', async () => {
+  const ids = '1234567,'.repeat(5000)
+  const reply = await fetch(`${office.address}/api/v1/note/sheet?ids=${ids}`, { headers: { authorization: `Bearer ${office.token('13800000002')}` } })
+  expect(await reply.text()).toBe('40000')
+  expect(decodeURIComponent(reply.headers.get('content-disposition')!)).toContain('通讯录.xlsx')
 })

@@ -40,6 +40,15 @@ export class Done {
 /** A reply with a text of its own for the user. */
 export const done = (msg: string, data?: unknown) => new Done(msg, data)
 
+class Sheet {
+  constructor(
+    readonly name: string,
+    readonly bytes: Uint8Array,
+  ) {}
+}
+/** A reply that the phone keeps as a file. */
+export const file = (name: string, bytes: Uint8Array) => new Sheet(name, bytes)
+
 type Run<Body, Query = Texts> = (asked: Asked<Body, Query>) => unknown
 
 interface Ways {
@@ -210,7 +219,14 @@ export const server = (app: FastifyInstance, office: Office) => ({
             if (isQuery) asked.query = { ...asked.query, ...(read.data as Texts) }
             else asked.body = read.data
           }
-          const send = (result: unknown) => reply.type('application/json; charset=utf-8').send(toText(answer(result, line)))
+          const send = (result: unknown) => {
+            if (result instanceof Sheet)
+              return reply
+                .header('content-disposition', `attachment; filename*=UTF-8''${encodeURIComponent(result.name)}`)
+                .type('application/octet-stream')
+                .send(Buffer.from(result.bytes))
+            return reply.type('application/json; charset=utf-8').send(toText(answer(result, line)))
+          }
           const result = handler.slow || (line.method === 'GET' && !handler.writes) ? handler.run(asked) : office.atomic(() => handler.run(asked))
           // Most answers are ready at once: a promise would only delay them.
           return result instanceof Promise ? result.then(send) : send(result)

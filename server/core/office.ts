@@ -1,4 +1,6 @@
 import { openMessages } from '../im'
+import { openApart } from './apart'
+import { openClock } from './clock'
 import { openStore } from './database'
 import { openFiles } from './files'
 import { limits } from './limits'
@@ -44,6 +46,8 @@ export const openOffice = (settings: Settings) => {
     files: openFiles(store, settings),
     sms: smsSender(settings),
     limits: limits(),
+    clock: openClock(store, atomic),
+    apart: openApart(store, settings.data),
   }
 }
 

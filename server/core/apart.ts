@@ -1,0 +1,84 @@
+import { existsSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { parentPort, Worker, workerData } from 'node:worker_threads'
+import { openStore, type Store } from './database'
+import { Refusal } from './refusal'
+
+/** A long read, such as a month of five thousand people: in a thread of its own nobody's chat waits for it. */
+export interface Large<Asked, Found> {
+  name: string
+  work(store: Store, asked: Asked): Found | Promise<Found>
+}
+
+const works = new Map<string, Large<never, unknown>>()
+
+/** Stands beside the feature, where the thread finds it too. The work gets a store that only reads. */
+export const large = <Asked, Found>(name: string, work: Large<Asked, Found>['work']): Large<Asked, Found> => {
+  const made = { name, work }
+  works.set(name, made as unknown as Large<never, unknown>)
+  return made
+}
+
+interface Answer {
+  turn: number
+  found?: unknown
+  refusal?: { text: string; code: number }
+  error?: string
+}
+
+/** The thread's side. */
+export const workApart = () => {
+  const store = openStore(workerData as string, true)
+  parentPort!.on('message', async ({ turn, name, asked }: { turn: number; name: string; asked: never }) => {
+    const answer: Answer = { turn }
+    try {
+      answer.found = await works.get(name)!.work(store, asked)
+    } catch (error) {
+      if (error instanceof Refusal) answer.refusal = { text: error.message, code: error.code }
+      else answer.error = (error as Error).stack ?? String(error)
+    }
+    parentPort!.postMessage(answer)
+  })
+}
+
+/** Built beside the server; without it, as in tests, the work is done in place. */
+const program = join(dirname(fileURLToPath(import.meta.url)), 'apart.js')
+
+export const openApart = (store: Store, folder: string) => {
+  const waiting = new Map<number, { resolve(found: unknown): void; reject(error: Error): void }>()
+  let worker: Worker | undefined
+  let turn = 0
+
+  const start = () => {
+    const started = new Worker(program, { workerData: folder })
+    started.on('message', ({ turn, found, refusal, error }: Answer) => {
+      const asked = waiting.get(turn)
+      waiting.delete(turn)
+      if (refusal) asked?.reject(new Refusal(refusal.text, refusal.code))
+      else if (error) asked?.reject(new Error(error))
+      else asked?.resolve(found)
+      if (!waiting.size) started.unref()
+    })
+    // Out of memory, say: the next read starts another thread.
+    const ended = (error: unknown) => {
+      if (worker === started) worker = undefined
+      for (const { reject } of waiting.values()) reject(error instanceof Error ? error : new Error('the reading thread ended'))
+      waiting.clear()
+    }
+    started.on('error', ended)
+    started.on('exit', ended)
+    return started
+  }
+
+  /** Rights are checked before: the work asks nobody. */
+  return async <Asked, Found>({ name, work }: Large<Asked, Found>, asked: Asked): Promise<Found> => {
+    if (folder === ':memory:' || !existsSync(program)) return work(store, asked)
+    worker ??= start()
+    worker.ref()
+    const mine = ++turn
+    const found = new Promise<unknown>((resolve, reject) => waiting.set(mine, { resolve, reject }))
+    worker.postMessage({ turn: mine, name, asked })
+    return found as Promise<Found>
+  }
+}

@@ -1,0 +1,55 @@
+import { expect, test } from 'vitest'
+import { openClock, daysAt, type Span } from './clock'
+import { openStore } from './database'
+
+const at = (text: string) => new Date(text).getTime()
+
+test('a time of day passes once a day, whatever the span', () => {
+  const span = (from: string, to: string): Span => ({ from: at(from), to: at(to) })
+  for (const [time, from, to, days] of [
+    ['09:10', '2026-12-23 09:09', '2026-12-23 09:10', ['2026-12-23']],
+    ['09:10', '2026-12-23 09:10', '2026-12-23 09:11', []],
+    ['00:00', '2026-12-31 23:59', '2027-01-01 00:00', ['2027-01-01']],
+    ['18:00', '2026-12-30 18:00', '2027-01-01 18:00', ['2026-12-31', '2027-01-01']],
+  ] as const) expect(daysAt(time, span(from, to)), `${time} ${from}`).toEqual(days)
+})
+
+test('tasks miss and repeat nothing: after a restart, a failure, a late start, a clock that ran ahead', async () => {
+  const store = openStore(':memory:')
+  const open = () => openClock(store, store.atomic)
+  const seen: Record<string, string[]> = { all: [], late: [] }
+  let fails = false
+  const begun = Math.floor(Date.now() / 60_000) * 60_000
+  const minutes = ({ from, to }: Span) => `${Math.round((from - begun) / 60_000)}-${(to - begun) / 60_000}`
+  const start = () => {
+    const clock = open()
+    clock.at('all', {
+      run(span) {
+        if (fails) throw new Error('on purpose')
+        seen.all.push(minutes(span))
+      },
+    })
+    let portions = 2
+    clock.at('late', { late: 5, run: span => (seen.late.push(minutes(span)), --portions > 0) })
+    return (after: number) => clock.tick(begun + after * 60_000 + 100)
+  }
+  const { error } = console
+  console.error = () => {}
+
+  let tick = start()
+  await tick(2)
+  await tick(2)
+  fails = true
+  await tick(3)
+  fails = false
+  tick = start()
+  await tick(60)
+  expect(seen.all.map(span => span.replace(/^[01]-/, '0-'))).toEqual(['0-2', '2-60'])
+  expect(seen.late.slice(-2)).toEqual(['55-60', '55-60'])
+
+  await tick(5000)
+  await tick(61)
+  await tick(62)
+  expect(seen.all.at(-1)).toBe('61-62')
+  console.error = error
+})

@@ -1,0 +1,78 @@
+import { formatDate, readMoment } from '~/model/rules/days'
+import type { Store } from './database'
+
+/** From after `from` up to and with `to`, in ms. */
+export interface Span {
+  from: number
+  to: number
+}
+
+interface Task {
+  /** Minutes after which it makes no sense any more, such as a reminder; else what was missed is made up for. */
+  late?: number
+  /** True: there is more of the same, for another turn, so that nobody waits for thousands. */
+  run(span: Span): boolean | void
+}
+
+const minute = 60_000
+
+/** The days on which this time of day has just passed. */
+export const daysAt = (time: string, { from, to }: Span): string[] => {
+  const days: string[] = []
+  const first = new Date(from)
+  for (let day = new Date(first.getFullYear(), first.getMonth(), first.getDate()); day.getTime() <= to; day.setDate(day.getDate() + 1)) {
+    const at = readMoment(`${formatDate(day)} ${time}`).getTime()
+    if (at > from && at <= to) days.push(formatDate(day))
+  }
+  return days
+}
+
+/** What happens by itself at a time. How far a task came is stored with what it did: nothing repeats, nothing is skipped. */
+export const openClock = (store: Store, atomic: <T>(work: () => T) => T) => {
+  store.steps([{ name: 'clock', run: 'CREATE TABLE clock_task (name TEXT PRIMARY KEY, until INTEGER NOT NULL) WITHOUT ROWID' }])
+  const tasks = new Map<string, Task>()
+  let timer: NodeJS.Timeout | undefined
+
+  const clock = {
+    at(name: string, task: Task) {
+      if (tasks.has(name)) throw new Error(`two tasks are called ${name}`)
+      tasks.set(name, task)
+      store.query('INSERT OR IGNORE INTO clock_task VALUES (?, ?)').run(name, Date.now())
+    },
+
+    async tick(now = Date.now()) {
+      const to = Math.floor(now / minute) * minute
+      for (const [name, { late = Infinity, run }] of tasks) {
+        let goesOn = true
+        while (goesOn)
+          try {
+            goesOn = atomic(() => {
+              const { until } = store.query<{ until: number }>('SELECT until FROM clock_task WHERE name = ?').get(name)!
+              const keep = (time: number) => store.query('UPDATE clock_task SET until = ? WHERE name = ?').run(time, name)
+              // The machine's clock ran ahead for a while: the task goes on from now.
+              if (until > to + minute) keep(to)
+              if (until >= to) return false
+              if (run({ from: Math.max(until, to - late * minute), to })) return true
+              keep(to)
+              return false
+            })
+            if (goesOn) await new Promise(resolve => setImmediate(resolve))
+          } catch (error) {
+            console.error(`${name}:`, error)
+            goesOn = false
+          }
+      }
+    },
+
+    /** Ticks at each full minute. */
+    start() {
+      const next = () => {
+        timer = setTimeout(() => void clock.tick().finally(next), minute - (Date.now() % minute) + 50)
+        timer.unref()
+      }
+      next()
+    },
+    stop: () => clearTimeout(timer),
+  }
+  return clock
+}
