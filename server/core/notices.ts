@@ -1,8 +1,9 @@
 import type { NoticeRecord } from '~/model/records/notices'
 import { getDate } from '~/model/rules/days'
 import type { Store } from './database'
-import { kind, type Stored } from './records'
+import { type Asked, kind, nextId, partOf } from './records'
 
+/** Their places stand in the data: new ones come last. */
 export const categories = {
   APPROVAL: '审批',
   APPLICATION: '申请',
@@ -25,66 +26,194 @@ export const categories = {
 }
 
 export type Category = keyof typeof categories
+const codes = Object.keys(categories) as Category[]
 
-/** One row per receiver. */
-export interface Notice extends Omit<NoticeRecord, 'id' | 'paramsJSON'> {
-  userId: number
+type Params = Record<string, unknown>
+/** What all receivers read. */
+export interface Said extends Omit<NoticeRecord, 'id' | 'paramsJSON' | 'typeCode'> {
   typeCode: Category
-  params: Record<string, unknown>
-  read: boolean
+  params: Params
+}
+export interface Notice extends Said {
+  id: number
+  userId: number
 }
 
-type Said = Pick<Notice, 'typeCode' | 'name'> & Partial<Omit<Notice, 'userId' | 'read'>>
+interface Row {
+  id: number
+  userId: number
+  category: number
+  said: string
+  params: string
+}
 
-export const openNotices = (store: Store) => {
-  const all = kind<Notice>(store, 'notice', ['userId typeCode', 'userId read', 'linkId'])
+/** Notices of no organization are for the person, wherever they work. */
+type Place = string | number | null | undefined
+
+/**
+ * What the office tells people. The text is kept once, with a short row for each receiver: a bulletin goes to
+ * thousands, and some millions gather in a few years.
+ */
+export const openNotices = (store: Store, changed: (userIds: Iterable<number>) => void = () => {}) => {
+  const { query, atomic } = store
   const rows = kind<{ userId: number; code: Category }>(store, 'notice category', ['userId'])
-  const told = new WeakMap<object, NoticeRecord>()
-  const states: ((notice: Stored<Notice>) => Record<string, unknown> | undefined)[] = []
+  store.steps([
+    {
+      name: 'notices',
+      run: sql => {
+        sql.exec(`CREATE TABLE notice_text (id INTEGER PRIMARY KEY, linkId INTEGER, said TEXT NOT NULL, params TEXT NOT NULL);
+                  CREATE INDEX notice_link ON notice_text(linkId) WHERE linkId IS NOT NULL;
+                  CREATE TABLE notice (userId INTEGER NOT NULL, id INTEGER NOT NULL, text INTEGER NOT NULL, category INTEGER NOT NULL,
+                    organizationId INTEGER, unread INTEGER NOT NULL, PRIMARY KEY (userId, id)) WITHOUT ROWID;
+                  CREATE INDEX notice_by_text ON notice(text);`)
+        if (!sql.prepare(`SELECT 1 FROM sqlite_master WHERE name = 'notice records'`).get()) return
+        const text = sql.prepare('INSERT INTO notice_text VALUES (?, ?, ?, ?)')
+        const receiver = sql.prepare('INSERT INTO notice VALUES (?, ?, ?, ?, ?, ?)')
+        for (const { id, data } of sql.prepare('SELECT id, data FROM "notice records"').all() as { id: number; data: string }[]) {
+          const { userId, read, params, ...said } = JSON.parse(data) as Notice & { read: boolean }
+          text.run(id, said.linkId, JSON.stringify(said), JSON.stringify(params))
+          receiver.run(userId, id, id, codes.indexOf(said.typeCode), said.organizationId, read ? 0 : 1)
+        }
+        sql.exec('DROP TABLE "notice records"')
+      },
+    },
+  ])
+  const states: ((notice: Notice) => Params | undefined)[] = []
+
+  const columns = 'n.id, n.userId, n.category, t.said, t.params FROM notice n JOIN notice_text t ON t.id = n.text'
+  const whole = ({ id, userId, said, params }: Row): Notice => ({ ...(JSON.parse(said) as Said), id, userId, params: JSON.parse(params) as Params })
+  const record = (row: Row): NoticeRecord => {
+    const notice = whole(row)
+    const now = states.flatMap(state => state(notice) ?? [])
+    const { userId: _, params, ...fields } = notice
+    return { ...fields, paramsJSON: now.length ? JSON.stringify(Object.assign({}, params, ...now)) : row.params }
+  }
+
+  /** Conditions and values for what somebody reads in a place. */
+  const mine = (userId: number, organizationId: Place, code?: Category) => {
+    const inPlace = organizationId ? ' AND (n.organizationId = ? OR n.organizationId IS NULL)' : ''
+    return {
+      text: `n.userId = ?${inPlace}${code ? ' AND n.category = ?' : ''}`,
+      values: [userId, ...(organizationId ? [Number(organizationId)] : []), ...(code ? [codes.indexOf(code)] : [])],
+    }
+  }
+  const dropUnheld = (texts: number[]) => {
+    for (const text of new Set(texts)) query('DELETE FROM notice_text WHERE id = ? AND NOT EXISTS (SELECT 1 FROM notice WHERE text = ?)').run(text, text)
+  }
+  const write = (said: Said) => {
+    const { params, ...fields } = said
+    const text = nextId(store)
+    query('INSERT INTO notice_text VALUES (?, ?, ?, ?)').run(text, said.linkId, JSON.stringify(fields), JSON.stringify(params))
+    return text
+  }
+  const remove = (condition: string, values: unknown[]) =>
+    atomic(() => {
+      const gone = query<{ text: number; userId: number }>(`DELETE FROM notice AS n WHERE ${condition} RETURNING text, userId`).all(...values)
+      dropUnheld(gone.map(({ text }) => text))
+      changed(new Set(gone.map(({ userId }) => userId)))
+    })
 
   return {
-    all,
-
     /** What a notice says of its subject is as old as the notice; features tell here how things stand now. */
     withState: (state: (typeof states)[number]) => void states.push(state),
 
-    send(userIds: Iterable<number>, said: Said): Stored<Notice>[] {
-      return [...new Set(userIds)].map(userId =>
-        all.add({
-          linkId: null,
-          approvalType: null,
-          targetType: null,
-          operateType: null,
-          ifInvite: 0,
-          ifUrging: 0,
-          projectId: 1,
-          organizationId: null,
-          createTime: getDate(),
-          params: {},
-          ...said,
-          userId,
-          read: false,
-        }),
-      )
+    /** Tells each receiver once. A reminder `replaces` the last one of the same kind and link that they hold. */
+    send(userIds: Iterable<number>, about: Pick<Said, 'typeCode' | 'name'> & Partial<Said>, replaces = false) {
+      const said: Said = {
+        linkId: null,
+        approvalType: null,
+        targetType: null,
+        operateType: null,
+        ifInvite: 0,
+        ifUrging: 0,
+        projectId: 1,
+        organizationId: null,
+        createTime: getDate(),
+        params: {},
+        ...about,
+      }
+      const receivers = new Set(userIds)
+      if (!receivers.size) return
+      atomic(() => {
+        if (replaces)
+          for (const userId of receivers) {
+            const { text, values } = mine(userId, undefined, said.typeCode)
+            const same = `said ->> 'approvalType' IS ? AND linkId IS ? AND said ->> 'ifUrging' = ?`
+            remove(`${text} AND text IN (SELECT t.id FROM notice o JOIN notice_text t ON t.id = o.text WHERE o.userId = ? AND ${same})`, [
+              ...values,
+              userId,
+              said.approvalType,
+              said.linkId,
+              said.ifUrging,
+            ])
+          }
+        const text = write(said)
+        const add = query('INSERT INTO notice VALUES (?, ?, ?, ?, ?, 1)')
+        for (const userId of receivers) add.run(userId, nextId(store), text, codes.indexOf(said.typeCode), said.organizationId)
+        changed(receivers)
+      })
     },
 
-    record(notice: Stored<Notice>): NoticeRecord {
-      const now = states.flatMap(state => state(notice) ?? [])
-      if (!now.length && told.has(notice)) return told.get(notice)!
-      const { userId: _, params, read: __, ...fields } = notice
-      const record = { ...fields, paramsJSON: JSON.stringify(Object.assign({}, params, ...now)) }
-      // What nobody can change any more is told the same way each time.
-      if (!now.length && Object.isFrozen(notice)) told.set(notice, Object.freeze(record))
-      return record
+    /** One that this user received. */
+    get(id: unknown, userId: number): Notice | undefined {
+      const row = query<Row>(`SELECT ${columns} WHERE n.userId = ? AND n.id = ?`).get(userId, Number(id))
+      return row && whole(row)
     },
 
-    markRead(seen: Stored<Notice>[]) {
-      for (const { id, read } of seen) if (!read) all.change(id, { read: true })
+    /** Says more to this receiver alone. */
+    amend(notice: Notice, params: Params) {
+      const { id, userId, ...said } = notice
+      atomic(() => {
+        const { text } = query<{ text: number }>('SELECT text FROM notice WHERE userId = ? AND id = ?').get(userId, id)!
+        query('UPDATE notice SET text = ? WHERE userId = ? AND id = ?').run(write({ ...said, params: { ...said.params, ...params } }), userId, id)
+        dropUnheld([text])
+        changed([userId])
+      })
+    },
+
+    /** Something has changed that cards show of their subject: all who hold one read again. */
+    touch(linkId: number) {
+      const holders = query<{ userId: number }>('SELECT DISTINCT n.userId FROM notice_text t JOIN notice n ON n.text = t.id WHERE t.linkId = ?').all(linkId)
+      changed(holders.map(({ userId }) => userId))
+    },
+
+    /** Each category that holds something: its newest, and how many are unread. */
+    categories(userId: number, organizationId: Place) {
+      const { text, values } = mine(userId, organizationId)
+      const found = query<{ category: number; id: number; unread: number }>(
+        `SELECT category, max(id) id, sum(unread) unread FROM notice n WHERE ${text} GROUP BY category ORDER BY category`,
+      ).all(...values)
+      return found.map(({ category, id, unread }) => ({ code: codes[category], latest: this.get(id, userId)!, unread }))
+    },
+
+    page(asked: Asked, userId: number, organizationId: Place, code: Category) {
+      const { text, values } = mine(userId, organizationId, code)
+      const { size, from } = partOf(asked)
+      const found = query<Row>(`SELECT ${columns} WHERE ${text} ORDER BY n.id DESC LIMIT ? OFFSET ?`).all(...values, size, from)
+      return { records: found.map(record), total: query<{ n: number }>(`SELECT count(*) n FROM notice n WHERE ${text}`).get(...values)!.n }
+    },
+
+    unread(userId: number, organizationId: Place) {
+      const { text, values } = mine(userId, organizationId)
+      return query<{ n: number; id: number | null }>(`SELECT count(*) n, max(id) id FROM notice n WHERE ${text} AND unread`).get(...values)!
+    },
+
+    markRead(userId: number, organizationId: Place, code: Category) {
+      const { text, values } = mine(userId, organizationId, code)
+      if (!query(`SELECT 1 FROM notice n WHERE ${text} AND unread LIMIT 1`).get(...values)) return
+      query(`UPDATE notice AS n SET unread = 0 WHERE ${text} AND unread`).run(...values)
+      changed([userId])
+    },
+
+    remove: (id: unknown, userId: number) => remove('n.userId = ? AND n.id = ?', [userId, Number(id)]),
+    removeAll(userId: number, organizationId: Place, code: Category) {
+      const { text, values } = mine(userId, organizationId, code)
+      remove(text, values)
     },
 
     /** The id under which a category's notices are deleted together. */
     rowOf(userId: number, code: Category) {
-      return rows.first({ userId, code }) ?? store.atomic(() => rows.add({ userId, code }))
+      return rows.first({ userId, code }) ?? atomic(() => rows.add({ userId, code }))
     },
     row: (id: unknown) => rows.get(id),
   }

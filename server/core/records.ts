@@ -23,7 +23,7 @@ const whole = (given: unknown, least: number, otherwise: number) => {
   return value >= least ? Math.min(value, 1e6) : otherwise
 }
 /** What part of a list a request asks for: -1 rows a page are all. */
-const partOf = ({ page, pageNumber = page, pageSize }: Asked) => {
+export const partOf = ({ page, pageNumber = page, pageSize }: Asked) => {
   const size = Number(pageSize) === -1 ? -1 : whole(pageSize, 1, 10)
   return { size, from: size < 0 ? 0 : (whole(pageNumber, 1, 1) - 1) * size }
 }

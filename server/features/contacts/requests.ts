@@ -40,8 +40,8 @@ export const openRequests = ({ office }: Rooms) => {
     decide,
     /** Decisions on departments come by the id of the notice that asked for them. */
     decideByNotice(noticeId: string, userId: number, what: Request['what'], status: number) {
-      const notice = office.notices.all.get(noticeId)
-      const request = notice?.userId === userId && notice.params.request ? requests.get(notice.linkId) : undefined
+      const notice = office.notices.get(noticeId, userId)
+      const request = notice?.params.request ? requests.get(notice.linkId) : undefined
       if (request?.what !== what) return refuse('通知不存在', codes.notFound)
       return decide(request, status)
     },

@@ -89,8 +89,8 @@ export default ({ office, serve }: Rooms) => {
 
     refreshToken({ token, user, query, session, belongs }) {
       const organizationId = query.organizationId ? belongs(query.organizationId) : session.organizationId
-      const notice = query.joinMessageId ? office.notices.all.get(query.joinMessageId) : undefined
-      if (notice?.userId === user.id) office.notices.all.change(notice.id, { params: { ...notice.params, ifJoinOrganization: 1 } })
+      const notice = query.joinMessageId ? office.notices.get(query.joinMessageId, user.id) : undefined
+      if (notice) office.notices.amend(notice, { ifJoinOrganization: 1 })
       return {
         token: office.sessions.renew(token, { organizationId, deviceToken: query.deviceToken ?? session.deviceToken }),
         roles: office.staff.rolesOf(user.id, organizationId ?? undefined),

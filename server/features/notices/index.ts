@@ -1,8 +1,7 @@
 import { noticeApi } from '~/model/api'
 import type { Rooms } from '../../app'
 import { done } from '../../core/http'
-import { categories, type Category, type Notice } from '../../core/notices'
-import type { Where } from '../../core/records'
+import { categories, type Category } from '../../core/notices'
 import { codes, refuse } from '../../core/refusal'
 
 const isCategory = (code: string | undefined): code is Category => !!code && code in categories
@@ -11,52 +10,37 @@ const isProject = (code: Category) => /^(PROJECT|PROGRESS|PERSONNEL|ARCHIVES|FIN
 export default ({ office, serve }: Rooms) => {
   const { notices } = office
 
-  /** Notices of no organization are for the person, wherever they work. */
-  const mine = (userId: number, organizationId?: string | number | null): Where<Notice> =>
-    organizationId ? { userId, organizationId: [Number(organizationId), null] } : { userId }
-
-  const own = (id: string, userId: number) => {
-    const notice = notices.all.get(id)
-    return notice?.userId === userId ? notice : refuse('通知不存在', codes.notFound)
-  }
+  const own = (id: string, userId: number) => notices.get(id, userId) ?? refuse('通知不存在', codes.notFound)
 
   serve(noticeApi, {
     querynotice({ user, query }) {
-      const wanted = (Object.keys(categories) as Category[]).filter(code => query.type !== '1' || isProject(code) || code === 'SYSTEMNOTICE')
-      const records = wanted.flatMap(code => {
-        const here = { ...mine(user.id, query.organizationId), typeCode: code }
-        const latest = notices.all.first(here, '-id')
-        if (!latest) return []
-        return [
-          {
-            id: notices.rowOf(user.id, code).id,
-            code,
-            name: categories[code],
-            messageNumber: notices.all.count({ ...here, read: false }),
-            messageName: latest.name,
-            messageTime: latest.createTime,
-          },
-        ]
-      })
+      const records = notices
+        .categories(user.id, query.organizationId)
+        .filter(({ code }) => query.type !== '1' || isProject(code) || code === 'SYSTEMNOTICE')
+        .map(({ code, latest, unread }) => ({
+          id: notices.rowOf(user.id, code).id,
+          code,
+          name: categories[code],
+          messageNumber: unread,
+          messageName: latest.name,
+          messageTime: latest.createTime,
+        }))
       return { records, total: records.length }
     },
 
     querynoticelist: {
-      slow: true,
+      writes: true,
       run({ user, query }) {
-        const typeCode = query.typeCode
+        const { typeCode, organizationId } = query
         if (!isCategory(typeCode)) return refuse('没有这类通知')
-        const here = { ...mine(user.id, query.organizationId), typeCode }
         // Nothing else tells that they were seen.
-        const unread = notices.all.find({ ...here, read: false })
-        if (unread.length) office.atomic(() => notices.markRead(unread))
-        const { records, total } = notices.all.page(query, here, '-id')
-        return { records: records.map(notices.record), total }
+        notices.markRead(user.id, organizationId, typeCode)
+        return notices.page(query, user.id, organizationId, typeCode)
       },
     },
 
     delnotice({ params, user }) {
-      notices.all.remove(own(params.id, user.id).id)
+      notices.remove(own(params.id, user.id).id, user.id)
       return done('删除成功')
     },
 
@@ -64,13 +48,13 @@ export default ({ office, serve }: Rooms) => {
       const row = notices.row(params.id)
       if (row?.userId !== user.id) return refuse('通知不存在', codes.notFound)
       // The user saw only those of the organization where they are.
-      for (const notice of notices.all.find({ ...mine(user.id, session.organizationId), typeCode: row.code })) notices.all.remove(notice.id)
+      notices.removeAll(user.id, session.organizationId, row.code)
       return done('删除成功')
     },
 
     getUnreadMessage({ user, query }) {
-      const unread = { ...mine(user.id, query.organizationId), read: false }
-      return { unreadCount: notices.all.count(unread), message: notices.all.first(unread, '-id')?.name ?? '' }
+      const { n, id } = notices.unread(user.id, query.organizationId)
+      return { unreadCount: n, message: id ? notices.get(id, user.id)!.name : '' }
     },
   })
 }
