@@ -198,6 +198,8 @@ export type Say =
   | { say: 'setting'; settings: WireSetting[] }
   | { say: 'read'; reads: WireRead[] }
   | { say: 'online'; states: WireOnline[] }
+  /** Names what the office has changed for this person; of many who hear it each waits a random part of `within` ms. */
+  | { say: 'changed'; what: string[]; within?: number }
   /** The last frame; the status that the app is to report: -1 lost or expired, -3 blocked, -5 another user's token, -7 another device. */
   | { say: 'bye'; status: number }
 

@@ -7,6 +7,7 @@ import { limits } from './limits'
 import { openNotices } from './notices'
 import { openSessions } from './sessions'
 import type { Settings } from './settings'
+import { openSigns } from './signs'
 import { smsSender } from './sms'
 import { openStaff } from './staff'
 
@@ -34,15 +35,21 @@ export const openOffice = (settings: Settings) => {
     }
   }
 
+  const im = openMessages({ store, staff, settings, atomic, after })
+  const changed = openSigns(after, im.say)
+  staff.onChange(userId => changed([userId], 'me'))
+
   return {
     settings,
     store,
     staff,
     atomic,
     after,
-    im: openMessages({ store, staff, settings, atomic, after }),
+    im,
+    /** Phones of these people read again what they show of it. */
+    changed,
     sessions: openSessions(store),
-    notices: openNotices(store),
+    notices: openNotices(store, userIds => changed(userIds, 'notices')),
     files: openFiles(store, settings),
     sms: smsSender(settings),
     limits: limits(),

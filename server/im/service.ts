@@ -777,6 +777,8 @@ export const openService = ({ store, staff, tokens, atomic: allOrNothing, after,
       const letter = allOrNothing(() => write(sender, conversation, content))
       after(() => deliver(letter))
     },
+    /** Tells all devices of somebody. */
+    say: (userId: number, frame: Say) => tellPerson(staff.accounts.get(userId)?.imId ?? '', frame),
     /** Ends somebody's messaging, on one device or on all. */
     end(userId: number, clientId?: string) {
       tokens.end(userId, clientId)

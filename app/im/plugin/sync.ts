@@ -1,5 +1,6 @@
 import { MessageContentType as Type } from '~/model/im/constants'
 import type { Say, Welcome, WireChange, WireMessage, WireRead, WireUser } from '~/model/im/wire'
+import { heardOfChanges } from '~/app/common/changes'
 import { type Mirror, type OwnSetting, settingId } from './mirror'
 
 type Frame = Exclude<Say, { say: 'bye' }>
@@ -103,6 +104,7 @@ export const createSync = (mirror: Mirror, emit: (name: string, ...values: unkno
       takeReads(welcome.reads)
       Object.assign(mirror.place, { position: welcome.position, records: welcome.serverTime })
       mirror.touch('state', 'place')
+      heardOfChanges()
     },
 
     /** While the device catches up, the app is told of no single message. */
@@ -144,6 +146,8 @@ export const createSync = (mirror: Mirror, emit: (name: string, ...values: unkno
           return
         case 'read':
           return takeReads(frame.reads)
+        case 'changed':
+          return heardOfChanges(frame.what, frame.within)
         case 'online':
           return emit('onUserOnlineEvent', json(frame.states))
       }

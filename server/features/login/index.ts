@@ -91,8 +91,11 @@ export default ({ office, serve }: Rooms) => {
       const organizationId = query.organizationId ? belongs(query.organizationId) : session.organizationId
       const notice = query.joinMessageId ? office.notices.get(query.joinMessageId, user.id) : undefined
       if (notice) office.notices.amend(notice, { ifJoinOrganization: 1 })
+      const deviceToken = query.deviceToken ?? session.deviceToken
+      // Asked again for its roles alone, a phone keeps its token: other requests of it may be on their way.
+      const isSame = organizationId === session.organizationId && deviceToken === session.deviceToken
       return {
-        token: office.sessions.renew(token, { organizationId, deviceToken: query.deviceToken ?? session.deviceToken }),
+        token: isSame ? token : office.sessions.renew(token, { organizationId, deviceToken }),
         roles: office.staff.rolesOf(user.id, organizationId ?? undefined),
         userId: user.id,
       }

@@ -1,5 +1,6 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { NoticeRecord } from '~/model/records/notices'
+import { openLine } from '~/tests/line'
 import { openTestOffice } from '~/tests/office'
 
 let office: Awaited<ReturnType<typeof openTestOffice>>
@@ -75,4 +76,29 @@ test('what was listed counts as read, what belongs to another organization waits
   expect((await me('DELETE', `message/notice/batch/message/${row.id}`)).code).toBe(0)
   expect(await category(here)).toBeUndefined()
   expect(await category(there)).toMatchObject({ messageName: '那里', messageNumber: 1 })
+})
+
+test('a phone hears at once that it has a notice, and when the subject of one has changed', async () => {
+  const { id } = office.account(staff)
+  const heard: string[][] = []
+  const line = await openLine(office.address, said => said.say === 'changed' && heard.push(said.what))
+  await line.ask('hello', { token: office.office.im.tokens.issue(id, 'phone', 1), clientId: 'phone', platform: 1, position: 0, records: 0 })
+  const { notices, atomic } = office.office
+  expect(() => atomic(() => (notices.send([id], { typeCode: 'NOTICE', name: '没有发生' }), office.office.staff.accounts.change(-1, {})))).toThrow()
+  atomic(() => notices.send([id, id], { typeCode: 'NOTICE', name: '请开会', linkId: 77 }))
+  notices.send([id], { typeCode: 'NOTICE', name: '请交报告' })
+  await vi.waitFor(() => expect(heard).toEqual([expect.arrayContaining(['notices'])]))
+  notices.touch(77)
+  await vi.waitFor(() => expect(heard).toHaveLength(2))
+})
+
+test('a reminder takes the place of the last one', async () => {
+  const { id } = office.account(manager)
+  const remind = (name: string, approvalType = 31) => office.office.notices.send([id], { typeCode: 'CLOCKED', name, approvalType }, true)
+  remind('上班打卡')
+  remind('写日报', 38)
+  remind('下班打卡')
+  const { data } = await office.as(manager)('GET', 'message/notice/list?typeCode=CLOCKED')
+  expect(data.records.map(({ name }: NoticeRecord) => name)).toEqual(['下班打卡', '写日报'])
+  expect(office.office.store.query('SELECT count(*) n FROM notice_text WHERE id NOT IN (SELECT text FROM notice)').get()).toEqual({ n: 0 })
 })

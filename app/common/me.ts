@@ -1,0 +1,17 @@
+import { personnelApi } from '~/model/api'
+import { storage } from '~/app/frame/storage'
+import { whenChanged } from './changes'
+import { isLoggedIn, refreshed } from './session'
+import { util } from './util'
+
+/** A name check has passed, or somebody got a role: what this phone may show changes without a new login. */
+const renew = async () => {
+  if (!isLoggedIn()) return
+  const token = storage.get('token')
+  const [person, session] = await Promise.all([personnelApi.queryperson(), util.refresh()])
+  // Meanwhile the user may have gone to another organization.
+  if (storage.get('token') !== token) return
+  if (!person.code) storage.set('isRealName', person.data.isRealName === 1)
+  if (!session.code) refreshed(session.data)
+}
+whenChanged('me', () => renew().catch(() => {}))

@@ -1,0 +1,9 @@
+import { onUnmounted } from 'vue'
+import { topPage, usePage } from '~/app/frame/pages'
+import { type Changed, whenChanged } from './changes'
+
+/** Reads again at once while the page has the screen. */
+export const onChanged = (what: Changed, read: () => unknown) => {
+  const page = usePage()
+  onUnmounted(whenChanged(what, read, () => topPage() === page))
+}
