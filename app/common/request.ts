@@ -4,29 +4,10 @@ import { ask, showLoading, toast } from '~/app/frame/messages'
 import { openPage, topPage } from '~/app/frame/pages'
 import { fetchFile, send, sendFile, TransferError } from '~/app/frame/http'
 import { storage } from '~/app/frame/storage'
+import { codeTexts, isEnded, isExplained } from './codes'
 import { endSession } from './session'
 import { util } from './util'
 
-const ended = '登录过期，请重新登录'
-const texts: Record<number, string> = {
-  302: '接口重定向了！',
-  400: '参数不正确！',
-  401: ended,
-  403: '权限不足',
-  404: '请求的资源不存在',
-  408: '请求超时！',
-  409: '系统已存在相同数据！',
-  500: '服务器内部错误！',
-  501: '服务未实现！',
-  502: '网关错误！',
-  503: '服务不可用！',
-  504: '服务暂时无法访问，请稍后再试！',
-  505: 'HTTP版本不受支持!',
-  10013: ended,
-  70027: '账号已被禁用',
-  700027: '登录失败，没有权限',
-  700038: ended,
-}
 const login = '/pages/login/login'
 const onLogin = () => topPage()?.route.path === login
 
@@ -35,7 +16,7 @@ let asking = false
 
 /** Only the session that a request was sent in can end by its answer: a late one must not undo a new login. */
 const afterwards = (code: number, token: string | undefined) => {
-  if (texts[code] === ended && !returning) {
+  if (isEnded(code) && !returning) {
     returning = true
     setTimeout(() => {
       returning = false
@@ -58,7 +39,7 @@ const afterwards = (code: number, token: string | undefined) => {
 const explain = (code: number, token: string | undefined, fromLogin: boolean) => {
   if (code === 0) return
   if (fromLogin && code !== 70027) toast('登录失败', 1000)
-  else toast(texts[code], 1000)
+  else toast(codeTexts[code], 1000)
   if (token) afterwards(code, token)
 }
 
@@ -134,7 +115,7 @@ export const download = async (address: string, transfer: Transfer = {}) => {
     const { code, msg } = JSON.parse(await reply.data.text()) as Envelope
     if (code) {
       explain(code, token, false)
-      if (!texts[code]) toast(msg)
+      if (!isExplained(code)) toast(msg)
       return { ...reply, status: code }
     }
   }

@@ -156,7 +156,7 @@ const cards: Record<string, (notice: NoticeRecord, it: Params) => Card> = {
     })),
   APPLICATION: (_, it) => ({
     rows: decision(it),
-    details: it.applicationNoticeType === 0 && it.status === 2 ? '前往实名' : it.applicationNoticeType === 0 || it.applicationNoticeType === 1 ? '查看详情' : undefined,
+    details: it.applicationNoticeType === 0 && it.status === 2 && !it.audits ? '前往实名' : it.applicationNoticeType === 0 || it.applicationNoticeType === 1 ? '查看详情' : undefined,
   }),
 }
 

@@ -37,6 +37,9 @@ const riskHandling = async ({ linkId }: NoticeRecord) => {
 const room: Way = [{}, '/subpkgRoomClient/pages/boardroom/scheduledetail', ({ linkId, typeCode }) => ({ id: linkId, typeCode })]
 
 const applications: Way[] = [
+  // Whoever decides finds the list of all, also when this one is decided.
+  [{ audits: true, applicationNoticeType: 0 }, '/subpkgRoomClient/pages/managerIdcard/IdcardList'],
+  [{ audits: true, applicationNoticeType: 1 }, '/subpkgRoomClient/pages/managerOrganize/OrganizeList'],
   [{ applicationNoticeType: 0, status: 0 }, '/subpkgRoomClient/pages/managerIdcard/IdcardList'],
   [{ applicationNoticeType: 0 }, '/subpkg/pages/uploadCard/uploadCard'],
   [{ applicationNoticeType: 1, status: 0 }, '/subpkgRoomClient/pages/managerOrganize/OrganizeList'],

@@ -2,8 +2,7 @@ import { computed, ref, shallowRef, watch } from 'vue'
 import { addressBookApi } from '~/model/api'
 import type { Id } from '~/model/api/service'
 import type { AddressBookNode } from '~/model/records/people'
-import { usePagedList } from '~/app/common/pagedList'
-import { toast } from '~/app/frame/messages'
+import { usePagedList } from '~/app/common/lists/pagedList'
 
 /** An organization's address book: its tree, or what a search has found in it. */
 export const useBook = (organizationId: () => Id) => {
@@ -12,11 +11,7 @@ export const useBook = (organizationId: () => Id) => {
   const searched = ref('')
   let turn = 0
 
-  const found = usePagedList(async page => {
-    const reply = await addressBookApi.searchPeople({ ...page, organizationId: organizationId(), name: searched.value })
-    if (reply.code) toast(reply.msg)
-    return reply
-  }, 10)
+  const found = usePagedList(page => addressBookApi.searchPeople({ ...page, organizationId: organizationId(), name: searched.value }))
   watch(name, now => now || (searched.value = ''))
 
   const load = async () => {

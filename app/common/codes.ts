@@ -1,0 +1,24 @@
+const ended = '登录过期，请重新登录'
+
+/** Codes for which the request wrapper speaks; the texts of others are the page's to show. */
+export const codeTexts: Record<number, string> = {
+  302: '接口重定向了！',
+  400: '参数不正确！',
+  401: ended,
+  403: '权限不足',
+  404: '请求的资源不存在',
+  408: '请求超时！',
+  409: '系统已存在相同数据！',
+  500: '服务器内部错误！',
+  501: '服务未实现！',
+  502: '网关错误！',
+  503: '服务不可用！',
+  504: '服务暂时无法访问，请稍后再试！',
+  505: 'HTTP版本不受支持!',
+  10013: ended,
+  70027: '账号已被禁用',
+  700027: '登录失败，没有权限',
+  700038: ended,
+}
+export const isEnded = (code: number) => codeTexts[code] === ended
+export const isExplained = (code: number) => code in codeTexts

@@ -1,0 +1,73 @@
+import { expect, test } from 'vitest'
+import { usePagedList } from './pagedList'
+
+/** An office whose list changes while it is read. */
+const office = (count: number) => {
+  let rows = Array.from({ length: count }, (_, at) => ({ id: count - at }))
+  const asked: string[] = []
+  let next: 'answers' | 'fails' = 'answers'
+  return {
+    asked,
+    add: (...ids: number[]) => (rows = [...ids.map(id => ({ id })), ...rows]),
+    drop: (id: number) => (rows = rows.filter(row => row.id !== id)),
+    fail: () => (next = 'fails'),
+    ask: async ({ pageNumber, pageSize }: Record<string, number>) => {
+      asked.push(`${pageNumber}×${pageSize}`)
+      if (next === 'fails') throw ((next = 'answers'), new Error('offline'))
+      return { code: 0, msg: '', data: { records: rows.slice((pageNumber - 1) * pageSize, pageNumber * pageSize), total: rows.length } }
+    },
+  }
+}
+const ids = (list: ReturnType<typeof usePagedList<{ id: number }>>) => list.items.value.map(({ id }) => id)
+const down = (from: number, to: number) => Array.from({ length: from - to + 1 }, (_, at) => from - at)
+
+test('rows that come or go while somebody scrolls are neither doubled nor missed', async () => {
+  const { ask, asked, add, drop } = office(25)
+  const list = usePagedList(ask)
+  await list.restart()
+  add(28, 27, 26)
+  await list.more()
+  expect(ids(list)).toEqual(down(28, 9))
+  drop(20)
+  await list.more()
+  await list.more()
+  expect(ids(list)).toEqual(down(28, 1).filter(id => id !== 20))
+  expect(list.ended.value).toBe(true)
+  expect(asked).toEqual(['1×10', '2×10', '1×20', '3×10', '1×30'])
+})
+
+test('retry repeats what failed, also a reload of a list that was complete', async () => {
+  const { ask, asked, fail, add } = office(12)
+  const list = usePagedList(ask)
+  await list.restart()
+  fail()
+  await list.more()
+  expect(list.state.value).toBe('failed')
+  await list.retry()
+  expect(ids(list)).toEqual(down(12, 1))
+  add(13)
+  fail()
+  await list.reload()
+  expect(ids(list)).toEqual(down(12, 1))
+  await list.retry()
+  expect(ids(list)).toEqual(down(13, 1))
+  expect(asked).toEqual(['1×10', '2×10', '2×10', '1×20', '1×20'])
+})
+
+test('a late reply to an older question is dropped, and an office that leaves rows out has an end', async () => {
+  const replies: ((ids: number[]) => void)[] = []
+  const list = usePagedList(
+    () => new Promise<{ code: number; msg: string; data: { records: { id: number }[]; total: number } }>(resolve =>
+      replies.push(ids => resolve({ code: 0, msg: '', data: { records: ids.map(id => ({ id })), total: 9 } })),
+    ),
+  )
+  const [first, second] = [list.restart(), list.restart()]
+  replies[1]([5, 4])
+  replies[0]([1])
+  await Promise.all([first, second])
+  expect(ids(list)).toEqual([5, 4])
+  const more = list.more()
+  replies[2]([])
+  await more
+  expect([ids(list), list.ended.value]).toEqual([[5, 4], true])
+})

@@ -1,0 +1,109 @@
+import { computed, ref, shallowRef } from 'vue'
+import type { Envelope, Page } from '~/model/api/service'
+import { isExplained } from '~/app/common/codes'
+import { toast } from '~/app/frame/messages'
+
+export type PageAsked = Record<string, number>
+
+interface Options<T> {
+  /** Rows a page. */
+  size?: number
+  /** Some requests call it `page`. */
+  pageKey?: 'pageNumber' | 'page'
+  /** Tells rows apart. */
+  id?: (row: T) => unknown
+  /** The request knows no pages: the only one grows. */
+  grows?: boolean
+}
+
+/**
+ * A list that arrives page by page. Rows come and go at the office meanwhile: pages are counted, not rows, and when
+ * the list has moved all of them are read again in one request. A reply that a newer question has overtaken is dropped.
+ */
+export const usePagedList = <T>(ask: (page: PageAsked) => Promise<Envelope<Page<T>>>, options: Options<T> = {}) => {
+  const { size = 10, pageKey = 'pageNumber', id = (row: T) => (row as { id?: unknown }).id ?? row, grows = false } = options
+  const items = shallowRef<T[]>([])
+  const total = ref<number>()
+  const state = ref<'idle' | 'loading' | 'failed'>('idle')
+  const ended = ref(false)
+  /** Another number for each question: what was chosen among the answers to the last one is void. */
+  const question = ref(0)
+  let pages = 0
+  let turn = 0
+  let retry = () => Promise.resolve()
+
+  const once = (rows: T[]) => [...new Map(rows.map(row => [id(row), row])).values()]
+
+  /** Answers false when it was overtaken or failed. */
+  const read = async (page: number, rows: number, take: (reply: Page<T>) => unknown) => {
+    const mine = ++turn
+    state.value = 'loading'
+    const reply = await ask({ [pageKey]: page, pageSize: rows }).catch(() => undefined)
+    if (mine !== turn) return
+    if (reply?.code !== 0) {
+      state.value = 'failed'
+      if (reply && !isExplained(reply.code)) toast(reply.msg)
+      return
+    }
+    await take(reply.data)
+    if (mine === turn) state.value = 'idle'
+  }
+
+  /** Pages 1 to `count` at once; when there was more to come, something new must be among them. */
+  const whole = (count: number, goesOn = false): Promise<void> => {
+    retry = () => whole(count, goesOn)
+    return read(1, count * size, ({ records, total: all }) => {
+      const known = new Set(items.value.map(id))
+      const isEnd = goesOn && records.every(row => known.has(id(row)))
+      items.value = once(records)
+      total.value = all
+      pages = count
+      ended.value = isEnd || records.length >= all
+    })
+  }
+
+  const next = (): Promise<void> => {
+    if (grows) return whole(pages + 1, true)
+    retry = next
+    return read(pages + 1, size, ({ records, total: all }) => {
+      const known = new Set(items.value.map(id))
+      if (records.length && (all !== total.value || records.some(row => known.has(id(row))))) return whole(pages + 1, true)
+      items.value = [...items.value, ...records]
+      pages++
+      ended.value = !records.length || items.value.length >= all
+    })
+  }
+
+  const clear = () => {
+    turn++
+    question.value++
+    items.value = []
+    total.value = undefined
+    ended.value = false
+    state.value = 'idle'
+    pages = 0
+  }
+
+  return {
+    items,
+    total,
+    state,
+    ended: computed(() => ended.value),
+    question: computed(() => question.value),
+    /** From the top, for another question than before. */
+    restart() {
+      clear()
+      return whole(1)
+    },
+    /** Empty until it shows again. */
+    clear,
+    /** The same rows anew, in one replacement: the user stays where they were. */
+    reload: () => whole(Math.max(1, pages)),
+    async more() {
+      if (state.value === 'idle' && !ended.value) await next()
+    },
+    /** What failed, once more. */
+    retry: () => retry(),
+  }
+}
+export type PagedListOf<T> = ReturnType<typeof usePagedList<T>>
