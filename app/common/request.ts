@@ -36,10 +36,10 @@ const afterwards = (code: number, token: string | undefined) => {
 }
 
 /** Says what a failing code means and does what follows from it. */
-const explain = (code: number, token: string | undefined, fromLogin: boolean) => {
+const explain = (code: number, token: string | undefined, fromLogin: boolean, says = true) => {
   if (code === 0) return
   if (fromLogin && code !== 70027) toast('登录失败', 1000)
-  else toast(codeTexts[code], 1000)
+  else if (says || isEnded(code)) toast(codeTexts[code], 1000)
   if (token) afterwards(code, token)
 }
 
@@ -58,8 +58,8 @@ const envelope = <T>({ status, data }: { status: number; data: unknown }): Envel
   return typeof body?.code === 'number' ? (body as Envelope<T>) : { code: status === 200 ? 500 : status, msg: '', data: null as T }
 }
 
-const offline = (error: unknown): never => {
-  if (!(error instanceof TransferError && error.reason === 'cancelled')) setTimeout(() => toast('网络错误，请稍后重试！', 2000), 500)
+const offline = (error: unknown, says: boolean): never => {
+  if (says && !(error instanceof TransferError && error.reason === 'cancelled')) setTimeout(() => toast('网络错误，请稍后重试！', 2000), 500)
   throw error
 }
 
@@ -81,11 +81,11 @@ export const request = async (line: Line, path: string, data?: Query): Promise<E
     )
     if (reply.code) setTimeout(hide, 500)
     else hide()
-    explain(reply.code, token, fromLogin)
+    explain(reply.code, token, fromLogin, line.toast)
     return reply
   } catch (error) {
     hide()
-    return offline(error)
+    return offline(error, line.toast)
   }
 }
 sendWith(request)

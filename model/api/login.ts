@@ -16,5 +16,6 @@ export const loginApi = service<Replies>()('LO', {
   updateOpenld: 'POST wx/openId/uphold ?',
   refreshToken: 'POST common/token/refresh ?',
   quitlogin: 'PUT wx/quit/login',
-  getImtoken: 'L: POST im/login ?',
+  // The message list says by itself that it isn't connected.
+  getImtoken: 'LT: POST im/login ?',
 })

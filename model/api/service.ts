@@ -12,7 +12,7 @@ import type { input, ZodType } from 'zod'
  *     GET pm/risk/{id}/detail?projectId=1   a query that never changes
  *
  * Paths lie under `api/v1/` unless they begin with `api/`. Switches that are off: L the loading
- * indicator, O the organization header, B the bearer token; `-` alone leaves all on.
+ * indicator, O the organization header, B the bearer token, T the toast when it fails; `-` alone leaves all on.
  */
 export interface Envelope<T = unknown> {
   code: number
@@ -40,6 +40,7 @@ export interface Line {
   loading: boolean
   organization: boolean
   bearer: boolean
+  toast: boolean
 }
 
 type Ids<Text extends string, Found extends unknown[] = []> = Text extends `${string}{${infer Name}}${infer Rest}`
@@ -70,7 +71,7 @@ let sender: Sender = () => Promise.reject(new Error('no sender'))
 export const sendWith = (next: Sender) => void (sender = next)
 
 export const readLine = (text: string, off: string): Line => {
-  const own = /^([lLOB-]+): /.exec(text)
+  const own = /^([lLOBT-]+): /.exec(text)
   const switches = own ? own[1] : off
   const [method, address, takes] = (own ? text.slice(own[0].length) : text).split(' ')
   const [path, fixed] = address.split('?')
@@ -83,6 +84,7 @@ export const readLine = (text: string, off: string): Line => {
     loading: !/l/i.test(switches),
     organization: !switches.includes('O'),
     bearer: !switches.includes('B'),
+    toast: !switches.includes('T'),
   }
 }
 

@@ -1,6 +1,7 @@
 import { shallowReactive } from 'vue'
 import {
   ArticlesMessageContent,
+  compare,
   CompositeMessageContent,
   Config,
   ConnectionStatus as Status,
@@ -103,17 +104,6 @@ const senderOf = (message: Message, users?: Map<string, UserInfo>) => {
   return Object.assign(user, { _displayName: inGroup ? qln.getGroupMemberDisplayNameEx(user) : qln.getUserDisplayNameEx(user) }) as ShownUser
 }
 
-const patchList = (messages: ShownMessage[]) => {
-  const users = new Map<string, UserInfo>()
-  let before = 0
-  return messages.map(message => {
-    const shown = store._patchMessage(message, before, users)
-    if (shown._from) users.set(message.from, shown._from)
-    before = Number(message.timestamp)
-    return shown
-  })
-}
-
 const isShown = ({ messageId, messageContent }: Message) => messageId !== 0 || messageContent?.type === Type.Streaming_Text_Generating
 const isOpen = (conversation: Conversation) => !!talk.currentConversationInfo?.conversation.equal(conversation)
 
@@ -152,6 +142,37 @@ const showOnlineState = () => {
 
 // ——— Messages of the open conversation
 
+/** The office's order; what it hasn't got yet stands by the clock of this phone. */
+const byPlace = (a: Message, b: Message) =>
+  a.timestamp - b.timestamp || (gt(a.messageUid, 0) && gt(b.messageUid, 0) ? compare(a.messageUid, b.messageUid) : a.messageId - b.messageId)
+
+const isSame = (message: Message) => (listed: Message) => {
+  const stream = (it: Message) => (it.messageContent as { streamId?: string } | undefined)?.streamId
+  return (
+    (message.messageId !== 0 && listed.messageId === message.messageId) ||
+    (gt(message.messageUid, 0) && eq(listed.messageUid, message.messageUid)) ||
+    (listed.messageContent?.type === Type.Streaming_Text_Generating && !!stream(message) && stream(listed) === stream(message))
+  )
+}
+
+/** Makes the open list anew: what is known changes in its row, and all stand in their order. */
+const arrange = (changed: ShownMessage[], kept = talk.currentConversationMessageList) => {
+  const list = talk.currentConversationMessageList
+  const listed = new Set(list)
+  const rowOf = (message: ShownMessage) => {
+    const known = listed.has(message) ? message : list.findLast(isSame(message))
+    return known ? Object.assign(known, message) : message
+  }
+  const rows = new Set(changed.map(rowOf))
+  const users = new Map<string, UserInfo>()
+  talk.currentConversationMessageList = [...new Set([...kept, ...rows])].sort(byPlace).map((message, at, all) => {
+    if (!rows.has(message)) return message
+    const shown = store._patchMessage(message, at && all[at - 1].timestamp, users)
+    users.set(message.from, shown._from!)
+    return shown
+  })
+}
+
 /**
  * The newest page joins what is loaded, so that whoever reads older messages stays where they are;
  * it takes the list's place only when the two don't meet.
@@ -162,9 +183,10 @@ const reloadMessages = () => {
   qln.getMessagesV2(open.conversation, 0, true, page, '', (newest: ShownMessage[]) => {
     if (!isOpen(open.conversation)) return
     const loaded = talk.currentConversationMessageList
-    const meets = loaded.findIndex(message => message.messageId === newest[0]?.messageId)
+    // One that has moved since tells nothing of what lies between.
+    const meets = loaded.findIndex(({ messageId, timestamp }) => messageId === newest[0]?.messageId && timestamp === newest[0].timestamp)
     const older = meets > 0 ? loaded.slice(0, meets) : []
-    talk.currentConversationMessageList = patchList([...older, ...newest])
+    arrange([...older, ...newest], [])
     if (!older.length) setCursors(newest)
   })
 }
@@ -179,13 +201,8 @@ const setCursors = (messages: Message[]) => {
 const prepend = (messages: ShownMessage[]) => {
   const known = new Set(talk.currentConversationMessageList.map(message => message.messageId))
   const fresh = messages.filter(message => !known.has(message.messageId))
-  if (fresh.length) talk.currentConversationMessageList = [...patchList(fresh), ...talk.currentConversationMessageList]
+  if (fresh.length) arrange(fresh)
   return fresh.length > 0
-}
-
-const append = (message: Message) => {
-  const list = talk.currentConversationMessageList
-  talk.currentConversationMessageList = [...list, store._patchMessage(message, Number(list.at(-1)?.timestamp ?? 0))]
 }
 
 const dropMessages = (gone: (message: Message) => boolean) => {
@@ -200,15 +217,6 @@ const endsHere = ({ messageContent }: Message) => {
     notice?.type === Type.DismissGroup_Notification ||
     (notice?.type === Type.KickOffGroupMember_Notification && !!notice.kickedMembers?.includes(me)) ||
     (notice?.type === Type.QuitGroup_Notification && notice.operator === me)
-  )
-}
-
-const isSame = (message: Message) => (listed: Message) => {
-  const stream = (it: Message) => (it.messageContent as { streamId?: string } | undefined)?.streamId
-  return (
-    (message.messageId !== 0 && listed.messageId === message.messageId) ||
-    (gt(message.messageUid, 0) && eq(listed.messageUid, message.messageUid)) ||
-    (listed.messageContent?.type === Type.Streaming_Text_Generating && !!stream(message) && stream(listed) === stream(message))
   )
 }
 
@@ -227,10 +235,9 @@ const onReceive = (message: Message, more: boolean) => {
   if (isOpen(message.conversation)) {
     if (endsHere(message)) return store.setCurrentConversationInfo(null)
     if (!isShown(message) || message.messageContent?.type === Type.RecallMessage_Notification) return
-    const list = talk.currentConversationMessageList
-    const at = list.findIndex(isSame(message))
-    if (at >= 0) return void (talk.currentConversationMessageList = list.with(at, store._patchMessage(message, Number(list[at - 1]?.timestamp ?? 0))))
-    append(message)
+    const isKnown = talk.currentConversationMessageList.some(isSame(message))
+    arrange([message])
+    if (isKnown) return
   }
   const mentioned = message.status === MessageStatus.Mentioned || message.status === MessageStatus.AllMentioned
   if (message.conversation.type !== Kind.ChatRoom && misc.isAppHidden && (misc.enableNotification || mentioned)) notify(message)
@@ -239,25 +246,21 @@ const onReceive = (message: Message, more: boolean) => {
 const onSend = (message: Message) => {
   if (message.messageContent?.type === Type.Leave_Channel_Chat) return
   reloadEntry(message.conversation)
-  if (isShown(message) && isOpen(message.conversation) && !talk.currentConversationMessageList.some(listed => listed.messageId === message.messageId)) append(message)
+  if (isShown(message) && isOpen(message.conversation)) arrange([message])
 }
 
 const onUpdate = (message: Message) => {
-  if (!isShown(message) || !isOpen(message.conversation)) return
-  const listed = talk.currentConversationMessageList.find(({ messageId }) => messageId === message.messageId)
-  if (!listed) return
-  Object.assign(listed, message)
-  const last = talk.currentConversationInfo?.lastMessage
-  if (last?.messageId === message.messageId) Object.assign(last, message)
+  if (!isShown(message)) return
+  // Once the office has it, it may be the last of its conversation.
+  if (message.direction === 0) reloadEntry(message.conversation, false)
+  const [first] = talk.currentConversationMessageList
+  if (isOpen(message.conversation) && first && byPlace(first, message) <= 0) arrange([message])
 }
 
 const onRecall = (_operator: string, uid: Long) => {
   reloadEntryOf(message => eq(message.messageUid, uid))
   const recalled = qln.getMessageByUid(uid)
-  if (!recalled || !isOpen(recalled.conversation)) return
-  talk.currentConversationMessageList = talk.currentConversationMessageList.map((message, at, list) =>
-    eq(message.messageUid, uid) ? store._patchMessage(recalled, Number(list[at - 1]?.timestamp ?? 0)) : message,
-  )
+  if (recalled && isOpen(recalled.conversation) && talk.currentConversationMessageList.some(isSame(recalled))) arrange([recalled])
 }
 
 // ——— Contacts
@@ -309,7 +312,9 @@ const handlers: [name: string, handler: (...values: never[]) => void][] = [
   [
     EventType.UserInfosUpdate,
     (users: UserInfo[]) => {
-      reloadEntries(users.map(({ uid }) => single(uid)))
+      const ids = new Set(users.map(({ uid }) => uid))
+      // Their own chats, and the groups in which they spoke last.
+      reloadEntries(talk.conversationInfoList.filter(({ conversation, lastMessage }) => ids.has(conversation.target) || ids.has(lastMessage?.from ?? '')).map(({ conversation }) => conversation))
       reloadMessages()
       loadFriends()
       loadSelf()
@@ -402,10 +407,9 @@ export const store = {
     const entries = qln.getConversationList(kinds, lines)
     const userIds = new Set<string>()
     const groupIds: string[] = []
-    for (const { conversation, lastMessage } of entries) {
+    for (const { conversation } of entries) {
       if (conversation.type === Kind.Single) userIds.add(conversation.target)
       else if (conversation.type === Kind.Group) groupIds.push(conversation.target)
-      if (lastMessage) userIds.add(lastMessage.from)
     }
     const users = new Map<string, UserInfo>([...userIds].map(id => [id, new NullUserInfo(id)]))
     const groups = new Map<string, GroupInfo>(groupIds.map(id => [id, new NullGroupInfo(id)]))
@@ -413,7 +417,6 @@ export const store = {
     for (const group of qln.getGroupInfos(groupIds)) groups.set(group.target, group)
     talk.conversationInfoList = entries.map(entry => {
       const shown = patchEntry(entry, users, groups)
-      if (shown.lastMessage) shown.lastMessage._from = users.get(shown.lastMessage.from) as ShownUser
       if (isOpen(shown.conversation)) talk.currentConversationInfo = shown
       return shown
     })
@@ -483,7 +486,7 @@ export const store = {
     // Rows follow a message's own changes: its status, its address after the upload.
     const shown = shallowReactive(message) as ShownMessage
     shown._from = senderOf(message, users)
-    if (before > 0 && Number(message.timestamp) - before > 300_000) shown._showTime = true
+    if (before > 0) shown._showTime = message.timestamp - before > 300_000
     shown._timeStr = formatUtil.timeFormat(message.timestamp)
     if (message.messageContent instanceof CompositeMessageContent) for (const inner of message.messageContent.messages) store._patchMessage(inner)
     return shown
@@ -631,7 +634,7 @@ export const store = {
   filterUsers<T extends ShownUser>(users: T[], query: string): T[] {
     if (!users || !query?.trim()) return users
     const { full } = spelling(query)
-    return users.filter(user => [user._displayName, user._pinyin, user._firstLetters].some(text => text.includes(query) || text.includes(full)))
+    return users.filter(user => [user._displayName, user._pinyin, user._firstLetters].some(text => text?.includes(query) || text?.includes(full)))
   },
   filterConversation: (query: string) =>
     talk.conversationInfoList.filter(({ conversation }) => {

@@ -1,0 +1,63 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { Config, Conversation } from '~/model/im'
+import { breakAll, messages, network, openDevices, send, single, words } from '~/tests/devices'
+import qln from '../client'
+import { usePlugin } from '../client/facade'
+import type { MessagingPlugin } from '../plugin'
+import store from '.'
+
+// Pages need a browser.
+vi.mock('~/app/frame/pages', () => ({ relaunch: vi.fn(), switchTab: vi.fn() }))
+
+let devices: Awaited<ReturnType<typeof openDevices>>
+let mine: MessagingPlugin
+const mobile = '13800000001'
+const talk = store.state.conversation
+const shown = () => talk.currentConversationMessageList.map(({ messageContent }) => messageContent!.digest())
+
+beforeAll(async () => {
+  Config.platform = 2
+  devices = await openDevices()
+  mine = devices.make()
+  usePlugin(mine)
+  qln.init()
+  store.init()
+  devices.connect(mine, mobile)
+  await devices.connected(mine)
+})
+afterAll(() => devices.close())
+
+test('after an outage both phones show one order, also beyond the newest page', async () => {
+  const b = await devices.device('13800000002')
+  const [toB, toA] = [single(b.getUserId()), single(mine.getUserId())]
+  await send(mine, toB, '早')
+  store.setCurrentConversation(new Conversation(0, b.getUserId(), 0))
+  await vi.waitFor(() => expect(shown()).toEqual(['早']))
+
+  const outage = async (count: number) => {
+    network.isOffline = true
+    breakAll()
+    await vi.waitFor(() => expect([mine, b].map(phone => phone.getConnectionStatus())).toEqual([-1, -1]))
+    const late = ['甲', '乙', '丙'].map(text => send(mine, toB, text))
+    network.isOffline = false
+    devices.connect(b, '13800000002')
+    await devices.connected(b)
+    for (let at = 0; at < count; at++) await send(b, toA, `${at}`)
+    devices.connect(mine, mobile)
+    await Promise.all(late)
+    await vi.waitFor(() => expect(messages(b, toA)).toHaveLength(messages(mine, toB).length))
+  }
+  await outage(3)
+  await vi.waitFor(() => expect(shown()).toEqual(words(messages(b, toA))))
+  expect(shown()).toEqual(['早', '0', '1', '2', '甲', '乙', '丙'])
+  await outage(25)
+  await vi.waitFor(() => expect(shown().slice(-4)).toEqual(['24', '甲', '乙', '丙']))
+  expect(shown()).toEqual(words(messages(b, toA)).slice(-shown().length))
+  expect(talk.conversationInfoList[0].lastMessage!.messageContent!.digest()).toBe('丙')
+  b.disconnect(false, false)
+}, 15_000)
+
+test('somebody without a spelling, as everybody in the "@" list, hinders no search', () => {
+  const users = [{ uid: '@all', displayName: '所有人' }, { uid: 'a', _displayName: '张三', _pinyin: 'zhangsan', _firstLetters: 'zs' }] as never[]
+  expect(store.filterUsers(users, 'zhang')).toEqual([users[1]])
+})

@@ -1,0 +1,83 @@
+import 'fake-indexeddb/auto'
+import { expect, vi } from 'vitest'
+import { WebSocket } from 'ws'
+import { lasting } from '~/app/frame/storage'
+import { createPlugin, type MessagingPlugin } from '~/app/im/plugin'
+import { openTestOffice } from './office'
+
+/** The network of this process: a test may take it away, or swallow what the office answers. */
+export const network = { isOffline: false, isDeaf: false }
+let sockets: WebSocket[] = []
+
+class BrittleSocket extends WebSocket {
+  constructor(address: string) {
+    super(network.isOffline ? 'ws://127.0.0.1:1' : address)
+    sockets.push(this)
+  }
+  override emit(name: string, ...values: unknown[]) {
+    return name === 'message' && network.isDeaf ? true : super.emit(name, ...values)
+  }
+}
+/** A socket that is being closed looks open for a while. */
+export const closeAll = () => sockets.forEach(socket => socket.close())
+export const breakAll = () => {
+  for (const socket of sockets) socket.terminate()
+  sockets = []
+}
+
+export const pause = (ms = 100) => new Promise(resolve => setTimeout(resolve, ms))
+
+/** An office with phones that share one browser storage. */
+export const openDevices = async () => {
+  const drawer = new Map<string, string>()
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => drawer.get(key) ?? null,
+    setItem: (key: string, value: string) => void drawer.set(key, value),
+    removeItem: (key: string) => void drawer.delete(key),
+  })
+  vi.stubGlobal('WebSocket', BrittleSocket)
+  const office = await openTestOffice()
+
+  const make = () => createPlugin(() => office.address)
+  const connect = (plugin: MessagingPlugin, mobile: string) => {
+    const { id, imId } = office.account(mobile)
+    plugin.connect('', imId, office.office.im.tokens.issue(id, plugin.getClientId(), 2))
+  }
+  return {
+    make,
+    connect,
+    connected,
+    close: () => office.close(),
+    async device(mobile: string) {
+      const plugin = make()
+      connect(plugin, mobile)
+      await connected(plugin)
+      return plugin
+    },
+    /** The page goes away and comes back: another engine over the same database. */
+    async reload(plugin: MessagingPlugin) {
+      await pause()
+      plugin.disconnect(false, false)
+      lasting.set('imUser', plugin.getUserId())
+      const next = make()
+      await next.openLast()
+      return next
+    },
+  }
+}
+const connected = (plugin: MessagingPlugin) => vi.waitFor(() => expect(plugin.getConnectionStatus()).toBe(1), 5000)
+
+export const single = (target: string) => JSON.stringify({ type: 0, conversationType: 0, target, line: 0 })
+export const send = (plugin: MessagingPlugin, conversation: string, words: string) =>
+  new Promise<string>((resolve, reject) =>
+    plugin.sendMessage(conversation, JSON.stringify({ type: 1, searchableContent: words }), [], 0, undefined, undefined, ([uid]: [string]) => resolve(uid), reject),
+  )
+
+interface Read {
+  messageId: number
+  messageUid: string
+  status: number
+  content: { searchableContent: string }
+}
+export const messages = (plugin: MessagingPlugin, conversation: string): Read[] => JSON.parse(plugin.getMessages(conversation, [], 0, true, 1000, ''))
+export const words = (list: Read[]) => list.map(({ content }) => content.searchableContent)
