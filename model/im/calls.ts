@@ -1,6 +1,7 @@
 import { MessageContentType as Type } from './constants'
 import { MessageContent, type MessagePayload, NotificationMessageContent } from './content'
 import { directory } from './directory'
+import { anything, type Field, flag, list, number, record, text } from './fields'
 import { _patchToJavaLong, b64_to_utf8, type Long, longValue, pack, stringValue, unpack, unpackText, utf8_to_b64 } from './long'
 import type { Message } from './message'
 
@@ -8,6 +9,8 @@ import type { Message } from './message'
 interface Form {
   write?(value: never): unknown
   read?(value: never, record: Record<string, never>): unknown
+  /** Else what its name says. */
+  holds?: Field
 }
 type Place<Fields> = (keyof Fields & string) | [keyof Fields & string, Form]
 
@@ -36,18 +39,38 @@ const uid = {
   write: (value?: Long) => (value === undefined ? undefined : stringValue(value)),
   read: (value?: string) => (value ? longValue(value) : undefined),
 }
-const list: Form = { write: (all?: unknown[]) => all ?? [] }
+
+/** What the fields hold that aren't texts. */
+const kinds: Record<string, Field> = {
+  connectTime: number,
+  endTime: number,
+  startTime: number,
+  status: number,
+  reason: anything,
+  commandType: number,
+  audioOnly: flag,
+  audience: flag,
+  advanced: flag,
+  boolValue: flag,
+  videoMuted: flag,
+  participants: list(text),
+  targets: list(text),
+  existParticipants: list(anything),
+  autoAnswer: anything,
+  pin: anything,
+}
 
 const fieldsOf = (content: MessageContent) => content as unknown as Record<string, never>
 
 /** A message of the call service: the call's id, and a record with the rest. */
 const call = <Fields extends object>(
   type: number,
-  { keys = {}, text, built, id, optional, notification, digest }: Kind<Fields>,
+  { keys = {}, text: alone, built, id, optional, notification, digest }: Kind<Fields>,
 ) => {
   const place = (at: Place<Fields>) => (typeof at === 'string' ? ([at, {}] as [string, Form]) : at)
   const places = Object.entries(keys).map(([key, at]) => [key, ...place(at)] as const)
   const longs = places.filter(([, , form]) => form === uid).map(([key]) => key)
+  const read = record(Object.fromEntries(places.map(([key, name, { holds }]) => [key, holds ?? kinds[name] ?? text])))
   const callId = (id ?? 'callId') as string
   const Base = (notification ? NotificationMessageContent : MessageContent) as typeof MessageContent
 
@@ -66,7 +89,7 @@ const call = <Fields extends object>(
       const fields = fieldsOf(this)
       const value = (name: string, { write }: Form) => (write ? write(fields[name]) : fields[name])
       const payload = Object.assign(super.encode(), { content: fields[callId] })
-      if (text) payload.binaryContent = utf8_to_b64(value(...place(text)) as string)
+      if (alone) payload.binaryContent = utf8_to_b64(value(...place(alone)) as string)
       else if (places.length) payload.binaryContent = pack(Object.fromEntries(places.map(([key, name, form]) => [key, value(name, form)])), ...longs)
       return payload
     }
@@ -77,10 +100,10 @@ const call = <Fields extends object>(
       const take = (name: string, { read }: Form, value: never, record = {}) => {
         fields[name] = ((read ? read(value, record) : value) ?? fields[name]) as never
       }
-      if (text) return take(...place(text), b64_to_utf8(payload.binaryContent ?? '') as never)
+      if (alone) return take(...place(alone), b64_to_utf8(payload.binaryContent ?? '') as never)
       if (!places.length || (optional && !payload.binaryContent)) return
-      const record = unpack(payload.binaryContent, ...longs)
-      for (const [key, name, form] of places) take(name, form, record[key], record)
+      const given = unpack(payload.binaryContent, read, ...longs) as Record<string, never>
+      for (const [key, name, form] of places) take(name, form, given[key], given)
     }
   }
   return Call as unknown as new (...given: unknown[]) => MessageContent & { callId?: string } & Fields
@@ -101,7 +124,7 @@ export class CallStartMessageContent extends call<{
     e: 'endTime',
     s: 'status',
     a: ['audioOnly', oneOrZero],
-    ts: ['targetIds', { read: (ids, { t }) => ids ?? (t && [t]) }],
+    ts: ['targetIds', { holds: list(text), read: (ids, { t }) => ids ?? (t && [t]) }],
     // For older clients, which call one person only.
     t: ['targetIds', { write: (ids: string[]) => ids[0], read: () => undefined }],
     p: 'pin',
@@ -132,7 +155,7 @@ export class CallAnswerMessageContent extends call<Answer & { inviteMessageUid?:
   }
   override decode(payload: MessagePayload) {
     super.decode(payload)
-    if (payload.extra) this.inviteMessageUid = uid.read(unpackText<{ u?: string }>(payload.extra, 'u').u)
+    if (payload.extra) this.inviteMessageUid = uid.read(unpackText(payload.extra, record({ u: text }), 'u').u)
   }
 }
 export class CallAnswerTMessageContent extends call<Answer>(Type.VOIP_CONTENT_TYPE_ACCEPT_T, answer) {}
@@ -171,7 +194,7 @@ export class CallAddParticipantNotification extends call<{
     audioOnly: ['audioOnly', oneOrZero],
     pin: 'pin',
     participants: 'participants',
-    existParticipants: ['existParticipants', list],
+    existParticipants: ['existParticipants', { write: (all?: Participant[]) => all ?? [] }],
     autoAnswer: 'autoAnswer',
     clientId: 'clientId',
   },

@@ -3,6 +3,7 @@ import { MessageContentMediaType, MessageContentType as Type } from './constants
 import { MessageContent, MessagePayload, NotificationMessageContent } from './content'
 import { LinkMessageContent, MediaMessageContent } from './contents'
 import { directory } from './directory'
+import { anything, list, number, record, text } from './fields'
 import { _patchToJavaLong, b64_to_utf8, compare, longValue, pack, stringValue, unpack, unpackText } from './long'
 import { Message } from './message'
 import { Conversation } from './records'
@@ -31,6 +32,33 @@ interface Entry {
   mt?: number
   mru?: string
 }
+
+const recordFields = record({
+  ms: list(
+    record({
+      uid: text,
+      type: number,
+      target: text,
+      line: number,
+      from: text,
+      tos: anything,
+      direction: number,
+      status: number,
+      serverTime: text,
+      ctype: number,
+      csc: text,
+      cpc: text,
+      cpd: text,
+      cc: text,
+      cmt: number,
+      cmts: list(text),
+      ce: text,
+      cbc: text,
+      mt: number,
+      mru: text,
+    }),
+  ),
+})
 
 /** As many units of JSON go along with the message; a longer list travels as a file. */
 const longest = 20480
@@ -147,10 +175,11 @@ export class CompositeMessageContent extends MediaMessageContent {
   _decodeMessages(text: string) {
     if (this.loaded) return
     this.messages = []
-    this.messages = unpackText<{ ms: Entry[] }>(text, ...longs).ms.map(messageOf)
+    this.messages = (unpackText(text, recordFields, ...longs).ms as Entry[]).map(messageOf)
   }
 }
 
+const cardFields = record({ t: number, n: text, d: text, p: text, f: text })
 const cardNames = ['[个人名片]', '[群组名片]', '[聊天室名]', '[频道名片]']
 
 export class UserCardMessageContent extends MessageContent {
@@ -174,10 +203,13 @@ export class UserCardMessageContent extends MessageContent {
   override decode(payload: MessagePayload) {
     super.decode(payload)
     this.target = payload.content ?? ''
-    const { t, n, d, p, f } = unpack<{ t: number; n: string; d: string; p: string; f: string }>(payload.binaryContent)
+    const { t = 0, n = '', d = '', p = '', f = '' } = unpack(payload.binaryContent, cardFields)
     Object.assign(this, { cardType: t, name: n, displayName: d, portrait: Config.urlRedirect(p), from: f })
   }
 }
+
+const articleFields = record({ id: text, cover: text, title: text, url: text, digest: text, rr: anything })
+const articlesFields = record({ top: articleFields, subArticles: list(articleFields) })
 
 export class Article {
   articleId?: string
@@ -191,7 +223,7 @@ export class Article {
     const { articleId: id, cover, title, url, digest, readReport: rr } = this
     return { id, cover, title, url, digest, rr }
   }
-  fromJson({ id, rr, cover = '', title = '', digest = '', url = '' }: ReturnType<Article['toJson']>) {
+  fromJson({ id, rr, cover = '', title = '', digest = '', url = '' }: ReturnType<typeof articleFields>) {
     return Object.assign(this, { articleId: id, cover, title, digest, url, readReport: rr })
   }
   toLinkMessageContent() {
@@ -215,15 +247,16 @@ export class ArticlesMessageContent extends MessageContent {
   }
   override decode(payload: MessagePayload) {
     super.decode(payload)
-    type Json = ReturnType<Article['toJson']>
-    const { top, subArticles } = unpack<{ top: Json; subArticles?: Json[] }>(payload.binaryContent)
-    this.topArticle = new Article().fromJson(top)
+    const { top, subArticles } = unpack(payload.binaryContent, articlesFields)
+    this.topArticle = new Article().fromJson(top!)
     this.subArticles = subArticles?.map(article => new Article().fromJson(article))
   }
   toLinkMessageContent() {
     return [this.topArticle, ...(this.subArticles ?? [])].map(article => article.toLinkMessageContent())
   }
 }
+
+const richFields = record({ remark: text, exName: text, exPortrait: text, exUrl: text, appId: text, datas: list(record({ key: text, value: text })) })
 
 export class RichNotificationMessageContent extends NotificationMessageContent {
   title = ''
@@ -246,7 +279,6 @@ export class RichNotificationMessageContent extends NotificationMessageContent {
   }
   override decode(payload: MessagePayload) {
     super.decode(payload)
-    const { remark, exName, exPortrait, exUrl, appId, datas } = unpack<Partial<RichNotificationMessageContent>>(payload.binaryContent)
-    Object.assign(this, { title: payload.pushContent ?? '', desc: payload.content ?? '', remark, exName, exPortrait, exUrl, appId, datas })
+    Object.assign(this, { title: payload.pushContent ?? '', desc: payload.content ?? '' }, unpack(payload.binaryContent, richFields))
   }
 }

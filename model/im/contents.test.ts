@@ -25,6 +25,7 @@ import {
 import * as calls from './calls'
 import { normalize, parser } from './emoji'
 import * as groups from './groupNotices'
+import { pack } from './long'
 
 const files: { name: string; text: string }[] = []
 const user = (uid: string) => Object.assign(new UserInfo(), { uid, displayName: `名${uid}` })
@@ -159,6 +160,29 @@ test('messages of the plugin are read, unreadable ones kept when they are stored
   expect(readMessage(json(2))!.messageContent).toBeInstanceOf(UnknownMessageContent)
   expect(readMessage(json(31, { binaryContent: '!' }))).toBeUndefined()
   expect(readMessage(undefined)).toBeUndefined()
+})
+
+const inRecord = (ctype: number, more = {}) => ({ binaryContent: pack({ ms: [{ uid: '1', type: 0, target: 'b', from: 'a', serverTime: '1', ctype, ...more }] }) })
+
+test.each<[string, number, Partial<MessagePayload>]>([
+  ['a link with numbers for texts', 8, { binaryContent: pack({ d: 1, u: 2 }) }],
+  ['a notice with millions of rows', 12, { binaryContent: pack({ datas: 30_000_000 }) }],
+  ['a notice whose rows are no records', 12, { binaryContent: pack({ datas: ['a'] }) }],
+  ['an article whose title is a list', 13, { binaryContent: pack({ top: { title: ['a'] } }) }],
+  ['articles that are a text', 13, { binaryContent: pack({ top: {}, subArticles: 'abc' }) }],
+  ['a card with a record for its name', 10, { binaryContent: pack({ t: 0, d: { a: 1 } }) }],
+  ['a quote that is a number', 1, { searchableContent: '好', binaryContent: pack({ quote: { u: '5', d: 7 } }) }],
+  ['a picture as wide as a text', 3, { content: '{"w":"1e9","h":1}' }],
+  ['a film as long as a list', 6, { content: '{"d":[1]}' }],
+  ['a place nowhere', 4, { content: '{"lat":{}}' }],
+  ['a sticker of no size', 7, { binaryContent: pack({ x: 'a' }) }],
+  ['a call record with a text for its times', 400, { binaryContent: pack({ c: 'a' }) }],
+  ['a chat record without a list', 11, { binaryContent: pack({ ms: { length: 1e9 } }) }],
+  ['a chat record whose text is a number', 11, inRecord(1, { csc: 5 })],
+  ['a chat record with a crafted group notice', 11, inRecord(106, { cbc: pack({ ms: 5 }) })],
+])('%s is an unknown message', (_, type, content) => {
+  const json = { conversation: { type: 0, target: 'b', line: 0 }, from: 'b', content: { type, ...content }, messageId: 1, messageUid: '1', timestamp: 1 }
+  expect(readMessage(json as never)!.messageContent).toBeInstanceOf(UnknownMessageContent)
 })
 
 test('messages of the protocol say by themselves whose they are and whom they mention', () => {

@@ -2,6 +2,7 @@ import { Config } from './config'
 import { MessageContentMediaType as Media, MessageContentType as Type } from './constants'
 import { MessageContent, type MessagePayload } from './content'
 import { directory } from './directory'
+import { type Field, number, record, text } from './fields'
 import { longValue, type Long, pack, stringValue, unpack } from './long'
 import type { Message } from './message'
 
@@ -14,6 +15,9 @@ export interface PickedFile {
 
 type Given = PickedFile | string | undefined
 
+const quoteFields = record({ u: text, i: text, n: text, d: text, messageUid: text, userId: text, userDisplayName: text, messageDigest: text })
+const quoteRecord = record({ quote: quoteFields })
+
 export class QuoteInfo {
   messageUid: Long = 0n
   userId = ''
@@ -25,12 +29,12 @@ export class QuoteInfo {
   }
 
   /** Drafts keep a quote under long keys. */
-  decode(record: Record<string, string>) {
-    const long = !!record.messageUid
-    this.messageUid = longValue(record[long ? 'messageUid' : 'u'])
-    this.userId = record[long ? 'userId' : 'i']
-    this.userDisplayName = record[long ? 'userDisplayName' : 'n']
-    this.messageDigest = record[long ? 'messageDigest' : 'd']
+  decode(given: ReturnType<typeof quoteFields>) {
+    const long = !!given.messageUid
+    this.messageUid = longValue(given[long ? 'messageUid' : 'u']!)
+    this.userId = given[long ? 'userId' : 'i'] ?? ''
+    this.userDisplayName = given[long ? 'userDisplayName' : 'n'] ?? ''
+    this.messageDigest = given[long ? 'messageDigest' : 'd'] ?? ''
     return this
   }
 
@@ -72,8 +76,7 @@ export class TextMessageContent extends MessageContent {
   override decode(payload: MessagePayload) {
     super.decode(payload)
     this.content = payload.searchableContent ?? ''
-    if (payload.binaryContent)
-      this.quoteInfo = new QuoteInfo().decode(unpack<{ quote: Record<string, string> }>(payload.binaryContent, 'u', 'messageUid').quote)
+    if (payload.binaryContent) this.quoteInfo = new QuoteInfo().decode(unpack(payload.binaryContent, quoteRecord, 'u', 'messageUid').quote!)
   }
 }
 
@@ -116,7 +119,12 @@ export class MediaMessageContent extends MessageContent {
   }
 }
 
-const json = <T>(text: string | undefined) => JSON.parse(text ?? '') as T
+const json = <Value>(text: string | undefined, read: Field<Value>) => read(JSON.parse(text ?? ''))
+const size = record({ w: number, h: number })
+const length = record({ d: number, duration: number })
+const stickerSize = record({ x: number, y: number })
+const place = record({ lat: number, long: number })
+const link = record({ d: text, u: text, t: text })
 
 export class ImageMessageContent extends MediaMessageContent {
   imageWidth?: number
@@ -134,7 +142,7 @@ export class ImageMessageContent extends MediaMessageContent {
   override decode(payload: MessagePayload) {
     super.decode(payload)
     this.thumbnail = payload.binaryContent
-    if (payload.content) ({ w: this.imageWidth, h: this.imageHeight } = json<{ w: number; h: number }>(payload.content))
+    if (payload.content) ({ w: this.imageWidth, h: this.imageHeight } = json(payload.content, size))
   }
 }
 
@@ -150,7 +158,7 @@ export class SoundMessageContent extends MediaMessageContent {
   }
   override decode(payload: MessagePayload) {
     super.decode(payload)
-    this.duration = json<{ duration: number }>(payload.content).duration
+    this.duration = json(payload.content, length).duration
   }
 }
 
@@ -182,7 +190,7 @@ export class VideoMessageContent extends MediaMessageContent {
     super.decode(payload)
     this.thumbnail = payload.binaryContent
     if (!payload.content) return
-    const { d, duration } = json<{ d?: number; duration: number }>(payload.content)
+    const { d, duration = 0 } = json(payload.content, length)
     this.duration = d ?? duration
   }
 }
@@ -227,7 +235,7 @@ export class StickerMessageContent extends MediaMessageContent {
   }
   override decode(payload: MessagePayload) {
     super.decode(payload)
-    ;({ x: this.width, y: this.height } = unpack<{ x: number; y: number }>(payload.binaryContent))
+    ;({ x: this.width, y: this.height } = unpack(payload.binaryContent, stickerSize))
   }
 }
 
@@ -250,7 +258,7 @@ export class LocationMessageContent extends MessageContent {
     super.decode(payload)
     this.title = payload.searchableContent ?? ''
     this.thumbnail = payload.binaryContent
-    ;({ lat: this.lat, long: this.long } = json<{ lat: number; long: number }>(payload.content))
+    ;({ lat: this.lat = 0, long: this.long = 0 } = json(payload.content, place))
   }
 }
 
@@ -272,7 +280,7 @@ export class LinkMessageContent extends MessageContent {
   override decode(payload: MessagePayload) {
     super.decode(payload)
     this.title = payload.searchableContent ?? ''
-    ;({ d: this.contentDigest = '', u: this.url = '', t: this.thumbnail = '' } = unpack<{ d?: string; u?: string; t?: string }>(payload.binaryContent))
+    ;({ d: this.contentDigest = '', u: this.url = '', t: this.thumbnail = '' } = unpack(payload.binaryContent, link))
   }
 }
 

@@ -1,5 +1,6 @@
 import { GroupNotificationContent, type MessagePayload } from './content'
 import { directory } from './directory'
+import { anything, list, record, text } from './fields'
 import { pack, unpack } from './long'
 
 /**
@@ -16,8 +17,10 @@ const notice = <Fields extends object>(
   type: number,
   built: (keyof Fields & string)[],
   keys: Record<string, keyof Fields & string>,
-  text: (it: Notice<Fields>) => string,
+  words: (it: Notice<Fields>) => string,
 ) => {
+  const kinds = Object.entries(keys).map(([key, name]) => [key, lists.includes(name) ? list(text) : numbers.includes(name) ? anything : text])
+  const read = record({ ...Object.fromEntries(kinds), g: text })
   class GroupNotice extends GroupNotificationContent {
     constructor(...given: unknown[]) {
       super(type)
@@ -29,21 +32,21 @@ const notice = <Fields extends object>(
     }
     override encode() {
       const fields = this as Record<string, unknown>
-      const record: Record<string, unknown> = { g: this.groupId }
+      const given: Record<string, unknown> = { g: this.groupId }
       for (const [key, name] of Object.entries(keys))
-        record[key] = numbers.includes(name) && fields[name] !== undefined ? String(fields[name]) : fields[name]
-      return Object.assign(super.encode(), { binaryContent: pack(record) })
+        given[key] = numbers.includes(name) && fields[name] !== undefined ? String(fields[name]) : fields[name]
+      return Object.assign(super.encode(), { binaryContent: pack(given) })
     }
     override decode(payload: MessagePayload) {
       super.decode(payload)
-      const record = unpack<Record<string, unknown>>(payload.binaryContent)
+      const given: Record<string, unknown> = unpack(payload.binaryContent, read)
       const fields = this as Record<string, unknown>
-      this.groupId = record.g as string | undefined
+      this.groupId = given.g as string | undefined
       for (const [key, name] of Object.entries(keys))
-        fields[name] = numbers.includes(name) ? parseInt(record[key] as string, 10) : (record[key] ?? fields[name])
+        fields[name] = numbers.includes(name) ? parseInt(given[key] as string, 10) : (given[key] ?? fields[name])
     }
     formatNotification() {
-      return text(this as unknown as Notice<Fields>)
+      return words(this as unknown as Notice<Fields>)
     }
   }
   return GroupNotice as unknown as new (...given: unknown[]) => Notice<Fields>

@@ -1,3 +1,5 @@
+import type { Field } from './fields'
+
 /** Message uids are signed 64-bit integers: bigint here, bare integers inside JSON texts. */
 export type Long = bigint | number
 
@@ -27,6 +29,6 @@ export const b64_to_utf8 = (base64: string) =>
 /** A record as base64 of its compact JSON; unset keys are left out, those in `longs` stand as bare integers. */
 export const pack = (record: object, ...longs: string[]) => utf8_to_b64(longs.reduce(_patchToJavaLong, JSON.stringify(record)))
 
-export const unpackText = <T>(text: string, ...longs: string[]): T =>
-  JSON.parse(longs.reduce(_reverseToJsLongString, text.slice(0, text.lastIndexOf('}') + 1))) as T
-export const unpack = <T = Record<string, never>>(base64: string | undefined, ...longs: string[]) => unpackText<T>(b64_to_utf8(base64 ?? ''), ...longs)
+export const unpackText = <Value>(text: string, read: Field<Value>, ...longs: string[]) =>
+  read(JSON.parse(longs.reduce(_reverseToJsLongString, text.slice(0, text.lastIndexOf('}') + 1))))
+export const unpack = <Value>(base64: string | undefined, read: Field<Value>, ...longs: string[]) => unpackText(b64_to_utf8(base64 ?? ''), read, ...longs)

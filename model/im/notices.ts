@@ -1,8 +1,11 @@
 import { ConversationType, MessageContentMediaType, MessageContentType as Type, SecretChatState } from './constants'
 import { MessageContent, type MessagePayload, NotificationMessageContent } from './content'
 import { directory } from './directory'
+import { anything, number, record, text } from './fields'
 import { b64_to_utf8, longValue, type Long, pack, stringValue, unpack, utf8_to_b64 } from './long'
 import type { Message } from './message'
+
+const recalled = record({ s: text, t: number, sc: text, c: text, e: text, ts: anything })
 
 export class RecallMessageNotification extends NotificationMessageContent {
   originalSender?: string
@@ -39,9 +42,9 @@ export class RecallMessageNotification extends NotificationMessageContent {
     }
   }
   /** The recalled message; only its sender's own devices get its text. */
-  setExtra(text?: string) {
-    if (!text) return
-    const { s, t, sc, c, e, ts } = JSON.parse(text.replaceAll('\n', '\\n').replaceAll('\r', '\\r').replaceAll('\t', '\\t'))
+  setExtra(extra?: string) {
+    if (!extra) return
+    const { s, t, sc, c, e, ts } = recalled(JSON.parse(extra.replaceAll('\n', '\\n').replaceAll('\r', '\\r').replaceAll('\t', '\\t')))
     this.originalSender = s
     this.originalContentType = t
     this.originalSearchableContent = sc
@@ -119,7 +122,7 @@ export class PCLoginRequestMessageContent extends MessageContent {
   }
   override decode(payload: MessagePayload) {
     super.decode(payload)
-    ;({ p: this.platform, t: this.sessionId } = unpack<{ p: number; t: string }>(payload.binaryContent))
+    ;({ p: this.platform, t: this.sessionId } = unpack(payload.binaryContent, record({ p: number, t: text })))
   }
 }
 
@@ -135,7 +138,7 @@ export class MarkUnreadMessageContent extends MessageContent {
   }
   override decode(payload: MessagePayload) {
     super.decode(payload)
-    const { u, t } = unpack<{ u?: string; t?: string }>(payload.binaryContent, 'u', 't')
+    const { u, t } = unpack(payload.binaryContent, record({ u: text, t: text }), 'u', 't')
     this.messageUid = u ? longValue(u) : undefined
     this.timestamp = t ? longValue(t) : undefined
   }
