@@ -11,6 +11,7 @@ interface UserReplies {
   getOrganization: OrganizationRecord[]
   searchOrganization: Page<OrganizationRecord>
   checkjoinorganization: boolean
+  getLastJoin: JoinRequest | null
   getReal: RealNameRecord | null
   queryreallist: Page<RealNameRecord>
   queryrealdetail: RealNameRecord
@@ -59,6 +60,7 @@ export const userApi = service<UserReplies>()('LO', {
   changeIncumbency: 'POST employee/change body',
   addprojectuser: 'PUT user/revise/person body',
   checkjoinorganization: 'GET organization/check/apply/join?projectId=1',
+  getLastJoin: 'GET organization/join/own',
   projectjoinpass: 'PUT organization/project/join/{id}/audit:pass',
   projectjoinfail: 'PUT organization/project/join/{id}/audit:fail',
   querybankcard: 'GET employee/bank/card/own',

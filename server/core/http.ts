@@ -2,6 +2,7 @@ import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
 import type { output, ZodType } from 'zod'
 import type { Envelope, Line, Request } from '~/model/api/service'
 import type { Office } from './office'
+import { post } from './parcels'
 import type { Stored } from './records'
 import { codes, Refusal, refuse } from './refusal'
 import type { Session } from './sessions'
@@ -225,7 +226,7 @@ export const server = (app: FastifyInstance, office: Office) => ({
                 .header('content-disposition', `attachment; filename*=UTF-8''${encodeURIComponent(result.name)}`)
                 .type('application/octet-stream')
                 .send(Buffer.from(result.bytes))
-            return reply.type('application/json; charset=utf-8').send(toText(answer(result, line)))
+            return post(request, reply, result, () => toText(answer(result, line)))
           }
           const result = handler.slow || (line.method === 'GET' && !handler.writes) ? handler.run(asked) : office.atomic(() => handler.run(asked))
           // Most answers are ready at once: a promise would only delay them.

@@ -10,6 +10,8 @@ export interface Settings {
   timeZone: string
   demo: boolean
   demoPassword: string
+  /** Name of the company that a first start without demo creates. */
+  company?: string
   adminMobile?: string
   /** People state their names themselves: nobody audits ID cards in the edition for projects. */
   statesNames?: boolean
@@ -48,6 +50,7 @@ export const readSettings = (env: NodeJS.ProcessEnv = process.env): Settings => 
     demo: env.DEMO !== '0',
     // The accounts keep the password of the first start, whatever later ones are given.
     demoPassword: kept(data, 'demoPassword', () => env.DEMO_PASSWORD || password()),
+    company: env.COMPANY_NAME,
     adminMobile: env.ADMIN_MOBILE,
     statesNames: env.VITE_EDITION === 'PROJECT',
     sms: env.SMS_URL ? { url: env.SMS_URL, key: env.SMS_KEY } : undefined,

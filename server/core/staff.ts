@@ -65,13 +65,31 @@ export const isPassword = async (word: string, kept: string | undefined) => {
 }
 
 export const superAdmin = 'ROLE_SUPPER_ADMIN'
+/** May do all departments' work without heading them. */
+export const managers = ['ROLE_ORGANIZATION_MANAGER', 'ROLE_PERSONNEL_MANAGER', superAdmin]
 
 export const openStaff = (store: Store) => {
   const accounts = kind<Account>(store, 'account', ['mobile', 'imId'])
   const organizations = kind<Organization>(store, 'organization', ['parentId'])
   const departments = kind<Department>(store, 'department', ['organizationId', 'parentId'])
-  const memberships = kind<Membership>(store, 'membership', ['userId organizationId', 'organizationId', 'departmentId'])
+  const memberships = kind<Membership>(store, 'membership', ['userId organizationId', 'organizationId', 'departmentId', 'roles[]'])
   const listeners: ((userId: number) => void)[] = []
+
+  const membership = (userId: number, organizationId: number) => memberships.first({ userId, organizationId })
+  const isActive = (userId: number) => accounts.get(userId)?.state === 'active'
+
+  /** The roles that hold in this organization; those of a super administrator hold everywhere. */
+  const rolesOf = (userId: number, organizationId?: number, own = memberships.find({ userId })): string[] => {
+    const everywhere = own.some(member => member.roles.includes(superAdmin)) ? [superAdmin] : []
+    const here = own.find(member => member.organizationId === organizationId)?.roles ?? []
+    return [...new Set([...here, ...everywhere])]
+  }
+
+  /** Holders of one of these roles, in the organization or anywhere. */
+  const holders = (organizationId: number | undefined, ...roles: string[]): number[] => {
+    const found = memberships.find({ organizationId, roles: { has: roles } }).map(({ userId }) => userId)
+    return [...new Set(found)].filter(isActive)
+  }
 
   return {
     accounts,
@@ -96,7 +114,10 @@ export const openStaff = (store: Store) => {
     onChange: (listener: (userId: number) => void) => void listeners.push(listener),
     changed: (userId: number) => listeners.forEach(tell => tell(userId)),
 
-    membership: (userId: number, organizationId: number) => memberships.first({ userId, organizationId }),
+    membership,
+    isActive,
+    rolesOf,
+    holders,
 
     organizationsOf: (userId: number): Stored<Organization>[] =>
       memberships
@@ -104,26 +125,34 @@ export const openStaff = (store: Store) => {
         .map(member => organizations.get(member.organizationId))
         .filter(found => found !== undefined),
 
-    /** Everybody whom the organization employs, with their account. */
+    /** Everybody who works in the organization, with their account. */
     people: (organizationId: number): Employee[] =>
       store
         .query<{ id: number; member: string; userId: number; account: string }>(
           `SELECT m.id, m.data member, a.id userId, a.data account FROM ${memberships.table} m JOIN ${accounts.table} a ON a.id = m.data ->> 'userId'
-           WHERE m.data ->> 'organizationId' = ? AND a.data ->> 'state' <> 'left' ORDER BY m.id`,
+           WHERE m.data ->> 'organizationId' = ? AND a.data ->> 'state' = 'active' ORDER BY m.id`,
         )
         .all(organizationId)
         .map(row => ({ ...JSON.parse(row.member), id: row.id, account: { ...JSON.parse(row.account), id: row.userId } })),
 
-    /** Holders of one of these roles in the organization. */
-    holders(organizationId: number, ...roles: string[]): number[] {
-      return memberships.find({ organizationId }).flatMap(member => (member.roles.some(role => roles.includes(role)) ? [member.userId] : []))
+    /**
+     * Who decides on what is asked of an organization, and where they read of it: its managers, or else the super
+     * administrators, who work elsewhere.
+     */
+    deciders(organizationId: number): { userIds: number[]; organizationId: number | null } {
+      const own = holders(organizationId, ...managers)
+      return own.length ? { userIds: own, organizationId } : { userIds: holders(undefined, superAdmin), organizationId: null }
     },
 
-    /** The roles that hold in this organization; those of a super administrator hold everywhere. */
-    rolesOf(userId: number, organizationId?: number, own = memberships.find({ userId })): string[] {
-      const everywhere = own.some(member => member.roles.includes(superAdmin)) ? [superAdmin] : []
-      const here = own.find(member => member.organizationId === organizationId)?.roles ?? []
-      return [...new Set([...here, ...everywhere])]
+    /** Which departments somebody may run: those that they head, with all below, or as a manager every one. */
+    runs(userId: number, organizationId: number) {
+      const manages = rolesOf(userId, organizationId).some(role => managers.includes(role))
+      const heads = membership(userId, organizationId)?.heads ?? []
+      const isBelow = (id: number): boolean => {
+        const found = heads.length ? departments.get(id) : undefined
+        return !!found && (heads.includes(id) || isBelow(found.parentId))
+      }
+      return (id: number) => manages || isBelow(id)
     },
   }
 }

@@ -23,7 +23,7 @@ export const furnish = async (office: Office): Promise<string> => {
 
 const emptyOffice = ({ staff, settings }: Office, password: string) => {
   if (!settings.adminMobile) return
-  const organization = staff.organizations.add({ name: '我的公司', parentId: null })
+  const organization = staff.organizations.add({ name: settings.company || '我的公司', parentId: null })
   const { id } = staff.addAccount({ mobile: settings.adminMobile, name: '管理员', password, isRealName: 1 })
   staff.memberships.add({
     userId: id,

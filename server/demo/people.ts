@@ -42,6 +42,9 @@ export const fixed: (DemoPerson & { about: string })[] = [
   { mobile: '13800000009', name: '许静怡', places: [], about: '许静怡, real-named, no organization' },
 ]
 
+/** One for each company that has no manager among those above. */
+const managing = ['顾怀瑾', '邓丽华']
+
 const rest: [name: string, ...place: Place][] = [
   ['顾怀瑾', 0, '总裁办', '董事长'],
   ['沈佩兰', 0, '总裁办', '总裁助理'],
@@ -82,4 +85,5 @@ export const people: DemoPerson[] = rest.map(([name, ...place], at) => ({
   mobile: String(13900000001 + at),
   name,
   places: [place],
+  manages: managing.includes(name),
 }))

@@ -2,92 +2,86 @@ import { addressBookApi } from '~/model/api'
 import type { AddressBookNode, EmployeeRecord } from '~/model/records/people'
 import type { Rooms } from '../../app'
 import { pageOf, type Stored } from '../../core/records'
-import { type Department, type Employee, superAdmin } from '../../core/staff'
-
-/** May do all departments' work without heading them. */
-export const managers = ['ROLE_ORGANIZATION_MANAGER', 'ROLE_PERSONNEL_MANAGER', superAdmin]
+import type { Department, Employee } from '../../core/staff'
 
 const flat = (nodes: AddressBookNode[]): AddressBookNode[] => nodes.flatMap(node => [node, ...flat(node.children ?? [])])
 
-export const openBook = ({ office }: Pick<Rooms, 'office'>) => {
-  const { departments, people } = office.staff
+const pathOf = (all: Map<number, Stored<Department>>, id: number | null): string => {
+  const found = id === null ? undefined : all.get(id)
+  if (!found) return ''
+  const above = pathOf(all, found.parentId)
+  return above ? `${above}/${found.name}` : found.name
+}
 
-  const pathOf = (all: Map<number, Stored<Department>>, id: number | null): string => {
-    const found = id === null ? undefined : all.get(id)
-    if (!found) return ''
-    const above = pathOf(all, found.parentId)
-    return above ? `${above}/${found.name}` : found.name
+const person = ({ account, ...member }: Employee, all: Map<number, Stored<Department>>): AddressBookNode => ({
+  id: member.userId,
+  type: 4,
+  name: account.name,
+  parentId: member.departmentId ?? member.organizationId,
+  imId: account.imId,
+  mobile: account.mobile,
+  avatar: account.avatar,
+  path: pathOf(all, member.departmentId),
+  ifDepartmentManager: !!member.departmentId && !!member.heads?.includes(member.departmentId),
+  organizationId: member.organizationId,
+})
+
+export const openBook = ({ office }: Pick<Rooms, 'office'>) => {
+  const { accounts, departments, memberships, people } = office.staff
+
+  const kept = new Map<string, unknown>()
+  let turn = 0
+  /** The book is read far more often than it changes: what was made of it holds until then. */
+  const keep = <T>(key: string, make: () => T): T => {
+    const now = accounts.turn() + departments.turn() + memberships.turn()
+    if (now !== turn) kept.clear()
+    turn = now
+    if (!kept.has(key)) kept.set(key, make())
+    return kept.get(key) as T
   }
 
-  const person = (member: Employee, all: Map<number, Stored<Department>>): AddressBookNode => ({
-    id: member.userId,
-    type: 4,
-    name: member.account.name,
-    parentId: member.departmentId ?? member.organizationId,
-    imId: member.account.imId,
-    mobile: member.account.mobile,
-    avatar: member.account.avatar,
-    path: pathOf(all, member.departmentId),
-    ifDepartmentManager: !!member.departmentId && !!member.heads?.includes(member.departmentId),
-    organizationId: member.organizationId,
-  })
-
-  const read = (organizationId: number) => ({
-    all: new Map(departments.find({ organizationId }).map(department => [department.id, department])),
-    staff: people(organizationId),
-  })
+  const read = (organizationId: number) =>
+    keep(`${organizationId}`, () => {
+      const all = new Map(departments.find({ organizationId }).map(department => [department.id, department]))
+      return { all, staff: people(organizationId).map(member => person(member, all)) }
+    })
 
   return {
-    pathOf: (organizationId: number, id: number | null) =>
-      pathOf(new Map(departments.find({ organizationId }).map(department => [department.id, department])), id),
-
-    /** Whole and at once; `heads` tells which departments the asking user may manage. */
-    tree(organizationId: number, heads: (id: number) => boolean): AddressBookNode[] {
+    /** Whole and at once; `runs` tells which departments the asking user may manage. */
+    tree(organizationId: number, runs: (id: number) => boolean): readonly AddressBookNode[] {
       const { all, staff } = read(organizationId)
-      const below = new Map<number, AddressBookNode[]>([[organizationId, []]])
-      for (const { id } of all.values()) below.set(id, [])
-      for (const { id, name, parentId } of all.values())
-        below.get(parentId)?.push({ id, type: 3, name, parentId, organizationId, ifDepartmentManager: heads(id), children: below.get(id) })
-      for (const member of staff) {
-        const node = person(member, all)
-        const place = below.get(Number(node.parentId)) ?? below.get(organizationId)!
-        place.push(node)
-      }
-      return below.get(organizationId)!
+      const own = new Set([...all.keys()].filter(runs))
+      return keep(`${organizationId} ${[...own]}`, () => {
+        const below = new Map<number, AddressBookNode[]>([[organizationId, []]])
+        for (const { id } of all.values()) below.set(id, [])
+        for (const { id, name, parentId } of all.values())
+          below.get(parentId)?.push({ id, type: 3, name, parentId, organizationId, ifDepartmentManager: own.has(id), children: below.get(id) })
+        for (const node of staff) (below.get(Number(node.parentId)) ?? below.get(organizationId)!).push(node)
+        return Object.freeze(below.get(organizationId)!)
+      })
     },
 
     /** Whoever and whatever bears the name, people first; departments with all they hold, as in the tree. */
-    search(organizationId: number, name: string, heads: (id: number) => boolean): AddressBookNode[] {
-      const found = flat(this.tree(organizationId, heads)).filter(node => node.name.includes(name))
+    search(organizationId: number, name: string, runs: (id: number) => boolean): AddressBookNode[] {
+      const found = flat([...this.tree(organizationId, runs)]).filter(node => node.name.includes(name))
       return [...found.filter(({ type }) => type === 4), ...found.filter(({ type }) => type !== 4)]
     },
 
     employees(organizationId: number, name = ''): EmployeeRecord[] {
       const { all, staff } = read(organizationId)
-      return staff
-        .filter(member => member.account.state === 'active' && member.account.name.includes(name))
-        .map(({ userId, departmentId, account }) => ({
-          userId,
-          name: account.name,
-          avatar: account.avatar,
-          mobile: account.mobile,
-          imId: account.imId,
-          departmentName: (departmentId && all.get(departmentId)?.name) || '',
-        }))
+      const found = keep(`${organizationId} employees`, () =>
+        staff.map(({ id, name, avatar = '', mobile = '', imId = '', parentId }) =>
+          Object.freeze({ userId: id, name, avatar, mobile, imId, departmentName: all.get(Number(parentId))?.name ?? '' }),
+        ),
+      )
+      return found.filter(it => it.name.includes(name))
     },
   }
 }
 
 export const serveBook = ({ office, serve }: Rooms) => {
   const book = openBook({ office })
-  const { people, organizations, organizationsOf, membership } = office.staff
-
-  /** Which departments somebody may run. */
-  const runs = (userId: number, organizationId: number) => {
-    const heads = membership(userId, organizationId)?.heads
-    const manages = office.staff.rolesOf(userId, organizationId).some(role => managers.includes(role))
-    return (id: number) => manages || !!heads?.includes(id)
-  }
+  const { organizations, organizationsOf, runs } = office.staff
 
   serve(addressBookApi, {
     getAddressBook({ params, user, belongs }) {
@@ -102,12 +96,12 @@ export const serveBook = ({ office, serve }: Rooms) => {
     getPeopleAll: ({ query, here }) => pageOf(book.employees(here(), query.name), query),
     belongList: ({ user }) => organizationsOf(user.id),
     getPeopleOrganizationIm() {
-      const found = new Map<number, { imId: string; organizations: { name: string }[] }>()
+      const found = new Map<string, { imId: string; organizations: { name: string }[] }>()
       for (const { id, name } of organizations.find())
-        for (const { account } of people(id)) {
-          const known = found.get(account.id) ?? { imId: account.imId, organizations: [] }
+        for (const { imId } of book.employees(id)) {
+          const known = found.get(imId) ?? { imId, organizations: [] }
           known.organizations.push({ name })
-          found.set(account.id, known)
+          found.set(imId, known)
         }
       return [...found.values()]
     },

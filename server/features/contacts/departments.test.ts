@@ -34,6 +34,10 @@ test('managers add departments at the top, a head inside their own, nobody else 
 
   const marked = (await tree(head)).filter(node => node.type === 3 && node.ifDepartmentManager).map(({ name }) => name)
   expect(marked, 'the departments that the page lets the head manage').toEqual(['人力资源部'])
+  const added = findDataById(await tree(head), own)!.children!.find(({ name }) => name === '新部门3')!
+  expect(added.ifDepartmentManager, 'what lies below too').toBe(true)
+  expect((await office.as(technician)('DELETE', `department/${added.id}`)).code).not.toBe(0)
+  expect((await office.as(head)('DELETE', `department/${added.id}`)).code).toBe(0)
 })
 
 test('an invitation moves the person once they agree, and is answered once', async () => {
@@ -63,6 +67,14 @@ test('an application goes to the head; a refused one may be made again', async (
   expect((await apply()).code).toBe(0)
   expect((await decide('pass')).code).toBe(0)
   expect(await inside(to)).toContain('周子昂')
+})
+
+test('with a disabled head, applications go to the managers', async () => {
+  const { id } = office.account(head)
+  office.office.staff.accounts.change(id, { state: 'disabled' })
+  expect((await office.as('13900000014')('POST', `department/apply/join/${department('人力资源部')}`)).code).toBe(0)
+  expect((await office.as(manager)('PUT', `department/apply/join/${(await notice(manager)).id}/audit:refuse`)).code).toBe(0)
+  office.office.staff.accounts.change(id, { state: 'active' })
 })
 
 test('a new head takes over once they agree, and the old one runs the department no more', async () => {

@@ -5,26 +5,22 @@ import { type Asked, checked, done } from '../../core/http'
 import type { Stored } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
 import type { Department } from '../../core/staff'
-import { managers } from './book'
 import { passed, pending, refused, type Request, type Requests } from './requests'
 
 const id = z.coerce.number().int()
 
 export const serveDepartments = ({ office, serve }: Rooms, { requests, decideByNotice }: Requests) => {
-  const { departments, memberships, membership, accounts, holders } = office.staff
+  const { departments, memberships, membership, accounts } = office.staff
 
   const department = (wanted: unknown) => departments.get(wanted) ?? refuse('部门不存在', codes.notFound)
 
-  /** Its head and the organization's managers run a department. */
   const mayRun = ({ user }: Pick<Asked, 'user'>, { id, organizationId }: Stored<Department>) => {
-    const heads = membership(user.id, organizationId)?.heads?.includes(id)
-    if (!heads && !office.staff.rolesOf(user.id, organizationId).some(role => managers.includes(role)))
-      refuse('仅部门负责人可以操作', codes.noRight)
+    if (!office.staff.runs(user.id, organizationId)(id)) refuse('仅部门负责人可以操作', codes.noRight)
   }
 
   const nameOf = (id: number | null | undefined) => (id ? (departments.get(id)?.name ?? '') : '')
 
-  const ask = (what: Request['what'], userId: number, place: Stored<Department>, receivers: number[], title: string) => {
+  const ask = (what: Request['what'], userId: number, place: Stored<Department>, receivers: number[], title: string, readIn: number | null = place.organizationId) => {
     const { departmentId } = membership(userId, place.organizationId) ?? { departmentId: null }
     const request = requests.add({
       what,
@@ -41,7 +37,7 @@ export const serveDepartments = ({ office, serve }: Rooms, { requests, decideByN
       name: title,
       linkId: request.id,
       approvalType: what === 'head' ? 39 : 0,
-      organizationId: place.organizationId,
+      organizationId: readIn,
       params: {
         request: true,
         applicationNoticeType: 2,
@@ -78,7 +74,7 @@ export const serveDepartments = ({ office, serve }: Rooms, { requests, decideByN
         const organizationId = body.organizationId ? belongs(body.organizationId) : here()
         const above = body.parentId && body.parentId !== organizationId ? department(body.parentId) : undefined
         if (above) mayRun({ user }, above)
-        else if (!office.staff.rolesOf(user.id, organizationId).some(role => managers.includes(role)))
+        else if (!office.staff.runs(user.id, organizationId)(organizationId))
           refuse('仅组织机构或人事管理员可以添加部门', codes.noRight)
         if (above && above.organizationId !== organizationId) refuse('部门不存在', codes.notFound)
         const parentId = above?.id ?? organizationId
@@ -120,10 +116,10 @@ export const serveDepartments = ({ office, serve }: Rooms, { requests, decideByN
       const member = membership(user.id, place.organizationId) ?? refuse('您不属于该组织机构', codes.noRight)
       if (member.departmentId === place.id) refuse('您已在该部门')
       if (requests.first({ what: 'application', userId: user.id, departmentId: place.id, status: pending })) refuse('申请正在审核中，请勿重复提交')
-      const heads = memberships.find({ organizationId: place.organizationId }).filter(it => it.heads?.includes(place.id))
-      const receivers = heads.length ? heads.map(it => it.userId) : holders(place.organizationId, ...managers)
-      if (!receivers.length) refuse('该部门暂无负责人，请联系管理员')
-      ask('application', user.id, place, receivers, `${user.name}申请加入${place.name}`)
+      const heads = memberships.find({ organizationId: place.organizationId }).filter(it => it.heads?.includes(place.id) && office.staff.isActive(it.userId))
+      const { organizationId, userIds } = heads.length ? { ...place, userIds: heads.map(it => it.userId) } : office.staff.deciders(place.organizationId)
+      if (!userIds.length) refuse('该部门暂无负责人，请联系管理员')
+      ask('application', user.id, place, userIds, `${user.name}申请加入${place.name}`, organizationId)
       return done('申请成功')
     },
 

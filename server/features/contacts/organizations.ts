@@ -2,11 +2,10 @@ import { z } from 'zod'
 import { organizationAdminApi, pmProjectApi, userApi } from '~/model/api'
 import type { Rooms } from '../../app'
 import { type Asked, checked, done } from '../../core/http'
-import { pageOf } from '../../core/records'
+import { pageOf, type Stored } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
-import { superAdmin } from '../../core/staff'
-import { managers } from './book'
-import { passed, pending, refused, type Requests } from './requests'
+import { managers, superAdmin } from '../../core/staff'
+import { passed, pending, refused, type Request, type Requests } from './requests'
 
 const fields = z.object({
   name: z.string().trim().min(1, '请输入组织机构名称').max(60),
@@ -16,7 +15,7 @@ const fields = z.object({
 const none = -1
 
 export const serveOrganizations = ({ office, serve }: Rooms, { requests, decide }: Requests) => {
-  const { organizations, organizationsOf, memberships, membership, accounts, holders } = office.staff
+  const { organizations, organizationsOf, memberships, membership, accounts, deciders } = office.staff
 
   /** The organization above; never the organization itself or one below it. */
   const above = (parentId: number | null | undefined, id?: number) => {
@@ -26,12 +25,15 @@ export const serveOrganizations = ({ office, serve }: Rooms, { requests, decide 
     return organizations.get(parentId)?.id ?? refuse('上级组织机构不存在', codes.notFound)
   }
 
-  const join = ({ query, user }: Asked) => {
+  /** The edition for projects lists no applications: there they come as system notices. */
+  const join = (isProject = false) => ({ query, user }: Asked) => {
     const organization = organizations.get(query.organizationId) ?? refuse('组织机构不存在', codes.notFound)
     if (!user.isRealName) refuse('请先进行实名')
     if (membership(user.id, organization.id)) refuse('您已在该组织机构')
     if (requests.first({ what: 'organization', userId: user.id, organizationId: organization.id, status: pending }))
       refuse('申请正在审核中，请勿重复提交')
+    const { userIds, organizationId } = deciders(organization.id)
+    if (!userIds.length) refuse('该组织机构暂无管理员，无法审核申请')
     const request = requests.add({
       what: 'organization',
       userId: user.id,
@@ -42,17 +44,17 @@ export const serveOrganizations = ({ office, serve }: Rooms, { requests, decide 
       status: pending,
       created: Date.now(),
     })
-    office.notices.send(holders(organization.id, ...managers), {
-      typeCode: 'APPLICATION',
+    office.notices.send(userIds, {
+      typeCode: isProject ? 'SYSTEMNOTICE' : 'APPLICATION',
       name: `${user.name}申请加入${organization.name}`,
       linkId: request.id,
-      organizationId: organization.id,
-      params: { request: true, applicationNoticeType: 1, name: user.name, createTime: request.created },
+      organizationId,
+      params: { request: true, applicationNoticeType: 1, ifJoinApply: 1, name: user.name, createTime: request.created },
     })
     return done('提交成功，请等待管理员审核')
   }
 
-  const decision = (status: number) => ({ params, user }: Asked) => {
+  const decision = (status: number, isProject = false) => ({ params, user }: Asked) => {
     const request = requests.get(params.id) ?? refuse('申请不存在', codes.notFound)
     if (request.what !== 'organization') refuse('申请不存在', codes.notFound)
     if (!office.staff.rolesOf(user.id, request.organizationId).some(role => managers.includes(role))) refuse('权限不足', codes.noRight)
@@ -63,12 +65,13 @@ export const serveOrganizations = ({ office, serve }: Rooms, { requests, decide 
       office.after(() => office.staff.changed(userId))
     }
     office.notices.send([userId], {
-      typeCode: 'NOTICE',
+      typeCode: isProject ? 'SYSTEMNOTICE' : 'NOTICE',
       name: status === passed ? `您已加入${nowName}` : `您加入${nowName}的申请未通过`,
       linkId: request.id,
       params: {
         request: true,
         applicationNoticeType: 1,
+        ifJoinApply: 0,
         joinOrganizationId: organizationId,
         ifJoinOrganization: 0,
         createTime: Date.now(),
@@ -77,6 +80,13 @@ export const serveOrganizations = ({ office, serve }: Rooms, { requests, decide 
     return done(status === passed ? '同意成功' : '驳回成功')
   }
 
+  const record = ({ id, userId, nowName, status }: Stored<Request>) => ({
+    organizationUserId: id,
+    userName: accounts.get(userId)?.name ?? '',
+    organizationName: nowName,
+    status,
+  })
+
   serve(userApi, {
     getOrganization: ({ user }) => organizationsOf(user.id),
     searchOrganization({ query }) {
@@ -84,43 +94,42 @@ export const serveOrganizations = ({ office, serve }: Rooms, { requests, decide 
       const found = organizations.find(where).filter(it => query.unlisted !== '1' || !it.unlisted)
       return pageOf(found, query)
     },
-    joinOrganization: join,
+    joinOrganization: join(),
     checkjoinorganization: ({ user }) => requests.count({ what: 'organization', userId: user.id, status: pending }) > 0,
+    getLastJoin({ user }) {
+      const last = requests.first({ what: 'organization', userId: user.id }, '-id')
+      return last ? record(last) : null
+    },
 
-    queryorganizelist({ query, here, user }) {
-      const organizationId = here()
-      if (!office.staff.rolesOf(user.id, organizationId).some(role => managers.includes(role))) refuse('权限不足', codes.noRight)
+    queryorganizelist({ query, here, needs, roles }) {
+      needs(...managers)
+      // Super administrators decide for every organization without managers.
+      const organizationId = roles.includes(superAdmin) ? undefined : here()
       const { records, total } = requests.page(
         query,
         { what: 'organization', organizationId, status: Number(query.status ?? 0), nowName: { like: query.name ?? '' } },
         '-id',
       )
-      return {
-        records: records.map(request => ({
-          organizationUserId: request.id,
-          userName: accounts.get(request.userId)?.name ?? '',
-          organizationName: request.nowName,
-          status: request.status,
-        })),
-        total,
-      }
+      return { records: records.map(record), total }
     },
     passOrganize: decision(passed),
     failOrganize: decision(refused),
-    projectjoinpass: decision(passed),
-    projectjoinfail: decision(refused),
+    projectjoinpass: decision(passed, true),
+    projectjoinfail: decision(refused, true),
   })
-  serve(pmProjectApi, { joinOrganizingId: join })
+  serve(pmProjectApi, { joinOrganizingId: join(true) })
 
   serve(organizationAdminApi, {
     addOrganization: checked(fields, ({ body, needs }) => {
       needs(superAdmin)
       return done('添加成功', organizations.add({ name: body.name, parentId: above(body.parentId) }).id)
     }),
-    putOrganization: checked(fields, ({ body, params, needs }) => {
-      needs(superAdmin)
+    putOrganization: checked(fields, ({ body, params, user }) => {
       const organization = organizations.get(params.id) ?? refuse('组织机构不存在', codes.notFound)
       const parentId = body.parentId == null ? organization.parentId : above(body.parentId, organization.id)
+      const roles = office.staff.rolesOf(user.id, organization.id)
+      const mayRename = roles.includes('ROLE_ORGANIZATION_MANAGER') && parentId === organization.parentId
+      if (!mayRename && !roles.includes(superAdmin)) refuse('权限不足', codes.noRight)
       organizations.change(organization.id, { name: body.name, parentId })
       return done('修改成功')
     }),

@@ -5,9 +5,8 @@ import type { Rooms } from '../../app'
 import { type Asked, checked, done } from '../../core/http'
 import { kind, pageOf, type Stored } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
-import { superAdmin } from '../../core/staff'
+import { managers, superAdmin } from '../../core/staff'
 import { receiveOne } from '../files'
-import { managers } from './book'
 import { passed, pending, refused } from './requests'
 
 interface RealName {
@@ -23,7 +22,7 @@ interface RealName {
 const titles = { [passed]: '您的实名认证已通过', [refused]: '您的实名认证未通过' }
 
 export const serveRealNames = ({ uploads, office, serve }: Rooms) => {
-  const { accounts, memberships, holders, organizations } = office.staff
+  const { accounts, memberships, deciders, organizations } = office.staff
   const submissions = kind<RealName>(office.store, 'real name', ['userId', 'status'])
 
   const record = ({ id, name, idNo, status, reason, ids }: Stored<RealName>): RealNameRecord => ({
@@ -90,6 +89,8 @@ export const serveRealNames = ({ uploads, office, serve }: Rooms) => {
   serve(userApi, {
     getReal({ user }) {
       const latest = submissions.first({ userId: user.id }, '-id')
+      // The demo's staff and the first administrator never handed in a card.
+      if (user.isRealName && latest?.status !== passed) return { id: user.id, name: user.name, idNo: user.idNo ?? '', status: passed, attachments: [] }
       return latest ? record(latest) : null
     },
 
@@ -101,15 +102,15 @@ export const serveRealNames = ({ uploads, office, serve }: Rooms) => {
       }),
       ({ body, user }) => {
         const latest = submissions.first({ userId: user.id }, '-id')
+        if (user.isRealName) refuse('您已通过实名认证')
         if (latest?.status === pending) refuse('信息正在人工审核中请稍后')
-        if (latest?.status === passed) refuse('您已通过实名认证')
         for (const id of body.ids) {
           const picture = office.files.attachments.get(id)
           if (picture?.userId !== user.id || !picture.secret) refuse('请上传身份证正反面照片')
         }
         const { id } = submissions.add({ ...body, userId: user.id, status: pending, reason: '' })
         const places = memberships.find({ userId: user.id }).map(place => place.organizationId)
-        const auditors = (places.length ? places : organizations.find().map(it => it.id)).flatMap(it => holders(it, ...managers))
+        const auditors = (places.length ? places : organizations.find().map(it => it.id)).flatMap(it => deciders(it).userIds)
         office.notices.send(auditors, {
           typeCode: 'APPLICATION',
           name: `${body.name}提交了实名认证`,

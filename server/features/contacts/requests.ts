@@ -24,7 +24,6 @@ export const openRequests = ({ office }: Rooms) => {
   const requests = kind<Request>(office.store, 'request', ['organizationId status', 'userId'])
 
   office.notices.withState(notice => {
-    if (notice.typeCode !== 'NOTICE' && notice.typeCode !== 'APPLICATION') return
     const request = notice.params.request ? requests.get(notice.linkId) : undefined
     return request && { status: request.status }
   })

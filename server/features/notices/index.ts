@@ -16,7 +16,7 @@ export default ({ office, serve }: Rooms) => {
     querynotice({ user, query }) {
       const records = notices
         .categories(user.id, query.organizationId)
-        .filter(({ code }) => query.type !== '1' || isProject(code) || code === 'SYSTEMNOTICE')
+        .filter(({ code }) => query.type !== '1' || isProject(code) || code === 'SYSTEMNOTICE' || code === 'NOTICE')
         .map(({ code, latest, unread }) => ({
           id: notices.rowOf(user.id, code).id,
           code,

@@ -9,6 +9,7 @@ export const useBook = (organizationId: () => Id) => {
   const tree = shallowRef<AddressBookNode[]>([])
   const name = ref('')
   const searched = ref('')
+  let shown: Id | undefined
   let turn = 0
 
   const found = usePagedList(page => addressBookApi.searchPeople({ ...page, organizationId: organizationId(), name: searched.value }))
@@ -24,6 +25,13 @@ export const useBook = (organizationId: () => Id) => {
   return {
     tree,
     name,
+    /** Shows what the phone holds until the book has come. Nothing of another organization stays, not even its search. */
+    show(known: AddressBookNode[] = []) {
+      if (shown === organizationId()) return
+      shown = organizationId()
+      name.value = searched.value = ''
+      tree.value = known[0]?.organizationId === shown ? known : []
+    },
     load,
     found,
     rows: computed(() => (searched.value ? found.items.value : tree.value)),

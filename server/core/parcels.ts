@@ -1,0 +1,38 @@
+import { hash } from 'node:crypto'
+import { promisify } from 'node:util'
+import { gzip } from 'node:zlib'
+import type { FastifyReply, FastifyRequest } from 'fastify'
+
+const large = 20_000
+const pack = promisify<string, Buffer>(gzip)
+const json = 'application/json; charset=utf-8'
+
+interface Parcel {
+  /** The phone's browser keeps the answer and asks with this whether it still holds. */
+  tag: string
+  packed?: Promise<Buffer>
+}
+const parcels = new WeakMap<object, Parcel>()
+
+/**
+ * Sends an answer as `write` puts it. Large ones travel packed, and only to phones that don't hold them yet; a frozen
+ * result is written and packed once for all who ask.
+ */
+export const post = (request: FastifyRequest, reply: FastifyReply, result: unknown, write: () => string) => {
+  const kept = result instanceof Object && Object.isFrozen(result) ? result : undefined
+  let parcel = kept && parcels.get(kept)
+  let text: string | undefined
+  if (!parcel) {
+    text = write()
+    if (text.length < large || request.method !== 'GET') return reply.type(json).send(text)
+    parcel = { tag: `W/"${hash('sha1', text, 'base64url')}"` }
+    if (kept) parcels.set(kept, parcel)
+  }
+
+  reply.headers({ etag: parcel.tag, 'cache-control': 'private, no-cache', vary: 'accept-encoding' })
+  if (request.headers['if-none-match'] === parcel.tag) return reply.code(304).send()
+  reply.type(json)
+  if (!/\bgzip\b/.test(String(request.headers['accept-encoding']))) return reply.send(text ?? write())
+  parcel.packed ??= pack(text ?? write())
+  return parcel.packed.then(bytes => reply.header('content-encoding', 'gzip').send(bytes))
+}

@@ -1,0 +1,63 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { openTestOffice } from '~/tests/office'
+
+let office: Awaited<ReturnType<typeof openTestOffice>>
+beforeAll(async () => void (office = await openTestOffice()))
+afterAll(() => office.close())
+
+const [manager, staff, superAdmin, newcomer, otherManager] = ['13800000001', '13800000003', '13800000007', '13800000009', '13900000022']
+const organization = (name: string) => office.office.staff.organizations.first({ name })!
+const notices = async (mobile: string, typeCode: string) => {
+  const place = office.office.staff.organizationsOf(office.account(mobile).id)[0]?.id ?? ''
+  return (await office.as(mobile)('GET', `message/notice/list?typeCode=${typeCode}&organizationId=${place}&pageSize=10`)).data.records as { name: string; paramsJSON: string }[]
+}
+const joins = async (mobile: string) => (await office.as(mobile)('GET', 'organization/join/list?status=0')).data.records as { organizationUserId: number; organizationName: string }[]
+
+test('somebody hears of every application to join: the managers, else the super administrators', async () => {
+  const { accounts, organizations } = office.office.staff
+  const lonely = organizations.add({ name: '海澜影业有限公司', parentId: null }).id
+  const apply = (id: number) => office.as(newcomer)('POST', `organization/join?organizationId=${id}`)
+
+  expect((await apply(organization('海澜文旅有限公司').id)).code).toBe(0)
+  expect((await notices(otherManager, 'APPLICATION'))[0].name).toBe('许静怡申请加入海澜文旅有限公司')
+  expect(await notices(superAdmin, 'APPLICATION')).toEqual([])
+
+  expect((await apply(lonely)).code).toBe(0)
+  expect((await notices(superAdmin, 'APPLICATION'))[0].name).toBe('许静怡申请加入海澜影业有限公司')
+  const asked = (await joins(superAdmin)).find(it => it.organizationName === '海澜影业有限公司')!
+  expect((await office.as(superAdmin)('PUT', `organization/join/${asked.organizationUserId}/audit:fail`)).code).toBe(0)
+  expect((await office.as(newcomer)('GET', 'organization/join/own')).data).toMatchObject({ organizationName: '海澜影业有限公司', status: 2 })
+
+  accounts.change(office.account(superAdmin).id, { state: 'disabled' })
+  expect((await apply(lonely)).msg).toBe('该组织机构暂无管理员，无法审核申请')
+  accounts.change(office.account(superAdmin).id, { state: 'active' })
+})
+
+test('the edition for projects finds joins among its system notices', async () => {
+  const id = organization('海澜演艺有限公司').id
+  expect((await office.as(newcomer)('POST', `organization/project/join?organizationId=${id}`)).code).toBe(0)
+  const listed = (await office.as(manager)('GET', 'message/type/list?type=1&pageSize=-1')).data.records as { code: string }[]
+  expect(listed.map(({ code }) => code)).toContain('SYSTEMNOTICE')
+  expect(JSON.parse((await notices(manager, 'SYSTEMNOTICE'))[0].paramsJSON)).toMatchObject({ applicationNoticeType: 1, ifJoinApply: 1, status: 0 })
+
+  const [{ organizationUserId }] = await joins(manager)
+  expect((await office.as(manager)('PUT', `organization/project/join/${organizationUserId}/audit:pass`)).code).toBe(0)
+  expect(JSON.parse((await notices(newcomer, 'SYSTEMNOTICE'))[0].paramsJSON)).toMatchObject({ ifJoinApply: 0, joinOrganizationId: id, status: 1 })
+})
+
+test('managers rename their own organization, and move none', async () => {
+  const [own, other] = [organization('海澜演艺有限公司'), organization('海澜文旅有限公司')]
+  const rename = async (who: string, { id }: { id: number }, parentId: number | null) =>
+    (await office.as(who)('PUT', `organization/${id}`, { id, name: '海澜剧院', parentId })).code === 0
+  expect(await rename(staff, own, own.parentId)).toBe(false)
+  expect(await rename(manager, other, other.parentId)).toBe(false)
+  expect(await rename(manager, own, -1)).toBe(false)
+  expect(await rename(manager, own, own.parentId)).toBe(true)
+  expect(organization('海澜剧院')).toMatchObject({ id: own.id, parentId: own.parentId })
+})
+
+test('whoever was real-named from the start has passed, and is asked for no card', async () => {
+  const me = office.as(staff)
+  expect((await me('GET', 'real/own/detail')).data).toMatchObject({ name: '周子昂', status: 1 })
+  expect((await me('POST', 'real', { name: '周子昂', idNo: '110101199003078515', ids: [1, 2] })).msg).toBe('您已通过实名认证')
+})
