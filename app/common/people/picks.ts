@@ -1,0 +1,105 @@
+import { storage } from '~/app/frame/storage'
+
+const people = '/subpkgApprove/pages/selectPeople/selectPeople'
+const fields = '/subpkgApprove/pages/selectPeople/selectAll'
+const directory = '/subpkg2/pages/directory/directory'
+const rules = '/subpkg2/pages/clock/clock'
+export const members = '/subpkg1/pages/microdisk/micPeople'
+const projectPeople = '/subpkgProject/pages/selectPeople/selectPeople'
+const projectFields = '/subpkgProject/pages/selectPeople/selectAll'
+
+export interface Pick {
+  /** The page where it is picked, and what tells it from the other choices there. */
+  on: string
+  query?: Record<string, unknown>
+  /** Under which the choice lies, when it isn't the name. */
+  key?: string
+  /** A tap picks one: it joins those there, or takes their place. */
+  tap?: 'adds' | 'replaces'
+  /** The refusal of somebody who is there already. */
+  twice?: string | ((name: string) => string)
+  /** The next new form begins with it. */
+  stays?: boolean
+  /** A tree shows these alone. */
+  only?: 'people' | 'departments'
+  /** One mark at a time. */
+  single?: boolean
+  /** A level can be ticked whole. */
+  all?: boolean
+  /** Departments can be seen there, but not taken. */
+  refusesDepartments?: boolean
+}
+
+const there = '当前人已被选择'
+
+/** Every choice of people and departments: pickers and those who open them read the same line. */
+export const picks = {
+  approver: { on: people, query: { type: 1 }, tap: 'adds', stays: true, twice: '当前审批人已存在' },
+  copyList: { on: people, query: { type: 2 }, tap: 'adds', stays: true, twice: '当前抄送人已存在' },
+  applicant: { on: people, query: { type: 3, isShowCheck: true } },
+  lookReport: { on: people, query: { type: 4, isShowCheck: true } },
+  reportPeople: { on: people, query: { isReport: 1 }, stays: true },
+  meetPeople: { on: people, query: { ismeet: true, isShowCheck: true, isReport: -1 }, stays: true, all: true },
+  selectPeople: { on: fields, query: { type: 1, newType: 1 }, only: 'people', single: true },
+  nowSelectPeople: { on: fields, query: { type: 1, newType: 2 }, only: 'people', single: true },
+  selectSection: { on: fields, query: { type: 2, newType: 1 }, only: 'departments', single: true },
+  nowSelectSection: { on: fields, query: { type: 2, newType: 2 }, only: 'departments', single: true },
+  selectRulePeople: { on: rules, query: { type: 'people' } },
+  whiteList: { on: rules, query: { type: 'white' } },
+  goutList: { on: rules, query: { type: 'gout' } },
+  dirselectPeople: { on: directory, all: true },
+  onePerson: { on: directory, query: { issingle: true }, key: 'dirselectPeople', single: true, refusesDepartments: true },
+  responPeople: { on: directory, query: { issingle: true, issetrespon: true }, only: 'people', single: true, refusesDepartments: true },
+  rolePeople: { on: directory, query: { isrole: true }, only: 'people' },
+  clockEXLMember: { on: members, query: { micPermission: 5 } },
+  distributionMember: { on: members, query: { micPermission: 6 } },
+  inspectionMember: { on: members, query: { micPermission: 7 }, stays: true },
+  inspectionReportMember: { on: members, query: { micPermission: 8 }, stays: true },
+  inspectionMaintenanceMember: { on: members, query: { micPermission: 9 }, stays: true },
+  establishTrainingMember: { on: members, query: { micPermission: 10 }, stays: true },
+  reportRulePeople: { on: members, query: { micPermission: 11 } },
+  projectLead: { on: projectPeople, query: { type: 1, isShowCheck: true } },
+  projectManager: { on: projectPeople, query: { type: 2 }, tap: 'replaces', twice: name => `已选择${name}为项目经理` },
+  projectPrincipal: { on: projectPeople, query: { type: 3 }, tap: 'adds', twice: there },
+  projectDepartment: { on: projectFields, query: { type: 4 }, only: 'departments', single: true },
+  projectMember: { on: projectPeople, query: { type: 9, isShowCheck: true } },
+  archivesManagementCopy: { on: projectPeople, query: { type: 13 }, tap: 'adds', twice: there },
+} satisfies Record<string, Pick>
+
+export type PickName = keyof typeof picks
+export const lineOf = (name: PickName): Pick => picks[name]
+export const keyOf = (name: PickName) => lineOf(name).key ?? name
+
+/** The choice that this address means: the line of which most is named there. */
+export const pickAt = (path: string, query: Record<string, unknown>): PickName => {
+  const fits = (Object.keys(picks) as PickName[]).flatMap(name => {
+    const named = Object.entries(lineOf(name).query ?? {})
+    return lineOf(name).on === path && named.every(([key, value]) => String(query[key]) === String(value)) ? [{ name, count: named.length }] : []
+  })
+  const [best] = fits.sort((one, other) => other.count - one.count)
+  return best?.name ?? (Object.keys(picks) as PickName[]).find(name => lineOf(name).on === path)!
+}
+
+/** Where the levels of an open picker share what is ticked. */
+const workingKey = ({ on }: Pick) => (on === directory ? 'dirselectList' : 'clcokRule')
+/** Names the choice that was just confirmed: without it a caller changes nothing, wherever the user comes back from. */
+const mark = 'picked'
+
+export const picking = {
+  ticked: <T>(name: PickName) => storage.get<T[]>(workingKey(lineOf(name))) ?? [],
+  tick: (name: PickName, now: unknown[]) => storage.set(workingKey(lineOf(name)), now),
+  done(name: PickName, chosen: unknown[]) {
+    storage.set(keyOf(name), chosen)
+    storage.set(mark, name)
+    storage.remove(workingKey(lineOf(name)))
+  },
+  /** Answers the choice once, to whoever asked for it. */
+  take<T>(name: PickName): T[] | undefined {
+    if (storage.get(mark) !== name) return
+    storage.remove(mark)
+    const found = storage.get<T[]>(keyOf(name)) ?? []
+    if (!lineOf(name).stays) storage.remove(keyOf(name))
+    return found
+  },
+  giveUp: () => storage.remove(mark),
+}

@@ -1,0 +1,62 @@
+import { shallowRef } from 'vue'
+import type { Id } from '~/model/api/service'
+import { toast } from '~/app/frame/messages'
+import { onPageShow } from '~/app/frame/moments'
+import { openPage, topPage, usePage } from '~/app/frame/pages'
+import { storage } from '~/app/frame/storage'
+import type { PickedMember } from './members'
+import { type Person, personOf } from './person'
+import { keyOf, lineOf, members, type PickName, picking } from './picks'
+
+export type Picked = Person & Record<string, unknown>
+
+/**
+ * People or departments that a page asks for. A result counts once, and only after a confirmed pick; the present
+ * choice shows ticked when the picker opens.
+ */
+export const usePick = (name: PickName) => {
+  const line = lineOf(name)
+  const page = usePage()
+  const chosen = shallowRef<Picked[]>(line.stays ? (storage.get(keyOf(name)) ?? []) : [])
+  let isPicked = false
+  const listeners: (() => unknown)[] = []
+
+  const keep = (now: Picked[]) => {
+    chosen.value = now
+    if (line.stays) storage.set(keyOf(name), now)
+  }
+  const open = (more: Record<string, unknown> = {}) => {
+    picking.giveUp()
+    picking.tick(name, chosen.value)
+    return openPage(line.on, { ...line.query, ...(line.on === members ? { userList: chosen.value as PickedMember[] } : {}), ...more })
+  }
+
+  onPageShow(() => {
+    const found = picking.take<Picked>(name)
+    if (!found) return
+    if (line.refusesDepartments && found.some(({ type }) => type === 3)) {
+      toast('重新选择，请勿选择部门！')
+      setTimeout(() => topPage() === page && open(), 1500)
+      return
+    }
+    isPicked = true
+    chosen.value = found
+    for (const tell of listeners) tell()
+  })
+
+  return {
+    name,
+    people: chosen,
+    open,
+    /** After a confirmed pick. */
+    onPicked: (tell: () => unknown) => void listeners.push(tell),
+    remove: (person: Picked) => keep(chosen.value.filter(other => other !== person)),
+    /** What a record has already; nothing after a pick, which is newer. */
+    fill(list: object[] | undefined) {
+      if (!isPicked) keep((list ?? []) as Picked[])
+    },
+    clear: () => keep([]),
+    ids: () => chosen.value.map(entry => personOf(entry).id as Id),
+  }
+}
+export type PickOf = ReturnType<typeof usePick>

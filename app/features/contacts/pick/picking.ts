@@ -1,0 +1,29 @@
+import { computed, shallowRef } from 'vue'
+import { type PickName, pickAt, picking, lineOf } from '~/app/common/people/picks'
+import { onPageShow } from '~/app/frame/moments'
+import { backPages, usePage } from '~/app/frame/pages'
+
+/** The choice that this page serves, with what is ticked on all its levels. */
+export const usePicking = <T>() => {
+  const { route, query } = usePage()
+  const name: PickName = pickAt(route.path, query)
+  const selection = shallowRef<T[]>(picking.ticked(name))
+  onPageShow(() => (selection.value = picking.ticked(name)))
+  return {
+    name,
+    line: lineOf(name),
+    selection: computed(() => selection.value),
+    tick(now: T[]) {
+      selection.value = now
+      picking.tick(name, now)
+    },
+    /** Closes the picker with all its levels. */
+    done(chosen: T[], levels: number) {
+      picking.done(name, chosen)
+      backPages(levels)
+    },
+  }
+}
+
+/** What callers of a picker may say; out of an address everything is text. */
+export const isOn = (value: unknown) => value === true || value === 'true'
