@@ -1,3 +1,5 @@
+// Its rules must come before the preview's own.
+import 'vant/es/popup/style'
 import type { Id } from '~/model/api/service'
 import { getDate } from '~/model/rules/days'
 import { dropFile, isLocal, keepFile, readFile, shown } from '~/app/frame/files'

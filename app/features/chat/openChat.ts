@@ -1,9 +1,42 @@
-import { Conversation, ConversationType } from '~/model/im'
+import { computed, onMounted, shallowRef, watch } from 'vue'
+import { Conversation, ConversationType, type Message, type UserInfo } from '~/model/im'
 import { $go2ConversationPage } from '~/app/common/functions'
+import { backPages, openPage, switchTab } from '~/app/frame/pages'
+import { qln } from '~/app/im'
 import { store } from '~/app/im/store'
 
-export const openChat = (conversation: Conversation) => {
+const talk = store.state.conversation
+
+/** The message that the chat is to show when it opens. */
+export const wanted = shallowRef<Message>()
+
+export const openChat = (conversation: Conversation, message?: Message) => {
   store.setCurrentConversation(conversation)
+  wanted.value = message
   $go2ConversationPage()
 }
 export const chatWith = (userId: string) => openChat(new Conversation(ConversationType.Single, userId, 0))
+
+export const showUser = (user: UserInfo) => {
+  store.setCurrentFriend(user)
+  void openPage('/pages/contact/UserDetailPage', { uid: user.uid })
+}
+
+const kept = 'conversation'
+export const keepConversation = ({ type, target, line }: Conversation) => sessionStorage.setItem(kept, [type, target, line].join('\n'))
+
+/** The conversation that the page is about. After a reload nobody has chosen one: this browser tab remembers it. */
+export const useConversation = () => {
+  if (!talk.currentConversationInfo) {
+    const [type, target, line] = sessionStorage.getItem(kept)?.split('\n') ?? []
+    if (target) store.setCurrentConversation(new Conversation(Number(type), target, Number(line)))
+    else onMounted(() => backPages())
+  }
+  // The group is gone, or the user is out of it: so is everything that shows it.
+  const info = computed(() => talk.currentConversationInfo)
+  watch(info, now => !now && switchTab('/pages/index/index'))
+  return info
+}
+
+/** Somebody who was removed from a group, or whose group was dissolved, can only read there. */
+export const isOutOf = ({ type, target }: Conversation) => type === ConversationType.Group && !qln.getGroupMember(target, qln.getUserId()).memberId

@@ -1,10 +1,11 @@
-import { MessageContentType as Type } from '~/model/im/constants'
+import { MessageContentMediaType as Media, MessageContentType as Type } from '~/model/im/constants'
 import type { WirePayload } from '~/model/im/wire'
 import { keepFile, readFile } from '~/app/frame/files'
 
 const longest = 2000
 const small = 180
 const lightEnough = 1_500_000
+const readEverywhere = ['image/jpeg', 'image/png', 'image/gif', 'image/webp']
 
 const drawn = (source: CanvasImageSource, width: number, height: number, most: number) => {
   const scale = Math.min(1, most / Math.max(width, height))
@@ -25,7 +26,7 @@ const picture = async (file: File): Promise<Partial<WirePayload>> => {
   const binaryContent = thumbnail(bitmap, width, height)
   const canvas = drawn(bitmap, width, height, longest)
   bitmap.close()
-  const goesAsItIs = file.type === 'image/gif' || (canvas.width === width && file.size < lightEnough)
+  const goesAsItIs = file.type === 'image/gif' || (readEverywhere.includes(file.type) && canvas.width === width && file.size < lightEnough)
   const blob = goesAsItIs ? null : await new Promise<Blob | null>(resolve => canvas.toBlob(resolve, 'image/jpeg', 0.85))
   if (!blob) return { binaryContent, content: JSON.stringify({ w: width, h: height }) }
   const localMediaPath = keepFile(blob, file.name.replace(/\.\w+$/, '') + '.jpg')
@@ -51,10 +52,12 @@ const film = async (file: File): Promise<Partial<WirePayload>> => {
   }
 }
 
+/** A picture that this browser can't read would be a broken one for everybody. */
+const asFile = ({ name, size }: File): Partial<WirePayload> => ({ type: Type.File, mediaType: Media.File, searchableContent: name, content: String(size) })
+
 /** Gives a picture or video its preview, size and length before anybody sees the message. */
 export const prepareMedia = async (payload: WirePayload): Promise<WirePayload> => {
   const prepare = payload.type === Type.Image ? picture : payload.type === Type.Video ? film : undefined
   const file = payload.localMediaPath && !payload.remoteMediaUrl ? readFile(payload.localMediaPath) : undefined
-  // What this browser can't read goes as it is.
-  return prepare && file ? { ...payload, ...(await prepare(file).catch(() => ({}))) } : payload
+  return prepare && file ? { ...payload, ...(await prepare(file).catch(() => (prepare === picture ? asFile(file) : {}))) } : payload
 }

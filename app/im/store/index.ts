@@ -33,6 +33,7 @@ import {
   UserSearchType,
   VideoMessageContent,
 } from '~/model/im'
+import { toast } from '~/app/frame/messages'
 import { relaunch, switchTab } from '~/app/frame/pages'
 import { storage } from '~/app/frame/storage'
 import qln from '../client'
@@ -233,7 +234,10 @@ const onReceive = (message: Message, more: boolean) => {
   if (misc.connectionStatus === Status.ConnectionStatusReceiveing) return
   if (!more) reloadEntry(message.conversation)
   if (isOpen(message.conversation)) {
-    if (endsHere(message)) return store.setCurrentConversationInfo(null)
+    if (endsHere(message)) {
+      if (message.direction) toast(message.messageContent!.digest(message))
+      return store.setCurrentConversationInfo(null)
+    }
     if (!isShown(message) || message.messageContent?.type === Type.RecallMessage_Notification) return
     const isKnown = talk.currentConversationMessageList.some(isSame(message))
     arrange([message])
@@ -291,6 +295,7 @@ const loadDefaults = () => {
 
 /** The session is over on this device: nothing of it stays on the screen. */
 const forceOut = (status: number) => {
+  if (status === Status.ConnectionStatusKickedOff) toast('账号已在其他设备登录')
   localStore.clear()
   if (status === Status.ConnectionStatusKickedOff) qln.disconnect()
   for (const part of Object.values(state)) part._reset()
@@ -523,6 +528,21 @@ export const store = {
       if (prepend(messages)) setTimeout(loaded, 200)
       else fromOffice()
     }, ended)
+  },
+
+  /** Loads what lies between this message and the newest, and some before it. */
+  loadConversationMessagesTo({ conversation, messageId }: Message, loaded: () => void) {
+    const found = qln.getMessageById(messageId)
+    if (!found) return
+    qln.getMessagesV2(conversation, messageId, true, page, '', (older: ShownMessage[]) =>
+      qln.getMessagesV2(conversation, messageId, false, Infinity, '', (newer: ShownMessage[]) => {
+        if (!isOpen(conversation)) return
+        const messages = [...older, found, ...newer]
+        talk.currentConversationMessageList = patchList(messages)
+        setCursors(messages)
+        loaded()
+      }),
+    )
   },
 
   // ——— Sending
