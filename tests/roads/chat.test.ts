@@ -116,3 +116,35 @@ test('what was missed without a network comes later, and is found again', async 
   await top(other).getByText('灯光清单二').click()
   await field(other).waitFor()
 })
+
+test('who reads older messages stays there, and a search leads up to its hit', async () => {
+  const [one, other] = await Promise.all([as(ma), as(dong)])
+  await chatWith(one, '董婉清')
+  for (let at = 1; at <= 60; at++) await say(one, `第${at}项`)
+  await other.getByText('第60项').click()
+  const row = (text: string) => top(other).getByText(text, { exact: true })
+  const place = async (text: string) => Math.round((await row(text).boundingBox())!.y)
+  await row('第60项').waitFor()
+
+  await other.mouse.move(200, 400)
+  await expect
+    .poll(async () => {
+      await other.mouse.wheel(0, -600)
+      return row('第30项').isVisible()
+    })
+    .toBe(true)
+  await other.waitForTimeout(500)
+  const before = await place('第30项')
+  await say(one, '新的一项')
+  await top(one).locator('.message', { hasText: '新的一项' }).getByText('已读').waitFor()
+  expect(await place('第30项')).toBe(before)
+  await say(other, '看到了')
+  await row('看到了').waitFor()
+
+  await other.getByRole('button', { name: '返回' }).click()
+  await other.getByRole('button', { name: '搜索' }).click()
+  await top(other).getByPlaceholder('搜索').fill('第7项')
+  await top(other).getByText('第7项').click()
+  await field(other).waitFor()
+  await expect.poll(() => place('第7项')).toBeGreaterThan(44)
+})

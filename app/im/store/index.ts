@@ -537,9 +537,8 @@ export const store = {
     qln.getMessagesV2(conversation, messageId, true, page, '', (older: ShownMessage[]) =>
       qln.getMessagesV2(conversation, messageId, false, Infinity, '', (newer: ShownMessage[]) => {
         if (!isOpen(conversation)) return
-        const messages = [...older, found, ...newer]
-        talk.currentConversationMessageList = patchList(messages)
-        setCursors(messages)
+        arrange([...older, found, ...newer], [])
+        setCursors(talk.currentConversationMessageList)
         loaded()
       }),
     )
