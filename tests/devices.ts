@@ -77,7 +77,7 @@ interface Read {
   messageId: number
   messageUid: string
   status: number
-  content: { searchableContent: string }
+  content: { searchableContent: string; localMediaPath?: string }
 }
 export const messages = (plugin: MessagingPlugin, conversation: string): Read[] => JSON.parse(plugin.getMessages(conversation, [], 0, true, 1000, ''))
 export const words = (list: Read[]) => list.map(({ content }) => content.searchableContent)

@@ -8,6 +8,7 @@ import { openDB, type IDBPDatabase } from 'idb'
 interface Kept {
   blob: Blob
   name: string
+  time?: number
   address?: string
 }
 
@@ -17,11 +18,21 @@ let database: Promise<IDBPDatabase> | undefined
 const open = () =>
   (database ??= openDB('files', 1, { upgrade: created => void created.createObjectStore('files') }))
 
+/** A start lets go of the oldest files beyond this, and of whatever lies here for so long. */
+const most = 200 * 1024 * 1024
+const longest = 30 * 86_400_000
+
 export const loadFiles = async () => {
   if (!('indexedDB' in globalThis)) return
   const store = (await open()).transaction('files').store
   const [paths, files] = await Promise.all([store.getAllKeys(), store.getAll()])
-  paths.forEach((path, at) => kept.set(String(path), files[at]))
+  const found: [string, Kept][] = paths.map((path, at) => [String(path), files[at]])
+  let size = 0
+  for (const [path, file] of found.sort(([, a], [, b]) => (b.time ?? 0) - (a.time ?? 0))) {
+    kept.set(path, file)
+    if (size + file.blob.size > most || (file.time && file.time < Date.now() - longest)) dropFile(path)
+    else size += file.blob.size
+  }
 }
 
 const scheme = 'local://'
@@ -30,8 +41,9 @@ export const isLocal = (path: string | undefined): path is string => !!path?.sta
 /** Usable at once; with `lasting` it is also there after a reload. */
 export const keepFile = (blob: Blob, name: string, lasting = true): string => {
   const path = `${scheme}${crypto.getRandomValues(new Uint32Array(2)).join('')}/${name}`
-  kept.set(path, { blob, name })
-  if (lasting) void open().then(it => it.put('files', { blob, name }, path))
+  const time = Date.now()
+  kept.set(path, { blob, name, time })
+  if (lasting) void open().then(it => it.put('files', { blob, name, time }, path))
   return path
 }
 

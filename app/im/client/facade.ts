@@ -413,6 +413,7 @@ export class ProtoFacade {
     )
   }
 
+  resendMessage = (id: number) => plugin.resendMessage(id)
   recallMessage = (uid: Long, success?: Callback, fail?: Callback) =>
     plugin.recall(
       stringValue(uid),

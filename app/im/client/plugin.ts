@@ -113,6 +113,8 @@ export interface MessagingPlugin {
 
   /** The media under the payload's `localMediaPath` goes along. Callbacks get lists: [id, time], [done, all], [uid, time]; `fail` a code. */
   sendMessage(conv: Conv, payload: Json, to: string[], zero: 0, prepared?: Done, progress?: Done, ...end: End): void
+  /** A failed message goes to the end, and out again as the same one. */
+  resendMessage(id: number): void
   recall(uid: Digits, ...end: End): void
   getRemoteMessages(conv: Conv, before: Digits, count: number, success?: Done, fail?: Done, contents?: number[]): void
   getRemoteMessage(uid: Digits, ...end: End): void

@@ -75,7 +75,8 @@ export const createPlugin = (origin: () => string = () => location.origin) => {
     ...talkOperations(engine, own),
     ...messageOperations(engine),
     ...peopleOperations(engine, own, notSupported),
-    sendMessage: (...given: Parameters<typeof outbox.sendMessage>) => void outbox.sendMessage(...given),
+    sendMessage: outbox.sendMessage,
+    resendMessage: outbox.resendMessage,
 
     uploadMedia: outbox.uploadMedia,
     isSupportBigFilesUpload: () => false,

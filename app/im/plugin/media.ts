@@ -55,7 +55,7 @@ const film = async (file: File): Promise<Partial<WirePayload>> => {
 /** A picture that this browser can't read would be a broken one for everybody. */
 const asFile = ({ name, size }: File): Partial<WirePayload> => ({ type: Type.File, mediaType: Media.File, searchableContent: name, content: String(size) })
 
-/** Gives a picture or video its preview, size and length before anybody sees the message. */
+/** Gives a picture or video its preview, size and length before it leaves. */
 export const prepareMedia = async (payload: WirePayload): Promise<WirePayload> => {
   const prepare = payload.type === Type.Image ? picture : payload.type === Type.Video ? film : undefined
   const file = payload.localMediaPath && !payload.remoteMediaUrl ? readFile(payload.localMediaPath) : undefined

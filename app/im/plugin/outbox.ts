@@ -1,17 +1,22 @@
 import type { Envelope } from '~/model/api/service'
-import { MessageStatus } from '~/model/im/constants'
+import { MessageContentType as Type, MessageStatus } from '~/model/im/constants'
 import { type ConversationKey, refusal, type WirePayload } from '~/model/im/wire'
-import { isLocal, readFile } from '~/app/frame/files'
+import { dropFile, isLocal, readFile } from '~/app/frame/files'
 import { sendFile, TransferError } from '~/app/frame/http'
 import { codeOf, type Done, type Engine } from './engine'
+import { createLanes } from './lanes'
 import { LineError } from './line'
 import { prepareMedia } from './media'
-import type { Kept } from './mirror'
+import { type Kept, order } from './mirror'
+import { isCall } from './sync'
 
 /** A message without a connection waits so long; then it has failed. */
 const patience = 45_000
+/** A film or file that needs longer lets pass what was written after it. */
+const grace = 10_000
 const isLost = (error: unknown) =>
   error instanceof TransferError || (error instanceof LineError && (error.code === refusal.notConnected || error.code === refusal.timeout))
+const pause = (ms: number) => new Promise(resolve => setTimeout(resolve, ms))
 
 interface Callbacks {
   progress?: Done
@@ -19,9 +24,27 @@ interface Callbacks {
   fail?: Done
 }
 
-/** What leaves this device: shown at once, repeated under the same key until the office has it. */
+/**
+ * What leaves this device: shown at once, repeated under the same key until the office has it. Files are
+ * made ready side by side, but the messages of a conversation leave in the order in which they were written.
+ */
 export const createOutbox = ({ mirror, connection, sync, emit, call }: Engine) => {
   const json = (kept: Kept) => JSON.stringify(mirror.messageOf(kept))
+  /** The app's other requests need room beside the uploads. */
+  const inLane = createLanes(3)
+  /** By conversation: resolves when all that was written so far has left. */
+  const queues = new Map<string, Promise<unknown>>()
+
+  const queueUp = ({ talk, content: { type } }: Kept) => {
+    // A call rings now.
+    if (!mirror.isStored(type) || isCall(type)) return { before: undefined, leave() {} }
+    const before = queues.get(talk)
+    let leave = () => {}
+    const left = new Promise<void>(resolve => (leave = resolve))
+    queues.set(talk, Promise.all([before, left]))
+    if (type === Type.Video || type === Type.File) setTimeout(leave, grace)
+    return { before, leave }
+  }
 
   const upload = async (file: File, onProgress: (done: number, all: number) => void) => {
     const { data } = await sendFile<Envelope<{ url: string }>>(`${connection.origin()}/im/media`, file, {
@@ -32,15 +55,27 @@ export const createOutbox = ({ mirror, connection, sync, emit, call }: Engine) =
     return data.data.url
   }
 
+  /** Gives a message its new content; the file that it no longer names goes, unless another one waits with it. */
+  const change = (kept: Kept, content: WirePayload) => {
+    const path = kept.content.localMediaPath
+    mirror.update(kept, { content })
+    if (isLocal(path) && ![...mirror.unsent.values()].some(other => other.content.localMediaPath === path)) dropFile(path)
+  }
+
   const deliver = async (kept: Kept, { progress, success, fail }: Callbacks = {}) => {
     const { userId } = mirror
-    const { content, key, to } = kept
-    const conversation = mirror.talks.get(kept.talk)!.key
-    const isStored = mirror.isStored(content.type)
+    const { key, to } = kept
+    const { key: conversation } = mirror.talks.get(kept.talk)!
+    const isStored = mirror.isStored(kept.content.type)
     const isHere = () => mirror.messages.get(kept.id) === kept
+    const { before, leave } = queueUp(kept)
     let until = kept.time - connection.serverDelta() + patience
+    const goOn = () => (until = Date.now() + patience)
+    /** With a connection the time behind others doesn't count. */
+    const begin = () => connection.status() === 1 && goOn()
+
     const insist = async <T>(step: () => Promise<T>): Promise<T> => {
-      for (;;) {
+      for (let wait = 1000; ; wait = Math.min(wait * 2, 8000)) {
         await connection.connected(until)
         // Deleted meanwhile, or another user has come: nothing may leave under their name.
         if (isStored ? !isHere() : mirror.userId !== userId) throw new LineError(refusal.notConnected)
@@ -49,27 +84,34 @@ export const createOutbox = ({ mirror, connection, sync, emit, call }: Engine) =
         } catch (error) {
           if (!isLost(error) || Date.now() > until) throw error
         }
+        await pause(wait)
       }
     }
-    const goOn = () => (until = Date.now() + patience)
-    try {
-      if (isLocal(content.localMediaPath) && !content.remoteMediaUrl) {
-        const file = readFile(content.localMediaPath)
-        if (!file) throw new LineError(refusal.notFound)
-        const remoteMediaUrl = await insist(() =>
-          upload(file, (done, all) => {
-            goOn()
-            call(progress, [done, all])
-          }),
-        )
-        goOn()
-        content.remoteMediaUrl = remoteMediaUrl
-        if (isHere()) {
-          mirror.update(kept, {})
-          emit('onMediaUpload', json(kept), remoteMediaUrl)
-        }
+    const bringFile = async () => {
+      begin()
+      // A reload may have come in between.
+      const ready = kept.content.binaryContent ? kept.content : await prepareMedia(kept.content)
+      if (ready !== kept.content) {
+        change(kept, ready)
+        if (isHere()) emit('onMessageUpdate', json(kept))
       }
-      const { uid, time } = await insist(() => connection.line.ask('send', { key: key!, conversation, content, to }))
+      const file = readFile(ready.localMediaPath!)
+      if (!file) throw new LineError(refusal.notFound)
+      const remoteMediaUrl = await insist(() =>
+        upload(file, (done, all) => {
+          goOn()
+          call(progress, [done, all])
+        }),
+      )
+      change(kept, { ...ready, localMediaPath: undefined, remoteMediaUrl })
+      if (isHere()) emit('onMediaUpload', json(kept), remoteMediaUrl)
+    }
+
+    try {
+      if (isLocal(kept.content.localMediaPath) && !kept.content.remoteMediaUrl) await inLane(bringFile)
+      await before
+      begin()
+      const { uid, time } = await insist(() => connection.line.ask('send', { key: key!, conversation, content: kept.content, to }))
       mirror.settle(kept, uid, time)
       call(success, [uid, time])
       if (isHere()) emit('onSendSuccess', json(kept))
@@ -80,39 +122,53 @@ export const createOutbox = ({ mirror, connection, sync, emit, call }: Engine) =
         emit('onSendFail', json(kept), code)
       }
       call(fail, code)
+    } finally {
+      leave()
     }
+  }
+
+  /** Behind everything that is there. */
+  const nextTime = ({ list }: { list: Kept[] }) => Math.max(connection.now(), (list.at(-1)?.time ?? 0) + 1)
+  const show = (kept: Kept) => {
+    mirror.add(kept)
+    emit('onSendPrepare', json(kept), kept.time)
   }
 
   return {
     /** What a reload interrupted goes on, or has failed. */
     resume() {
-      for (const kept of mirror.unsent.values()) if (kept.status === MessageStatus.Sending) void deliver(kept)
+      const waiting = [...mirror.unsent.values()].filter(({ status }) => status === MessageStatus.Sending)
+      for (const kept of waiting.sort(order)) void deliver(kept)
     },
 
-    async sendMessage(conv: string, payload: string, to: string[], _: number, prepared?: Done, progress?: Done, success?: Done, fail?: Done) {
-      const { userId } = mirror
-      const content = await prepareMedia(JSON.parse(payload) as WirePayload)
-      if (mirror.userId !== userId) return call(fail, refusal.notConnected)
-      const { id, list } = mirror.talk(JSON.parse(conv) as ConversationKey)
+    sendMessage(conv: string, payload: string, to: string[], _: number, prepared?: Done, progress?: Done, success?: Done, fail?: Done) {
+      const content = JSON.parse(payload) as WirePayload
+      const talk = mirror.talk(JSON.parse(conv) as ConversationKey)
       const isStored = mirror.isStored(content.type)
       const kept: Kept = {
         id: isStored ? mirror.place.nextId++ : 0,
         uid: '',
-        talk: id,
+        talk: talk.id,
         from: mirror.userId,
         to: to.length ? to : undefined,
         content,
-        time: Math.max(connection.now(), (list.at(-1)?.time ?? 0) + 1),
+        time: nextTime(talk),
         status: MessageStatus.Sending,
         direction: 0,
         key: sync.nextKey(),
       }
-      if (isStored) {
-        mirror.add(kept)
-        emit('onSendPrepare', json(kept), kept.time)
-      }
+      if (isStored) show(kept)
       call(prepared, [kept.id, kept.time])
-      await deliver(kept, { progress, success, fail })
+      void deliver(kept, { progress, success, fail })
+    },
+
+    /** Under its old key: the office may have it, and only its answer was lost. */
+    resendMessage(id: number) {
+      const kept = mirror.messages.get(id)
+      if (kept?.status !== MessageStatus.SendFailure) return
+      mirror.displace(kept)
+      show(Object.assign(kept, { status: MessageStatus.Sending, time: nextTime(mirror.talks.get(kept.talk)!), key: kept.key ?? sync.nextKey() }))
+      void deliver(kept)
     },
 
     uploadMedia(name: string, base64: string, _kind: number, success?: Done, fail?: Done, progress?: Done) {

@@ -1,4 +1,4 @@
-import { MessageContentType as Type } from '~/model/im/constants'
+import { MessageContentType as Type, MessageStatus } from '~/model/im/constants'
 import type { Say, Welcome, WireChange, WireMessage, WireRead, WireUser } from '~/model/im/wire'
 import { heardOfChanges } from '~/app/common/changes'
 import { type Mirror, type OwnSetting, settingId } from './mirror'
@@ -6,7 +6,7 @@ import { type Mirror, type OwnSetting, settingId } from './mirror'
 type Frame = Exclude<Say, { say: 'bye' }>
 
 /** Call signalling: only what is stored of it concerns the app. */
-const isCall = (type: number) => type >= Type.VOIP_CONTENT_TYPE_START && type <= Type.VOIP_Join_Call_Request
+export const isCall = (type: number) => type >= Type.VOIP_CONTENT_TYPE_START && type <= Type.VOIP_Join_Call_Request
 
 /** Takes what the office says into the mirror, and then tells the app what is new in it. */
 export const createSync = (mirror: Mirror, emit: (name: string, ...values: unknown[]) => void) => {
@@ -25,7 +25,12 @@ export const createSync = (mirror: Mirror, emit: (name: string, ...values: unkno
     if ((known && !known.apart) || mirror.isGone(message)) return
     if (known) mirror.displace(known)
     const sent = mirror.unsent.get(key)
-    if (sent) return void mirror.settle(sent, uid, time)
+    if (sent) {
+      const hadFailed = sent.status === MessageStatus.SendFailure
+      mirror.settle(sent, uid, time)
+      if (hadFailed) emit('onSendSuccess', json(mirror.messageOf(sent)))
+      return
+    }
     const kept = mirror.keep(message)
     mirror.add(kept)
     return mirror.messageOf(kept)

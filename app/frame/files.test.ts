@@ -1,0 +1,26 @@
+import 'fake-indexeddb/auto'
+import { expect, test, vi } from 'vitest'
+
+const megabyte = new Blob([new Uint8Array(1024 * 1024)])
+const start = async () => {
+  vi.resetModules()
+  const files = await import('./files')
+  await files.loadFiles()
+  return files
+}
+
+test('a start keeps the files of the last weeks, newest first, as far as there is room', async () => {
+  const now = vi.spyOn(Date, 'now')
+  const day = 86_400_000
+  const { keepFile } = await start()
+  const keep = (age: number, megabytes: number) => {
+    now.mockReturnValue(100 * day - age * day)
+    return keepFile(new Blob(Array(megabytes).fill(megabyte)), `${age}`)
+  }
+  const paths = [keep(31, 0), keep(5, 60), keep(4, 10), keep(3, 100), keep(2, 201), keep(1, 50)]
+  now.mockReturnValue(100 * day)
+  await new Promise(resolve => setTimeout(resolve, 100))
+  const { readFile } = await start()
+  expect(paths.filter(readFile).map(path => path.split('/').at(-1))).toEqual(['4', '3', '1'])
+  now.mockRestore()
+})

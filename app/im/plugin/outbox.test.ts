@@ -1,0 +1,80 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { isLocal, keepFile, readFile } from '~/app/frame/files'
+import { TransferError } from '~/app/frame/http'
+import { breakAll, messages, network, openDevices, pause, send, single, words } from '~/tests/devices'
+import type { MessagingPlugin } from '.'
+
+/** How long each file takes, by its name; 'lost' never gets through, 'refused' is refused. */
+let tries: string[] = []
+vi.mock('~/app/frame/http', async original => ({
+  ...(await original<object>()),
+  async sendFile(url: string, file: File, { headers }: { headers: Record<string, string> }) {
+    tries.push(file.name)
+    if (file.name === 'lost') throw new TransferError('network')
+    if (file.name === 'refused') return { status: 500, data: { code: 500 } }
+    await pause(Number(file.name))
+    const body = new FormData()
+    body.append('file', file, file.name)
+    const reply = await fetch(url, { method: 'POST', headers, body })
+    return { status: reply.status, data: await reply.json() }
+  },
+}))
+
+let devices: Awaited<ReturnType<typeof openDevices>>
+let [a, b]: MessagingPlugin[] = []
+let [toB, toA] = ['', '']
+beforeAll(async () => {
+  devices = await openDevices()
+  ;[a, b] = [await devices.device('13800000001'), await devices.device('13800000002')]
+  ;[toB, toA] = [single(b.getUserId()), single(a.getUserId())]
+})
+afterAll(() => devices.close())
+
+const sendPhoto = (name: string) => {
+  const localMediaPath = keepFile(new Blob([name]), name)
+  a.sendMessage(toB, JSON.stringify({ type: 3, searchableContent: name, binaryContent: 'small', localMediaPath }), [], 0)
+  return localMediaPath
+}
+
+test('photos and texts arrive in the order in which they were sent, whichever is ready first', async () => {
+  const paths = [sendPhoto('300'), sendPhoto('5'), sendPhoto('refused'), sendPhoto('100')]
+  void send(a, toB, '看第三页')
+  expect(words(messages(a, toB))).toEqual(['300', '5', 'refused', '100', '看第三页'])
+  await vi.waitFor(() => expect(words(messages(b, toA))).toEqual(['300', '5', '100', '看第三页']), 5000)
+  expect(words(messages(a, toB).filter(({ status }) => status === 2))).toEqual(['refused'])
+  // What has arrived isn't kept here as well; what failed can be sent again.
+  expect(paths.map(path => !!readFile(path))).toEqual([false, false, true, false])
+  expect(messages(a, toB).filter(({ content }) => isLocal(content.localMediaPath))).toHaveLength(1)
+})
+
+test('an upload that fails again and again is tried at growing intervals, and a deleted one no more', async () => {
+  tries = []
+  sendPhoto('lost')
+  await pause(1500)
+  expect(tries).toHaveLength(2)
+  a.deleteMessage(messages(a, toB).at(-1)!.messageId)
+  await pause(2000)
+  expect(tries).toHaveLength(2)
+})
+
+test('a message that failed because its answer was lost, sent again, is the same message', async () => {
+  const before = messages(b, toA).length
+  network.isDeaf = true
+  const failed = send(a, toB, '在吗').catch(code => code)
+  await pause()
+  const now = Date.now
+  const later = vi.spyOn(Date, 'now').mockImplementation(() => now() + 60_000)
+  breakAll()
+  expect(await failed).toBe(1)
+  later.mockRestore()
+  const { messageId, status } = messages(a, toB).at(-1)!
+  expect(status).toBe(2)
+  a.resendMessage(messageId)
+  expect(messages(a, toB).at(-1)).toMatchObject({ messageId, status: 0 })
+
+  network.isDeaf = false
+  devices.connect(b, '13800000002')
+  await vi.waitFor(() => expect(messages(a, toB).at(-1)).toMatchObject({ messageId, status: 1 }), 5000)
+  await send(a, toB, '好')
+  await vi.waitFor(() => expect(words(messages(b, toA)).slice(before)).toEqual(['在吗', '好']), 5000)
+}, 15_000)
