@@ -1,0 +1,15 @@
+import type { Id } from '~/model/api/service'
+
+/** One uploaded file, as forms keep it and records hand it out. */
+export interface AttachmentRecord {
+  url: string
+  /** Missing while it is on its way. */
+  attachmentId?: Id
+  id?: Id
+  name: string
+  uuid?: string
+  isDir?: 0
+  parentId?: number
+  localUrl?: string
+  size?: number
+}
