@@ -1,4 +1,5 @@
 import { reactive, shallowReactive } from 'vue'
+import { openAbove } from './above'
 
 /** What lies above all pages. Toast and loading indicator are layers of their own: hiding one leaves the other. */
 export const toastState = reactive({ text: '', turn: 0 })
@@ -47,10 +48,12 @@ export const ask = (question: Question) =>
       cancel: '取消',
       ...question,
       answer(yes) {
+        closed()
         questions.splice(questions.indexOf(asked), 1)
         resolve(yes)
       },
     }
+    const closed = openAbove(() => asked.answer(false))
     questions.push(asked)
   })
 
@@ -63,9 +66,11 @@ export const choose = (choices: string[], title?: string) =>
       title,
       choices,
       answer(at: number) {
+        closed()
         sheets.splice(sheets.indexOf(sheet), 1)
         resolve(at)
       },
     }
+    const closed = openAbove(() => sheet.answer(-1))
     sheets.push(sheet)
   })

@@ -1,4 +1,5 @@
 import { type Component, inject, type InjectionKey, markRaw, reactive, shallowReactive } from 'vue'
+import { closeAbove } from './above'
 import { type Channel, channelPair } from './channel'
 import * as browser from './history'
 import { toast } from './messages'
@@ -210,10 +211,12 @@ export const backPages = (steps = 1) => {
 
 /** The back arrow and the browser's back: a page may refuse both. */
 export const userBack = () => {
+  if (closeAbove()) return
   if (topPage()?.mayLeave?.() !== false) backPages()
 }
 
 browser.listen((steps, mark) => {
+  if (steps > 0 && closeAbove()) return false
   if (steps > 0 && topPage()?.mayLeave?.() === false) return false
   if (steps < 0) {
     if (!mark || !routes[mark.path]) return false
