@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Page } from 'playwright-core'
-import { phones, smsCode, top } from '../phone'
+import { logIn, phones, smsCode, top } from '../phone'
 
 const { phone, as } = phones()
 const [manager, invited] = ['13800000001', '13900000014']
@@ -91,4 +91,24 @@ test('a department invites somebody, who finds themselves there after their yes'
   await press(boss, '市场营销部')
   await top(boss).getByText('品牌组').waitFor()
   expect(await top(boss).getByText('彭思远').count()).toBe(0)
+})
+
+test('after a change of company the address book is the new one, without the last search', async () => {
+  const me = await phone()
+  await logIn(me, '13800000005')
+  await press(me, '海澜演艺有限公司')
+  await press(me, '确认选择')
+  await me.getByRole('button', { name: '通讯录' }).click()
+  await top(me).getByPlaceholder('搜索').fill('周子昂')
+  await me.keyboard.press('Enter')
+  await top(me).getByText('周子昂').waitFor()
+
+  await me.getByRole('button', { name: '个人中心' }).click()
+  await top(me).getByText('组织机构切换').click()
+  await press(me, '海澜文旅有限公司')
+  await press(me, '确认选择')
+  await says(me, '切换成功')
+  await me.getByRole('button', { name: '通讯录' }).click()
+  await top(me).getByText('景区运营部').waitFor()
+  expect(await top(me).getByPlaceholder('搜索').inputValue()).toBe('')
 })
