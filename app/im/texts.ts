@@ -23,6 +23,7 @@ const texts = {
   'message.records': ['聊天记录', '聊天記錄', 'Chat history'],
   'message.unsupport_message_desc': ['不支持该消息类型，请在手机上查看', '不支援該訊息類型，請在手機上檢視', 'This message can only be seen on a phone'],
   'pick.picked_contact': ['已选择联系人', '已選擇聯絡人', 'Selected contacts '],
+  'search.scope': ['仅搜索本机已加载的消息', '僅搜尋本機已載入的訊息', 'Only messages on this phone are searched'],
   'search.view_all': ['查看全部', '檢視全部', 'View all '],
   'voip.desc': ['音视频通话', '音視訊通話', 'Call'],
   'voip.duration': ['通话时长', '通話時長', 'Duration'],

@@ -47,6 +47,7 @@ export type OwnSetting = WireSetting & { untold?: boolean }
 
 export const talkId = ({ type, target, line }: ConversationKey) => `${type}-${line}-${target}`
 export const order = (a: Kept, b: Kept) => a.time - b.time || (a.uid && b.uid ? compare(BigInt(a.uid), BigInt(b.uid)) : a.id - b.id)
+const isWaiting = ({ uid, status }: Kept) => !uid && status === MessageStatus.Sending
 const conversation = ({ type, target, line }: ConversationKey) => ({ type, conversationType: type, target, line })
 export const settingId = ({ scope, key }: { scope: number; key: string }) => `${scope} ${key}`
 
@@ -143,8 +144,10 @@ export const createMirror = () => {
       const { list, id } = mirror.talks.get(kept.talk)!
       if (!kept.apart) {
         let at = list.length
-        while (at && order(list[at - 1], kept) > 0) at--
+        while (at && (order(list[at - 1], kept) > 0 || (isWaiting(list[at - 1]) && !isWaiting(kept)))) at--
         list.splice(at, 0, kept)
+        // What is still on its way will arrive after it.
+        while (++at < list.length && isWaiting(list[at]) && list[at].time <= list[at - 1].time) mirror.update(list[at], { time: list[at - 1].time + 1 })
       }
       mirror.messages.set(kept.id, kept)
       if (kept.uid) uids?.set(kept.uid, kept)

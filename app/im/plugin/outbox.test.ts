@@ -41,6 +41,7 @@ test('photos and texts arrive in the order in which they were sent, whichever is
   void send(a, toB, '看第三页')
   expect(words(messages(a, toB))).toEqual(['300', '5', 'refused', '100', '看第三页'])
   await vi.waitFor(() => expect(words(messages(b, toA))).toEqual(['300', '5', '100', '看第三页']), 5000)
+  expect(words(messages(a, toB))).toEqual(['300', '5', 'refused', '100', '看第三页'])
   expect(words(messages(a, toB).filter(({ status }) => status === 2))).toEqual(['refused'])
   // What has arrived isn't kept here as well; what failed can be sent again.
   expect(paths.map(path => !!readFile(path))).toEqual([false, false, true, false])

@@ -117,6 +117,8 @@ export const createOutbox = ({ mirror, connection, sync, emit, call }: Engine) =
       if (isHere()) emit('onSendSuccess', json(kept))
     } catch (error) {
       const code = codeOf(error)
+      // In its turn too, or it would stand before what was written earlier.
+      await before
       if (isHere()) {
         mirror.update(kept, { status: MessageStatus.SendFailure })
         emit('onSendFail', json(kept), code)

@@ -143,8 +143,10 @@ const showOnlineState = () => {
 
 // ——— Messages of the open conversation
 
-/** The office's order; what it hasn't got yet stands by the clock of this phone. */
+const isWaiting = ({ status, messageUid }: Message) => status === MessageStatus.Sending && !gt(messageUid, 0)
+/** The office's order; what is still on its way will arrive after all that is there. */
 const byPlace = (a: Message, b: Message) =>
+  Number(isWaiting(a)) - Number(isWaiting(b)) ||
   a.timestamp - b.timestamp || (gt(a.messageUid, 0) && gt(b.messageUid, 0) ? compare(a.messageUid, b.messageUid) : a.messageId - b.messageId)
 
 const isSame = (message: Message) => (listed: Message) => {
@@ -185,7 +187,7 @@ const reloadMessages = () => {
     if (!isOpen(open.conversation)) return
     const loaded = talk.currentConversationMessageList
     // One that has moved since tells nothing of what lies between.
-    const meets = loaded.findIndex(({ messageId, timestamp }) => messageId === newest[0]?.messageId && timestamp === newest[0].timestamp)
+    const meets = loaded.findIndex(listed => listed.messageId === newest[0]?.messageId && (isWaiting(listed) || listed.timestamp === newest[0].timestamp))
     const older = meets > 0 ? loaded.slice(0, meets) : []
     arrange([...older, ...newest], [])
     if (!older.length) setCursors(newest)
