@@ -30,8 +30,8 @@ interface Callbacks {
  */
 export const createOutbox = ({ mirror, connection, sync, emit, call }: Engine) => {
   const json = (kept: Kept) => JSON.stringify(mirror.messageOf(kept))
-  /** The app's other requests need room beside the uploads. */
-  const inLane = createLanes(3)
+  /** A phone has no room for many opened photos, and the app's other requests need some beside the uploads. */
+  const [reading, uploading] = [createLanes(2), createLanes(3)]
   /** By conversation: resolves when all that was written so far has left. */
   const queues = new Map<string, Promise<unknown>>()
 
@@ -88,27 +88,29 @@ export const createOutbox = ({ mirror, connection, sync, emit, call }: Engine) =
       }
     }
     const bringFile = async () => {
-      begin()
       // A reload may have come in between.
-      const ready = kept.content.binaryContent ? kept.content : await prepareMedia(kept.content)
+      const ready = kept.content.binaryContent ? kept.content : await reading(() => prepareMedia(kept.content))
       if (ready !== kept.content) {
         change(kept, ready)
         if (isHere()) emit('onMessageUpdate', json(kept))
       }
       const file = readFile(ready.localMediaPath!)
       if (!file) throw new LineError(refusal.notFound)
-      const remoteMediaUrl = await insist(() =>
-        upload(file, (done, all) => {
-          goOn()
-          call(progress, [done, all])
-        }),
-      )
+      const remoteMediaUrl = await uploading(() => {
+        begin()
+        return insist(() =>
+          upload(file, (done, all) => {
+            goOn()
+            call(progress, [done, all])
+          }),
+        )
+      })
       change(kept, { ...ready, localMediaPath: undefined, remoteMediaUrl })
       if (isHere()) emit('onMediaUpload', json(kept), remoteMediaUrl)
     }
 
     try {
-      if (isLocal(kept.content.localMediaPath) && !kept.content.remoteMediaUrl) await inLane(bringFile)
+      if (isLocal(kept.content.localMediaPath) && !kept.content.remoteMediaUrl) await bringFile()
       await before
       begin()
       const { uid, time } = await insist(() => connection.line.ask('send', { key: key!, conversation, content: kept.content, to }))
