@@ -259,8 +259,9 @@ const onUpdate = (message: Message) => {
   if (!isShown(message)) return
   // Once the office has it, it may be the last of its conversation.
   if (message.direction === 0) reloadEntry(message.conversation, false)
-  const [first] = talk.currentConversationMessageList
-  if (isOpen(message.conversation) && first && byPlace(first, message) <= 0) arrange([message])
+  if (!isOpen(message.conversation)) return
+  const list = talk.currentConversationMessageList
+  if (list.some(isSame(message)) || (list.length && byPlace(list[0], message) < 0)) arrange([message])
 }
 
 const onRecall = (_operator: string, uid: Long) => {

@@ -30,9 +30,9 @@ afterAll(() => devices.close())
 test('after an outage both phones show one order, also beyond the newest page', async () => {
   const b = await devices.device('13800000002')
   const [toB, toA] = [single(b.getUserId()), single(mine.getUserId())]
-  await send(mine, toB, '早')
   store.setCurrentConversation(new Conversation(0, b.getUserId(), 0))
-  await vi.waitFor(() => expect(shown()).toEqual(['早']))
+  await send(mine, toB, '早')
+  await vi.waitFor(() => expect(talk.currentConversationMessageList).toMatchObject([{ content: { searchableContent: '早' }, status: 1 }]))
 
   const outage = async (count: number) => {
     network.isOffline = true
