@@ -147,7 +147,7 @@ export const createMirror = () => {
         while (at && (order(list[at - 1], kept) > 0 || (isWaiting(list[at - 1]) && !isWaiting(kept)))) at--
         list.splice(at, 0, kept)
         // What is still on its way will arrive after it.
-        while (++at < list.length && isWaiting(list[at]) && list[at].time <= list[at - 1].time) mirror.update(list[at], { time: list[at - 1].time + 1 })
+        while (++at < list.length && isWaiting(list[at]) && list[at].time < list[at - 1].time) mirror.update(list[at], { time: list[at - 1].time })
       }
       mirror.messages.set(kept.id, kept)
       if (kept.uid) uids?.set(kept.uid, kept)

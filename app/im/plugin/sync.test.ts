@@ -68,7 +68,7 @@ test('after a long absence the newest messages replace the old ones; unsent ones
   mirror.add({ ...mirror.keep(message(4, {}, 'me')), uid: '', key: 'lost answer', status: 2 })
   const messages = [message(2), message(90), { ...message(91, {}, 'me'), key: 'lost answer' }, message(92)]
   sync.welcome(welcome({ conversations: [{ conversation: group, readTime: 50, messages, complete: false, unread: { unread: 70, unreadMention: 1, unreadMentionAll: 0 } }] }))
-  expect(times()).toEqual([90, 91, 92, 93])
+  expect(times()).toEqual([90, 91, 92, 92])
   expect(mirror.talk(group).list.map(({ status }) => status)).toEqual([5, 1, 5, 0])
   // More than the device holds are unread.
   expect(unread()).toEqual([70, 1, 0])
