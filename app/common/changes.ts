@@ -6,14 +6,16 @@ interface Listener {
   read: () => unknown
   /** A page that lies below others reads anew when it shows. */
   isShown(): boolean
+  /** Reads also while nobody looks at the app. */
+  isAwake: boolean
 }
 const listeners = new Set<Listener>()
 const late = new Set<Listener>()
 
 const run = () => {
-  // Nobody sees it: later.
-  if (document.visibilityState === 'hidden') return
   for (const listener of late) {
+    // Nobody sees it: later.
+    if (document.visibilityState === 'hidden' && !listener.isAwake) continue
     late.delete(listener)
     if (listener.isShown()) void listener.read()
   }
@@ -26,8 +28,8 @@ export const heardOfChanges = (names?: string[], within = 0) => {
   if (late.size) setTimeout(run, Math.random() * within)
 }
 
-export const whenChanged = (what: Changed, read: Listener['read'], isShown = () => true) => {
-  const listener = { what, read, isShown }
+export const whenChanged = (what: Changed, read: Listener['read'], isShown = () => true, isAwake = false) => {
+  const listener = { what, read, isShown, isAwake }
   listeners.add(listener)
   return () => {
     listeners.delete(listener)

@@ -43,7 +43,7 @@ export const openDocument = (path: string) => {
 
 export const previewImages = async (addresses: string[], at = 0) => {
   const [{ showImagePreview }] = await Promise.all([import('vant/es/image-preview'), import('vant/es/image-preview/style')])
-  showImagePreview({ images: addresses.map(shown), startPosition: at, closeable: true, teleport: '#app' })
+  showImagePreview({ images: addresses.map(shown), startPosition: at, closeable: true, showIndex: addresses.length > 1, teleport: '#app' })
 }
 
 /** Downloads to a file of this device; undefined, and said so, when that fails. */

@@ -52,7 +52,15 @@ self.addEventListener('message', event =>
   ),
 )
 
+// A notice carries the page that it leads to.
 self.addEventListener('notificationclick', event => {
-  event.notification.close()
-  event.waitUntil(self.clients.matchAll({ type: 'window' }).then(([open]) => (open ? open.focus() : self.clients.openWindow('/'))))
+  const { notification } = event
+  notification.close()
+  event.waitUntil(
+    self.clients.matchAll({ type: 'window' }).then(([app]) => {
+      if (!app) return self.clients.openWindow(notification.data)
+      app.postMessage({ opens: notification.data })
+      return app.focus()
+    }),
+  )
 })

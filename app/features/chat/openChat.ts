@@ -1,7 +1,7 @@
 import { computed, onMounted, shallowRef, watch } from 'vue'
 import { Conversation, ConversationType, type Message, type UserInfo } from '~/model/im'
 import { $go2ConversationPage } from '~/app/common/functions'
-import { backPages, openPage, switchTab } from '~/app/frame/pages'
+import { backPages, openPage, switchTab, usePageQuery } from '~/app/frame/pages'
 import { qln } from '~/app/im'
 import { store } from '~/app/im/store'
 
@@ -25,10 +25,11 @@ export const showUser = (user: UserInfo) => {
 const kept = 'conversation'
 export const keepConversation = ({ type, target, line }: Conversation) => sessionStorage.setItem(kept, [type, target, line].join('\n'))
 
-/** The conversation that the page is about. After a reload nobody has chosen one: this browser tab remembers it. */
+/** The conversation that the page is about. After a reload nobody has chosen one: this browser tab remembers it, or the address names it. */
 export const useConversation = () => {
   if (!talk.currentConversationInfo) {
-    const [type, target, line] = sessionStorage.getItem(kept)?.split('\n') ?? []
+    const named = usePageQuery<Record<'type' | 'target' | 'line', string>>()
+    const [type, target, line] = sessionStorage.getItem(kept)?.split('\n') ?? [named.type, named.target, named.line]
     if (target) store.setCurrentConversation(new Conversation(Number(type), target, Number(line)))
     else onMounted(() => backPages())
   }

@@ -628,7 +628,7 @@ export class ProtoFacade {
     plugin.watchOnlineState(type, targets, seconds, this.#back(success, (text: string) => [list(text, onlineState)]), this.#back(fail))
   unwatchOnlineState = (type: number, targets: string[], success?: Callback, fail?: Callback) => plugin.unwatchOnlineState(type, targets, this.#none(success), this.#none(fail))
   isEnableUserOnlineState = () => plugin.isEnableUserOnlineState()
-  notify = (title: string, text: string) => plugin.notify(title, text)
+  notify = (title: string, text: string, opens = '/') => plugin.notify(title, text, opens)
   clearAllNotification = () => plugin.clearAllNotification()
   chooseFile = (kind: string, success?: Callback, fail?: Callback) => plugin.chooseFile(kind, this.#back(success), this.#back(fail))
   getAuthCode = (a: unknown, b: unknown, c: unknown, success?: Callback, fail?: Callback) => plugin.getAuthCode(a, b, c, this.#back(success), this.#back(fail))

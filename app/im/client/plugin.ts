@@ -221,7 +221,8 @@ export interface MessagingPlugin {
   watchOnlineState(type: number, targets: string[], seconds: number, ...end: End): void
   unwatchOnlineState(type: number, targets: string[], ...end: End): void
   isEnableUserOnlineState(): boolean
-  notify(title: string, text: string): void
+  /** A tap on it leads to the page `opens`. */
+  notify(title: string, text: string, opens: string): void
   clearAllNotification(): void
   getAuthCode(a: unknown, b: unknown, c: unknown, ...end: End): void
   configApplication(a: unknown, b: unknown, c: unknown, d: unknown, e: unknown, ...end: End): void

@@ -83,7 +83,7 @@ export const createPlugin = (origin: () => string = () => location.origin) => {
     chooseFile: (_kind: string, success?: Done, _fail?: Done) =>
       void pickFiles().then(([file]) => file && call(success, { path: keepFile(file, file.name), name: file.name, size: file.size })),
     getAuthorizedMediaUrl: (_uid: unknown, _type: unknown, url: string, success?: Done) => call(success, [url, '']),
-    notify: (title: string, text: string) => void notify(title, text),
+    notify: (title: string, text: string, opens: string) => void notify(title, text, opens),
     clearAllNotification: () => void clearNotices(),
 
     // This office has none of these.

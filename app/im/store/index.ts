@@ -229,7 +229,9 @@ const notify = (message: Message) => {
   const mentioned = message.status === MessageStatus.Mentioned || message.status === MessageStatus.AllMentioned
   const entry = talk.conversationInfoList.find(({ conversation }) => conversation.equal(message.conversation))
   if (!mentioned && entry?.isSilent) return
-  qln.notify(mentioned ? '有人@你' : '新消息来了', misc.enableNotificationMessageDetail ? message.messageContent!.digest(message) : '')
+  const { target, line } = message.conversation
+  const opens = `/pages/conversation/ConversationPage?${new URLSearchParams({ type: String(message.conversation.type), target, line: String(line) })}`
+  qln.notify(mentioned ? '有人@你' : '新消息来了', misc.enableNotificationMessageDetail ? message.messageContent!.digest(message) : '', opens)
 }
 
 const onReceive = (message: Message, more: boolean) => {
