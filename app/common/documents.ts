@@ -2,6 +2,7 @@
 import 'vant/es/popup/style'
 import type { Id } from '~/model/api/service'
 import { getDate } from '~/model/rules/days'
+import { openAbove } from '~/app/frame/above'
 import { dropFile, isLocal, keepFile, readFile, shown } from '~/app/frame/files'
 import { showLoading, toast } from '~/app/frame/messages'
 import { openPage } from '~/app/frame/pages'
@@ -43,7 +44,16 @@ export const openDocument = (path: string) => {
 
 export const previewImages = async (addresses: string[], at = 0) => {
   const [{ showImagePreview }] = await Promise.all([import('vant/es/image-preview'), import('vant/es/image-preview/style')])
-  showImagePreview({ images: addresses.map(shown), startPosition: at, closeable: true, showIndex: addresses.length > 1, teleport: '#app' })
+  const closed = openAbove(() => preview?.close())
+  const preview = showImagePreview({
+    images: addresses.map(shown),
+    startPosition: at,
+    closeable: true,
+    closeOnPopstate: false,
+    showIndex: addresses.length > 1,
+    teleport: '#app',
+    onClose: closed,
+  })
 }
 
 /** Downloads to a file of this device; undefined, and said so, when that fails. */
