@@ -1,3 +1,4 @@
+import { strToU8, zipSync } from 'fflate'
 import { expect, test } from 'vitest'
 import type { Page } from 'playwright-core'
 import { phones, top } from '../phone'
@@ -5,6 +6,20 @@ import { phones, top } from '../phone'
 const { as } = phones()
 // Nobody else's test logs these in: a second phone would end the first.
 const [ma, xie, dong] = ['13900000009', '13900000010', '13900000011']
+
+const wordFile = (text: string, page: string) => {
+  const package_ = 'http://schemas.openxmlformats.org/package/2006'
+  const office = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships'
+  const relation = (type: string, target: string) => `<Relationships xmlns="${package_}/relationships"><Relationship Id="r1" Type="${office}/${type}" Target="${target}"/></Relationships>`
+  const parts = {
+    '[Content_Types].xml': `<Types xmlns="${package_}/content-types"><Default Extension="xml" ContentType="application/xml"/></Types>`,
+    '_rels/.rels': relation('officeDocument', 'word/document.xml'),
+    'word/_rels/document.xml.rels': relation('aFChunk', 'page.html'),
+    'word/page.html': page,
+    'word/document.xml': `<w:document xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main" xmlns:r="${office}"><w:body><w:p><w:r><w:t>${text}</w:t></w:r></w:p><w:altChunk r:id="r1"/></w:body></w:document>`,
+  }
+  return Buffer.from(zipSync(Object.fromEntries(Object.entries(parts).map(([name, xml]) => [name, strToU8(xml)]))))
+}
 
 const field = (page: Page) => top(page).getByRole('textbox', { name: '消息', exact: true })
 const say = async (page: Page, text: string) => {
@@ -78,7 +93,7 @@ test('pictures, files and voice arrive and open', async () => {
   const [album] = await Promise.all([one.waitForEvent('filechooser'), one.getByRole('button', { name: '相册' }).click()])
   await album.setFiles({ name: '舞台.png', mimeType: 'image/png', buffer: await one.screenshot() })
   const [folder] = await Promise.all([one.waitForEvent('filechooser'), one.getByRole('button', { name: '文件' }).click()])
-  await folder.setFiles({ name: '安排.txt', mimeType: 'text/plain', buffer: Buffer.from('九点彩排') })
+  await folder.setFiles({ name: '安排.txt', mimeType: 'text/plain', buffer: Buffer.from('bec5b5e3b2cac5c5', 'hex') })
   await top(one).getByText('安排.txt').waitFor()
 
   await one.getByRole('button', { name: '语音', exact: true }).click()
@@ -95,6 +110,25 @@ test('pictures, files and voice arrive and open', async () => {
   await expect.poll(() => top(other).getByRole('button', { name: '查看图片' }).last().locator('img').last().evaluate((it: HTMLImageElement) => it.naturalWidth)).toBeGreaterThan(100)
   await top(other).getByText('安排.txt').last().click()
   await top(other).getByText('九点彩排').waitFor()
+  await other.goBack()
+
+  await top(other).getByRole('button', { name: '查看图片' }).last().click()
+  await expect.poll(() => other.locator('.van-image-preview img').evaluate(it => it.clientWidth)).toBe(390)
+  await other.goBack()
+  await other.locator('.van-image-preview').waitFor({ state: 'hidden' })
+  await field(other).waitFor()
+}, 30_000)
+
+test("a Word file can't show pages of its own in the app", async () => {
+  const [one, other] = await Promise.all([as(ma), as(xie)])
+  await chatWith(one, '谢天宇')
+  await one.getByRole('button', { name: '更多', exact: true }).click()
+  const [folder] = await Promise.all([one.waitForEvent('filechooser'), one.getByRole('button', { name: '文件' }).click()])
+  await folder.setFiles({ name: '合同.docx', mimeType: '', buffer: wordFile('彩排合同', '<form>登录过期，请重新登录</form>') })
+  await other.getByText('[文件]合同.docx').click()
+  await top(other).getByText('合同.docx').last().click()
+  await top(other).getByText('彩排合同').waitFor()
+  expect(other.frames()).toHaveLength(1)
 })
 
 test('what was missed without a network comes later, and is found again', async () => {
