@@ -1,5 +1,6 @@
 import { lasting, storage } from '~/app/frame/storage'
 import { relaunch } from '~/app/frame/pages'
+import { dropDrafts } from './form/drafts'
 import type { Id } from '~/model/api/service'
 import type { LoginReply, OrganizationRecord } from '~/model/records/people'
 
@@ -64,5 +65,6 @@ export const connectMessages = () => {
 export const endSession = () => {
   void messaging().then(client => client.disconnect())
   storage.clear()
+  dropDrafts()
   void relaunch('/pages/login/login')
 }

@@ -33,3 +33,14 @@ export const pickFiles = (accept = '', { several = false, camera = false } = {})
     input.oncancel = () => end([])
     input.click()
   })
+
+/** The phone's position (WGS-84); undefined without a right to it, or over plain http. */
+export const whereAmI = () =>
+  new Promise<{ latitude: number; longitude: number; accuracy: number } | undefined>(resolve => {
+    if (!navigator.geolocation) return resolve(undefined)
+    navigator.geolocation.getCurrentPosition(
+      ({ coords: { latitude, longitude, accuracy } }) => resolve({ latitude, longitude, accuracy }),
+      () => resolve(undefined),
+      { enableHighAccuracy: true, timeout: 10_000, maximumAge: 5000 },
+    )
+  })

@@ -52,6 +52,9 @@ export const readFile = (path: string): File | undefined => {
   return file && new File([file.blob], file.name, { type: file.blob.type })
 }
 
+/** It has found its place elsewhere: from now on it lasts no longer than the app. */
+export const onlyNow = (path: string) => void open().then(it => it.delete('files', path))
+
 export const dropFile = (path: string) => {
   const file = kept.get(path)
   if (file?.address) URL.revokeObjectURL(file.address)

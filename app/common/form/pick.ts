@@ -1,0 +1,45 @@
+import type { Component } from 'vue'
+import type { Code, Option } from '~/model/rules/fields'
+import { showSheet } from '~/app/frame/overlay'
+
+/** Promises of a choice: undefined when it was given up. The sheets and their wheels load at the first tap. */
+const open = async <T>(load: () => Promise<{ default: Component }>, props: object) => showSheet<T>((await load()).default, props)
+
+interface Bounds {
+  title?: string
+  from?: string
+  until?: string
+  /** Minutes in steps of this. */
+  step?: number
+}
+const wheels = (kind: string) => (now?: string, bounds: Bounds = {}) => open<string>(() => import('./sheets/WheelSheet.vue'), { kind, now, ...bounds })
+
+/** yyyy-MM-dd */
+export const pickDay = wheels('day')
+/** yyyy-MM */
+export const pickMonth = wheels('month')
+/** HH:mm */
+export const pickTime = wheels('time')
+/** yyyy-MM-dd HH:mm:00 */
+export const pickMoment = wheels('moment')
+/** The first and the last one. */
+export const pickDays = (now?: string[], bounds: Bounds = {}) => open<string[]>(() => import('./sheets/DaysSheet.vue'), { now, ...bounds })
+
+interface Choosing {
+  title?: string
+  /** The chosen one can be taken back. */
+  clears?: boolean
+}
+const choice = (options: Option[], now: Code[], several: boolean, how: Choosing) => open<Code[]>(() => import('./sheets/ChoiceSheet.vue'), { options, now, several, ...how })
+/** The code; "" when it was taken back. */
+export const pickOne = async (options: Option[], now?: Code, how: Choosing = {}): Promise<Code | undefined> => {
+  const chosen = await choice(options, now === undefined || now === '' ? [] : [now], false, how)
+  return chosen && (chosen[0] ?? '')
+}
+export const pickSeveral = (options: Option[], now: Code[] = [], how: Choosing = {}) => choice(options, now, true, how)
+
+/** Names of province, city and district, joined by "-". */
+export const pickRegion = (now?: string, title = '选择地区') => open<string>(() => import('./sheets/RegionSheet.vue'), { now, title })
+export const pickPlace = (now?: string, title?: string) => open<string>(() => import('./sheets/PlaceSheet.vue'), { now, title })
+/** A name, a title: one line. */
+export const askText = (title: string, how: { now?: string; hint?: string; max?: number; need?: string } = {}) => open<string>(() => import('./sheets/TextSheet.vue'), { title, ...how })

@@ -1,0 +1,131 @@
+import { computed, inject, type InjectionKey, nextTick, reactive, type Ref, ref, shallowReactive, shallowRef, toValue, watch } from 'vue'
+import type { Envelope } from '~/model/api/service'
+import { type Check, type Field, fromWire, isSame, type Refused, refusalOf, toWire, type Values } from '~/model/rules/fields'
+import { isExplained } from '~/app/common/codes'
+import { useSubmit } from '~/app/common/submit'
+import { util } from '~/app/common/util'
+import { toast } from '~/app/frame/messages'
+import { usePage } from '~/app/frame/pages'
+import { storage } from '~/app/frame/storage'
+import { drafts } from './drafts'
+
+/** What is on its way to the office: a form waits for it. */
+export interface Sending {
+  running: boolean
+  failed: boolean
+}
+
+interface Options {
+  /** What is changed; without it something new is made. */
+  record?: object
+  /** Sends the organization and the project with it. */
+  here?: boolean
+  /** false: what is typed here never lies on the phone. */
+  draft?: boolean
+  checks?: Check[]
+}
+
+interface Sent {
+  /** ms before the page goes back. */
+  after?: number
+  /** Said when it has worked; else what the office says. */
+  done?: string
+  /** Said when nothing was changed. */
+  unchanged?: string
+  checks?: Check[]
+  /** Where to, instead of back. */
+  go?: () => unknown
+}
+
+export interface Form {
+  fields: Ref<Field[]>
+  values: Values
+  refused: Ref<Refused | undefined>
+  sending: Set<Sending>
+  set(field: Pick<Field, 'key' | 'clears'>, value: unknown): void
+}
+/** What a form starts from: a list of small records has one to fill in. */
+const startOf = (fields: Field[], record: Values) => {
+  const values = fromWire(fields, record)
+  for (const { key, kind, columns = [], still } of fields) if (kind === 'rows' && !still && !(values[key] as unknown[]).length) values[key] = [fromWire(columns)]
+  return values
+}
+
+export const formKey: InjectionKey<Form> = Symbol('form')
+export const useFormAround = () => inject(formKey, undefined)
+
+/** A form's values by the description of its fields: checks, drafts that survive a reload, and one `send` from the press until the page has left. */
+export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}) => {
+  const { record, here, draft = true } = options
+  const page = usePage()
+  const { press, leave } = useSubmit()
+  const fields = computed(() => toValue(described))
+  const base = shallowRef<Values>({ ...record })
+  const draftOf = draft ? drafts(page) : undefined
+  const kept = draftOf?.read()
+  const values = reactive<Values>({ ...startOf(fields.value, base.value), ...kept })
+  let before = startOf(fields.value, base.value)
+  const refused = ref<Refused>()
+  const sending = shallowReactive(new Set<Sending>())
+
+  watch(values, () => draftOf?.write({ ...values }), { deep: true })
+  // Fields that arrive later, such as those of a template.
+  watch(fields, now => {
+    for (const [key, value] of Object.entries(startOf(now, base.value))) if (!(key in values)) values[key] = value
+  })
+
+  const form = {
+    fields,
+    values,
+    refused,
+    sending,
+    /** The form goes on where a reload broke it off: nothing may be loaded over it. */
+    isRestored: !!kept,
+
+    set({ key, clears = [] }: Pick<Field, 'key' | 'clears'>, value: unknown) {
+      values[key] = value
+      for (const other of clears) values[other] = Array.isArray(values[other]) ? [] : ''
+      if (refused.value && [key, ...clears].some(name => refused.value!.key.split('.')[0] === name)) refused.value = undefined
+    },
+
+    /** The record has arrived. */
+    load(loaded: object) {
+      base.value = { ...loaded }
+      before = startOf(fields.value, base.value)
+      if (!form.isRestored) Object.assign(values, before)
+    },
+
+    isChanged: () => !isSame(before, { ...values }),
+    body: () => ({ ...toWire(fields.value, values, base.value), ...(here ? { organizationId: storage.get('OrganizingId'), projectId: util.projectId } : {}) }),
+
+    /** Says what is wrong, at the field too. */
+    refuse(refusal: Refused) {
+      refused.value = refusal
+      toast(refusal.text)
+      void nextTick(() => document.querySelector(`[data-page="${page.id}"] .refused`)?.scrollIntoView({ block: 'center', behavior: 'smooth' }))
+    },
+
+    check(checks = options.checks): boolean {
+      const refusal = refusalOf(fields.value, values, checks)
+      if (refusal) form.refuse(refusal)
+      return !refusal
+    },
+
+    /** Checks, sends, and leaves when the office agrees; a refusal leaves everything as it was typed. */
+    send: <T>(request: (body: Values) => Promise<Envelope<T>>, { after = 1000, done, unchanged, checks, go }: Sent = {}) =>
+      press(async () => {
+        if (!form.check(checks)) return
+        const files = [...sending]
+        if (files.some(({ running }) => running)) return toast('有附件在上传中')
+        if (files.some(({ failed }) => failed)) return toast('有附件上传失败，请重试或删除')
+        if (unchanged && !form.isChanged()) return toast(unchanged)
+        const { code, msg } = await request(form.body())
+        if (code) return isExplained(code) || toast(msg)
+        toast(done ?? msg)
+        draftOf?.drop()
+        await leave(after, go)
+      }),
+  }
+  return form
+}
+export type FormOf = ReturnType<typeof useForm>

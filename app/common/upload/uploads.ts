@@ -1,0 +1,106 @@
+import { computed, onScopeDispose, reactive, ref, watch } from 'vue'
+import { applicationApi } from '~/model/api'
+import type { Id } from '~/model/api/service'
+import type { AttachmentRecord } from '~/model/records/files'
+import { useFormAround } from '~/app/common/form/useForm'
+import { upload } from '~/app/common/request'
+import { util } from '~/app/common/util'
+import { dropFile, keepFile, onlyNow, readFile } from '~/app/frame/files'
+import { toast } from '~/app/frame/messages'
+import { storage } from '~/app/frame/storage'
+
+/** In the order of choosing; without an `id` it is on its way. */
+export interface UploadItem extends AttachmentRecord {
+  progress?: number
+  failed?: boolean
+}
+
+interface How {
+  bizCode: number | string
+  parentId: number
+  deletes: boolean
+}
+
+/** Files that a page sends as they are chosen. What a reload interrupts goes on afterwards. */
+export const useUploads = (start: AttachmentRecord[], how: () => How, changed: (items: AttachmentRecord[], what: 'sent' | 'removed') => void) => {
+  const items = ref<UploadItem[]>(start.map(record => ({ ...record, uuid: record.uuid ?? String(record.id) })))
+  const isSent = (item: UploadItem) => (item.id ?? item.attachmentId) !== undefined
+  const finished = () => items.value.filter(isSent).map(({ progress: _, failed: __, ...record }) => record)
+  const aborts = new Map<string, AbortController>()
+
+  const form = useFormAround()
+  const state = reactive({ running: false, failed: false })
+  form?.sending.add(state)
+  onScopeDispose(() => {
+    form?.sending.delete(state)
+    for (const item of items.value) if (isSent(item) && item.localUrl) dropFile(item.localUrl)
+  })
+  watch(
+    items,
+    now => {
+      state.failed = now.some(({ failed }) => failed)
+      state.running = now.some(item => !isSent(item) && !item.failed)
+    },
+    { deep: true, immediate: true, flush: 'sync' },
+  )
+
+  const send = async (uuid: string) => {
+    const find = () => items.value.find(item => item.uuid === uuid)
+    const item = find()
+    const file = item && readFile(item.localUrl!)
+    if (!file) return void (items.value = items.value.filter(it => it !== item))
+    Object.assign(item, { failed: false, progress: 0 })
+    const abort = new AbortController()
+    aborts.set(uuid, abort)
+    const { bizCode, parentId } = how()
+    const reply = await upload<{ id: Id; url: string; fileName: string; size?: number }>(
+      'api/v1/attachment/upload',
+      file,
+      { bizCode, organizationId: storage.get('OrganizingId'), projectId: util.projectId },
+      { onProgress: progress => Object.assign(find() ?? {}, { progress }), signal: abort.signal },
+    ).catch(() => undefined)
+    aborts.delete(uuid)
+    const now = find()
+    // Removed while it was on its way.
+    if (!now) return reply?.code === 0 ? void applicationApi.delAttachment(reply.data.id).catch(() => {}) : undefined
+    if (reply?.code !== 0) {
+      now.failed = true
+      return toast(reply?.msg || '文件上传失败')
+    }
+    const { id, url, fileName, size } = reply.data
+    Object.assign(now, { id, attachmentId: id, url, name: fileName, size, isDir: 0, parentId, progress: undefined })
+    onlyNow(now.localUrl!)
+    changed(finished(), 'sent')
+  }
+
+  const remove = async (item: UploadItem) => {
+    const at = items.value.indexOf(item)
+    items.value = items.value.filter(it => it !== item)
+    aborts.get(item.uuid!)?.abort()
+    if (!isSent(item)) return
+    if (how().deletes) {
+      const reply = await applicationApi.delAttachment(item.id ?? item.attachmentId!).catch(() => undefined)
+      if (reply?.code !== 0) {
+        // It is still there, so the form still has it.
+        items.value = items.value.toSpliced(at, 0, item)
+        return toast(reply?.msg)
+      }
+      toast('删除成功')
+    }
+    changed(finished(), 'removed')
+  }
+
+  for (const item of items.value) if (!isSent(item)) void send(item.uuid!)
+
+  return {
+    items,
+    finished: computed(finished),
+    add(files: File[]) {
+      const made = files.map(file => ({ uuid: crypto.getRandomValues(new Uint32Array(2)).join(''), name: file.name, url: '', localUrl: keepFile(file, file.name), size: file.size, progress: 0 }))
+      items.value = [...items.value, ...made]
+      for (const { uuid } of made) void send(uuid)
+    },
+    retry: (item: UploadItem) => void send(item.uuid!),
+    remove,
+  }
+}

@@ -1,0 +1,28 @@
+import { type Component, markRaw, shallowReactive } from 'vue'
+import { openAbove } from './above'
+
+interface Overlay {
+  id: number
+  content: Component
+  props: object
+  answer(value: unknown): void
+}
+export const overlays = shallowReactive<Overlay[]>([])
+let last = 0
+
+/** Shows a sheet of a page's own above all pages; it emits `answer`. undefined when the user gives it up. */
+export const showSheet = <T>(content: Component, props: object = {}) =>
+  new Promise<T | undefined>(resolve => {
+    const overlay: Overlay = {
+      id: ++last,
+      content: markRaw(content),
+      props,
+      answer(value) {
+        closed()
+        overlays.splice(overlays.indexOf(overlay), 1)
+        resolve(value as T | undefined)
+      },
+    }
+    const closed = openAbove(() => overlay.answer(undefined))
+    overlays.push(overlay)
+  })
