@@ -71,10 +71,11 @@ export const topPage = (): Page | undefined => stack.at(-1)
 const slide = 280
 let lastId = Date.now() % 1e9
 
-const create = (route: Route, query: Record<string, unknown>): Opened => {
+/** A page that a reload interrupted keeps its id: what it left in the tab's storage is found again. */
+const create = (route: Route, query: Record<string, unknown>, id = ++lastId): Opened => {
   const [channel, opener] = channelPair()
   const page: Page = shallowReactive({
-    id: ++lastId,
+    id,
     route,
     query,
     bar: reactive({ title: route.title, background: route.background, light: route.light }),
@@ -194,7 +195,7 @@ const drop = (steps: number) => shift(() => void stack.splice(Math.max(1, stack.
 const reopen = (mark: browser.Mark) => {
   const route = routes[mark.path]
   if (!route) return
-  const page = tabs.get(mark.path) ?? create(route, JSON.parse(mark.query)).page
+  const page = tabs.get(mark.path) ?? create(route, JSON.parse(mark.query), mark.page).page
   if (route.isTabBar) tabs.set(mark.path, page)
   shift(() => stack.splice(-1, 1, page), 'slide')
   if (!page.content) void load(page)
@@ -220,7 +221,7 @@ browser.listen((steps, mark) => {
   if (steps > 0 && topPage()?.mayLeave?.() === false) return false
   if (steps < 0) {
     if (!mark || !routes[mark.path]) return false
-    const { page } = create(routes[mark.path], JSON.parse(mark.query))
+    const { page } = create(routes[mark.path], JSON.parse(mark.query), mark.page)
     shift(() => stack.push(page), 'slide')
     void load(page)
     return true
@@ -236,7 +237,7 @@ export const startPages = (entry: string, home: string, maySkip: boolean) => {
   const route = routes[mark?.path ?? location.pathname]
   if (!maySkip || !route || route.path === entry) return relaunch(entry)
   if (mark) {
-    const { page } = create(route, JSON.parse(mark.query))
+    const { page } = create(route, JSON.parse(mark.query), mark.page)
     if (route.isTabBar) tabs.set(route.path, page)
     stack.push(page)
     return load(page)

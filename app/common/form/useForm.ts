@@ -76,6 +76,8 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
 
   const form = {
     fields,
+    /** What is being changed, as it was loaded. */
+    record: base,
     values,
     refused,
     sending,

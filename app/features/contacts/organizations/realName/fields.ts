@@ -1,0 +1,6 @@
+import type { Field } from '~/model/rules/fields'
+
+export const personFields: Field[] = [
+  { key: 'name', label: '姓名', kind: 'text', need: '请输入姓名', hint: '请输入姓名', max: 40 },
+  { key: 'idNo', label: '身份证', kind: 'text', hint: '请输入身份证', max: 18, spare: true },
+]
