@@ -74,7 +74,7 @@ test('a group: everybody mentioned, renamed, dismissed for all', async () => {
   await one.getByRole('button', { name: '详情' }).click()
   await top(one).getByText('3人').waitFor()
   await one.getByRole('textbox', { name: '群聊名称' }).fill('彩排小组')
-  await one.keyboard.press('Enter')
+  await one.getByRole('textbox', { name: '群聊名称' }).blur()
   await other.getByRole('heading', { name: '彩排小组' }).waitFor()
   await other.getByRole('button', { name: '详情' }).click()
   await top(other).getByText('退出群聊').waitFor()
@@ -181,4 +181,29 @@ test('who reads older messages stays there, and a search leads up to its hit', a
   await top(other).getByText('第7项').click()
   await field(other).waitFor()
   await expect.poll(() => place('第7项')).toBeGreaterThan(44)
+})
+
+test('a notice of the device leads to its chat, also when the app was closed', async () => {
+  const [one, other] = await Promise.all([as(ma), as(xie)])
+  await chatWith(one, '谢天宇')
+  await other.evaluate(async () => {
+    await navigator.serviceWorker.ready
+    Object.defineProperty(document, 'visibilityState', { value: 'hidden' })
+    document.dispatchEvent(new Event('visibilitychange'))
+  })
+  await say(one, '今晚加排')
+  const opens = () =>
+    other.evaluate(async () => (await (await navigator.serviceWorker.ready).getNotifications()).find(({ body }) => body === '今晚加排')?.data as string | undefined)
+  await expect.poll(opens).toBeTruthy()
+  const address = (await opens())!
+
+  await other.evaluate(opens => navigator.serviceWorker.dispatchEvent(new MessageEvent('message', { data: { opens } })), address)
+  await top(other).getByText('今晚加排').waitFor()
+
+  const again = await other.context().newPage()
+  await other.close()
+  await again.goto(address)
+  await top(again).getByText('今晚加排').waitFor()
+  await again.getByRole('button', { name: '返回' }).click()
+  await top(again).getByText('系统消息').waitFor()
 })
