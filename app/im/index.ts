@@ -1,5 +1,5 @@
 import qln from './client'
-import { usePlugin } from './client/facade'
+import { usePlugin } from './client/operations'
 import { createPlugin } from './plugin'
 import store from './store'
 

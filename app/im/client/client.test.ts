@@ -15,7 +15,7 @@ import {
 } from '~/model/im'
 import { readFile } from '~/app/frame/files'
 import { QlnManager } from '.'
-import { usePlugin } from './facade'
+import { usePlugin } from './operations'
 import type { MessagingPlugin } from './plugin'
 
 type Calls = [name: string, ...values: unknown[]][]

@@ -12,7 +12,8 @@ import {
   utf8_to_b64,
 } from '~/model/im'
 import { keepFile } from '~/app/frame/files'
-import { type Callback, ProtoFacade } from './facade'
+import { ProtoFacade } from './facade'
+import type { Callback, Operations } from './operations'
 
 /** Under the app server lie made pictures only: they follow the name. */
 const hasOwn = (portrait: string) => !!portrait && !portrait.startsWith(Config.APP_SERVER)
@@ -29,7 +30,7 @@ export class QlnManager extends ProtoFacade {
 
   /** Up to nine members; none while one of them is unknown. */
   defaultGroupPortrait(group: GroupInfo): string | undefined {
-    const users = super.getUserInfos(this.getGroupMemberIds(group.target, false).slice(0, 9), group.target)
+    const users = this.#plain.getUserInfos(this.getGroupMemberIds(group.target, false).slice(0, 9), group.target)
     if (!users.length || users.some(user => user instanceof NullUserInfo)) return undefined
     const members = users.map(({ portrait, displayName }) => (hasOwn(portrait) ? { avatarUrl: portrait } : { name: displayName }))
     return `${Config.APP_SERVER}/avatar/group?request=${encodeURIComponent(JSON.stringify({ members }))}`
@@ -50,57 +51,37 @@ export class QlnManager extends ProtoFacade {
     super.disconnect(noPush, clearSession)
   }
 
-  override getUserInfo(userId: string, refresh = false, groupId = '') {
-    return this.#user(super.getUserInfo(userId, refresh, groupId))
-  }
-  override getUserInfos(userIds: string[], groupId = '') {
-    return super.getUserInfos(userIds, groupId).map(this.#user)
-  }
-  override searchUser(keyword: string, type: number, page: number, success?: Callback, fail?: Callback) {
-    super.searchUser(keyword, type, page, (word: string, users: UserInfo[]) => success?.(word, users.map(this.#user)), fail)
-  }
-  override searchFriends(keyword: string) {
-    return super.searchFriends(keyword).map(this.#user)
-  }
-  override getGroupInfo(groupId: string, refresh = false) {
-    return this.#group(super.getGroupInfo(groupId, refresh))
-  }
-  override getGroupInfos(groupIds: string[], refresh = false) {
-    return super.getGroupInfos(groupIds, refresh).map(this.#group)
-  }
-  override getGroupInfoEx(groupId: string, refresh = false, success?: Callback, fail?: Callback) {
-    super.getGroupInfoEx(groupId, refresh, (group: GroupInfo) => success?.(this.#group(group)), fail)
-  }
-  override searchGroups(keyword: string) {
-    const hits = super.searchGroups(keyword)
+  /** The operations without portraits and defaults. */
+  readonly #plain = { ...(this as unknown as Operations) }
+
+  override getUserInfo = (userId: string, refresh = false, groupId = '') => this.#user(this.#plain.getUserInfo(userId, refresh, groupId))
+  override getUserInfos = (userIds: string[], groupId = '') => this.#plain.getUserInfos(userIds, groupId).map(this.#user)
+  override searchUser = (keyword: string, type: number, page: number, success?: Callback, fail?: Callback) =>
+    this.#plain.searchUser(keyword, type, page, (word: string, users: UserInfo[]) => success?.(word, users.map(this.#user)), fail)
+  override searchFriends = (keyword: string) => this.#plain.searchFriends(keyword).map(this.#user)
+  override getGroupInfo = (groupId: string, refresh = false) => this.#group(this.#plain.getGroupInfo(groupId, refresh))
+  override getGroupInfos = (groupIds: string[] = [], refresh = false) => this.#plain.getGroupInfos(groupIds, refresh).map(this.#group)
+  override getGroupInfoEx = (groupId: string, refresh = false, success?: Callback, fail?: Callback) =>
+    this.#plain.getGroupInfoEx(groupId, refresh, (group: GroupInfo) => success?.(this.#group(group)), fail)
+  override searchGroups = (keyword: string) => {
+    const hits = this.#plain.searchGroups(keyword)
     for (const hit of hits) this.#group(hit.groupInfo)
     return hits
   }
   getFavGroupList = () => this.getMyGroupList().map(this.#group)
 
-  override searchConversation(keyword: string, types = [0, 1, 2], lines = [0, 1, 2]) {
-    return super.searchConversation(keyword, types, lines)
-  }
-  override getUnreadCount(types = [0, 1, 2], lines = [0]) {
-    return super.getUnreadCount(types, lines)
-  }
-  override searchChannel(keyword: string, _exact?: unknown, success?: Callback, fail?: Callback) {
-    super.searchChannel(keyword, success, fail)
-  }
+  override searchConversation = (keyword: string, types = [0, 1, 2], lines = [0, 1, 2]) => this.#plain.searchConversation(keyword, types, lines)
+  override getUnreadCount = (types = [0, 1, 2], lines = [0]) => this.#plain.getUnreadCount(types, lines)
+  override searchChannel = (keyword: string, _exact?: unknown, success?: Callback, fail?: Callback) => this.#plain.searchChannel(keyword, success, fail)
   // @ts-expect-error Content types come later here than in the facade.
-  override getMessagesEx(types: number[], lines: number[], fromId = 0, before = true, count = 20, user = '', contentTypes: number[] = []) {
-    return super.getMessagesEx(types, lines, contentTypes, fromId, before, count, user)
-  }
+  override getMessagesEx = (types: number[], lines: number[], fromId = 0, before = true, count = 20, user = '', contentTypes: number[] = []) =>
+    this.#plain.getMessagesEx(types, lines, contentTypes, fromId, before, count, user)
   // @ts-expect-error Here too.
-  override getMessagesExV2(types: number[], lines: number[], fromId: number, before: boolean, count: number, user: string, contentTypes: number[], success?: Callback, fail?: Callback) {
-    super.getMessagesExV2(types, lines, contentTypes, fromId, before, count, user, success, fail)
-  }
-  override sendConferenceRequest(session: unknown, room: unknown, name: unknown, data: unknown, callback?: Callback) {
-    this.sendConferenceRequestEx(session, room, name, data, false, callback)
-  }
-  sendConferenceRequestEx(session: unknown, room: unknown, name: unknown, data: unknown, advanced: unknown, callback?: Callback) {
-    super.sendConferenceRequest(session, room, name, data, advanced, callback)
-  }
+  override getMessagesExV2 = (types: number[], lines: number[], fromId: number, before: boolean, count: number, user: string, contentTypes: number[], success?: Callback, fail?: Callback) =>
+    this.#plain.getMessagesExV2(types, lines, contentTypes, fromId, before, count, user, success, fail)
+  sendConferenceRequestEx = this.#plain.sendConferenceRequest
+  override sendConferenceRequest = (session: unknown, room: unknown, name: unknown, data: unknown, callback?: unknown) =>
+    this.#plain.sendConferenceRequest(session, room, name, data, false, callback as Callback)
 
   getUserDisplayNameEx = (user: UserInfo) => user.friendAlias || user.displayName || `<${user.uid}>`
   getGroupMemberDisplayNameEx = (user: UserInfo) => user.groupAlias || this.getUserDisplayNameEx(user)

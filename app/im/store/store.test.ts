@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { Config, Conversation } from '~/model/im'
 import { breakAll, messages, network, openDevices, send, single, words } from '~/tests/devices'
 import qln from '../client'
-import { usePlugin } from '../client/facade'
+import { usePlugin } from '../client/operations'
 import type { MessagingPlugin } from '../plugin'
 import store from '.'
 
