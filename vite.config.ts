@@ -25,7 +25,7 @@ const compressed = {
   closeBundle() {
     const folder = join(root, 'dist/app')
     for (const file of readdirSync(folder, { recursive: true, encoding: 'utf8' })) {
-      if (!/\.(js|mjs|css|html|svg|json|webmanifest)$/.test(file) || file.startsWith('emoji')) continue
+      if (!/\.(js|mjs|css|html|svg|json|wasm|webmanifest)$/.test(file) || file.startsWith('emoji')) continue
       const bytes = readFileSync(join(folder, file))
       if (bytes.length < 1024) continue
       writeFileSync(join(folder, `${file}.br`), brotliCompressSync(bytes, { params: { [constants.BROTLI_PARAM_QUALITY]: bytes.length > 2e6 ? 6 : 11 } }))

@@ -1,0 +1,69 @@
+import { systemInfo } from '~/app/frame/device'
+import { showLoading, toast } from '~/app/frame/messages'
+import { type Code, makeCode } from './code'
+
+export interface Label {
+  /** What the code holds, and what stands below it. */
+  text: string
+  caption: string
+}
+
+type Pen = Pick<CanvasRenderingContext2D, 'fillStyle' | 'font' | 'fillRect' | 'fillText' | 'measureText'>
+
+export const labelSize = 250
+
+export const drawLabel = (pen: Pen, { size, runs }: Code, caption: string) => {
+  pen.fillStyle = '#fff'
+  pen.fillRect(0, 0, labelSize, labelSize)
+  pen.fillStyle = '#000'
+  // Edges on whole pixels stay sharp in print.
+  const edge = (cell: number) => Math.round(52.5 + (cell * 150) / size)
+  for (const [x, y, width] of runs) pen.fillRect(edge(x), edge(y), edge(x + width) - edge(x), edge(y + 1) - edge(y))
+  pen.fillStyle = '#333'
+  pen.font = '16px sans-serif'
+  pen.fillText(caption, Math.max(0, (255 - pen.measureText(caption).width) / 2), 226.5)
+}
+
+const pictureOf = async ({ text, caption }: Label) => {
+  const canvas = Object.assign(document.createElement('canvas'), { width: labelSize, height: labelSize })
+  drawLabel(canvas.getContext('2d')!, await makeCode(text), caption)
+  const blob = await new Promise<Blob | null>(resolve => canvas.toBlob(resolve))
+  if (!blob) throw new Error('no picture')
+  return new File([blob], `${caption}.png`, { type: blob.type })
+}
+
+const download = async (file: File) => {
+  const href = URL.createObjectURL(file)
+  Object.assign(document.createElement('a'), { href, download: file.name }).click()
+  // Browsers drop some of many downloads that come at once.
+  await new Promise(resolve => setTimeout(resolve, 200))
+  URL.revokeObjectURL(href)
+}
+
+/** Puts printable QR labels into the phone's album; whether all are there. */
+export const saveLabels = async (labels: Label[]) => {
+  if (!labels.length) {
+    toast('请选择需要生成的点位码')
+    return false
+  }
+  const hide = showLoading('保存中请稍后')
+  try {
+    // On Apple's phones only the share sheet leads into the album, and it takes all at once.
+    const files: File[] = []
+    const shares = systemInfo().platform === 'ios' && !!navigator.canShare
+    for (const label of labels) {
+      const file = await pictureOf(label)
+      if (shares) files.push(file)
+      else await download(file)
+    }
+    if (shares) await navigator.share({ files })
+    toast('保存相册成功')
+    return true
+  } catch (error) {
+    console.error(error)
+    toast('生成失败', 2000)
+    return false
+  } finally {
+    hide()
+  }
+}
