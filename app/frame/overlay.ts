@@ -18,6 +18,8 @@ export const showSheet = <T>(content: Component, props: object = {}) =>
       content: markRaw(content),
       props,
       answer(value) {
+        // It can still be pressed while it leaves.
+        if (!overlays.includes(overlay)) return
         closed()
         overlays.splice(overlays.indexOf(overlay), 1)
         resolve(value as T | undefined)
