@@ -2,6 +2,7 @@ import { openMessages } from '../im'
 import { openApart } from './apart'
 import { openClock } from './clock'
 import { openStore } from './database'
+import { openDecisions } from './decisions'
 import { openFiles } from './files'
 import { limits } from './limits'
 import { openNotices } from './notices'
@@ -39,6 +40,8 @@ export const openOffice = (settings: Settings) => {
   const changed = openSigns(after, im.say)
   staff.onChange(userId => changed([userId], 'me'))
 
+  const notices = openNotices(store, userIds => changed(userIds, 'notices'))
+
   return {
     settings,
     store,
@@ -49,7 +52,8 @@ export const openOffice = (settings: Settings) => {
     /** Phones of these people read again what they show of it. */
     changed,
     sessions: openSessions(store),
-    notices: openNotices(store, userIds => changed(userIds, 'notices')),
+    notices,
+    decisions: openDecisions({ store, staff, notices }),
     files: openFiles(store, settings),
     sms: smsSender(settings),
     limits: limits(),

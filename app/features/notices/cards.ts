@@ -51,7 +51,7 @@ const form = (it: Params): Row[] => [
 const subjects: Record<number, (it: Params) => Row[]> = {
   39: it => [
     ['部门', given(it.departmentName)],
-    ['注意', '若同意成为此部门负责人，则将负责管理本部门员工！'],
+    ['注意', `若同意成为此部门负责人，则将负责管理本部门员工！${it.headed ? `同时不再负责${plain(it.headed)}。` : ''}`],
   ],
   40: it => [
     ['提交时间', noticeTime(it.createTime)],

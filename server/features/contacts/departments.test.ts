@@ -61,7 +61,7 @@ test('an application goes to the head; a refused one may be made again', async (
   const apply = () => office.as(technician)('POST', `department/apply/join/${to}`)
   const decide = async (how: string) => office.as(head)('PUT', `department/apply/join/${(await notice(head)).id}/audit:${how}`)
   expect((await apply()).code).toBe(0)
-  expect((await apply()).msg).toBe('申请正在审核中，请勿重复提交')
+  expect((await apply()).msg, 'the head is told anew').toBe('申请正在审核中，已再次提醒')
   expect((await decide('refuse')).code).toBe(0)
   expect(await inside(to)).not.toContain('周子昂')
   expect((await apply()).code).toBe(0)

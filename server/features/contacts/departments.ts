@@ -1,16 +1,17 @@
 import { z } from 'zod'
 import { addressBookApi, userApi } from '~/model/api'
 import type { Rooms } from '../../app'
+import { passed, pending, rejected } from '../../core/decisions'
 import { type Asked, checked, done } from '../../core/http'
 import type { Stored } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
 import type { Department } from '../../core/staff'
-import { passed, pending, refused, type Request, type Requests } from './requests'
+import type { Request, Requests } from './requests'
 
 const id = z.coerce.number().int()
 
-export const serveDepartments = ({ office, serve }: Rooms, { requests, decideByNotice }: Requests) => {
-  const { departments, memberships, membership, accounts } = office.staff
+export const serveDepartments = ({ office, serve }: Rooms, { requests, invitations, applications, heads, placeOf, byNotice }: Requests) => {
+  const { departments, memberships, membership, accounts, isActive } = office.staff
 
   const department = (wanted: unknown) => departments.get(wanted) ?? refuse('部门不存在', codes.notFound)
 
@@ -18,53 +19,25 @@ export const serveDepartments = ({ office, serve }: Rooms, { requests, decideByN
     if (!office.staff.runs(user.id, organizationId)(id)) refuse('仅部门负责人可以操作', codes.noRight)
   }
 
-  const nameOf = (id: number | null | undefined) => (id ? (departments.get(id)?.name ?? '') : '')
-
-  const ask = (what: Request['what'], userId: number, place: Stored<Department>, receivers: number[], title: string, readIn: number | null = place.organizationId) => {
-    const { departmentId } = membership(userId, place.organizationId) ?? { departmentId: null }
-    const request = requests.add({
-      what,
-      userId,
-      organizationId: place.organizationId,
-      departmentId: place.id,
-      originalName: nameOf(departmentId),
-      nowName: place.name,
-      status: pending,
-      created: Date.now(),
-    })
-    office.notices.send(receivers, {
-      typeCode: 'NOTICE',
-      name: title,
-      linkId: request.id,
-      approvalType: what === 'head' ? 39 : 0,
-      organizationId: readIn,
-      params: {
-        request: true,
-        applicationNoticeType: 2,
-        joinType: what === 'invitation' ? 1 : what === 'application' ? 2 : 0,
-        departmentName: place.name,
-        originalName: request.originalName,
-        nowName: place.name,
-        createTime: request.created,
-      },
-    })
+  const about = (what: Request['what'], userId: number, place: Stored<Department>): Request => ({
+    what,
+    userId,
+    organizationId: place.organizationId,
+    departmentId: place.id,
+    originalName: placeOf(userId, place.organizationId),
+    nowName: place.name,
+    status: pending,
+    created: Date.now(),
+  })
+  const employee = (userId: number, { organizationId }: Department, refusal: string) => {
+    const member = membership(userId, organizationId)
+    return member && isActive(userId) ? member : refuse(refusal)
   }
 
-  /** A person stands in one department per organization: a new place ends the old one. */
-  const move = ({ userId, organizationId, departmentId }: Request) => {
-    const member = membership(userId, organizationId) ?? refuse('该成员已不在组织机构中')
-    if (!departmentId || !departments.get(departmentId)) refuse('部门不存在', codes.notFound)
-    if (member.departmentId !== departmentId) memberships.change(member.id, { departmentId, heads: [] })
-    office.after(() => office.staff.changed(userId))
-  }
-
-  const makeHead = (request: Request) => {
-    const { organizationId, departmentId, userId } = request
-    for (const member of memberships.find({ organizationId }))
-      if (departmentId && member.heads?.includes(departmentId))
-        memberships.change(member.id, { heads: member.heads.filter(id => id !== departmentId) })
-    move(request)
-    memberships.change(membership(userId, organizationId)!.id, { heads: [departmentId!] })
+  /** Decisions on departments come by the id of the notice that asked for them. */
+  const answer = (what: Request['what'], { decide }: Requests['heads'], status: typeof passed | typeof rejected) => ({ params, user }: Asked) => {
+    decide(byNotice(params.id, user.id, what), user.id, status)
+    return done(status === passed ? '已同意' : '已拒绝')
   }
 
   serve(addressBookApi, {
@@ -102,11 +75,8 @@ export const serveDepartments = ({ office, serve }: Rooms, { requests, decideByN
       ({ body, user }) => {
         const place = department(body.departmentId)
         mayRun({ user }, place)
-        for (const userId of new Set(body.userIds)) {
-          const member = membership(userId, place.organizationId) ?? refuse('邀请的成员不在本组织机构')
-          const asked = requests.first({ what: 'invitation', userId, departmentId: place.id, status: pending })
-          if (member.departmentId !== place.id && !asked) ask('invitation', userId, place, [userId], `${user.name}邀请您加入${place.name}`)
-        }
+        for (const userId of new Set(body.userIds))
+          if (employee(userId, place, '邀请的成员不在本组织机构').departmentId !== place.id) invitations.ask(about('invitation', userId, place))
         return done('邀请发送成功')
       },
     ),
@@ -115,34 +85,29 @@ export const serveDepartments = ({ office, serve }: Rooms, { requests, decideByN
       const place = department(params.departmentId)
       const member = membership(user.id, place.organizationId) ?? refuse('您不属于该组织机构', codes.noRight)
       if (member.departmentId === place.id) refuse('您已在该部门')
-      if (requests.first({ what: 'application', userId: user.id, departmentId: place.id, status: pending })) refuse('申请正在审核中，请勿重复提交')
-      const heads = memberships.find({ organizationId: place.organizationId }).filter(it => it.heads?.includes(place.id) && office.staff.isActive(it.userId))
-      const { organizationId, userIds } = heads.length ? { ...place, userIds: heads.map(it => it.userId) } : office.staff.deciders(place.organizationId)
-      if (!userIds.length) refuse('该部门暂无负责人，请联系管理员')
-      ask('application', user.id, place, userIds, `${user.name}申请加入${place.name}`, organizationId)
+      const request = about('application', user.id, place)
+      const isWaiting = applications.waiting(request)
+      applications.ask(request)
+      if (isWaiting) return done('申请正在审核中，已再次提醒')
       return done('申请成功')
     },
 
     setdepartmenthead: checked(z.object({ departmentId: id, headUserId: id }), ({ body, user }) => {
       const place = department(body.departmentId)
       mayRun({ user }, place)
-      const candidate = membership(body.headUserId, place.organizationId) ?? refuse('该成员不在本组织机构')
+      const candidate = employee(body.headUserId, place, '该成员不在本组织机构')
       if (candidate.heads?.includes(place.id)) refuse(`${accounts.get(candidate.userId)?.name}已是该部门负责人`)
-      ask('head', candidate.userId, place, [candidate.userId], `${user.name}邀请您担任${place.name}负责人`)
+      // A new proposal ends the one before: two heads can't both agree.
+      for (const earlier of requests.find({ what: 'head', departmentId: place.id, status: pending })) if (earlier.userId !== candidate.userId) heads.end(earlier)
+      heads.ask(about('head', candidate.userId, place))
       return done('邀请发送成功')
     }),
 
-    passdepartment: ({ params, user }) => (move(decideByNotice(params.id, user.id, 'invitation', passed)), done('已同意')),
-    refusedepartment: ({ params, user }) => (decideByNotice(params.id, user.id, 'invitation', refused), done('已拒绝')),
-    applypassdepartment({ params, user }) {
-      const request = decideByNotice(params.id, user.id, 'application', passed)
-      // Whoever was asked may have lost the department since.
-      mayRun({ user }, department(request.departmentId))
-      move(request)
-      return done('已同意')
-    },
-    applyrefusedepartment: ({ params, user }) => (decideByNotice(params.id, user.id, 'application', refused), done('已拒绝')),
-    passdepartmenthead: ({ params, user }) => (makeHead(decideByNotice(params.id, user.id, 'head', passed)), done('已同意')),
-    refusedepartmenthead: ({ params, user }) => (decideByNotice(params.id, user.id, 'head', refused), done('已拒绝')),
+    passdepartment: answer('invitation', invitations, passed),
+    refusedepartment: answer('invitation', invitations, rejected),
+    applypassdepartment: answer('application', applications, passed),
+    applyrefusedepartment: answer('application', applications, rejected),
+    passdepartmenthead: answer('head', heads, passed),
+    refusedepartmenthead: answer('head', heads, rejected),
   })
 }

@@ -42,11 +42,11 @@ test('a new colleague proves their name, joins an organization and works there',
   expect((await me('POST', 'real', card)).code, 'again after a refusal').toBe(0)
   const { id } = (await boss('GET', 'real/list?status=0')).data.records[0]
   expect((await boss('PUT', `real/idcard/${id}/audit:pass`)).code).toBe(0)
-  expect((await boss('PUT', `real/idcard/${id}/audit:pass`)).msg, 'decided once').toBe('该认证已处理')
+  expect((await boss('PUT', `real/idcard/${id}/audit:pass`)).msg, 'decided once').toBe('该申请已处理')
 
   expect((await me('POST', `common/token/refresh?organizationId=${company}`)).code, 'not a member yet').not.toBe(0)
   for (const organization of [company, elsewhere]) expect((await me('POST', `organization/join?organizationId=${organization}`)).code).toBe(0)
-  expect((await me('POST', `organization/join?organizationId=${company}`)).code, 'applied already').not.toBe(0)
+  expect((await me('POST', `organization/join?organizationId=${company}`)).msg, 'applied already').toBe('申请正在审核中，已再次提醒管理员')
 
   const requests = (await boss('GET', 'organization/join/list?status=0')).data.records
   expect(requests, 'of the own organization alone').toMatchObject([{ userName: '林小满', organizationName: '海澜演艺有限公司' }])

@@ -1,11 +1,12 @@
 import { z } from 'zod'
 import { organizationAdminApi, pmProjectApi, userApi } from '~/model/api'
 import type { Rooms } from '../../app'
+import { passed, pending, rejected } from '../../core/decisions'
 import { type Asked, checked, done } from '../../core/http'
 import { pageOf, type Stored } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
 import { managers, superAdmin } from '../../core/staff'
-import { passed, pending, refused, type Request, type Requests } from './requests'
+import type { Request, Requests } from './requests'
 
 const fields = z.object({
   name: z.string().trim().min(1, '请输入组织机构名称').max(60),
@@ -14,8 +15,8 @@ const fields = z.object({
 /** What the app sends for an organization that stands alone. */
 const none = -1
 
-export const serveOrganizations = ({ office, serve }: Rooms, { requests, decide }: Requests) => {
-  const { organizations, organizationsOf, memberships, membership, accounts, deciders } = office.staff
+export const serveOrganizations = ({ office, serve }: Rooms, { requests, joins }: Requests) => {
+  const { organizations, organizationsOf, membership, accounts } = office.staff
 
   /** The organization above; never the organization itself or one below it. */
   const above = (parentId: number | null | undefined, id?: number) => {
@@ -25,16 +26,11 @@ export const serveOrganizations = ({ office, serve }: Rooms, { requests, decide 
     return organizations.get(parentId)?.id ?? refuse('上级组织机构不存在', codes.notFound)
   }
 
-  /** The edition for projects lists no applications: there they come as system notices. */
   const join = (isProject = false) => ({ query, user }: Asked) => {
     const organization = organizations.get(query.organizationId) ?? refuse('组织机构不存在', codes.notFound)
     if (!user.isRealName) refuse('请先进行实名')
     if (membership(user.id, organization.id)) refuse('您已在该组织机构')
-    if (requests.first({ what: 'organization', userId: user.id, organizationId: organization.id, status: pending }))
-      refuse('申请正在审核中，请勿重复提交')
-    const { userIds, organizationId } = deciders(organization.id)
-    if (!userIds.length) refuse('该组织机构暂无管理员，无法审核申请')
-    const request = requests.add({
+    const request: Request = {
       what: 'organization',
       userId: user.id,
       organizationId: organization.id,
@@ -43,40 +39,16 @@ export const serveOrganizations = ({ office, serve }: Rooms, { requests, decide 
       nowName: organization.name,
       status: pending,
       created: Date.now(),
-    })
-    office.notices.send(userIds, {
-      typeCode: isProject ? 'SYSTEMNOTICE' : 'APPLICATION',
-      name: `${user.name}申请加入${organization.name}`,
-      linkId: request.id,
-      organizationId,
-      params: { request: true, applicationNoticeType: 1, ifJoinApply: 1, name: user.name, createTime: request.created },
-    })
-    return done('提交成功，请等待管理员审核')
+      ...(isProject ? { isProject } : {}),
+    }
+    const isWaiting = joins.waiting(request)
+    joins.ask(request)
+    return done(isWaiting ? '申请正在审核中，已再次提醒管理员' : '提交成功，请等待管理员审核')
   }
 
-  const decision = (status: number, isProject = false) => ({ params, user }: Asked) => {
-    const request = requests.get(params.id) ?? refuse('申请不存在', codes.notFound)
-    if (request.what !== 'organization') refuse('申请不存在', codes.notFound)
-    if (!office.staff.rolesOf(user.id, request.organizationId).some(role => managers.includes(role))) refuse('权限不足', codes.noRight)
-    decide(request, status)
-    const { organizationId, userId, nowName } = request
-    if (status === passed && !membership(userId, organizationId)) {
-      memberships.add({ userId, organizationId, departmentId: null, roles: [], employeeType: 1, status: 0, joined: Date.now() })
-      office.after(() => office.staff.changed(userId))
-    }
-    office.notices.send([userId], {
-      typeCode: isProject ? 'SYSTEMNOTICE' : 'NOTICE',
-      name: status === passed ? `您已加入${nowName}` : `您加入${nowName}的申请未通过`,
-      linkId: request.id,
-      params: {
-        request: true,
-        applicationNoticeType: 1,
-        ifJoinApply: 0,
-        joinOrganizationId: organizationId,
-        ifJoinOrganization: 0,
-        createTime: Date.now(),
-      },
-    })
+  const decision = (status: typeof passed | typeof rejected) => ({ params, user }: Asked) => {
+    if (requests.get(params.id)?.what !== 'organization') refuse('申请不存在', codes.notFound)
+    joins.decide(params.id, user.id, status)
     return done(status === passed ? '同意成功' : '驳回成功')
   }
 
@@ -113,9 +85,9 @@ export const serveOrganizations = ({ office, serve }: Rooms, { requests, decide 
       return { records: records.map(record), total }
     },
     passOrganize: decision(passed),
-    failOrganize: decision(refused),
-    projectjoinpass: decision(passed, true),
-    projectjoinfail: decision(refused, true),
+    failOrganize: decision(rejected),
+    projectjoinpass: decision(passed),
+    projectjoinfail: decision(rejected),
   })
   serve(pmProjectApi, { joinOrganizingId: join(true) })
 

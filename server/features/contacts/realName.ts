@@ -2,12 +2,12 @@ import { z } from 'zod'
 import { userApi } from '~/model/api'
 import type { RealNameRecord } from '~/model/records/people'
 import type { Rooms } from '../../app'
+import { passed, pending, rejected } from '../../core/decisions'
 import { type Asked, checked, done } from '../../core/http'
 import { kind, pageOf, type Stored } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
 import { managers, superAdmin } from '../../core/staff'
 import { receiveOne } from '../files'
-import { passed, pending, refused } from './requests'
 
 interface RealName {
   userId: number
@@ -19,7 +19,7 @@ interface RealName {
   reason: string
 }
 
-const titles = { [passed]: '您的实名认证已通过', [refused]: '您的实名认证未通过' }
+const titles = { [passed]: '您的实名认证已通过', [rejected]: '您的实名认证未通过' }
 
 export const serveRealNames = ({ uploads, office, serve }: Rooms) => {
   const { accounts, memberships, deciders, organizations } = office.staff
@@ -38,10 +38,10 @@ export const serveRealNames = ({ uploads, office, serve }: Rooms) => {
   })
 
   /** Where the user audits; whoever belongs nowhere yet is audited by the managers of every organization. */
-  const audits = ({ user }: Asked) => {
-    const own = memberships.find({ userId: user.id }).filter(member => member.roles.some(role => managers.includes(role)))
+  const audits = (user: number) => {
+    const own = memberships.find({ userId: user }).filter(member => member.roles.some(role => managers.includes(role)))
     if (!own.length) refuse('权限不足', codes.noRight)
-    const everywhere = office.staff.rolesOf(user.id).includes(superAdmin)
+    const everywhere = office.staff.rolesOf(user).includes(superAdmin)
     const here = new Set(own.map(member => member.organizationId))
     return (userId: number) => {
       const places = memberships.find({ userId })
@@ -51,30 +51,33 @@ export const serveRealNames = ({ uploads, office, serve }: Rooms) => {
 
   const open = (asked: Asked, id: unknown) => {
     const found = submissions.get(id) ?? refuse('认证信息不存在', codes.notFound)
-    if (!audits(asked)(found.userId)) refuse('权限不足', codes.noRight)
+    if (!audits(asked.user.id)(found.userId)) refuse('权限不足', codes.noRight)
     return found
   }
 
-  const decide = (asked: Asked, id: unknown, status: typeof passed | typeof refused, reason = '') => {
-    const found = open(asked, id)
-    if (found.status !== pending) refuse('该认证已处理')
-    submissions.change(found.id, { status, reason })
-    if (status === passed) {
-      accounts.change(found.userId, { isRealName: 1, name: found.name })
-      office.after(() => office.staff.changed(found.userId))
-    }
-    office.notices.send([found.userId], {
-      typeCode: 'NOTICE',
-      name: titles[status],
-      linkId: found.id,
-      params: { applicationNoticeType: 0, status, reason, createTime: Date.now() },
-    })
-    return done(status === passed ? '认证已通过' : '认证已驳回')
-  }
+  const checks = office.decisions.once(submissions, {
+    same: ({ userId }) => ({ userId }),
+    asks({ userId, name }) {
+      const places = memberships.find({ userId }).map(place => place.organizationId)
+      return {
+        userIds: (places.length ? places : organizations.find().map(it => it.id)).flatMap(it => deciders(it).userIds),
+        says: { typeCode: 'APPLICATION', name: `${name}提交了实名认证`, params: { audits: true, applicationNoticeType: 0, name, createTime: Date.now() } },
+      }
+    },
+    mayDecide: ({ userId }, who) => audits(who)(userId),
+    passed({ userId, name }) {
+      accounts.change(userId, { isRealName: 1, name })
+      office.after(() => office.staff.changed(userId))
+    },
+    tells: ({ userId, reason }, status) => ({
+      userIds: [userId],
+      says: { typeCode: 'NOTICE', name: titles[status], params: { applicationNoticeType: 0, status, reason, createTime: Date.now() } },
+    }),
+  })
 
   office.notices.withState(notice =>
     notice.typeCode === 'APPLICATION' && notice.params.applicationNoticeType === 0
-      ? { status: submissions.get(notice.linkId)?.status ?? refused }
+      ? { status: submissions.get(notice.linkId)?.status ?? rejected }
       : undefined,
   )
 
@@ -108,15 +111,7 @@ export const serveRealNames = ({ uploads, office, serve }: Rooms) => {
           const picture = office.files.attachments.get(id)
           if (picture?.userId !== user.id || !picture.secret) refuse('请上传身份证正反面照片')
         }
-        const { id } = submissions.add({ ...body, userId: user.id, status: pending, reason: '' })
-        const places = memberships.find({ userId: user.id }).map(place => place.organizationId)
-        const auditors = (places.length ? places : organizations.find().map(it => it.id)).flatMap(it => deciders(it).userIds)
-        office.notices.send(auditors, {
-          typeCode: 'APPLICATION',
-          name: `${body.name}提交了实名认证`,
-          linkId: id,
-          params: { applicationNoticeType: 0, name: body.name, createTime: Date.now() },
-        })
+        checks.ask({ ...body, userId: user.id, status: pending, reason: '' })
         return done('提交成功')
       },
     ),
@@ -133,7 +128,7 @@ export const serveRealNames = ({ uploads, office, serve }: Rooms) => {
 
     queryreallist(asked) {
       const { query } = asked
-      const mayAudit = audits(asked)
+      const mayAudit = audits(asked.user.id)
       const found = submissions
         .find({ status: Number(query.status ?? 0), name: { like: query.name ?? '' } }, '-id')
         .filter(it => mayAudit(it.userId))
@@ -141,10 +136,10 @@ export const serveRealNames = ({ uploads, office, serve }: Rooms) => {
       return { records: records.map(record), total }
     },
     queryrealdetail: asked => record(open(asked, asked.params.id)),
-    passIdcard: asked => decide(asked, asked.params.id, passed),
+    passIdcard: ({ params, user }) => (checks.decide(params.id, user.id, passed), done('认证已通过')),
     failIdcard: checked(
       z.object({ id: z.coerce.number(), reason: z.string().trim().min(1, '请输入驳回原因！').max(500) }),
-      asked => decide(asked, asked.body.id, refused, asked.body.reason),
+      ({ body, user }) => (checks.decide(body.id, user.id, rejected, { reason: body.reason }), done('认证已驳回')),
     ),
   })
 }

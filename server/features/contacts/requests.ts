@@ -1,10 +1,7 @@
 import type { Rooms } from '../../app'
+import { passed } from '../../core/decisions'
 import { kind, type Stored } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
-
-export const pending = 0
-export const passed = 1
-export const refused = 2
 
 /** Something that one person asks and another decides, once. */
 export interface Request {
@@ -18,31 +15,131 @@ export interface Request {
   nowName: string
   status: number
   created: number
+  /** The edition for projects lists no applications: there they come as system notices. */
+  isProject?: boolean
 }
 
+/** Four questions of who works where; each is asked once at a time, and answered once. */
 export const openRequests = ({ office }: Rooms) => {
-  const requests = kind<Request>(office.store, 'request', ['organizationId status', 'userId'])
+  const { staff, notices, decisions } = office
+  const { accounts, departments, memberships, membership } = staff
+  const requests = kind<Request>(office.store, 'request', ['organizationId status', 'userId', 'departmentId'])
+  const nameOf = (userId: number) => accounts.get(userId)?.name ?? ''
 
-  office.notices.withState(notice => {
+  notices.withState(notice => {
     const request = notice.params.request ? requests.get(notice.linkId) : undefined
     return request && { status: request.status }
   })
 
-  const decide = (request: Stored<Request>, status: number) => {
-    if (request.status !== pending) refuse('该申请已处理')
-    requests.change(request.id, { status })
-    return request
+  const same = ({ what, userId, organizationId, departmentId }: Request) => ({ what, userId, organizationId, departmentId })
+
+  /** A person stands in one department per organization: a new place ends the old one. */
+  const move = ({ userId, organizationId, departmentId }: Request, heads: number[] = []) => {
+    const member = membership(userId, organizationId) ?? refuse('该成员已不在组织机构中')
+    if (!departmentId || !departments.get(departmentId)) refuse('部门不存在', codes.notFound)
+    if (member.departmentId !== departmentId || heads.length) memberships.change(member.id, { departmentId, heads })
+    office.after(() => staff.changed(userId))
   }
+
+  const card = (request: Stored<Request>, name: string, joinType: number, more: object = {}) => ({
+    typeCode: 'NOTICE' as const,
+    name,
+    approvalType: 0,
+    organizationId: request.organizationId,
+    ...more,
+    params: {
+      request: true,
+      applicationNoticeType: 2,
+      joinType,
+      departmentName: request.nowName,
+      originalName: request.originalName,
+      nowName: request.nowName,
+      createTime: request.created,
+    },
+  })
+  const isAsked = ({ userId }: Request, who: number) => userId === who
 
   return {
     requests,
-    decide,
+
+    /** One's own department, for the card and the request. */
+    placeOf(userId: number, organizationId: number) {
+      const id = membership(userId, organizationId)?.departmentId
+      return (id && departments.get(id)?.name) || ''
+    },
+
+    invitations: decisions.once(requests, {
+      same,
+      asks: it => ({ userIds: [it.userId], says: card(it, `您被邀请加入${it.nowName}`, 1) }),
+      mayDecide: isAsked,
+      passed: it => move(it),
+    }),
+
+    applications: decisions.once(requests, {
+      same,
+      asks(it) {
+        const heads = memberships.find({ organizationId: it.organizationId }).filter(member => member.heads?.includes(it.departmentId!) && staff.isActive(member.userId))
+        const { organizationId, userIds } = heads.length ? { ...it, userIds: heads.map(member => member.userId) } : staff.deciders(it.organizationId)
+        return { userIds, says: card(it, `${nameOf(it.userId)}申请加入${it.nowName}`, 2, { organizationId }) }
+      },
+      nobody: '该部门暂无负责人，请联系管理员',
+      mayDecide: (it, who) => staff.runs(who, it.organizationId)(it.departmentId!),
+      passed: it => move(it),
+    }),
+
+    /** Whoever agrees moves there and gives up what they head now; the card says so. */
+    heads: decisions.once(requests, {
+      // One proposal for a department at a time: see where it is made.
+      same,
+      asks(it) {
+        const headed = (membership(it.userId, it.organizationId)?.heads ?? []).flatMap(id => departments.get(id)?.name ?? [])
+        const says = card(it, `您被邀请担任${it.nowName}负责人`, 0, { approvalType: 39 })
+        return { userIds: [it.userId], says: { ...says, params: { ...says.params, headed: headed.join('、') } } }
+      },
+      mayDecide: isAsked,
+      passed(it) {
+        for (const member of memberships.find({ organizationId: it.organizationId }))
+          if (member.heads?.includes(it.departmentId!)) memberships.change(member.id, { heads: member.heads.filter(id => id !== it.departmentId) })
+        move(it, [it.departmentId!])
+      },
+    }),
+
+    joins: decisions.once(requests, {
+      same,
+      asks(it) {
+        const { userIds, organizationId } = staff.deciders(it.organizationId)
+        return {
+          userIds,
+          says: {
+            typeCode: it.isProject ? 'SYSTEMNOTICE' : 'APPLICATION',
+            name: `${nameOf(it.userId)}申请加入${it.nowName}`,
+            organizationId,
+            params: { request: true, audits: true, applicationNoticeType: 1, ifJoinApply: 1, name: nameOf(it.userId), createTime: it.created },
+          },
+        }
+      },
+      nobody: '该组织机构暂无管理员，无法审核申请',
+      mayDecide: (it, who) => staff.runs(who, it.organizationId)(it.organizationId),
+      passed({ userId, organizationId }) {
+        if (membership(userId, organizationId)) return
+        memberships.add({ userId, organizationId, departmentId: null, roles: [], employeeType: 1, status: 0, joined: Date.now() })
+        office.after(() => staff.changed(userId))
+      },
+      tells: (it, status) => ({
+        userIds: [it.userId],
+        says: {
+          typeCode: it.isProject ? 'SYSTEMNOTICE' : 'NOTICE',
+          name: status === passed ? `您已加入${it.nowName}` : `您加入${it.nowName}的申请未通过`,
+          params: { request: true, applicationNoticeType: 1, ifJoinApply: 0, joinOrganizationId: it.organizationId, ifJoinOrganization: 0, createTime: Date.now() },
+        },
+      }),
+    }),
+
     /** Decisions on departments come by the id of the notice that asked for them. */
-    decideByNotice(noticeId: string, userId: number, what: Request['what'], status: number) {
-      const notice = office.notices.get(noticeId, userId)
+    byNotice(noticeId: string, userId: number, what: Request['what']) {
+      const notice = notices.get(noticeId, userId)
       const request = notice?.params.request ? requests.get(notice.linkId) : undefined
-      if (request?.what !== what) return refuse('通知不存在', codes.notFound)
-      return decide(request, status)
+      return request?.what === what ? request.id : refuse('通知不存在', codes.notFound)
     },
   }
 }

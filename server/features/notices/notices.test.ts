@@ -102,3 +102,16 @@ test('a reminder takes the place of the last one', async () => {
   expect(data.records.map(({ name }: NoticeRecord) => name)).toEqual(['下班打卡', '写日报'])
   expect(office.office.store.query('SELECT count(*) n FROM notice_text WHERE id NOT IN (SELECT text FROM notice)').get()).toEqual({ n: 0 })
 })
+
+test('a request outlives its notice: asked again, it is told anew', async () => {
+  const place = department('市场营销部')
+  const asks = () => office.as(manager)('POST', 'department/invite/join', { departmentId: place, userIds: [office.account(staff).id] })
+  await asks()
+  const [lost] = await listed(staff)
+  expect((await office.as(staff)('DELETE', `message/notice/${lost.id}`)).code).toBe(0)
+  expect((await asks()).code).toBe(0)
+  await asks()
+  const again = (await listed(staff)).filter(({ linkId }) => linkId === lost.linkId)
+  expect(again, 'once').toHaveLength(1)
+  expect((await office.as(staff)('PUT', `department/invite/join/${again[0].id}/audit:pass`)).code).toBe(0)
+})

@@ -1,0 +1,348 @@
+import { getDate } from '~/model/rules/days'
+import type { Store } from './database'
+import type { Notices, Said } from './notices'
+import { type Kind, kind, nextId, type Stored, type Where } from './records'
+import { codes, refuse } from './refusal'
+import { managers, type Staff } from './staff'
+
+/** What one person files and others decide. */
+
+export const pending = 0
+export const passed = 1
+export const rejected = 2
+/** Taken back by who filed it, or by the office. */
+export const withdrawn = 3
+export const ended = 4
+
+type Answer = typeof passed | typeof rejected
+type Telling = Pick<Said, 'typeCode' | 'name'> & Partial<Said>
+
+interface Parts {
+  store: Store
+  staff: Staff
+  notices: Notices
+}
+
+// ——— Decided once, by whoever may at that moment
+
+interface Question<T> {
+  /** The same that is asked again: it waits once. */
+  same(record: T): Where<T>
+  /** Whom it is asked now, and how; they may have changed since the last time. */
+  asks(record: Stored<T>): { userIds: number[]; says: Telling }
+  nobody?: string
+  mayDecide(record: Stored<T>, userId: number): boolean
+  passed(record: Stored<T>, userId: number): void
+  /** What who asked for it reads. */
+  tells?(record: Stored<T>, status: Answer): { userIds: number[]; says: Telling }
+}
+
+// ——— A chain of people, one after the other or all together
+
+/** A person in a chain; 0 waits, 3 may act now, 1 agreed, 2 rejected. */
+export interface Step {
+  id: number
+  userId: number
+  organizationId: number | null
+  isCopy?: boolean
+  result: 0 | 1 | 2 | 3
+  opinion?: string
+  time?: string
+  /** What this step itself had to bring, such as a signature. */
+  proof?: number
+}
+
+/** What a chain keeps in its record; lists ask for `turn`, `acted` and `copied`. */
+export interface Decided {
+  userId: number
+  organizationId: number | null
+  status: number
+  /** Another one for each start: an answer to an earlier trail counts nothing. */
+  auditProcessId: number
+  isSequence: 0 | 1
+  steps: Step[]
+  turn: number[]
+  acted: number[]
+  copied: number[]
+}
+
+export interface Chain {
+  approvers: { id: number; organizationId?: number | null }[]
+  copies?: { id: number; organizationId?: number | null }[]
+  /** All at once, in any order. */
+  together?: boolean
+}
+
+export interface Decision {
+  auditOpinion?: string
+  auditProcessId?: unknown
+  proof?: number
+}
+
+interface Subject<T> {
+  /** The notice that says it: `turn` to whoever may act now, `urged` again, `decided` to who filed it, `copied` to who reads along. */
+  says(record: Stored<T & Decided>, event: 'turn' | 'urged' | 'decided' | 'copied'): Telling | undefined
+  /** Refuses what can't be; asked when it is filed and once more before it takes effect. */
+  check?(record: T & Decided): void
+  /** In the transaction of the last approval; a refusal undoes that, and the approver reads why. */
+  passed?(record: Stored<T & Decided>, by: number, decision: Decision): void
+  rejected?(record: Stored<T & Decided>, by: number): void
+  /** This step can't agree yet, such as without a signature. */
+  lacks?(record: Stored<T & Decided>, step: Step): string | undefined
+}
+
+export const openDecisions = ({ store, staff, notices }: Parts) => {
+  const { atomic } = store
+  const subjects: { records: Kind<Decided>; leave(userId: number): void }[] = []
+
+  /** Whose people step in for an approver who has left. */
+  const standIns = (organizationId: number | null) => (organizationId ? staff.deciders(organizationId).userIds : staff.holders(undefined, ...managers))
+
+  // An office that loses an approver mustn't keep anybody waiting for ever.
+  staff.onChange(userId => {
+    if (!staff.isActive(userId)) for (const { leave } of subjects) leave(userId)
+  })
+
+  const decisions = {
+    /** Questions with one answer. `status` is kept in the record. */
+    once<T extends { status: number }>(records: Kind<T>, { same, asks, nobody = '暂无可以处理的人员', mayDecide, passed: effect, tells }: Question<T>) {
+      const tell = (record: Stored<T>) => {
+        const { userIds, says } = asks(record)
+        const receivers = userIds.filter(staff.isActive)
+        if (!receivers.length) refuse(nobody)
+        notices.send(receivers, { linkId: record.id, ...says }, true)
+      }
+      return {
+        waiting: (record: T) => records.first({ ...same(record), status: pending } as Where<T>, '-id'),
+        /** Asked again while it waits, it is told anew: the notice may be deleted, or somebody else decides by now. */
+        ask: (record: T): Stored<T> =>
+          atomic(() => {
+            const known = records.first({ ...same(record), status: pending } as Where<T>, '-id')
+            const asked = known ?? records.add(record)
+            tell(asked)
+            return asked
+          }),
+        decide: (id: unknown, userId: number, status: Answer, changes: Partial<T> = {}): Stored<T> =>
+          atomic(() => {
+            const record = records.get(id) ?? refuse('申请不存在', codes.notFound)
+            if (!mayDecide(record, userId)) refuse('权限不足', codes.noRight)
+            if (record.status !== pending) refuse('该申请已处理')
+            const decided = records.change(record.id, { ...changes, status } as Partial<T>)
+            if (status === passed) effect(decided, userId)
+            const told = tells?.(decided, status)
+            if (told) notices.send(told.userIds, { linkId: record.id, ...told.says })
+            notices.touch(record.id)
+            return decided
+          }),
+        end: (record: Stored<T>) => void records.change(record.id, { status: ended } as Partial<T>),
+      }
+    },
+
+    /** Records that a chain of people decides. */
+    chain<T extends object>(name: string, indexed: string[], { says, check, passed: effect, rejected: refused, lacks }: Subject<T>) {
+      type Record_ = Stored<T & Decided>
+      const records = kind<T & Decided>(store, name, [...indexed, 'userId', 'turn[]', 'acted[]', 'copied[]'])
+      const change = (record: Record_, fields: Partial<Decided>) => records.change(record.id, fields as Partial<T & Decided>)
+
+      const tell = (userIds: number[], record: Record_, event: Parameters<typeof says>[1], replaces = false) => {
+        const telling = userIds.length ? says(record, event) : undefined
+        if (telling) notices.send(userIds, { linkId: record.id, ...telling }, replaces)
+      }
+
+      const turnOf = (steps: Step[]) => [
+        ...new Set(steps.flatMap(step => (step.result !== 3 ? [] : staff.isActive(step.userId) ? [step.userId] : standIns(step.organizationId)))),
+      ]
+      /** Opens the next steps and tells their people. */
+      const advance = (record: Record_): Record_ => {
+        const waiting = record.steps.filter(step => !step.isCopy && step.result === 0)
+        const isOpen = record.steps.some(step => step.result === 3)
+        const next = !record.isSequence ? waiting : isOpen ? [] : waiting.slice(0, 1)
+        const steps = record.steps.map(step => (next.includes(step) ? { ...step, result: 3 as const } : step))
+        const known = new Set(record.turn)
+        const opened = change(record, { steps, turn: turnOf(steps) })
+        tell(opened.turn.filter(userId => !known.has(userId)), opened, 'turn')
+        return opened
+      }
+
+      const trailOf = ({ approvers, copies = [], together }: Chain, organizationId: number | null) => {
+        const people = approvers.length ? approvers : standIns(organizationId).map(id => ({ id, organizationId }))
+        if (!people.length) refuse('请选择审批人')
+        for (const list of [people, copies]) {
+          if (new Set(list.map(({ id }) => id)).size < list.length) refuse('审批人或抄送人重复')
+          if (!list.every(({ id }) => staff.isActive(id))) refuse('审批人或抄送人已离职')
+        }
+        const step = (isCopy: boolean) => ({ id, organizationId: home = null }: Chain['approvers'][number]): Step => ({ id: nextId(store), userId: id, organizationId: home ?? organizationId, result: 0, ...(isCopy ? { isCopy } : {}) })
+        return {
+          auditProcessId: nextId(store),
+          isSequence: together ? (0 as const) : (1 as const),
+          steps: [...people.map(step(false)), ...copies.map(step(true))],
+          status: pending,
+          turn: [],
+          acted: [],
+          copied: [],
+        }
+      }
+
+      /** The step by which this person may act now: their own, or that of somebody who has left. */
+      const stepFor = (record: Record_, userId: number) => {
+        const open = record.steps.filter(step => step.result === 3)
+        return open.find(step => step.userId === userId) ?? (record.turn.includes(userId) ? open.find(step => !staff.isActive(step.userId)) : undefined)
+      }
+
+      subjects.push({
+        records: records as unknown as Kind<Decided>,
+        leave(userId) {
+          for (const record of records.find({ turn: { has: userId } } as Where<T & Decided>)) advance(record)
+          if (staff.accounts.get(userId)?.state !== 'left') return
+          for (const record of records.find({ userId, status: pending } as Where<T & Decided>)) change(record, { status: ended, turn: [] })
+        },
+      })
+
+      const it = {
+        records,
+
+        file: (record: T & Pick<Decided, 'userId' | 'organizationId'>, chain: Chain): Record_ =>
+          atomic(() => {
+            const filed = { ...record, ...trailOf(chain, record.organizationId) } as T & Decided
+            check?.(filed)
+            return advance(records.add(filed))
+          }),
+
+        /** The same record once more, with a new trail. */
+        restart: (record: Record_, chain: Chain, changes: Partial<T> = {}): Record_ =>
+          atomic(() => advance(records.change(record.id, { ...changes, ...trailOf(chain, record.organizationId) } as Partial<T & Decided>))),
+
+        decide: (id: unknown, userId: number, answer: Answer, decision: Decision = {}): Record_ =>
+          atomic(() => {
+            const record = records.get(id) ?? refuse('审批不存在', codes.notFound)
+            const { auditProcessId, auditOpinion } = decision
+            const isOld = auditProcessId !== undefined && Number(auditProcessId) !== record.auditProcessId
+            if (record.status !== pending || isOld) refuse('该申请已处理')
+            const step = stepFor(record, userId)
+            if (!step) {
+              const own = record.steps.filter(it => it.userId === userId && !it.isCopy)
+              return refuse(!own.length ? '权限不足' : own.some(({ result }) => result === 0) ? '尚未轮到您审批' : '您已审批', own.length ? undefined : codes.noRight)
+            }
+            const lack = lacks?.(record, step)
+            if (lack) refuse(lack)
+            const steps = record.steps.map(it =>
+              it === step ? { ...it, userId, result: answer, time: getDate(), ...(auditOpinion ? { opinion: auditOpinion } : {}), ...(decision.proof ? { proof: decision.proof } : {}) } : it,
+            )
+            const acted = [...new Set([...record.acted, userId])]
+            const goesOn = answer === passed && steps.some(it => !it.isCopy && it.result !== passed)
+            if (goesOn) {
+              notices.touch(record.id)
+              return advance(change(record, { steps, acted, turn: turnOf(steps) }))
+            }
+            const copies = answer === passed ? steps.filter(({ isCopy }) => isCopy).map(it => it.userId) : []
+            const decided = change(record, { steps, acted, turn: [], copied: copies, status: answer })
+            if (answer === passed) {
+              check?.(decided)
+              effect?.(decided, userId, decision)
+            } else refused?.(decided, userId)
+            const result = records.get(record.id)!
+            notices.touch(record.id)
+            tell([record.userId], result, 'decided')
+            tell(copies, result, 'copied')
+            return result
+          }),
+
+        withdraw: (id: unknown, userId: number): Record_ =>
+          atomic(() => {
+            const record = records.get(id) ?? refuse('审批不存在', codes.notFound)
+            if (record.userId !== userId) refuse('权限不足', codes.noRight)
+            if (record.status !== pending) refuse('该申请已处理')
+            notices.touch(record.id)
+            return change(record, { status: withdrawn, turn: [] })
+          }),
+
+        /** The office takes it back: its time has come and gone. */
+        end(record: Record_) {
+          notices.touch(record.id)
+          return change(record, { status: ended, turn: [] })
+        },
+
+        urge(id: unknown, userId: number) {
+          const record = records.get(id) ?? refuse('审批不存在', codes.notFound)
+          if (record.userId !== userId) refuse('权限不足', codes.noRight)
+          if (record.status !== pending) refuse('该申请已处理')
+          tell(record.turn, record, 'urged', true)
+        },
+
+        /** Who filed it, decides or reads along; the managers of its organization. */
+        maySee: (record: Record_, userId: number) =>
+          record.userId === userId ||
+          record.steps.some(step => step.userId === userId && (!step.isCopy || record.status === passed)) ||
+          record.turn.includes(userId) ||
+          (record.organizationId !== null && staff.rolesOf(userId, record.organizationId).some(role => managers.includes(role))),
+
+        /** The trail as pages read it. */
+        trail: (record: Record_, userId: number) => ({
+          id: record.auditProcessId,
+          isSequence: record.isSequence,
+          auditProcessDetails: record.steps.map(step => {
+            const account = staff.accounts.get(step.userId)
+            const [name, avatar] = [account?.name ?? '', account?.avatar ?? '']
+            return {
+              id: step.id,
+              userId: step.userId,
+              type: step.isCopy ? 2 : 1,
+              // Where all act together nobody is waited for in particular.
+              result: step.result === 3 && !record.isSequence ? 0 : step.result,
+              isMe: stepFor(record, userId) === step || step.userId === userId ? 1 : 0,
+              ...(step.opinion ? { auditOpinion: step.opinion } : {}),
+              updateTime: step.time ?? '',
+              exectorName: name,
+              avatar,
+              auditName: name,
+              auditAvatar: avatar,
+            }
+          }),
+        }),
+
+        /**
+         * Proposals to change such records once they have passed, each decided by a chain of its own. What stood before
+         * stays as a version; `applied` says what the record becomes, which by then may have moved on.
+         */
+        changes<Proposal extends object>(
+          title: string,
+          how: Subject<Proposal & { objectId: number }> & { many?: boolean; applied(record: Record_, proposal: Stored<Proposal & { objectId: number } & Decided>): Partial<T> },
+        ) {
+          const versions = kind<{ objectId: number; userId: number; time: string; content: T }>(store, `${name} version`, ['objectId'])
+          const proposals = decisions.chain<Proposal & { objectId: number }>(`${name} change`, ['objectId status'], {
+            ...how,
+            passed(proposal, by, decision) {
+              const record = records.get(proposal.objectId) ?? refuse('记录不存在', codes.notFound)
+              versions.add({ objectId: record.id, userId: record.userId, time: getDate(), content: record })
+              records.change(record.id, { ...how.applied(record, proposal), changedBy: proposal.userId } as Partial<T & Decided>)
+              how.passed?.(proposal, by, decision)
+            },
+          })
+          const waiting = (objectId: number) => proposals.records.first({ objectId, status: pending } as Where<Proposal & { objectId: number } & Decided>)
+          return {
+            ...proposals,
+            waiting,
+            propose(record: Record_, proposal: Proposal & Pick<Decided, 'userId' | 'organizationId'>, chain: Chain) {
+              if (record.status !== passed) refuse('尚未通过审批，无法变更')
+              if (!how.many && waiting(record.id)) refuse(`当前${title}变更处于审批中状态！`)
+              return proposals.file({ ...proposal, objectId: record.id }, chain)
+            },
+            /** What the record said before each change, the newest first. */
+            versions: (objectId: number) => versions.find({ objectId }, '-id'),
+          }
+        },
+
+        /** How this person stands to it, for cards and buttons: their own step's result; 4 when it ended without them. */
+        standing(record: Record_, userId: number) {
+          if (stepFor(record, userId)) return pending
+          const own = record.steps.findLast(step => step.userId === userId && (step.result === 1 || step.result === 2))
+          return own?.result ?? (record.status === pending ? pending : ended)
+        },
+      }
+      return it
+    },
+  }
+  return decisions
+}
+
+export type Decisions = ReturnType<typeof openDecisions>
