@@ -1,0 +1,35 @@
+import type { Id } from '~/model/api/service'
+
+/** One person's part in a decision, as the office sends it. */
+export interface AuditNode {
+  id?: Id
+  /** 1 an approver, else somebody who reads along. */
+  type?: number
+  /** 0 pending, 1 agreed, 2 rejected, 3 may act now */
+  result: number
+  isMe?: number | boolean
+  auditOpinion?: string
+  updateTime?: string
+  exectorName?: string
+  avatar?: string
+  auditName?: string
+  auditAvatar?: string
+}
+export interface AuditProcess {
+  id: Id
+  isSequence?: number
+  auditProcessDetails: AuditNode[]
+}
+
+/** The step that this user acts by: the open one, else the last of their own. */
+export const ownStep = (process: AuditProcess | undefined) => {
+  const own = process?.auditProcessDetails.filter(({ isMe, type }) => isMe && (type ?? 1) === 1) ?? []
+  return own.find(({ result }) => result === 3) ?? own.at(-1)
+}
+export const mayAct = (process: AuditProcess | undefined) => {
+  const step = ownStep(process)
+  return !!step && (step.result === 3 || (step.result === 0 && !process!.isSequence))
+}
+
+/** Without the year: 03-05 10:20:30 */
+export const timeOf = ({ updateTime }: AuditNode) => updateTime?.slice(5) ?? ''
