@@ -1,5 +1,5 @@
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { basename, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { brotliCompressSync, constants, gzipSync } from 'node:zlib'
 import vue from '@vitejs/plugin-vue'
@@ -18,18 +18,41 @@ const rpx = {
   },
 }
 
+const built = join(root, 'dist/app')
+
+/** Phones keep the app open over an update: the code of the release before stays for them. */
+const lastRelease = {
+  name: 'last-release',
+  apply: 'build' as const,
+  buildStart() {
+    if (existsSync(built)) for (const entry of readdirSync(built)) if (entry !== 'assets') rmSync(join(built, entry), { recursive: true })
+  },
+  writeBundle(_: unknown, bundle: object) {
+    const list = join(root, 'dist/.release')
+    const now = Object.keys(bundle).map(name => basename(name))
+    const assets = join(built, 'assets')
+    const before = existsSync(list) ? readFileSync(list, 'utf8').split('\n') : readdirSync(assets)
+    // A change of the server alone is no other release.
+    if (now.every(name => before.includes(name))) return
+    const kept = [...before, ...now]
+    for (const file of readdirSync(assets)) if (!kept.some(name => file.startsWith(name))) rmSync(join(assets, file))
+    writeFileSync(list, now.join('\n'))
+  },
+}
+
 /** Ready-made compressed copies beside the built files, so that the server never compresses. */
 const compressed = {
   name: 'compressed',
   apply: 'build' as const,
   closeBundle() {
-    const folder = join(root, 'dist/app')
-    for (const file of readdirSync(folder, { recursive: true, encoding: 'utf8' })) {
-      if (!/\.(js|mjs|css|html|svg|json|wasm|webmanifest)$/.test(file) || file.startsWith('emoji')) continue
-      const bytes = readFileSync(join(folder, file))
-      if (bytes.length < 1024) continue
-      writeFileSync(join(folder, `${file}.br`), brotliCompressSync(bytes, { params: { [constants.BROTLI_PARAM_QUALITY]: bytes.length > 2e6 ? 6 : 11 } }))
-      writeFileSync(join(folder, `${file}.gz`), gzipSync(bytes))
+    for (const name of readdirSync(built, { recursive: true, encoding: 'utf8' })) {
+      if (!/\.(js|mjs|css|html|svg|json|wasm|webmanifest)$/.test(name) || name.startsWith('emoji')) continue
+      const file = join(built, name)
+      const bytes = readFileSync(file)
+      const isKept = existsSync(`${file}.br`) && statSync(`${file}.br`).mtimeMs > statSync(file).mtimeMs
+      if (bytes.length < 1024 || isKept) continue
+      writeFileSync(`${file}.br`, brotliCompressSync(bytes, { params: { [constants.BROTLI_PARAM_QUALITY]: bytes.length > 2e6 ? 6 : 11 } }))
+      writeFileSync(`${file}.gz`, gzipSync(bytes))
     }
   },
 }
@@ -38,12 +61,12 @@ const office = `http://localhost:${process.env.PORT ?? 8080}`
 
 export default defineConfig({
   root: 'app',
-  plugins: [vue(), pictures(), compressed],
+  plugins: [vue(), pictures(), lastRelease, compressed],
   resolve: { alias: { '~': root } },
   css: { postcss: { plugins: [rpx] } },
   build: {
     outDir: '../dist/app',
-    emptyOutDir: true,
+    emptyOutDir: false,
     target: ['chrome111', 'safari16.4', 'firefox114'],
     assetsInlineLimit: 1024,
     chunkSizeWarningLimit: 1500,

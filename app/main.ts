@@ -1,4 +1,4 @@
-import { createApp } from 'vue'
+import { createApp, watch } from 'vue'
 import { Config } from '~/model/im/config'
 import './style.css'
 import './common/request'
@@ -10,7 +10,8 @@ import { util } from './common/util'
 import { systemInfo, watchVisibility } from './frame/device'
 import { loadFiles } from './frame/files'
 import { watchKeyboard } from './frame/keyboard'
-import { describePages, startPages, tell, topPage } from './frame/pages'
+import { describePages, stack, startPages, tell, topPage } from './frame/pages'
+import { fetchPictures } from './frame/pictures'
 import Screen from './frame/Screen.vue'
 import { storage } from './frame/storage'
 import { pages } from './pages'
@@ -18,6 +19,7 @@ import { routes, tabs } from './routes'
 
 const entry = '/pages/login/login'
 const home = '/pages/index/index'
+const chat = '/pages/conversation/ConversationPage'
 
 Config.device = systemInfo
 describePages(routes, pages, NotThere)
@@ -41,6 +43,25 @@ watchVisibility(
 watchKeyboard()
 addEventListener('resize', () => storage.set('windowWidth', innerWidth))
 
+const shownTabs = tabs.map(tab => ({ ...tab, picture: util.BASEImage_URL + tab.picture, chosen: util.BASEImage_URL + tab.chosen }))
+
+/** Tabs and chats open without a network, too, when their code has come before. */
+const fetchAhead = async () => {
+  fetchPictures(shownTabs.flatMap(({ picture, chosen }) => [picture, chosen]))
+  for (const path of [chat, ...tabs.map(({ route }) => route)]) await pages[path]?.().catch(() => {})
+}
+watch(
+  () => stack[0]?.route.isTabBar,
+  isInside => isInside && setTimeout(fetchAhead, 3000),
+)
+
+/** Without it a lost line stays lost. */
+const keepConnected = () =>
+  void import('./im/reconnect').then(
+    it => it.keepConnected(),
+    () => setTimeout(keepConnected, 5000),
+  )
+
 const start = async () => {
   // The first page's code is on its way while the messages are read.
   void pages[location.pathname]?.()
@@ -50,12 +71,10 @@ const start = async () => {
   else void loadFiles()
   shown()
   void startPages(entry, home, settled)
-  createApp(Screen, {
-    tabs: tabs.map(tab => ({ ...tab, picture: util.BASEImage_URL + tab.picture, chosen: util.BASEImage_URL + tab.chosen })),
-  }).mount('#app')
+  createApp(Screen, { tabs: shownTabs }).mount('#app')
   // What is known shows first; news come right after.
   if (isLoggedIn()) requestAnimationFrame(() => setTimeout(connectMessages, 100))
-  setTimeout(() => void import('./im/reconnect').then(it => it.keepConnected()), isLoggedIn() ? 0 : 1000)
+  setTimeout(keepConnected, isLoggedIn() ? 0 : 1000)
 }
 void start()
 

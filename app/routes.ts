@@ -350,7 +350,6 @@ const windows: Record<string, Partial<Route>> = {
   '/pages/EquipmentIntegration/index': button('layout'),
   '/pages/EquipmentIntegration/components/videobox/index/index': { bar: 'own' },
   '/pages/EquipmentIntegration/components/videobox/videobox': { bar: 'own' },
-  '/subpkg1/pages/clockIn/clockIn': { refresh: true },
   '/subpkg/pages/excel/excel': { bottom: 100 },
   '/subpkg1/pages/inspection/ordinary/patrol': button('records'),
   '/subpkg1/pages/inspection/malfunctionrRepair/malfunctionDetail': button('settings'),

@@ -16,7 +16,7 @@ export const phones = () => {
   })
   afterAll(() => browser?.close())
 
-  const phone = async ({ consent = true } = {}) => {
+  const phone = async ({ consent = true, worker = true } = {}) => {
     const context = await browser.newContext({
       baseURL: inject('address'),
       viewport: { width: 390, height: 844 },
@@ -26,6 +26,8 @@ export const phones = () => {
       locale: 'zh-CN',
       timezoneId: 'Asia/Shanghai',
       permissions: ['geolocation', 'microphone', 'camera', 'clipboard-read', 'clipboard-write', 'notifications'],
+      // What a worker fetches can't be answered by a test.
+      serviceWorkers: worker ? 'allow' : 'block',
       geolocation: { latitude: 31.2304, longitude: 121.4737 },
     })
     open.push(context)
@@ -37,8 +39,8 @@ export const phones = () => {
   return {
     phone,
     /** A phone on which this account is logged in, with the messages tab open. */
-    async as(mobile: string): Promise<Page> {
-      const page = await phone()
+    async as(mobile: string, options?: Parameters<typeof phone>[0]): Promise<Page> {
+      const page = await phone(options)
       await logIn(page, mobile)
       await page.getByRole('button', { name: '工作台' }).waitFor()
       return page

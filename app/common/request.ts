@@ -28,9 +28,9 @@ const afterwards = (code: number, token: string | undefined) => {
   if (code === 10014 && !asking) {
     asking = true
     setTimeout(async () => {
-      await ask({ title: '离职提醒', content: '您已离职请重新登录', cancel: '' })
+      const isRead = await ask({ title: '离职提醒', content: '您已离职请重新登录', cancel: '' })
       asking = false
-      if (storage.get('token') === token) endSession()
+      if (isRead && storage.get('token') === token) endSession()
     }, 1500)
   }
 }
@@ -40,7 +40,7 @@ const explain = (code: number, token: string | undefined, fromLogin: boolean, sa
   if (code === 0) return
   if (fromLogin && code !== 70027) toast('登录失败', 1000)
   else if (says || isEnded(code)) toast(codeTexts[code], 1000)
-  if (token) afterwards(code, token)
+  afterwards(code, token)
 }
 
 const headers = (line: Pick<Line, 'bearer' | 'organization'>) => {

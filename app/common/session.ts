@@ -1,4 +1,4 @@
-import { lasting, storage } from '~/app/frame/storage'
+import { ownId, storage } from '~/app/frame/storage'
 import { relaunch } from '~/app/frame/pages'
 import { dropDrafts } from './form/drafts'
 import type { Id } from '~/model/api/service'
@@ -8,15 +8,6 @@ import type { LoginReply, OrganizationRecord } from '~/model/records/people'
 
 /** The message client comes after the first screen; whoever needs it waits for it. */
 export const messaging = () => import('~/app/im').then(it => it.client)
-
-/** The installation's own id, under which pushes reach it. */
-export const deviceToken = () => {
-  const known = lasting.get<string>('pushId')
-  if (known) return known
-  const made = crypto.getRandomValues(new Uint32Array(4)).join('')
-  lasting.set('pushId', made)
-  return made
-}
 
 export const isLoggedIn = () => !!storage.get('token')
 
@@ -30,7 +21,8 @@ export const loggedIn = (reply: LoginReply): boolean => {
   storage.set('isRealName', reply.isRealName)
   storage.set('ifBelongToEnterprise', reply.ifBelongToEnterprise)
   storage.set('roles', reply.roles)
-  storage.set('deviceToken', deviceToken())
+  // Under it pushes reach this phone.
+  storage.set('deviceToken', ownId('pushId'))
   return other
 }
 

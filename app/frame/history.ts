@@ -5,6 +5,8 @@
 export interface Mark {
   /** Place in the history, counted from the app's first entry. */
   at: number
+  /** Entries of an earlier launch lead to pages that are closed for good. */
+  launch: number
   page: number
   path: string
   /** JSON text: long values stay out of the address bar. */
@@ -12,6 +14,7 @@ export interface Mark {
 }
 
 let at = 0
+let launch = Date.now()
 let queue: Promise<unknown> = Promise.resolve()
 let arrived: (() => void) | undefined
 
@@ -32,13 +35,15 @@ const travel = (steps: number) =>
 
 export const place = () => at
 
-export const push = (mark: Omit<Mark, 'at'>) => {
-  const entry = { ...mark, at: ++at }
+type Shown = Omit<Mark, 'at' | 'launch'>
+
+export const push = (mark: Shown) => {
+  const entry = { ...mark, at: ++at, launch }
   later(() => history.pushState(entry, '', mark.path))
 }
 
-export const replace = (mark: Omit<Mark, 'at'>) => {
-  const entry = { ...mark, at }
+export const replace = (mark: Shown) => {
+  const entry = { ...mark, at, launch }
   later(() => history.replaceState(entry, '', mark.path))
 }
 
@@ -49,14 +54,33 @@ export const back = (steps: number) => {
   later(() => travel(-real))
 }
 
-/** `moved` hears of the user's own moves: how far back (forward is negative) and where to; false refuses. */
-export const listen = (moved: (steps: number, mark: Mark | null) => boolean) => {
+/** One page is left, at the app's first entry. */
+export const begin = (mark: Shown) => {
+  back(at)
+  launch++
+  replace(mark)
+}
+
+export const reload = () => later(() => location.reload())
+
+/** The app starts anew at its entry, in the build that the office has now. */
+export const restart = () => {
+  back(at)
+  later(() => location.replace('/'))
+}
+
+/**
+ * `moved` hears of the user's own moves: how far back (forward is negative), where to, and whether the browser has drawn
+ * the move itself; false refuses.
+ */
+export const listen = (moved: (steps: number, mark: Mark | null, isDrawn: boolean) => boolean) => {
   addEventListener('popstate', event => {
     if (arrived) return arrived()
     const mark = event.state as Mark | null
     const steps = at - (mark?.at ?? 0)
     if (!steps) return
-    if (moved(steps, mark)) at -= steps
+    const isOver = steps < 0 && mark?.launch !== launch
+    if (!isOver && moved(steps, mark, event.hasUAVisualTransition)) at -= steps
     else later(() => travel(steps))
   })
 }
@@ -66,5 +90,6 @@ export const resume = (): Mark | undefined => {
   const mark = history.state as Mark | null
   if (typeof mark?.at !== 'number') return
   at = mark.at
+  launch = mark.launch
   return mark
 }

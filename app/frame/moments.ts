@@ -1,7 +1,7 @@
 import { onUnmounted } from 'vue'
 import { type Page, usePage } from './pages'
 
-const on = (moment: keyof Page['listeners']) => (listener: () => void) => {
+const on = (moment: keyof Page['listeners']) => (listener: () => unknown) => {
   const { listeners } = usePage()
   listeners[moment].add(listener)
   onUnmounted(() => listeners[moment].delete(listener))
@@ -10,8 +10,16 @@ const on = (moment: keyof Page['listeners']) => (listener: () => void) => {
 /** At the first opening, and each time the page has the screen again. */
 export const onPageShow = on('show')
 export const onPageHide = on('hide')
+/** It is left for good: neither covered by another nor reloaded. */
+export const onPageClose = on('close')
 /** Near the end of what the page shows. */
 export const onPageBottom = on('bottom')
-export const onPullDown = on('refresh')
 /** The button in the page's bar. */
 export const onTitleButton = on('button')
+
+const onPull = on('refresh')
+/** The user pulls the page down for news; a sign stands above it until `work` ends. */
+export const onPullDown = (work: () => Promise<unknown>) => {
+  usePage().pulls = true
+  onPull(work)
+}

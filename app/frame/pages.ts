@@ -1,5 +1,6 @@
 import { type Component, inject, type InjectionKey, markRaw, reactive, shallowReactive } from 'vue'
 import { closeAbove } from './above'
+import { servedBuild, ownBuild } from './build'
 import { type Channel, channelPair } from './channel'
 import * as browser from './history'
 import { toast } from './messages'
@@ -18,14 +19,14 @@ export interface Route {
   button?: { glyph: string; size?: string; color?: string }
   /** The page itself doesn't scroll. */
   still?: boolean
-  refresh?: boolean
   /** So far before the end, in px, the page hears that it is near. */
   bottom?: number
 }
 
-type Moment = 'show' | 'hide' | 'bottom' | 'refresh' | 'button'
+type Moment = 'show' | 'hide' | 'bottom' | 'refresh' | 'button' | 'close'
 
 export interface Page {
+  /** The same after a reload. */
   id: number
   route: Route
   query: Record<string, unknown>
@@ -33,11 +34,15 @@ export interface Page {
   bar: { title: string; background: string; light: boolean }
   /** undefined while its code is on the way. */
   content?: Component
+  /** Its code didn't come. */
+  failed: boolean
   /** To the page that opened this one. */
   opener: Channel
   /** Lies wholly under another page: the browser may skip drawing it. */
   covered: boolean
-  listeners: Record<Moment, Set<() => void>>
+  /** The user may pull it down for news. */
+  pulls: boolean
+  listeners: Record<Moment, Set<() => unknown>>
   /** Answers false to keep the page when the user goes back. */
   mayLeave?: () => boolean
   mounted: boolean
@@ -80,23 +85,34 @@ const create = (route: Route, query: Record<string, unknown>, id = ++lastId): Op
     query,
     bar: reactive({ title: route.title, background: route.background, light: route.light }),
     content: undefined,
+    failed: false,
     opener,
     covered: false,
-    listeners: { show: new Set(), hide: new Set(), bottom: new Set(), refresh: new Set(), button: new Set() } as Page['listeners'],
+    pulls: false,
+    listeners: { show: new Set(), hide: new Set(), bottom: new Set(), refresh: new Set(), button: new Set(), close: new Set() } as Page['listeners'],
     mounted: false,
   })
   return { page, channel }
 }
 
-const load = async (page: Page): Promise<boolean> => {
+export const load = async (page: Page): Promise<boolean> => {
   const fetchIt = contents[page.route.path]
+  const wasFailed = page.failed
+  page.failed = false
   try {
     page.content = fetchIt ? markRaw((await fetchIt()).default) : missing
     return true
   } catch (error) {
     console.error(error)
-    toast('网络错误，请稍后重试！', 2000)
-    if (topPage() === page && stack.length > 1) backPages()
+    const build = await servedBuild()
+    const isTop = topPage() === page
+    // A release has taken its code away, or the browser clings to the first failure: the app goes on here after a reload.
+    if (isTop && build && (wasFailed || build !== ownBuild())) browser.reload()
+    else page.failed = true
+    if (isTop && page.failed && stack.length > 1) {
+      toast('网络错误，请稍后重试！', 2000)
+      backPages()
+    }
     return false
   }
 }
@@ -117,7 +133,10 @@ const shift = (change: () => void, how: typeof motion.name) => {
   motion.name = how
   change()
   const after = topPage()
+  if (after?.failed) void load(after)
   if (before === after) return
+  // What stands open belongs to the page before.
+  while (closeAbove());
   tell(before, 'hide')
   if (after) {
     after.covered = false
@@ -142,10 +161,20 @@ const resolve = (reference: string, query: Record<string, unknown>) => {
 
 type Query = object
 
-/** Opens a page on top; undefined when there is no such page. */
+let lastPress = 0
+
+/** A slow phone takes the second of two quick taps later than it came. */
+const isTwice = ({ route, query }: Pick<Page, 'route' | 'query'>) => {
+  const before = lastPress
+  lastPress = window.event?.timeStamp ?? performance.now()
+  const top = topPage()
+  return lastPress - before < 400 && top?.route === route && JSON.stringify(top.query) === JSON.stringify(query)
+}
+
+/** Opens a page on top; undefined when there is no such page, or it has just been opened. */
 export const openPage = async (reference: string, query: Query = {}): Promise<Opened | undefined> => {
   const target = resolve(reference, { ...query })
-  if (!target || target.route.isTabBar) return
+  if (!target || target.route.isTabBar || isTwice(target)) return
   const opened = create(target.route, target.query)
   shift(() => stack.push(opened.page), 'slide')
   browser.push(text(opened.page))
@@ -163,8 +192,7 @@ export const replacePage = async (reference: string, query: Query = {}): Promise
 
 const toOnly = (page: Page) => {
   shift(() => stack.splice(0, stack.length, page), 'still')
-  browser.back(browser.place())
-  browser.replace(text(page))
+  browser.begin(text(page))
 }
 
 /** Closes every page, tabs included, and opens this one. */
@@ -189,15 +217,17 @@ export const switchTab = async (reference: string): Promise<boolean> => {
   return known ? true : load(page)
 }
 
-const drop = (steps: number) => shift(() => void stack.splice(Math.max(1, stack.length - steps)), 'slide')
+type Motion = typeof motion.name
+
+const drop = (steps: number, how: Motion = 'slide') => shift(() => void stack.splice(Math.max(1, stack.length - steps)), how)
 
 /** After a reload the pages below are known to the browser alone: they open again from its history. */
-const reopen = (mark: browser.Mark) => {
+const reopen = (mark: browser.Mark, how: Motion) => {
   const route = routes[mark.path]
   if (!route) return
   const page = tabs.get(mark.path) ?? create(route, JSON.parse(mark.query), mark.page).page
   if (route.isTabBar) tabs.set(mark.path, page)
-  shift(() => stack.splice(-1, 1, page), 'slide')
+  shift(() => stack.splice(-1, 1, page), how)
   if (!page.content) void load(page)
 }
 
@@ -216,18 +246,19 @@ export const userBack = () => {
   if (topPage()?.mayLeave?.() !== false) backPages()
 }
 
-browser.listen((steps, mark) => {
+browser.listen((steps, mark, isDrawn) => {
+  const how = isDrawn ? 'still' : 'slide'
   if (steps > 0 && closeAbove()) return false
   if (steps > 0 && topPage()?.mayLeave?.() === false) return false
   if (steps < 0) {
     if (!mark || !routes[mark.path]) return false
     const { page } = create(routes[mark.path], JSON.parse(mark.query), mark.page)
-    shift(() => stack.push(page), 'slide')
+    shift(() => stack.push(page), how)
     void load(page)
     return true
   }
-  if (stack.length > steps) drop(steps)
-  else if (mark) reopen(mark)
+  if (stack.length > steps) drop(steps, how)
+  else if (mark) reopen(mark, how)
   return true
 })
 

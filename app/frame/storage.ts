@@ -43,3 +43,12 @@ const drawer = (prefix: string) => {
 export const storage = drawer('office.')
 /** What outlives every logout: consent, the installation's own id. */
 export const lasting = drawer('device.')
+
+/** An id of this installation that a server knows it by: made once, never changed. */
+export const ownId = (name: string) => {
+  const known = lasting.get<string>(name)
+  if (known) return known
+  const made = crypto.getRandomValues(new Uint32Array(4)).join('')
+  lasting.set(name, made)
+  return made
+}

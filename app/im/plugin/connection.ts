@@ -1,5 +1,5 @@
 import { refusal, type Welcome } from '~/model/im/wire'
-import { lasting } from '~/app/frame/storage'
+import { lasting, ownId } from '~/app/frame/storage'
 import type { Keeper } from './keeper'
 import { createLine, LineError } from './line'
 import type { Mirror } from './mirror'
@@ -17,14 +17,8 @@ interface Parts {
 }
 
 const lastUser = 'imUser'
-/** The installation's own id; logins and tokens name it too. */
-const clientId = () => {
-  const known = lasting.get<string>('clientId')
-  if (known) return known
-  const made = crypto.getRandomValues(new Uint32Array(4)).join('')
-  lasting.set('clientId', made)
-  return made
-}
+/** Logins and tokens name it too. */
+const clientId = () => ownId('clientId')
 
 /**
  * Connects as the user whom the app names, and tells the app how it stands: 0 once a server answers,

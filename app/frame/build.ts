@@ -1,0 +1,10 @@
+const script = /<script[^>]+src="([^"]+)"/
+
+/** Builds are told apart by their first script, whose name carries a hash of everything. */
+export const ownBuild = () => script.exec(document.head.innerHTML)?.[1]
+
+/** The build that the office has now; undefined when it can't be asked. */
+export const servedBuild = async () => {
+  const reply = await fetch('/', { cache: 'no-store', signal: AbortSignal.timeout(5000) }).catch(() => undefined)
+  return reply?.ok ? script.exec(await reply.text())?.[1] : undefined
+}

@@ -1,0 +1,107 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { logIn, phones, top } from '../phone'
+
+const { as } = phones()
+
+const tab = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).and(page.locator('.tab-bar button'))
+const settings = async (page: Page) => {
+  await tab(page, '个人中心').click()
+  await page.getByText('设置', { exact: true }).click()
+}
+
+test('the back key answers an open question with no, and the next page takes it away', async () => {
+  const page = await as('13900000011')
+  const question = page.getByRole('alertdialog')
+  const isGone = () => question.waitFor({ state: 'detached' })
+  await page.route('**/api/v1/user/person*', route => route.fulfill({ json: { code: 10014, msg: '您已离职', data: null } }))
+  await tab(page, '个人中心').click()
+  await question.waitFor()
+  // On the first page no history tells of the key.
+  await page.keyboard.press('Escape')
+  await isGone()
+
+  await tab(page, '消息').click()
+  await settings(page)
+  await question.waitFor()
+  await page.goBack()
+  await isGone()
+  await page.getByText('隐私政策').waitFor()
+  await page.goBack()
+  await question.waitFor()
+  await page.goForward()
+  await isGone()
+  await page.getByText('隐私政策').waitFor()
+})
+
+test('without a network a tab says so, and comes with the next try', async () => {
+  const page = await as('13900000012', { worker: false })
+  await page.context().setOffline(true)
+  await tab(page, '工作台').click()
+  await top(page).getByText('加载失败，点击重试').waitFor()
+  await page.context().setOffline(false)
+  await tab(page, '消息').click()
+  await tab(page, '工作台').click()
+  await page.getByText('打卡', { exact: true }).waitFor()
+})
+
+test('an app that is older than the office goes on at the page whose code is gone', async () => {
+  const page = await as('13900000013', { worker: false })
+  await tab(page, '个人中心').click()
+  const gone = '**/assets/SettingsPage*.js'
+  await page.route(gone, route => route.fulfill({ status: 404 }))
+  await page.route(/:\d+\/$/, async route => {
+    const reply = await route.fetch()
+    await route.fulfill({ response: reply, body: (await reply.text()).replace(/\/assets\/index-[^"]+\.js/, '/assets/index-newer.js') })
+  })
+  const reloaded = page.waitForEvent('load')
+  await page.getByText('设置', { exact: true }).click()
+  await page.unroute(gone)
+  await reloaded
+  await page.getByText('隐私政策').waitFor()
+  await page.goBack()
+  await page.getByText('版本号').waitFor()
+})
+
+test('a forced update ends in the new app', async () => {
+  const page = await as('13900000014')
+  const published = { editionNumber: 99_000, editionName: '99', editionIssue: 1, editionForce: 1, description: '' }
+  await page.route('**/common/version/publish', route => route.fulfill({ json: { code: 0, msg: '', data: published } }))
+  await tab(page, '个人中心').click()
+  await page.getByText('版本号').click()
+  const update = page.getByRole('button', { name: '立即更新' })
+  await update.waitFor()
+  await page.goBack()
+  await update.click()
+  await tab(page, '消息').and(page.locator('[aria-current=page]')).waitFor()
+  expect(await page.getByText('立即更新').count()).toBe(0)
+})
+
+test('who turns back from the login of an ended session is asked again; after a logout no key leads back', async () => {
+  const page = await as('13900000015')
+  await tab(page, '个人中心').click()
+  // Another device of this user ends the session.
+  await page.evaluate(() => fetch('/api/v1/wx/quit/login', { method: 'PUT', headers: { Authorization: `Bearer ${JSON.parse(localStorage.getItem('office.token')!)}` } }))
+  const form = page.getByRole('tab', { name: '账号密码' })
+  await tab(page, '通讯录').click()
+  await form.waitFor()
+  await page.goBack()
+  await form.waitFor({ state: 'detached' })
+  await tab(page, '个人中心').click()
+  await form.waitFor()
+  await logIn(page, '13900000015')
+  await settings(page)
+  await page.getByText('退出登录').click()
+  await form.waitFor()
+  await page.goForward()
+  await page.waitForTimeout(500)
+  expect(await page.locator('.page').count()).toBe(1)
+})
+
+test('two quick taps open one page', async () => {
+  const page = await as('13900000016')
+  await tab(page, '个人中心').click()
+  await page.getByText('设置', { exact: true }).dblclick()
+  await page.getByText('隐私政策').waitFor()
+  expect(await page.locator('.page:not(.tab)').count()).toBe(1)
+})
