@@ -2,6 +2,7 @@ import { loginApi } from '~/model/api'
 import { showLoading } from '~/app/frame/messages'
 import { relaunch } from '~/app/frame/pages'
 import { storage } from '~/app/frame/storage'
+import { dropDrafts } from './form/drafts'
 import { messaging } from './session'
 import { util } from './util'
 
@@ -24,6 +25,7 @@ export const logOut = async () => {
       files = storage.get('micFileList') ?? []
     }
     storage.clear()
+    dropDrafts()
     if (files) storage.set('micFileList', files)
     await relaunch('/pages/login/login')
     client.leaving(false)

@@ -63,12 +63,6 @@ export const begin = (mark: Shown) => {
 
 export const reload = () => later(() => location.reload())
 
-/** The app starts anew at its entry, in the build that the office has now. */
-export const restart = () => {
-  back(at)
-  later(() => location.replace('/'))
-}
-
 /**
  * `moved` hears of the user's own moves: how far back (forward is negative), where to, and whether the browser has drawn
  * the move itself; false refuses.

@@ -10,28 +10,32 @@ const settings = async (page: Page) => {
   await page.getByText('设置', { exact: true }).click()
 }
 
-test('the back key answers an open question with no, and the next page takes it away', async () => {
+test('the back key answers what is open, and the next page takes it away', async () => {
   const page = await as('13900000011')
-  const question = page.getByRole('alertdialog')
-  const isGone = () => question.waitFor({ state: 'detached' })
-  await page.route('**/api/v1/user/person*', route => route.fulfill({ json: { code: 10014, msg: '您已离职', data: null } }))
-  await tab(page, '个人中心').click()
-  await question.waitFor()
+  await page.getByRole('button', { name: '更多操作' }).click()
+  const menu = page.getByText('发起集团群聊')
+  await menu.waitFor()
   // On the first page no history tells of the key.
   await page.keyboard.press('Escape')
-  await isGone()
+  await menu.waitFor({ state: 'hidden' })
 
-  await tab(page, '消息').click()
-  await settings(page)
+  const apply = page.getByText('申请加入此部门')
+  const question = page.getByRole('alertdialog')
+  await tab(page, '通讯录').click()
+  await page.getByText('市场营销部').click()
+  await page.getByText('品牌组').click()
+  await apply.last().click()
   await question.waitFor()
   await page.goBack()
-  await isGone()
-  await page.getByText('隐私政策').waitFor()
+  await question.waitFor({ state: 'detached' })
+  await page.getByRole('heading', { name: '品牌组' }).waitFor()
+
   await page.goBack()
+  await page.getByRole('heading', { name: '市场营销部' }).waitFor()
+  await apply.last().click()
   await question.waitFor()
   await page.goForward()
-  await isGone()
-  await page.getByText('隐私政策').waitFor()
+  await question.waitFor({ state: 'detached' })
 })
 
 test('without a network a tab says so, and comes with the next try', async () => {
@@ -73,8 +77,13 @@ test('a forced update ends in the new app', async () => {
   await update.waitFor()
   await page.goBack()
   await update.click()
-  await tab(page, '消息').and(page.locator('[aria-current=page]')).waitFor()
-  expect(await page.getByText('立即更新').count()).toBe(0)
+  await update.waitFor({ state: 'detached' })
+  // The next look finds the same version: the office has nothing newer yet.
+  const looked = page.waitForResponse('**/common/version/publish')
+  await tab(page, '消息').click()
+  await looked
+  await page.waitForTimeout(300)
+  expect(await update.count()).toBe(0)
 })
 
 test('who turns back from the login of an ended session is asked again; after a logout no key leads back', async () => {

@@ -1,4 +1,5 @@
 import { toast } from '~/app/frame/messages'
+import { reload } from '~/app/frame/history'
 import { send } from '~/app/frame/http'
 import { openPage } from '~/app/frame/pages'
 import { lasting, storage } from '~/app/frame/storage'
@@ -32,13 +33,12 @@ export interface VersionInfo {
 
 const isOn = (flag: Flag) => Number(flag) === 1
 
-/** The app is its own package: installing is a reload, once for each published version. */
-export const silentInstall = (edition: Flag) => {
-  if (lasting.get('installed') === String(edition)) return false
+/** The app is its own package: a reload brings the newest build. Nobody is sent there twice, since the office may not have it yet. */
+export const install = (edition: Flag) => {
   lasting.set('installed', String(edition))
-  location.reload()
-  return true
+  reload()
 }
+const isInstalled = (edition: Flag) => lasting.get('installed') === String(edition)
 
 /** Looks for a newer version; the manual check answers in words. Answers the newer version's name. */
 export const checkVersion = async (manual: boolean): Promise<string | undefined> => {
@@ -64,9 +64,12 @@ export const checkVersion = async (manual: boolean): Promise<string | undefined>
   if (Number(info.edition_number) > versionCode && isOn(info.edition_issue)) {
     if (manual) storage.set('appVersion', info.edition_name)
     const silent = isOn(info.package_type) && isOn(info.edition_silence)
-    if (!silent || !silentInstall(info.edition_number)) void openPage('/pages/misc/UpdatePage', { obj: JSON.stringify(info) })
+    const known = isInstalled(info.edition_number)
+    if (silent && !known) install(info.edition_number)
+    else if (manual || !known) void openPage('/pages/misc/UpdatePage', { obj: JSON.stringify(info) })
     return info.edition_name
   }
-  if (isOn(published.isRollback) && silentInstall(`${info.edition_number} again`)) return
-  if (manual) toast('当前已是最新版本')
+  const rollback = `${info.edition_number} again`
+  if (isOn(published.isRollback) && !isInstalled(rollback)) install(rollback)
+  else if (manual) toast('当前已是最新版本')
 }
