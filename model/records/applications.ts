@@ -1,0 +1,60 @@
+import type { Id } from '~/model/api/service'
+import type { AttachmentRecord } from './files'
+import type { Param, TemplateField } from '~/model/rules/templates'
+
+export interface ApplicationTemplate {
+  name: string
+  /** Its picture. */
+  url: string
+  jobCategory: number
+  applicationType: number
+  isSequence: number
+  params: TemplateField[]
+}
+
+/** Small records that some kinds bring along, as typed. */
+export type Detail = Record<string, unknown>
+export interface ApplicationDetails {
+  itemDetails?: Detail[]
+  carAccessDetails?: Detail[]
+  reimbursementDetails?: Detail[]
+  purchaseDetails?: Detail[]
+  eventBudgetDetails?: Detail[]
+}
+
+export interface ApplicationNode {
+  id: Id
+  /** 1 an approver, else somebody who reads along. */
+  type: number
+  /** 0 pending, 1 agreed (copied), 2 rejected, 3 may act now, in turn */
+  result: number
+  isMe: number
+  exectorName: string
+  avatar: string
+  auditOpinion?: string
+  updateTime: string
+}
+
+export interface ApplicationRecord extends ApplicationDetails {
+  id: Id
+  /** Its number. */
+  code: string
+  name: string
+  applicationType: number
+  jobCategory: number
+  /** 0 pending, 1 passed, 2 rejected, 3 withdrawn, 4 withdrawn by the office */
+  status: number
+  userId: Id
+  creatorName: string
+  creatorAvatar: string
+  createTime: string
+  organizationId: Id
+  projectId: Id
+  params: Param[]
+  attachments: (AttachmentRecord & { fileName: string; contentType: string })[]
+  auditProcess: { id: Id; isSequence: number; auditProcessDetails: ApplicationNode[] }
+  /** A document: the current approver has signed. */
+  ifSign?: boolean
+  meetingRoomId?: Id
+  clockTimeIntervalId?: Id
+}

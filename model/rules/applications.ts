@@ -1,0 +1,322 @@
+import { formatTimestamp, readMoment } from './days'
+import { type Field, type Option, textOf, type Values } from './fields'
+import { fieldOf, type Param, type TemplateField, valuesOf } from './templates'
+
+/**
+ * Every kind of application: its fields in the order of form, wire and detail, and the three lines that cards show.
+ * The order is part of the wire: new fields come behind all others that are sent.
+ */
+export interface ApplicationKind {
+  /** `applicationType` */
+  type: number
+  /** `jobCategory` */
+  category: 1 | 2 | 3 | 4 | 5
+  /** Its `approvalType` among the notices. */
+  notice: number
+  name: string
+  picture: string
+  /** Codes of the card's lines. */
+  lines: string[]
+  fields: [code: string, type: number, title: string][]
+}
+
+export const categories: Option[] = [
+  { code: 1, name: '假勤' },
+  { code: 2, name: '行政' },
+  { code: 3, name: '财务' },
+  { code: 4, name: '人事' },
+  { code: 5, name: '其他' },
+]
+
+export const statuses = ['待处理', '已通过', '驳回', '手动撤销', '自动撤销']
+
+// prettier-ignore
+export const applications: ApplicationKind[] = [
+  {
+    type: 11, category: 1, notice: 11, name: '请假', picture: 'second/leave/qingjia', lines: ['leaveType', 'startDate', 'endDate'],
+    fields: [['leaveType', 8, '请假类型'], ['startDate', 6, '开始时间'], ['endDate', 6, '结束时间'], ['duration', 7, '请假时长'], ['reason', 2, '请假事由'], ['pictures', 13, '图片']],
+  },
+  {
+    type: 12, category: 1, notice: 12, name: '出差', picture: 'second/leave/chuchai', lines: ['reason', 'location', 'startDate'],
+    fields: [['location', 1, '出差地点'], ['startDate', 6, '开始时间'], ['endDate', 6, '结束时间'], ['duration', 7, '出差时长'], ['reason', 2, '出差事由']],
+  },
+  {
+    type: 13, category: 1, notice: 13, name: '外出', picture: 'second/leave/waichu', lines: ['description', 'location', 'startDate'],
+    fields: [['location', 12, '外出地点'], ['startDate', 6, '开始时间'], ['endDate', 6, '结束时间'], ['duration', 7, '外出时长'], ['description', 2, '外出事由']],
+  },
+  {
+    type: 14, category: 1, notice: 14, name: '加班', picture: 'second/leave/jiaban', lines: ['reason', 'startDate', 'endDate'],
+    fields: [['reason', 2, '加班事由'], ['startDate', 6, '开始时间'], ['endDate', 6, '结束时间'], ['duration', 7, '加班时长']],
+  },
+  {
+    type: 21, category: 2, notice: 15, name: '会议室预定', picture: 'entranceIcon/hys', lines: ['meetingRoom', 'scheduleDate', 'scheduleTime'],
+    fields: [['meetingRoom', 18, '会议室名称'], ['note', 14, '提示：'], ['scheduleDate', 5, '预定日期'], ['scheduleTime', 19, '预定时间'], ['pepoleCount', 3, '参会人数']],
+  },
+  {
+    type: 22, category: 2, notice: 16, name: '仓库物品领用', picture: 'other/cangku', lines: [],
+    fields: [['purpose', 2, '用途']],
+  },
+  {
+    type: 23, category: 2, notice: 17, name: '物品维修', picture: 'other/guzhangbaoxiu', lines: ['faultyEquipmentName', 'faultyReason', 'repairDate'],
+    fields: [['faultyEquipmentName', 1, '故障设备名称'], ['faultyReason', 2, '故障描述'], ['repairDate', 6, '报修日期'], ['pictures', 13, '图片']],
+  },
+  {
+    type: 24, category: 2, notice: 18, name: '公文流转', picture: 'second/apply/gongwen', lines: ['fileName', 'urgencyLevel', 'fileFromCompany'],
+    fields: [['fileName', 1, '文件名称'], ['urgencyLevel', 8, '紧急程度'], ['fileFromCompany', 1, '来文单位'], ['note', 14, '说明'], ['files', 17, '附件']],
+  },
+  {
+    type: 25, category: 2, notice: 52, name: '用车', picture: 'second/apply/yongche', lines: ['carType', 'userCarDestination', 'userCarDuration'],
+    fields: [['reason', 2, '用车事由'], ['startDate', 6, '开始时间'], ['endDate', 6, '结束时间'], ['userCarDuration', 7, '用车时长'], ['userCarDestination', 1, '用车目的地'], ['carType', 8, '车辆类型']],
+  },
+  {
+    type: 26, category: 2, notice: 53, name: '用章', picture: 'second/apply/yongzhang', lines: ['fileName', 'SealType', 'FileCount'],
+    fields: [['reason', 2, '用章事由'], ['fileName', 1, '文件名'], ['SealType', 8, '印章类型'], ['FileCount', 3, '文件份数'], ['files', 17, '附件']],
+  },
+  {
+    type: 28, category: 2, notice: 54, name: '物品领用', picture: 'second/apply/lingyong', lines: [],
+    fields: [['purpose', 2, '用途']],
+  },
+  {
+    type: 29, category: 2, notice: 55, name: '车辆出入管理', picture: 'second/apply/churu', lines: [],
+    fields: [['purpose', 2, '用途']],
+  },
+  {
+    type: 31, category: 3, notice: 19, name: '报销', picture: 'second/apply/baoxiao', lines: ['reimbursementType', 'reimbursementReason', 'totaExpenselAmount'],
+    fields: [['reimbursementType', 8, '报销类型'], ['reimbursementReason', 2, '报销事由'], ['totaExpenselAmount', 4, '费用总金额'], ['pictures', 13, '图片'], ['files', 17, '附件']],
+  },
+  {
+    type: 32, category: 3, notice: 20, name: '费用', picture: 'second/apply/feiyong', lines: ['costType', 'applicationReason', 'costAmount'],
+    fields: [['costType', 8, '费用类型'], ['applicationReason', 2, '申请事由'], ['costAmount', 4, '费用金额'], ['pictures', 13, '图片'], ['files', 17, '附件']],
+  },
+  {
+    type: 33, category: 3, notice: 21, name: '付款', picture: 'second/apply/fukuan', lines: ['payReason', 'payAmount', 'payType'],
+    fields: [['payReason', 2, '付款事由'], ['payAmount', 4, '付款金额'], ['payType', 8, '付款方式'], ['payee', 1, '收款方'], ['files', 17, '附件']],
+  },
+  {
+    type: 34, category: 3, notice: 22, name: '合同审批', picture: 'second/apply/hetong', lines: ['contractName', 'contractCode', 'SignDate'],
+    fields: [['contractName', 1, '合同名称'], ['contractCode', 1, '合同编号'], ['SignDate', 5, '签约日期'], ['partner', 1, '对方单位'], ['contractAmount', 4, '合同金额'], ['files', 17, '附件']],
+  },
+  {
+    type: 35, category: 3, notice: 23, name: '采购', picture: 'second/apply/caigou', lines: ['applicationReason', 'hopeReciveDate'],
+    fields: [['applicationReason', 2, '申请事由'], ['hopeReciveDate', 5, '期望交付日期'], ['files', 17, '附件']],
+  },
+  {
+    type: 36, category: 3, notice: 24, name: '活动经费', picture: 'second/apply/huodong', lines: ['activityName', 'activityDescription', 'startDate'],
+    fields: [['activityName', 1, '活动名称'], ['activityDescription', 2, '活动说明'], ['startDate', 6, '开始时间'], ['endDate', 6, '结束时间'], ['files', 17, '附件']],
+  },
+  {
+    type: 41, category: 4, notice: 25, name: '入职申请', picture: 'other/ruzhi', lines: ['employeeName', 'gender', 'mobile'],
+    fields: [['employeeName', 1, '姓名'], ['gender', 8, '性别'], ['mobile', 15, '手机号'], ['employeeType', 8, '员工类型'], ['department', 16, '部门'], ['directSuperior', 16, '直属上级'], ['position', 1, '职位'], ['joinDate', 5, '入职日期'], ['files', 17, '附件']],
+  },
+  {
+    type: 42, category: 4, notice: 26, name: '转正申请', picture: 'other/zhuanzhen', lines: ['department', 'joinDate', 'toRegularWorker'],
+    fields: [['department', 16, '部门'], ['joinDate', 5, '入职日期'], ['toRegularWorker', 5, '转正日期'], ['summary', 2, '试用期总结']],
+  },
+  {
+    type: 43, category: 4, notice: 27, name: '调动申请', picture: 'second/apply/diaodong', lines: ['TransferType', 'oldDepartment', 'oldDirectSuperior'],
+    fields: [['TransferType', 8, '调动类型'], ['oldDepartment', 16, '原部门'], ['oldDirectSuperior', 16, '原直属上级'], ['newDepartment', 16, '新部门'], ['newDirectSuperior', 16, '新直属上级'], ['position', 1, '新职位'], ['transferDate', 5, '调动日期'], ['reason', 2, '调动原因']],
+  },
+  {
+    type: 44, category: 4, notice: 28, name: '离职申请', picture: 'other/lizhi', lines: ['department', 'leaveOfficeDate', 'leaveOfficeReason'],
+    fields: [['department', 16, '部门'], ['leaveOfficeDate', 5, '离职日期'], ['leaveOfficeReason', 8, '离职原因'], ['handover', 2, '工作交接']],
+  },
+  {
+    type: 45, category: 4, notice: 29, name: '招聘需求', picture: 'second/apply/zhaopin', lines: ['recruitmentDepartment', 'applicant', 'hopeJoinDate'],
+    fields: [['recruitmentDepartment', 16, '招聘部门'], ['applicant', 16, '申请人'], ['position', 1, '招聘岗位'], ['headcount', 3, '招聘人数'], ['hopeJoinDate', 5, '期望到岗日期'], ['requirement', 2, '岗位要求']],
+  },
+  {
+    type: 46, category: 4, notice: 30, name: '绩效', picture: 'second/apply/jixiao', lines: ['lastMonthWorkContent', 'lastMonthCompletionContent', 'completeRate'],
+    fields: [['lastMonthWorkContent', 2, '上月工作情况'], ['lastMonthCompletionContent', 2, '上月完成情况'], ['completeRate', 1, '完成率']],
+  },
+  {
+    type: 51, category: 5, notice: 31, name: '补卡', picture: 'second/leave/buka', lines: ['repairType', 'clockAgainDate', 'reason'],
+    fields: [['repairType', 8, '补卡类型'], ['clockAgainDate', 6, '补卡时间'], ['reason', 2, '补卡事由'], ['pictures', 13, '图片']],
+  },
+]
+
+const byType = new Map(applications.map(kind => [kind.type, kind]))
+const byNotice = new Map(applications.map(kind => [kind.notice, kind]))
+export const kindOf = (type: number) => byType.get(Number(type))
+/** Notices count the kinds in an order of their own. */
+export const kindOfNotice = (approvalType: number | null) => byNotice.get(Number(approvalType))
+
+/** Options by the title of their field; a choice travels by its position from 1. */
+export const options: Record<string, string[]> = {
+  请假类型: ['年假', '事假', '病假', '调休假', '婚假', '产假', '陪产假', '其他'],
+  紧急程度: ['普通', '紧急', '特急'],
+  车辆类型: ['轿车', '商务车', '客车', '货车'],
+  印章类型: ['公章', '合同章', '法人章', '支部章', '项目章'],
+  报销类型: ['差旅费', '交通费', '招待费', '其他'],
+  费用类型: ['差旅费', '办公费', '招待费', '市内交通费', '通讯费', '采购付款', '其他'],
+  付款方式: ['银行卡', '现金', '汇票', '电汇', '贷记', '支票', '其他'],
+  员工类型: ['全职', '实习', '其他'],
+  性别: ['男', '女'],
+  调动类型: ['调岗', '晋升', '降级'],
+  离职原因: ['家庭、个人原因', '职业发展原因', '薪资福利不满意', '合同到期不续签', '试用期未通过', '无法胜任工作', '业务调整和岗位优化', '违法公司条例', '其他原因'],
+}
+const expenses = ['飞机票', '火车票', '的士费', '住宿费', '餐饮费', '礼品费', '活动费', '通讯费', '补助', '其他']
+const repairs = ['上班补卡', '下班补卡']
+
+const text = (key: string, label: string, more: Partial<Field> = {}): Field => ({ key, label, kind: 'text', hint: '请填写', need: `${label}不能为空`, max: 100, ...more })
+const note = { kind: 'lines', max: 200 } as const
+
+/** Small records that some kinds bring along; their values stay as typed. */
+export const rows: Record<number, Field> = {
+  // Chosen from the stock, by a control of its own.
+  22: {
+    key: 'itemDetails',
+    label: '领用物品',
+    kind: 'rows',
+    need: '物品领用明细不能为空',
+    columns: [
+      { key: 'materialId', label: '', kind: 'computed' },
+      text('name', '物品名称'),
+      { key: 'quantity', label: '领取数量', kind: 'stepper' },
+      { key: 'url', label: '', kind: 'computed' },
+      { key: 'stockQuantity', label: '剩余库存', kind: 'computed' },
+    ],
+  },
+  28: { key: 'itemDetails', label: '领用物品', kind: 'rows', need: '物品领用明细不能为空', columns: [text('name', '物品名称'), text('quantity', '物品数量', { max: 20 })] },
+  29: {
+    key: 'carAccessDetails',
+    label: '车辆',
+    kind: 'rows',
+    need: '车辆明细不能为空',
+    columns: [
+      text('licensePlate', '车牌号', { max: 20 }),
+      text('carOwner', '车主信息'),
+      { key: 'arriveDate', label: '到达时间', kind: 'moment', need: '到达时间不能为空' },
+      { key: 'leaveDate', label: '离开时间', kind: 'moment', need: '离开时间不能为空' },
+    ],
+  },
+  31: {
+    key: 'reimbursementDetails',
+    label: '报销明细',
+    kind: 'rows',
+    need: '报销明细不能为空',
+    columns: [
+      { key: 'expensType', label: '费用类型', kind: 'choice', need: '费用类型不能为空', options: expenses.map((name, at) => ({ code: at + 1, name })) },
+      { key: 'occurrenceDate', label: '发生时间', kind: 'day' },
+      { key: 'expenseAmount', label: '费用金额', kind: 'money', hint: '请填写', need: '费用金额不能为空' },
+      text('expenseDescription', '费用说明', note),
+    ],
+  },
+  35: {
+    key: 'purchaseDetails',
+    label: '采购明细',
+    kind: 'rows',
+    need: '采购明细不能为空',
+    columns: [
+      text('itemName', '物品名称'),
+      text('modeSpecification', '型号或规格'),
+      text('quantity', '数量', { max: 20 }),
+      { key: 'amount', label: '金额', kind: 'money', hint: '请填写', need: '金额不能为空' },
+      text('remark', '备注', { ...note, need: undefined }),
+    ],
+  },
+  36: {
+    key: 'eventBudgetDetails',
+    label: '活动经费',
+    kind: 'rows',
+    need: '活动经费不能为空',
+    columns: [text('budgetItemName', '项目'), { key: 'budgetCast', label: '费用', kind: 'money', hint: '请填写', need: '费用不能为空' }],
+  },
+}
+
+const units: Record<string, string> = { pepoleCount: '人', headcount: '人', FileCount: '份' }
+export const signNote = '请上传需要签批的文件，仅支持pdf格式'
+
+/** The fields as a template hands them out. */
+export const templateFields = ({ type, fields }: ApplicationKind): TemplateField[] =>
+  fields.map(([code, kind, name]) => ({
+    code,
+    name,
+    type: kind,
+    ...(kind === 14 && type === 24 ? { description: signNote } : {}),
+    ...(code === 'repairType' ? { options: repairs } : kind === 8 ? { options: options[name] } : {}),
+  }))
+
+/** The fields of a form, by its template; those of kind 51 come filled. */
+export const formFields = (type: number, template: TemplateField[]): Field[] =>
+  template.map(field =>
+    fieldOf(field, {
+      ...(units[field.code] ? { unit: units[field.code] } : {}),
+      ...(field.code === 'repairType' ? { codes: ['1', '0'], need: undefined } : {}),
+      ...(field.type === 17 ? { format: type === 24 ? ['pdf'] : ['doc', 'xls', 'ppt', 'pdf', 'docx', 'xlsx', 'pptx', 'zip'] } : {}),
+    }),
+  )
+export const fieldsOf = (kind: ApplicationKind) => formFields(kind.type, templateFields(kind))
+
+// ——— What cards say of an application
+
+type Line = [label: string, value: string]
+
+/** What lists hand out of an application. */
+export interface Summed {
+  applicationType: number
+  createTime?: string
+  params: Param[]
+  itemDetails?: Values[]
+  carAccessDetails?: Values[]
+  purchaseDetails?: Values[]
+}
+
+const digits = (value: unknown) => /^\d{9,}$/.test(String(value))
+const minute = (value: unknown) => (value ? `${formatTimestamp(value as string)} ${readMoment(value as string).toTimeString().slice(0, 5)}` : '')
+
+/** Days that travel as ms are days in UTC; a position shows its label, any other text itself. */
+const shownAs = (field: Field, value: string, seconds = false) => {
+  const held = valuesOf([field], [{ code: field.key, value, name: field.label }])[field.key]
+  if (field.kind === 'moment') return !held ? '' : digits(value) || /^\d{4}-/.test(value) ? (seconds ? String(held) : minute(held)) : value
+  return textOf({ ...field, unit: value && field.unit !== '元' ? field.unit : '' }, held) || (field.kind === 'choice' ? value : '')
+}
+
+/** The three lines of the list's card, by the places of the params: templates of other servers have other codes. */
+export const linesOf = (record: Summed): Line[] => {
+  const kind = kindOf(record.applicationType)
+  if (!kind) return []
+  const [items, cars, purchases] = [record.itemDetails ?? [], record.carAccessDetails ?? [], record.purchaseDetails ?? []]
+  const purpose: Line = ['用途', record.params[0]?.value ?? '']
+  if (kind.type === 22) {
+    const first = String(items[0]?.name ?? '')
+    return [purpose, ['物品名称', first && `${first}等${items.length - 1}个物品`], ['物品数量', String(items.length)]]
+  }
+  if (kind.type === 28) return [['领取物品数量', String(items.length)], purpose, ['申请时间', record.createTime ?? '']]
+  if (kind.type === 29) return [['申请车辆数量', String(cars.length)], purpose, ['申请时间', record.createTime ?? '']]
+  const sent = fieldsOf(kind).filter(field => !['pictures', 'files', 'note'].includes(field.kind))
+  const lines = kind.lines.map((code): Line => {
+    const at = sent.findIndex(({ key }) => key === code)
+    const label = kind.type === 51 && code === 'repairType' ? '补卡原因' : sent[at].label
+    return [label, shownAs(sent[at], record.params[at]?.value ?? '')]
+  })
+  return kind.type === 35 ? [...lines, ['物品名称', String(purchases[0]?.itemName ?? '')]] : lines
+}
+
+/** The same on the notice's card, by the codes of its params; what isn't there reads "无". */
+export const noticeLinesOf = (approvalType: number | null, params: Values): Line[] => {
+  const kind = kindOfNotice(approvalType)
+  if (!kind) return []
+  const given = (value: unknown) => (value === undefined || value === null || value === '' || value === 0 ? '无' : String(value))
+  const day = (value: unknown) => (value ? formatTimestamp(Number(value)) : '无')
+  if ([22, 28, 29].includes(kind.type))
+    return [[kind.type === 29 ? '申请车辆数量' : '领取物品数量', given(params.number)], ['用途', given(params.purpose)], ['申请时间', day(params.applicationDate)]]
+  const fields = fieldsOf(kind)
+  const renamed: Record<string, string> = kind.type === 42 ? { joinDate: '入职时间', toRegularWorker: '转正时间' } : {}
+  const lines = kind.lines.map((code): Line => {
+    const field = fields.find(({ key }) => key === code)!
+    const value = params[code]
+    const isDay = code === 'repairDate' || code === 'clockAgainDate'
+    return [renamed[code] ?? field.label, given(isDay ? (value ? day(value) : '') : shownAs(field, String(value ?? ''), true))]
+  })
+  return kind.type === 35 ? [...lines, ['物品名称', given(params.name)]] : lines
+}
+
+/** What a notice's params hold of an application: the fields by code, days and choices as numbers. */
+export const noticeParamsOf = (record: Summed): Values => {
+  const counted = record.itemDetails ?? record.carAccessDetails
+  return {
+    ...Object.fromEntries(record.params.map(({ code, value }) => [code, value !== '' && /^\d{1,15}$/.test(value) && !['mobile', 'contractCode'].includes(code) ? Number(value) : value])),
+    ...(counted ? { number: counted.length, applicationDate: readMoment(record.createTime ?? '').getTime() } : {}),
+    ...(record.purchaseDetails ? { name: record.purchaseDetails[0]?.itemName } : {}),
+  }
+}
