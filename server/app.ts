@@ -96,5 +96,6 @@ export const buildServer = async (office: Office) => {
   })
   const rooms: Rooms = { app, uploads, office, serve: server(app, office).serve }
   for (const open of features) await open(rooms)
+  if (office.demo.isFresh) for (const play of office.demo.scenes) await play()
   return app
 }

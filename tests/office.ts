@@ -4,9 +4,10 @@ import { openOffice } from '~/server/core/office'
 import { furnish } from '~/server/demo'
 
 /** An office in memory with its demo staff, listening on a free port. */
-export const openTestOffice = async ({ rooms }: { rooms?: (rooms: Pick<Rooms, 'app' | 'office'>) => void } = {}) => {
+export const openTestOffice = async ({ rooms, scenes = false }: { rooms?: (rooms: Pick<Rooms, 'app' | 'office'>) => void; /** With all that a first start shows. */ scenes?: boolean } = {}) => {
   const office = openOffice({ port: 0, data: ':memory:', timeZone: 'Asia/Shanghai', demo: true, demoPassword: 'halvo-demo', secret: 'test' })
   await furnish(office)
+  office.demo.isFresh = scenes
   const app = await buildServer(office)
   rooms?.({ app, office })
   await app.listen({ port: 0, host: '127.0.0.1' })

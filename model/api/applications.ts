@@ -1,7 +1,18 @@
-import { service } from './service'
+import type { ApplicationRecord, ApplicationTemplate } from '~/model/records/applications'
+import type { applicationBodies } from '~/model/bodies/applications'
+import { type Page, service } from './service'
+
+interface Replies {
+  getTemplate: ApplicationTemplate[]
+  audit: Page<ApplicationRecord>
+  copy: Page<ApplicationRecord>
+  myApplication: Page<ApplicationRecord>
+  auditDetail: ApplicationRecord
+  seesign: { url: string }
+}
 
 /** Application templates, submission, approval and signing. */
-export const applicationApi = service()('', {
+export const applicationApi = service<Replies, typeof applicationBodies>()('', {
   getTemplate: 'GET application/template/me ?',
   submit: 'POST application/submit body',
   delAttachment: 'DELETE attachment/{id}',

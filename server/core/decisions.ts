@@ -76,7 +76,6 @@ export interface Chain {
 export interface Decision {
   auditOpinion?: string
   auditProcessId?: unknown
-  proof?: number
 }
 
 interface Subject<T> {
@@ -146,7 +145,11 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
 
       const tell = (userIds: number[], record: Record_, event: Parameters<typeof says>[1], replaces = false) => {
         const telling = userIds.length ? says(record, event) : undefined
-        if (telling) notices.send(userIds, { linkId: record.id, ...telling }, replaces)
+        if (!telling) return
+        // Who works elsewhere reads it wherever they are.
+        const isHere = (userId: number) => !telling.organizationId || !!staff.membership(userId, Number(telling.organizationId))
+        notices.send(userIds.filter(isHere), { linkId: record.id, ...telling }, replaces)
+        notices.send(userIds.filter(userId => !isHere(userId)), { linkId: record.id, ...telling, organizationId: null }, replaces)
       }
 
       const turnOf = (steps: Step[]) => [
@@ -226,7 +229,7 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
             const lack = lacks?.(record, step)
             if (lack) refuse(lack)
             const steps = record.steps.map(it =>
-              it === step ? { ...it, userId, result: answer, time: getDate(), ...(auditOpinion ? { opinion: auditOpinion } : {}), ...(decision.proof ? { proof: decision.proof } : {}) } : it,
+              it === step ? { ...it, userId, result: answer, time: getDate(), ...(auditOpinion ? { opinion: auditOpinion } : {}) } : it,
             )
             const acted = [...new Set([...record.acted, userId])]
             const goesOn = answer === passed && steps.some(it => !it.isCopy && it.result !== passed)
@@ -246,6 +249,13 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
             tell(copies, result, 'copied')
             return result
           }),
+
+        /** Keeps what a step has to bring before it can agree. */
+        prove(id: unknown, userId: number, proof: number) {
+          const record = records.get(id) ?? refuse('审批不存在', codes.notFound)
+          const step = stepFor(record, userId) ?? refuse('尚未轮到您审批')
+          change(record, { steps: record.steps.map(it => (it === step ? { ...it, proof } : it)) })
+        },
 
         withdraw: (id: unknown, userId: number): Record_ =>
           atomic(() => {

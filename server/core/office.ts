@@ -3,6 +3,7 @@ import { openApart } from './apart'
 import { openClock } from './clock'
 import { openStore } from './database'
 import { openDecisions } from './decisions'
+import { openEffects } from './effects'
 import { openFiles } from './files'
 import { limits } from './limits'
 import { openNotices } from './notices'
@@ -59,6 +60,9 @@ export const openOffice = (settings: Settings) => {
     limits: limits(),
     clock: openClock(store, atomic),
     apart: openApart(store, settings.data),
+    effects: openEffects(),
+    /** What a new demo shows of each feature, made once all of them are open. */
+    demo: { isFresh: false, scenes: [] as (() => unknown)[] },
   }
 }
 

@@ -8,6 +8,7 @@ export const furnish = async (office: Office): Promise<string> => {
   if (!staff.organizations.count()) {
     const password = await hashPassword(settings.demoPassword)
     store.atomic(() => (settings.demo ? groupOfCompanies(office, password) : emptyOffice(office, password)))
+    office.demo.isFresh = settings.demo
   }
   if (settings.demo)
     return [

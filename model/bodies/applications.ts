@@ -1,0 +1,46 @@
+import { z } from 'zod'
+import { count, files, id, ids, maybeId, text } from '~/model/records/wire'
+
+const chain = z
+  .array(z.object({ id, organizationId: maybeId }))
+  .max(50)
+  .nullish()
+  .transform(people => people ?? [])
+const rows = z.array(z.record(z.string(), z.unknown())).max(100).nullish()
+
+const decision = z.object({ applicationId: id, auditId: maybeId, auditOpinion: text(200) })
+const filter = {
+  applicationType: count(),
+  jobCategory: count(),
+  status: ids,
+  startDate: text(30),
+  endDate: text(30),
+  applicationUserIds: ids,
+  organizationId: maybeId,
+}
+
+/** What the requests of `applicationApi` take. */
+export const applicationBodies = {
+  getTemplate: z.object({ jobCategory: count(), applicationType: count() }),
+  submit: z.object({
+    applicationType: id,
+    projectId: maybeId,
+    organizationId: maybeId,
+    params: z.array(z.object({ code: text(60), value: text(5000), name: text(60) })).max(100),
+    attchments: files,
+    auditUser: chain,
+    copyUser: chain,
+    meetingRoomId: maybeId,
+    clockTimeIntervalId: maybeId,
+    itemDetails: rows,
+    carAccessDetails: rows,
+    reimbursementDetails: rows,
+    purchaseDetails: rows,
+    eventBudgetDetails: rows,
+  }),
+  audit: z.object({ ...filter, result: ids }),
+  copy: z.object(filter),
+  myApplication: z.object(filter),
+  auditPass: decision,
+  auditReject: decision,
+}

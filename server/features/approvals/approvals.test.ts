@@ -1,0 +1,106 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { ApplicationRecord } from '~/model/records/applications'
+import type { NoticeRecord } from '~/model/records/notices'
+import { applications, fieldsOf, kindOf } from '~/model/rules/applications'
+import type { Values } from '~/model/rules/fields'
+import { paramsOf } from '~/model/rules/templates'
+import { refuse } from '~/server/core/refusal'
+import { openTestOffice } from '~/tests/office'
+
+let office: Awaited<ReturnType<typeof openTestOffice>>
+beforeAll(async () => void (office = await openTestOffice({ scenes: true })))
+afterAll(() => office.close())
+
+const [boss, head, tech, brand, planner] = ['13800000001', '13800000002', '13800000003', '13800000004', '13800000005']
+const id = (mobile: string) => office.account(mobile).id
+const trip = { location: '苏州', startDate: '2027-01-04 08:00:00', endDate: '2027-01-04 20:30:00', duration: 12.5, reason: '勘查' }
+const body = (type: number, values: Values, chain: string[], more: object = {}) => ({
+  applicationType: type,
+  params: paramsOf(fieldsOf(kindOf(type)!), values),
+  auditUser: chain.map(mobile => ({ id: id(mobile) })),
+  ...more,
+})
+const submit = (who: string, ...given: Parameters<typeof body>) => office.as(who)('POST', 'application/submit', body(...given))
+const list = async (who: string, path: string): Promise<ApplicationRecord[]> => (await office.as(who)('GET', `application/${path}`)).data.records
+const waiting = (who: string) => list(who, 'audit/list/me?status=0&result=0,3')
+const decide = (who: string, record: ApplicationRecord, how: 'pass' | 'reject') => office.as(who)('PUT', `audit/${how}`, { applicationId: record.id, auditId: record.auditProcess.id })
+
+test('in turn: the second approver sees it when the first has agreed, and each list has its own', async () => {
+  expect((await submit(tech, 12, trip, [head, boss], { copyUser: [{ id: id(brand) }] })).msg).toBe('提交成功')
+  const [mine] = await list(tech, 'list/me?pageSize=10')
+  expect(mine).toMatchObject({ status: 0, name: '出差', creatorName: '周子昂', auditProcess: { isSequence: 1 } })
+  const isThere = (found: ApplicationRecord[]) => found.some(({ id }) => id === mine.id)
+  expect([isThere(await waiting(head)), isThere(await waiting(boss))]).toEqual([true, false])
+  expect((await decide(boss, mine, 'pass')).msg).toBe('尚未轮到您审批')
+  expect((await decide(head, mine, 'pass')).code).toBe(0)
+  expect([isThere(await waiting(head)), isThere(await waiting(boss)), isThere(await list(head, 'audit/list/me?result=1,2'))]).toEqual([false, true, true])
+  expect((await decide(boss, mine, 'pass')).code).toBe(0)
+  expect(isThere(await list(brand, 'copy/list/me?status=1'))).toBe(true)
+  expect((await office.as(planner)('GET', `audit/detail?applicationId=${mine.id}`)).code, 'a stranger to it').not.toBe(0)
+
+  const notices = (await office.as(head)('GET', 'message/notice/list?typeCode=APPROVAL')).data.records as NoticeRecord[]
+  expect(JSON.parse(notices.find(({ linkId }) => linkId === mine.id)!.paramsJSON)).toMatchObject({ personType: 1, status: 1, location: '苏州' })
+})
+
+test('what no form of ours would send is refused, and nothing is stored', async () => {
+  const count = async () => (await office.as(brand)('GET', 'application/list/me?pageSize=10')).data.total
+  const before = await count()
+  const good = body(12, trip, [head])
+  for (const [sent, msg] of [
+    [{ ...good, params: good.params.slice(1) }, '申请的内容与模板不符，请重新填写'],
+    [body(12, { ...trip, reason: '' }, [head]), '出差事由不能为空'],
+    [body(12, { ...trip, endDate: '2027-01-03 08:00:00' }, [head]), '开始时间必须小于结束时间'],
+    [body(12, trip, []), '审批人不能为空'],
+    [body(12, trip, [head, head]), '审批人或抄送人重复'],
+    [{ ...good, attchments: [{ annexId: 1 }] }, '附件不存在，请重新上传'],
+    [body(32, { costType: '9', applicationReason: 'a', costAmount: '1' }, [head]), '费用类型填写有误'],
+    [body(31, { reimbursementType: '1', reimbursementReason: 'a', totaExpenselAmount: '1' }, [head], { reimbursementDetails: [{ expensType: 2 }] }), '报销明细不能为空'],
+    [{ applicationType: 99, params: [], auditUser: [] }, '申请类型不存在'],
+  ] as const) expect((await office.as(brand)('POST', 'application/submit', sent)).msg).toBe(msg)
+  expect(await count()).toBe(before)
+})
+
+test('a document is signed by each approver before they agree', async () => {
+  await submit(brand, 24, { fileName: '合作函', urgencyLevel: '2', fileFromCompany: '苏州大剧院' }, [head, boss])
+  const [mine] = await waiting(boss)
+  expect(mine.auditProcess, 'all at once').toMatchObject({ isSequence: 0 })
+  expect((await decide(boss, mine, 'pass')).msg).toBe('请先进行签名确认！')
+  const form = new FormData()
+  form.set('applicationId', String(mine.id))
+  form.set('file', new Blob([Buffer.from('89504e470d0a1a0a', 'hex')], { type: 'image/png' }), 'sign.png')
+  const sign = async (who: string) => (await fetch(`${office.address}/api/v1/document/sign`, { method: 'POST', headers: { authorization: `Bearer ${office.token(who)}` }, body: form })).json()
+  expect((await sign(tech)).code, 'nobody else').not.toBe(0)
+  expect(await sign(boss)).toMatchObject({ code: 0, data: true })
+  expect((await office.as(boss)('GET', `document/gain/sign?applicationId=${mine.id}`)).data.url).toContain('sign=')
+  expect((await decide(boss, mine, 'pass')).code).toBe(0)
+  expect((await decide(head, mine, 'pass')).msg, 'the signature of one is not that of all').toBe('请先进行签名确认！')
+})
+
+test('an effect that refuses keeps the application open; withdrawing and urging are the applicant’s', async () => {
+  const applied: string[] = []
+  office.office.effects.on(23, { apply: record => (applied.push(record.name), applied.length === 1 && refuse('备件不足')) })
+  await submit(tech, 23, { faultyEquipmentName: '音箱', faultyReason: '无声', repairDate: '2027-01-04 08:00:00' }, [boss])
+  const [mine] = await waiting(boss)
+  expect((await decide(boss, mine, 'pass')).msg).toBe('备件不足')
+  expect((await waiting(boss))[0].id).toBe(mine.id)
+
+  const put = (who: string, path: string) => office.as(who)('PUT', `application/${path}`, {})
+  expect((await put(head, `urging/${mine.id}`)).code).not.toBe(0)
+  await put(tech, `urging/${mine.id}`)
+  expect((await put(tech, `urging/${mine.id}`)).msg).toBe('催办成功')
+  const urged = ((await office.as(boss)('GET', 'message/notice/list?typeCode=APPROVAL')).data.records as NoticeRecord[]).filter(({ linkId, ifUrging }) => linkId === mine.id && ifUrging)
+  expect(urged, 'the last one takes the place of the one before').toHaveLength(1)
+  expect((await put(tech, `${mine.id}/revoke`)).code).toBe(0)
+  expect((await decide(boss, mine, 'pass')).msg).toBe('该申请已处理')
+})
+
+test('every kind can be filed as its form sends it', async () => {
+  for (const kind of applications) {
+    const fields = fieldsOf(kind)
+    const value: Record<string, unknown> = { text: '甲', lines: '甲', digits: '3', day: '2027-01-04', moment: '2027-01-04 08:00:00', computed: '9.0', phone: '13911112222', place: '苏州', part: '一号会议室', people: [{ name: '林晓雯' }] }
+    const values = Object.fromEntries(fields.map(field => [field.key, field.kind === 'choice' ? field.options![0].code : value[field.kind]]))
+    const rows = [{ name: '水', quantity: '2', licensePlate: '沪A12345', carOwner: '张', arriveDate: '2027-01-04 08:00:00', leaveDate: '2027-01-04 09:00:00', expensType: 1, expenseAmount: '3', expenseDescription: '票', itemName: '灯', modeSpecification: 'L', amount: '5', budgetItemName: '茶歇', budgetCast: '8' }]
+    const details = Object.fromEntries(['itemDetails', 'carAccessDetails', 'reimbursementDetails', 'purchaseDetails', 'eventBudgetDetails'].map(key => [key, rows]))
+    expect((await submit(planner, kind.type, values, [boss], details)).msg, kind.name).toBe('提交成功')
+  }
+})

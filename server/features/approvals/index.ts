@@ -1,0 +1,219 @@
+import { applicationApi } from '~/model/api'
+import type { ApplicationRecord } from '~/model/records/applications'
+import { applications, fieldsOf, kindOf, noticeParamsOf, rows, templateFields } from '~/model/rules/applications'
+import { getDate, getFormattedDate } from '~/model/rules/days'
+import { refusalOf } from '~/model/rules/fields'
+import { valuesOf } from '~/model/rules/templates'
+import type { Rooms } from '../../app'
+import { passed, pending, rejected, type Step } from '../../core/decisions'
+import { type Application, type Filed, paramOf } from '../../core/effects'
+import { schemaOf } from '../../core/fields'
+import { type Asked, done } from '../../core/http'
+import type { Office } from '../../core/office'
+import type { Stored, Where } from '../../core/records'
+import { codes, refuse } from '../../core/refusal'
+import { receiveOne } from '../files'
+import { applicationBodies } from '~/model/bodies/applications'
+import { furnishApplications } from './demo'
+
+const document = 24
+
+/** The chains of all applications. */
+export const openApplications = ({ staff, decisions, effects }: Office) => {
+  const nameOf = (userId: number) => staff.accounts.get(userId)?.name ?? ''
+  return decisions.chain<Application>('application', ['organizationId applicationType', 'createTime'], {
+    says(record, event) {
+      const kind = kindOf(record.applicationType)
+      const whose = `${nameOf(record.userId)}的${record.name}`
+      const titles = { turn: `${whose}等待您的审批`, urged: `${nameOf(record.userId)}催办：${record.name}`, decided: `您的${record.name}${record.status === passed ? '已通过' : '被驳回'}`, copied: `${whose}抄送给您` }
+      return {
+        typeCode: 'APPROVAL',
+        name: titles[event],
+        approvalType: kind?.notice ?? 0,
+        ifUrging: event === 'urged' ? 1 : 0,
+        organizationId: record.organizationId,
+        projectId: record.projectId,
+        params: {
+          ...noticeParamsOf(record),
+          personType: event === 'turn' || event === 'urged' ? 1 : event === 'decided' ? 2 : 3,
+          auditProcessId: record.auditProcessId,
+          jobCategory: record.jobCategory,
+          organizationId: record.organizationId,
+        },
+      }
+    },
+    check: effects.check,
+    passed: effects.apply,
+    lacks: (record, step) => (record.applicationType === document && !step.proof ? '请先进行签名确认！' : undefined),
+  })
+}
+
+export default ({ uploads, office, serve }: Rooms) => {
+  const { staff, files, notices } = office
+  const chain = openApplications(office)
+  const { records } = chain
+
+  notices.withState(notice => {
+    const record = notice.typeCode === 'APPROVAL' ? records.get(notice.linkId) : undefined
+    return record && { status: notice.params.personType === 1 ? chain.standing(record, notice.userId) : record.status }
+  })
+
+  const shown = (record: Stored<Filed>, userId: number): ApplicationRecord => {
+    const { turn: _, acted: __, copied: ___, steps, auditProcessId: ____, isSequence: _____, ...fields } = record
+    const applicant = staff.accounts.get(record.userId)
+    const own = steps.findLast((step: Step) => step.userId === userId && !step.isCopy)
+    return {
+      ...fields,
+      organizationId: record.organizationId ?? 0,
+      creatorName: applicant?.name ?? '',
+      creatorAvatar: applicant?.avatar ?? '',
+      auditProcess: chain.trail(record, userId),
+      ...(record.applicationType === document ? { ifSign: !!own?.proof } : {}),
+    }
+  }
+
+  const open = ({ user }: Pick<Asked, 'user'>, id: unknown) => {
+    const record = records.get(id) ?? refuse('申请不存在', codes.notFound)
+    return chain.maySee(record, user.id) ? record : refuse('权限不足', codes.noRight)
+  }
+
+  /** Numbers count anew each day. */
+  const nextCode = () => {
+    const today = getFormattedDate()
+    return `${today.replaceAll('-', '')}${String(records.count({ createTime: { from: `${today} 00:00:00` } }) + 1).padStart(4, '0')}`
+  }
+
+  /** The form is checked by the same description as on the page. */
+  const checkForm = (kind: (typeof applications)[number], application: Pick<Application, 'params'> & Record<string, unknown>) => {
+    const fields = fieldsOf(kind)
+    const codesSent = application.params.map(({ code }) => code)
+    const expected = fields.filter(({ kind }) => !['pictures', 'files', 'note'].includes(kind)).map(({ key }) => key)
+    if (codesSent.join() !== expected.join()) refuse('申请的内容与模板不符，请重新填写')
+    const values = valuesOf(fields, application.params)
+    const refused = refusalOf(fields, values)
+    if (refused) refuse(refused.text)
+    for (const { key, kind, label, options } of fields) {
+      const value = paramOf(application, key)
+      if (!value) continue
+      const isWrong =
+        (kind === 'choice' && options && !options.some(({ code }) => String(code) === value)) ||
+        ((kind === 'day' || kind === 'moment') && !/^\d{9,14}$/.test(value)) ||
+        ((kind === 'digits' || kind === 'computed') && !/^\d{1,12}(\.\d+)?$/.test(value))
+      if (isWrong) refuse(`${label}填写有误`)
+    }
+    const [start, end] = [paramOf(application, 'startDate'), paramOf(application, 'endDate')]
+    if (start && end && Number(start) > Number(end)) refuse('开始时间必须小于结束时间')
+    const detail = rows[kind.type]
+    if (!detail) return {}
+    const read = schemaOf([detail]).safeParse(application)
+    return read.success ? read.data : refuse(detail.need!)
+  }
+
+  const attached = (wanted: { id: number; name?: string }[], userId: number) =>
+    wanted.map(({ id, name }) => {
+      const file = files.attachments.get(id)
+      if (!file || file.userId !== userId || file.secret) return refuse('附件不存在，请重新上传')
+      const shown = name || file.fileName
+      return { id: file.id, url: files.address(file), name: shown, fileName: shown, contentType: file.contentType, size: file.size }
+    })
+
+  type Filter = { applicationType?: number; jobCategory?: number; status: number[]; startDate: string; endDate: string; applicationUserIds?: number[] }
+  const filter = ({ applicationType, jobCategory, status, startDate, endDate, applicationUserIds = [] }: Filter): Where<Filed> => ({
+    applicationType: applicationType || undefined,
+    jobCategory: jobCategory || undefined,
+    ...(status.length ? { status } : {}),
+    ...(applicationUserIds.length ? { userId: applicationUserIds } : {}),
+    ...(startDate || endDate ? { createTime: { from: startDate || undefined, to: endDate || undefined } } : {}),
+  })
+
+  /** Approvers may work elsewhere: a company's list leaves out only what concerns somebody in another one of theirs. */
+  const places = (userId: number, organizationId: number | undefined) => {
+    const others = staff.organizationsOf(userId).map(({ id }) => id).filter(id => id !== organizationId)
+    return organizationId && others.length ? { organizationId: staff.organizations.find().map(({ id }) => id).filter(id => !others.includes(id)) } : {}
+  }
+
+  const list = (query: Parameters<typeof records.page>[0], where: Where<Filed>, userId: number) => {
+    const { records: found, total } = records.page(query, where, '-id')
+    return { records: found.map(record => shown(record, userId)), total }
+  }
+
+  const decide = (status: typeof passed | typeof rejected) => ({ body, user }: Asked<{ applicationId: number; auditId?: number; auditOpinion: string }>) => {
+    chain.decide(body.applicationId, user.id, status, { auditProcessId: body.auditId, auditOpinion: body.auditOpinion })
+    return done(status === passed ? '审批通过' : '审批驳回')
+  }
+
+  serve(applicationApi, applicationBodies, {
+    getTemplate: ({ query }) =>
+      applications
+        .filter(kind => (!query.applicationType || kind.type === query.applicationType) && (!query.jobCategory || kind.category === query.jobCategory))
+        .map(kind => ({
+          name: kind.name,
+          url: `/static/${kind.picture}.png`,
+          jobCategory: kind.category,
+          applicationType: kind.type,
+          isSequence: kind.type === document ? 0 : 1,
+          params: templateFields(kind),
+        })),
+
+    submit({ body, user, here, belongs }) {
+      const { applicationType, auditUser, copyUser, attchments, organizationId, meetingRoomId, clockTimeIntervalId } = body
+      const kind = kindOf(applicationType) ?? refuse('申请类型不存在')
+      const details = checkForm(kind, body)
+      if (!auditUser.length) refuse('审批人不能为空')
+      chain.file(
+        {
+          name: kind.name,
+          code: nextCode(),
+          applicationType,
+          jobCategory: kind.category,
+          projectId: body.projectId ?? 1,
+          createTime: getDate(),
+          params: body.params,
+          attachments: attached(attchments, user.id),
+          ...details,
+          ...(meetingRoomId ? { meetingRoomId } : {}),
+          ...(clockTimeIntervalId ? { clockTimeIntervalId } : {}),
+          userId: user.id,
+          organizationId: organizationId ? belongs(organizationId) : here(),
+        },
+        { approvers: auditUser, copies: copyUser, together: applicationType === document },
+      )
+      return done('提交成功')
+    },
+
+    /** 0 and 3 wait for this user, 1 and 2 they have decided. */
+    audit: ({ query, user }) => {
+      const isOpen = query.result.some(result => result === 0 || result === 3)
+      const where = isOpen ? { turn: { has: user.id }, status: pending } : { acted: { has: user.id } }
+      return list(query, { ...filter(query), ...where, ...places(user.id, query.organizationId) }, user.id)
+    },
+    copy: ({ query, user }) => list(query, { ...filter(query), copied: { has: user.id }, ...places(user.id, query.organizationId) }, user.id),
+    myApplication: ({ query, user }) => list(query, { ...filter(query), userId: user.id, organizationId: query.organizationId }, user.id),
+
+    auditDetail: ({ query, user }) => shown(open({ user }, query.applicationId), user.id),
+    auditPass: decide(passed),
+    auditReject: decide(rejected),
+    applicationRevoke: ({ params, user }) => (chain.withdraw(params.id, user.id), done('撤回成功')),
+    expedite: ({ params, user }) => (chain.urge(params.id, user.id), done('催办成功')),
+
+    seesign({ query, user }) {
+      const { steps } = open({ user }, query.applicationId)
+      const proof = (steps.findLast(step => step.userId === user.id && step.proof) ?? steps.findLast(step => step.proof))?.proof
+      const picture = files.attachments.get(proof) ?? refuse('暂无签名')
+      return { url: files.address(picture) }
+    },
+  })
+
+  uploads.post('/api/v1/document/sign', async request => {
+    let applicationId = ''
+    const saved = await receiveOne({ office }, request, (fields, { mimetype }) => {
+      if (mimetype !== 'image/png') refuse('请上传签名图片')
+      applicationId = fields.applicationId
+      return { bizCode: 'sign', secret: true }
+    })
+    chain.prove(applicationId, saved.userId, saved.id)
+    return { code: 0, msg: '签名成功', data: true }
+  })
+
+  office.demo.scenes.push(() => furnishApplications(office, chain))
+}
