@@ -67,7 +67,7 @@ const start = async () => {
   void pages[location.pathname]?.()
   const settled = isLoggedIn() && (!storage.get('ifBelongToEnterprise') || !!storage.get('OrganizingId'))
   // Whoever is logged in needs their chats and saved files at once; a login form waits for nothing.
-  if (settled) await Promise.all([loadFiles(), messaging().then(client => client.ready())])
+  if (settled) await Promise.all([loadFiles(), messaging().then(client => client.ready())]).catch(console.error)
   else void loadFiles()
   shown()
   void startPages(entry, home, settled)

@@ -2,6 +2,7 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { logIn, phones, top } from '../phone'
 
+// Each test has an account of its own: a second phone would end the first.
 const { as } = phones()
 
 const tab = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).and(page.locator('.tab-bar button'))
@@ -11,7 +12,7 @@ const settings = async (page: Page) => {
 }
 
 test('the back key answers what is open, and the next page takes it away', async () => {
-  const page = await as('13900000011')
+  const page = await as('13900000015')
   await page.getByRole('button', { name: '更多操作' }).click()
   const menu = page.getByText('发起集团群聊')
   await menu.waitFor()
@@ -39,7 +40,7 @@ test('the back key answers what is open, and the next page takes it away', async
 })
 
 test('without a network a tab says so, and comes with the next try', async () => {
-  const page = await as('13900000012', { worker: false })
+  const page = await as('13900000016', { worker: false })
   await page.context().setOffline(true)
   await tab(page, '工作台').click()
   await top(page).getByText('加载失败，点击重试').waitFor()
@@ -50,7 +51,7 @@ test('without a network a tab says so, and comes with the next try', async () =>
 })
 
 test('an app that is older than the office goes on at the page whose code is gone', async () => {
-  const page = await as('13900000013', { worker: false })
+  const page = await as('13900000017', { worker: false })
   await tab(page, '个人中心').click()
   const gone = '**/assets/SettingsPage*.js'
   await page.route(gone, route => route.fulfill({ status: 404 }))
@@ -68,7 +69,7 @@ test('an app that is older than the office goes on at the page whose code is gon
 })
 
 test('a forced update ends in the new app', async () => {
-  const page = await as('13900000014')
+  const page = await as('13900000018')
   const published = { editionNumber: 99_000, editionName: '99', editionIssue: 1, editionForce: 1, description: '' }
   await page.route('**/common/version/publish', route => route.fulfill({ json: { code: 0, msg: '', data: published } }))
   await tab(page, '个人中心').click()
@@ -87,7 +88,7 @@ test('a forced update ends in the new app', async () => {
 })
 
 test('who turns back from the login of an ended session is asked again; after a logout no key leads back', async () => {
-  const page = await as('13900000015')
+  const page = await as('13900000019')
   await tab(page, '个人中心').click()
   // Another device of this user ends the session.
   await page.evaluate(() => fetch('/api/v1/wx/quit/login', { method: 'PUT', headers: { Authorization: `Bearer ${JSON.parse(localStorage.getItem('office.token')!)}` } }))
@@ -98,7 +99,7 @@ test('who turns back from the login of an ended session is asked again; after a 
   await form.waitFor({ state: 'detached' })
   await tab(page, '个人中心').click()
   await form.waitFor()
-  await logIn(page, '13900000015')
+  await logIn(page, '13900000019')
   await settings(page)
   await page.getByText('退出登录').click()
   await form.waitFor()
@@ -108,7 +109,7 @@ test('who turns back from the login of an ended session is asked again; after a 
 })
 
 test('two quick taps open one page', async () => {
-  const page = await as('13900000016')
+  const page = await as('13900000020')
   await tab(page, '个人中心').click()
   await page.getByText('设置', { exact: true }).dblclick()
   await page.getByText('隐私政策').waitFor()

@@ -7,9 +7,11 @@ test('somebody logs in with a code from their phone, and stays logged in after a
   const page = await phone({ consent: false })
   await page.goto('/')
   await page.getByRole('button', { name: '同意' }).click()
-  await page.getByPlaceholder('请输入手机号').fill('13900000005')
+  await page.getByPlaceholder('请输入手机号').fill('+86 139 0000 0005')
   await page.getByRole('button', { name: '获取验证码' }).click()
   await page.getByText(/17\ds/).waitFor()
+  // The phone has ended the browser while the SMS was read.
+  await page.reload()
   await page.getByPlaceholder('验证码').fill(await smsCode('13900000005'))
   await page.getByLabel('若勾选即为同意').check()
   await page.getByRole('button', { name: '登录', exact: true }).click()
