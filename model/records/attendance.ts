@@ -1,0 +1,99 @@
+import type { Id } from '~/model/api/service'
+
+export type Flag = number | boolean
+
+/** One work interval of a shift; a next-day flag of 1 puts a time on the day after. */
+export interface ClockInterval {
+  id: Id
+  shiftId?: Id
+  clockInTime: string
+  clockOutTime: string
+  clockInLimitStart: string
+  clockInLimitEnd: string
+  clockOutLimitStart: string
+  clockOutLimitEnd: string
+  clockInLimitStartNextDay?: number
+  clockInLimitEndNextDay?: number
+  clockOutLimitStartNextDay?: number
+  clockOutLimitEndNextDay?: number
+  clockOutTimeNextDay?: number
+  clockOutNextDay?: number
+  isClockInMust?: Flag
+  isClockOutMust?: Flag
+}
+
+/** A set of times: on some days of the week, as a named shift, or the work days of free hours. */
+export interface ClockShift {
+  id: Id
+  ruleId?: Id
+  name?: string
+  /** Days of the week, 0 Sunday, joined by commas. */
+  week?: string
+  isWorkday: number
+  clockShiftTimeIntervals?: ClockInterval[]
+  enableRestTime?: number
+  restLimitStart?: string
+  restLimitEnd?: string
+  enableElastic?: number
+  mapClockShiftElastic?: Record<string, string>
+  /** Free hours: minutes of a work day, -1 without a limit; when a new day begins. */
+  workDuration?: number
+  startNewDayClockTime?: string
+}
+
+export interface RuleMember {
+  /** 4 a person, else a department */
+  objectType: number
+  objectId: Id
+  objectName?: string
+  ruleId?: Id
+  children?: RuleMember[]
+}
+
+export interface SpecialDate {
+  id?: Id
+  isNeedClock: number
+  /** 1: two dates, joined by a comma */
+  isTimeInterval: number
+  specialDate: string
+  specialDateClockTimes: { clockInTime: string; clockOutTime: string }[]
+  isRepeat: number
+  reason: string
+}
+
+export interface OvertimeRule {
+  /** 1 workday, 2 rest day, 3 public holiday */
+  dateType: number
+  allowOvertime: number
+  /** 1 by the approval, 2 by the punches, 3 by the punches within the approval */
+  calculationType: number
+  isDeductRestTime: number
+  isAccounting: number
+  deductRestTimeDurations: { overtimeDuration: number; deductDuration: number }[]
+  deductRestTimeIntervals: { startTime: string; endTime: string }[]
+  overtimeParams: { code: string; value: string }[]
+}
+
+export interface ClockRule {
+  id: Id
+  organizationId: Id
+  name: string
+  /** 1 fixed hours, 2 out of office, 3 by shifts, 4 free hours */
+  clockType: number
+  selfChooseShift?: number
+  festivalHolidayNoClock?: number
+  ruleCommutingParams: { code: string; value: string; name?: string; description?: string }[]
+  ruleMembers: RuleMember[] | null
+  ruleWhiteList: RuleMember[] | null
+  clockShifts: ClockShift[]
+  specialDates: SpecialDate[]
+  overtimes: OvertimeRule[]
+}
+
+export interface CalendarDay {
+  exactDate: string
+  /** 1 a public holiday, 0 a working day that would else be free */
+  isHoliday: number
+  /** One of the days that the law names. */
+  isLegal?: boolean
+}

@@ -1,0 +1,438 @@
+import type { Id } from '~/model/api/service'
+import type { CalendarDay, ClockInterval, ClockRule, ClockShift, OvertimeRule, RuleMember, SpecialDate } from '~/model/records/attendance'
+import { formatDate, readMoment } from './days'
+
+/**
+ * What a day asks of a person, and what their punches make of it. Page, server, statistics, exports and leave hours ask
+ * here. Times are minutes from 00:00 of the schedule day: 1,800 is 06:00 of the next morning. The caller brings the clock.
+ */
+
+export type Range = [from: number, to: number]
+const day = 1440
+
+export const minutesOf = (time: string) => {
+  const [hours, minutes] = time.split(':').map(Number)
+  return hours * 60 + (minutes || 0)
+}
+/** The moment of a minute of this day, in ms, and back; seconds are cut off. */
+export const momentAt = (date: string, minute: number) => {
+  const at = readMoment(date)
+  return new Date(at.getFullYear(), at.getMonth(), at.getDate(), 0, minute).getTime()
+}
+const minuteIn = (date: string, moment: number) => Math.floor((moment - momentAt(date, 0)) / 60_000)
+export const dayAfter = (date: string, days = 1) => formatDate(new Date(momentAt(date, days * day)))
+
+const overlap = ([a, b]: Range, [c, d]: Range) => Math.max(0, Math.min(b, d) - Math.max(a, c))
+/** What is left of these ranges without the others. */
+const minus = (ranges: Range[], taken: Range[]) =>
+  taken.reduce<Range[]>((left, [from, to]) => left.flatMap(([a, b]): Range[] => (to <= a || from >= b ? [[a, b]] : [...(a < from ? [[a, from] as Range] : []), ...(to < b ? [[to, b] as Range] : [])])), ranges)
+const lengthOf = (ranges: Range[], within: Range = [-Infinity, Infinity]) => ranges.reduce((sum, range) => sum + overlap(range, within), 0)
+
+// ——— What a day asks
+
+export interface Span {
+  id: Id
+  shiftId: Id
+  in: number
+  out: number
+  inWindow: Range
+  outWindow: Range
+  mustIn: boolean
+  mustOut: boolean
+}
+
+export interface Duty {
+  date: string
+  ruleId: Id
+  clockType: number
+  /** 1 workday, 2 rest day, 3 public holiday: for overtime. */
+  dateType: 1 | 2 | 3
+  spans: Span[]
+  rest: Range[]
+  elastic?: { kind: string; early: number; late: number }
+  /** Free hours: minutes of the day, -1 without a limit. */
+  workDuration?: number
+  /** By shifts, without one: whoever wants to may clock. */
+  isOpen?: boolean
+  /** What was asked when somebody punched, but isn't any more. */
+  isOff?: boolean
+  /** Time before this minute counts like leave. */
+  since?: number
+  /** What a punch outside all places comes to: 1 abnormal, 2 field work, 3 refused. */
+  outside: number
+  /** Leave excuses only intervals that it covers whole. */
+  leaveNeedsPunches?: boolean
+}
+
+export const settingOf = ({ ruleCommutingParams }: Pick<ClockRule, 'ruleCommutingParams'>, code: string, otherwise: string) =>
+  ruleCommutingParams.find(param => param.code === code)?.value ?? otherwise
+
+const flat = (members: RuleMember[] | null | undefined): RuleMember[] => (members ?? []).flatMap(member => [member, ...flat(member.children)])
+
+export interface Employed {
+  id: Id
+  /** The nearest first, up to the organization's top. */
+  departments: Id[]
+}
+type Bound = ClockRule & { /** People of chosen departments whom the list leaves out. */ leftOut?: Id[] }
+
+/** How near a list names this person: 0 themselves, then their departments; undefined when it doesn't. */
+const nearness = (members: RuleMember[] | null, { id, departments }: Employed, leftOut: Id[] = []) => {
+  const all = flat(members)
+  const has = (isPerson: boolean, wanted: Id) => all.some(({ objectType, objectId }) => (objectType === 4) === isPerson && String(objectId) === String(wanted))
+  if (has(true, id)) return 0
+  if (leftOut.some(other => String(other) === String(id))) return
+  const at = departments.findIndex(department => has(false, department))
+  return at < 0 ? undefined : at + 1
+}
+
+/** Their own entry counts, else that of the nearest department. */
+export const ruleFor = <T extends Bound>(person: Employed, rules: T[]): { commute?: T; outside?: T } => {
+  const nearest = (wanted: T[]) => {
+    const found = wanted.flatMap(rule => {
+      const near = nearness(rule.ruleMembers, person, rule.leftOut)
+      return near === undefined ? [] : [{ rule, near }]
+    })
+    return found.sort((one, other) => one.near - other.near)[0]?.rule
+  }
+  return { commute: nearest(rules.filter(rule => rule.clockType !== 2)), outside: nearest(rules.filter(rule => rule.clockType === 2)) }
+}
+export const isSpared = (rule: ClockRule, person: Employed) => nearness(rule.ruleWhiteList, person) !== undefined
+
+const window = (start: string, end: string, startNext = 0, endNext = 0): Range => {
+  const [from, to] = [minutesOf(start) + day * Number(startNext), minutesOf(end) + day * Number(endNext)]
+  return to < from ? [from - day, to] : [from, to]
+}
+const isMust = (flag: number | boolean | undefined) => flag === undefined || Number(flag) === 1
+
+const spansOf = (intervals: ClockInterval[], shiftId: Id): Span[] => {
+  const spans = intervals.map((it): Span => {
+    const start = minutesOf(it.clockInTime)
+    const end = minutesOf(it.clockOutTime)
+    return {
+      id: it.id,
+      shiftId,
+      in: start,
+      out: end <= start ? end + day : end,
+      inWindow: window(it.clockInLimitStart, it.clockInLimitEnd, it.clockInLimitStartNextDay, it.clockInLimitEndNextDay),
+      outWindow: window(it.clockOutLimitStart, it.clockOutLimitEnd, it.clockOutLimitStartNextDay, it.clockOutLimitEndNextDay),
+      mustIn: isMust(it.isClockInMust),
+      mustOut: isMust(it.isClockOutMust),
+    }
+  })
+  // The editor lets a window end a minute early: it reaches to the next clock-in.
+  return spans.map((span, at) => (span.outWindow[1] >= span.out ? span : { ...span, outWindow: [span.outWindow[0], spans[at + 1] ? spans[at + 1].in - 1 : span.out] }))
+}
+
+/** Windows as the editor derives them. */
+const derived = (periods: { clockInTime: string; clockOutTime: string }[]): ClockInterval[] => {
+  const half = (time: string, minute: number) => `${time.slice(0, 2)}:${minute}`
+  return periods.map((period, at) => ({
+    ...period,
+    id: -1 - at,
+    clockInLimitStart: at ? half(periods[at - 1].clockOutTime, 30) : '04:00',
+    clockInLimitEnd: before(period.clockOutTime),
+    clockOutLimitStart: after(period.clockInTime),
+    clockOutLimitEnd: at < periods.length - 1 ? half(period.clockOutTime, 29) : '23:59',
+  }))
+}
+const timeText = (minute: number) => `${String(Math.floor((((minute % day) + day) % day) / 60)).padStart(2, '0')}:${String(((minute % 60) + 60) % 60).padStart(2, '0')}`
+const before = (time: string) => timeText(minutesOf(time) - 1)
+const after = (time: string) => timeText(minutesOf(time) + 1)
+
+/** Single dates go before ranges, later entries before earlier ones; a single one comes again every two weeks. */
+const specialOn = (date: string, specials: SpecialDate[]) => {
+  const holds = (it: SpecialDate) => {
+    const [first, last = first] = it.specialDate.split(',').map(text => formatDate(readMoment(text)))
+    if (it.isTimeInterval) return first <= date && date <= last
+    const distance = Math.round((momentAt(date, 0) - momentAt(first, 0)) / 86_400_000)
+    return distance === 0 || (!!it.isRepeat && distance > 0 && distance % 14 === 0)
+  }
+  const found = [...specials].reverse().filter(holds)
+  return found.find(it => !it.isTimeInterval) ?? found[0]
+}
+
+interface Around {
+  calendar: (date: string) => CalendarDay | undefined
+  /** By shifts: the one of this day; a rest entry asks nothing. */
+  schedule?: ClockShift
+  /** On their white list, or not under the rule before this moment. */
+  isSpared?: boolean
+  since?: number
+}
+
+/** Undefined where there is nothing to show of the day. */
+export const dutyOf = (date: string, rule: ClockRule, { calendar, schedule, isSpared, since = 0 }: Around): Duty | undefined => {
+  const weekday = String(readMoment(date).getDay())
+  const festival = calendar(date)
+  if (since >= momentAt(date, day) || isSpared) return
+  const made = (spans: Span[], more: Partial<Duty> = {}): Duty => ({
+    date,
+    ruleId: rule.id,
+    clockType: rule.clockType,
+    dateType: festival?.isLegal ? 3 : 1,
+    spans,
+    rest: [],
+    outside: Number(settingOf(rule, 'OUT_CIRCLE_AREA_CLOCK_RESULT', '3')),
+    ...(settingOf(rule, 'LEAVE_BACK_NEED_CLOCK_IN', '0') === '1' ? { leaveNeedsPunches: true } : {}),
+    ...(since > momentAt(date, 0) ? { since: minuteIn(date, since) } : {}),
+    ...more,
+  })
+  const ofShift = (shift: ClockShift): Duty => {
+    const { ELASTIC_CLOCK_TYPE: kind = '0', ...limits } = shift.mapClockShiftElastic ?? {}
+    const limit = (name: string) => Number(limits[`ELASTIC_CLOCK_${name}_LIMIT`] ?? 0)
+    const names = kind === '1' ? ['ERALY_ARRIVAL_DEPARTURE', 'LATE_ARRIVAL_DEPARTURE'] : ['ALLOW_EARLY_DEPARTURE', 'ALLOW_LATE_ARRIVAL']
+    const spans = spansOf(shift.clockShiftTimeIntervals ?? [], shift.id)
+    return made(spans, {
+      rest: shift.enableRestTime && spans.length === 1 ? [window(shift.restLimitStart!, shift.restLimitEnd!)].map(([a, b]): Range => (b <= spans[0].in ? [a + day, b + day] : [a, b])) : [],
+      ...(shift.enableElastic && kind !== '0' ? { elastic: { kind, early: limit(names[0]), late: limit(names[1]) } } : {}),
+    })
+  }
+
+  const special = specialOn(date, rule.specialDates)
+  if (rule.clockType === 3) {
+    if (special && !special.isNeedClock) return
+    if (!schedule) return made([], { isOpen: true })
+    return schedule.isWorkday ? ofShift(schedule) : undefined
+  }
+  if (special) return special.isNeedClock ? made(spansOf(derived(special.specialDateClockTimes), -1), rule.clockType === 4 ? { clockType: 1 } : {}) : undefined
+
+  const sets = rule.clockShifts.filter(({ isWorkday }) => isWorkday)
+  const restsOnHolidays = Number(rule.festivalHolidayNoClock ?? 1) === 1
+  if (restsOnHolidays && festival?.isHoliday === 1) return
+  const own = sets.find(({ week = '' }) => week.split(',').includes(weekday))
+  const set = own ?? (restsOnHolidays && festival?.isHoliday === 0 ? sets[0] : undefined)
+  if (!set) return
+  if (rule.clockType !== 4) return ofShift(set)
+  const start = minutesOf(set.startNewDayClockTime ?? '00:00')
+  const whole: Range = [start, start + day - 1]
+  return made([{ id: set.id, shiftId: set.id, in: start, out: start + day - 1, inWindow: whole, outWindow: whole, mustIn: true, mustOut: false }], { workDuration: set.workDuration ?? -1 })
+}
+
+/** The kind of a day that asks nothing, for its overtime. */
+export const dateTypeOf = (duty: Duty | undefined, festival: CalendarDay | undefined): 1 | 2 | 3 => (festival?.isLegal ? 3 : duty?.spans.length ? 1 : 2)
+
+// ——— What the punches make of it
+
+export interface Punch {
+  id: Id
+  /** The moment, in ms. */
+  time: number
+  side: 1 | 0
+  spanId: Id
+  /** 3 inside a place; 1 or 2 outside, as the rule says. */
+  scope: number
+}
+/** An application that has passed, with its period in ms; a re-clock names its side and time of day instead. */
+export interface Excuse {
+  type: number
+  from: number
+  to: number
+  side?: 1 | 0
+  spanId?: Id
+}
+
+export interface Side {
+  time?: number
+  id?: Id
+  /** 1 normal, 3 late, 4 early, 5 outside, 6 missing, 7 not needed; nothing while it may still come */
+  result?: number
+  scope?: number
+  minutes: number
+}
+export interface DayDetail {
+  span: Span
+  in: Side
+  out: Side
+}
+export interface Day {
+  duty: Duty
+  details: DayDetail[]
+  /** 1 normal, 0 not, 2 still being settled */
+  isNormal: 0 | 1 | 2
+  /** 2 late, 3 early, 4 missing, 5 absent, 6 other; how often, and for how many minutes */
+  detail: { result: number; time: number; duration: number }[]
+}
+
+export const closesAt = ({ date, spans }: Duty) => momentAt(date, Math.max(day, ...spans.map(span => span.outWindow[1] + 1)))
+
+const away = [12, 13]
+const excuses = [11, ...away]
+
+export const judge = (duty: Duty, { punches, applications }: { punches: Punch[]; applications: Excuse[] }, now: number): Day => {
+  const { date, rest, elastic, spans } = duty
+  const minute = (moment: number) => minuteIn(date, moment)
+  const isClosed = now >= closesAt(duty)
+  const ranges = (types: number[]) => applications.filter(({ type }) => types.includes(type)).map(({ from, to }): Range => [minute(from), minute(to)])
+  const leave: Range[] = [...ranges(excuses), ...(duty.since ? [[-day, duty.since] as Range] : [])]
+  const trips = ranges(away)
+  const isFree = duty.workDuration !== undefined
+  const workOf = (span: Span) => (duty.isOff || isFree ? [] : minus([[span.in, span.out]], [...rest, ...leave]))
+
+  const details = spans.map((span, at): DayDetail => {
+    const own = punches.filter(({ spanId }) => String(spanId) === String(span.id)).sort((one, other) => one.time - other.time)
+    const work = workOf(span)
+    const reclock = (side: 1 | 0) => {
+      const found = applications.findLast(it => it.type === 51 && it.side === side && (it.spanId === undefined || String(it.spanId) === String(span.id)))
+      if (!found) return
+      // Only its time of day counts, beside the set time.
+      const set = side ? span.in : span.out
+      const time = minutesOf(new Date(found.from).toTimeString().slice(0, 5))
+      const near = [time, time + day, time - day].sort((one, other) => Math.abs(one - set) - Math.abs(other - set))[0]
+      return { id: -1, time: momentAt(date, near), side, spanId: span.id, scope: 3 } satisfies Punch
+    }
+    const scopeOf = ({ scope, time }: Punch, set: number) => (scope !== 3 && trips.some(([from, to]) => [minute(time), set].some(it => from <= it && it <= to)) ? 2 : scope)
+    const lateBy = ({ time }: Punch) => {
+      const missed = lengthOf(work, [span.in, Math.max(span.in, minute(time))])
+      const limit = elastic && !leave.length ? elastic.late : 0
+      return elastic?.kind === '2' && missed <= limit ? 0 : elastic?.kind === '1' ? Math.max(0, missed - limit) : missed
+    }
+    /** In time, field work, late, outside, late outside. */
+    const rank = (punch: Punch) => {
+      const [scope, late] = [scopeOf(punch, span.in), lateBy(punch) > 0]
+      return scope === 1 ? (late ? 4 : 3) : late ? 2 : scope === 2 ? 1 : 0
+    }
+    const ins = own.filter(({ side }) => side === 1)
+    const isLast = at === spans.length - 1
+
+    const first = reclock(1) ?? (isFree ? own[0] : ins.reduce<Punch | undefined>((best, punch) => (!best || rank(punch) < rank(best) ? punch : best), undefined))
+    /** The clock-in moves the last clock-out with it. */
+    const shift = elastic?.kind === '1' && isLast && first && !leave.length ? Math.max(-elastic.early, Math.min(elastic.late, minute(first.time) - span.in)) : 0
+    const end = span.out + shift
+    const earlyBy = ({ time }: Punch) => {
+      const missed = lengthOf(shift > 0 ? [...work, [span.out, end]] : work, [Math.min(end, minute(time)), end])
+      return elastic?.kind === '2' && !leave.length && missed <= elastic.early ? 0 : missed
+    }
+    const isOver = now >= momentAt(date, span.outWindow[1] + 1)
+    const outs = own.filter(({ side }) => side === 0)
+    const spare = ins.filter(punch => punch !== first && minute(punch.time) >= span.outWindow[0] && (!first || punch.time > first.time)).at(-1)
+    const worse = (one: Punch, than: Punch) => earlyBy(one) > earlyBy(than) || (scopeOf(one, end) === 1 && scopeOf(than, end) !== 1)
+    const last =
+      reclock(0) ??
+      (isFree
+        ? own.length > 1
+          ? own.at(-1)
+          : undefined
+        : (outs.reduce<Punch | undefined>((stands, punch) => (!stands || !worse(punch, stands) ? punch : stands), undefined) ?? (isOver ? spare : undefined)))
+
+    const covers = (set: number, isIn: boolean) =>
+      leave.some(([from, to]) => (duty.leaveNeedsPunches ? from <= span.in && to >= span.out : isIn ? from <= set && set < to : from < set && set <= to))
+    const side = (punch: Punch | undefined, set: number, isIn: boolean): Side => {
+      const isNeeded = !duty.isOff && (isIn ? span.mustIn : span.mustOut)
+      if (!punch) {
+        const isGone = now >= momentAt(date, (isIn ? span.inWindow : span.outWindow)[1] + 1)
+        if (!isNeeded || covers(set, isIn)) return { result: 7, minutes: 0 }
+        return isGone || isClosed ? { result: 6, minutes: 0 } : { minutes: 0 }
+      }
+      const scope = scopeOf(punch, set)
+      const minutes = isNeeded && !isFree ? (isIn ? lateBy : earlyBy)(punch) : 0
+      return { time: punch.time, id: punch.id === -1 ? undefined : punch.id, scope, minutes, result: minutes ? (isIn ? 3 : 4) : scope === 1 && !isFree ? 5 : 1 }
+    }
+    return { span, in: side(first, span.in, true), out: side(last, end, false) }
+  })
+
+  const sides = details.flatMap(detail => [detail.in, detail.out])
+  const count = (result: number, found: Side[]) => (found.length ? [{ result, time: found.length, duration: found.reduce((sum, { minutes }) => sum + minutes, 0) }] : [])
+  const missing = sides.filter(({ result }) => result === 6)
+  const hasCome = sides.some(({ time }) => time !== undefined)
+  const work = isFree ? Math.max(0, (duty.workDuration === -1 ? 0 : duty.workDuration!) - lengthOf(leave, [spans[0].in, spans[0].out])) : spans.reduce((sum, span) => sum + lengthOf(workOf(span)), 0)
+  const isAbsent = isClosed && !hasCome && missing.length > 0 && (!isFree || work > 0 || !leave.length)
+  const detail = [
+    ...count(2, details.map(it => it.in).filter(({ result }) => result === 3)),
+    ...(isClosed ? count(3, details.map(it => it.out).filter(({ result }) => result === 4)) : []),
+    ...(isAbsent ? [{ result: 5, time: 1, duration: work }] : isFree && !hasCome ? [] : count(4, missing)),
+    ...count(6, sides.filter(({ scope, result }) => scope === 1 && result !== undefined && !isFree).map(side => ({ ...side, minutes: 0 }))),
+  ]
+  return { duty, details, isNormal: detail.length ? 0 : isClosed ? 1 : 2, detail }
+}
+
+// ——— Which punch comes next
+
+export interface Place {
+  date: string
+  span: Span
+  side: 1 | 0
+  /** When it is due, in ms. */
+  due: number
+}
+
+/** The first window that is open; `days` are yesterday and today. */
+export const clockAt = (days: Day[], now: number): Place | undefined => {
+  const today = formatDate(new Date(now))
+  const found = days.flatMap(({ duty, details }) =>
+    duty.isOff
+      ? []
+      : details.flatMap((detail, at) => {
+          const { span } = detail
+          const minute = minuteIn(duty.date, now)
+          const isIn = (range: Range) => range[0] <= minute && minute <= range[1]
+          const place = (side: 1 | 0): Place => {
+            const { elastic } = duty
+            const isLast = at === details.length - 1
+            const moved = side === 0 && elastic?.kind === '1' && isLast && detail.in.time ? Math.max(-elastic.early, Math.min(elastic.late, minuteIn(duty.date, detail.in.time) - span.in)) : 0
+            return { date: duty.date, span, side, due: momentAt(duty.date, (side ? span.in : span.out) + moved) }
+          }
+          const isToday = duty.date === today
+          const begun = detail.in.time !== undefined
+          const done = detail.out.time !== undefined
+          if (duty.workDuration !== undefined) return isIn(span.inWindow) ? [{ rank: 0, place: place(begun ? 0 : 1) }] : []
+          return [
+            ...(isIn(span.inWindow) ? [{ rank: isToday ? 1 : 3, place: place(1) }] : []),
+            ...(isIn(span.outWindow) ? [{ rank: !isToday && begun && !done ? 0 : !isToday ? 3 : done ? 2 : 1, place: place(0) }] : []),
+          ]
+        }),
+  )
+  return found.sort((one, other) => one.rank - other.rank)[0]?.place
+}
+
+// ——— Overtime, leave hours, re-clocks
+
+const paramOf = (rule: OvertimeRule, code: string, otherwise: string) => rule.overtimeParams.find(param => param.code === code)?.value ?? otherwise
+
+/** Minutes of overtime on this date, by how its rule measures them. */
+export const overtimeOf = (date: string, dateType: 1 | 2 | 3, day_: Day | undefined, overtimes: OvertimeRule[], applications: Excuse[], punches: Punch[]) => {
+  const rule = overtimes.find(it => it.dateType === dateType)
+  if (!rule?.allowOvertime) return
+  const whole: Range = [0, day]
+  const approved = applications.filter(({ type }) => type === 14).map(({ from, to }): Range => [Math.max(0, minuteIn(date, from)), Math.min(day, minuteIn(date, to))]).filter(([from, to]) => to > from)
+  const times = day_ ? day_.details.flatMap(detail => [detail.in.time, detail.out.time]) : punches.map(({ time }) => time)
+  const known = times.filter(time => time !== undefined).map(time => minuteIn(date, time))
+  const afterWork = day_?.duty.spans.length ? Math.max(...day_.duty.spans.map(({ out }) => out)) + Number(paramOf(rule, 'CALCULATE_OVERTIME_AFTER_OFF_WORK', '30')) : 0
+  const presence: Range[] = known.length > 1 && Math.max(...known) > afterWork ? [[Math.max(afterWork, Math.min(...known)), Math.max(...known)]] : []
+  const counted = rule.calculationType === 1 ? approved : rule.calculationType === 2 ? presence : approved.flatMap(([a, b]) => presence.map(([c, d]): Range => [Math.max(a, c), Math.min(b, d)]).filter(([from, to]) => to > from))
+  const byPeriods = paramOf(rule, 'DEDUCT_REST_TIME_TYPE', '1') === '1'
+  const rests = rule.isDeductRestTime && byPeriods ? rule.deductRestTimeIntervals.map(({ startTime, endTime }) => window(startTime, endTime)) : []
+  let minutes = lengthOf(minus(counted, rests), rule.calculationType === 2 ? undefined : whole)
+  if (rule.isDeductRestTime && !byPeriods) {
+    const reached = rule.deductRestTimeDurations.filter(({ overtimeDuration }) => overtimeDuration > 0 && overtimeDuration <= minutes)
+    minutes -= reached.sort((one, other) => other.overtimeDuration - one.overtimeDuration)[0]?.deductDuration ?? 0
+  }
+  if (rule.calculationType === 2) {
+    if (minutes < Number(paramOf(rule, 'MIN_OVERTIME_DURATION', '0'))) return
+    minutes = Math.min(minutes, Number(paramOf(rule, 'MAX_OVERTIME_DUTRATION', String(day))))
+  }
+  if (minutes <= 0) return
+  return { date, dateType, minutes, checkComputation: rule.isAccounting ? Number(paramOf(rule, 'ACCOUNTING_TYPE', '1')) : 3 }
+}
+
+/** Hours of a leave: what the days ask between its ends, breaks included. */
+export const workBetween = (from: number, to: number, duties: Duty[]) => {
+  if (duties.some(({ workDuration }) => workDuration !== undefined)) return Math.round((to - from) / 360_000) / 10
+  const minutes = duties.reduce((sum, { date, spans }) => sum + spans.reduce((all, span) => all + overlap([span.in, span.out], [minuteIn(date, from), minuteIn(date, to)]), 0), 0)
+  return Math.round(minutes / 6) / 10
+}
+
+/** Why a day can't be mended by a re-clock; `filed` counts those of its month that wait or have passed. */
+export const reclockRefusal = (rule: Pick<ClockRule, 'ruleCommutingParams'> | undefined, date: string, filed: number, now: number): string | undefined => {
+  const limit = (name: string) => Number(rule ? settingOf(rule, `ALLOW_SPULLY_CLOCK_IN_${name}`, '-1') : -1)
+  if (!rule || settingOf(rule, 'ALLOW_SPULLY_CLOCK_IN', '0') === '0') return '管理员未设置可补卡功能'
+  const times = limit('FREQUENCY_MONTH_LIMIT')
+  if (times !== -1 && filed >= times) return '补卡次数已上限'
+  const days = limit('TIME_LIMIT')
+  if (days !== -1 && now - momentAt(date, 0) > days * 86_400_000) return '已超出可补卡时间限制'
+  const last = limit('MONTH_END_DATE')
+  if (last === -1) return
+  const at = readMoment(date)
+  const end = new Date(at.getFullYear(), at.getMonth() + 2, 0).getDate()
+  if (now >= new Date(at.getFullYear(), at.getMonth() + 1, Math.min(last, end) + 1).getTime()) return '已超出每月补卡截至日期'
+}
