@@ -52,7 +52,7 @@ export const openOffice = (settings: Settings) => {
     im,
     /** Phones of these people read again what they show of it. */
     changed,
-    sessions: openSessions(store),
+    sessions: openSessions(store, settings.secret),
     notices,
     decisions: openDecisions({ store, staff, notices }),
     files: openFiles(store, settings),

@@ -1,5 +1,6 @@
-import { hash as digest, randomBytes } from 'node:crypto'
+import { createHmac, hash as digest, randomBytes } from 'node:crypto'
 import type { Store } from './database'
+import { codes, refuse } from './refusal'
 
 export interface Session {
   userId: number
@@ -9,6 +10,8 @@ export interface Session {
   deviceToken: string | null
   clientId: string | null
   until: number
+  /** The same for all tokens that came out of one login. */
+  login: string | null
 }
 
 const day = 86_400_000
@@ -18,7 +21,7 @@ const afterRefresh = 5 * 60_000
 
 const hash = (token: string) => digest('sha256', token, 'base64')
 
-export const openSessions = (store: Store) => {
+export const openSessions = (store: Store, secret: string) => {
   store.steps([
     {
       name: 'sessions',
@@ -26,60 +29,82 @@ export const openSessions = (store: Store) => {
               clientId TEXT, until INTEGER NOT NULL) WITHOUT ROWID;
             CREATE INDEX session_user ON session(userId);`,
     },
+    { name: 'sessions by login', run: 'ALTER TABLE session ADD COLUMN login TEXT; CREATE INDEX session_login ON session(login)' },
   ])
   const known = new Map<string, Session>()
 
   const write = (key: string, session: Session) => {
     store
-      .query('INSERT OR REPLACE INTO session VALUES (?, ?, ?, ?, ?, ?)')
-      .run(key, session.userId, session.organizationId, session.deviceToken, session.clientId, session.until)
+      .query('INSERT OR REPLACE INTO session VALUES (?, ?, ?, ?, ?, ?, ?)')
+      .run(key, session.userId, session.organizationId, session.deviceToken, session.clientId, session.until, session.login)
     known.delete(key)
   }
 
-  const drop = (key: string) => {
-    store.query('DELETE FROM session WHERE hash = ?').run(key)
-    known.delete(key)
+  const open = (token: string, session: Omit<Session, 'until' | 'login'> & { login?: string | null }) => {
+    const key = hash(token)
+    write(key, { ...session, login: session.login ?? key, until: Date.now() + lasts })
+    return token
   }
 
-  return {
-    open(session: Omit<Session, 'until'>): string {
-      const token = randomBytes(32).toString('base64url')
-      write(hash(token), { ...session, until: Date.now() + lasts })
-      return token
-    },
+  const isReplaced = ({ until }: Session) => until <= Date.now() + afterRefresh
+
+  const it = {
+    open: (session: Omit<Session, 'until' | 'login'>): string => open(randomBytes(32).toString('base64url'), session),
 
     find(token: string): Session | undefined {
       const key = hash(token)
-      let session = known.get(key)
-      if (!session) {
-        session = store.query<Session & { hash: string }>('SELECT * FROM session WHERE hash = ?').get(key)
-        if (!session) return
-        if (known.size > 20_000) known.clear()
-        known.set(key, session)
-      }
+      let session = known.get(key) ?? store.query<Session>('SELECT * FROM session WHERE hash = ?').get(key)
       const now = Date.now()
-      if (session.until < now) return drop(key) as undefined
+      if (!session || session.until < now) return
+      // What a transaction reads may yet be undone.
+      if (store.sql.inTransaction) return session
       // A session in daily use doesn't end; one write a day keeps it going.
-      if (session.until > now + afterRefresh && session.until < now + lasts - day) write(key, { ...session, until: now + lasts })
+      if (!isReplaced(session) && session.until < now + lasts - day) {
+        session = { ...session, until: now + lasts }
+        try {
+          write(key, session)
+        } catch {
+          // On a full disk people can still read.
+        }
+      }
+      if (known.size > 20_000) known.clear()
+      known.set(key, session)
       return session
     },
 
-    /** A new token in place of this one, for an organization. */
+    /** A new token in place of this one, which lives on for a moment but buys no other. */
     renew(token: string, changes: Partial<Session>): string {
-      const session = this.find(token)
-      if (!session) throw new Error('no session')
-      write(hash(token), { ...session, until: Math.min(session.until, Date.now() + afterRefresh) })
-      return this.open({ ...session, ...changes })
+      const session = it.find(token) ?? refuse('登录过期，请重新登录', codes.ended)
+      // Asked for the same again, since the first answer was lost on its way, the answer is the same.
+      const next = createHmac('sha256', secret).update(JSON.stringify([token, changes])).digest('base64url')
+      if (isReplaced(session)) return it.find(next) ? next : refuse('登录过期，请重新登录', codes.ended)
+      const login = session.login ?? hash(token)
+      write(hash(token), { ...session, login, until: Date.now() + afterRefresh })
+      return open(next, { ...session, ...changes, login })
     },
 
-    end: (token: string) => drop(hash(token)),
+    /** The device that a login is for, where it didn't say so. */
+    bind(token: string, clientId: string) {
+      const session = it.find(token)
+      if (session) write(hash(token), { ...session, clientId })
+    },
+
+    /** With all that came out of the same login. */
+    end(token: string) {
+      const session = it.find(token)
+      store.query('DELETE FROM session WHERE hash = ? OR login = ?').run(hash(token), session?.login ?? null)
+      known.clear()
+    },
 
     /** All of a user's, such as after leaving the company. */
     endAll(userId: number) {
       store.query('DELETE FROM session WHERE userId = ?').run(userId)
       known.clear()
     },
+
+    dropEnded: () => void store.query('DELETE FROM session WHERE until < ?').run(Date.now()),
   }
+  return it
 }
 
 export type Sessions = ReturnType<typeof openSessions>

@@ -3,10 +3,12 @@ import { z } from 'zod'
 import { loginApi } from '~/model/api'
 import type { Rooms } from '../../app'
 import { checked, done } from '../../core/http'
+import type { Limit } from '../../core/limits'
 import { codes, refuse } from '../../core/refusal'
 import { isPassword } from '../../core/staff'
 
 const minute = 60_000
+const day = 24 * 60 * minute
 const mobilePhone = /^1\d{10}$/
 
 interface Ticket {
@@ -16,20 +18,33 @@ interface Ticket {
   tries: number
 }
 
+/** One household or firm holds a whole block of IPv6 addresses: it counts as one. */
+const networkOf = (address: string) => address.replace(/^::ffff:/i, '').split('::')[0].split(':').concat('0', '0', '0').slice(0, 4).join(':')
+
 export default ({ office, serve }: Rooms) => {
   const { accounts, organizationsOf } = office.staff
+  const { use, count, isReached } = office.limits
   const tickets = new Map<string, Ticket>()
 
-  const passesTicket = (id: string, mobile: string, code: string) => {
+  const passesTicket = (id: string, mobile: string, code: string, from: string) => {
     const ticket = tickets.get(id)
-    if (!ticket || ticket.mobile !== mobile || ticket.until < Date.now()) refuse('验证码已过期，请重新获取')
-    if (++ticket!.tries > 5) {
-      tickets.delete(id)
-      refuse('验证码错误次数过多，请重新获取')
-    }
-    const [given, right] = [Buffer.from(code), Buffer.from(ticket!.code)]
-    if (given.length !== right.length || !timingSafeEqual(given, right)) refuse('验证码错误')
+    if (!ticket || ticket.mobile !== mobile || ticket.until < Date.now()) return refuse('验证码已过期，请重新获取')
+    // Nobody locks a colleague out: whoever guesses uses up the tries of their own network, and elsewhere leaves each later code one.
+    const wrong = `wrong codes ${mobile}`
+    if (isReached(`${wrong} ${from}`, 20)) refuse('今日验证码错误次数过多，请明天再试')
+    const [given, right] = [Buffer.from(code), Buffer.from(ticket.code)]
+    if (given.length === right.length && timingSafeEqual(given, right)) return void tickets.delete(id)
+    count(day, wrong, `${wrong} ${from}`, `wrong codes from ${from}`)
+    if (++ticket.tries < (isReached(wrong, 20) ? 1 : 5)) refuse('验证码错误')
     tickets.delete(id)
+    refuse('验证码错误次数过多，请重新获取')
+  }
+
+  const passesWord = async (mobile: string, word: string, from: string, kept: string | undefined) => {
+    const tooOften = '登录过于频繁，请稍后再试'
+    const forgive = use([`wrong words from ${from}`, 1000, 10 * minute, tooOften], [`wrong words ${mobile} ${from}`, 10, 10 * minute, tooOften])
+    if (!(await isPassword(word, kept))) refuse('账号或密码错误')
+    forgive()
   }
 
   serve(loginApi, {
@@ -39,14 +54,28 @@ export default ({ office, serve }: Rooms) => {
       async run({ query, address }) {
         const mobile = query.mobile ?? ''
         if (!mobilePhone.test(mobile)) refuse('手机号码格式错误')
-        office.limits.use(`sms ${mobile}`, 1, 50_000, '验证码已发送，请稍后再试')
-        office.limits.use(`sms day ${mobile}`, 15, 24 * 60 * minute, '今日获取验证码次数过多')
-        office.limits.use(`sms from ${address}`, 60, 60 * minute, '获取验证码过于频繁，请稍后再试')
+        const from = networkOf(address)
+        const tooOften = '获取验证码过于频繁，请稍后再试'
+        if (isReached(`wrong codes from ${from}`, 300)) refuse(tooOften)
+        // A whole company may share one address: only numbers that are new here count for it.
+        const newcomers: Limit[] = accounts.first({ mobile }) ? [] : [[`sms from ${from}`, 600, 60 * minute, tooOften]]
+        const forgive = use(
+          ...newcomers,
+          [`sms ${mobile}`, 1, 50_000, '验证码已发送，请稍后再试'],
+          [`sms ${mobile} ${from}`, 10, day, '今日获取验证码次数过多'],
+          [`sms day ${mobile}`, 15, day, '今日获取验证码次数过多'],
+        )
         const code = String(randomInt(1_000_000)).padStart(6, '0')
         const id = randomBytes(18).toString('base64url')
         for (const [old, ticket] of tickets) if (ticket.until < Date.now()) tickets.delete(old)
+        try {
+          await office.sms.send(mobile, code)
+        } catch (error) {
+          console.error('SMS:', error)
+          forgive()
+          refuse('短信发送失败，请稍后再试')
+        }
         tickets.set(id, { mobile, code, until: Date.now() + 5 * minute, tries: 0 })
-        await office.sms.send(mobile, code)
         return done('验证码已发送', id)
       },
     },
@@ -61,16 +90,14 @@ export default ({ office, serve }: Rooms) => {
       }),
       async ({ body, address }) => {
         const { mobile, code, ticket } = body
-        office.limits.use(`login ${mobile}`, 10, 10 * minute, '登录过于频繁，请稍后再试')
-        office.limits.use(`login from ${address}`, 300, 10 * minute, '登录过于频繁，请稍后再试')
+        const from = networkOf(address)
         let account = accounts.first({ mobile })
-        if (ticket) passesTicket(ticket, mobile, code)
-        else if (!(await isPassword(code, account?.password))) refuse('账号或密码错误')
+        if (ticket) passesTicket(ticket, mobile, code, from)
+        else await passesWord(mobile, code, from, account?.password)
         // Whoever proves a new number by SMS gets an account, still without an organization.
         account ??= office.atomic(() => office.staff.addAccount({ mobile }))
         if (account.state === 'disabled') refuse('账号已被禁用', codes.disabled)
         if (account.state === 'left') refuse('您已离职，无法登录', codes.noLogin)
-        office.limits.forget(`login ${mobile}`)
 
         const token = office.atomic(() =>
           office.sessions.open({ userId: account.id, organizationId: null, deviceToken: null, clientId: body.clientId ?? null }),
@@ -107,7 +134,11 @@ export default ({ office, serve }: Rooms) => {
       return done('退出成功')
     },
 
-    getImtoken: ({ user, query }) => ({ token: imToken(user.id, query.clientId, Number(query.platform)) }),
+    getImtoken({ user, query, token, session }) {
+      const clientId = session.clientId ?? query.clientId ?? ''
+      if (session.clientId === null) office.sessions.bind(token, clientId)
+      return { token: imToken(user.id, clientId, Number(query.platform) || 0) }
+    },
   })
 
   const imToken = (userId: number, clientId?: string | null, platform?: number | null) =>

@@ -1,19 +1,103 @@
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { openTestOffice } from '~/tests/office'
 
 let office: Awaited<ReturnType<typeof openTestOffice>>
-beforeAll(async () => void (office = await openTestOffice()))
-afterAll(() => office.close())
+let later = 0
+const codes = new Map<string, string>()
+
+beforeAll(async () => {
+  office = await openTestOffice()
+  const now = performance.now.bind(performance)
+  vi.spyOn(performance, 'now').mockImplementation(() => now() + later)
+  office.office.sms.send = async (mobile, code) => void codes.set(mobile, code)
+})
+beforeEach(() => void (later += 48 * 3_600_000))
+afterAll(async () => {
+  vi.restoreAllMocks()
+  await office.close()
+})
+
+const ask = async (url: string, payload?: object, remoteAddress = '10.0.0.1', method: 'POST' | 'PUT' = 'POST', token = '') =>
+  (await office.app.inject({ method, url: `/api/v1/${url}`, payload, remoteAddress, headers: token ? { authorization: `Bearer ${token}` } : {} })).json()
+const ticketOf = async (mobile: string, from?: string) => {
+  later += 51_000
+  return ask(`common/sms/ticket?mobile=${mobile}`, undefined, from)
+}
+const login = (mobile: string, code: string, ticket?: string, from?: string) => ask('oauth/sms', { mobile, code, ticket, clientId: 'phone', platform: 2 }, from)
 
 test('only the whole code logs in, and only once', async () => {
   const mobile = '13700000009'
-  const terminal = vi.spyOn(console, 'log').mockImplementation(() => {})
-  const ask = async (url: string, payload?: object) => (await office.app.inject({ method: 'POST', url: `/api/v1/${url}`, payload })).json()
-  const { data: ticket } = await ask(`common/sms/ticket?mobile=${mobile}`)
-  const code = /SMS \d+: (\d{6})/.exec(terminal.mock.calls.flat().join('\n'))![1]
-  terminal.mockRestore()
-  const login = (given: string) => ask('oauth/sms', { mobile, code: given, ticket, clientId: 'test', platform: 2 })
-  for (const wrong of [`${code}1`, code.slice(1), '一二三四五六']) expect((await login(wrong)).msg).toBe('验证码错误')
-  expect((await login(code)).code).toBe(0)
-  expect((await login(code)).code).not.toBe(0)
+  const { data: ticket } = await ticketOf(mobile)
+  const code = codes.get(mobile)!
+  for (const wrong of [`${code}1`, code.slice(1), '一二三四五六']) expect((await login(mobile, wrong, ticket)).msg).toBe('验证码错误')
+  expect((await login(mobile, code, ticket)).code).toBe(0)
+  expect((await login(mobile, code, ticket)).code).not.toBe(0)
+})
+
+test('codes are guessed twenty times a day, whatever else is asked; the owner still gets in', async () => {
+  const [mobile, thief] = ['13800000002', '6.6.6.6']
+  const guess = async (from: string) => {
+    let tried = 0
+    for (let tickets = 0; tickets < 20; tickets++) {
+      const { data: ticket } = await ticketOf(mobile, from)
+      if (!ticket) break
+      // Many made-up numbers make nothing forgotten.
+      await Promise.all(Array.from({ length: 50 }, (_, at) => ask(`common/sms/ticket?mobile=137${tickets}${String(at).padStart(8 - String(tickets).length, '0')}`, undefined, from)))
+      const wrong = codes.get(mobile) === '000000' ? '111111' : '000000'
+      while ((await login(mobile, wrong, ticket, from)).msg.startsWith('验证码错误')) tried++
+    }
+    return tried
+  }
+  expect(await guess(thief)).toBe(20)
+  expect(await guess('6.6.6.7')).toBeLessThanOrEqual(10)
+  later += 24 * 3_600_000
+  expect(await guess(thief)).toBe(20)
+  const { data: ticket } = await ticketOf(mobile)
+  expect((await login(mobile, codes.get(mobile)!, ticket)).code).toBe(0)
+})
+
+test('wrong passwords lock out neither the owner elsewhere nor an SMS code', async () => {
+  const mobile = '13800000003'
+  for (let tries = 0; tries < 12; tries++) await login(mobile, 'wrong')
+  expect((await login(mobile, 'halvo-demo')).msg).toContain('频繁')
+  expect((await login(mobile, 'halvo-demo', undefined, '10.0.0.2')).code).toBe(0)
+  const { data: ticket } = await ticketOf(mobile)
+  expect((await login(mobile, codes.get(mobile)!, ticket)).code).toBe(0)
+})
+
+test('a failed SMS is said, and can be asked for again at once', async () => {
+  const { send } = office.office.sms
+  const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
+  office.office.sms.send = () => Promise.reject(new Error('no credit'))
+  expect((await ticketOf('13800000004')).msg).toBe('短信发送失败，请稍后再试')
+  office.office.sms.send = send
+  logged.mockRestore()
+  expect((await ask('common/sms/ticket?mobile=13800000004')).code).toBe(0)
+})
+
+test('a company behind one address gets in on its first morning', async () => {
+  const replies = await Promise.all(Array.from({ length: 500 }, (_, at) => ask(`common/sms/ticket?mobile=13600000${String(at).padStart(3, '0')}`)))
+  expect(replies.filter(({ code }) => code)).toEqual([])
+})
+
+test('a logout ends every token of its login, and no other login', async () => {
+  const mobile = '13800000005'
+  const [phone, other] = [await login(mobile, 'halvo-demo'), await login(mobile, 'halvo-demo')].map(({ data }) => data.token as string)
+  const [here, there] = office.office.staff.organizationsOf(office.account(mobile).id)
+  const refresh = (token: string, id?: number) => ask(`common/token/refresh${id ? `?organizationId=${id}` : ''}`, undefined, undefined, 'POST', token)
+  const first = (await refresh(phone, here.id)).data.token
+  const second = (await refresh(first, there.id)).data.token
+  expect(new Set([phone, first, second]).size).toBe(3)
+
+  // The first answer may have been lost; other than that a replaced token buys nothing.
+  expect((await refresh(first, there.id)).data.token).toBe(second)
+  expect((await refresh(phone, there.id)).code).toBe(10013)
+  expect((await refresh(second, there.id)).data.token).toBe(second)
+
+  const message = (await ask('im/login?clientId=elsewhere', undefined, undefined, 'POST', second)).data.token
+  expect(office.office.im.tokens.find(message)?.clientId).toBe('phone')
+  expect((await ask('wx/quit/login', undefined, undefined, 'PUT', second)).code).toBe(0)
+  for (const token of [phone, first, second]) expect((await refresh(token)).code).toBe(10013)
+  expect(office.office.im.tokens.find(message)).toBeUndefined()
+  expect((await refresh(other)).code).toBe(0)
 })
