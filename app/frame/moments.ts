@@ -1,5 +1,5 @@
-import { onUnmounted } from 'vue'
-import { type Page, usePage } from './pages'
+import { onBeforeUnmount, onMounted, onUnmounted } from 'vue'
+import { type Page, topPage, usePage } from './pages'
 
 const on = (moment: keyof Page['listeners']) => (listener: () => unknown) => {
   const { listeners } = usePage()
@@ -7,8 +7,13 @@ const on = (moment: keyof Page['listeners']) => (listener: () => unknown) => {
   onUnmounted(() => listeners[moment].delete(listener))
 }
 
-/** At the first opening, and each time the page has the screen again. */
-export const onPageShow = on('show')
+const onShow = on('show')
+/** At the first opening, and each time the page has the screen again; at once for a part that comes later, as behind a tab. */
+export const onPageShow = (listener: () => unknown) => {
+  const page = usePage()
+  onShow(listener)
+  if (page.mounted) onMounted(() => topPage() === page && listener())
+}
 export const onPageHide = on('hide')
 /** It is left for good: neither covered by another nor reloaded. */
 export const onPageClose = on('close')
@@ -20,6 +25,8 @@ export const onTitleButton = on('button')
 const onPull = on('refresh')
 /** The user pulls the page down for news; a sign stands above it until `work` ends. */
 export const onPullDown = (work: () => Promise<unknown>) => {
-  usePage().pulls = true
+  const page = usePage()
+  page.pulls = true
+  onBeforeUnmount(() => (page.pulls = false))
   onPull(work)
 }

@@ -292,6 +292,13 @@ export const linesOf = (record: Summed): Line[] => {
   return kind.type === 35 ? [...lines, ['物品名称', String(purchases[0]?.itemName ?? '')]] : lines
 }
 
+/** All that was filled in, by the codes of its template; those of other servers name no options. */
+export const factsOf = ({ applicationType, params }: Summed, template: TemplateField[]) =>
+  params.map(({ code, name, value }) => {
+    const [field] = formFields(applicationType, [{ options: code === 'repairType' ? repairs : options[name], ...(template.find(field => field.code === code) ?? { code, name, type: 1 }) }])
+    return { code, label: name, kind: field.kind, text: shownAs(field, value) }
+  })
+
 /** The same on the notice's card, by the codes of its params; what isn't there reads "无". */
 export const noticeLinesOf = (approvalType: number | null, params: Values): Line[] => {
   const kind = kindOfNotice(approvalType)

@@ -238,7 +238,8 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
               return advance(change(record, { steps, acted, turn: turnOf(steps) }))
             }
             const copies = answer === passed ? steps.filter(({ isCopy }) => isCopy).map(it => it.userId) : []
-            const decided = change(record, { steps, acted, turn: [], copied: copies, status: answer })
+            const told = steps.map(it => (it.isCopy && answer === passed ? { ...it, result: passed as Answer, time: getDate() } : it))
+            const decided = change(record, { steps: told, acted, turn: [], copied: copies, status: answer })
             if (answer === passed) {
               check?.(decided)
               effect?.(decided, userId, decision)
@@ -345,7 +346,7 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
         /** How this person stands to it, for cards and buttons: their own step's result; 4 when it ended without them. */
         standing(record: Record_, userId: number) {
           if (stepFor(record, userId)) return pending
-          const own = record.steps.findLast(step => step.userId === userId && (step.result === 1 || step.result === 2))
+          const own = record.steps.findLast(step => step.userId === userId && !step.isCopy && (step.result === 1 || step.result === 2))
           return own?.result ?? (record.status === pending ? pending : ended)
         },
       }

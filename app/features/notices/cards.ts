@@ -1,4 +1,5 @@
 import type { NoticeRecord } from '~/model/records/notices'
+import { kindOfNotice, noticeLinesOf } from '~/model/rules/applications'
 import { readMoment } from '~/model/rules/days'
 import { entrance, projectIcon } from './categories'
 
@@ -10,6 +11,12 @@ type Row = [label: string, value: string]
 export interface Card {
   /** Title and rows; without them there is no frame. */
   rows?: Row[]
+  /** The rows say it all. */
+  untitled?: boolean
+  /** A line under a small title, with a picture. */
+  subject?: string
+  /** What is to be done on the page behind the card, or has been. */
+  task?: [text: string, isDone: boolean]
   /** A line that leads on: the list knows where, unless the card does. */
   details?: string
   opens?: Target
@@ -134,7 +141,20 @@ const general = (notice: NoticeRecord, it: Params): Card => {
 const invitation = (notice: NoticeRecord, picture: string, card: () => Card): Card =>
   notice.ifInvite === 0 ? card() : notice.ifInvite === 1 ? { bubble: { picture } } : {}
 
+const approval = (notice: NoticeRecord, it: Params): Card => {
+  const rows = noticeLinesOf(notice.approvalType, it)
+  if (notice.ifUrging === 1) return { rows }
+  if (it.personType !== 1) return { rows, details: '查看详情' }
+  // A document is signed before it is decided.
+  if (kindOfNotice(notice.approvalType)?.type !== 24) return { rows, action: 'answer' }
+  const isDone = it.status === 1 || it.status === 2
+  return { rows, task: isDone || it.status === 0 || it.status === 3 ? [isDone ? '已确认' : '前往确认', isDone] : undefined }
+}
+
 const cards: Record<string, (notice: NoticeRecord, it: Params) => Card> = {
+  APPROVAL: approval,
+  STAFFASSISTANT: (_, it) => ({ subject: `${plain(it.title)}-${plain(it.name)}`, rows: [], task: it.status === 0 ? ['去确认', false] : ['已确认', true] }),
+  BULLETIN: (_, it) => ({ untitled: true, rows: [['标题', given(it.title)], ['内容', given(it.content)], ['作者', given(it.authorName)]], details: '查看详情' }),
   NOTICE: general,
   SYSTEMNOTICE: (notice, it) =>
     invitation(notice, projectIcon().picture, () => {
@@ -161,6 +181,9 @@ const cards: Record<string, (notice: NoticeRecord, it: Params) => Card> = {
 }
 
 export const cardOf = (notice: NoticeRecord, params: Params): Card => cards[notice.typeCode]?.(notice, params) ?? { rows: [] }
+
+/** Rows of these are read to their end; others have two lines at most. */
+export const whole = ['APPLICATION', 'NOTICE', 'MEETINGINVITATION']
 
 /** Of these the list shows the times alone. */
 export const bare = ['MEETINGROOM', 'ITINERARY', 'CLOCKED']

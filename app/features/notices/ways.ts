@@ -1,5 +1,6 @@
 import { pmProgressApi, pmProjectApi, pmRiskApi } from '~/model/api'
 import type { NoticeRecord } from '~/model/records/notices'
+import { kindOfNotice } from '~/model/rules/applications'
 import { toast } from '~/app/frame/messages'
 import { openPage, switchTab } from '~/app/frame/pages'
 import { type Params, readParams } from './cards'
@@ -9,12 +10,6 @@ type Query = object | undefined
 type Way = [facts: Params, path?: string, query?: (notice: NoticeRecord, params: Params) => Query | Promise<Query>]
 
 const linked = (more: object = {}) => ({ linkId }: NoticeRecord) => ({ id: linkId, ...more })
-
-/** Notices count the kinds of applications in an order of their own. */
-const applicationTypes: Record<number, number> = {
-  11: 11, 12: 12, 13: 13, 14: 14, 15: 21, 16: 22, 17: 23, 18: 24, 19: 31, 20: 32, 21: 33, 22: 34, 23: 35,
-  24: 36, 25: 41, 26: 42, 27: 43, 28: 44, 29: 45, 30: 46, 31: 51, 52: 25, 53: 26, 54: 28, 55: 29,
-}
 
 const projectChange = async ({ linkId }: NoticeRecord) => {
   const { code, data, msg } = await pmProjectApi.projectchangedetail(linkId!)
@@ -54,7 +49,7 @@ const ways: Record<string, Way[]> = {
         applicationId: linkId,
         auditId: auditProcessId,
         jobCategory,
-        applicationType: applicationTypes[approvalType ?? 0],
+        applicationType: kindOfNotice(approvalType)?.type,
         isApprover: 1,
         OrganizingId: organizationId,
         projectId,
