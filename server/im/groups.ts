@@ -1,5 +1,6 @@
-import type { WireGroup, WireMember } from '~/model/im/wire'
+import { refusal, type WireGroup, type WireMember } from '~/model/im/wire'
 import type { Store } from '../core/database'
+import { refuse } from './refused'
 
 const normal = 0
 export const manager = 1
@@ -51,6 +52,9 @@ export const openGroups = (store: Store) => {
       }
       return known
     },
+
+    groupOf: (id: string): WireGroup => groups.find(id) ?? refuse(refusal.notFound),
+    memberOf: (id: string, person: string): WireMember => groups.members(id).get(person) ?? refuse(refusal.notMember),
 
     put(groupId: string, memberId: string, fields: Partial<WireMember> = {}) {
       const now = Date.now()

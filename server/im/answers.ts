@@ -1,0 +1,7 @@
+import type { Answer, AskName, Question } from '~/model/im/wire'
+import type { Device } from './devices'
+
+/** What devices ask besides their coming and going, and besides what shares its way to the disk. */
+export type Answers = {
+  [Name in Exclude<AskName, 'hello' | 'goodbye' | 'send' | 'read' | 'setting'>]: (asked: Question<Name>, device: Device) => Answer<Name>
+}

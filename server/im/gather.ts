@@ -1,0 +1,13 @@
+/** Collects what happens within a second, so that many changes at once are told together. */
+export const gather = (tell: (all: Set<string>) => void) => {
+  let all = new Set<string>()
+  return (one: string) => {
+    all.add(one)
+    if (all.size > 1) return
+    setTimeout(() => {
+      const told = all
+      all = new Set()
+      tell(told)
+    }, 1000).unref()
+  }
+}

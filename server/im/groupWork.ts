@@ -1,0 +1,223 @@
+import * as notices from '~/model/im/groupNotices'
+import type { GroupNotificationContent } from '~/model/im/content'
+import { refusal, type WireGroup } from '~/model/im/wire'
+import type { Answers } from './answers'
+import type { Devices } from './devices'
+import { allowed, type Groups, manager, muted, owner } from './groups'
+import type { Mail } from './mail'
+import type { People } from './people'
+import { refuse } from './refused'
+import type { Rounds } from './rounds'
+import type { Talk } from './talk'
+
+interface Parts {
+  mail: Mail
+  people: People
+  groups: Groups
+  devices: Devices
+  rounds: Rounds
+  talk: Talk
+  after(tell: () => void): void
+}
+
+/** What people do with their groups, and how the others hear of it. */
+export const openGroupWork = ({ mail, people, groups, devices, rounds, talk, after }: Parts) => {
+  const leads = (id: string, person: string) => [manager, owner].includes(groups.memberOf(id, person).type) || refuse(refusal.noRight)
+
+  /** Says in the group what happened to it; `also` hears of it though they are no members any more. */
+  const announce = (id: string, operator: string, notice: GroupNotificationContent, also: string[] = []) => {
+    notice.groupId = id
+    const { mentionedType: _, mentionedTargets: __, ...content } = notice.encode()
+    const letter = talk.write(operator, { type: 1, target: id, line: 0 }, content)
+    after(() => talk.deliver(letter, also))
+    return letter
+  }
+  const tellOf = (id: string) =>
+    after(() => {
+      const group = groups.find(id)
+      if (group) devices.tellEach(groups.members(id).keys(), { say: 'groups', groups: [group] })
+    })
+  const tellMembers = (id: string) =>
+    after(() => devices.tellEach(groups.members(id).keys(), { say: 'members', groupId: id, members: [...groups.members(id).values()] }))
+
+  const enterGroup = (id: string, members: string[], since: number, extra = '') => {
+    for (const person of members) {
+      if (!people.find(person)) refuse(refusal.notFound)
+      groups.put(id, person, { extra })
+      mail.enter(person, `g ${id}`, since)
+    }
+  }
+
+  const leaveGroup = (id: string, members: string[], notice: GroupNotificationContent, operator: string) => {
+    const letter = announce(id, operator, notice, members)
+    for (const person of members) {
+      groups.drop(id, person)
+      mail.leave(person, `g ${id}`, letter.uid)
+    }
+    groups.save(groups.groupOf(id))
+    tellOf(id)
+    tellMembers(id)
+  }
+
+  const fields = ['name', 'portrait', 'extra', 'mute', 'joinType', 'privateChat', 'searchable'] as const
+  const noticeOf = (field: number, operator: string, value: string): GroupNotificationContent | undefined =>
+    [
+      () => new notices.ChangeGroupNameNotification(operator, value),
+      () => new notices.ChangeGroupPortraitNotification(operator),
+      () => new notices.ModifyGroupExtraNotification(operator, value),
+      () => new notices.GroupMuteNotificationContent(operator, Number(value)),
+      () => new notices.GroupJoinTypeNotificationContent(operator, Number(value)),
+      () => new notices.GroupPrivateChatNotificationContent(operator, Number(value)),
+    ][field]?.()
+
+  return {
+    createGroup: ({ name, portrait, extra, type, members, notice }, { person }) =>
+      rounds.atomic(() => {
+        const id = `g${mail.nextUid().toString(36)}`
+        const others = [...new Set(members)].filter(member => member !== person)
+        if (!others.length || others.length > 500) refuse(refusal.badRequest)
+        const now = Date.now()
+        const group: WireGroup = {
+          target: id,
+          name: name.slice(0, 60),
+          portrait,
+          owner: person,
+          type,
+          memberCount: 0,
+          extra,
+          mute: 0,
+          joinType: 2,
+          privateChat: 0,
+          searchable: 0,
+          updateDt: now,
+          memberUpdateDt: now,
+        }
+        const since = mail.last()
+        enterGroup(id, [person, ...others], since)
+        groups.put(id, person, { type: owner, createDt: now - 1 })
+        groups.save(group)
+        tellOf(id)
+        tellMembers(id)
+        announce(id, person, Object.assign(new notices.CreateGroupNotification(person, group.name), { extra: notice?.extra }))
+        return { groupId: id }
+      }),
+
+    addMembers: ({ groupId, members, extra }, { person }) =>
+      rounds.atomic(() => {
+        const group = groups.groupOf(groupId)
+        const { type } = groups.memberOf(groupId, person)
+        if (group.type === 1 && group.joinType === 2 && ![manager, owner].includes(type)) refuse(refusal.noRight)
+        const added = members.filter(member => !groups.members(groupId).has(member))
+        if (groups.members(groupId).size + added.length > 500) refuse(refusal.tooLarge)
+        if (!added.length) return {}
+        enterGroup(groupId, added, mail.last(), extra)
+        groups.save({ ...group, memberUpdateDt: Date.now() })
+        tellOf(groupId)
+        tellMembers(groupId)
+        announce(groupId, person, new notices.AddGroupMemberNotification(person, added))
+        return {}
+      }),
+
+    removeMembers: ({ groupId, members }, { person }) =>
+      rounds.atomic(() => {
+        leads(groupId, person)
+        const gone = members.filter(member => groups.members(groupId).has(member))
+        if (!gone.length) refuse(refusal.notMember)
+        // Only the owner sends a manager away.
+        const spared = groups.memberOf(groupId, person).type === owner ? [owner] : [owner, manager]
+        if (gone.some(member => spared.includes(groups.memberOf(groupId, member).type))) refuse(refusal.noRight)
+        leaveGroup(groupId, gone, new notices.KickoffGroupMemberNotification(person, gone), person)
+        return {}
+      }),
+
+    quitGroup: ({ groupId }, { person }) =>
+      rounds.atomic(() => {
+        const { type } = groups.memberOf(groupId, person)
+        leaveGroup(groupId, [person], new notices.QuitGroupNotification(person), person)
+        if (type === owner) {
+          const heir = [...groups.members(groupId).values()].sort((a, b) => (b.type === manager ? 1 : 0) - (a.type === manager ? 1 : 0))[0]
+          if (heir) {
+            groups.put(groupId, heir.memberId, { type: owner })
+            groups.save({ ...groups.groupOf(groupId), owner: heir.memberId })
+          } else groups.end(groupId)
+        }
+        after(() => devices.tellPerson(person, { say: 'groups', groups: [], gone: [groupId] }))
+        return {}
+      }),
+
+    dismissGroup: ({ groupId }, { person }) =>
+      rounds.atomic(() => {
+        if (groups.memberOf(groupId, person).type !== owner) refuse(refusal.noRight)
+        const everybody = [...groups.members(groupId).keys()]
+        const letter = announce(groupId, person, new notices.DismissGroupNotification(person), everybody)
+        for (const member of everybody) mail.leave(member, `g ${groupId}`, letter.uid)
+        groups.end(groupId)
+        after(() => devices.tellPerson(person, { say: 'groups', groups: [], gone: [groupId] }))
+        return {}
+      }),
+
+    modifyGroup: ({ groupId, field, value }, { person }) =>
+      rounds.atomic(() => {
+        leads(groupId, person)
+        const name = fields[field] ?? refuse(refusal.badRequest)
+        if (name === 'name' && !value.trim()) refuse(refusal.badRequest)
+        if (field > 2 && !/^[012]$/.test(value)) refuse(refusal.badRequest)
+        groups.save({ ...groups.groupOf(groupId), [name]: field > 2 ? Number(value) : value.slice(0, 2000) })
+        tellOf(groupId)
+        const notice = noticeOf(field, person, value)
+        if (notice) announce(groupId, person, notice)
+        return {}
+      }),
+
+    transferGroup: ({ groupId, owner: heir }, { person }) =>
+      rounds.atomic(() => {
+        if (groups.memberOf(groupId, person).type !== owner) refuse(refusal.noRight)
+        groups.memberOf(groupId, heir)
+        groups.put(groupId, person, { type: 0 })
+        groups.put(groupId, heir, { type: owner })
+        groups.save({ ...groups.groupOf(groupId), owner: heir, memberUpdateDt: Date.now() })
+        tellOf(groupId)
+        tellMembers(groupId)
+        announce(groupId, person, new notices.TransferGroupOwnerNotification(person, heir))
+        return {}
+      }),
+
+    setMemberType: ({ groupId, members, role }, { person }) =>
+      rounds.atomic(() => {
+        leads(groupId, person)
+        const before = members.map(member => groups.memberOf(groupId, member).type)
+        if ((role === manager || before.includes(manager)) && groups.memberOf(groupId, person).type !== owner) refuse(refusal.noRight)
+        if (before.includes(owner) || ![0, manager, muted, allowed].includes(role)) refuse(refusal.badRequest)
+        for (const member of members) groups.put(groupId, member, { type: role })
+        groups.save({ ...groups.groupOf(groupId), memberUpdateDt: Date.now() })
+        tellMembers(groupId)
+        const was = role || before[0]
+        const set = role ? 1 : 0
+        announce(
+          groupId,
+          person,
+          was === muted
+            ? new notices.MuteGroupMemberNotificationContent(person, set, members)
+            : was === allowed
+              ? new notices.AllowGroupMemberNotificationContent(person, set, members)
+              : new notices.GroupSetManagerNotificationContent(person, set, members),
+        )
+        return {}
+      }),
+
+    memberAlias: ({ groupId, memberId, alias, extra }, { person }) =>
+      rounds.atomic(() => {
+        if (memberId !== person) leads(groupId, person)
+        groups.memberOf(groupId, memberId)
+        groups.put(groupId, memberId, { ...(alias === undefined ? {} : { alias: alias.slice(0, 40) }), ...(extra === undefined ? {} : { extra }) })
+        groups.save({ ...groups.groupOf(groupId), memberUpdateDt: Date.now() })
+        tellMembers(groupId)
+        for (const notice of [
+          alias !== undefined && new notices.ModifyGroupAliasNotification(person, alias),
+          extra !== undefined && new notices.ModifyGroupMemberExtraNotification(person, extra),
+        ])
+          if (notice) announce(groupId, person, Object.assign(notice, memberId === person ? {} : { memberId }))
+        return {}
+      }),
+  } satisfies Partial<Answers>
+}

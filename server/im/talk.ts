@@ -1,0 +1,247 @@
+import { flagOf, PersistFlag } from '~/model/im/constants'
+import {
+  type Answer,
+  type AskName,
+  type ConversationKey,
+  isServerOnly,
+  type Question,
+  refusal,
+  type Say,
+  type WireChange,
+  type WireMessage,
+  type WirePayload,
+} from '~/model/im/wire'
+import type { Answers } from './answers'
+import type { Device, Devices } from './devices'
+import { gather } from './gather'
+import { allowed, type Groups, manager, muted, owner } from './groups'
+import { keyOf, type Letter, type Mail, talkOf } from './mail'
+import type { People } from './people'
+import { refuse } from './refused'
+import type { Rounds } from './rounds'
+import type { OwnSettings } from './settings'
+
+interface Parts {
+  mail: Mail
+  people: People
+  groups: Groups
+  settings: OwnSettings
+  devices: Devices
+  rounds: Rounds
+}
+
+const recallWindow = 70_000
+const largestPayload = 256 * 1024
+const pageOfMissed = 500
+
+export type Reply<Name extends AskName> = (answer: Answer<Name> | { error: number }) => void
+
+/** Messages: how they are written, who hears of them, and what may become of them. */
+export const openTalk = ({ mail, people, groups, settings, devices, rounds }: Parts) => {
+  const sees = (person: string, letter: Letter) => {
+    const place = mail.place(person, letter.talk)
+    return !!place && letter.uid > place.since && letter.uid <= (place.until ?? Infinity) && mail.maySee(person, letter)
+  }
+
+  const receivers = (letter: Letter): Iterable<string> =>
+    letter.talk.startsWith('g ') ? groups.members(letter.talk.slice(2)).keys() : mail.people(letter.talk)
+
+  const batch = (message: WireMessage, uid: number) =>
+    JSON.stringify({ say: 'batch', messages: [message], changes: [], position: uid, more: false } satisfies Say)
+
+  /** To everybody who may see it; the many in a group get the same bytes. */
+  const deliver = (letter: Letter, also: Iterable<string> = []) => {
+    let shared: Buffer | undefined
+    for (const person of new Set([...receivers(letter), ...also])) {
+      const connected = devices.all.get(person)
+      if (!connected || !mail.maySee(person, letter)) continue
+      const isOwn = person === letter.sender
+      const text =
+        isOwn || !letter.talk.startsWith('g ') || letter.content.type === 80
+          ? batch(mail.seen(person, letter), letter.uid)
+          : (shared ??= Buffer.from(batch(mail.seen(person, letter), letter.uid)))
+      for (const device of connected) if (!device.catching) devices.tell(device, text)
+    }
+  }
+
+  /** Nobody hears of what they never saw; who is still catching up finds the change in its turn. */
+  const tellChange = (letter: Letter, id: number, change: (person: string) => WireChange) => {
+    for (const person of new Set([...receivers(letter), letter.sender])) {
+      const told = [...(devices.all.get(person) ?? [])].filter(device => !device.catching)
+      if (!told.length || !sees(person, letter)) continue
+      const text = JSON.stringify({ say: 'batch', messages: [], changes: [change(person)], position: id, more: false } satisfies Say)
+      for (const device of told) devices.tell(device, text)
+    }
+  }
+
+  /** Chats of two whose places are on disk. */
+  const begun = new Set<string>()
+
+  /** Made as it is written, so that uids rise in the order in which devices hear of them. */
+  const write = (sender: string, conversation: ConversationKey, content: WirePayload, more: Partial<Letter> = {}): Letter => {
+    const uid = mail.nextUid()
+    const letter: Letter = { uid, talk: talkOf(sender, conversation), sender, time: mail.timeOf(uid), content, flag: flagOf(content.type), ...more }
+    if (conversation.type === 0 && letter.flag !== PersistFlag.Transparent && !begun.has(letter.talk))
+      for (const person of mail.people(letter.talk)) if (!mail.place(person, letter.talk)) mail.enter(person, letter.talk)
+    mail.write(letter)
+    return letter
+  }
+
+  /** Everybody reads a new message within moments: the group hears of all of them at once. */
+  const readInGroup = gather(all => {
+    const marks = new Map<string, string[]>()
+    for (const [id, reader] of [...all].map(it => it.split(' '))) marks.set(id, [...(marks.get(id) ?? []), reader])
+    for (const [id, readers] of marks) {
+      const conversation = { type: 1, target: id, line: 0 }
+      devices.tellEach(groups.members(id).keys(), { say: 'read', reads: readers.map(userId => ({ userId, conversation, time: mail.place(userId, `g ${id}`)?.readTime ?? 0 })) })
+    }
+  })
+
+  const catchUp = (device: Device, position: number) => {
+    if (device.socket.readyState !== 1) return
+    rounds.flush()
+    const { letters, changes, full } = mail.missed(device.person, position, pageOfMissed)
+    // Two lists with one counter: beyond the shorter one the other may hide something.
+    const ends = [letters.at(-1)?.uid, changes.at(-1)?.id].filter(it => it !== undefined)
+    const upTo = full ? Math.min(...(ends.length ? ends : [mail.last()])) : mail.last()
+    device.catching = full
+    devices.tell(device, {
+      say: 'batch',
+      messages: letters.filter(letter => letter.uid <= upTo).map(letter => mail.seen(device.person, letter)),
+      changes: changes
+        .filter(change => change.id <= upTo)
+        .flatMap(({ kind, uid, operator }): WireChange[] => {
+          if (kind === 'deleted') return [{ kind, uid: String(uid) }]
+          const letter = mail.find(uid)
+          if (!letter || !sees(device.person, letter)) return []
+          const message = mail.seen(device.person, letter)
+          return [kind === 'recalled' ? { kind, operator, message } : { kind: 'updated', message }]
+        }),
+      position: upTo,
+      more: full,
+    })
+    if (full) setImmediate(catchUp, device, upTo)
+  }
+
+  const mayTalk = (person: string, conversation: ConversationKey) => {
+    if (conversation.type === 1) {
+      const { type } = groups.memberOf(conversation.target, person)
+      const isMuted = type === muted || (groups.groupOf(conversation.target).mute && ![manager, owner, allowed].includes(type))
+      if (isMuted) refuse(refusal.muted)
+    } else if (conversation.type !== 0) refuse(refusal.notSupported)
+    else if (!people.isColleague(conversation.target) && !people.find(conversation.target)) refuse(refusal.notFound)
+  }
+
+  const visible = (person: string, uid: string): Letter => {
+    const letter = mail.find(uid)
+    return letter && sees(person, letter) ? letter : refuse(refusal.notFound)
+  }
+  /** What the office itself says stays as it was said. */
+  const changeable = (person: string, uid: string): Letter => {
+    const letter = visible(person, uid)
+    return isServerOnly(letter.content.type) ? refuse(refusal.noRight) : letter
+  }
+  const fits = (content: WirePayload) => JSON.stringify(content).length > largestPayload && refuse(refusal.tooLarge)
+
+  return {
+    write,
+    deliver,
+    catchUp,
+
+    /** Asked all the time: these share their way to the disk, and answer once they are there. */
+    often: {
+      send({ key, conversation, content, to }: Question<'send'>, { person }: Device, reply: Reply<'send'>) {
+        if (isServerOnly(content.type)) refuse(refusal.badRequest)
+        fits(content)
+        mayTalk(person, conversation)
+        let letter: Letter
+        let isNew = false
+        rounds.soon({
+          write() {
+            const known = mail.byKey(person, key)
+            isNew = !known
+            letter = known ?? write(person, conversation, content, { key, receivers: to?.length ? to : undefined })
+          },
+          done() {
+            if (letter.flag !== PersistFlag.Transparent) begun.add(letter.talk)
+            reply({ uid: String(letter.uid), time: letter.time })
+            if (isNew) deliver(letter)
+          },
+          failed: () => reply({ error: refusal.serverFault }),
+        })
+      },
+
+      read({ conversation, time: asked }: Question<'read'>, device: Device, reply: Reply<'read'>) {
+        const { person } = device
+        const talk = talkOf(person, conversation)
+        const time = Math.min(asked, Date.now())
+        let before: number | undefined
+        rounds.soon({
+          write() {
+            before = mail.place(person, talk)?.readTime
+            mail.markRead(person, talk, time)
+          },
+          done() {
+            reply({})
+            if (before === undefined || before === time) return
+            devices.tellPerson(person, { say: 'read', reads: [{ userId: person, conversation: keyOf(person, talk), time }] }, device)
+            // Going back marks the conversation unread, on the user's own devices only.
+            if (time < before || !settings.showsReads(person)) return
+            if (conversation.type === 1) readInGroup(`${conversation.target} ${person}`)
+            else for (const other of mail.people(talk)) if (other !== person) devices.tellPerson(other, { say: 'read', reads: [{ userId: person, conversation: keyOf(other, talk), time }] })
+          },
+          failed: () => reply({ error: refusal.serverFault }),
+        })
+      },
+    },
+
+    answers: {
+      recall({ uid }, { person }) {
+        const found = visible(person, uid)
+        // Asked again after a lost answer.
+        if (found.content.type === 80 && found.content.content === person) return { message: mail.seen(person, found) }
+        const letter = changeable(person, uid)
+        const inGroup = letter.talk.startsWith('g ')
+        const own = letter.sender === person && Date.now() - letter.time < recallWindow
+        if (!own && !(inGroup && [manager, owner].includes(groups.memberOf(letter.talk.slice(2), person).type)))
+          refuse(letter.sender === person ? refusal.tooLate : refusal.noRight)
+        const { content } = letter
+        const content80: WirePayload = {
+          type: 80,
+          content: person,
+          binaryContent: Buffer.from(uid).toString('base64'),
+          extra: JSON.stringify({ s: letter.sender, t: content.type, ts: letter.time, sc: content.searchableContent, c: content.content, e: content.extra }),
+        }
+        const id = rounds.atomic(() => mail.change(letter, 'recalled', person, content80))
+        const recalled = { ...letter, content: content80 }
+        tellChange(letter, id, other => ({ kind: 'recalled', operator: person, message: mail.seen(other, recalled) }))
+        return { message: mail.seen(person, recalled) }
+      },
+
+      delete({ uid }, { person }) {
+        const letter = changeable(person, uid)
+        if (letter.sender !== person) refuse(refusal.noRight)
+        const id = rounds.atomic(() => mail.change(letter, 'deleted', person))
+        tellChange(letter, id, () => ({ kind: 'deleted', uid }))
+        return {}
+      },
+
+      update({ uid, content }, { person }) {
+        const letter = changeable(person, uid)
+        fits(content)
+        if (letter.sender !== person || content.type !== letter.content.type) refuse(refusal.noRight)
+        const id = rounds.atomic(() => mail.change(letter, 'updated', person, content))
+        tellChange(letter, id, other => ({ kind: 'updated', message: mail.seen(other, { ...letter, content }) }))
+        return {}
+      },
+
+      history({ conversation, before, count, types }, { person }) {
+        const letters = mail.history(person, talkOf(person, conversation), Number(before), Math.min(count, 200), types)
+        return { messages: letters.map(letter => mail.seen(person, letter)) }
+      },
+      message: ({ uid }, { person }) => ({ message: mail.seen(person, visible(person, uid)) }),
+    } satisfies Partial<Answers>,
+  }
+}
+
+export type Talk = ReturnType<typeof openTalk>
