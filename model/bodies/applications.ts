@@ -21,9 +21,11 @@ const filter = {
 
 /** What the requests of `applicationApi` take. */
 export const applicationBodies = {
-  getTemplate: z.object({ jobCategory: count(), applicationType: count() }),
+  getTemplate: z.object({ jobCategory: count(), applicationType: count(), organizationId: maybeId, projectId: maybeId }),
   submit: z.object({
     applicationType: id,
+    jobCategory: count(),
+    name: text(60),
     projectId: maybeId,
     organizationId: maybeId,
     params: z.array(z.object({ code: text(60), value: text(5000), name: text(60) })).max(100),

@@ -70,6 +70,8 @@ export const isShown = ({ when }: Field, values: Values) => !when || when(values
 
 export interface Refused {
   key: string
+  /** Another field that is wrong with it. */
+  with?: string
   text: string
 }
 /** Checks say in their order what is wrong; by default each needed field in the order of the screen. */

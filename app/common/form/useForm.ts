@@ -87,7 +87,7 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
     set({ key, clears = [] }: Pick<Field, 'key' | 'clears'>, value: unknown) {
       values[key] = value
       for (const other of clears) values[other] = Array.isArray(values[other]) ? [] : ''
-      if (refused.value && [key, ...clears].some(name => refused.value!.key.split('.')[0] === name)) refused.value = undefined
+      if (refused.value && [key, ...clears].some(name => refused.value!.key.split('.')[0] === name || refused.value!.with === name)) refused.value = undefined
     },
 
     /** The record has arrived. */

@@ -93,9 +93,11 @@ export const picking = {
     storage.set(mark, name)
     storage.remove(workingKey(lineOf(name)))
   },
+  /** Confirmed, and not yet taken. */
+  awaits: (name: PickName) => storage.get(mark) === name,
   /** Answers the choice once, to whoever asked for it. */
   take<T>(name: PickName): T[] | undefined {
-    if (storage.get(mark) !== name) return
+    if (!picking.awaits(name)) return
     storage.remove(mark)
     const found = storage.get<T[]>(keyOf(name)) ?? []
     if (!lineOf(name).stays) storage.remove(keyOf(name))

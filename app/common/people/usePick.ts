@@ -53,7 +53,7 @@ export const usePick = (name: PickName) => {
     remove: (person: Picked) => keep(chosen.value.filter(other => other !== person)),
     /** What a record has already; nothing after a pick, which is newer. */
     fill(list: object[] | undefined) {
-      if (!isPicked) keep((list ?? []) as Picked[])
+      if (!isPicked && !picking.awaits(name)) keep((list ?? []) as Picked[])
     },
     clear: () => keep([]),
     ids: () => chosen.value.map(entry => personOf(entry).id as Id),

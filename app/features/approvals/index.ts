@@ -1,0 +1,1 @@
+export { default as AttendanceGrid } from './apply/AttendanceGrid.vue'
