@@ -4,6 +4,8 @@ import { defineConfig } from 'vite'
 export default defineConfig({
   resolve: { alias: { '~': fileURLToPath(new URL('.', import.meta.url)) } },
   publicDir: false,
+  // Its module can't be loaded by name outside a bundle.
+  ssr: { noExternal: ['chinese-days'] },
   build: {
     ssr: true,
     outDir: 'dist/server',

@@ -74,10 +74,39 @@ export interface OvertimeRule {
   overtimeParams: { code: string; value: string }[]
 }
 
+/** Where a punch counts as inside, in BD-09; old records hold texts. */
+export interface ClockPosition {
+  id?: Id
+  name: string
+  address: string
+  lat: number | string
+  lon: number | string
+  /** metres */
+  rangeLimit: number | string
+}
+
+export interface ClockShiftCycle {
+  id: Id
+  ruleId: Id
+  name: string
+  clockShiftCycleDays: { name: string; shiftId: Id; shiftName: string; serialNumber: number }[]
+  clockShiftCycleDaysName?: string
+}
+
+export interface ScheduledDay {
+  userId: Id
+  shiftId: Id
+  shiftName: string
+  shiftDate: string
+  clockShiftTimeIntervals: ClockInterval[]
+}
+
 export interface ClockRule {
   id: Id
   organizationId: Id
   name: string
+  projectId?: Id
+  description?: string
   /** 1 fixed hours, 2 out of office, 3 by shifts, 4 free hours */
   clockType: number
   selfChooseShift?: number
@@ -85,7 +114,9 @@ export interface ClockRule {
   ruleCommutingParams: { code: string; value: string; name?: string; description?: string }[]
   ruleMembers: RuleMember[] | null
   ruleWhiteList: RuleMember[] | null
+  clockPositions: ClockPosition[]
   clockShifts: ClockShift[]
+  clockShiftCycles: ClockShiftCycle[]
   specialDates: SpecialDate[]
   overtimes: OvertimeRule[]
 }

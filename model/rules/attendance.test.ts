@@ -65,7 +65,7 @@ const office = ({ shift: name, next, date = monday, punches = [], leave = [], re
   const rule: ClockRule = {
     id: 1, organizationId: 1, name: '', clockType: byShift ? 3 : name === 'F' ? 4 : 1, festivalHolidayNoClock: festival,
     ruleCommutingParams: Object.entries({ OUT_CIRCLE_AREA_CLOCK_RESULT: '1', ...params }).map(([code, value]) => ({ code, value })),
-    ruleMembers: null, ruleWhiteList: null, clockShifts: byShift ? [] : [shifts[name]], specialDates: special, overtimes: [overtime(1, 2), overtime(2, 1), overtime(3, 1)],
+    ruleMembers: null, ruleWhiteList: null, clockPositions: [], clockShiftCycles: [], clockShifts: byShift ? [] : [shifts[name]], specialDates: special, overtimes: [overtime(1, 2), overtime(2, 1), overtime(3, 1)],
   }
   const plan: Record<string, ClockShift | undefined> = { [date]: shifts[name], [dayAfter(date)]: next && shifts[next] }
   const duty = (day: string): Duty | undefined => {

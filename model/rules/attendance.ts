@@ -67,7 +67,19 @@ export interface Duty {
 export const settingOf = ({ ruleCommutingParams }: Pick<ClockRule, 'ruleCommutingParams'>, code: string, otherwise: string) =>
   ruleCommutingParams.find(param => param.code === code)?.value ?? otherwise
 
-const flat = (members: RuleMember[] | null | undefined): RuleMember[] => (members ?? []).flatMap(member => [member, ...flat(member.children)])
+export const flatMembers = (members: RuleMember[] | null | undefined): RuleMember[] => (members ?? []).flatMap(({ children, ...member }) => [member, ...flatMembers(children)])
+
+const sets = new WeakMap<object, { people: Set<string>; departments: Set<string> }>()
+/** Lists of thousands are asked for everybody: each is read once. */
+const setsOf = (members: RuleMember[]) => {
+  const known = sets.get(members)
+  if (known) return known
+  const all = flatMembers(members)
+  const ids = (isPerson: boolean) => new Set(all.filter(({ objectType }) => (objectType === 4) === isPerson).map(({ objectId }) => String(objectId)))
+  const found = { people: ids(true), departments: ids(false) }
+  sets.set(members, found)
+  return found
+}
 
 export interface Employed {
   id: Id
@@ -78,11 +90,11 @@ type Bound = ClockRule & { /** People of chosen departments whom the list leaves
 
 /** How near a list names this person: 0 themselves, then their departments; undefined when it doesn't. */
 const nearness = (members: RuleMember[] | null, { id, departments }: Employed, leftOut: Id[] = []) => {
-  const all = flat(members)
-  const has = (isPerson: boolean, wanted: Id) => all.some(({ objectType, objectId }) => (objectType === 4) === isPerson && String(objectId) === String(wanted))
-  if (has(true, id)) return 0
+  if (!members) return
+  const listed = setsOf(members)
+  if (listed.people.has(String(id))) return 0
   if (leftOut.some(other => String(other) === String(id))) return
-  const at = departments.findIndex(department => has(false, department))
+  const at = departments.findIndex(department => listed.departments.has(String(department)))
   return at < 0 ? undefined : at + 1
 }
 
@@ -152,6 +164,9 @@ const specialOn = (date: string, specials: SpecialDate[]) => {
   return found.find(it => !it.isTimeInterval) ?? found[0]
 }
 
+/** The interval of a day off that is clocked all the same. */
+export const extraSpan = -10
+
 interface Around {
   calendar: (date: string) => CalendarDay | undefined
   /** By shifts: the one of this day; a rest entry asks nothing. */
@@ -159,10 +174,14 @@ interface Around {
   /** On their white list, or not under the rule before this moment. */
   isSpared?: boolean
   since?: number
+  /** On a working weekend the other sets' windows are open, too: the one that somebody clocked in by. */
+  chosen?: Id
+  /** Overtime that punches measure: a day off may be clocked. */
+  isExtra?: boolean
 }
 
 /** Undefined where there is nothing to show of the day. */
-export const dutyOf = (date: string, rule: ClockRule, { calendar, schedule, isSpared, since = 0 }: Around): Duty | undefined => {
+export const dutyOf = (date: string, rule: ClockRule, { calendar, schedule, isSpared, since = 0, chosen, isExtra }: Around): Duty | undefined => {
   const weekday = String(readMoment(date).getDay())
   const festival = calendar(date)
   if (since >= momentAt(date, day) || isSpared) return
@@ -189,6 +208,10 @@ export const dutyOf = (date: string, rule: ClockRule, { calendar, schedule, isSp
     })
   }
 
+  if (isExtra) {
+    const whole: Range = [0, day - 1]
+    return made([{ id: extraSpan, shiftId: extraSpan, in: 0, out: day - 1, inWindow: whole, outWindow: whole, mustIn: false, mustOut: false }], { workDuration: 0 })
+  }
   const special = specialOn(date, rule.specialDates)
   if (rule.clockType === 3) {
     if (special && !special.isNeedClock) return
@@ -201,7 +224,7 @@ export const dutyOf = (date: string, rule: ClockRule, { calendar, schedule, isSp
   const restsOnHolidays = Number(rule.festivalHolidayNoClock ?? 1) === 1
   if (restsOnHolidays && festival?.isHoliday === 1) return
   const own = sets.find(({ week = '' }) => week.split(',').includes(weekday))
-  const set = own ?? (restsOnHolidays && festival?.isHoliday === 0 ? sets[0] : undefined)
+  const set = restsOnHolidays && festival?.isHoliday === 0 ? (sets.find(({ id }) => id === chosen) ?? own ?? sets[0]) : own
   if (!set) return
   if (rule.clockType !== 4) return ofShift(set)
   const start = minutesOf(set.startNewDayClockTime ?? '00:00')
@@ -259,7 +282,7 @@ export const closesAt = ({ date, spans }: Duty) => momentAt(date, Math.max(day, 
 const away = [12, 13]
 const excuses = [11, ...away]
 
-export const judge = (duty: Duty, { punches, applications }: { punches: Punch[]; applications: Excuse[] }, now: number): Day => {
+export const judge = (duty: Duty, { punches, applications, wasElsewhere }: { punches: Punch[]; applications: Excuse[]; /** Clocked out of office. */ wasElsewhere?: boolean }, now: number): Day => {
   const { date, rest, elastic, spans } = duty
   const minute = (moment: number) => minuteIn(date, moment)
   const isClosed = now >= closesAt(duty)
@@ -336,7 +359,7 @@ export const judge = (duty: Duty, { punches, applications }: { punches: Punch[];
   const missing = sides.filter(({ result }) => result === 6)
   const hasCome = sides.some(({ time }) => time !== undefined)
   const work = isFree ? Math.max(0, (duty.workDuration === -1 ? 0 : duty.workDuration!) - lengthOf(leave, [spans[0].in, spans[0].out])) : spans.reduce((sum, span) => sum + lengthOf(workOf(span)), 0)
-  const isAbsent = isClosed && !hasCome && missing.length > 0 && (!isFree || work > 0 || !leave.length)
+  const isAbsent = isClosed && !hasCome && !wasElsewhere && missing.length > 0 && (!isFree || work > 0 || !leave.length)
   const detail = [
     ...count(2, details.map(it => it.in).filter(({ result }) => result === 3)),
     ...(isClosed ? count(3, details.map(it => it.out).filter(({ result }) => result === 4)) : []),

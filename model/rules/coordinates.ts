@@ -1,7 +1,7 @@
 /** From a device's position (WGS-84) to that of the clock places (BD-09). Points are [longitude, latitude]. */
-type Point = [longitude: number, latitude: number]
+export type Point = [longitude: number, latitude: number]
 
-const { PI, abs, atan2, cos, sin, sqrt } = Math
+const { PI, abs, asin, atan2, cos, sin, sqrt } = Math
 const a = 6378245
 const ee = 0.006693421622965943
 const xPi = (PI * 3000) / 180
@@ -35,3 +35,11 @@ export const gcj02tobd09 = (longitude: number, latitude: number): Point => {
 }
 
 export const wgs84tobd09 = (longitude: number, latitude: number) => gcj02tobd09(...wgs84togcj02(longitude, latitude))
+
+/** Metres between two points. */
+export const distance = (one: Point, other: Point) => {
+  const [[x1, y1], [x2, y2]] = [one, other].map(point => point.map(degrees => (degrees * PI) / 180))
+  const part = sin((y1 - y2) / 2) ** 2 + cos(y1) * cos(y2) * sin((x1 - x2) / 2) ** 2
+  const metres = 2 * asin(sqrt(part)) * 6_378_137
+  return Math.round(Math.round(metres * 10_000) / 100) / 100
+}

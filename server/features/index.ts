@@ -1,10 +1,11 @@
 import type { Rooms } from '../app'
 import { serveMessages } from '../im/serve'
 import approvals from './approvals'
+import attendance from './attendance'
 import contacts from './contacts'
 import files from './files'
 import login from './login'
 import notices from './notices'
 import personal from './personal'
 
-export const features: ((rooms: Rooms) => unknown)[] = [login, personal, contacts, notices, files, approvals, serveMessages]
+export const features: ((rooms: Rooms) => unknown)[] = [login, personal, contacts, notices, files, approvals, attendance, serveMessages]

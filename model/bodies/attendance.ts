@@ -1,0 +1,178 @@
+import { z } from 'zod'
+import { count, day, figure, flag, id, ids, maybeId, moment, text } from '~/model/records/wire'
+
+const time = z
+  .string()
+  .regex(/^([01]?\d|2[0-3]):[0-5]\d$/)
+  .transform(value => value.padStart(5, '0'))
+const maybeFlag = flag.nullish().transform(value => value ?? undefined)
+
+const interval = z.object({
+  id: maybeId,
+  clockInTime: time,
+  clockOutTime: time,
+  clockInLimitStart: time,
+  clockInLimitEnd: time,
+  clockOutLimitStart: time,
+  clockOutLimitEnd: time,
+  startWorkName: text(20),
+  endWorkName: text(20),
+  isClockInMust: maybeFlag,
+  isClockOutMust: maybeFlag,
+  clockInLimitStartNextDay: maybeFlag,
+  clockInLimitEndNextDay: maybeFlag,
+  clockOutLimitStartNextDay: maybeFlag,
+  clockOutLimitEndNextDay: maybeFlag,
+})
+const shift = z.object({
+  id: maybeId,
+  ruleId: maybeId,
+  name: text(8),
+  week: z.union([z.string().regex(/^([0-6](,[0-6]){0,6})?$/), z.null()]).optional().transform(value => value ?? undefined),
+  isWorkday: flag.default(1),
+  clockShiftTimeIntervals: z.array(interval).max(4).nullish().transform(list => list ?? []),
+  enableRestTime: maybeFlag,
+  restLimitStart: time.nullish().transform(value => value ?? '12:00'),
+  restLimitEnd: time.nullish().transform(value => value ?? '13:00'),
+  enableElastic: maybeFlag,
+  mapClockShiftElastic: z.record(z.string().max(80), z.coerce.string().max(20)).nullish().transform(map => map ?? undefined),
+  workDuration: figure(-1, 1440),
+  startNewDayClockTime: time.nullish().transform(value => value ?? undefined),
+})
+
+const coordinate = (most: number, name: string) => figure(-most, most, `请输入正确的${name}`).refine(value => value !== undefined, `${name}不能为空`).transform(Number)
+const position = z.object({
+  id: maybeId,
+  name: text(100),
+  address: text(200),
+  lat: coordinate(90, '纬度'),
+  lon: coordinate(180, '经度'),
+  rangeLimit: figure(1, 100_000).transform(value => value ?? 300),
+})
+
+const period = z.object({ clockInTime: time, clockOutTime: time })
+const dates = z.string().transform((value, context) => {
+  const found = value.split(',').map(one => day.safeParse(one.trim()))
+  if (found.length > 2 || found.some(one => !one.success || !one.data)) {
+    context.addIssue({ code: 'custom', message: '请选择日期' })
+    return z.NEVER
+  }
+  return found.map(one => one.data as string).sort().join(',')
+})
+const special = z
+  .object({
+    isNeedClock: flag,
+    isTimeInterval: flag,
+    specialDate: dates,
+    specialDateClockTimes: z.array(period).min(1).max(4),
+    isRepeat: flag.default(0),
+    reason: text(20, '请填写事由'),
+  })
+  .refine(({ isTimeInterval, specialDate }) => !!isTimeInterval === specialDate.includes(','), '请选择日期')
+
+const minutes = z.coerce.number().int().min(0).max(1440)
+const overtime = z.object({
+  dateType: z.coerce.number().int().min(1).max(3),
+  allowOvertime: flag,
+  calculationType: z.coerce.number().int().min(1).max(3),
+  isDeductRestTime: flag,
+  isAccounting: flag,
+  deductRestTimeDurations: z.array(z.object({ overtimeDuration: minutes, deductDuration: minutes })).max(5),
+  deductRestTimeIntervals: z.array(z.object({ startTime: time, endTime: time })).max(20),
+  overtimeParams: z.array(z.object({ code: text(80), value: text(20) })).max(20),
+})
+const overtimes = z.array(overtime).length(3)
+
+interface Member {
+  objectType: number
+  objectId: number
+  objectName: string
+  children?: Member[] | null
+}
+const member: z.ZodType<Member> = z.lazy(() =>
+  z.object({
+    objectType: z.coerce.number().int(),
+    objectId: id,
+    objectName: text(100),
+    children: z.array(member).nullish(),
+  }),
+)
+const members = z.array(member).max(50_000).nullish()
+const params = z.array(z.object({ code: text(80), value: text(100), name: text(100), description: text(300) })).max(60)
+
+const cycle = z.object({
+  id: maybeId,
+  ruleId: id,
+  name: text(8, '请输入周期名称'),
+  clockShiftCycleDays: z.array(z.object({ shiftId: id })).min(1).max(366),
+})
+
+const range = { startDate: moment, endDate: moment }
+
+/** What the requests of `attendanceApi` take. */
+export const attendanceBodies = {
+  getCommuting: z.object({ clockType: count() }),
+  clockCheck: z.object({ ruleId: maybeId, clockType: count() }),
+  clockIn: z.object({
+    address: text(300),
+    lat: figure(-90, 90),
+    lon: figure(-180, 180),
+    clockType: count(),
+    faceImage: z.string().max(8_000_000).nullish(),
+  }),
+  attendance: z.object(range),
+
+  getClockList: z.object({ ruleId: maybeId, clockType: count() }),
+  addRule: z.object({
+    name: text(40, '请设置规则名称'),
+    description: text(300),
+    clockType: z.coerce.number().pipe(z.literal([1, 3, 4])),
+    selfChooseShift: flag.default(0),
+    ruleCommutingParams: params,
+    ruleMembers: members,
+    ruleWhiteList: members,
+    clockPositions: z.array(position).min(1, '请设置打卡位置').max(100),
+    clockShifts: z.array(shift).min(1).max(50),
+    specialDates: z.array(special).max(1000).nullish(),
+    overtimes,
+  }),
+  putClockAll: z.object({
+    name: text(40),
+    selfChooseShift: maybeFlag,
+    ruleCommutingParams: params.nullish(),
+    ruleMembers: members,
+    ruleWhiteList: members,
+    clockShifts: z.array(shift).max(50).nullish(),
+  }),
+
+  addLocation: position,
+  putLocation: position,
+  addTime: shift,
+  putTime: shift,
+  inquireTime: z.object({ ruleId: id, isWorkday: count() }),
+  inquireLocation: z.object({ ruleId: id }),
+  addshiftCycle: cycle,
+  putshiftCycle: cycle,
+  shiftCycleList: z.object({ ruleId: id }),
+  addSpecialDates: special,
+  putSpecialDates: special,
+  inquireSpecialDates: z.object({ ruleId: id }),
+  putOverTime: overtimes,
+
+  chooseShiftMe: z.object({ ruleId: id, shiftDate: day, shiftId: id }),
+  getShiftSchedule: z.object({ ruleId: id, ...range }),
+  getShiftScheduleMe: z.object({ ruleId: maybeId, ...range }),
+  saveShiftSchedule: z.object({
+    ruleId: id,
+    ...range,
+    userClockShiftSchedules: z.array(z.object({ userId: id, clockShiftSchedules: z.array(z.object({ shiftDate: day, shiftId: id })).max(2000) })).max(5000),
+  }),
+
+  getCalendar: z.object(range),
+  getAttendanceRecord: z.object({ ...range, userIds: ids, clockType: count() }),
+  getAttendanceRecordMe: z.object({ ...range, clockType: count() }),
+  getAttendanceRecordListMe: z.object({ ...range, clockType: count(), userId: maybeId }),
+  getAttendanceRecordList: z.object({ ...range, clockType: count(), userIds: ids }),
+}
+export type ShiftBody = z.output<typeof shift>
+export type MemberBody = Member

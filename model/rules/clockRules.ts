@@ -1,0 +1,86 @@
+import type { ClockRule, OvertimeRule } from '~/model/records/attendance'
+
+/** What a new rule starts with; whoever names no value gets these. */
+const params: [code: string, name: string, value: string, description: string][] = [
+  ['CLOCK_IN_TAKE_PHOTOS', '上下班拍照打卡', '0', '上下班是否拍照打卡:  0-不需要   1-必须'],
+  ['FESTIVAL_AND_HOLIDAY_NEED_CLOCK_SWITCH', '节假日需要打卡', '0', '节假日打卡开关：0-不需要打卡，1-需要打卡'],
+  ['OUT_CIRCLE_AREA_CLOCK_RESULT', '范围外打卡结果', '1', '1-记录为地点异常，2-记录为外勤，3-不允许'],
+  ['CLOCK_IN_REMINDER', '上班打卡提醒', '0', '0表示打卡时间准时提醒;-5表示打卡时间前5分钟提醒，5表示打卡时间后；5分钟提醒'],
+  ['CLOCK_OUT_REMINDER', '下班打卡提醒', '0', '0表示打卡时间准时提醒;-5表示打卡时间前5分钟提醒，5表示打卡时间后；5分钟提醒'],
+  ['ALLOW_SPULLY_CLOCK_IN', '允许提交补卡申请', '0', '0-不允许，1-允许'],
+  ['ALLOW_SPULLY_CLOCK_IN_TIME_LIMIT', '允许补卡时间限制', '-1', '-1，不限制，1-1天，2-两天，依次类推'],
+  ['ALLOW_SPULLY_CLOCK_IN_FREQUENCY_MONTH_LIMIT', '每月允许补卡次数', '-1', '-1-无限制，1-1次，2-2次，依次类推'],
+  ['ALLOW_SPULLY_CLOCK_IN_MONTH_END_DATE', '每月补卡截止日期', '-1', '-1,无限制；1,1-下月1号，1,2，下月2号'],
+  ['SPULLY_CLOCK_IN_REMINDER', '补卡提醒开关', '0', '0-未开启，1-已开启'],
+  ['SPULLY_CLOCK_IN_REMINDER_DATE', '补卡提醒日期', '0,30', '0,1-当月1日；0,2-当月2日；1,1-下月1日，1,2-下月2日'],
+  ['LEAVE_BACK_NEED_CLOCK_IN', '请假离岗返岗需打卡', '0', '0-未开启，1-已开启，非全天请假需要按时打卡，否则将记录异常。'],
+  ['LEAVE_CLOCK_IN_EARLY_TIME', '离岗打卡最早可提前时间', '-1', '-1，不限制，1-1分钟，2-2分钟，以此类推'],
+  ['BACK_CLOCK_IN_DELAY_TIME', '返岗打卡最晚可延迟时间', '-1', '-1，不限制，1-1分钟，2-2分钟，以此类推'],
+  ['SPULLY_CLOCK_IN_TYPE', '补卡类型', '1,2,3,4', '1-缺卡，旷工 ；2-迟到；3-早退；4-其他异常'],
+]
+
+const overtimeParams = {
+  ACCOUNTING_TYPE: '1',
+  CALCULATION_RATIO_COMPENSATORY_LEAVE_DURATION: '1.2',
+  DEDUCT_REST_TIME_TYPE: '1',
+  MIN_OVERTIME_DURATION: '30',
+  MAX_OVERTIME_DUTRATION: '240',
+  CALCULATE_OVERTIME_AFTER_OFF_WORK: '30',
+}
+/** While a new rule is made, these lie under their codes; everywhere else they are a list. */
+export type DraftOvertime = Omit<OvertimeRule, 'overtimeParams'> & { overtimeParams: Record<string, string> }
+
+export const listOfParams = (params: Record<string, string>) => Object.entries(params).map(([code, value]) => ({ code, value: String(value) }))
+
+export const overtimeTemplate = (): DraftOvertime[] =>
+  [1, 2, 3].map(dateType => ({
+    dateType,
+    allowOvertime: 1,
+    calculationType: 1,
+    isDeductRestTime: 1,
+    isAccounting: 1,
+    deductRestTimeDurations: [{ deductDuration: 60, overtimeDuration: 300 }],
+    deductRestTimeIntervals: [{ startTime: '12:00', endTime: '13:00' }],
+    overtimeParams: { ...overtimeParams },
+  }))
+
+export type DraftRule = Omit<ClockRule, 'id' | 'overtimes'> & {
+  overtimes: DraftOvertime[]
+  mapRuleCommutingParams: null
+  festivalAndHolidays: unknown[]
+}
+
+/** Another one each time: editors change it. */
+export const ruleTemplate = (): DraftRule => ({
+  organizationId: '',
+  projectId: '1',
+  name: '上下班打卡',
+  description: '',
+  clockType: 1,
+  selfChooseShift: 0,
+  festivalHolidayNoClock: 1,
+  ruleCommutingParams: params.map(([code, name, value, description], at) => ({ name, code, value, description, ...(at < 4 ? {} : { rule_commuting_id: null }) })),
+  ruleMembers: null,
+  ruleWhiteList: null,
+  mapRuleCommutingParams: null,
+  clockPositions: [{ rangeLimit: '0', address: '', name: '', lon: '', lat: '' }],
+  clockShifts: [],
+  clockShiftCycles: [],
+  specialDates: [],
+  overtimes: overtimeTemplate(),
+  festivalAndHolidays: [],
+})
+
+/** The office has one rule for punches elsewhere, from its first day on. */
+export const outsideParams = [
+  { code: 'OUT_CLOCK_NEED_APPROVAL', name: '外出打卡需审批', value: '0' },
+  { code: 'SUMMARY_REMINDER_TIME', name: '汇总提醒时间', value: '9:10' },
+  { code: 'CLOCK_MUST_PHOTO_GRAPH', name: '打卡必须拍照', value: '0' },
+  { code: 'REMARK_MUST_PHOTO', name: '备注必须拍照', value: '0' },
+]
+
+export const ruleTypes = [
+  { clockType: 1, name: '固定上下班', description: '所有人按照相同时间打卡', hint: '适用于办公室坐班，例如朝九晚五', badge: '支持弹性打卡' },
+  { clockType: 3, name: '按班次上下班', description: '不同人员按照各自排班打卡', hint: '适用于工厂、门店等，例如三班倒', badge: '支持弹性打卡' },
+  { clockType: 4, name: '自由上下班', description: '无时间限制，可随时打卡，只统计旷工', hint: '适用于销售、计时工种等', badge: '' },
+]

@@ -1,0 +1,137 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { listOfParams, ruleTemplate } from '~/model/rules/clockRules'
+import { openTestOffice } from '~/tests/office'
+
+const boss = '13800000001'
+const staff = '13800000003'
+const elsewhere = { lat: 31.3, lon: 121.3, address: '别处' }
+const inside = { lat: 31.2345, lon: 121.4823, address: '海澜大剧院' }
+
+let office: Awaited<ReturnType<typeof openTestOffice>>
+let as: (mobile: string) => (method: string, path: string, body?: object) => Promise<{ code: number; msg: string; data: any }> // eslint-disable-line @typescript-eslint/no-explicit-any
+const at = (text: string) => vi.setSystemTime(new Date(`${text}+08:00`))
+
+beforeAll(async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  at('2026-11-02T07:00:00')
+  office = await openTestOffice()
+  as = office.as
+})
+afterAll(async () => {
+  await office.close()
+  vi.useRealTimers()
+})
+
+const ruleOf = (mobile: string, name: string, more: object = {}, params: Record<string, string> = {}) => {
+  const { overtimes, ruleCommutingParams, ...template } = ruleTemplate()
+  const { id, name: objectName } = office.account(mobile)
+  return {
+    ...template,
+    name,
+    ruleMembers: [{ objectType: 4, objectId: id, objectName }],
+    ruleCommutingParams: ruleCommutingParams.map(param => ({ ...param, value: params[param.code] ?? param.value })),
+    clockPositions: [{ name: '海澜大剧院', address: '', lat: inside.lat, lon: inside.lon, rangeLimit: 300 }],
+    clockShifts: [{ week: '1,2,3,4,5', isWorkday: 1, clockShiftTimeIntervals: [{ clockInTime: '09:00', clockOutTime: '18:00', clockInLimitStart: '04:00', clockInLimitEnd: '17:59', clockOutLimitStart: '09:01', clockOutLimitEnd: '23:59' }] }],
+    overtimes: overtimes.map(overtime => ({ ...overtime, overtimeParams: listOfParams(overtime.overtimeParams) })),
+    ...more,
+  }
+}
+
+test('a rule binds people, and the server alone decides what their punches are', async () => {
+  const staffCalls = as(staff)
+  expect(await staffCalls('POST', 'clock/in', inside)).toMatchObject({ code: 1000, msg: '未到打卡时间' })
+  expect(await staffCalls('POST', 'clock/rule/', ruleOf(staff, '自定'))).toMatchObject({ code: 403 })
+  expect(await as(boss)('POST', 'clock/rule/', ruleOf(staff, '上班'))).toMatchObject({ code: 0, msg: '添加成功' })
+  expect(await as(boss)('POST', 'clock/rule/', ruleOf(staff, '又一个'))).toMatchObject({ code: 1000, msg: '周子昂等人已有打卡规则' })
+
+  at('2026-11-02T08:55:20')
+  const lies = { clockDirction: 0, clockDate: '2026-10-01', clockTimeIntervalId: 1, clockType: 1 }
+  expect((await staffCalls('POST', 'clock/in', { ...elsewhere, ...lies })).data).toMatchObject({ result: 5, clockDirection: 1, outScopeResult: 1 })
+  const first = await staffCalls('POST', 'clock/in', { ...inside, ...lies })
+  expect(first.data).toMatchObject({ result: 1, clockDirection: 1, outScopeResult: 3, clockDate: '2026-11-02', createTime: '2026-11-02 08:55:20' })
+  // Pressing again later doesn't worsen it.
+  at('2026-11-02T09:30:00')
+  expect((await staffCalls('POST', 'clock/in', inside)).data).toMatchObject({ id: first.data.id, result: 1 })
+  at('2026-11-02T18:02:00')
+  expect((await staffCalls('POST', 'clock/in', inside)).data).toMatchObject({ result: 1, clockDirection: 0 })
+  const range = 'startDate=2026-11-02%2000:00:00&endDate=2026-11-02%2023:59:59'
+  const { data } = await staffCalls('GET', `attendance/area/me?${range}&clockType=1`)
+  expect(data.records).toMatchObject([{ ruleName: '上班', attendanceDetails: [{ standardClockInTime: '09:00', clockInResult: 1, clockOutResult: 1, clockInTime: '2026-11-02 08:55:20' }] }])
+})
+
+test('days of those who never came are settled by the clock, once their window has closed', async () => {
+  at('2026-11-04T00:01:00')
+  await office.office.clock.tick()
+  const { data } = await as(staff)('GET', 'attendance/area/me?startDate=2026-11-03%2000:00:00&endDate=2026-11-03%2023:59:59')
+  expect(data.records).toMatchObject([{ isNormal: 0, detail: [{ result: 5, duration: 540 }] }])
+  const row = office.office.store.query('SELECT state, absent, absentMinutes FROM day WHERE userId = ? AND date = ?').get(office.account(staff).id, '2026-11-03')
+  expect(row).toEqual({ state: 0, absent: 1, absentMinutes: 540 })
+})
+
+test('a change of the rule leaves past days as they were, and keeps what has doors of its own', async () => {
+  const manager = as(boss)
+  const [rule] = (await manager('GET', 'clock/rule/list?')).data.records.filter((it: { name: string }) => it.name === '上班')
+  expect(await manager('POST', `rule/${rule.id}/clock/date/special`, { isNeedClock: 0, isTimeInterval: 0, specialDate: '2026-11-05', specialDateClockTimes: [{ clockInTime: '09:00', clockOutTime: '17:00' }], reason: '设备检修' })).toMatchObject({ code: 0 })
+  const [set] = rule.clockShifts
+  const moved = { ...set, clockShiftTimeIntervals: [{ ...set.clockShiftTimeIntervals[0], clockInTime: '08:00' }] }
+  expect(await manager('PUT', `rule/clock/shift/${set.id}`, moved)).toMatchObject({ code: 0 })
+  expect(await manager('PUT', `clock/rule/${rule.id}`, { name: '上班', ruleMembers: rule.ruleMembers, specialDates: [], ruleCommutingParams: rule.ruleCommutingParams })).toMatchObject({ code: 0 })
+
+  at('2026-11-05T10:00:00')
+  expect((await as(staff)('POST', 'clock/check', { ruleId: rule.id, clockType: 1 })).data).toBe(false)
+  const { data } = await as(staff)('GET', 'attendance/area/me?startDate=2026-11-02&endDate=2026-11-05')
+  expect(data.records.map((day: { attendanceDate: string; attendanceDetails: { standardClockInTime: string }[] }) => [day.attendanceDate, day.attendanceDetails[0].standardClockInTime])).toEqual([
+    ['2026-11-02', '09:00'],
+    ['2026-11-03', '09:00'],
+    ['2026-11-04', '08:00'],
+  ])
+  const calendar = await as(staff)('GET', 'calendar/range?startDate=2026-11-01&endDate=2026-11-30')
+  expect(calendar.data).toEqual([{ exactDate: '2026-11-05', isHoliday: 1 }])
+})
+
+test('shifts are scheduled from tomorrow on; a night ends on the day it began', async () => {
+  at('2026-11-09T12:00:00')
+  const manager = as(boss)
+  const worker = '13800000004'
+  const night = { name: '夜班', isWorkday: 1, clockShiftTimeIntervals: [{ clockInTime: '22:00', clockOutTime: '06:00', clockInLimitStart: '21:00', clockInLimitEnd: '23:00', clockOutLimitStart: '05:00', clockOutLimitEnd: '08:00', clockOutLimitStartNextDay: 1, clockOutLimitEndNextDay: 1 }] }
+  const made = await manager('POST', 'clock/rule/', ruleOf(worker, '夜里', { clockType: 3, clockShifts: [night] }))
+  const ruleId = made.data.id
+  const shifts = (await manager('GET', `rule/clock/shift/list?ruleId=${ruleId}`)).data.records
+  expect(shifts.map((it: { name: string; clockTime?: string }) => [it.name, it.clockTime])).toEqual([['夜班', '22:00-次日06:00'], ['休息', undefined]])
+  const userId = office.account(worker).id
+  const days = ['2026-11-09', '2026-11-10', '2026-11-11'].map((shiftDate, at) => ({ shiftDate, shiftId: shifts[at === 2 ? 1 : 0].id }))
+  const body = { ruleId, startDate: '2026-11-10 00:00:00', endDate: '2027-01-31 23:59:59', userClockShiftSchedules: [{ userId, clockShiftSchedules: days }] }
+  expect(await manager('POST', 'rule/clock/shift/schedule', body)).toMatchObject({ code: 0, msg: '保存成功' })
+  expect((await manager('GET', `rule/clock/shift/schedule/all?ruleId=${ruleId}&startDate=2026-11-01&endDate=2026-11-30`)).data.userClockShiftChedules[0].clockShiftSchedules).toHaveLength(2)
+  expect(await manager('DELETE', `rule/clock/shift/${shifts[0].id}`)).toMatchObject({ code: 1000 })
+
+  at('2026-11-10T21:50:00')
+  expect((await as(worker)('POST', 'clock/in', inside)).data).toMatchObject({ clockDirection: 1, clockDate: '2026-11-10', result: 1 })
+  at('2026-11-11T06:03:00')
+  expect((await as(worker)('POST', 'clock/check', { ruleId, clockType: 3 })).data).toBe(true)
+  expect((await as(worker)('POST', 'clock/in', inside)).data).toMatchObject({ clockDirection: 0, clockDate: '2026-11-10', result: 1 })
+})
+
+test('who is away may clock elsewhere; a missing punch is mended by an application within the rule', async () => {
+  at('2026-11-11T20:00:00')
+  const worker = '13800000002'
+  await as(boss)('POST', 'clock/rule/', ruleOf(worker, '可补卡', {}, { ALLOW_SPULLY_CLOCK_IN: '1', ALLOW_SPULLY_CLOCK_IN_FREQUENCY_MONTH_LIMIT: '1', OUT_CIRCLE_AREA_CLOCK_RESULT: '3' }))
+  const call = as(worker)
+  at('2026-11-12T09:30:00')
+  expect(await call('POST', 'clock/in', elsewhere)).toMatchObject({ msg: '未到打卡范围' })
+  at('2026-11-12T18:05:00')
+  await call('POST', 'clock/in', inside)
+  at('2026-11-13T10:00:00')
+  const { id } = office.account(boss)
+  const moment = String(new Date('2026-11-12T09:35:00+08:00').getTime())
+  const mend = (side: string) => ({ applicationType: 51, params: [['repairType', side], ['clockAgainDate', moment], ['reason', '忘记打卡']].map(([code, value]) => ({ code, value, name: '' })), auditUser: [{ id }] })
+  expect(await call('POST', 'application/submit', mend('0'))).toMatchObject({ msg: '该异常类型不支持补卡' })
+  expect(await call('POST', 'application/submit', mend('1'))).toMatchObject({ code: 0 })
+  expect(await call('POST', 'application/submit', mend('1'))).toMatchObject({ msg: '补卡次数已上限' })
+  const [waiting] = (await as(boss)('GET', 'application/audit/list/me?result=0,3&pageSize=10')).data.records
+  // Long after the deadline it may still pass.
+  at('2027-02-01T10:00:00')
+  expect(await as(boss)('PUT', 'audit/pass', { applicationId: waiting.id })).toMatchObject({ code: 0 })
+  const { data } = await as(worker)('GET', 'attendance/area/me?startDate=2026-11-12&endDate=2026-11-12')
+  expect(data.records[0].attendanceDetails[0]).toMatchObject({ clockInTime: '2026-11-12 09:35:00', clockInResult: 3 })
+})

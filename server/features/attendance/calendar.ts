@@ -1,0 +1,40 @@
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { getLunarFestivals, getSolarTermDate } from 'chinese-days'
+import known from 'chinese-days/dist/chinese-days.json'
+import type { CalendarDay } from '~/model/records/attendance'
+import { dayAfter } from '~/model/rules/attendance'
+
+type Days = Record<string, string>
+type Lists = { holidays: Days; workdays: Days }
+
+/** The days that the law itself names; all others around them move from year to year. */
+const legalDays = (year: string): string[] => {
+  const festivals = getLunarFestivals(`${year}-01-01`, `${year}-12-31`)
+  const on = (name: string) => festivals.find(festival => festival.name.includes(name))!.date
+  const spring = on('春节')
+  const fixed = ['01-01', '05-01', '05-02', '10-01', '10-02', '10-03'].map(day => `${year}-${day}`)
+  return [...fixed, ...[-1, 0, 1, 2].map(days => dayAfter(spring, days)), getSolarTermDate(Number(year), 4, 'pure_brightness'), on('端午节'), on('中秋节')]
+}
+
+/**
+ * Public holidays and the weekends worked for them. A year's list is published shortly before it begins: until a newer
+ * package knows it, a file `holidays.json` of the same form may lie in the data folder; without one the legal days hold.
+ */
+export const openCalendar = (folder: string) => {
+  const file = join(folder, 'holidays.json')
+  const own = folder !== ':memory:' && existsSync(file) ? (JSON.parse(readFileSync(file, 'utf8')) as Partial<Lists>) : {}
+  const holidays: Days = { ...known.holidays, ...own.holidays }
+  const workdays: Days = { ...known.workdays, ...own.workdays }
+  const years = new Set(Object.keys(holidays).map(date => date.slice(0, 4)))
+  const legal = new Map<string, Set<string>>()
+
+  return (date: string): CalendarDay | undefined => {
+    const year = date.slice(0, 4)
+    if (!legal.has(year)) legal.set(year, new Set(legalDays(year)))
+    const isLegal = legal.get(year)!.has(date)
+    if (holidays[date] || (isLegal && !years.has(year))) return { exactDate: date, isHoliday: 1, ...(isLegal ? { isLegal } : {}) }
+    return workdays[date] ? { exactDate: date, isHoliday: 0 } : undefined
+  }
+}
+export type Calendar = ReturnType<typeof openCalendar>

@@ -1,0 +1,103 @@
+import { attendanceBodies } from '~/model/bodies/attendance'
+import { dayAfter, momentAt } from '~/model/rules/attendance'
+import { listOfParams, ruleTemplate } from '~/model/rules/clockRules'
+import { getFormattedDate } from '~/model/rules/days'
+import type { Office } from '../../core/office'
+import { fixed } from '../../demo/people'
+import type { Days } from './days'
+import type { Rules } from './rules'
+
+const weeks = 9
+const interval = (clockInTime: string, clockOutTime: string, inWindow: string[], outWindow: string[], nextDay = 0) => ({
+  clockInTime, clockOutTime, clockInLimitStart: inWindow[0], clockInLimitEnd: inWindow[1], clockOutLimitStart: outWindow[0], clockOutLimitEnd: outWindow[1], clockOutLimitStartNextDay: nextDay, clockOutLimitEndNextDay: nextDay,
+})
+
+/** Rules of each sort, and two months of coming and going. */
+export const furnishAttendance = ({ store, staff }: Office, rules: Rules, days: Days) => {
+  const [stage, park] = ['海澜演艺有限公司', '海澜文旅有限公司'].map(name => staff.organizations.first({ name })!.id)
+  const today = getFormattedDate()
+  const start = dayAfter(today, -7 * weeks)
+  const since = momentAt(start, 0)
+
+  const make = (organizationId: number, name: string, clockType: number, departments: string[], clockShifts: object[], params: Record<string, string> = {}) => {
+    const { overtimes, ruleCommutingParams, ...template } = ruleTemplate()
+    const body = attendanceBodies.addRule.parse({
+      ...template,
+      name,
+      clockType,
+      ruleMembers: departments.map(department => ({ objectType: 3, objectId: staff.departments.first({ organizationId, name: department })!.id, objectName: department })),
+      ruleCommutingParams: ruleCommutingParams.map(param => ({ ...param, value: params[param.code] ?? param.value })),
+      clockPositions: [{ name: organizationId === stage ? '海澜大剧院' : '海澜湖景区', address: '上海市黄浦区人民大道300号', lat: 31.2345, lon: 121.4823, rangeLimit: 500 }],
+      clockShifts,
+      overtimes: overtimes.map(it => ({ ...it, overtimeParams: listOfParams(it.overtimeParams), calculationType: it.dateType === 1 ? 2 : 1 })),
+    })
+    const made = rules.create(body, organizationId)
+    return rules.rules.change(made.id, { ruleMembers: made.ruleMembers.map(member => ({ ...member, since })) })
+  }
+
+  const office = { week: '1,2,3,4,5', enableRestTime: 1, clockShiftTimeIntervals: [interval('09:00', '18:00', ['04:00', '17:59'], ['09:01', '23:59'])] }
+  const mending = { ALLOW_SPULLY_CLOCK_IN: '1', ALLOW_SPULLY_CLOCK_IN_FREQUENCY_MONTH_LIMIT: '3' }
+  make(stage, '总部办公考勤', 1, ['总经理办公室', '人力资源部', '市场营销部', '工程设备部', '票务组'], [office], mending)
+  const halls = make(
+    stage, '舞台技术排班', 3, ['舞台技术组'],
+    [
+      { name: '日场', clockShiftTimeIntervals: [interval('09:30', '17:30', ['08:00', '12:00'], ['13:00', '21:00'])] },
+      { name: '夜场', clockShiftTimeIntervals: [interval('15:00', '00:30', ['13:30', '18:00'], ['00:00', '03:00'], 1)] },
+    ],
+    { ...mending, OUT_CIRCLE_AREA_CLOCK_RESULT: '2' },
+  )
+  make(park, '景区办公考勤', 1, ['总经理办公室', '游客服务组', '后勤保障部', '项目管理部'], [office], mending)
+  const guards = make(park, '安全巡查排班', 3, ['安全巡查组'], [
+    { name: '日班', clockShiftTimeIntervals: [interval('08:00', '20:00', ['07:00', '10:00'], ['19:00', '22:00'])] },
+    { name: '夜班', clockShiftTimeIntervals: [interval('20:00', '08:00', ['19:00', '22:00'], ['07:00', '10:00'], 1)] },
+  ])
+  rules.rules.change(halls.id, { selfChooseShift: 1 })
+
+  for (const rule of [halls, guards]) {
+    const [day, night, rest] = rule.clockShifts.map(({ id }) => Number(id))
+    const pattern = [day, day, night, night, rest, rest]
+    rules.saveCycle(rules.rules.get(rule.id)!, { id: undefined, ruleId: rule.id, name: rule === halls ? '四天两休' : '两日两夜', clockShiftCycleDays: pattern.map(shiftId => ({ shiftId })) })
+    rules.covered(rule).forEach(({ userId }, at) => {
+      for (let step = 0; step < 7 * (weeks + 4); step++) rules.setShift(rule.id, userId, dayAfter(start, step), pattern[(step + at * 2) % 6])
+    })
+  }
+
+  for (const organizationId of [stage, park]) {
+    const elsewhere = rules.outsideRule(organizationId)
+    const { id, name } = staff.organizations.get(organizationId)!
+    rules.rules.change(elsewhere.id, { ruleMembers: [{ objectType: 3, objectId: id, objectName: name, since }] })
+  }
+
+  /** Most come a little early; now and then somebody is late, leaves early, forgets one punch or both. */
+  const habit = (person: number, step: number) => {
+    const luck = (person * 37 + step * 53 + ((person * step) % 29) * 7) % 100
+    const late = luck < 6 ? 4 + luck * 5 : -2 - (luck % 14)
+    const early = luck >= 94 && luck < 97 ? 25 : -1 - (luck % 20)
+    return { late, early, comes: luck !== 50 && luck !== 20, leaves: luck !== 50 && luck !== 20 && luck !== 33 && luck !== 71 }
+  }
+
+  store.atomic(() => {
+    for (const organizationId of [stage, park])
+      for (const { userId, account } of staff.people(organizationId)) {
+        const own = rules.forPerson(userId, organizationId)
+        if (!own.commute) continue
+        // Whoever tries the demo clocks in today themselves.
+        const isTried = fixed.some(({ mobile }) => mobile === account.mobile)
+        for (let step = 0; step <= 7 * weeks - Number(isTried); step++) {
+          const date = dayAfter(start, step)
+          const [span] = days.of(userId, organizationId, date, momentAt(date, 0), own)?.duty.spans ?? []
+          if (!span || Number(span.id) < 0) continue
+          const { late, early, comes, leaves } = habit(userId, step)
+          const away = days.excusesOf(userId, organizationId, date).some(({ from, to }) => from <= momentAt(date, span.in) && to >= momentAt(date, span.out))
+          const punch = (side: 1 | 0, minute: number) => {
+            const time = momentAt(date, minute) + (userId % 60) * 1000
+            if (!away && time < Date.now())
+              days.add({ organizationId, userId, date, time, side, spanId: Number(span.id), clockType: own.commute!.clockType, scope: 3, ruleId: own.commute!.id, lat: 31.2345, lon: 121.4823, address: '上海市黄浦区人民大道300号' })
+          }
+          if (comes) punch(1, span.in + late)
+          if (leaves) punch(0, span.out - early)
+          days.refresh(userId, organizationId, date, Date.now(), own)
+        }
+      }
+  })
+}

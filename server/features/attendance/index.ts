@@ -1,0 +1,292 @@
+import { attendanceApi } from '~/model/api'
+import { attendanceBodies } from '~/model/bodies/attendance'
+import type { CalendarDay, ClockShift } from '~/model/records/attendance'
+import { type Day, dayAfter, type DayDetail, dutyOf, momentAt, reclockRefusal, settingOf, type Side } from '~/model/rules/attendance'
+import { distance } from '~/model/rules/coordinates'
+import { formatDate, getFormattedDate, timestampToDateTimeString } from '~/model/rules/days'
+import type { Rooms } from '../../app'
+import { ended, withdrawn } from '../../core/decisions'
+import { type Filed, paramOf } from '../../core/effects'
+import { type Asked, done } from '../../core/http'
+import type { Office } from '../../core/office'
+import { kind, pageOf } from '../../core/records'
+import { codes, refuse } from '../../core/refusal'
+import { openCalendar } from './calendar'
+import { furnishAttendance } from './demo'
+import { type Days, openDays, type PunchRow, settleDays } from './days'
+import { openRules, type Rules } from './rules'
+import { serveRules } from './serveRules'
+
+const timeText = (minute: number) => `${String(Math.floor(minute / 60) % 24).padStart(2, '0')}:${String(minute % 60).padStart(2, '0')}`
+const textOf = (time: number | undefined) => (time === undefined ? undefined : timestampToDateTimeString(time))
+
+/** A leave, trip, overtime or re-clock that has passed is part of the days it touches. */
+const bindApplications = ({ effects, store }: Office, rules: Rules, days: Days) => {
+  const applications = kind<Filed>(store, 'application')
+  const periodOf = (application: Filed) => ({ from: Number(paramOf(application, 'startDate')), to: Number(paramOf(application, 'endDate')) })
+  for (const type of [11, 12, 13, 14])
+    effects.on(type, {
+      apply: record => record.organizationId && days.excuse({ applicationId: record.id, userId: record.userId, organizationId: record.organizationId, type, ...periodOf(record) }),
+    })
+
+  const sideOf = (application: Filed) => (paramOf(application, 'repairType') === '1' ? 1 : 0)
+  /** What may be mended: 1 missing or absent, 2 late, 3 early, 4 else. */
+  const faultOf = (day: Day | undefined, application: Filed) => {
+    const detail = day?.details.find(({ span }) => !application.clockTimeIntervalId || Number(span.id) === application.clockTimeIntervalId)
+    const result = detail && (sideOf(application) ? detail.in : detail.out).result
+    return { 3: 2, 4: 3, 5: 4, 6: 1 }[result ?? 0]
+  }
+  effects.on(51, {
+    check(application) {
+      // Once filed in time it may pass later.
+      if ('id' in application || !application.organizationId) return
+      const { userId, organizationId } = application
+      const moment = Number(paramOf(application, 'clockAgainDate'))
+      const date = formatDate(new Date(moment))
+      const { commute } = rules.forPerson(userId, organizationId)
+      const filed = applications
+        .find({ userId, applicationType: 51 })
+        .filter(other => other.status < 2 && other.organizationId === organizationId && formatDate(new Date(Number(paramOf(other, 'clockAgainDate')))).slice(0, 7) === date.slice(0, 7))
+      const refused = reclockRefusal(commute, date, filed.length, Date.now())
+      if (refused) refuse(refused)
+      const fault = faultOf(days.of(userId, organizationId, date), application)
+      if (!fault || !settingOf(commute!, 'SPULLY_CLOCK_IN_TYPE', '1,2,3,4').split(',').includes(String(fault))) refuse('该异常类型不支持补卡')
+    },
+    apply(record) {
+      const moment = Number(paramOf(record, 'clockAgainDate'))
+      if (record.organizationId)
+        days.excuse({ applicationId: record.id, userId: record.userId, organizationId: record.organizationId, type: 51, from: moment, to: moment, side: sideOf(record), spanId: record.clockTimeIntervalId })
+    },
+  })
+  return applications
+}
+
+export default (rooms: Rooms) => {
+  const { office, serve } = rooms
+  const calendar = openCalendar(office.settings.data)
+  const rules = openRules(office)
+  const days = openDays(office, rules, calendar)
+  const applications = bindApplications(office, rules, days)
+  settleDays(office, rules, days)
+  serveRules(rooms, rules)
+
+  const datesOf = ({ startDate, endDate }: { startDate?: string; endDate?: string }, last = '9999') => {
+    const [from, to] = [startDate ?? getFormattedDate(), endDate ?? getFormattedDate()].map(text => text.slice(0, 10))
+    const dates: string[] = []
+    for (let date = from; date <= to && date <= last; date = dayAfter(date)) if (dates.push(date) > 400) refuse('日期范围过大')
+    return dates
+  }
+
+  /** Others' days are for those who manage them: a department's head sees its own people. */
+  const maySee = ({ user, here }: Pick<Asked, 'user' | 'here'>, userIds: number[]) => {
+    const organizationId = here()
+    const runs = office.staff.runs(user.id, organizationId)
+    const may = (id: number) => {
+      const place = office.staff.membership(id, organizationId)
+      return !!place && runs(place.departmentId ?? organizationId)
+    }
+    if (userIds.some(id => id !== user.id && !may(id))) refuse('权限不足', codes.noRight)
+  }
+
+  const recordsOf = (ids: Iterable<number>) =>
+    [...new Set(ids)].flatMap(id => {
+      const record = applications.get(id)
+      if (!record || [withdrawn, ended].includes(record.status)) return []
+      const { turn: _, acted: __, copied: ___, steps: ____, ...shown } = record
+      const applicant = office.staff.accounts.get(record.userId)
+      return [{ ...shown, auditId: record.auditProcessId, creatorName: applicant?.name ?? '', creatorAvatar: applicant?.avatar ?? '' }]
+    })
+
+  /** The day as lists show it; undefined where there is nothing to tell. */
+  const rowOf = (userId: number, organizationId: number, date: string) => {
+    const day = days.of(userId, organizationId, date)
+    const touching = days.excusesOf(userId, organizationId, date).filter(({ from, to }) => from < momentAt(date, 1440) && to >= momentAt(date, 0))
+    const details = (day?.duty.isOff && !day.details.some(it => it.in.time ?? it.out.time) ? undefined : day)?.details ?? []
+    if (!details.length && !touching.length) return
+    const { commute } = rules.forPerson(userId, organizationId)
+    const rule = day ? rules.rules.get(day.duty.ruleId) : commute
+    const side = ({ time, result, scope, id }: Side, name: 'In' | 'Out') => ({
+      [`clock${name}Time`]: textOf(time),
+      [`clock${name}Result`]: result,
+      [`outScopeClock${name}Result`]: scope,
+      [`clock${name}Id`]: id,
+    })
+    const detail = ({ span, in: first, out: last }: DayDetail) => ({
+      timeIntervalId: span.id,
+      standardDate: date,
+      standardClockInTime: timeText(span.in),
+      standardClockOutTime: timeText(span.out),
+      ...side(first, 'In'),
+      ...side(last, 'Out'),
+      applicationVos: recordsOf(
+        touching.filter(({ type, from, to, spanId }) => (type === 51 ? !spanId || Number(spanId) === Number(span.id) : from < momentAt(date, span.out) && to > momentAt(date, span.in))).map(({ applicationId }) => applicationId),
+      ),
+    })
+    return {
+      userId,
+      attendanceDate: date,
+      clockType: day?.duty.clockType ?? commute?.clockType,
+      ruleId: rule?.id,
+      ruleName: rule?.name ?? '',
+      isNormal: day?.isNormal,
+      detail: day?.detail ?? [],
+      attendanceDetails: details.map(detail),
+      applicationVos: recordsOf(touching.map(({ applicationId }) => applicationId)),
+    }
+  }
+  const rowsOf = (userIds: number[], organizationId: number, query: Parameters<typeof datesOf>[0] & Parameters<typeof pageOf>[1]) => {
+    const dates = datesOf(query, getFormattedDate())
+    return pageOf(userIds.flatMap(id => dates.flatMap(date => rowOf(id, organizationId, date) ?? [])), query.pageSize ? query : { pageSize: -1 })
+  }
+
+  /** A punch as the phone shows it, with what it came to. */
+  const punchRecord = (punch: PunchRow) => {
+    const { id, userId, organizationId, date, time, side, scope, lat, lon, address } = punch
+    const details = side === null ? [] : (days.of(userId, organizationId, date)?.details ?? [])
+    const found = details.flatMap(detail => [detail.in, detail.out]).find(other => other.id === id)
+    const range = found?.scope ?? scope
+    return { id, userId, result: found?.result ?? 1, clockDirection: side ?? undefined, outScopeResult: range, inScopeResult: range, createTime: textOf(time), clockDate: date, lat, lon, address }
+  }
+  const punchList = (punches: PunchRow[], query: Parameters<typeof pageOf>[1]) => {
+    const { records, total } = pageOf(punches, query.pageSize ? query : { pageSize: -1 })
+    return { records: records.map(punchRecord), total }
+  }
+
+  const clockOutside = ({ body, user, here }: Asked<{ lat?: number; lon?: number; address: string }>) => {
+    const organizationId = here()
+    const now = Date.now()
+    const rule = rules.forPerson(user.id, organizationId).outside ?? refuse('您不在外出打卡的可见范围内')
+    if (Number(settingOf(rule, 'OUT_CLOCK_NEED_APPROVAL', '0')) !== 0 && !days.isAway(user.id, organizationId, now)) refuse('外出打卡需要提交审批')
+    const { lat = null, lon = null, address } = body
+    if (lat === null || lon === null) refuse('位置信息获取失败')
+    return punchRecord(days.add({ organizationId, userId: user.id, date: getFormattedDate(), time: now, side: null, spanId: null, clockType: 2, scope: 2, ruleId: rule.id, lat, lon, address }))
+  }
+
+  serve(attendanceApi, attendanceBodies, {
+    /** At most one rule for work and the one for elsewhere, as they hold today. */
+    getCommuting({ query, user, organizationId }) {
+      if (!organizationId) return []
+      const { commute, outside } = rules.forPerson(user.id, organizationId)
+      const own = outside && { ...outside, ruleMembers: [], ruleWhiteList: [] }
+      if (query.clockType === 2 || !commute) return own && (!query.clockType || query.clockType === 2) ? [own] : []
+      const today = getFormattedDate()
+      const held = [dayAfter(today, -1), today].flatMap(date => days.of(user.id, organizationId, date)?.duty ?? [])
+      const duty = held.find(({ date }) => date === today)
+      const extra = duty?.spans.filter(({ id }) => Number(id) < 0) ?? []
+      const front: ClockShift[] = extra.length
+        ? [{
+            id: extra[0].shiftId,
+            isWorkday: 1,
+            week: String(new Date(momentAt(today, 0)).getDay()),
+            clockShiftTimeIntervals: extra.map(({ id, shiftId, in: start, out, inWindow, outWindow }) => ({
+              id, shiftId, clockInTime: timeText(start), clockOutTime: timeText(out), clockInLimitStart: timeText(inWindow[0]), clockInLimitEnd: timeText(inWindow[1]), clockOutLimitStart: timeText(outWindow[0]), clockOutLimitEnd: timeText(outWindow[1]),
+            })),
+          }]
+        : []
+      const rule = { ...commute, ruleMembers: [], ruleWhiteList: [], leftOut: undefined, clockShifts: [...front, ...commute.clockShifts], days: held }
+      return own && !query.clockType ? [rule, own] : [rule]
+    },
+    getEgress({ user, here }) {
+      const { outside } = rules.forPerson(user.id, here())
+      return outside ? [{ ...outside, ruleMembers: [], ruleWhiteList: [] }] : []
+    },
+    clockCheck({ body, user, here }) {
+      const organizationId = here()
+      const { commute, outside, isSpared } = rules.forPerson(user.id, organizationId)
+      if (body.clockType === 2) return !!outside
+      if (!commute || isSpared) return false
+      const today = days.of(user.id, organizationId, getFormattedDate())
+      return (!!today && !today.duty.isOff) || !!days.place(user.id, organizationId, Date.now())
+    },
+
+    /** Where, when and which way is decided here: the phone only shows it. */
+    clockIn(asked) {
+      const { body, user, here } = asked
+      if (body.clockType === 2) return done('打卡成功', clockOutside(asked))
+      const organizationId = here()
+      const now = Date.now()
+      const { commute } = rules.forPerson(user.id, organizationId)
+      const place = (commute && days.place(user.id, organizationId, now)) || refuse('未到打卡时间')
+      const { lat, lon, address } = body
+      if (lat === undefined || lon === undefined) return refuse('位置信息获取失败')
+      const isInside = commute!.clockPositions.some(position => distance([lon, lat], [Number(position.lon), Number(position.lat)]) <= Number(position.rangeLimit))
+      const option = Number(settingOf(commute!, 'OUT_CIRCLE_AREA_CLOCK_RESULT', '1'))
+      const isAway = !isInside && days.isAway(user.id, organizationId, now)
+      if (!isInside && option === 3 && !isAway) refuse('未到打卡范围')
+      const punch = days.add({
+        organizationId, userId: user.id, date: place.date, time: now, side: place.side, spanId: Number(place.span.id),
+        clockType: commute!.clockType, scope: isInside ? 3 : isAway ? 2 : option, ruleId: commute!.id, lat, lon, address,
+      })
+      const day = days.refresh(user.id, organizationId, place.date, now)
+      // Who presses again in the morning still has clocked in at that time.
+      const detail = day?.details.find(({ span }) => span.id === place.span.id)
+      const standing = detail && (place.side ? detail.in : detail.out).id
+      return done('打卡成功', punchRecord(days.punch(standing) ?? punch))
+    },
+
+    getRecord({ params, user, here }) {
+      const punch = days.punch(params.id) ?? refuse('打卡记录不存在', codes.notFound)
+      if (punch.organizationId !== here()) refuse('打卡记录不存在', codes.notFound)
+      maySee({ user, here }, [punch.userId])
+      return punchRecord(punch)
+    },
+    getAttendanceRecordMe: ({ query, user, here }) => rowsOf([user.id], here(), query),
+    getAttendanceRecord(asked) {
+      const userIds = asked.query.userIds.length ? asked.query.userIds : [asked.user.id]
+      maySee(asked, userIds)
+      return rowsOf(userIds, asked.here(), asked.query)
+    },
+    getAttendanceRecordListMe(asked) {
+      const userId = asked.query.userId ?? asked.user.id
+      maySee(asked, [userId])
+      const dates = datesOf(asked.query)
+      const punches = dates.length ? days.punchesOf(userId, asked.here(), dates[0], dates.at(-1)) : []
+      return punchList(punches.filter(({ clockType }) => (clockType === 2) === (asked.query.clockType === 2)), asked.query)
+    },
+    getAttendanceRecordList(asked) {
+      const userIds = asked.query.userIds.length ? asked.query.userIds : [asked.user.id]
+      maySee(asked, userIds)
+      const dates = datesOf(asked.query)
+      return punchList(dates.length ? days.punchesOutside(asked.here(), dates[0], dates.at(-1)!, userIds) : [], asked.query)
+    },
+
+    /** As it holds for who asks: public days, their rule's switch, its special dates. */
+    getCalendar({ query, user, organizationId }) {
+      const own = organizationId ? rules.forPerson(user.id, organizationId) : {}
+      const { commute } = own
+      return datesOf(query).flatMap((date): CalendarDay[] => {
+        const known = calendar(date)
+        if (!commute || commute.clockType === 3) return known ? [known] : []
+        const asks = !!dutyOf(date, commute, { calendar })
+        const usually = !!dutyOf(date, { ...commute, specialDates: [], festivalHolidayNoClock: 0 }, { calendar: () => undefined })
+        const isHoliday = asks ? (usually ? undefined : 0) : usually || known?.isHoliday ? 1 : undefined
+        return isHoliday === undefined ? [] : [{ ...known, exactDate: date, isHoliday }]
+      })
+    },
+
+    getShiftScheduleMe({ query, user, here }) {
+      const organizationId = here()
+      const { commute } = rules.forPerson(user.id, organizationId)
+      if (commute?.clockType !== 3) return { userClockShiftChedules: [] }
+      const dates = datesOf(query)
+      const scheduled = dates.length ? rules.schedule(commute.id, dates[0], dates.at(-1)!, user.id) : []
+      const clockShiftSchedules = scheduled.flatMap(({ date, shiftId }) => {
+        const shift = commute.clockShifts.find(({ id }) => Number(id) === shiftId)
+        return shift ? [{ userId: user.id, shiftDate: date, shiftId, shiftName: shift.name ?? '', isWorkday: shift.isWorkday, clockShiftTimeIntervals: shift.clockShiftTimeIntervals ?? [] }] : []
+      })
+      return { userClockShiftChedules: clockShiftSchedules.length ? [{ userId: user.id, clockShiftSchedules }] : [] }
+    },
+    chooseShiftMe({ body, user, here }) {
+      const { commute } = rules.forPerson(user.id, here())
+      const today = getFormattedDate()
+      if (commute?.clockType !== 3 || commute.id !== body.ruleId || !commute.selfChooseShift) return refuse('暂不支持自选班次')
+      if (body.shiftDate && body.shiftDate !== today) refuse('只能选择今日的班次')
+      if (rules.scheduled(commute.id, user.id, today) !== undefined) refuse('今日已排班')
+      if (!commute.clockShifts.some(({ id, isWorkday }) => Number(id) === body.shiftId && isWorkday)) refuse('班次不存在')
+      rules.setShift(commute.id, user.id, today, body.shiftId)
+      return done('选择成功')
+    },
+  })
+
+  office.demo.scenes.push(() => furnishAttendance(office, rules, days))
+}

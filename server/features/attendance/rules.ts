@@ -1,0 +1,263 @@
+import type { output } from 'zod'
+import type { attendanceBodies, MemberBody, ShiftBody } from '~/model/bodies/attendance'
+import type { ClockInterval, ClockRule, ClockShift, ClockShiftCycle, RuleMember, SpecialDate } from '~/model/records/attendance'
+import { type Employed, flatMembers, isSpared, minutesOf, ruleFor } from '~/model/rules/attendance'
+import { listOfParams, outsideParams, overtimeTemplate } from '~/model/rules/clockRules'
+import { getFormattedDate } from '~/model/rules/days'
+import type { Office } from '../../core/office'
+import { kind, nextId, type Stored } from '../../core/records'
+import { codes, refuse } from '../../core/refusal'
+
+type Member = RuleMember & { /** Under the rule from this moment on, in ms. */ since: number }
+export interface KeptRule extends ClockRule {
+  id: number
+  organizationId: number
+  ruleMembers: Member[]
+  ruleWhiteList: RuleMember[]
+  /** People of chosen departments who were left out. */
+  leftOut: number[]
+}
+type Body<Name extends keyof typeof attendanceBodies> = output<(typeof attendanceBodies)[Name]>
+
+const outside = 2
+const holidaySwitch = 'FESTIVAL_AND_HOLIDAY_NEED_CLOCK_SWITCH'
+
+/** Times that end at midnight or pass it, whatever flags came with them. */
+const intervalOf = (given: ShiftBody['clockShiftTimeIntervals'][number], id: number, shiftId: number): ClockInterval => {
+  const next = Number(minutesOf(given.clockOutTime) <= minutesOf(given.clockInTime))
+  const until = (start: string, end: string, startNext = 0, endNext = 0) => (end === '00:00' && start > end && !startNext ? 1 : endNext)
+  return {
+    ...given,
+    id,
+    shiftId,
+    clockInNextDay: 0,
+    clockInTimeNextDay: 0,
+    clockOutNextDay: next,
+    clockOutTimeNextDay: next,
+    clockInLimitEndNextDay: until(given.clockInLimitStart, given.clockInLimitEnd, given.clockInLimitStartNextDay, given.clockInLimitEndNextDay),
+    clockOutLimitEndNextDay: until(given.clockOutLimitStart, given.clockOutLimitEnd, given.clockOutLimitStartNextDay, given.clockOutLimitEndNextDay),
+  } as ClockInterval
+}
+const summaryOf = (intervals: ClockInterval[]) => intervals.map(it => `${it.clockInTime}-${it.clockOutNextDay ? '次日' : ''}${it.clockOutTime}`).join('、')
+
+/** The rules by which people clock in, with all their parts, and who works which shift when. */
+export const openRules = ({ store, staff }: Office) => {
+  const rules = kind<KeptRule>(store, 'clockRule', ['organizationId', 'clockShifts[].id', 'clockShiftCycles[].id'])
+  store.steps([{ name: 'scheduled shifts', run: 'CREATE TABLE shift_day (ruleId INTEGER, userId INTEGER, date TEXT, shiftId INTEGER, PRIMARY KEY (ruleId, userId, date)) WITHOUT ROWID' }])
+  const { query } = store
+
+  const keyOf = ({ objectType, objectId }: RuleMember) => `${Number(objectType) === 4 ? 4 : 3}:${objectId}`
+
+  const departmentsOf = (organizationId: number, departmentId: number | null | undefined) => {
+    const found: number[] = []
+    for (let at = departmentId ?? undefined; at && at !== organizationId; at = staff.departments.get(at)?.parentId) found.push(at)
+    return [...found, organizationId]
+  }
+  const employed = (userId: number, organizationId: number): (Employed & { joined: number }) | undefined => {
+    const place = staff.membership(userId, organizationId)
+    return place && staff.isActive(userId) ? { id: userId, departments: departmentsOf(organizationId, place.departmentId), joined: place.joined } : undefined
+  }
+
+  const of = (organizationId: number) => rules.find({ organizationId })
+  const rule = (id: unknown, organizationId: number) => {
+    const found = rules.get(id)
+    return found?.organizationId === organizationId ? found : refuse('打卡规则不存在', codes.notFound)
+  }
+
+  /** Names come from the office's own books; who isn't there can't be bound. */
+  const membersFrom = (given: MemberBody[] | null | undefined, organizationId: number, before: Member[] = []) => {
+    const known = new Map(before.map(member => [keyOf(member), member]))
+    const found = new Map<string, Member>()
+    for (const member of flatMembers(given as RuleMember[])) {
+      const id = Number(member.objectId)
+      const isPerson = Number(member.objectType) === 4
+      const name = isPerson
+        ? staff.membership(id, organizationId) && staff.accounts.get(id)?.name
+        : id === organizationId
+          ? staff.organizations.get(id)?.name
+          : staff.departments.first({ organizationId, id })?.name
+      if (!name) continue
+      const made = { objectType: isPerson ? 4 : 3, objectId: id, objectName: name, since: Date.now() }
+      found.set(keyOf(made), { ...made, since: known.get(keyOf(made))?.since ?? made.since })
+    }
+    return [...found.values()]
+  }
+
+  /** A list with people below its departments means just those; who joins a department later comes along. */
+  const leftOutOf = (members: Member[], organizationId: number) => {
+    const departments = new Set(members.filter(({ objectType }) => objectType !== 4).map(({ objectId }) => Number(objectId)))
+    if (!departments.size) return []
+    const named = new Set(members.filter(({ objectType }) => objectType === 4).map(({ objectId }) => Number(objectId)))
+    const below = staff.people(organizationId).filter(place => departmentsOf(organizationId, place.departmentId).some(id => departments.has(id)))
+    return below.some(({ userId }) => named.has(userId)) ? below.map(({ userId }) => userId).filter(id => !named.has(id)) : []
+  }
+
+  const refuseDoubles = (members: Member[], organizationId: number, own?: number) => {
+    const wanted = new Set(members.map(keyOf))
+    const double = of(organizationId)
+      .filter(({ id, clockType }) => id !== own && clockType !== outside)
+      .flatMap(({ ruleMembers }) => ruleMembers)
+      .find(member => wanted.has(keyOf(member)))
+    if (double) refuse(`${double.objectName}等人已有打卡规则`)
+  }
+
+  const shiftFrom = (given: ShiftBody, ruleId: number, before?: ClockShift): ClockShift => {
+    const id = Number(before?.id ?? nextId(store))
+    const known = new Set(before?.clockShiftTimeIntervals?.map(it => Number(it.id)))
+    const intervals = given.clockShiftTimeIntervals.map(it => intervalOf(it, it.id && known.has(it.id) ? it.id : nextId(store), id))
+    return { ...given, id, ruleId, clockShiftTimeIntervals: intervals, ...(intervals.length ? { clockTime: summaryOf(intervals) } : {}) } as ClockShift
+  }
+  const withIds = <T extends object>(list: T[], ruleId: number) => list.map(entry => ({ ...entry, id: nextId(store), ruleCommutingId: ruleId }))
+
+  const checkShift = (shift: ShiftBody, clockType: number) => {
+    if (clockType === 4 ? !shift.week : shift.isWorkday && !shift.clockShiftTimeIntervals.length) refuse(clockType === 4 ? '请设置工作日' : '请设置打卡时间')
+    if (clockType === 1 && !shift.week) refuse('请设置星期')
+    if (clockType === 3 && !shift.name) refuse('请输入班次名称')
+  }
+
+  const it = {
+    rules,
+    of,
+    rule,
+    employed,
+
+    /** The office's one rule for punches elsewhere; it is there from the beginning. */
+    outsideRule: (organizationId: number): Stored<KeptRule> =>
+      of(organizationId).find(({ clockType }) => clockType === outside) ??
+      rules.add({
+        id: 0, organizationId, projectId: 1, name: '外出打卡规则', description: '', clockType: outside, selfChooseShift: 0, ruleCommutingParams: outsideParams,
+        ruleMembers: [], ruleWhiteList: [], leftOut: [], clockPositions: [], clockShifts: [], clockShiftCycles: [], specialDates: [], overtimes: [],
+      }),
+
+    create(body: Body<'addRule'>, organizationId: number) {
+      const { clockType } = body
+      const members = membersFrom(body.ruleMembers, organizationId)
+      if (!members.length) refuse('请选择打卡人员')
+      refuseDoubles(members, organizationId)
+      body.clockShifts.forEach(shift => checkShift(shift, clockType))
+      const needsClock = body.ruleCommutingParams.find(({ code }) => code === holidaySwitch)?.value === '1'
+      const made = rules.add({
+        id: 0,
+        organizationId,
+        projectId: 1,
+        name: body.name,
+        description: body.description,
+        clockType,
+        selfChooseShift: body.selfChooseShift,
+        festivalHolidayNoClock: needsClock ? 0 : 1,
+        ruleCommutingParams: body.ruleCommutingParams,
+        ruleMembers: members,
+        leftOut: leftOutOf(members, organizationId),
+        ruleWhiteList: membersFrom(body.ruleWhiteList, organizationId),
+        clockPositions: [],
+        clockShifts: [],
+        clockShiftCycles: [],
+        specialDates: [],
+        overtimes: body.overtimes,
+      })
+      const shifts = body.clockShifts.map(shift => shiftFrom(shift, made.id))
+      return rules.change(made.id, {
+        // Cycles and the schedule need a shift for the days off.
+        clockShifts: clockType === 3 ? [...shifts, { id: nextId(store), ruleId: made.id, name: '休息', isWorkday: 0, clockShiftTimeIntervals: [] }] : shifts,
+        clockPositions: withIds(body.clockPositions, made.id),
+        specialDates: withIds(body.specialDates ?? [], made.id) as SpecialDate[],
+      })
+    },
+
+    /** Only what is named changes; places, shifts, dates and overtime have doors of their own. */
+    update(known: Stored<KeptRule>, body: Body<'putClockAll'>) {
+      const { organizationId } = known
+      const isOutside = known.clockType === outside
+      const members = body.ruleMembers === undefined ? known.ruleMembers : membersFrom(body.ruleMembers, organizationId, known.ruleMembers)
+      if (!members.length) refuse(isOutside ? '可见范围不能为空' : '请选择打卡人员')
+      if (!isOutside) refuseDoubles(members, organizationId, known.id)
+      const [workdays] = known.clockType === 4 ? (body.clockShifts ?? []) : []
+      if (workdays) checkShift(workdays, 4)
+      const given = new Map(body.ruleCommutingParams?.map(param => [param.code, param]))
+      return rules.change(known.id, {
+        name: body.name || known.name,
+        selfChooseShift: body.selfChooseShift ?? known.selfChooseShift,
+        ruleMembers: members,
+        leftOut: body.ruleMembers === undefined ? known.leftOut : isOutside ? [] : leftOutOf(members, organizationId),
+        ruleWhiteList: body.ruleWhiteList === undefined ? known.ruleWhiteList : membersFrom(body.ruleWhiteList, organizationId),
+        ruleCommutingParams: known.ruleCommutingParams.map(param => given.get(param.code) ?? param),
+        ...(workdays ? { clockShifts: [shiftFrom(workdays, known.id, known.clockShifts.find(({ isWorkday }) => isWorkday))] } : {}),
+      })
+    },
+
+    setHolidays: (known: Stored<KeptRule>, isFree: boolean) => rules.change(known.id, { festivalHolidayNoClock: isFree ? 1 : 0 }),
+
+    remove(known: Stored<KeptRule>) {
+      if (known.clockType === outside) refuse('外出打卡规则不能删除')
+      rules.remove(known.id)
+      query('DELETE FROM shift_day WHERE ruleId = ? AND date > ?').run(known.id, getFormattedDate())
+    },
+
+    // ——— Shifts, cycles, schedule
+
+    ofShift: (shiftId: unknown, organizationId: number) => {
+      const found = rules.first({ organizationId, clockShifts: { has: Number(shiftId) } }) ?? refuse('班次不存在', codes.notFound)
+      return { rule: found, shift: found.clockShifts.find(({ id }) => Number(id) === Number(shiftId))! }
+    },
+    saveShift(known: Stored<KeptRule>, given: ShiftBody, before?: ClockShift) {
+      checkShift(given, known.clockType)
+      const shift = shiftFrom(given, known.id, before)
+      const { clockShifts } = known
+      rules.change(known.id, { clockShifts: before ? clockShifts.map(other => (other === before ? shift : other)) : [...clockShifts, shift] })
+    },
+    removeShift(known: Stored<KeptRule>, shift: ClockShift) {
+      const isUsed =
+        known.clockShiftCycles.some(cycle => cycle.clockShiftCycleDays.some(({ shiftId }) => Number(shiftId) === Number(shift.id))) ||
+        !!query('SELECT 1 FROM shift_day WHERE ruleId = ? AND shiftId = ? AND date >= ? LIMIT 1').get(known.id, shift.id, getFormattedDate())
+      if (isUsed) refuse('该班次已用于排班或排班周期，不能删除')
+      if (known.clockType === 3 && !shift.isWorkday) refuse('休息班次不能删除')
+      rules.change(known.id, { clockShifts: known.clockShifts.filter(other => other !== shift) })
+    },
+
+    ofCycle: (cycleId: unknown, organizationId: number) =>
+      rules.first({ organizationId, clockShiftCycles: { has: Number(cycleId) } }) ?? refuse('排班周期不存在', codes.notFound),
+    saveCycle(known: Stored<KeptRule>, body: Body<'addshiftCycle'>, id?: number) {
+      const days = body.clockShiftCycleDays.map(({ shiftId }, at) => {
+        const shift = known.clockShifts.find(other => Number(other.id) === shiftId) ?? refuse('班次不存在')
+        return { name: `第${at + 1}天`, shiftId, shiftName: shift.name ?? '', serialNumber: at }
+      })
+      const cycle: ClockShiftCycle = { id: id ?? nextId(store), ruleId: known.id, name: body.name, clockShiftCycleDays: days, clockShiftCycleDaysName: days.map(({ shiftName }) => shiftName).join('、') }
+      const others = known.clockShiftCycles
+      rules.change(known.id, { clockShiftCycles: id ? others.map(other => (Number(other.id) === id ? cycle : other)) : [...others, cycle] })
+    },
+
+    scheduled: (ruleId: number, userId: number, date: string) => query<{ shiftId: number }>('SELECT shiftId FROM shift_day WHERE ruleId = ? AND userId = ? AND date = ?').get(ruleId, userId, date)?.shiftId,
+    schedule: (ruleId: number, from: string, to: string, userId?: number) =>
+      query<{ userId: number; date: string; shiftId: number }>(
+        userId ? 'SELECT userId, date, shiftId FROM shift_day WHERE ruleId = ? AND date >= ? AND date <= ? AND userId = ?' : 'SELECT userId, date, shiftId FROM shift_day WHERE ruleId = ? AND date >= ? AND date <= ?',
+      ).all(...[ruleId, from, to, ...(userId ? [userId] : [])]),
+    setShift: (ruleId: number, userId: number, date: string, shiftId: number) => void query('INSERT OR REPLACE INTO shift_day VALUES (?, ?, ?, ?)').run(ruleId, userId, date, shiftId),
+    clearShifts: (ruleId: number, userId: number, from: string, to: string) => void query('DELETE FROM shift_day WHERE ruleId = ? AND userId = ? AND date >= ? AND date <= ?').run(ruleId, userId, from, to),
+
+    // ——— Whom a rule concerns
+
+    /** The rules that hold for somebody now, and from when on. */
+    forPerson(userId: number, organizationId: number) {
+      const person = employed(userId, organizationId)
+      if (!person) return {}
+      const { commute, outside: elsewhere } = ruleFor(person, of(organizationId))
+      return { commute, outside: elsewhere, since: commute && it.since(person, commute), isSpared: !!commute && isSpared(commute, person) }
+    },
+    since({ id, departments, joined }: Employed & { joined: number }, { ruleMembers }: KeptRule) {
+      const own = ruleMembers.find(member => member.objectType === 4 && Number(member.objectId) === Number(id))
+      const near = own ?? departments.flatMap(department => ruleMembers.find(member => member.objectType !== 4 && Number(member.objectId) === Number(department)) ?? [])[0]
+      return Math.max(near?.since ?? 0, joined)
+    },
+    /** Everybody whom this rule asks to clock in. */
+    covered: (known: Stored<KeptRule>) => {
+      const all = of(known.organizationId)
+      return staff.people(known.organizationId).filter(({ userId, departmentId }) => {
+        const found = ruleFor({ id: userId, departments: departmentsOf(known.organizationId, departmentId) }, all)
+        return (found.commute?.id ?? 0) === known.id || (found.outside?.id ?? 0) === known.id
+      })
+    },
+  }
+  return it
+}
+export type Rules = ReturnType<typeof openRules>
+export const defaultOvertimes = () => overtimeTemplate().map(({ overtimeParams, ...more }) => ({ ...more, overtimeParams: listOfParams(overtimeParams) }))

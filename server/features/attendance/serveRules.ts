@@ -1,0 +1,162 @@
+import { attendanceApi } from '~/model/api'
+import { attendanceBodies } from '~/model/bodies/attendance'
+import type { SpecialDate } from '~/model/records/attendance'
+import { dayAfter } from '~/model/rules/attendance'
+import { getFormattedDate } from '~/model/rules/days'
+import type { Rooms } from '../../app'
+import { type Asked, done } from '../../core/http'
+import { nextId, pageOf, type Stored } from '../../core/records'
+import { codes, refuse } from '../../core/refusal'
+import { superAdmin } from '../../core/staff'
+import type { KeptRule, Rules } from './rules'
+
+const personnel = ['ROLE_PERSONNEL_MANAGER', superAdmin]
+const dayOf = (moment: string | undefined) => moment?.slice(0, 10) ?? getFormattedDate()
+
+/** How managers make the rules. */
+export const serveRules = ({ office, serve }: Rooms, rules: Rules) => {
+  type Who = Pick<Asked, 'needs' | 'here' | 'roles' | 'user'>
+  const managed = ({ needs, here }: Who, id: unknown) => {
+    needs(...personnel)
+    return rules.rule(id, here())
+  }
+  /** One's own rule may be read by everybody. */
+  const readable = (asked: Who, id: unknown) => {
+    const found = rules.rule(id, asked.here())
+    const own = rules.forPerson(asked.user.id, found.organizationId)
+    return own.commute?.id === found.id || own.outside?.id === found.id ? found : managed(asked, id)
+  }
+  const all = <T>(records: T[], query: Parameters<typeof pageOf>[1]) => pageOf(records, query.pageSize ? query : { pageSize: -1 })
+
+  const part = <Name extends 'clockPositions' | 'specialDates'>(known: Stored<KeptRule>, name: Name, id: unknown, made?: object) => {
+    const list = known[name] as { id?: unknown }[]
+    const before = list.find(entry => String(entry.id) === String(id)) ?? refuse('记录不存在', codes.notFound)
+    rules.rules.change(known.id, { [name]: made ? list.map(entry => (entry === before ? { ...before, ...made, id: before.id } : entry)) : list.filter(entry => entry !== before) })
+  }
+  const addPart = (known: Stored<KeptRule>, name: 'clockPositions' | 'specialDates', made: object) =>
+    void rules.rules.change(known.id, { [name]: [...known[name], { ...made, id: nextId(office.store), ruleCommutingId: known.id }] })
+
+  /** No two single dates share a day, and a new range covers none. */
+  const checkDate = (known: KeptRule, { specialDate }: Pick<SpecialDate, 'specialDate'>, own?: SpecialDate) => {
+    const [first, last = first] = specialDate.split(',')
+    const taken = known.specialDates.find(other => !other.specialDate.includes(',') && other.specialDate !== own?.specialDate && first <= other.specialDate && other.specialDate <= last)
+    if (taken) refuse(`${taken.specialDate}已被占用`)
+  }
+
+  serve(attendanceApi, attendanceBodies, {
+    getClockList(asked) {
+      const { query, here, roles, user } = asked
+      const organizationId = here()
+      if (query.ruleId) return all([readable(asked, query.ruleId)], query)
+      const isManager = personnel.some(role => roles.includes(role))
+      if (isManager) office.atomic(() => rules.outsideRule(organizationId))
+      const own = rules.forPerson(user.id, organizationId)
+      const found = isManager ? rules.of(organizationId) : [own.commute, own.outside].filter(rule => rule !== undefined)
+      return all(query.clockType ? found.filter(({ clockType }) => clockType === query.clockType) : found, query)
+    },
+    getClockMember({ needs, here }) {
+      needs(...personnel)
+      return rules.of(here()).filter(({ clockType }) => clockType !== 2).flatMap(({ id, ruleMembers }) => ruleMembers.map(({ since: _, ...member }) => ({ ...member, ruleId: id })))
+    },
+    addRule({ body, needs, here }) {
+      needs(...personnel)
+      return done('添加成功', { id: rules.create(body, here()).id })
+    },
+    putClockAll: asked => (rules.update(managed(asked, asked.params.id), asked.body), done('修改成功')),
+    putLeaveClock: asked => {
+      const read = attendanceBodies.putClockAll.safeParse(asked.body)
+      rules.update(managed(asked, asked.params.id), read.success ? read.data : refuse('提交的内容有误'))
+      return done('修改成功')
+    },
+    delRule: asked => (rules.remove(managed(asked, asked.params.id)), done('删除成功')),
+    putHolidays(asked) {
+      const { isHolidayNoClock } = asked.query as { isHolidayNoClock?: string }
+      rules.setHolidays(managed(asked, asked.params.ruleId), isHolidayNoClock === '1')
+      return done('修改成功')
+    },
+
+    inquireLocation: asked => all(readable(asked, asked.query.ruleId).clockPositions, asked.query),
+    addLocation: asked => (addPart(managed(asked, asked.params.ruleId), 'clockPositions', asked.body), done('添加成功')),
+    putLocation: asked => (part(managed(asked, asked.params.ruleId), 'clockPositions', asked.params.positionId, asked.body), done('修改成功')),
+    deLocation: asked => (part(managed(asked, asked.params.ruleId), 'clockPositions', asked.params.positionId), done('删除成功')),
+
+    inquireSpecialDates: asked => all(readable(asked, asked.query.ruleId).specialDates, asked.query),
+    addSpecialDates(asked) {
+      const rule = managed(asked, asked.params.ruleId)
+      checkDate(rule, asked.body)
+      addPart(rule, 'specialDates', asked.body)
+      return done('添加成功')
+    },
+    putSpecialDates(asked) {
+      const rule = managed(asked, asked.params.ruleId)
+      checkDate(rule, asked.body, rule.specialDates.find(({ id }) => String(id) === asked.params.dateId))
+      part(rule, 'specialDates', asked.params.dateId, asked.body)
+      return done('修改成功')
+    },
+    delSpecialDates: asked => (part(managed(asked, asked.params.ruleId), 'specialDates', asked.params.dateId), done('删除成功')),
+
+    getOvertimeRule: asked => readable(asked, asked.params.ruleId).overtimes,
+    putOverTime: asked => (rules.rules.change(managed(asked, asked.params.ruleId).id, { overtimes: asked.body }), done('修改成功')),
+
+    inquireTime(asked) {
+      const { clockShifts } = readable(asked, asked.query.ruleId)
+      return all(asked.query.isWorkday === undefined ? clockShifts : clockShifts.filter(({ isWorkday }) => isWorkday === asked.query.isWorkday), asked.query)
+    },
+    addTime: asked => (rules.saveShift(managed(asked, asked.body.ruleId), asked.body), done('添加成功')),
+    putTime(asked) {
+      asked.needs(...personnel)
+      const { rule, shift } = rules.ofShift(asked.params.id, asked.here())
+      rules.saveShift(rule, asked.body, shift)
+      return done('修改成功')
+    },
+    delTime(asked) {
+      asked.needs(...personnel)
+      const { rule, shift } = rules.ofShift(asked.params.id, asked.here())
+      rules.removeShift(rule, shift)
+      return done('删除成功')
+    },
+
+    shiftCycleList: asked => all(readable(asked, asked.query.ruleId).clockShiftCycles, asked.query),
+    addshiftCycle: asked => (rules.saveCycle(managed(asked, asked.body.ruleId), asked.body), done('添加成功')),
+    putshiftCycle(asked) {
+      asked.needs(...personnel)
+      rules.saveCycle(rules.ofCycle(asked.params.id, asked.here()), asked.body, Number(asked.params.id))
+      return done('修改成功')
+    },
+    delshiftCycle(asked) {
+      asked.needs(...personnel)
+      const rule = rules.ofCycle(asked.params.id, asked.here())
+      rules.rules.change(rule.id, { clockShiftCycles: rule.clockShiftCycles.filter(({ id }) => String(id) !== asked.params.id) })
+      return done('删除成功')
+    },
+
+    getShiftSchedule(asked) {
+      const { ruleId, startDate, endDate } = asked.query
+      const rule = managed(asked, ruleId)
+      const names = new Map(rule.clockShifts.map(({ id, name }) => [Number(id), name ?? '']))
+      const days = new Map(rules.covered(rule).map(({ userId }) => [userId, [] as object[]]))
+      for (const { userId, date, shiftId } of rules.schedule(rule.id, dayOf(startDate), dayOf(endDate)))
+        days.get(userId)?.push({ userId, shiftDate: date, shiftId, shiftName: names.get(shiftId) ?? '' })
+      return { userClockShiftChedules: [...days].map(([userId, clockShiftSchedules]) => ({ userId, clockShiftSchedules })) }
+    },
+    /** Whoever is sent has no other shifts in these days afterwards; days that have begun stay. */
+    saveShiftSchedule(asked) {
+      const { ruleId, startDate, endDate, userClockShiftSchedules } = asked.body
+      const rule = managed(asked, ruleId)
+      const tomorrow = dayAfter(getFormattedDate())
+      const from = dayOf(startDate) > tomorrow ? dayOf(startDate) : tomorrow
+      const to = dayOf(endDate)
+      const shifts = new Set(rule.clockShifts.map(({ id }) => Number(id)))
+      for (const { userId, clockShiftSchedules } of userClockShiftSchedules) {
+        if (!office.staff.membership(userId, rule.organizationId)) refuse('人员不存在', codes.notFound)
+        rules.clearShifts(rule.id, userId, from, to)
+        for (const { shiftDate, shiftId } of clockShiftSchedules) {
+          if (!shiftDate || shiftDate < from || shiftDate > to) continue
+          if (!shifts.has(shiftId)) refuse('班次不存在，请刷新后重试')
+          rules.setShift(rule.id, userId, shiftDate, shiftId)
+        }
+      }
+      return done('保存成功')
+    },
+  })
+}
