@@ -345,7 +345,7 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
 
         /** How this person stands to it, for cards and buttons: their own step's result; 4 when it ended without them. */
         standing(record: Record_, userId: number) {
-          if (stepFor(record, userId)) return pending
+          if (record.status === pending && stepFor(record, userId)) return pending
           const own = record.steps.findLast(step => step.userId === userId && !step.isCopy && (step.result === 1 || step.result === 2))
           return own?.result ?? (record.status === pending ? pending : ended)
         },

@@ -187,7 +187,8 @@ export default ({ uploads, office, serve }: Rooms) => {
       const where = isOpen ? { turn: { has: user.id }, status: pending } : { acted: { has: user.id } }
       return list(query, { ...filter(query), ...where, ...places(user.id, query.organizationId) }, user.id)
     },
-    copy: ({ query, user }) => list(query, { ...filter(query), copied: { has: user.id }, ...places(user.id, query.organizationId) }, user.id),
+    /** Copies go out when it has passed: its state tells no two apart. */
+    copy: ({ query, user }) => list(query, { ...filter({ ...query, status: [] }), copied: { has: user.id }, ...places(user.id, query.organizationId) }, user.id),
     myApplication: ({ query, user }) => list(query, { ...filter(query), userId: user.id, organizationId: query.organizationId }, user.id),
 
     auditDetail: ({ query, user }) => shown(open({ user }, query.applicationId), user.id),
