@@ -254,6 +254,7 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
         /** Keeps what a step has to bring before it can agree. */
         prove(id: unknown, userId: number, proof: number) {
           const record = records.get(id) ?? refuse('审批不存在', codes.notFound)
+          if (record.status !== pending) refuse('该申请已处理')
           const step = stepFor(record, userId) ?? refuse('尚未轮到您审批')
           change(record, { steps: record.steps.map(it => (it === step ? { ...it, proof } : it)) })
         },

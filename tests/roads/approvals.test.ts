@@ -1,0 +1,140 @@
+import { expect, test } from 'vitest'
+import type { Page } from 'playwright-core'
+import { fieldsOf, kindOf } from '~/model/rules/applications'
+import type { Values } from '~/model/rules/fields'
+import { paramsOf } from '~/model/rules/templates'
+import { phones, top } from '../phone'
+
+const { as } = phones()
+const [boss, head, tech, brand] = ['13800000001', '13800000002', '13800000003', '13800000004']
+
+const press = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true }).click()
+const says = (page: Page, text: string) => page.getByRole('alert').getByText(text, { exact: true }).last().waitFor()
+const stored = (page: Page, key: string) => page.evaluate(key => JSON.parse(localStorage.getItem(`office.${key}`)!), key)
+
+/** Filed from this phone as its form would send it. */
+const file = async (page: Page, type: number, values: Values, approvers: Page[]) => {
+  const body = { applicationType: type, params: paramsOf(fieldsOf(kindOf(type)!), values), auditUser: await Promise.all(approvers.map(async phone => ({ id: await stored(phone, 'userId') }))) }
+  const reply = await page.evaluate(
+    async ([token, organization, text]) => {
+      const headers = { 'content-type': 'application/json', authorization: `Bearer ${token}`, id: organization }
+      return (await fetch('/api/v1/application/submit', { method: 'POST', headers, body: text })).json()
+    },
+    [await stored(page, 'token'), String(await stored(page, 'OrganizingId')), JSON.stringify(body)],
+  )
+  expect(reply.msg).toBe('提交成功')
+}
+const repair = (device: string) => ({ faultyEquipmentName: device, faultyReason: '无声', repairDate: '2027-01-04 08:00:00' })
+
+const home = async (page: Page, tab: string) => {
+  await page.goto('/subpkgApprove/pages/exaMine/exaMine')
+  await top(page).getByText(tab, { exact: true }).click()
+}
+const card = (page: Page, text: string) => top(page).getByRole('button').filter({ hasText: text })
+const notice = (page: Page, text: string) => top(page).locator('.notice').filter({ hasText: text }).first()
+const notices = async (page: Page) => {
+  await page.goto('/pages/index/noticeDetails')
+  await top(page).getByText('审批', { exact: true }).first().click()
+}
+
+const pad = (page: Page) => page.getByRole('img', { name: '签名区域' })
+const confirm = (page: Page) => page.getByRole('dialog').getByRole('button', { name: '确认', exact: true }).click()
+const sign = async (page: Page) => {
+  await press(page, '确认签名')
+  // Once it has risen.
+  await pad(page).hover()
+  const { x, y } = (await pad(page).boundingBox())!
+  await page.mouse.move(x + 60, y + 60)
+  await page.mouse.down()
+  await page.mouse.move(x + 220, y + 120, { steps: 8 })
+  await page.mouse.up()
+  await confirm(page)
+  await top(page).getByRole('button', { name: '查看签名' }).waitFor()
+}
+
+test('the first agrees on the notice, the second in the detail, each in their turn', async () => {
+  const [applicant, first, second] = [await as(tech), await as(head), await as(boss)]
+  await file(applicant, 23, repair('一号调音台'), [first, second])
+  await home(second, '我审批的')
+  await card(second, '二号升降台').waitFor()
+  expect(await card(second, '一号调音台').count()).toBe(0)
+
+  await notices(first)
+  await notice(first, '一号调音台').getByRole('button', { name: '同意' }).click()
+  await notice(first, '一号调音台').getByText('已同意').waitFor()
+
+  // The list is told of it while it stands open.
+  await card(second, '一号调音台').click()
+  await top(second).getByPlaceholder('审批意见可为空').fill('尽快处理')
+  await press(second, '同意')
+  await says(second, '审批通过')
+  await top(second).getByRole('tab', { name: '已处理' }).click()
+  await card(second, '一号调音台').getByText('已通过').waitFor()
+
+  await home(applicant, '已提交')
+  await card(applicant, '一号调音台').click()
+  await top(applicant).getByText('尽快处理').waitFor()
+  expect(await top(applicant).getByRole('button', { name: '撤回' }).count()).toBe(0)
+})
+
+test('who filed it urges and takes it back; the approver finds nothing left to press', async () => {
+  const [applicant, approver] = [await as(tech), await as(boss)]
+  await file(applicant, 23, repair('追光灯'), [approver])
+  await notices(approver)
+  await notice(approver, '追光灯').getByRole('button', { name: '同意' }).waitFor()
+
+  await home(applicant, '已提交')
+  await card(applicant, '追光灯').click()
+  await press(applicant, '催办')
+  await says(applicant, '催办成功')
+  await notice(approver, '催办').waitFor()
+  expect(await notice(approver, '催办').getByRole('button').count()).toBe(0)
+  await press(applicant, '撤回')
+  await says(applicant, '撤回成功')
+  await card(applicant, '追光灯').getByText('手动撤销').waitFor()
+
+  const asks = top(approver).locator('.notice').filter({ hasText: '追光灯' }).getByRole('button', { name: '同意' })
+  await asks.waitFor({ state: 'detached' })
+  await home(approver, '我审批的')
+  await card(approver, '二号升降台').waitFor()
+  expect(await card(approver, '追光灯').count()).toBe(0)
+})
+
+test('a document is signed before it is decided; the back key closes the signature, not the page', async () => {
+  const [applicant, approver] = [await as(brand), await as(boss)]
+  await file(applicant, 24, { fileName: '剧院合作函', urgencyLevel: '2', fileFromCompany: '苏州大剧院' }, [approver])
+  await notices(approver)
+  await notice(approver, '剧院合作函').getByText('前往确认').click()
+  await press(approver, '同意')
+  await says(approver, '请先进行签名确认！')
+
+  await press(approver, '确认签名')
+  await pad(approver).waitFor()
+  await confirm(approver)
+  await says(approver, '签名不能为空')
+  await approver.goBack()
+  await pad(approver).waitFor({ state: 'detached' })
+  await sign(approver)
+  await press(approver, '同意')
+  await says(approver, '审批通过')
+  await notice(approver, '剧院合作函').getByText('已确认').waitFor()
+})
+
+test('whoever decides second, on an old page, is told so and sees how it stands', async () => {
+  const [applicant, one, other] = [await as(brand), await as(boss), await as(head)]
+  await file(applicant, 24, { fileName: '巡演批文', urgencyLevel: '1', fileFromCompany: '文化局' }, [one, other])
+  for (const phone of [one, other]) {
+    await home(phone, '我审批的')
+    await card(phone, '巡演批文').click()
+    await sign(phone)
+  }
+  await other.route('**/audit/detail*', route => route.abort())
+  await press(one, '驳回')
+  await says(one, '审批驳回')
+  await press(other, '同意')
+  await says(other, '该申请已处理')
+  await other.unroute('**/audit/detail*')
+  await press(other, '同意')
+  await top(other).getByRole('button', { name: '同意' }).waitFor({ state: 'detached' })
+  await top(other).locator('.state').getByText('驳回').waitFor()
+})
