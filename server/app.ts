@@ -1,11 +1,14 @@
 import { existsSync } from 'node:fs'
+import type { IncomingMessage } from 'node:http'
 import { resolve } from 'node:path'
+import { finished } from 'node:stream/promises'
 import multipart from '@fastify/multipart'
 import files from '@fastify/static'
 import fastify, { type FastifyInstance } from 'fastify'
-import { failure, server } from './core/http'
+import { bearer, failure, server } from './core/http'
 import { largest } from './core/files'
 import type { Office } from './core/office'
+import { codes, refuse } from './core/refusal'
 import { features } from './features'
 
 /** What every feature of the server gets: the router, the shared office, and the way to answer a service object. */
@@ -34,6 +37,7 @@ const safety = {
     'frame-src https: http: blob:',
     "object-src 'none'",
     "base-uri 'none'",
+    "form-action 'self'",
     "frame-ancestors 'none'",
   ].join('; '),
   'x-content-type-options': 'nosniff',
@@ -50,15 +54,22 @@ const drawing = (url: string, built: string) => {
   }
 }
 
+/** So long a body may take, and a file may fall silent. */
+const patience = 30_000
+const silence = 60_000
+
 export const buildServer = async (office: Office) => {
-  const { tls } = office.settings
+  const { tls, proxy } = office.settings
   const built = resolve(office.settings.app ?? 'dist/app')
   const hasApp = existsSync(built)
   const app: FastifyInstance = fastify({
     logger: false,
     bodyLimit: 8 * 1024 * 1024,
+    trustProxy: proxy ?? false,
+    // An unfinished request doesn't keep the server from ending.
+    forceCloseConnections: true,
     rewriteUrl: ({ url = '/' }: { url?: string }) => drawing(url, built),
-    routerOptions: { ignoreTrailingSlash: true, maxParamLength: 300 },
+    routerOptions: { ignoreTrailingSlash: true, maxParamLength: 500 },
     // A sheet of chosen people names thousands of ids in its address.
     ...(tls ? { https: { ...tls, maxHeaderSize: 262_144 } } : { http: { maxHeaderSize: 262_144 } }),
   } as object)
@@ -68,16 +79,24 @@ export const buildServer = async (office: Office) => {
     serve: hasApp,
     wildcard: true,
     preCompressed: true,
+    cacheControl: false,
     setHeaders(reply, path) {
       // Built names carry a hash of their content.
       reply.setHeader('cache-control', path.includes('/assets/') ? 'public, max-age=31536000, immutable' : 'no-cache')
     },
   })
 
-  app.addHook('onRequest', (request, reply, next) => {
+  const bodies = new WeakMap<IncomingMessage, NodeJS.Timeout>()
+  app.addHook('onRequest', ({ url, protocol, raw }, reply, next) => {
     // What a page may do is no matter of the many small answers.
-    if (request.url.startsWith('/api/')) reply.header('x-content-type-options', 'nosniff')
+    if (url.startsWith('/api/')) reply.header('x-content-type-options', 'nosniff')
     else reply.headers(safety)
+    if (protocol === 'https') reply.header('strict-transport-security', 'max-age=31536000')
+    if (Number(raw.headers['content-length']) || raw.headers['transfer-encoding']) {
+      const timer = setTimeout(() => raw.destroy(), patience)
+      bodies.set(raw, timer)
+      raw.once('close', () => clearTimeout(timer))
+    }
     next()
   })
   app.setErrorHandler((error, request, reply) => reply.code(200).send(failure(error, request)))
@@ -92,7 +111,23 @@ export const buildServer = async (office: Office) => {
   let uploads!: FastifyInstance
   await app.register(async place => {
     uploads = place
-    await place.register(multipart, { limits: { fileSize: largest - 1, files: 20 }, throwFileSizeLimit: false })
+    await place.register(multipart, {
+      limits: { fileSize: largest - 1, files: 20, fields: 20, fieldSize: 10_000, parts: 40 },
+      throwFileSizeLimit: false,
+    })
+    place.addHook('onRequest', (request, _, next) => {
+      const token = bearer(request)
+      if (!office.sessions.find(token) && !office.im.tokens.find(token)) refuse('登录过期，请重新登录', codes.ended)
+      clearTimeout(bodies.get(request.raw))
+      request.raw.setTimeout(silence)
+      next()
+    })
+    // Who is still sending reads no answer: the rest is taken first, for a while, and thrown away.
+    place.setErrorHandler(async (error, request, reply) => {
+      request.raw.unpipe().resume()
+      await finished(request.raw, { signal: AbortSignal.timeout(10_000) }).catch(() => {})
+      return reply.code(200).header('connection', 'close').send(failure(error, request))
+    })
   })
   const rooms: Rooms = { app, uploads, office, serve: server(app, office).serve }
   for (const open of features) await open(rooms)

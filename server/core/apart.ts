@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { parentPort, Worker, workerData } from 'node:worker_threads'
-import { openStore, type Store } from './database'
+import { isSound, openStore, type Store } from './database'
 import { Refusal } from './refusal'
 
 /** A long read, such as a month of five thousand people: in a thread of its own nobody's chat waits for it. */
@@ -19,6 +19,8 @@ export const large = <Asked, Found>(name: string, work: Large<Asked, Found>['wor
   works.set(name, made as unknown as Large<never, unknown>)
   return made
 }
+
+export const wholeCheck = large('whole check', isSound)
 
 interface Answer {
   turn: number

@@ -1,6 +1,7 @@
-import { mkdirSync } from 'node:fs'
+import { chmodSync, mkdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import Database, { type Statement } from 'better-sqlite3'
+import { damaged, explained, Obstacle } from './obstacle'
 
 /** A change of the stored shape, carried out once per data folder, in the order of the list. */
 export interface Step {
@@ -20,11 +21,37 @@ export interface Store {
   close(): void
 }
 
+export const isSound = ({ sql }: Pick<Store, 'sql'>) => sql.pragma('quick_check(1)', { simple: true }) === 'ok'
+
+/** So large that a look at all of it would hold up the start for too long. */
+export const isLarge = (folder: string) => (statSync(join(folder, 'office.db'), { throwIfNoEntry: false })?.size ?? 0) > 300e6
+
+/** Damage, a full disk and a second server show now, not when somebody needs a page. */
+const openForWriting = (folder: string) => {
+  mkdirSync(folder, { recursive: true })
+  // Earlier versions let every user of the machine in.
+  chmodSync(folder, 0o700)
+  // Beside the data, since a running office is copied; held until the process ends, however it does.
+  const lock = new Database(join(folder, 'office.lock'), { timeout: 2000 })
+  try {
+    lock.pragma('journal_mode = OFF')
+    lock.exec('BEGIN EXCLUSIVE')
+    const sql = new Database(join(folder, 'office.db'))
+    sql.pragma('journal_mode = WAL')
+    if (!isLarge(folder) && !isSound({ sql })) throw new Obstacle(damaged(folder))
+    sql.pragma(`user_version = ${sql.pragma('user_version', { simple: true })}`)
+    return { sql, lock }
+  } catch (error) {
+    lock.close()
+    throw error
+  }
+}
+
 export const openStore = (folder: string, readOnly = false): Store => {
-  const inMemory = folder === ':memory:'
-  if (!inMemory) mkdirSync(folder, { recursive: true })
-  const sql = new Database(inMemory ? folder : join(folder, 'office.db'), { readonly: readOnly })
-  if (!readOnly) sql.pragma('journal_mode = WAL')
+  const isOwn = folder !== ':memory:' && !readOnly
+  const { sql, lock } = isOwn
+    ? explained(folder, () => openForWriting(folder))
+    : { sql: new Database(readOnly ? join(folder, 'office.db') : folder, { readonly: readOnly }), lock: undefined }
   // Each commit reaches the disk before it is acknowledged.
   sql.pragma('synchronous = FULL')
   sql.pragma('cache_size = -65536')
@@ -51,7 +78,10 @@ export const openStore = (folder: string, readOnly = false): Store => {
           store.query('INSERT INTO step VALUES (?, ?)').run(name, Date.now())
         })
     },
-    close: () => void sql.close(),
+    close() {
+      sql.close()
+      lock?.close()
+    },
   }
   return store
 }

@@ -1,14 +1,16 @@
 import { createHmac, randomBytes } from 'node:crypto'
-import { createWriteStream, existsSync, mkdirSync, statSync } from 'node:fs'
-import { rename, rm } from 'node:fs/promises'
+import { createWriteStream, existsSync, mkdirSync } from 'node:fs'
+import { readdir, rename, rm, stat, statfs } from 'node:fs/promises'
 import { basename, join, resolve } from 'node:path'
 import type { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { FastifyInstance } from 'fastify'
 import type { Store } from './database'
-import { kind } from './records'
-import { Refusal } from './refusal'
+import { kind, type Stored } from './records'
+import { refuse } from './refusal'
 import type { Settings } from './settings'
+import type { Staff } from './staff'
 
 export interface Attachment {
   /** Part of the address: long enough that nobody guesses it. */
@@ -24,7 +26,14 @@ export interface Attachment {
   secret?: boolean
 }
 
+export type About = Omit<Attachment, 'key' | 'size' | 'contentType'>
+
 export const largest = 1_048_576_000
+/** For a portrait and ID pictures: all that people without a company need. */
+const strangersRoom = 50_000_000
+/** What one account may send at once, and after that in a millisecond: it waits, but nothing is refused. */
+const atOnce = 256_000_000
+const perMs = 20_000
 
 /** What browsers may show in place; everything else is handed over as a download. */
 const shownTypes: Record<string, string> = {
@@ -48,43 +57,103 @@ const shownTypes: Record<string, string> = {
 
 const ending = (name: string) => /\.(\w{1,8})$/.exec(name)?.[1].toLowerCase() ?? ''
 
-export const openFiles = (store: Store, settings: Settings) => {
+/** Names are cut by others, too, maybe within a character. */
+const encoded = (name: string) => encodeURIComponent(name.replace(/\p{Surrogate}/gu, '\ufffd'))
+
+interface Parts {
+  store: Store
+  settings: Settings
+  staff: Staff
+  after(tell: () => void): void
+}
+
+export const openFiles = ({ store, settings, staff, after }: Parts) => {
   const attachments = kind<Attachment>(store, 'attachment', ['key', 'userId'])
   const folder = settings.data === ':memory:' ? join('.cache', `files-${process.pid}`) : join(settings.data, 'files')
+  const arriving = join(folder, 'arriving')
+  mkdirSync(arriving, { recursive: true })
   const place = (key: string) => join(folder, key.slice(0, 2), key)
   const sign = (key: string, until: number) =>
     createHmac('sha256', settings.secret).update(`${key}.${until}`).digest('base64url').slice(0, 27)
+  const drop = (path: string) => void rm(path, { force: true }).catch(error => console.error('a file stays:', error))
+
+  const flows = new Map<number, { left: number; at: number }>()
+  const pace = async (userId: number, bytes: number) => {
+    const now = performance.now()
+    const flow = flows.get(userId) ?? { left: atOnce, at: now }
+    flow.left = Math.min(atOnce, flow.left + (now - flow.at) * perMs) - bytes
+    flow.at = now
+    flows.set(userId, flow)
+    if (flow.left < 0) await sleep(-flow.left / perMs)
+  }
+
+  /** Bytes of strangers that are on their way. */
+  const underWay = new Map<number, number>()
+  const isStranger = (userId: number) => !staff.memberships.first({ userId })
 
   const files = {
     attachments,
+    arriving: (key: string) => join(arriving, key),
+    isStranger,
+
+    /** Asked before a file begins; one that has begun may end. */
+    async checkRoom() {
+      const { bavail, blocks, bsize } = await statfs(folder)
+      if (bavail * bsize < Math.min(blocks * bsize * 0.05, 10e9)) refuse('服务器存储空间不足，请联系管理员')
+    },
+
+    /** The bytes at the pace that one account may have. */
+    async *paced(userId: number, stream: AsyncIterable<Buffer>) {
+      const room = isStranger(userId) ? strangersRoom - (attachments.sums(['userId'], ['size'], { userId })[0]?.size ?? 0) : Infinity
+      let mine = 0
+      try {
+        for await (const chunk of stream) {
+          mine += chunk.length
+          const all = (underWay.get(userId) ?? 0) + chunk.length
+          underWay.set(userId, all)
+          if (all > room) refuse('存储空间不足，加入组织机构后可上传更多文件')
+          await pace(userId, chunk.length)
+          yield chunk
+        }
+      } finally {
+        const others = (underWay.get(userId) ?? 0) - mine
+        if (others) underWay.set(userId, others)
+        else underWay.delete(userId)
+      }
+    },
 
     /** Writes what arrives to disk as it comes; half a file leaves nothing behind. */
-    async receive(stream: Readable & { truncated?: boolean }, about: Omit<Attachment, 'key' | 'size' | 'contentType'>) {
-      const key = randomBytes(18).toString('base64url')
-      const partial = join(folder, 'arriving', key)
-      mkdirSync(join(folder, 'arriving'), { recursive: true })
+    async receive(stream: Readable & { truncated?: boolean }, about: About) {
+      await files.checkRoom()
+      const partial = join(arriving, randomBytes(18).toString('base64url'))
       try {
-        await pipeline(stream, createWriteStream(partial))
-        if (stream.truncated) throw new Refusal('文件最大支持1GB')
-        mkdirSync(join(folder, key.slice(0, 2)), { recursive: true })
-        await rename(partial, place(key))
+        await pipeline(stream, chunks => files.paced(about.userId, chunks), createWriteStream(partial, { flush: true }))
+        if (stream.truncated) refuse('文件最大支持1GB')
+        return await files.keep(partial, about)
       } catch (error) {
-        await rm(partial, { force: true })
+        drop(partial)
         throw error
       }
-      const fileName = basename(about.fileName).slice(-200) || 'file'
-      return attachments.add({
-        ...about,
-        fileName,
-        key,
-        size: statSync(place(key)).size,
-        contentType: shownTypes[ending(fileName)] ?? 'application/octet-stream',
-      })
+    },
+
+    /** What has arrived whole gets its place and its record. */
+    async keep(partial: string, about: About): Promise<Stored<Attachment>> {
+      const key = randomBytes(18).toString('base64url')
+      const { size } = await stat(partial)
+      mkdirSync(join(folder, key.slice(0, 2)), { recursive: true })
+      await rename(partial, place(key))
+      const fileName = [...basename(about.fileName)].slice(-200).join('') || 'file'
+      try {
+        return attachments.add({ ...about, fileName, key, size, contentType: shownTypes[ending(fileName)] ?? 'application/octet-stream' })
+      } catch (error) {
+        drop(place(key))
+        throw error
+      }
     },
 
     /** Where the app finds it; a secret one for half an hour. */
     address(attachment: Pick<Attachment, 'key' | 'fileName' | 'secret'>) {
-      const path = `/files/${attachment.key}/${encodeURIComponent(attachment.fileName)}`
+      const path = `/files/${attachment.key}/${encoded(attachment.fileName)}`
       if (!attachment.secret) return path
       const until = Date.now() + 30 * 60_000
       return `${path}?until=${until}&sign=${sign(attachment.key, until)}`
@@ -92,11 +161,20 @@ export const openFiles = (store: Store, settings: Settings) => {
 
     path: (attachment: Pick<Attachment, 'key'>) => place(attachment.key),
 
-    async remove(id: unknown) {
+    /** The bytes go once the record is gone for good. */
+    remove(id: unknown) {
       const found = attachments.get(id)
       if (!found) return
       attachments.remove(id)
-      await rm(place(found.key), { force: true })
+      after(() => drop(place(found.key)))
+    },
+
+    /** Halves that nobody went on with for a day. */
+    async dropHalves() {
+      for (const key of await readdir(arriving)) {
+        const found = await stat(join(arriving, key)).catch(() => undefined)
+        if (found && found.mtimeMs < Date.now() - 86_400_000) drop(join(arriving, key))
+      }
     },
 
     serve(app: FastifyInstance) {
@@ -112,7 +190,7 @@ export const openFiles = (store: Store, settings: Settings) => {
           reply.headers({
             'x-content-type-options': 'nosniff',
             'content-security-policy': "default-src 'none'; media-src 'self'; img-src 'self'; style-src 'unsafe-inline'; sandbox",
-            'content-disposition': `${inline ? 'inline' : 'attachment'}; filename*=UTF-8''${encodeURIComponent(found.fileName)}`,
+            'content-disposition': `${inline ? 'inline' : 'attachment'}; filename*=UTF-8''${encoded(found.fileName)}`,
             'cache-control': found.secret ? 'private, no-store' : 'private, max-age=31536000, immutable',
           })
           return reply.type(found.contentType).sendFile(`${key.slice(0, 2)}/${key}`, resolve(folder), { contentType: false, cacheControl: false })

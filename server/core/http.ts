@@ -127,10 +127,12 @@ const standing = ({ staff }: Office, session: Session, named: number | undefined
   return found
 }
 
+export const sessionOf = (office: Office, request: FastifyRequest) => office.sessions.find(bearer(request)) ?? refuse('登录过期，请重新登录', codes.ended)
+
 /** Who asks, for what organization, with what rights; refused when the session or the membership has ended. */
 export const whoAsks = (office: Office, request: FastifyRequest) => {
   const token = bearer(request)
-  const session = (token && office.sessions.find(token)) || refuse('登录过期，请重新登录', codes.ended)
+  const session = sessionOf(office, request)
   const query = present(request.query as Record<string, unknown>)
   const header = present({ id: request.headers.id }).id
   const named = Number(header ?? query.organizationId ?? session.organizationId) || undefined
@@ -179,11 +181,12 @@ const toText = (reply: Envelope) => {
 
 export const failure = (error: unknown, request: FastifyRequest): Envelope => {
   if (error instanceof Refusal) return { code: error.code, msg: error.message, data: null }
-  const status = (error as { statusCode?: number }).statusCode
+  const { statusCode: status, code } = error as { statusCode?: number; code?: string }
   if (status === 413) return { code: 1000, msg: '提交的内容过大', data: null }
   if (status && status < 500) return { code: 400, msg: '参数不正确！', data: null }
-  // The path without its query: that may hold phone numbers.
-  console.error(request.method, request.url.split('?')[0], error)
+  // Phones hang up at any time. The path without its query: that may hold phone numbers.
+  if (code !== 'ECONNRESET') console.error(request.method, request.url.split('?')[0], error)
+  if (code === 'ENOSPC' || code === 'SQLITE_FULL') return { code: 1000, msg: '服务器存储空间不足，请联系管理员', data: null }
   return { code: 500, msg: '服务器内部错误！', data: null }
 }
 
@@ -208,6 +211,9 @@ export const server = (app: FastifyInstance, office: Office) => ({
       app.route({
         method: line.method,
         url: `/${line.path.split('?')[0].replaceAll(':', '::').replace(/\{\.?(\w+)\}/g, ':$1')}`,
+        // Strangers send little, and nothing that is read before they are known.
+        bodyLimit: handler.open ? 65_536 : undefined,
+        onRequest: handler.open || line.method === 'GET' ? [] : (request, _, next) => next(void sessionOf(office, request)),
         handler(request: FastifyRequest, reply: FastifyReply) {
           const asked = (handler.open ? { query: present(request.query as Record<string, unknown>) } : whoAsks(office, request)) as Asked
           asked.params = request.params as Record<string, string>

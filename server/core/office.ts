@@ -55,7 +55,7 @@ export const openOffice = (settings: Settings) => {
     sessions: openSessions(store, settings.secret),
     notices,
     decisions: openDecisions({ store, staff, notices }),
-    files: openFiles(store, settings),
+    files: openFiles({ store, settings, staff, after }),
     sms: smsSender(settings),
     limits: limits(),
     clock: openClock(store, atomic),

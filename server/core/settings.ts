@@ -1,12 +1,16 @@
 import { randomBytes } from 'node:crypto'
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { isIP } from 'node:net'
 import { join } from 'node:path'
+import { explained, Obstacle } from './obstacle'
 
 export interface Settings {
   port: number
   /** Folder of everything that the office keeps; `:memory:` keeps nothing. */
   data: string
   tls?: { cert: string; key: string }
+  /** Addresses of a proxy in front, which says for whom it asks. */
+  proxy?: string
   timeZone: string
   demo: boolean
   demoPassword: string
@@ -25,16 +29,37 @@ export interface Settings {
 }
 
 /** What isn't given is made once and kept in the data folder, readable by its owner alone. */
-const kept = (folder: string, name: string, make: () => string): string => {
-  if (folder === ':memory:') return make()
+const openSecrets = (folder: string) => {
   const file = join(folder, 'secrets.json')
-  const all = existsSync(file) ? (JSON.parse(readFileSync(file, 'utf8')) as Record<string, string>) : {}
-  if (!all[name]) {
-    all[name] = make()
-    mkdirSync(folder, { recursive: true })
-    writeFileSync(file, JSON.stringify(all, null, 2), { mode: 0o600 })
+  const read = () => {
+    try {
+      return JSON.parse(readFileSync(file, 'utf8')) as Record<string, string>
+    } catch {
+      throw new Obstacle(`${file} is damaged: put the last backup in its place, or delete it and start again.`)
+    }
   }
-  return all[name]
+  const all = existsSync(file) ? read() : {}
+  const write = () =>
+    explained(folder, () => {
+      mkdirSync(folder, { recursive: true })
+      writeFileSync(`${file}.new`, JSON.stringify(all, null, 2), { mode: 0o600, flush: true })
+      renameSync(`${file}.new`, file)
+    })
+  const isKept = folder !== ':memory:'
+  return {
+    keep(name: string, make: () => string) {
+      if (!all[name]) {
+        all[name] = make()
+        if (isKept) write()
+      }
+      return all[name]
+    },
+    forget(name: string) {
+      if (!all[name]) return
+      delete all[name]
+      write()
+    },
+  }
 }
 
 /** Easy to read aloud: no letters that look like digits. */
@@ -42,20 +67,28 @@ const password = () => [...randomBytes(10)].map(byte => 'abcdefghjkmnpqrstuvwxyz
 
 export const readSettings = (env: NodeJS.ProcessEnv = process.env): Settings => {
   const data = env.DATA_DIR || 'data'
+  const demo = env.DEMO !== '0'
+  const secrets = openSecrets(data)
+  // An administrator's password is nobody else's business: the first start prints it once.
+  if (!demo) secrets.forget('demoPassword')
+  const unknown = (env.TRUSTED_PROXY || undefined)?.split(',').find(address => !isIP(address.trim().split('/')[0]))
+  if (unknown !== undefined) throw new Obstacle(`TRUSTED_PROXY must name addresses such as 127.0.0.1 or 10.0.0.0/8, not "${unknown}".`)
+  const firstPassword = () => env.DEMO_PASSWORD || password()
   return {
     port: Number(env.PORT || 8080),
     data,
     tls: env.TLS_CERT && env.TLS_KEY ? { cert: readFileSync(env.TLS_CERT, 'utf8'), key: readFileSync(env.TLS_KEY, 'utf8') } : undefined,
+    proxy: env.TRUSTED_PROXY || undefined,
     timeZone: env.TIME_ZONE || 'Asia/Shanghai',
-    demo: env.DEMO !== '0',
+    demo,
     // The accounts keep the password of the first start, whatever later ones are given.
-    demoPassword: kept(data, 'demoPassword', () => env.DEMO_PASSWORD || password()),
+    demoPassword: demo ? secrets.keep('demoPassword', firstPassword) : firstPassword(),
     company: env.COMPANY_NAME,
     adminMobile: env.ADMIN_MOBILE,
     statesNames: env.VITE_EDITION === 'PROJECT',
     sms: env.SMS_URL ? { url: env.SMS_URL, key: env.SMS_KEY } : undefined,
     turn: env.TURN_URI && env.TURN_SECRET ? { uri: env.TURN_URI, secret: env.TURN_SECRET } : undefined,
-    secret: kept(data, 'secret', () => randomBytes(32).toString('hex')),
+    secret: secrets.keep('secret', () => randomBytes(32).toString('hex')),
     app: env.APP_DIR || 'dist/app',
   }
 }

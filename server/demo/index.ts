@@ -5,7 +5,8 @@ import { departments, fixed, managerRoles, organizations, people } from './peopl
 /** What a first start creates; answers the text that tells the operator how to log in. */
 export const furnish = async (office: Office): Promise<string> => {
   const { settings, staff, store } = office
-  if (!staff.organizations.count()) {
+  const isFirst = !staff.organizations.count()
+  if (isFirst) {
     const password = await hashPassword(settings.demoPassword)
     store.atomic(() => (settings.demo ? groupOfCompanies(office, password) : emptyOffice(office, password)))
     office.demo.isFresh = settings.demo
@@ -17,9 +18,8 @@ export const furnish = async (office: Office): Promise<string> => {
       `  Password of them all: ${settings.demoPassword}`,
       '',
     ].join('\n')
-  return settings.adminMobile
-    ? `\n  Administrator: ${settings.adminMobile}, password ${settings.demoPassword}\n`
-    : '\n  No administrator yet: start with ADMIN_MOBILE set to a phone number.\n'
+  if (!staff.organizations.count()) return '\n  No administrator yet: start with ADMIN_MOBILE set to a phone number.\n'
+  return isFirst ? `\n  Administrator: ${settings.adminMobile}, password ${settings.demoPassword} (shown only now: note it down)\n` : ''
 }
 
 const emptyOffice = ({ staff, settings }: Office, password: string) => {

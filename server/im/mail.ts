@@ -2,6 +2,7 @@ import { flagOf, PersistFlag, UserSettingScope } from '~/model/im/constants'
 import type { ConversationKey, WireChange, WireConversation, WireMessage, WirePayload, WireRead } from '~/model/im/wire'
 import { fileTransferId } from '~/model/im/wire'
 import type { Store } from '../core/database'
+import { showsFiles } from '../core/records'
 
 /**
  * Messages lie once, in the order of their uids. Who may see which part of a conversation stands in
@@ -63,8 +64,11 @@ const mostMissed = 5000
 const firstTalks = 100
 
 export const openMail = (store: Store) => {
-  store.steps(steps)
   const { query } = store
+  const linkFiles = () => {
+    for (const { uid, content } of query<Row>(`SELECT uid, content FROM im_message WHERE instr(content, '/files/')`).all()) showsFiles(store, uid, content)
+  }
+  store.steps([...steps, { name: 'files of messages', run: linkFiles }])
   let lastUid = Math.max(
     query<{ uid: number | null }>('SELECT max(uid) uid FROM im_message').get()!.uid ?? 0,
     query<{ id: number | null }>('SELECT max(id) id FROM im_change').get()!.id ?? 0,
@@ -115,12 +119,14 @@ export const openMail = (store: Store) => {
 
     write(letter: Letter) {
       if (letter.flag === PersistFlag.Transparent) return remember(letter)
+      const content = JSON.stringify(letter.content)
+      showsFiles(store, letter.uid, content)
       query('INSERT INTO im_message VALUES (?, ?, ?, ?, ?, ?, ?, ?)').run(
         letter.uid,
         letter.talk,
         letter.sender,
         letter.time,
-        JSON.stringify(letter.content),
+        content,
         letter.receivers ? JSON.stringify(letter.receivers) : null,
         letter.key ?? null,
         letter.flag,

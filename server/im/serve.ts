@@ -44,8 +44,8 @@ export const serveMessages = ({ app, uploads, office }: Rooms) => {
     return { code: 0, msg: '', data: { url: office.files.address(saved) } }
   })
 
-  app.get<{ Querystring: { name?: string } }>('/people/avatar', (request, reply) =>
-    reply.headers(drawing).send(namePicture(request.query.name ?? '')),
+  app.get<{ Querystring: { name?: string | string[] } }>('/people/avatar', (request, reply) =>
+    reply.headers(drawing).send(namePicture(String(request.query.name ?? ''))),
   )
 
   /** Only our own pictures are looked at; any other portrait becomes a name tile. */

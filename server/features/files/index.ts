@@ -36,13 +36,14 @@ export default ({ uploads, office, serve }: Rooms) => {
   })
 
   serve(applicationApi, {
-    delAttachment({ params, user, needs }) {
+    delAttachment({ params, user }) {
       const found = office.files.attachments.get(params.id) ?? refuse('文件不存在', codes.notFound)
-      if (found.secret) refuse('权限不足', codes.noRight)
-      if (found.userId !== user.id) needs('ROLE_ORGANIZATION_MANAGER')
+      const { userId, organizationId } = found
+      const isOwn = userId === user.id || (!!organizationId && office.staff.rolesOf(user.id, organizationId).includes('ROLE_ORGANIZATION_MANAGER'))
+      // Those of chats end with their messages.
+      if (!isOwn || found.secret || found.bizCode === 'im') refuse('权限不足', codes.noRight)
       // Forms delete at once, before they are saved: what a stored record still shows stays on disk.
-      const used = isFileShown(office.store, found.key)
-      if (!used) office.after(() => void office.files.remove(found.id))
+      if (!isFileShown(office.store, found.key)) office.files.remove(found.id)
       return done('删除成功')
     },
   })

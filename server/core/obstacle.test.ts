@@ -1,0 +1,58 @@
+import { closeSync, mkdtempSync, openSync, readFileSync, rmSync, statSync, writeFileSync, writeSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { openStore } from './database'
+import { kind } from './records'
+import { readSettings } from './settings'
+
+let folder: string
+beforeEach(() => void (folder = mkdtempSync(join(tmpdir(), 'start-'))))
+afterEach(() => rmSync(folder, { recursive: true, force: true }))
+
+const fill = () => {
+  const store = openStore(folder)
+  const notes = kind<{ text: string }>(store, 'note')
+  store.atomic(() => Array.from({ length: 2000 }, (_, at) => notes.add({ text: `${at}`.repeat(50) })))
+  store.close()
+}
+const spoil = (at: number) => {
+  const file = openSync(join(folder, 'office.db'), 'r+')
+  writeSync(file, Buffer.alloc(4096, 0xa5), 0, 4096, at)
+  closeSync(file)
+}
+
+test('a start that can lead to nothing says what to do', () => {
+  fill()
+  const { size } = statSync(join(folder, 'office.db'))
+  spoil(Math.floor(size / 8192) * 4096)
+  expect(() => openStore(folder)).toThrow(/office\.db is damaged: put the last backup/)
+  spoil(0)
+  expect(() => openStore(folder)).toThrow(/office\.db is damaged/)
+  writeFileSync(join(folder, 'secrets.json'), '')
+  expect(() => readSettings({ DATA_DIR: folder })).toThrow(/secrets\.json is damaged/)
+  const file = join(folder, 'office.db')
+  expect(() => readSettings({ DATA_DIR: file })).toThrow(/can't be written/)
+  expect(() => openStore(file)).toThrow(/can't be written/)
+})
+
+test('one server at a time works with a folder; the next finds all in order', () => {
+  const first = openStore(folder)
+  expect(() => openStore(folder)).toThrow(/Another office server/)
+  kind<{ text: string }>(first, 'note').add({ text: 'kept' })
+  first.close()
+  const next = openStore(folder)
+  expect(kind<{ text: string }>(next, 'note').find()).toHaveLength(1)
+  next.close()
+  expect(statSync(folder).mode & 0o777).toBe(0o700)
+})
+
+test("an administrator's password isn't kept", () => {
+  const kept = () => readFileSync(join(folder, 'secrets.json'), 'utf8')
+  const word = readSettings({ DATA_DIR: folder }).demoPassword
+  expect(kept()).toContain(word)
+  expect(readSettings({ DATA_DIR: folder }).demoPassword).toBe(word)
+  const { secret, demoPassword } = readSettings({ DATA_DIR: folder, DEMO: '0' })
+  expect(kept()).toContain(secret)
+  expect([word, demoPassword].filter(text => kept().includes(text))).toEqual([])
+})

@@ -1,0 +1,127 @@
+import { existsSync } from 'node:fs'
+import { Agent, request as ask } from 'node:http'
+import { text } from 'node:stream/consumers'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { openTestOffice } from '~/tests/office'
+
+/** A disk that is full after so many bytes. */
+const disk = vi.hoisted(() => ({ room: Infinity }))
+vi.mock('node:fs', async load => {
+  const fs = await load<typeof import('node:fs')>()
+  const createWriteStream: typeof fs.createWriteStream = (...given) => {
+    const stream = fs.createWriteStream(...given)
+    const write = stream._write.bind(stream)
+    stream._writev = undefined
+    stream._write = (chunk, encoding, done) => {
+      disk.room -= (chunk as Buffer).length
+      if (disk.room < 0) done(Object.assign(new Error('no space left on device'), { code: 'ENOSPC' }))
+      else write(chunk, encoding, done)
+    }
+    return stream
+  }
+  return { ...fs, createWriteStream }
+})
+
+let office: Awaited<ReturnType<typeof openTestOffice>>
+beforeAll(async () => void (office = await openTestOffice()))
+afterAll(async () => {
+  for (const { id } of office.office.files.attachments.find()) office.office.files.remove(id)
+  await office.close()
+})
+
+const [manager, colleague, foreignManager, stranger] = ['13800000001', '13800000002', '13900000022', '13800000009']
+const agent = new Agent({ keepAlive: true, maxSockets: 1 })
+
+/** Over one connection, as a phone's requests may come. */
+const send = async (mobile: string, body: FormData, path = '/api/v1/attachment/upload') => {
+  const form = new Response(body)
+  const bytes = Buffer.from(await form.arrayBuffer())
+  const headers = { authorization: `Bearer ${office.token(mobile)}`, 'content-type': form.headers.get('content-type')!, 'content-length': bytes.length }
+  return new Promise<{ code: number; msg: string; data: { id: number; url: string } }>((resolve, reject) => {
+    const sent = ask(office.address + path, { method: 'POST', headers, agent }, reply => void text(reply).then(said => resolve(JSON.parse(said))))
+    sent.on('error', reject)
+    sent.end(bytes)
+  })
+}
+const formOf = (size: number, name = '图.png', fields: Record<string, string> = {}) => {
+  const form = new FormData()
+  for (const [key, value] of Object.entries(fields)) form.append(key, value)
+  form.append('file', new Blob([new Uint8Array(size)], { type: 'image/png' }), name)
+  return form
+}
+const isThere = (id: number) => {
+  const found = office.office.files.attachments.get(id)
+  return !!found && existsSync(office.office.files.path(found))
+}
+
+test('only owners and the managers of a file’s own company delete it, and nothing that is still shown', async () => {
+  const { im, staff } = office.office
+  const organizationId = String(staff.organizationsOf(office.account(colleague).id)[0].id)
+  const upload = async (fields = {}) => (await send(colleague, formOf(10, undefined, { organizationId, ...fields }))).data
+  const drop = async (mobile: string, id: number) => (await office.as(mobile)('DELETE', `attachment/${id}`)).code
+
+  const { id } = await upload()
+  expect(await drop(foreignManager, id)).toBe(403)
+  expect(isThere(id)).toBe(true)
+  expect(await drop(manager, id)).toBe(0)
+  await vi.waitFor(() => expect(isThere(id)).toBe(false))
+
+  const picture = await upload({ bizCode: 'im' })
+  expect([await drop(manager, picture.id), await drop(colleague, picture.id)]).toEqual([403, 403])
+
+  const sent = await upload()
+  office.office.atomic(() => im.send(office.account(colleague).imId, { type: 0, target: office.account(manager).imId, line: 0 }, { type: 3, remoteMediaUrl: `http://office${sent.url}` }))
+  expect(await drop(colleague, sent.id)).toBe(0)
+  expect(isThere(sent.id)).toBe(true)
+})
+
+test('names may be long and broken, and their files still open', async () => {
+  const face = '😀'
+  const { files } = office.office
+  const { data } = await send(colleague, formOf(3, `${face.repeat(300)}.png`))
+  const broken = files.attachments.change((await send(colleague, formOf(3))).data.id, { fileName: `${face[1]}.png` })
+  for (const url of [data.url, files.address(broken)]) {
+    const { status, headers } = await fetch(office.address + url)
+    expect([status, headers.get('content-type')]).toEqual([200, 'image/png'])
+  }
+})
+
+test('a portrait is an own, open picture, stored by its short address', async () => {
+  const set = async (avarter: string) => (await office.as(colleague)('PUT', 'user/avatar', { avarter })).code
+  const { url } = (await send(colleague, formOf(3))).data
+  expect(await set(`${url}?${'x'.repeat(1000)}`)).toBe(0)
+  expect(office.account(colleague).avatar).toBe(url)
+  const card = await send(colleague, formOf(3), '/api/v1/real/idcard/upload')
+  const secret = office.office.files.address(office.office.files.attachments.get(card.data.id)!)
+  for (const wrong of [secret, `${url}${'x'.repeat(1e6)}`]) expect(await set(wrong)).not.toBe(0)
+})
+
+test('people without a company store 50 MB, however many files come at once; a flood of fields stops nobody', async () => {
+  const replies = await Promise.all([1, 2, 3].map(() => fetch(`${office.address}/api/v1/attachment/upload`, { method: 'POST', headers: { authorization: `Bearer ${office.token(stranger)}` }, body: formOf(20e6) }).then(reply => reply.json())))
+  expect(replies.filter(({ code }) => !code)).toHaveLength(2)
+  const many = formOf(10, undefined, Object.fromEntries(Array.from({ length: 60 }, (_, at) => [`field ${at}`, 'x'.repeat(1e6)])))
+  expect((await send(stranger, many)).msg).toBe('提交的内容过大')
+  expect((await send(stranger, formOf(10))).code).toBe(0)
+})
+
+test('on a full disk people read, hear what is wrong, and go on when there is room', async () => {
+  const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const { store, sessions } = office.office
+  const { id } = (await send(colleague, formOf(10))).data
+  disk.room = 100_000
+  expect((await send(colleague, formOf(5e6))).msg).toBe('服务器存储空间不足，请联系管理员')
+  disk.room = Infinity
+
+  const read = office.as(colleague)
+  const token = office.token(colleague)
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 3 * 86_400_000 })
+  store.sql.pragma('query_only = 1')
+  expect(sessions.find(token)).toBeDefined()
+  expect((await read('GET', 'user/person')).code).toBe(0)
+  expect((await read('DELETE', `attachment/${id}`)).code).toBe(500)
+  expect(isThere(id)).toBe(true)
+  store.sql.pragma('query_only = 0')
+  vi.useRealTimers()
+  expect((await read('DELETE', `attachment/${id}`)).code).toBe(0)
+  logged.mockRestore()
+})
