@@ -108,6 +108,7 @@ const cycle = z.object({
 })
 
 const range = { startDate: moment, endDate: moment }
+const someone = z.object({ ...range, userId: maybeId })
 
 /** What the requests of `attendanceApi` take. */
 export const attendanceBodies = {
@@ -173,6 +174,21 @@ export const attendanceBodies = {
   getAttendanceRecordMe: z.object({ ...range, clockType: count() }),
   getAttendanceRecordListMe: z.object({ ...range, clockType: count(), userId: maybeId }),
   getAttendanceRecordList: z.object({ ...range, clockType: count(), userIds: ids }),
+
+  getAbnormal: someone,
+  getAbnormalAll: z.object(range),
+  getStatisticStaff: someone,
+  getStatisticStaffAll: z.object(range),
+  getAttendanceList: someone,
+  getAttendanceListAll: z.object(range),
+  getAttendance: z.object({ ...range, userIds: ids, attendanceType: ids }),
+  getAttendanceAll: z.object({ ...range, attendanceType: ids }),
+  getOvertimeTotal: someone,
+  getOvertimeTotalAll: z.object(range),
+  getOvertimeDetail: z.object({ ...range, userIds: ids, dateTypes: ids, checkComputation: ids }),
+  getOvertimeDetailAll: z.object({ ...range, dateTypes: ids, checkComputation: ids }),
+  getEgressTotal: z.object(range),
+  getEgressDetail: z.object(range),
 }
 export type ShiftBody = z.output<typeof shift>
 export type MemberBody = Member

@@ -148,7 +148,7 @@ const derived = (periods: { clockInTime: string; clockOutTime: string }[]): Cloc
     clockOutLimitEnd: at < periods.length - 1 ? half(period.clockOutTime, 29) : '23:59',
   }))
 }
-const timeText = (minute: number) => `${String(Math.floor((((minute % day) + day) % day) / 60)).padStart(2, '0')}:${String(((minute % 60) + 60) % 60).padStart(2, '0')}`
+export const timeText = (minute: number) => `${String(Math.floor((((minute % day) + day) % day) / 60)).padStart(2, '0')}:${String(((minute % 60) + 60) % 60).padStart(2, '0')}`
 const before = (time: string) => timeText(minutesOf(time) - 1)
 const after = (time: string) => timeText(minutesOf(time) + 1)
 
@@ -254,6 +254,9 @@ export interface Excuse {
   side?: 1 | 0
   spanId?: Id
 }
+
+/** What statistics call the result of a punch, from code 1 on. */
+export const attendanceResults = ['正常', '外勤', '迟到', '早退', '地点异常', '未打卡', '无需打卡', '其他异常']
 
 export interface Side {
   time?: number

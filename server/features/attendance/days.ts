@@ -29,6 +29,10 @@ export interface PunchRow {
 }
 export interface ExcuseRow extends Excuse {
   applicationId: number
+  userId: number
+  organizationId: number
+  /** Of work, as its form counted them. */
+  hours: number
 }
 
 const isExtra = ({ spans }: Duty) => spans[0]?.id === extraSpan
@@ -44,8 +48,8 @@ const steps = [
           CREATE TABLE punch (id INTEGER PRIMARY KEY, organizationId INTEGER, userId INTEGER, date TEXT, time INTEGER, side INTEGER, spanId INTEGER, clockType INTEGER, scope INTEGER,
             ruleId INTEGER, lat REAL, lon REAL, address TEXT);
           CREATE INDEX punch_of ON punch (userId, date, organizationId);
-          CREATE INDEX punch_outside ON punch (organizationId, date, userId) WHERE clockType = 2;
-          CREATE TABLE excuse (applicationId INTEGER PRIMARY KEY, organizationId INTEGER, userId INTEGER, type INTEGER, since INTEGER, until INTEGER, side INTEGER, spanId INTEGER);
+          CREATE INDEX punch_in ON punch (organizationId, date, clockType);
+          CREATE TABLE excuse (applicationId INTEGER PRIMARY KEY, organizationId INTEGER, userId INTEGER, type INTEGER, since INTEGER, until INTEGER, side INTEGER, spanId INTEGER, hours REAL);
           CREATE INDEX excuse_of ON excuse (userId, until);
           CREATE INDEX excuse_in ON excuse (organizationId, until);
           CREATE TABLE overtime (organizationId INTEGER, date TEXT, userId INTEGER, dateType INTEGER, checkComputation INTEGER, minutes INTEGER, PRIMARY KEY (userId, date, organizationId)) WITHOUT ROWID;
@@ -61,14 +65,23 @@ export const openDays = ({ store }: Pick<Office, 'store'>, rules: Rules, calenda
   const punchesOf = (userId: number, organizationId: number, from: string, to = from) =>
     query<PunchRow>('SELECT * FROM punch WHERE userId = ? AND date >= ? AND date <= ? AND organizationId = ? ORDER BY time, id').all(userId, from, to, organizationId)
 
-  /** Passed applications that touch these days; a re-clock counts for its own day alone. */
+  interface StoredExcuse extends Omit<ExcuseRow, 'from' | 'to' | 'side' | 'spanId'> {
+    since: number
+    until: number
+    side: 1 | 0 | null
+    spanId: number | null
+  }
+  const excuse = ({ since, until, side, spanId, ...more }: StoredExcuse): ExcuseRow => ({ ...more, from: since, to: until, side: side ?? undefined, spanId: spanId ?? undefined })
+  /** A re-clock counts for its own day alone, leave for the night after it too. */
+  const touches = ({ type, from: moment, to: until }: Excuse, from: string, to = from) =>
+    type === 51 ? moment >= momentAt(from, 0) && moment < momentAt(to, 1440) : until >= momentAt(from, 0) && moment < momentAt(to, 2 * 1440)
+
+  /** Passed applications that touch these days. */
   const excusesOf = (userId: number, organizationId: number, from: string, to = from): ExcuseRow[] =>
-    query<ExcuseRow & { since: number; until: number; spanId: number | null; side: 1 | 0 | null }>(
-      'SELECT applicationId, type, since, until, side, spanId FROM excuse WHERE userId = ? AND until >= ? AND since < ? AND organizationId = ? ORDER BY applicationId',
-    )
+    query<StoredExcuse>('SELECT * FROM excuse WHERE userId = ? AND until >= ? AND since < ? AND organizationId = ? ORDER BY applicationId')
       .all(userId, momentAt(from, 0), momentAt(to, 2 * 1440), organizationId)
-      .map(({ applicationId, type, since, until, side, spanId }) => ({ applicationId, type, from: since, to: until, side: side ?? undefined, spanId: spanId ?? undefined }))
-      .filter(({ type, from: moment }) => type !== 51 || (formatDate(new Date(moment)) >= from && formatDate(new Date(moment)) <= to))
+      .map(excuse)
+      .filter(it => touches(it, from, to))
 
   const frozen = (userId: number, organizationId: number, date: string): Duty | undefined => {
     const text = query<{ text: string }>('SELECT text FROM day JOIN duty ON duty.id = dutyId WHERE userId = ? AND date = ? AND organizationId = ?').get(userId, date, organizationId)?.text
@@ -112,6 +125,44 @@ export const openDays = ({ store }: Pick<Office, 'store'>, rules: Rules, calenda
       if (!duty) return
       const punches = punchesOf(userId, organizationId, date)
       return judge(duty, { punches: punches.filter(({ clockType }) => clockType !== outside) as Punch[], applications: excusesOf(userId, organizationId, date), wasElsewhere: punches.some(({ clockType }) => clockType === outside) }, now)
+    },
+
+    excusesIn: (organizationId: number, from: string, to: string, one: number[] = []): ExcuseRow[] =>
+      query<StoredExcuse>(`SELECT * FROM excuse WHERE ${one.length ? '+organizationId = ? AND userId = ?' : 'organizationId = ?'} AND until >= ? AND since < ? ORDER BY applicationId`)
+        .all(organizationId, ...one, momentAt(from, 0), momentAt(to, 1440))
+        .map(excuse),
+
+    /** The days of many people that are certain, in the order of people and dates, without asking for each. */
+    *kept(organizationId: number, from: string, to: string, userIds?: number[], now = Date.now()): Generator<{ userId: number; day: Day; excuses: ExcuseRow[] }> {
+      const chosen = userIds && new Set(userIds)
+      const grouped = <T>(rows: T[], keyOf: (row: T) => unknown) => {
+        const found = new Map<unknown, T[]>()
+        for (const row of rows) {
+          const key = keyOf(row)
+          const known = found.get(key)
+          if (known) known.push(row)
+          else found.set(key, [row])
+        }
+        return found
+      }
+      // One person's rows are few: no index of the organization may lead away from them.
+      const one = userIds?.length === 1 ? userIds : []
+      const where = one.length ? '+organizationId = ? AND userId = ?' : 'organizationId = ?'
+      const range = [organizationId, ...one, from, to]
+      const punches = grouped(query<PunchRow>(`SELECT * FROM punch WHERE ${where} AND date >= ? AND date <= ? ORDER BY time, id`).all(...range), ({ userId, date }) => `${userId} ${date}`)
+      const excuses = grouped(it.excusesIn(organizationId, from, to, one), ({ userId }) => userId)
+      const duties = new Map<number, Duty>()
+      const dutyOf = (id: number) => {
+        if (!duties.has(id)) duties.set(id, JSON.parse(query<{ text: string }>('SELECT text FROM duty WHERE id = ?').get(id)!.text))
+        return duties.get(id)!
+      }
+      for (const { userId, date, dutyId } of query<{ userId: number; date: string; dutyId: number }>(`SELECT userId, date, dutyId FROM day WHERE ${where} AND date >= ? AND date <= ? ORDER BY userId, date`).all(...range)) {
+        if (chosen && !chosen.has(userId)) continue
+        const own = punches.get(`${userId} ${date}`) ?? []
+        const applications = (excuses.get(userId) ?? []).filter(it => touches(it, date))
+        const day = judge({ ...dutyOf(dutyId), date }, { punches: own.filter(({ clockType }) => clockType !== outside) as Punch[], applications, wasElsewhere: own.some(({ clockType }) => clockType === outside) }, now)
+        yield { userId, day, excuses: applications }
+      }
     },
 
     /** Judges a day anew and keeps what is certain. */
@@ -160,8 +211,8 @@ export const openDays = ({ store }: Pick<Office, 'store'>, rules: Rules, calenda
         .filter(({ userId }) => !userIds?.length || userIds.includes(userId)),
 
     /** An application has passed: the days it touches are judged anew, with the night before. */
-    excuse({ applicationId, userId, organizationId, type, from, to, side, spanId }: ExcuseRow & { userId: number; organizationId: number }, now = Date.now()) {
-      query('INSERT OR REPLACE INTO excuse VALUES (?, ?, ?, ?, ?, ?, ?, ?)').run(applicationId, organizationId, userId, type, from, to, side ?? null, spanId ?? null)
+    excuse({ applicationId, userId, organizationId, type, from, to, side, spanId, hours }: ExcuseRow, now = Date.now()) {
+      query('INSERT OR REPLACE INTO excuse VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)').run(applicationId, organizationId, userId, type, from, to, side ?? null, spanId ?? null, hours)
       const last = formatDate(new Date(Math.min(to, now)))
       for (let date = dayAfter(formatDate(new Date(from)), -1); date <= last; date = dayAfter(date)) it.refresh(userId, organizationId, date, now)
     },

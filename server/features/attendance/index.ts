@@ -1,7 +1,7 @@
 import { attendanceApi } from '~/model/api'
 import { attendanceBodies } from '~/model/bodies/attendance'
 import type { CalendarDay, ClockShift } from '~/model/records/attendance'
-import { type Day, dayAfter, type DayDetail, dutyOf, momentAt, reclockRefusal, settingOf, type Side } from '~/model/rules/attendance'
+import { type Day, dayAfter, type DayDetail, dutyOf, momentAt, reclockRefusal, settingOf, type Side, timeText } from '~/model/rules/attendance'
 import { distance } from '~/model/rules/coordinates'
 import { formatDate, getFormattedDate, timestampToDateTimeString } from '~/model/rules/days'
 import type { Rooms } from '../../app'
@@ -16,8 +16,8 @@ import { furnishAttendance } from './demo'
 import { type Days, openDays, type PunchRow, settleDays } from './days'
 import { openRules, type Rules } from './rules'
 import { serveRules } from './serveRules'
+import { serveStatistics } from './statistics'
 
-const timeText = (minute: number) => `${String(Math.floor(minute / 60) % 24).padStart(2, '0')}:${String(minute % 60).padStart(2, '0')}`
 const textOf = (time: number | undefined) => (time === undefined ? undefined : timestampToDateTimeString(time))
 
 /** A leave, trip, overtime or re-clock that has passed is part of the days it touches. */
@@ -26,7 +26,7 @@ const bindApplications = ({ effects, store }: Office, rules: Rules, days: Days) 
   const periodOf = (application: Filed) => ({ from: Number(paramOf(application, 'startDate')), to: Number(paramOf(application, 'endDate')) })
   for (const type of [11, 12, 13, 14])
     effects.on(type, {
-      apply: record => record.organizationId && days.excuse({ applicationId: record.id, userId: record.userId, organizationId: record.organizationId, type, ...periodOf(record) }),
+      apply: record => record.organizationId && days.excuse({ applicationId: record.id, userId: record.userId, organizationId: record.organizationId, type, ...periodOf(record), hours: Number(paramOf(record, 'duration')) || 0 }),
     })
 
   const sideOf = (application: Filed) => (paramOf(application, 'repairType') === '1' ? 1 : 0)
@@ -55,7 +55,7 @@ const bindApplications = ({ effects, store }: Office, rules: Rules, days: Days) 
     apply(record) {
       const moment = Number(paramOf(record, 'clockAgainDate'))
       if (record.organizationId)
-        days.excuse({ applicationId: record.id, userId: record.userId, organizationId: record.organizationId, type: 51, from: moment, to: moment, side: sideOf(record), spanId: record.clockTimeIntervalId })
+        days.excuse({ applicationId: record.id, userId: record.userId, organizationId: record.organizationId, type: 51, from: moment, to: moment, side: sideOf(record), spanId: record.clockTimeIntervalId, hours: 0 })
     },
   })
   return applications
@@ -69,6 +69,7 @@ export default (rooms: Rooms) => {
   const applications = bindApplications(office, rules, days)
   settleDays(office, rules, days)
   serveRules(rooms, rules)
+  serveStatistics(rooms, rules, days)
 
   const datesOf = ({ startDate, endDate }: { startDate?: string; endDate?: string }, last = '9999') => {
     const [from, to] = [startDate ?? getFormattedDate(), endDate ?? getFormattedDate()].map(text => text.slice(0, 10))

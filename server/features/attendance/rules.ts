@@ -41,7 +41,7 @@ const intervalOf = (given: ShiftBody['clockShiftTimeIntervals'][number], id: num
 const summaryOf = (intervals: ClockInterval[]) => intervals.map(it => `${it.clockInTime}-${it.clockOutNextDay ? '次日' : ''}${it.clockOutTime}`).join('、')
 
 /** The rules by which people clock in, with all their parts, and who works which shift when. */
-export const openRules = ({ store, staff }: Office) => {
+export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => {
   const rules = kind<KeptRule>(store, 'clockRule', ['organizationId', 'clockShifts[].id', 'clockShiftCycles[].id'])
   store.steps([{ name: 'scheduled shifts', run: 'CREATE TABLE shift_day (ruleId INTEGER, userId INTEGER, date TEXT, shiftId INTEGER, PRIMARY KEY (ruleId, userId, date)) WITHOUT ROWID' }])
   const { query } = store

@@ -1,0 +1,64 @@
+import { attendanceResults, timeText } from '~/model/rules/attendance'
+import { timestampToDateTimeString } from '~/model/rules/days'
+import { large } from '../../core/apart'
+import { refuse } from '../../core/refusal'
+import { type Column, sheetOf } from '../../core/sheets'
+import { openStaff } from '../../core/staff'
+import { openDays } from './days'
+import { openRules } from './rules'
+
+export interface SheetAsked {
+  organizationId: number
+  from: string
+  to: string
+  userIds: number[]
+  /** 1 all days, 2 normal ones, 3 the others */
+  result: number
+}
+const kinds: Record<number, string> = { 11: '请假', 12: '出差', 13: '外出', 14: '加班', 51: '补卡' }
+
+const clock = (minute: number) => `${minute >= 1440 ? '次日' : ''}${timeText(minute)}`
+
+/** A line for each interval of each day, for thousands of people. */
+export const attendanceSheet = large('attendance sheet', (store, { organizationId, from, to, userIds, result }: SheetAsked) => {
+  const staff = openStaff(store)
+  const rules = openRules({ store, staff })
+  const days = openDays({ store }, rules, () => undefined)
+  const overtimes = new Map(
+    store.query<{ userId: number; date: string; minutes: number }>('SELECT userId, date, minutes FROM overtime WHERE organizationId = ? AND date >= ? AND date <= ?').all(organizationId, from, to).map(it => [`${it.userId} ${it.date}`, it.minutes]),
+  )
+  const names = new Map(rules.of(organizationId).map(({ id, name }) => [id, name]))
+  const places = new Map(staff.people(organizationId).map(person => [person.userId, { name: person.account.name, department: staff.departments.get(person.departmentId)?.name ?? '' }]))
+
+  function* lines() {
+    for (const { userId, day, excuses } of days.kept(organizationId, from, to, userIds)) {
+      if ((result === 2 && day.isNormal !== 1) || (result === 3 && day.isNormal !== 0)) continue
+      const { date } = day.duty
+      const applications = [...new Set(excuses.map(({ type }) => kinds[type]))].join('、')
+      for (const [at, detail] of day.details.entries())
+        yield { ...places.get(userId), rule: names.get(Number(day.duty.ruleId)), date, detail, day, applications, overtime: at ? undefined : overtimes.get(`${userId} ${date}`) }
+    }
+  }
+  type Line = ReturnType<typeof lines> extends Generator<infer T> ? T : never
+  const time = (side: 'in' | 'out') => ({ detail }: Line) => (detail[side].time === undefined ? '' : timestampToDateTimeString(detail[side].time).slice(5, 16))
+  const said = (side: 'in' | 'out') => ({ detail }: Line) => attendanceResults[(detail[side].result ?? 6) - 1]
+  const columns: Column<Line>[] = [
+    { header: '姓名', value: line => line.name ?? '已离职' },
+    { header: '部门', width: 16, value: line => line.department },
+    { header: '日期', value: line => line.date },
+    { header: '考勤规则', width: 18, value: line => line.rule },
+    { header: '上班时间', value: ({ detail }) => clock(detail.span.in) },
+    { header: '下班时间', value: ({ detail }) => clock(detail.span.out) },
+    { header: '上班打卡', value: time('in') },
+    { header: '上班结果', value: said('in') },
+    { header: '下班打卡', value: time('out') },
+    { header: '下班结果', value: said('out') },
+    { header: '迟到（分钟）', value: ({ detail }) => (detail.in.result === 3 ? detail.in.minutes : undefined) },
+    { header: '早退（分钟）', value: ({ detail }) => (detail.out.result === 4 ? detail.out.minutes : undefined) },
+    { header: '旷工（分钟）', value: ({ day }) => day.detail.find(entry => entry.result === 5)?.duration },
+    { header: '加班（小时）', value: ({ overtime }) => (overtime ? Math.round((overtime / 60) * 100) / 100 : undefined) },
+    { header: '假勤', width: 16, value: line => line.applications },
+  ]
+  const found = [...lines()]
+  return found.length ? sheetOf('考勤', columns, found) : refuse('所选时间内没有考勤记录')
+})

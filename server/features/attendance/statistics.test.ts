@@ -1,0 +1,45 @@
+import { unzipSync } from 'fflate'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { dayAfter } from '~/model/rules/attendance'
+import { getFormattedDate } from '~/model/rules/days'
+import { openTestOffice } from '~/tests/office'
+
+let office: Awaited<ReturnType<typeof openTestOffice>>
+beforeAll(async () => void (office = await openTestOffice({ scenes: true })))
+afterAll(() => office.close())
+
+const [boss, head, clerk] = ['13800000001', '13800000002', '13800000004']
+const yesterday = dayAfter(getFormattedDate(), -1)
+const range = `startDate=${dayAfter(yesterday, -40)}%2000:00:00&endDate=${yesterday}%2023:59:59`
+type Row = { isNormal: number; detail: { result: number; time: number }[]; clockUserId: number }
+
+test('totals, lists and sheets count the same', async () => {
+  const get = async (mobile: string, path: string) => (await office.as(mobile)('GET', `statistics/${path}?${range}`)).data
+  const total = await get(clerk, 'commuting/total/me')
+  const rows: Row[] = await get(clerk, 'commuting/detail/me')
+  const timesOf = (list: Row[], result: number) => list.flatMap(({ detail }) => detail).filter(entry => entry.result === result).reduce((sum, { time }) => sum + time, 0)
+  expect(rows.length).toBeGreaterThan(20)
+  expect(total).toMatchObject({ normal: rows.filter(row => row.isNormal !== 0).length, abnormal: rows.filter(row => row.isNormal === 0).length, lateCLock: timesOf(rows, 2), lackClock: timesOf(rows, 4), absenteeism: timesOf(rows, 5) })
+
+  const team = await get(boss, 'commuting/total')
+  const people: Row[] = await get(boss, 'commuting/detail')
+  expect(team.normal + team.abnormal).toBe(people.length)
+  expect(team.lateCLock).toBe(people.filter(({ detail }) => detail.some(({ result }) => result === 2)).length)
+  expect(people.find(({ clockUserId }) => clockUserId === office.account(clerk).id)?.detail.reduce((sum, { time }) => sum + time, 0)).toBe([2, 3, 4, 5, 6].reduce((sum, result) => sum + timesOf(rows, result), 0))
+
+  const sheet = await office.app.inject({ url: `/api/v1/attendance/export/me?result=3&${range}`, headers: { authorization: `Bearer ${office.token(clerk)}` } })
+  expect(sheet.headers['content-disposition']).toContain('.xlsx')
+  const lines = new TextDecoder().decode(unzipSync(new Uint8Array(sheet.rawPayload))['xl/worksheets/sheet1.xml'])
+  expect(lines.match(/<row /g)).toHaveLength(total.abnormal + 1)
+})
+
+test('figures of others are for those who run their department', async () => {
+  const theirs = (mobile: string) => `statistics/commuting/total/me?${range}&userId=${office.account(mobile).id}`
+  expect((await office.as(clerk)('GET', theirs(head))).code).toBe(403)
+  expect((await office.as(clerk)('GET', `statistics/commuting/total?${range}`)).code).toBe(403)
+  expect((await office.as(head)('GET', theirs(clerk))).code).toBe(403)
+  expect((await office.as(boss)('GET', theirs(clerk))).code).toBe(0)
+  const own: Row[] = (await office.as(head)('GET', `statistics/commuting/detail?${range}`)).data
+  const people = new Set(own.map(({ clockUserId }) => office.office.staff.accounts.get(clockUserId)!.name))
+  expect(people).toEqual(new Set(['林晓雯', '唐一鸣', '叶思琪']))
+})

@@ -1,0 +1,267 @@
+import { type output, z } from 'zod'
+import { attendanceApi } from '~/model/api'
+import { service } from '~/model/api/service'
+import { attendanceBodies } from '~/model/bodies/attendance'
+import { count, ids, moment } from '~/model/records/wire'
+import { dayAfter, type Day, type DayDetail, momentAt, timeText } from '~/model/rules/attendance'
+import { getFormattedDate, timestampToDateTimeString } from '~/model/rules/days'
+import type { Rooms } from '../../app'
+import { type Asked, file } from '../../core/http'
+import { codes, refuse } from '../../core/refusal'
+import type { Days, ExcuseRow } from './days'
+import type { Rules } from './rules'
+import { attendanceSheet } from './sheet'
+
+/** The phone fetches sheets without the app's headers. */
+const sheets = service()('', { team: 'GET attendance/export ?', own: 'GET attendance/export/me ?' })
+const sheetQuery = z.object({ startDate: moment, endDate: moment, userIds: ids, result: count(1, 3) })
+
+type Range = { startDate?: string; endDate?: string }
+type Who = Pick<Asked, 'user' | 'here'>
+
+/** What an interval lacks, by the codes of a day. */
+export const faultsOf = ({ in: first, out: last }: DayDetail, { detail }: Day) => {
+  const isKnown = (result: number) => detail.some(entry => entry.result === result)
+  const missing = [first, last].filter(side => side.result === 6).length
+  const outside = isKnown(6) ? [first, last].filter(side => side.scope === 1 && side.result !== undefined).length : 0
+  return [
+    { result: 2, time: Number(first.result === 3), duration: first.minutes },
+    { result: 3, time: Number(last.result === 4 && isKnown(3)), duration: last.minutes },
+    { result: 4, time: isKnown(4) ? missing : 0, duration: 0 },
+    { result: 6, time: outside, duration: 0 },
+  ].filter(({ time }) => time)
+}
+const hours = (minutes: number) => Math.round((minutes / 60) * 100) / 100
+const textOf = (time: number | undefined) => (time === undefined ? undefined : timestampToDateTimeString(time))
+
+/** How people came and went: one's own days, and those of the people one manages. */
+export const serveStatistics = ({ office, serve }: Rooms, rules: Rules, days: Days) => {
+  const { staff } = office
+  const { query: sql } = office.store
+
+  const rangeOf = ({ startDate, endDate }: Range) => {
+    const [from, to] = [startDate, endDate].map(text => text?.slice(0, 10) ?? getFormattedDate())
+    if (to > dayAfter(from, 400)) refuse('日期范围过大')
+    return [from, to] as const
+  }
+
+  /** Managers count everybody, heads of departments their own people. */
+  const team = ({ user, here }: Who) => {
+    const organizationId = here()
+    const runs = staff.runs(user.id, organizationId)
+    const all = runs(organizationId)
+    const people = all ? [] : staff.people(organizationId).filter(({ departmentId }) => departmentId !== null && runs(departmentId))
+    if (!all && !people.length) refuse('权限不足', codes.noRight)
+    const ids = new Set(people.map(({ userId }) => userId))
+    return { organizationId, has: (userId: number) => all || ids.has(userId) }
+  }
+  /** Somebody's own figures, or those of one of their people. */
+  const one = ({ user, here }: Who, userId = user.id) => {
+    const organizationId = here()
+    if (userId !== user.id && !team({ user, here }).has(userId)) refuse('权限不足', codes.noRight)
+    return { userId, organizationId }
+  }
+
+  const personOf = (userId: number, name: 'clockUser' | 'applicationUser') => {
+    const account = staff.accounts.get(userId)
+    return { [`${name}Id`]: userId, [`${name}Name`]: account?.name ?? '', [`${name}Avatar`]: account?.avatar ?? '' }
+  }
+
+  interface Sums {
+    userId: number
+    ruleId: number
+    abnormal: number
+    normal: number
+    running: number
+    late: number
+    early: number
+    lack: number
+    absent: number
+    other: number
+    lateMinutes: number
+    earlyMinutes: number
+    absentMinutes: number
+  }
+  const sums = ['late', 'early', 'lack', 'absent', 'other', 'lateMinutes', 'earlyMinutes', 'absentMinutes'].map(name => `sum(${name}) ${name}`).join(', ')
+  const counted = `max(ruleId) ruleId, sum(state = 0) abnormal, sum(state = 1) normal, sum(state = 2) running, ${sums}`
+  const sumsOf = (organizationId: number, from: string, to: string, userId?: number) =>
+    userId === undefined
+      ? sql<Sums>(`SELECT userId, ${counted} FROM day WHERE organizationId = ? AND date >= ? AND date <= ? GROUP BY userId`).all(organizationId, from, to)
+      : sql<Sums>(`SELECT userId, ${counted} FROM day WHERE +organizationId = ? AND userId = ? AND date >= ? AND date <= ? GROUP BY userId`).all(organizationId, userId, from, to)
+
+  const kinds = [
+    { result: 2, key: 'lateCLock', times: 'late', minutes: 'lateMinutes' },
+    { result: 3, key: 'eralyClock', times: 'early', minutes: 'earlyMinutes' },
+    { result: 4, key: 'lackClock', times: 'lack', minutes: undefined },
+    { result: 5, key: 'absenteeism', times: 'absent', minutes: 'absentMinutes' },
+    { result: 6, key: 'others', times: 'other', minutes: undefined },
+  ] as const
+
+  /** Hours of an application inside a range; its own figure when all of it lies there. */
+  const hoursIn = ({ from, to, hours: own }: ExcuseRow, first: string, last: string) => {
+    const [start, end] = [momentAt(first, 0), momentAt(last, 1440)]
+    const inside = Math.max(0, Math.min(to, end) - Math.max(from, start))
+    return from >= start && to <= end ? own : Math.round(((own * inside) / Math.max(1, to - from)) * 10) / 10
+  }
+  const isAttendance = (type: number) => [11, 12, 13, 51].includes(type)
+
+  const sheet = async (organizationId: number, { result = 1, ...range }: output<typeof sheetQuery>, userIds: number[]) => {
+    const [from, to] = rangeOf(range)
+    return file(`考勤报表${from}至${to}.xlsx`, await office.apart(attendanceSheet, { organizationId, from, to, userIds, result }))
+  }
+  serve(
+    sheets,
+    { team: sheetQuery, own: sheetQuery },
+    {
+      team(asked) {
+        const { organizationId, has } = team(asked)
+        const { userIds } = asked.query
+        if (!userIds.length) refuse('请选择导出人员')
+        if (!userIds.every(has)) refuse('权限不足', codes.noRight)
+        return sheet(organizationId, asked.query, userIds)
+      },
+      own: asked => sheet(asked.here(), asked.query, [asked.user.id]),
+    },
+  )
+
+  serve(attendanceApi, attendanceBodies, {
+    getAbnormal(asked) {
+      const { userId, organizationId } = one(asked, asked.query.userId)
+      const [found] = sumsOf(organizationId, ...rangeOf(asked.query), userId)
+      // A day that runs well so far is no fault.
+      return { normal: (found?.normal ?? 0) + (found?.running ?? 0), abnormal: found?.abnormal ?? 0, ...Object.fromEntries(kinds.map(({ key, times }) => [key, found?.[times] ?? 0])) }
+    },
+    getAbnormalAll(asked) {
+      const { organizationId, has } = team(asked)
+      const found = sumsOf(organizationId, ...rangeOf(asked.query)).filter(({ userId }) => has(userId))
+      const abnormal = found.filter(person => person.abnormal).length
+      return { normal: found.length - abnormal, abnormal, ...Object.fromEntries(kinds.map(({ key, times }) => [key, found.filter(person => person[times]).length])) }
+    },
+
+    /** A line for each interval of each day; an absent day is one. */
+    getStatisticStaff(asked) {
+      const { userId, organizationId } = one(asked, asked.query.userId)
+      const person = personOf(userId, 'clockUser')
+      return [...days.kept(organizationId, ...rangeOf(asked.query), [userId])].flatMap(({ day }) => {
+        const { duty, details, isNormal } = day
+        const isAbsent = day.detail.some(({ result }) => result === 5)
+        const ruleCommutingVo = { name: rules.rules.get(duty.ruleId)?.name ?? '' }
+        return (isAbsent ? details.slice(0, 1) : details).map(it => {
+          const detail = isAbsent ? day.detail : faultsOf(it, day)
+          return {
+            ...person,
+            clockDate: duty.date,
+            standardDate: duty.date,
+            standardClockInTime: timeText(it.span.in),
+            standardClockOutTime: timeText(isAbsent ? details.at(-1)!.span.out : it.span.out),
+            clockInTime: textOf(it.in.time),
+            clockOutTime: textOf(it.out.time),
+            curClockInTime: textOf(it.in.time),
+            clockTimeIntervalId: it.span.id,
+            isNormal: detail.length ? 0 : isNormal === 2 ? 2 : 1,
+            clockType: duty.clockType,
+            ruleId: duty.ruleId,
+            ruleCommutingVo,
+            detail,
+          }
+        })
+      })
+    },
+    getStatisticStaffAll(asked) {
+      const { organizationId, has } = team(asked)
+      const [from, to] = rangeOf(asked.query)
+      return sumsOf(organizationId, from, to)
+        .filter(({ userId }) => has(userId))
+        .map(found => {
+          const rule = rules.rules.get(found.ruleId)
+          return {
+            ...personOf(found.userId, 'clockUser'),
+            clockDate: from,
+            standardDate: from,
+            isNormal: found.abnormal ? 0 : found.normal ? 1 : 2,
+            clockType: rule?.clockType,
+            ruleId: found.ruleId,
+            ruleCommutingVo: rule && { name: rule.name },
+            detail: kinds.flatMap(({ result, times, minutes }) => (found[times] ? [{ result, time: found[times], duration: minutes ? found[minutes] : 0 }] : [])),
+          }
+        })
+    },
+
+    getAttendanceList(asked) {
+      const { userId, organizationId } = one(asked, asked.query.userId)
+      const found = days.excusesIn(organizationId, ...rangeOf(asked.query), [userId])
+      return [11, 51, 12, 13].map(attandanceType => ({ attandanceType, time: found.filter(({ type }) => type === attandanceType).length }))
+    },
+    getAttendanceListAll(asked) {
+      const { organizationId, has } = team(asked)
+      const found = days.excusesIn(organizationId, ...rangeOf(asked.query))
+      return [11, 51, 12, 13].map(attandanceType => ({
+        attandanceType,
+        popleNumber: new Set(found.filter(({ type, userId }) => type === attandanceType && has(userId)).map(({ userId }) => userId)).size,
+      }))
+    },
+    getAttendance(asked) {
+      const { userId, organizationId } = one(asked, asked.query.userIds[0])
+      const [from, to] = rangeOf(asked.query)
+      const { attendanceType } = asked.query
+      return days
+        .excusesIn(organizationId, from, to, [userId])
+        .filter(({ type }) => isAttendance(type) && (!attendanceType.length || attendanceType.includes(type)))
+        .map(it => ({ attandanceDate: timestampToDateTimeString(it.from).slice(0, 10), attandanceType: it.type, ...(it.type === 51 ? { time: 1 } : { duration: hoursIn(it, from, to) }) }))
+    },
+    getAttendanceAll(asked) {
+      const { organizationId, has } = team(asked)
+      const [from, to] = rangeOf(asked.query)
+      const { attendanceType } = asked.query
+      const found = new Map<string, { userId: number; type: number; totalDuration: number; totalTime: number }>()
+      for (const it of days.excusesIn(organizationId, from, to)) {
+        if (!has(it.userId) || !isAttendance(it.type) || (attendanceType.length && !attendanceType.includes(it.type))) continue
+        const key = `${it.userId} ${it.type}`
+        const known = found.get(key) ?? { userId: it.userId, type: it.type, totalDuration: 0, totalTime: 0 }
+        found.set(key, { ...known, totalDuration: Math.round((known.totalDuration + hoursIn(it, from, to)) * 10) / 10, totalTime: known.totalTime + 1 })
+      }
+      return [...found.values()].map(({ userId, type, ...more }) => ({ ...personOf(userId, 'applicationUser'), attandanceType: type, attendanceType: type, ...more }))
+    },
+
+    getOvertimeTotal(asked) {
+      const { userId, organizationId } = one(asked, asked.query.userId)
+      const { minutes } = sql<{ minutes: number | null }>('SELECT sum(minutes) minutes FROM overtime WHERE userId = ? AND date >= ? AND date <= ? AND organizationId = ?').get(userId, ...rangeOf(asked.query), organizationId)!
+      return { duration: hours(minutes ?? 0) }
+    },
+    getOvertimeTotalAll(asked) {
+      const { organizationId, has } = team(asked)
+      const found = sql<{ userId: number }>('SELECT DISTINCT userId FROM overtime WHERE organizationId = ? AND date >= ? AND date <= ?').all(organizationId, ...rangeOf(asked.query))
+      return { popleNumber: found.filter(({ userId }) => has(userId)).length }
+    },
+    getOvertimeDetail(asked) {
+      const { userId, organizationId } = one(asked, asked.query.userIds[0])
+      const { dateTypes, checkComputation } = asked.query
+      return sql<{ date: string; dateType: number; checkComputation: number; minutes: number }>('SELECT * FROM overtime WHERE userId = ? AND date >= ? AND date <= ? AND organizationId = ? ORDER BY date')
+        .all(userId, ...rangeOf(asked.query), organizationId)
+        .filter(it => (!dateTypes.length || dateTypes.includes(it.dateType)) && (!checkComputation.length || checkComputation.includes(it.checkComputation)))
+        .map(({ date, minutes, dateType, checkComputation }) => ({ attandanceDate: date, dateType, checkComputation, duration: hours(minutes) }))
+    },
+    getOvertimeDetailAll(asked) {
+      const { organizationId, has } = team(asked)
+      const { dateTypes, checkComputation } = asked.query
+      return sql<{ userId: number; dateType: number; minutes: number }>(
+        `SELECT userId, dateType, sum(minutes) minutes FROM overtime WHERE organizationId = ? AND date >= ? AND date <= ?
+         AND (? OR dateType IN (SELECT value FROM json_each(?))) AND (? OR checkComputation IN (SELECT value FROM json_each(?))) GROUP BY userId, dateType`,
+      )
+        .all(organizationId, ...rangeOf(asked.query), ...[dateTypes, checkComputation].flatMap(list => [Number(!list.length), JSON.stringify(list)]))
+        .filter(({ userId }) => has(userId))
+        .map(({ userId, dateType, minutes }) => ({ ...personOf(userId, 'clockUser'), dateType, duration: hours(minutes) }))
+    },
+
+    getEgressTotal(asked) {
+      const { organizationId, has } = team(asked)
+      return { pepoleNumber: new Set(days.punchesOutside(organizationId, ...rangeOf(asked.query)).filter(({ userId }) => has(userId)).map(({ userId }) => userId)).size }
+    },
+    getEgressDetail(asked) {
+      const { organizationId, has } = team(asked)
+      const times = new Map<number, number>()
+      for (const { userId } of days.punchesOutside(organizationId, ...rangeOf(asked.query))) if (has(userId)) times.set(userId, (times.get(userId) ?? 0) + 1)
+      return [...times].map(([userId, time]) => ({ ...personOf(userId, 'clockUser'), time }))
+    },
+  })
+}
