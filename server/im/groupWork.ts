@@ -59,6 +59,20 @@ export const openGroupWork = ({ mail, people, groups, devices, rounds, talk, aft
     tellMembers(id)
   }
 
+  /** A group is never without an owner: a manager comes first, then who has been there longest. */
+  const quit = (groupId: string, person: string) => {
+    const { type } = groups.memberOf(groupId, person)
+    leaveGroup(groupId, [person], new notices.QuitGroupNotification(person), person)
+    if (type === owner) {
+      const heir = [...groups.members(groupId).values()].sort((a, b) => (b.type === manager ? 1 : 0) - (a.type === manager ? 1 : 0))[0]
+      if (heir) {
+        groups.put(groupId, heir.memberId, { type: owner })
+        groups.save({ ...groups.groupOf(groupId), owner: heir.memberId })
+      } else groups.end(groupId)
+    }
+    after(() => devices.tellPerson(person, { say: 'groups', groups: [], gone: [groupId] }))
+  }
+
   const fields = ['name', 'portrait', 'extra', 'mute', 'joinType', 'privateChat', 'searchable'] as const
   const noticeOf = (field: number, operator: string, value: string): GroupNotificationContent | undefined =>
     [
@@ -70,7 +84,7 @@ export const openGroupWork = ({ mail, people, groups, devices, rounds, talk, aft
       () => new notices.GroupPrivateChatNotificationContent(operator, Number(value)),
     ][field]?.()
 
-  return {
+  const answers = {
     createGroup: ({ name, portrait, extra, type, members, notice }, { person }) =>
       rounds.atomic(() => {
         const id = `g${mail.nextUid().toString(36)}`
@@ -132,16 +146,7 @@ export const openGroupWork = ({ mail, people, groups, devices, rounds, talk, aft
 
     quitGroup: ({ groupId }, { person }) =>
       rounds.atomic(() => {
-        const { type } = groups.memberOf(groupId, person)
-        leaveGroup(groupId, [person], new notices.QuitGroupNotification(person), person)
-        if (type === owner) {
-          const heir = [...groups.members(groupId).values()].sort((a, b) => (b.type === manager ? 1 : 0) - (a.type === manager ? 1 : 0))[0]
-          if (heir) {
-            groups.put(groupId, heir.memberId, { type: owner })
-            groups.save({ ...groups.groupOf(groupId), owner: heir.memberId })
-          } else groups.end(groupId)
-        }
-        after(() => devices.tellPerson(person, { say: 'groups', groups: [], gone: [groupId] }))
+        quit(groupId, person)
         return {}
       }),
 
@@ -220,4 +225,10 @@ export const openGroupWork = ({ mail, people, groups, devices, rounds, talk, aft
         return {}
       }),
   } satisfies Partial<Answers>
+
+  return {
+    answers,
+    /** Somebody has left the company. */
+    quitAll: (person: string) => rounds.atomic(() => groups.of(person).forEach(({ target }) => quit(target, person))),
+  }
 }

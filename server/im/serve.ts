@@ -8,6 +8,8 @@ import { codes, refuse } from '../core/refusal'
 import { groupPicture, namePicture, type Tile } from './pictures'
 
 const largestMedia = 100 * 1024 * 1024
+/** Nine of them are drawn into one picture. */
+const largestTile = 40_000
 
 const groupRequest = z
   .string()
@@ -54,7 +56,7 @@ export const serveMessages = ({ app, uploads, office }: Rooms) => {
     const own = key ? office.files.attachments.first({ key }) : undefined
     const [, drawn] = /^\/static\/((?:\w+\/)*\w+)\.(?:svg|png|jpg)$/.exec(portrait) ?? []
     try {
-      if (own && !own.secret && own.size < 400_000 && own.contentType.startsWith('image/'))
+      if (own && !own.secret && own.size < largestTile && own.contentType.startsWith('image/'))
         return `data:${own.contentType};base64,${readFileSync(office.files.path(own)).toString('base64')}`
       if (drawn) return `data:image/svg+xml;base64,${readFileSync(join(resolve(office.settings.app ?? 'dist/app'), 'static', `${drawn}.svg`)).toString('base64')}`
     } catch {

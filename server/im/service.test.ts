@@ -160,3 +160,18 @@ test('rights in a group, and what its members keep of it', async () => {
   expect(kept.messages.map(({ content }) => content.type)).toEqual([104, 117, 113, 1, 119, 1, 108])
   expect((await anew.ask('groups', { ids: [groupId] })).groups[0]).toMatchObject({ name: '巡查', memberCount: 0 })
 })
+
+test('who leaves the company leaves their groups, and a manager goes on', async () => {
+  const [owner, member, manager] = await Promise.all([31, 32, 33].map(at => device(`139000000${at}`)))
+  const { groupId } = await owner.ask('createGroup', { name: '值班', portrait: '', extra: '', type: 1, members: [member.id, manager.id] })
+  await owner.ask('setMemberType', { groupId, members: [manager.id], role: 1 })
+  const { staff } = office.office
+  const { id } = office.account('13900000031')
+  staff.changed(id)
+  expect((await manager.ask('members', { groupId })).members).toHaveLength(3)
+
+  for (const place of staff.memberships.find({ userId: id })) staff.memberships.remove(place.id)
+  staff.changed(id)
+  expect((await manager.ask('groups', { ids: [groupId] })).groups[0]).toMatchObject({ owner: manager.id, memberCount: 2 })
+  await manager.ask('dismissGroup', { groupId })
+})

@@ -104,7 +104,7 @@ export const openService = ({ store, staff, tokens, atomic, after, ice }: Parts)
 
   const answers: Answers = {
     ...talk.answers,
-    ...groupWork,
+    ...groupWork.answers,
     ping: () => ({ serverTime: Date.now() }),
 
     users: ({ ids }, { person }) => ({ users: ids.slice(0, 500).flatMap(id => people.find(id) ?? []).map(user => people.shownTo(person, user)) }),
@@ -203,9 +203,13 @@ export const openService = ({ store, staff, tokens, atomic, after, ice }: Parts)
   })
 
   staff.onChange(userId => {
+    const { imId, state } = staff.accounts.get(userId) ?? {}
+    const wasColleague = !!imId && people.isColleague(imId)
     const person = people.changed(userId)
     if (!person) return
-    if (staff.accounts.get(userId)?.state !== 'active') for (const device of devices.of(person)) devices.close(device, -3)
+    if (state !== 'active') for (const device of devices.of(person)) devices.close(device, -3)
+    // Who is only locked out keeps their groups.
+    if (state === 'left' || (state === 'active' && wasColleague && !people.isColleague(person))) groupWork.quitAll(person)
     tellOfPeople(person)
   })
 

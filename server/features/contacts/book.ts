@@ -95,7 +95,8 @@ export const serveBook = ({ office, serve }: Rooms) => {
     },
     getPeopleAll: ({ query, here }) => pageOf(book.employees(here(), query.name), query),
     belongList: ({ user }) => organizationsOf(user.id),
-    getPeopleOrganizationIm() {
+    getPeopleOrganizationIm({ user }) {
+      if (!organizationsOf(user.id).length) return []
       const found = new Map<string, { imId: string; organizations: { name: string }[] }>()
       for (const { id, name } of organizations.find())
         for (const { imId } of book.employees(id)) {
