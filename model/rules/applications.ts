@@ -322,7 +322,7 @@ export const noticeLinesOf = (approvalType: number | null, params: Values): Line
 export const noticeParamsOf = (record: Summed): Values => {
   const counted = record.itemDetails ?? record.carAccessDetails
   return {
-    ...Object.fromEntries(record.params.map(({ code, value }) => [code, value !== '' && /^\d{1,15}$/.test(value) && !['mobile', 'contractCode'].includes(code) ? Number(value) : value])),
+    ...Object.fromEntries(record.params.map(({ code, value }) => [code, value !== '' && /^(0|[1-9]\d{0,14})$/.test(value) && !['mobile', 'contractCode'].includes(code) ? Number(value) : value])),
     ...(counted ? { number: counted.length, applicationDate: readMoment(record.createTime ?? '').getTime() } : {}),
     ...(record.purchaseDetails ? { name: record.purchaseDetails[0]?.itemName } : {}),
   }

@@ -1,0 +1,24 @@
+import { expect, test } from 'vitest'
+import type { NoticeRecord } from '~/model/records/notices'
+import { cardOf, type Params, readParams } from './cards'
+
+const notice = (typeCode: string, params: Params, more: Partial<NoticeRecord> = {}): NoticeRecord => ({
+  id: 1, linkId: 2, typeCode, name: '甲', createTime: '2027-01-04 08:00:00', paramsJSON: JSON.stringify(params), approvalType: null,
+  targetType: null, operateType: null, ifInvite: 0, ifUrging: 0, projectId: 1, organizationId: 1, ...more,
+})
+
+test('an application is answered where it may be, and a document on its own page', () => {
+  for (const [approvalType, params, more, offers] of [
+    [12, { personType: 1, status: 0 }, {}, { action: 'answer' }],
+    [12, { personType: 2, status: 1 }, {}, { details: '查看详情' }],
+    [12, { personType: 1, status: 0 }, { ifUrging: 1 }, {}],
+    [18, { personType: 1, status: 3 }, {}, { task: ['前往确认', false] }],
+    [18, { personType: 1, status: 2 }, {}, { task: ['已确认', true] }],
+    [18, { personType: 1, status: 4 }, {}, {}],
+  ] as const) {
+    const given = notice('APPROVAL', params, { approvalType, ...more })
+    const { rows, ...rest } = cardOf(given, readParams(given))
+    expect(rows).toHaveLength(3)
+    expect(JSON.parse(JSON.stringify(rest)), `${approvalType} ${JSON.stringify(params)}`).toEqual(offers)
+  }
+})
