@@ -32,7 +32,7 @@ const later = [
   'cloudDiskApi.setSpaceFileMember',
   'cloudDiskApi.fileShare',
   'cloudDiskApi.putFormTemplateMember',
-  'attendanceApi.getCommuting', 'attendanceApi.getCalendar', 'attendanceApi.getShiftScheduleMe', 'meetingApi.getmeetList', 'materialApi.getWriteList',
+  'meetingApi.getmeetList', 'materialApi.getWriteList',
   'pmProjectApi.projectchangedetail', 'pmProgressApi.getScheduleChangeDetail', 'pmRiskApi.riskassigndetail',
 ]
 

@@ -145,7 +145,7 @@ const heldOf = (field: Field, value: unknown): unknown => {
   if (kind === 'switch') return value === true || Number(value) === 1
   if (value === undefined || value === null || value === '') return kind === 'several' || kind === 'days' ? [] : ''
   if (kind === 'day') return dayIn(value)
-  if (kind === 'moment') return momentText(sent === 'ms' ? Number(value) : value)
+  if (kind === 'moment') return momentText(value)
   if (kind === 'days') return Array.isArray(value) ? value : String(value).split(',').map(dayIn)
   const one = (given: unknown) =>
     sent === 'position' || sent === 'position0'

@@ -52,6 +52,49 @@ const sign = async (page: Page) => {
   await top(page).getByRole('button', { name: '查看签名' }).waitFor()
 }
 
+const setMoment = async (page: Page, label: string, moment: string) => {
+  await top(page).getByRole('button', { name: label }).click()
+  const sheet = page.getByRole('dialog', { name: label })
+  for (const [at, part] of moment.split(/\D/).entries()) await sheet.locator('.van-picker-column').nth(at).getByText(part, { exact: true }).dispatchEvent('click')
+  await sheet.getByRole('button', { name: '确定' }).click()
+  await top(page).getByText(moment).waitFor()
+}
+
+test('a leave is filled in over a reload, counted by the working day, and filed once by two quick taps', async () => {
+  const me = await as(head)
+  await home(me, '新申请')
+  await press(me, '请假')
+  await press(me, '提交')
+  await says(me, '请假类型不能为空')
+  await top(me).getByRole('button', { name: '请假类型' }).click()
+  await me.getByRole('radio', { name: '年假' }).click()
+  await me.getByRole('button', { name: '确定' }).click()
+  await setMoment(me, '开始时间', '2026-06-16 09:00')
+  await setMoment(me, '结束时间', '2026-06-16 18:00')
+  await top(me).getByText('9.0小时').waitFor()
+  await top(me).getByLabel('请假事由').fill('回家')
+  await me.reload()
+  await top(me).getByText('9.0小时').waitFor()
+  expect(await top(me).getByLabel('请假事由').inputValue()).toBe('回家')
+
+  await press(me, '提交')
+  await says(me, '审批人不能为空')
+  const approver = async (name: string) => {
+    await press(me, '选择审批人')
+    await top(me).getByText(name, { exact: true }).click()
+  }
+  await approver('陈立远')
+  await approver('陈立远')
+  await says(me, '当前审批人已存在')
+  await top(me).getByText('周子昂', { exact: true }).click()
+  await top(me).getByRole('button', { name: '移除周子昂' }).waitFor()
+  await top(me).getByRole('button', { name: '提交' }).dblclick()
+  await says(me, '提交成功')
+  await top(me).getByText('已提交', { exact: true }).click()
+  await card(me, '2026-06-16 09:00').getByText('待处理').waitFor()
+  expect(await card(me, '2026-06-16 09:00').count()).toBe(1)
+})
+
 test('the first agrees on the notice, the second in the detail, each in their turn', async () => {
   const [applicant, first, second] = [await as(tech), await as(head), await as(boss)]
   await file(applicant, 23, repair('一号调音台'), [first, second])

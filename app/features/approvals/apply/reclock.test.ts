@@ -1,0 +1,18 @@
+import { expect, test } from 'vitest'
+import type { AbnormalDay } from './form'
+import { repairOf } from './reclock'
+
+const day: AbnormalDay = { standardDate: '2026-06-16', standardClockInTime: '09:00', standardClockOutTime: '18:00', clockInTime: '09:42', clockOutTime: '17:10' }
+const [late, early, missing, outside] = [2, 3, 4, 6]
+
+test('a re-clock starts from the punch that was wrong, else from the side that was asked for', () => {
+  for (const [result, side, more, says, type, time] of [
+    [late, '0', {}, '上班补卡(迟到 09:42)', '1', '09:00'],
+    [early, '1', {}, '下班补卡(早退 17:10)', '0', '18:00'],
+    [missing, '1', {}, '上班补卡(09:00)', '1', '09:00'],
+    [missing, '0', {}, '下班补卡(18:00)', '0', '18:00'],
+    [missing, undefined, { curClockInTime: '08:55' }, '下班补卡(18:00)', '0', '18:00'],
+    [outside, undefined, {}, '上班补卡(09:00)', '1', '09:00'],
+  ] as const)
+    expect(repairOf({ ...day, ...more, detail: [{ result }] }, side)).toEqual({ says, values: { repairType: type, clockAgainDate: `2026-06-16 ${time}:00` } })
+})

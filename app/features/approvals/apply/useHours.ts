@@ -1,0 +1,56 @@
+import { type Ref, watch } from 'vue'
+import type { ClockRule } from '~/model/records/attendance'
+import { readMoment } from '~/model/rules/days'
+import type { Field, Refused } from '~/model/rules/fields'
+import type { FormOf } from '~/app/common/form/useForm'
+import { useSubmit } from '~/app/common/submit'
+import { toast } from '~/app/frame/messages'
+import { commuteRule, leaveHours, plainHours } from './hours'
+
+const leave = 11
+
+/** Keeps the hours of a form's period; without a rule for their work nobody can ask for leave. */
+export const useHours = ({ values, refused, set }: FormOf, type: number, duration: Ref<Field | undefined>) => {
+  const { leave: leavePage } = useSubmit()
+  let rule: ClockRule | undefined
+  const findRule = async () => {
+    rule ??= await commuteRule()
+    if (rule) return rule
+    toast('请联系管理员设置打卡规则!')
+    void leavePage(1000)
+  }
+
+  const period = () => [values.startDate, values.endDate].map(moment => (moment ? readMoment(moment as string).getTime() : NaN))
+  const inOrder = (): Refused | undefined => {
+    const [from, to] = period()
+    return from > to ? { key: 'endDate', with: 'startDate', text: '开始时间必须小于结束时间' } : undefined
+  }
+
+  let turn = 0
+  const count = async () => {
+    const mine = ++turn
+    const field = duration.value
+    if (!field) return
+    values[field.key] = ''
+    const [from, to] = period()
+    if (!(from <= to)) return
+    if (type !== leave) return set(field, plainHours(from, to))
+    const found = await findRule()
+    const hours = found && (await leaveHours(from, to, found))
+    // A later change has overtaken this one.
+    if (mine === turn && hours !== undefined) set(field, hours.toFixed(1))
+  }
+  // The request wrapper tells of a lost network.
+  const tryTo = (work: () => Promise<unknown>) => work().then(() => {}, () => {})
+
+  if (type === leave) void tryTo(findRule)
+  watch(
+    () => [values.startDate, values.endDate, duration.value?.key],
+    () => {
+      refused.value = inOrder() ?? refused.value
+      void tryTo(count)
+    },
+    { immediate: true },
+  )
+  return { inOrder, count: () => tryTo(count) }
+}
