@@ -68,6 +68,23 @@ test('days of those who never came are settled by the clock, once their window h
   expect(row).toEqual({ state: 0, absent: 1, absentMinutes: 540 })
 })
 
+test('who has not clocked is reminded once at that time, who has is not', async () => {
+  const reminders = async () => (await as(staff)('GET', 'message/notice/list?typeCode=NOTICE')).data.records.filter(({ approvalType }: { approvalType: number }) => approvalType === 31)
+  at('2026-11-04T08:59:00')
+  await office.office.clock.tick()
+  const before = await reminders()
+  at('2026-11-04T09:00:00')
+  await office.office.clock.tick()
+  expect(await reminders()).toHaveLength(1)
+  expect((await reminders())[0].name).toBe('上班打卡提醒')
+  expect(before.map(({ name }: { name: string }) => name)).not.toContain('上班打卡提醒')
+  await as(staff)('POST', 'clock/in', inside)
+  at('2026-11-04T18:00:30')
+  await as(staff)('POST', 'clock/in', inside)
+  await office.office.clock.tick()
+  expect((await reminders())[0].name).toBe('上班打卡提醒')
+})
+
 test('a change of the rule leaves past days as they were, and keeps what has doors of its own', async () => {
   const manager = as(boss)
   const [rule] = (await manager('GET', 'clock/rule/list?')).data.records.filter((it: { name: string }) => it.name === '上班')
@@ -79,11 +96,13 @@ test('a change of the rule leaves past days as they were, and keeps what has doo
 
   at('2026-11-05T10:00:00')
   expect((await as(staff)('POST', 'clock/check', { ruleId: rule.id, clockType: 1 })).data).toBe(false)
-  const { data } = await as(staff)('GET', 'attendance/area/me?startDate=2026-11-02&endDate=2026-11-05')
+  at('2026-11-06T10:00:00')
+  const { data } = await as(staff)('GET', 'attendance/area/me?startDate=2026-11-02&endDate=2026-11-06')
   expect(data.records.map((day: { attendanceDate: string; attendanceDetails: { standardClockInTime: string }[] }) => [day.attendanceDate, day.attendanceDetails[0].standardClockInTime])).toEqual([
     ['2026-11-02', '09:00'],
     ['2026-11-03', '09:00'],
-    ['2026-11-04', '08:00'],
+    ['2026-11-04', '09:00'],
+    ['2026-11-06', '08:00'],
   ])
   const calendar = await as(staff)('GET', 'calendar/range?startDate=2026-11-01&endDate=2026-11-30')
   expect(calendar.data).toEqual([{ exactDate: '2026-11-05', isHoliday: 1 }])

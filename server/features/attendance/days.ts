@@ -62,8 +62,9 @@ export const openDays = ({ store }: Pick<Office, 'store'>, rules: Rules, calenda
   store.steps(steps)
   const { query } = store
 
+  // One person's rows are few: the plus keeps indexes of the organization from leading away from them.
   const punchesOf = (userId: number, organizationId: number, from: string, to = from) =>
-    query<PunchRow>('SELECT * FROM punch WHERE userId = ? AND date >= ? AND date <= ? AND organizationId = ? ORDER BY time, id').all(userId, from, to, organizationId)
+    query<PunchRow>('SELECT * FROM punch WHERE userId = ? AND date >= ? AND date <= ? AND +organizationId = ? ORDER BY time, id').all(userId, from, to, organizationId)
 
   interface StoredExcuse extends Omit<ExcuseRow, 'from' | 'to' | 'side' | 'spanId'> {
     since: number
@@ -78,7 +79,7 @@ export const openDays = ({ store }: Pick<Office, 'store'>, rules: Rules, calenda
 
   /** Passed applications that touch these days. */
   const excusesOf = (userId: number, organizationId: number, from: string, to = from): ExcuseRow[] =>
-    query<StoredExcuse>('SELECT * FROM excuse WHERE userId = ? AND until >= ? AND since < ? AND organizationId = ? ORDER BY applicationId')
+    query<StoredExcuse>('SELECT * FROM excuse WHERE userId = ? AND until >= ? AND since < ? AND +organizationId = ? ORDER BY applicationId')
       .all(userId, momentAt(from, 0), momentAt(to, 2 * 1440), organizationId)
       .map(excuse)
       .filter(it => touches(it, from, to))
@@ -145,7 +146,6 @@ export const openDays = ({ store }: Pick<Office, 'store'>, rules: Rules, calenda
         }
         return found
       }
-      // One person's rows are few: no index of the organization may lead away from them.
       const one = userIds?.length === 1 ? userIds : []
       const where = one.length ? '+organizationId = ? AND userId = ?' : 'organizationId = ?'
       const range = [organizationId, ...one, from, to]

@@ -14,6 +14,7 @@ import { codes, refuse } from '../../core/refusal'
 import { openCalendar } from './calendar'
 import { furnishAttendance } from './demo'
 import { type Days, openDays, type PunchRow, settleDays } from './days'
+import { remind } from './reminders'
 import { openRules, type Rules } from './rules'
 import { serveRules } from './serveRules'
 import { serveStatistics } from './statistics'
@@ -68,6 +69,7 @@ export default (rooms: Rooms) => {
   const days = openDays(office, rules, calendar)
   const applications = bindApplications(office, rules, days)
   settleDays(office, rules, days)
+  remind(office, rules, days)
   serveRules(rooms, rules)
   serveStatistics(rooms, rules, days)
 

@@ -225,7 +225,7 @@ export const serveStatistics = ({ office, serve }: Rooms, rules: Rules, days: Da
 
     getOvertimeTotal(asked) {
       const { userId, organizationId } = one(asked, asked.query.userId)
-      const { minutes } = sql<{ minutes: number | null }>('SELECT sum(minutes) minutes FROM overtime WHERE userId = ? AND date >= ? AND date <= ? AND organizationId = ?').get(userId, ...rangeOf(asked.query), organizationId)!
+      const { minutes } = sql<{ minutes: number | null }>('SELECT sum(minutes) minutes FROM overtime WHERE userId = ? AND date >= ? AND date <= ? AND +organizationId = ?').get(userId, ...rangeOf(asked.query), organizationId)!
       return { duration: hours(minutes ?? 0) }
     },
     getOvertimeTotalAll(asked) {
@@ -236,7 +236,7 @@ export const serveStatistics = ({ office, serve }: Rooms, rules: Rules, days: Da
     getOvertimeDetail(asked) {
       const { userId, organizationId } = one(asked, asked.query.userIds[0])
       const { dateTypes, checkComputation } = asked.query
-      return sql<{ date: string; dateType: number; checkComputation: number; minutes: number }>('SELECT * FROM overtime WHERE userId = ? AND date >= ? AND date <= ? AND organizationId = ? ORDER BY date')
+      return sql<{ date: string; dateType: number; checkComputation: number; minutes: number }>('SELECT * FROM overtime WHERE userId = ? AND date >= ? AND date <= ? AND +organizationId = ? ORDER BY date')
         .all(userId, ...rangeOf(asked.query), organizationId)
         .filter(it => (!dateTypes.length || dateTypes.includes(it.dateType)) && (!checkComputation.length || checkComputation.includes(it.checkComputation)))
         .map(({ date, minutes, dateType, checkComputation }) => ({ attandanceDate: date, dateType, checkComputation, duration: hours(minutes) }))
