@@ -32,7 +32,7 @@ const later = [
   'cloudDiskApi.setSpaceFileMember',
   'cloudDiskApi.fileShare',
   'cloudDiskApi.putFormTemplateMember',
-  'meetingApi.getmeetList', 'materialApi.getWriteList',
+  'materialApi.getWriteList',
   'pmProjectApi.projectchangedetail', 'pmProgressApi.getScheduleChangeDetail', 'pmRiskApi.riskassigndetail',
 ]
 

@@ -1,7 +1,23 @@
-import { service } from './service'
+import type { meetingBodies } from '~/model/bodies/meetings'
+import type { BookingDetail, BookingParticipant, BookingRecord, InvitationDetail, InvitationRecord, MeetingRoom, RoomSchedule } from '~/model/records/meetings'
+import { type Page, service } from './service'
+
+interface Replies {
+  getmeetList: MeetingRoom[]
+  querymeet: Page<MeetingRoom>
+  meetdetail: MeetingRoom & { roomSchedules: RoomSchedule[] }
+  queryschedule: Page<BookingRecord>
+  /** null: there is no such booking any more. */
+  scheduledetail: BookingDetail | null
+  queryscheduleuser: BookingParticipant[]
+  myJoinInvitation: Page<InvitationRecord>
+  myInvitation: Page<InvitationRecord>
+  invitationAll: Page<InvitationRecord>
+  invitationDetail: InvitationDetail
+}
 
 /** Meeting rooms, bookings, participants and invitations. */
-export const meetingApi = service()('LO', {
+export const meetingApi = service<Replies, typeof meetingBodies>()('LO', {
   getmeetList: 'GET meeting/room ?',
   getmeetById: 'GET meeting/room/params ?',
   createmeet: 'POST meeting/room body',

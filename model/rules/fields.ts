@@ -52,9 +52,10 @@ export interface Field {
   columns?: Field[]
   heading?: string
   most?: number
-  /** Of files: business code and allowed endings. */
+  /** Of files: business code, allowed endings, and whether they may get another name. */
   bizCode?: number
   format?: string[]
+  renames?: boolean
   /** Begins a card of its own. */
   apart?: boolean
   /** What a `part` or `computed` field shows. */

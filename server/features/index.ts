@@ -5,7 +5,8 @@ import attendance from './attendance'
 import contacts from './contacts'
 import files from './files'
 import login from './login'
+import meetings from './meetings'
 import notices from './notices'
 import personal from './personal'
 
-export const features: ((rooms: Rooms) => unknown)[] = [login, personal, contacts, notices, files, approvals, attendance, serveMessages]
+export const features: ((rooms: Rooms) => unknown)[] = [login, personal, contacts, notices, files, approvals, attendance, meetings, serveMessages]

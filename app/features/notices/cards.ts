@@ -1,6 +1,7 @@
 import type { NoticeRecord } from '~/model/records/notices'
 import { kindOfNotice, noticeLinesOf } from '~/model/rules/applications'
 import { readMoment } from '~/model/rules/days'
+import { type Booked, bookingTime } from '~/model/rules/slots'
 import { entrance, projectIcon } from './categories'
 
 export type Params = Record<string, unknown>
@@ -151,6 +152,12 @@ const approval = (notice: NoticeRecord, it: Params): Card => {
   return { rows, task: isDone || it.status === 0 || it.status === 3 ? [isDone ? '已确认' : '前往确认', isDone] : undefined }
 }
 
+/** A booked room, for whoever booked it and for whoever takes part. */
+const booking = (_: NoticeRecord, it: Params): Card => ({
+  rows: it.meetingStartTime ? [['会议', given(it.title)], ['会议室', given(it.roomName)], ['时间', bookingTime(it as unknown as Booked)]] : [],
+  details: '查看详情',
+})
+
 const cards: Record<string, (notice: NoticeRecord, it: Params) => Card> = {
   APPROVAL: approval,
   STAFFASSISTANT: (_, it) => ({ subject: `${plain(it.title)}-${plain(it.name)}`, rows: [], task: it.status === 0 ? ['去确认', false] : ['已确认', true] }),
@@ -162,6 +169,8 @@ const cards: Record<string, (notice: NoticeRecord, it: Params) => Card> = {
       if (isJoined(it)) return { rows, ...joined(it) }
       return { rows, details: it.applicationNoticeType === 1 && (it.status === 0 || it.status === 2) ? '查看详情' : undefined }
     }),
+  MEETINGROOM: booking,
+  ITINERARY: booking,
   MEETINGINVITATION: (notice, it) =>
     invitation(notice, entrance('huiyiyaoqing'), () => ({
       rows: notice.paramsJSON
@@ -186,4 +195,4 @@ export const cardOf = (notice: NoticeRecord, params: Params): Card => cards[noti
 export const whole = ['APPLICATION', 'NOTICE', 'MEETINGINVITATION']
 
 /** Of these the list shows the times alone. */
-export const bare = ['MEETINGROOM', 'ITINERARY', 'CLOCKED']
+export const bare = ['CLOCKED']

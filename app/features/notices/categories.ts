@@ -6,6 +6,7 @@ const icons: Record<string, string> = {
   CLOCKED: 'daka',
   BULLETIN: 'gonggao',
   MEETINGROOM: 'hys',
+  ITINERARY: 'hys',
   STAFFASSISTANT: 'renshi',
   APPLICATION: 'shenqing',
   NOTICE: 'xxtongzhi',

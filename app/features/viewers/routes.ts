@@ -4,5 +4,6 @@ export default {
   '/pages/misc/WebViewPage': () => import('./WebPage.vue'),
   '/pages/work/webviewUrl': () => import('./WebPage.vue'),
   '/pages/misc/PreviewVideoPage': () => import('./VideoPage.vue'),
+  '/subpkgRoomClient/pages/boardroom/openvideo': () => import('./VideoPage.vue'),
   '/pages/misc/DocumentPage': () => import('./DocumentPage.vue'),
 } satisfies Pages

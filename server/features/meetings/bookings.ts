@@ -1,0 +1,167 @@
+import { formatTimestamp, getDate } from '~/model/rules/days'
+import { type Booked, bookedOn, overlaps, readSpan, type Span, spanOn } from '~/model/rules/slots'
+import { type Filed, paramOf } from '../../core/effects'
+import type { Office } from '../../core/office'
+import { kind, type Stored } from '../../core/records'
+import { refuse } from '../../core/refusal'
+
+export interface Room {
+  organizationId: number
+  name: string
+  containNumber: number
+  position: string
+  deviceType: string
+  status: number
+  /** Its bookings stay. */
+  removed?: true
+}
+
+export const [accepted, undecided, declined] = [0, 1, 2]
+
+export interface Booking extends Booked {
+  roomId: number
+  organizationId: number
+  /** Who booked it, whether they take part or not. */
+  userId: number
+  title: string
+  location: string
+  description: string
+  annex: { id: number; fileName: string; url: string; contentType: string; size: number }[]
+  participants: { userId: number; status: number }[]
+}
+
+/** Rooms and who has them when. */
+export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | 'staff' | 'notices'>) => {
+  const rooms = kind<Room>(store, 'meeting room', ['organizationId'])
+  const bookings = kind<Booking>(store, 'meeting room booking', ['roomId meetingStartTime', 'participants[].userId', 'userId'])
+  const nameOf = (userId: number) => staff.accounts.get(userId)?.name ?? ''
+
+  /** Nothing goes on past midnight: what begins in the range is all that lies in it. */
+  const between = (roomId: number, from?: string, to?: string) => (from && to ? bookings.find({ roomId, meetingStartTime: { from, to } }, 'meetingStartTime') : [])
+
+  const says = (booking: Stored<Booking>) => {
+    const { title, meetingStartTime, meetingEndTime, roomId } = booking
+    return { title, meetingStartTime, meetingEndTime, roomName: rooms.get(roomId)?.name ?? '' }
+  }
+  /** Whoever books may change it; the others find it in their plans. */
+  const tell = (userIds: number[], booking: Stored<Booking>, name: string, typeCode: 'MEETINGROOM' | 'ITINERARY' = 'ITINERARY') =>
+    notices.send(userIds, { typeCode, name, linkId: booking.id, organizationId: booking.organizationId, params: says(booking) }, true)
+  notices.withState(({ typeCode, linkId }) => {
+    const booking = typeCode === 'MEETINGROOM' || typeCode === 'ITINERARY' ? bookings.get(linkId) : undefined
+    return booking && says(booking)
+  })
+
+  const change = (booking: Stored<Booking>, changes: Partial<Booking>) => {
+    const changed = bookings.change(booking.id, changes)
+    notices.touch(booking.id)
+    return changed
+  }
+  const othersThan = (userId: number, { participants }: Pick<Booking, 'participants'>) => participants.map(it => it.userId).filter(id => id !== userId)
+
+  /** The organizer stays if they are there, and so do the answers of those who are named again. */
+  const invited = ({ userId, participants, organizationId }: Booking, userIds: number[]) => {
+    const known = participants.filter(it => it.userId === userId || userIds.includes(it.userId))
+    const added = userIds.filter(id => !known.some(it => it.userId === id))
+    if (added.some(id => !staff.isActive(id) || !staff.membership(id, organizationId))) refuse('所选人员已不在该组织机构，请重新选择')
+    return [...known, ...added.map(id => ({ userId: id, status: id === userId ? accepted : undecided }))]
+  }
+
+  const isOver = ({ meetingEndTime }: Booked) => meetingEndTime <= getDate()
+
+  const it = {
+    rooms,
+    bookings,
+    between,
+    nameOf,
+    isOver,
+    titleOf: (userId: number) => `${nameOf(userId)}预定的会议室`,
+
+    checkFree(roomId: number, day: string, span: Span, own?: number) {
+      const taken = between(roomId, `${day} 00:00:00`, `${day} 23:59:59`).find(booking => booking.id !== own && overlaps(spanOn(day, booking), span))
+      if (taken) refuse(`该时段已被${nameOf(taken.userId)}预定，请重新选择`)
+    },
+
+    book(booking: Pick<Booking, 'roomId' | 'organizationId' | 'userId'> & Booked, more: Partial<Booking> = {}) {
+      const made = bookings.add({
+        title: it.titleOf(booking.userId),
+        location: '',
+        description: '',
+        annex: [],
+        participants: [{ userId: booking.userId, status: accepted }],
+        ...booking,
+        ...more,
+      })
+      tell([made.userId], made, '会议室预定成功', 'MEETINGROOM')
+      tell(othersThan(made.userId, made), made, `${nameOf(made.userId)}邀请您参加会议`)
+      return made
+    },
+
+    invite(booking: Stored<Booking>, userIds: number[], changes: Partial<Booking> = {}) {
+      const changed = change(booking, { ...changes, participants: invited(booking, userIds) })
+      const before = new Set(booking.participants.map(it => it.userId))
+      const [stay, added] = [true, false].map(isKnown => othersThan(booking.userId, changed).filter(id => before.has(id) === isKnown))
+      tell(added, changed, `${nameOf(booking.userId)}邀请您参加会议`)
+      const isMoved = changed.meetingStartTime !== booking.meetingStartTime || changed.meetingEndTime !== booking.meetingEndTime
+      if (isMoved) tell(stay, changed, '会议时间有变更')
+      return changed
+    },
+
+    answer(booking: Stored<Booking>, userId: number, status: number) {
+      if (!booking.participants.some(it => it.userId === userId)) refuse('您不是该会议的参与人')
+      if (isOver(booking)) refuse('会议已结束')
+      change(booking, { participants: booking.participants.map(it => (it.userId === userId ? { userId, status } : it)) })
+    },
+
+    leave(booking: Stored<Booking>, userId: number) {
+      if (!booking.participants.some(it => it.userId === userId)) refuse('您不是该会议的参与人')
+      change(booking, { participants: booking.participants.filter(it => it.userId !== userId) })
+    },
+
+    cancel(booking: Stored<Booking>) {
+      tell(othersThan(booking.userId, booking), booking, '会议已取消')
+      notices.touch(booking.id)
+      bookings.remove(booking.id)
+    },
+  }
+
+  /** What an application asks for; whoever agrees late still finds the rest of the time of use. */
+  const wanted = (application: Filed) => {
+    const room = rooms.get(application.meetingRoomId)
+    if (!room || room.removed || room.organizationId !== application.organizationId) return refuse('会议室不存在，请重新选择')
+    if (room.status) refuse(`${room.name}已停用，请重新选择`)
+    const day = new Date(Number(paramOf(application, 'scheduleDate'))).toISOString().slice(0, 10)
+    const span = readSpan(paramOf(application, 'scheduleTime')) ?? refuse('预定时间填写有误')
+    return { room, day, span, booked: bookedOn(day, span) }
+  }
+  return {
+    ...it,
+    effect: {
+      check(application: Filed) {
+        const { room, day, span, booked } = wanted(application)
+        const isNew = !('id' in application)
+        if (isNew && paramOf(application, 'meetingRoom') !== room.name) refuse('会议室信息已变更，请重新选择')
+        if (isNew && Number(paramOf(application, 'pepoleCount')) > room.containNumber) refuse('参会人数超限')
+        if ((isNew ? booked.meetingStartTime : booked.meetingEndTime) <= getDate()) refuse('预定时间已过，请重新选择')
+        it.checkFree(room.id, day, span)
+      },
+      apply(application: Stored<Filed>) {
+        const { room, booked } = wanted(application)
+        it.book({ roomId: room.id, organizationId: room.organizationId, userId: application.userId, ...booked })
+      },
+    },
+    /** The times of an edited booking, when they can be had. */
+    moved(booking: Stored<Booking>, start: string | undefined, end: string | undefined): Booked {
+      const { meetingStartTime, meetingEndTime } = booking
+      if (!start || !end || (start === meetingStartTime && end === meetingEndTime)) return { meetingStartTime, meetingEndTime }
+      const day = formatTimestamp(start)
+      const span = spanOn(day, { meetingStartTime: start, meetingEndTime: end })
+      if (span.from >= span.to) refuse('会议开始时间需小于结束时间！')
+      if (span.to > 1440 || span.from % 30 || span.to % 30) refuse('会议时间填写有误')
+      // A meeting under way may last longer.
+      if ((start === meetingStartTime ? end : start) <= getDate()) refuse('预定时间已过，请重新选择')
+      it.checkFree(booking.roomId, day, span, booking.id)
+      return { meetingStartTime: start, meetingEndTime: end }
+    },
+  }
+}
+export type Bookings = ReturnType<typeof openBookings>

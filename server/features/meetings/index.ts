@@ -1,0 +1,165 @@
+import { meetingApi } from '~/model/api'
+import { meetingBodies } from '~/model/bodies/meetings'
+import type { BookingDetail, BookingRecord, MeetingRoom, RoomSchedule } from '~/model/records/meetings'
+import { roomManagers } from '~/model/rules/slots'
+import type { Rooms } from '../../app'
+import { type Asked, done } from '../../core/http'
+import type { Stored } from '../../core/records'
+import { codes, refuse } from '../../core/refusal'
+import { accepted, type Booking, declined, openBookings, type Room, undecided } from './bookings'
+import { furnishMeetings } from './demo'
+import { openInvitations, serveInvitations } from './invitations'
+
+export default ({ office, serve }: Rooms) => {
+  const { staff, files } = office
+  const plan = openBookings(office)
+  const { rooms, bookings } = plan
+  office.effects.on(21, plan.effect)
+
+  const needsManager = ({ user }: Pick<Asked, 'user'>, organizationId: number) => {
+    if (!staff.rolesOf(user.id, organizationId).some(role => roomManagers.includes(role))) refuse('权限不足', codes.noRight)
+  }
+  const roomAt = (id: unknown) => {
+    const room = rooms.get(id)
+    return room && !room.removed ? room : refuse('会议室不存在', codes.notFound)
+  }
+  const changeRoom =
+    (changes: Partial<Room>, msg: string) =>
+    ({ params, user }: Asked) => {
+      const room = roomAt(params.id)
+      needsManager({ user }, room.organizationId)
+      rooms.change(room.id, changes)
+      return done(msg)
+    }
+
+  const scheduled = (userId: number) => (booking: Stored<Booking>): RoomSchedule => ({
+    id: booking.id,
+    meetingStartTime: booking.meetingStartTime,
+    meetingEndTime: booking.meetingEndTime,
+    ifSelfCreate: booking.userId === userId ? 1 : 0,
+    organizerName: plan.nameOf(booking.userId),
+  })
+  const shownRoom = ({ id, name, containNumber, position, deviceType, status }: Stored<Room>): MeetingRoom => ({ id, name, containNumber, position, deviceType, status })
+
+  const shown = (booking: Stored<Booking>, userId: number): BookingRecord => ({
+    id: booking.id,
+    title: booking.title,
+    meetingStartTime: booking.meetingStartTime,
+    meetingEndTime: booking.meetingEndTime,
+    roomName: rooms.get(booking.roomId)?.name ?? '',
+    ifSelfCreate: booking.userId === userId ? 1 : 0,
+  })
+  /** Of a booking only those know who made it or take part. */
+  const known = (id: unknown, userId: number) => {
+    const booking = bookings.get(id)
+    return booking && (booking.userId === userId || booking.participants.some(it => it.userId === userId)) ? booking : undefined
+  }
+  const open = ({ params, user }: Asked) => known(params.id, user.id) ?? refuse('该日程已删除！')
+  const own = (asked: Asked) => {
+    const booking = open(asked)
+    return booking.userId === asked.user.id ? booking : refuse('只有组织人可以修改', codes.noRight)
+  }
+  const people = (booking: Booking) =>
+    booking.participants.map(({ userId, status }) => ({
+      userId,
+      name: plan.nameOf(userId),
+      avatar: staff.accounts.get(userId)?.avatar ?? '',
+      organizationName: staff.organizations.get(booking.organizationId)?.name ?? '',
+      status,
+      ifOrganizer: userId === booking.userId ? 1 : 0,
+    }))
+
+  /** Files of one's own, and what hangs on the booking already. */
+  const attached = (booking: Booking, wanted: { id: number; name?: string }[], userId: number) =>
+    wanted.map(({ id, name }) => {
+      const before = booking.annex.find(file => file.id === id)
+      if (before) return { ...before, fileName: name ?? before.fileName }
+      const file = files.attachments.get(id)
+      if (!file || file.userId !== userId || file.secret) return refuse('附件不存在，请重新上传')
+      return { id, fileName: name ?? file.fileName, url: files.address(file), contentType: file.contentType, size: file.size }
+    })
+
+  const answer = (status: number, msg: string) => (asked: Asked) => {
+    plan.answer(open(asked), asked.user.id, status)
+    return done(msg)
+  }
+
+  serve(meetingApi, meetingBodies, {
+    getmeetList: ({ query, here }) => rooms.find({ organizationId: here(), status: query.status, removed: null }).map(shownRoom),
+    querymeet({ query, here, user }) {
+      const { records, total } = rooms.page(query, { organizationId: here(), status: query.status, removed: null })
+      const roomSchedules = (id: number) => plan.between(id, query.roomStartTime, query.roomEndTime).map(scheduled(user.id))
+      return { records: records.map(room => ({ ...shownRoom(room), roomSchedules: roomSchedules(room.id) })), total }
+    },
+    meetdetail({ params, query, belongs, user }) {
+      const room = roomAt(params.id)
+      belongs(room.organizationId)
+      return { ...shownRoom(room), roomSchedules: plan.between(room.id, query.roomStartTime, query.roomEndTime).map(scheduled(user.id)) }
+    },
+
+    createmeet({ body, here, belongs, user }) {
+      const { organizationId: named, projectId: _, ...room } = body
+      const organizationId = named ? belongs(named) : here()
+      needsManager({ user }, organizationId)
+      rooms.add({ ...room, organizationId, status: 0 })
+      return done('会议室创建成功')
+    },
+    putmeet({ params, body, user }) {
+      const { organizationId: _, projectId: __, ...room } = body
+      return changeRoom(room, '会议室修改成功')({ params, user } as Asked)
+    },
+    disablemeet: changeRoom({ status: 1 }, '停用会议室成功'),
+    enablemeet: changeRoom({ status: 0 }, '启用会议室成功'),
+    delmeet: changeRoom({ removed: true }, '删除会议室成功'),
+
+    /** One's own, and those that one takes part in. */
+    queryschedule({ query, user }) {
+      const { records, total } = bookings.page(query, { participants: { has: user.id }, organizationId: query.organizationId }, '-meetingStartTime')
+      return { records: records.map(booking => shown(booking, user.id)), total }
+    },
+    scheduledetail({ params, user }): BookingDetail | null {
+      const booking = known(params.id, user.id)
+      if (!booking) return null
+      const { location, description, annex, participants } = booking
+      return {
+        ...shown(booking, user.id),
+        location,
+        description,
+        annex,
+        organizerName: plan.nameOf(booking.userId),
+        partakeName: JSON.stringify(people(booking)),
+        status: participants.find(it => it.userId === user.id)?.status ?? null,
+      }
+    },
+    putschedule(asked) {
+      const { body, user } = asked
+      const booking = own(asked as Asked)
+      const { title, location = booking.location, description = booking.description, annexs } = body
+      if (!body.partakeUserIds.length) refuse('请选择参会人员')
+      const annex = annexs ? attached(booking, annexs, user.id) : booking.annex
+      plan.invite(booking, body.partakeUserIds, { title, location, description, annex, ...plan.moved(booking, body.meetingStartTime, body.meetingEndTime) })
+      return done('修改会议成功！')
+    },
+    delschedule(asked) {
+      plan.cancel(own(asked))
+      return done('取消预定成功！', true)
+    },
+
+    queryscheduleuser: asked => people(open(asked)),
+    putscheduleuser(asked) {
+      plan.invite(own(asked as Asked), asked.body)
+      return done('修改参会人成功！')
+    },
+    acceptschedule: answer(accepted, '已接受'),
+    pendschedule: answer(undecided, '待定'),
+    refuseschedule: answer(declined, '已拒绝'),
+    deluserschedule(asked) {
+      plan.leave(open(asked), asked.user.id)
+      return done('删除成功！')
+    },
+  })
+
+  const invitations = openInvitations(office)
+  serveInvitations({ office, serve }, invitations)
+  office.demo.scenes.push(() => furnishMeetings(office, plan, invitations))
+}

@@ -1,0 +1,139 @@
+import { meetingApi } from '~/model/api'
+import { meetingBodies } from '~/model/bodies/meetings'
+import type { InvitationDetail, InvitationRecord } from '~/model/records/meetings'
+import { getDate, readMoment } from '~/model/rules/days'
+import type { Rooms } from '../../app'
+import { type Asked, done } from '../../core/http'
+import type { Office } from '../../core/office'
+import { kind, type Stored } from '../../core/records'
+import { codes, refuse } from '../../core/refusal'
+
+interface Invitation {
+  userId: number
+  organizationId: number
+  meetingName: string
+  meetingAddress: string
+  meetingAbstract: string
+  startTime: string
+  endTime: string
+  /** 1 in force, 0 revoked */
+  status: number
+  invitees: { userId: number; status: number; reason: string }[]
+}
+
+const [unanswered, agreed, declined, revoked] = [0, 1, 2, 3]
+
+/** Meetings that people are invited to, wherever they take place. */
+export const openInvitations = ({ store, staff, notices }: Pick<Office, 'store' | 'staff' | 'notices'>) => {
+  const records = kind<Invitation>(store, 'meeting invitation', ['userId', 'organizationId', 'invitees[].userId'])
+  const nameOf = (userId: number) => staff.accounts.get(userId)?.name ?? ''
+  const ms = (moment: string) => readMoment(moment).getTime()
+  const find = (id: unknown) => records.get(id) ?? refuse('会议邀请不存在', codes.notFound)
+  const checkOpen = ({ status, endTime }: Invitation) => {
+    if (!status) refuse('会议已撤销')
+    if (endTime < getDate()) refuse('会议已结束')
+  }
+
+  return {
+    records,
+    find,
+    send(invitation: Omit<Invitation, 'status' | 'invitees'>, userIds: number[]) {
+      const made = records.add({ ...invitation, status: 1, invitees: userIds.map(userId => ({ userId, status: unanswered, reason: '' })) })
+      const { id, userId, meetingName, meetingAddress, startTime, endTime } = made
+      notices.send(userIds, {
+        typeCode: 'MEETINGINVITATION',
+        name: `${nameOf(userId)}邀请您参加会议`,
+        linkId: id,
+        params: { meetingInvitationId: id, meetingName, meetingAddress, startTime: ms(startTime), endTime: ms(endTime) },
+      })
+      return made
+    },
+
+    /** Each answers once. */
+    answer(id: unknown, userId: number, status: typeof agreed | typeof declined, reason: string) {
+      const invitation = find(id)
+      const own = invitation.invitees.find(it => it.userId === userId) ?? refuse('您不在该会议的邀请名单中', codes.noRight)
+      checkOpen(invitation)
+      if (own.status !== unanswered) refuse('您已答复过该会议邀请')
+      if (status === declined && !reason) refuse('理由不能为空')
+      records.change(invitation.id, { invitees: invitation.invitees.map(it => (it === own ? { userId, status, reason } : it)) })
+      notices.touch(invitation.id)
+    },
+
+    revoke(id: unknown, userId: number) {
+      const invitation = find(id)
+      if (invitation.userId !== userId) refuse('只有邀请人可以撤销', codes.noRight)
+      checkOpen(invitation)
+      records.change(invitation.id, { status: 0 })
+      notices.touch(invitation.id)
+      const invitees = invitation.invitees.map(it => it.userId).filter(id => id !== userId)
+      notices.send(invitees, { typeCode: 'MEETINGINVITATION', name: `${nameOf(userId)}撤销了会议“${invitation.meetingName}”的邀请`, linkId: invitation.id, ifInvite: 1 })
+    },
+  }
+}
+export type Invitations = ReturnType<typeof openInvitations>
+
+export const serveInvitations = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>, { records, find, send, answer, revoke }: Invitations) => {
+  const { staff } = office
+  const manager = 'ROLE_ORGANIZATION_MANAGER'
+
+  const shown = (invitation: Stored<Invitation>, userId: number): InvitationRecord => {
+    const { id, meetingName, meetingAddress, startTime, endTime, status } = invitation
+    const own = invitation.invitees.find(it => it.userId === userId)
+    return { id, meetingName, meetingAddress, startTime, endTime, status, ...(own ? { invitationUserStatus: status ? own.status : revoked } : {}) }
+  }
+  const page = (asked: Asked<unknown, object>, where: Parameters<typeof records.page>[1]) => {
+    const found = records.page(asked.query, where, '-id')
+    return { records: found.records.map(invitation => shown(invitation, asked.user.id)), total: found.total }
+  }
+
+  serve(meetingApi, meetingBodies, {
+    addInvitation({ body, here, belongs, user }) {
+      const { organizationId, userBaseVos, startTime, endTime, meetingName, meetingAddress, meetingAbstract } = body
+      if (!startTime) return refuse('开始时间不能为空')
+      if (!endTime) return refuse('结束时间不能为空')
+      if (startTime >= endTime) refuse('开始时间必须小于结束时间')
+      if (!userBaseVos.length) refuse('会议室邀请人员不能为空')
+      if (userBaseVos.some(id => !staff.isActive(id))) refuse('所选人员已离职，请重新选择')
+      send({ userId: user.id, organizationId: organizationId ? belongs(organizationId) : here(), meetingName, meetingAddress, meetingAbstract, startTime, endTime }, userBaseVos)
+      return done('会议邀请成功')
+    },
+
+    /** Colleagues of other organizations invite, too. */
+    myJoinInvitation: asked => page(asked, { invitees: { has: asked.user.id } }),
+    myInvitation: asked => page(asked, { userId: asked.user.id, organizationId: asked.query.organizationId }),
+    invitationAll(asked) {
+      asked.needs(manager)
+      return page(asked, { organizationId: asked.here() })
+    },
+
+    invitationDetail({ params, user }): InvitationDetail {
+      const invitation = find(params.id)
+      const own = invitation.invitees.find(it => it.userId === user.id)
+      const maySee = own || invitation.userId === user.id || staff.rolesOf(user.id, invitation.organizationId).includes(manager)
+      if (!maySee) refuse('权限不足', codes.noRight)
+      return {
+        ...shown(invitation, user.id),
+        meetingAbstract: invitation.meetingAbstract,
+        reason: own?.reason ?? '',
+        userBaseVos: invitation.invitees.map(({ userId, status, reason }) => {
+          const account = staff.accounts.get(userId)
+          return { id: userId, name: account?.name ?? '', avatar: account?.avatar ?? '', invitationStatus: status, invitationReason: reason }
+        }),
+      }
+    },
+
+    invitationPass({ body, user }) {
+      answer(body.meetingInvitationId, user.id, agreed, body.reason)
+      return done('已同意参加会议')
+    },
+    invitationRefuse({ body, user }) {
+      answer(body.meetingInvitationId, user.id, declined, body.reason)
+      return done('已拒绝参加会议')
+    },
+    invitationRevoke({ params, user }) {
+      revoke(params.id, user.id)
+      return done('会议邀请已撤销')
+    },
+  })
+}
