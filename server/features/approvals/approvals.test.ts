@@ -95,12 +95,14 @@ test('an effect that refuses keeps the application open; withdrawing and urging 
 })
 
 test('every kind can be filed as its form sends it', async () => {
+  // Those of other features get as far as what they need of them.
+  const needs: Record<number, string> = { 21: '会议室不存在，请重新选择', 51: '管理员未设置可补卡功能' }
   for (const kind of applications) {
     const fields = fieldsOf(kind)
     const value: Record<string, unknown> = { text: '甲', lines: '甲', digits: '3', day: '2027-01-04', moment: '2027-01-04 08:00:00', computed: '9.0', phone: '13911112222', place: '苏州', part: '一号会议室', people: [{ name: '林晓雯' }] }
     const values = Object.fromEntries(fields.map(field => [field.key, field.kind === 'choice' ? field.options![0].code : value[field.kind]]))
     const rows = [{ name: '水', quantity: '2', licensePlate: '沪A12345', carOwner: '张', arriveDate: '2027-01-04 08:00:00', leaveDate: '2027-01-04 09:00:00', expensType: 1, expenseAmount: '3', expenseDescription: '票', itemName: '灯', modeSpecification: 'L', amount: '5', budgetItemName: '茶歇', budgetCast: '8' }]
     const details = Object.fromEntries(['itemDetails', 'carAccessDetails', 'reimbursementDetails', 'purchaseDetails', 'eventBudgetDetails'].map(key => [key, rows]))
-    expect((await submit(planner, kind.type, values, [boss], details)).msg, kind.name).toBe(kind.type === 51 ? '管理员未设置可补卡功能' : '提交成功')
+    expect((await submit(planner, kind.type, values, [boss], details)).msg, kind.name).toBe(needs[kind.type] ?? '提交成功')
   }
 })
