@@ -115,11 +115,13 @@ export const buildServer = async (office: Office) => {
       limits: { fileSize: largest - 1, files: 20, fields: 20, fieldSize: 10_000, parts: 40 },
       throwFileSizeLimit: false,
     })
+    // Handlers read it as it comes.
+    place.addContentTypeParser('application/octet-stream', (_request, _body, next) => next(null))
     place.addHook('onRequest', (request, _, next) => {
       const token = bearer(request)
       if (!office.sessions.find(token) && !office.im.tokens.find(token)) refuse('登录过期，请重新登录', codes.ended)
       clearTimeout(bodies.get(request.raw))
-      request.raw.setTimeout(silence)
+      request.raw.setTimeout?.(silence)
       next()
     })
     // Who is still sending reads no answer: the rest is taken first, for a while, and thrown away.

@@ -1,5 +1,7 @@
+import { randomBytes } from 'node:crypto'
 import { type ChildProcess, spawn } from 'node:child_process'
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { request as ask } from 'node:http'
 import { join, resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { build } from 'vite'
@@ -171,4 +173,30 @@ test('what was acknowledged is there once, however often the office is killed', 
   expect(departments.length).toBeGreaterThan(20)
   expect(names).toEqual([...new Set(names)])
   expect(names).toEqual(expect.arrayContaining(departments))
+})
+
+test('a large upload goes on after the office was killed', async () => {
+  const bytes = randomBytes(40 * 1024 * 1024)
+  await start()
+  const post = async (path: string, body: object, token = '') => {
+    const reply = await fetch(`${address}/api/v1/${path}`, { method: 'POST', headers: { 'content-type': 'application/json', authorization: `Bearer ${token}` }, body: JSON.stringify(body) })
+    return (await reply.json()).data
+  }
+  const { token } = await post('oauth/sms', { mobile: '13800000002', code: 'halvo-demo', clientId: 'phone', platform: 2 })
+  const begin = () => post('attachment/rest', { mark: 'a', size: bytes.length, fileName: '合同.zip', bizCode: 2 }, token)
+  const headers = { 'content-type': 'application/octet-stream', authorization: `Bearer ${token}` }
+  let half = await begin()
+  for (let times = 0; times < 3; times++) {
+    const { key, from } = half
+    const sent = ask(`${address}/api/v1/attachment/rest/${key}?from=${from}`, { method: 'PATCH', headers: { ...headers, 'content-length': bytes.length - from } }).on('error', () => {})
+    sent.write(bytes.subarray(from, from + 9e6))
+    await sleep(150)
+    await kill()
+    await start()
+    half = await begin()
+    expect(half.from).toBeGreaterThan(from)
+  }
+  const reply = await fetch(`${address}/api/v1/attachment/rest/${half.key}?from=${half.from}`, { method: 'PATCH', headers, body: bytes.subarray(half.from) })
+  const whole = await fetch(address + (await reply.json()).data.url).then(reply => reply.arrayBuffer())
+  expect(Buffer.from(whole).equals(bytes)).toBe(true)
 })

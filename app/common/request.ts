@@ -2,7 +2,7 @@ import { type Envelope, type Line, type Query, sendWith } from '~/model/api/serv
 import { serialize } from '~/model/rules/serialize'
 import { ask, showLoading, toast } from '~/app/frame/messages'
 import { openPage, topPage } from '~/app/frame/pages'
-import { fetchFile, send, sendFile, TransferError } from '~/app/frame/http'
+import { fetchFile, send, sendBody, sendFile, TransferError } from '~/app/frame/http'
 import { storage } from '~/app/frame/storage'
 import { codeTexts, isEnded, isExplained } from './codes'
 import { endSession } from './session'
@@ -102,6 +102,15 @@ export const upload = async <T>(path: string, file: File, fields: Record<string,
     await sendFile(util.BASE_URL + path, file, { fields, headers: headers({ bearer: true, organization: false }), ...transfer }),
   )
   explain(reply.code, token, false)
+  return reply
+}
+
+/** One of several requests that bring a large file: it speaks only when the session has ended. */
+export const part = async <T>(method: string, path: string, type: string, body: Blob | string, transfer: Transfer & { silence: number }): Promise<Envelope<T>> => {
+  const token = storage.get<string>('token')
+  const sending = { method, headers: { ...headers({ bearer: true, organization: false }), 'content-type': type }, body, ...transfer }
+  const reply = envelope<T>(await sendBody(util.BASE_URL + path, sending))
+  explain(reply.code, token, false, false)
   return reply
 }
 

@@ -49,7 +49,8 @@ export const keepFile = (blob: Blob, name: string, lasting = true): string => {
 
 export const readFile = (path: string): File | undefined => {
   const file = kept.get(path)
-  return file && new File([file.blob], file.name, { type: file.blob.type })
+  // An upload goes on where it broke off only with the same time.
+  return file && new File([file.blob], file.name, { type: file.blob.type, lastModified: (file.blob as Partial<File>).lastModified ?? file.time })
 }
 
 /** It has found its place elsewhere: from now on it lasts no longer than the app. */

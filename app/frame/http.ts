@@ -80,7 +80,12 @@ export const send = async <T>(
   return reply
 }
 
-export const sendFile = async <T>(
+export const sendBody = async <T>(url: string, sending: Omit<Sending, 'answer'>): Promise<Reply<T>> => {
+  const request = await transfer(url, sending)
+  return { status: request.status, data: parsed(request.responseText) as T }
+}
+
+export const sendFile = <T>(
   url: string,
   file: File,
   { fields = {}, ...sending }: Omit<Sending, 'body' | 'answer'> & { fields?: Record<string, unknown> },
@@ -89,8 +94,7 @@ export const sendFile = async <T>(
   // Fields first: the server needs them before the file streams in.
   for (const [name, value] of Object.entries(fields)) if (value !== undefined) form.append(name, String(value))
   form.append('file', file, file.name)
-  const request = await transfer(url, { method: 'POST', silence: 500_000, ...sending, body: form })
-  return { status: request.status, data: parsed(request.responseText) as T }
+  return sendBody(url, { method: 'POST', silence: 500_000, ...sending, body: form })
 }
 
 export const fetchFile = async (url: string, sending: Omit<Sending, 'body' | 'answer'> = {}): Promise<Reply<Blob> & { type: string; name?: string }> => {

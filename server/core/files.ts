@@ -4,10 +4,10 @@ import { readdir, rename, rm, stat, statfs } from 'node:fs/promises'
 import { basename, join, resolve } from 'node:path'
 import type { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
-import { setTimeout as sleep } from 'node:timers/promises'
+import { setImmediate, setTimeout as sleep } from 'node:timers/promises'
 import type { FastifyInstance } from 'fastify'
 import type { Store } from './database'
-import { kind, type Stored } from './records'
+import { isFileShown, kind, type Stored } from './records'
 import { refuse } from './refusal'
 import type { Settings } from './settings'
 import type { Staff } from './staff'
@@ -24,6 +24,8 @@ export interface Attachment {
   userId: number
   /** Opens only by a signed address that expires. */
   secret?: boolean
+  /** By which a phone asks for it again when the answer to its upload was lost. */
+  upload?: string
 }
 
 export type About = Omit<Attachment, 'key' | 'size' | 'contentType'>
@@ -96,10 +98,11 @@ export const openFiles = ({ store, settings, staff, after }: Parts) => {
     arriving: (key: string) => join(arriving, key),
     isStranger,
 
-    /** Asked before a file begins; one that has begun may end. */
-    async checkRoom() {
+    /** The last of the disk is for messages and records; a file that has begun may still end. */
+    async checkRoom(bytes = 0, isNew = true) {
       const { bavail, blocks, bsize } = await statfs(folder)
-      if (bavail * bsize < Math.min(blocks * bsize * 0.05, 10e9)) refuse('服务器存储空间不足，请联系管理员')
+      const free = bavail * bsize
+      if (free < bytes || (isNew && free < Math.min(blocks * bsize * 0.05, 10e9))) refuse('服务器存储空间不足，请联系管理员')
     },
 
     /** The bytes at the pace that one account may have. */
@@ -169,11 +172,17 @@ export const openFiles = ({ store, settings, staff, after }: Parts) => {
       after(() => drop(place(found.key)))
     },
 
-    /** Halves that nobody went on with for a day. */
-    async dropHalves() {
-      for (const key of await readdir(arriving)) {
-        const found = await stat(join(arriving, key)).catch(() => undefined)
-        if (found && found.mtimeMs < Date.now() - 86_400_000) drop(join(arriving, key))
+    /** Halves that nobody went on with for a day, and after a month what no record shows: forms that were never sent. */
+    async tidy() {
+      const isOlder = (path: string, days: number) => stat(path).then(({ mtimeMs }) => mtimeMs < Date.now() - days * 86_400_000, () => false)
+      for (const key of await readdir(arriving)) if (await isOlder(join(arriving, key), 1)) drop(join(arriving, key))
+      // Chats look after their own, and secret ones are named by their ids.
+      const some = store.query<{ id: number; key: string }>(
+        `SELECT id, data ->> 'key' key FROM ${attachments.table} WHERE id > ? AND data ->> 'bizCode' <> 'im' AND data ->> 'secret' IS NULL ORDER BY id LIMIT 500`,
+      )
+      for (let next = some.all(0); next.length; next = some.all(next.at(-1)!.id)) {
+        for (const { id, key } of next) if (!isFileShown(store, key) && (await isOlder(place(key), 30)) && !isFileShown(store, key)) files.remove(id)
+        await setImmediate()
       }
     },
 

@@ -37,6 +37,7 @@ export const openTokens = (store: Store) => {
       !!store
         .query(`SELECT 1 FROM im_token WHERE userId = ? AND clientId NOT IN (?, '') AND (platform IN (8, 9)) = ? AND until > ?`)
         .get(userId, clientId, Number(platform === 8 || platform === 9), until),
+    dropEnded: () => void store.query('DELETE FROM im_token WHERE until < ?').run(Date.now()),
     /** Ends those of one device, or all of the user's. */
     end(userId: number, clientId?: string) {
       store.query(`DELETE FROM im_token WHERE userId = ? AND (? IS NULL OR clientId = ?)`).run(userId, clientId ?? null, clientId ?? null)

@@ -1,17 +1,17 @@
 import { computed, onScopeDispose, reactive, ref, watch } from 'vue'
 import { applicationApi } from '~/model/api'
-import type { Id } from '~/model/api/service'
 import type { AttachmentRecord } from '~/model/records/files'
 import { useFormAround } from '~/app/common/form/useForm'
-import { upload } from '~/app/common/request'
 import { util } from '~/app/common/util'
 import { dropFile, keepFile, onlyNow, readFile } from '~/app/frame/files'
 import { toast } from '~/app/frame/messages'
 import { storage } from '~/app/frame/storage'
+import { sendAttachment } from './sender'
 
 /** In the order of choosing; without an `id` it is on its way. */
 export interface UploadItem extends AttachmentRecord {
-  progress?: number
+  /** How far it is, or what it waits for. */
+  progress?: string
   failed?: boolean
 }
 
@@ -49,15 +49,15 @@ export const useUploads = (start: AttachmentRecord[], how: () => How, changed: (
     const item = find()
     const file = item && readFile(item.localUrl!)
     if (!file) return void (items.value = items.value.filter(it => it !== item))
-    Object.assign(item, { failed: false, progress: 0 })
+    Object.assign(item, { failed: false, progress: '0%' })
     const abort = new AbortController()
     aborts.set(uuid, abort)
     const { bizCode, parentId } = how()
-    const reply = await upload<{ id: Id; url: string; fileName: string; size?: number }>(
-      'api/v1/attachment/upload',
+    const tell = (progress: string) => Object.assign(find() ?? {}, { progress })
+    const reply = await sendAttachment(
       file,
       { bizCode, organizationId: storage.get('OrganizingId'), projectId: util.projectId },
-      { onProgress: progress => Object.assign(find() ?? {}, { progress }), signal: abort.signal },
+      { onProgress: percent => tell(`${percent}%`), onWait: () => tell('等待网络'), signal: abort.signal },
     ).catch(() => undefined)
     aborts.delete(uuid)
     const now = find()
@@ -96,7 +96,7 @@ export const useUploads = (start: AttachmentRecord[], how: () => How, changed: (
     items,
     finished: computed(finished),
     add(files: File[]) {
-      const made = files.map(file => ({ uuid: crypto.getRandomValues(new Uint32Array(2)).join(''), name: file.name, url: '', localUrl: keepFile(file, file.name), size: file.size, progress: 0 }))
+      const made = files.map(file => ({ uuid: crypto.getRandomValues(new Uint32Array(2)).join(''), name: file.name, url: '', localUrl: keepFile(file, file.name), size: file.size, progress: '0%' }))
       items.value = [...items.value, ...made]
       for (const { uuid } of made) void send(uuid)
     },

@@ -2,10 +2,12 @@ import type { MultipartFile, MultipartValue } from '@fastify/multipart'
 import type { FastifyRequest } from 'fastify'
 import { applicationApi } from '~/model/api'
 import type { Rooms } from '../../app'
+import { daysAt } from '../../core/clock'
 import type { Attachment } from '../../core/files'
 import { done, whoAsks } from '../../core/http'
 import { isFileShown, type Stored } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
+import { serveRests } from './rest'
 
 /** Takes the one file of an upload as it arrives; the form's fields come before it. */
 export const receiveOne = async (
@@ -28,12 +30,18 @@ export const receiveOne = async (
   })
 }
 
-export default ({ uploads, office, serve }: Rooms) => {
-  uploads.post('/api/v1/attachment/upload', async request => {
-    const saved = await receiveOne({ office }, request)
+export default (rooms: Rooms) => {
+  const { uploads, office, serve } = rooms
+  const shown = (saved: Stored<Attachment>) => {
     const { id, fileName, contentType, size } = saved
-    return { code: 0, msg: '上传成功', data: { id, url: office.files.address(saved), fileName, contentType, size } }
-  })
+    return { id, url: office.files.address(saved), fileName, contentType, size }
+  }
+  uploads.post('/api/v1/attachment/upload', async request => ({ code: 0, msg: '上传成功', data: shown(await receiveOne({ office }, request)) }))
+  serveRests(rooms, shown)
+
+  const tidy = () => void office.files.tidy().catch(error => console.error('files:', error))
+  tidy()
+  office.clock.at('unused files', { run: span => void (daysAt('03:00', span).length && office.after(tidy)) })
 
   serve(applicationApi, {
     delAttachment({ params, user }) {

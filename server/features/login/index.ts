@@ -2,6 +2,7 @@ import { randomBytes, randomInt, timingSafeEqual } from 'node:crypto'
 import { z } from 'zod'
 import { loginApi } from '~/model/api'
 import type { Rooms } from '../../app'
+import { daysAt } from '../../core/clock'
 import { checked, done } from '../../core/http'
 import type { Limit } from '../../core/limits'
 import { codes, refuse } from '../../core/refusal'
@@ -138,6 +139,14 @@ export default ({ office, serve }: Rooms) => {
       const clientId = session.clientId ?? query.clientId ?? ''
       if (session.clientId === null) office.sessions.bind(token, clientId)
       return { token: imToken(user.id, clientId, Number(query.platform) || 0) }
+    },
+  })
+
+  office.clock.at('ended sessions', {
+    run(span) {
+      if (!daysAt('03:00', span).length) return
+      office.sessions.dropEnded()
+      office.im.tokens.dropEnded()
     },
   })
 

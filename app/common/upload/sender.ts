@@ -1,0 +1,105 @@
+import type { Envelope, Id } from '~/model/api/service'
+import { part, upload } from '~/app/common/request'
+import { TransferError } from '~/app/frame/http'
+
+export interface Sent {
+  id: Id
+  url: string
+  fileName: string
+  size?: number
+}
+type Half = { key: string; from: number }
+
+interface How {
+  onProgress: (percent: number) => void
+  /** The network is gone. */
+  onWait: () => void
+  signal: AbortSignal
+}
+
+/** Smaller files are sent in one piece, and again from the start. */
+const large = 8 * 1024 * 1024
+const silence = 20_000
+/** A short question tells sooner that its line is dead. */
+const shortSilence = 8000
+const longest = 30_000
+/** What a proxy answers while the office is away. */
+const away = [502, 503, 504]
+
+/** The same file may be chosen twice: each is one of its own. */
+const marks = new Set<string>()
+const markOf = ({ name, size, lastModified }: File) => {
+  const own = `${size} ${lastModified} ${name}`
+  let mark = own
+  for (let more = 2; marks.has(mark); more++) mark = `${own} ${more}`
+  marks.add(mark)
+  return mark
+}
+
+/** Until then, or until the phone has a network again. */
+const pause = (ms: number, signal: AbortSignal) =>
+  new Promise<void>(resolve => {
+    const heard = new AbortController()
+    const end = () => {
+      clearTimeout(timer)
+      heard.abort()
+      resolve()
+    }
+    const timer = setTimeout(end, ms)
+    window.addEventListener('online', end, { signal: heard.signal })
+    signal.addEventListener('abort', end, { signal: heard.signal })
+  })
+
+/** Phones open few lines to one address: some stay free for everything else. */
+const lanes: Promise<unknown>[] = [Promise.resolve(), Promise.resolve(), Promise.resolve()]
+let turn = 0
+const inLane = <T>(work: () => Promise<T>): Promise<T> => {
+  const at = turn++ % lanes.length
+  const mine = lanes[at].then(work)
+  lanes[at] = mine.catch(() => {})
+  return mine
+}
+
+const attachment = 'api/v1/attachment/'
+
+/** Goes on after each cut where the office says that it broke off, however long that takes. */
+const sendOn = async (file: File, fields: Record<string, unknown>, mark: string, { onProgress, onWait, signal }: How): Promise<Envelope<Sent> | undefined> => {
+  const { size, name: fileName } = file
+  const begun = JSON.stringify({ ...fields, mark, size, fileName })
+  let reached = -1
+  for (let wait = 1000; ; wait = Math.min(wait * 2, longest)) {
+    signal.throwIfAborted()
+    try {
+      let reply = await part<Half | Sent>('POST', `${attachment}rest`, 'application/json', begun, { silence: shortSilence, signal })
+      // An office that takes files in one piece only.
+      if (reply.code === 404) return undefined
+      while (reply.code === 0 && 'key' in reply.data) {
+        const { key, from } = reply.data
+        if (from > reached) wait = 1000
+        reached = from
+        const progress = (percent: number) => onProgress(Math.floor((from * 100 + percent * (size - from)) / size))
+        progress(0)
+        // A file that was changed or removed meanwhile can't be read: that is no matter of the network.
+        await file.slice(from, from + 1).arrayBuffer()
+        reply = await part('PATCH', `${attachment}rest/${key}?from=${from}`, 'application/octet-stream', file.slice(from), { silence, signal, onProgress: progress })
+      }
+      if (reply.code !== 404 && !away.includes(reply.code)) return reply as Envelope<Sent>
+    } catch (error) {
+      if (!(error instanceof TransferError) || error.reason === 'cancelled') throw error
+    }
+    onWait()
+    await pause(wait, signal)
+  }
+}
+
+export const sendAttachment = async (file: File, fields: Record<string, unknown>, how: How): Promise<Envelope<Sent>> => {
+  const whole = () => upload<Sent>(`${attachment}upload`, file, fields, how)
+  if (file.size < large) return whole()
+  const mark = markOf(file)
+  const reply = await inLane(() => sendOn(file, fields, mark, how)).catch(error => {
+    marks.delete(mark)
+    throw error
+  })
+  if (reply?.code !== 0) marks.delete(mark)
+  return reply ?? whole()
+}
