@@ -1,7 +1,20 @@
-import { service } from './service'
+import type { ClockPosition, ClockRule, ClockShift, ClockShiftCycle, OvertimeRule, RuleMember, ScheduledDay, SpecialDate } from '~/model/records/attendance'
+import { type Id, type Page, service } from './service'
+
+interface Replies {
+  getCommuting: ClockRule[]
+  getClockList: Page<ClockRule>
+  getClockMember: RuleMember[]
+  getOvertimeRule: OvertimeRule[]
+  inquireTime: Page<ClockShift>
+  inquireLocation: Page<ClockPosition>
+  inquireSpecialDates: Page<SpecialDate>
+  shiftCycleList: Page<ClockShiftCycle>
+  getShiftSchedule: { userClockShiftChedules: { userId: Id; clockShiftSchedules: ScheduledDay[] }[] }
+}
 
 /** Clock-in, rules, shifts, schedules, records, statistics and face enrolment. */
-export const attendanceApi = service()('', {
+export const attendanceApi = service<Replies>()('', {
   getCommuting: 'GET clock/rule/match/me ?',
   getEgress: 'GET rule/clock/egress/me',
   clockCheck: 'POST clock/check body',

@@ -16,8 +16,12 @@ export interface ClockInterval {
   clockInLimitEndNextDay?: number
   clockOutLimitStartNextDay?: number
   clockOutLimitEndNextDay?: number
+  clockInTimeNextDay?: number
   clockOutTimeNextDay?: number
+  clockInNextDay?: number
   clockOutNextDay?: number
+  startWorkName?: string
+  endWorkName?: string
   isClockInMust?: Flag
   isClockOutMust?: Flag
 }
@@ -27,6 +31,7 @@ export interface ClockShift {
   id: Id
   ruleId?: Id
   name?: string
+  code?: string
   /** Days of the week, 0 Sunday, joined by commas. */
   week?: string
   isWorkday: number
@@ -36,6 +41,10 @@ export interface ClockShift {
   restLimitEnd?: string
   enableElastic?: number
   mapClockShiftElastic?: Record<string, string>
+  enablePostpone?: number
+  clockTimePostpone?: null
+  /** What the office says of its times. */
+  clockTime?: string
   /** Free hours: minutes of a work day, -1 without a limit; when a new day begins. */
   workDuration?: number
   startNewDayClockTime?: string

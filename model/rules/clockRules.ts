@@ -1,4 +1,4 @@
-import type { ClockRule, OvertimeRule } from '~/model/records/attendance'
+import type { ClockRule, OvertimeRule, RuleMember, SpecialDate } from '~/model/records/attendance'
 
 /** What a new rule starts with; whoever names no value gets these. */
 const params: [code: string, name: string, value: string, description: string][] = [
@@ -84,3 +84,53 @@ export const ruleTypes = [
   { clockType: 3, name: '按班次上下班', description: '不同人员按照各自排班打卡', hint: '适用于工厂、门店等，例如三班倒', badge: '支持弹性打卡' },
   { clockType: 4, name: '自由上下班', description: '无时间限制，可随时打卡，只统计旷工', hint: '适用于销售、计时工种等', badge: '' },
 ]
+export const ruleTypeOf = (clockType: number) => ruleTypes.find(type => type.clockType === clockType)?.name ?? ''
+
+export const outsideChoices = [
+  { code: '1', name: '允许范围外打卡,记录为异常', short: '记录为地点异常' },
+  { code: '2', name: '允许范围外打卡,记录为正常外勤', short: '记录为正常外勤' },
+  { code: '3', name: '不允许范围外打卡', short: '不允许' },
+]
+
+export const dateTypes = ['工作日', '休息日', '节假日']
+export const overtimeWays = [
+  { code: 1, name: '按审批时长计算', short: '按审批时长计算', hint: '加班申请通过后，按审批时长记录加班时长' },
+  { code: 2, name: '按打卡时长计算', short: '按打卡时长计算', hint: '无需审批，根据打卡时间计算' },
+  { code: 3, name: '按审批和打卡时间计算', short: '按审批和打卡时间和算', hint: '在审批时段内，按打卡时间核算加班时长' },
+]
+export const overtimeWayOf = (calculationType: number) => overtimeWays.find(({ code }) => code === calculationType)?.short ?? ''
+
+/** A setting of the rule; those that it lacks aren't added. */
+export const withSettings = <T extends { code: string; value: string }>(params: T[], changed: Record<string, string>) =>
+  params.map(param => (param.code in changed ? { ...param, value: changed[param.code] } : param))
+
+export const memberText = (members: RuleMember[] | null | undefined, none: string) => {
+  const [first, ...others] = (members ?? []).map(({ objectName }) => objectName ?? '')
+  return first === undefined ? none : others.length ? `${first},${others.at(-1)}...` : first
+}
+
+/** Rest periods in their order, as they are tested and saved. */
+export const sortedRests = (rule: OvertimeRule): OvertimeRule => ({
+  ...rule,
+  deductRestTimeIntervals: [...rule.deductRestTimeIntervals].sort((one, other) => one.startTime.localeCompare(other.startTime)),
+})
+
+/** The first kind of day whose deductions can't be; hours alone count within a period. */
+export const overtimeRefusal = (rules: OvertimeRule[]): { at: number; text: string } | undefined => {
+  const hour = (time: string) => Number(time.slice(0, 2))
+  const tests: [text: string, isWrong: (rule: OvertimeRule) => boolean][] = [
+    ['时间格式错误', rule => rule.deductRestTimeIntervals.some(({ startTime, endTime }) => hour(startTime) >= hour(endTime))],
+    ['休息时间有重叠', rule => rule.deductRestTimeIntervals.some(({ endTime }, at, all) => at < all.length - 1 && endTime >= all[at + 1].startTime)],
+    ['加班时长设置错误', rule => rule.deductRestTimeDurations.some((it, at, all) => it.overtimeDuration <= it.deductDuration || (at < all.length - 1 && it.overtimeDuration > all[at + 1].overtimeDuration))],
+  ]
+  for (const [text, isWrong] of tests) {
+    const at = rules.findIndex(isWrong)
+    if (at >= 0) return { at, text: dateTypes[at] + text }
+  }
+}
+
+/** The single date that stands in the way of this date or range; an entry's own date before the change doesn't. */
+export const takenDate = (dates: Pick<SpecialDate, 'specialDate'>[], wanted: string[], own?: string) => {
+  const [first, last = first] = wanted
+  return dates.find(({ specialDate: date }) => !date.includes(',') && date !== own && first <= date && date <= last)?.specialDate
+}

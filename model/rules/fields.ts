@@ -52,6 +52,9 @@ export interface Field {
   columns?: Field[]
   heading?: string
   most?: number
+  /** What a further one begins with, or why there is none; and what the button says that adds it. */
+  next?: (rows: Values[]) => Values | string
+  adds?: string
   /** Of files: business code, allowed endings, and whether they may get another name. */
   bizCode?: number
   format?: string[]
@@ -143,6 +146,7 @@ const heldOf = (field: Field, value: unknown): unknown => {
   const { kind, sent, options } = field
   if (kind === 'pictures' || kind === 'files' || kind === 'people') return Array.isArray(value) ? value : value ? [value] : []
   if (kind === 'rows') return ((value as Values[] | undefined) ?? []).map(row => fromWire(field.columns!, row))
+  if (kind === 'part') return value ?? ''
   if (kind === 'switch') return value === true || Number(value) === 1
   if (value === undefined || value === null || value === '') return kind === 'several' || kind === 'days' ? [] : ''
   if (kind === 'day') return dayIn(value)

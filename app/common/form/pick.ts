@@ -29,8 +29,12 @@ interface Choosing {
   title?: string
   /** The chosen one can be taken back. */
   clears?: boolean
+  /** Of several one stays marked: why. */
+  least?: string
 }
-const choice = (options: Option[], now: Code[], several: boolean, how: Choosing) => open<Code[]>(() => import('./sheets/ChoiceSheet.vue'), { options, now, several, ...how })
+/** A long scale turns on a wheel. */
+const choice = (options: Option[], now: Code[], several: boolean, how: Choosing) =>
+  open<Code[]>(() => (options.length > 60 && !several ? import('./sheets/ScaleSheet.vue') : import('./sheets/ChoiceSheet.vue')), { options, now, several, ...how })
 /** The code; "" when it was taken back. */
 export const pickOne = async (options: Option[], now?: Code, how: Choosing = {}): Promise<Code | undefined> => {
   const chosen = await choice(options, now === undefined || now === '' ? [] : [now], false, how)
@@ -42,4 +46,4 @@ export const pickSeveral = (options: Option[], now: Code[] = [], how: Choosing =
 export const pickRegion = (now?: string, title = '选择地区') => open<string>(() => import('./sheets/RegionSheet.vue'), { now, title })
 export const pickPlace = (now?: string, title?: string) => open<string>(() => import('./sheets/PlaceSheet.vue'), { now, title })
 /** A name, a title: one line. */
-export const askText = (title: string, how: { now?: string; hint?: string; max?: number; need?: string } = {}) => open<string>(() => import('./sheets/TextSheet.vue'), { title, ...how })
+export const askText = (title: string, how: { now?: string; hint?: string; max?: number; need?: string; confirm?: string } = {}) => open<string>(() => import('./sheets/TextSheet.vue'), { title, ...how })

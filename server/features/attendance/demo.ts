@@ -19,13 +19,19 @@ export const furnishAttendance = ({ store, staff }: Office, rules: Rules, days: 
   const start = dayAfter(today, -7 * weeks)
   const since = momentAt(start, 0)
 
+  /** As the picker gives a department: itself with everybody below it. */
+  const listed = (organizationId: number, id: number, name: string): { objectType: number; objectId: number; objectName: string }[] => [
+    { objectType: 3, objectId: id, objectName: name },
+    ...staff.people(organizationId).filter(({ departmentId }) => departmentId === id).map(({ userId, account }) => ({ objectType: 4, objectId: userId, objectName: account.name })),
+    ...staff.departments.find({ organizationId, parentId: id }).flatMap(below => listed(organizationId, below.id, below.name)),
+  ]
   const make = (organizationId: number, name: string, clockType: number, departments: string[], clockShifts: object[], params: Record<string, string> = {}) => {
     const { overtimes, ruleCommutingParams, ...template } = ruleTemplate()
     const body = attendanceBodies.addRule.parse({
       ...template,
       name,
       clockType,
-      ruleMembers: departments.map(department => ({ objectType: 3, objectId: staff.departments.first({ organizationId, name: department })!.id, objectName: department })),
+      ruleMembers: departments.flatMap(name => listed(organizationId, staff.departments.first({ organizationId, name })!.id, name)),
       ruleCommutingParams: ruleCommutingParams.map(param => ({ ...param, value: params[param.code] ?? param.value })),
       clockPositions: [{ name: organizationId === stage ? '海澜大剧院' : '海澜湖景区', address: '上海市黄浦区人民大道300号', lat: 31.2345, lon: 121.4823, rangeLimit: 500 }],
       clockShifts,
@@ -64,8 +70,8 @@ export const furnishAttendance = ({ store, staff }: Office, rules: Rules, days: 
 
   for (const organizationId of [stage, park]) {
     const elsewhere = rules.outsideRule(organizationId)
-    const { id, name } = staff.organizations.get(organizationId)!
-    rules.rules.change(elsewhere.id, { ruleMembers: [{ objectType: 3, objectId: id, objectName: name, since }] })
+    const departments = staff.departments.find({ organizationId, parentId: organizationId })
+    rules.rules.change(elsewhere.id, { ruleMembers: departments.map(({ id, name }) => ({ objectType: 3, objectId: id, objectName: name, since })) })
   }
 
   /** Most come a little early; now and then somebody is late, leaves early, forgets one punch or both. */

@@ -1,0 +1,118 @@
+import { attendanceApi } from '~/model/api'
+import type { Envelope, Id, Page } from '~/model/api/service'
+import type { ClockPosition, ClockRule, ClockShiftCycle, OvertimeRule, SpecialDate } from '~/model/records/attendance'
+import { listOfParams, ruleTemplate } from '~/model/rules/clockRules'
+import type { Shift } from '~/model/rules/workTimes'
+import { storage } from '~/app/frame/storage'
+
+export type Draft = Omit<ClockRule, 'id' | 'clockShifts'> & { id?: Id; clockShifts: Shift[]; /** The editor's page. */ page?: number }
+
+/**
+ * The rule in the editor, as far as it has come. A new one lies here whole until it is made. Of a saved one most parts
+ * are changed at the office at once; the rest waits here for the editor's button.
+ */
+const key = 'clockTempleat'
+export const draft = {
+  get: () => storage.get<Draft>(key) ?? draft.empty(),
+  change: (parts: Partial<Draft>) => storage.set(key, { ...draft.get(), ...parts }),
+  empty: (): Draft => {
+    const { overtimes, ...template } = ruleTemplate()
+    return { ...template, name: '', clockPositions: [], overtimes: overtimes.map(it => ({ ...it, overtimeParams: listOfParams(it.overtimeParams) })) }
+  },
+  /** False where a reload broke the same editor off: it goes on. */
+  begin(page: number) {
+    if (draft.get().page === page) return false
+    for (const old of ['selectRulePeople', 'whiteList']) storage.remove(old)
+    storage.set(key, { ...draft.empty(), page })
+    return true
+  },
+}
+
+/** Settings pages know a rule by its id; -1 is the one that isn't made yet. */
+export interface RuleQuery {
+  id?: Id
+  ruleType?: number
+}
+export const isSaved = ({ id }: RuleQuery) => !!id && Number(id) !== -1
+
+/** What a rule has several of. Pages change it alike, wherever it lies. */
+export interface Part<Entry> {
+  /** ms to read the office's answer before the page goes back. */
+  after: number
+  list(): Promise<Envelope<Page<Entry>>>
+  /** `at`: where it stands in the list; without it, it is added. */
+  save(entry: Entry, at?: number): Promise<Envelope>
+  remove(entry: Entry, at: number): Promise<Envelope>
+}
+
+/** What lies on the phone is changed without a word. */
+export const done = <T>(data: T) => Promise.resolve<Envelope<T>>({ code: 0, msg: '', data })
+
+const drafted = <Name extends 'clockShifts' | 'clockPositions' | 'specialDates'>(name: Name): Part<Draft[Name][number]> => {
+  type Entry = Draft[Name][number]
+  const read = () => draft.get()[name] as Entry[]
+  const write = (entries: Entry[]) => done(draft.change({ [name]: entries }))
+  return {
+    after: 0,
+    list: () => done({ records: read(), total: read().length }),
+    save: (entry, at) => write(at === undefined ? [...read(), entry] : read().map((other, index) => (index === at ? entry : other))),
+    remove: (_, at) => write(read().filter((_, index) => index !== at)),
+  }
+}
+
+export const askedOf = ({ id, ruleType }: RuleQuery) => ({ ruleId: id, clockType: ruleType, projectId: 1, organizationId: storage.get('OrganizingId') })
+
+export const shiftsOf = (rule: RuleQuery): Part<Shift> =>
+  isSaved(rule)
+    ? {
+        after: 1500,
+        list: () => attendanceApi.inquireTime({ ...askedOf(rule), isWorkday: 1 }),
+        save(shift) {
+          const sent = { ruleType: rule.ruleType, ruleId: rule.id, ...shift }
+          return shift.id ? attendanceApi.putTime(shift.id, sent) : attendanceApi.addTime(sent)
+        },
+        remove: ({ id }) => attendanceApi.delTime(id!),
+      }
+    : drafted('clockShifts')
+
+/** Saved rules alone have them. */
+export const cyclesOf = (rule: RuleQuery): Part<Omit<ClockShiftCycle, 'id'> & { id?: Id }> => ({
+  after: 1500,
+  list: () => attendanceApi.shiftCycleList({ ...askedOf(rule), isWorkday: 1 }),
+  save(cycle) {
+    const sent = { ...cycle, ...askedOf(rule) }
+    return cycle.id ? attendanceApi.putshiftCycle(cycle.id, sent) : attendanceApi.addshiftCycle(sent)
+  },
+  remove: ({ id }) => attendanceApi.delshiftCycle(id!),
+})
+
+export const placesOf = (rule: RuleQuery): Part<ClockPosition> =>
+  isSaved(rule)
+    ? {
+        after: 0,
+        list: () => attendanceApi.inquireLocation(askedOf(rule)),
+        save: place => (place.id ? attendanceApi.putLocation(rule.id!, place.id, place) : attendanceApi.addLocation(rule.id!, { ...place, ruleType: rule.ruleType })),
+        remove: ({ id }) => attendanceApi.deLocation(rule.id!, id!),
+      }
+    : drafted('clockPositions')
+
+export const datesOf = (rule: RuleQuery): Part<SpecialDate> =>
+  isSaved(rule)
+    ? {
+        after: 1500,
+        list: () => attendanceApi.inquireSpecialDates(askedOf(rule)),
+        save: date => (date.id ? attendanceApi.putSpecialDates(rule.id!, date.id, date) : attendanceApi.addSpecialDates(rule.id!, date)),
+        remove: ({ id }) => attendanceApi.delSpecialDates(rule.id!, id!),
+      }
+    : drafted('specialDates')
+
+export const overtimesOf = (rule: RuleQuery) =>
+  isSaved(rule)
+    ? { after: 100, read: () => attendanceApi.getOvertimeRule(rule.id!), save: (overtimes: OvertimeRule[]) => attendanceApi.putOverTime(rule.id!, overtimes) }
+    : { after: 0, read: () => done(draft.get().overtimes), save: (overtimes: OvertimeRule[]) => done(draft.change({ overtimes })) }
+
+/** No clocking on public holidays. */
+export const holidaysOf = (rule: RuleQuery) => (isFree: boolean) => {
+  draft.change({ festivalHolidayNoClock: Number(isFree) })
+  return isSaved(rule) ? attendanceApi.putHolidays(rule.id!, { isHolidayNoClock: Number(isFree) }) : done(null)
+}

@@ -1,0 +1,21 @@
+import type { Id } from '~/model/api/service'
+import type { RuleMember } from '~/model/records/attendance'
+import { flatMembers } from '~/model/rules/attendance'
+
+/** People and departments as the address book gives them; `ruleId` on those that the rule has already. */
+export interface Node {
+  id?: Id
+  type?: number
+  name?: string
+  ruleId?: Id
+  children?: Node[]
+}
+
+export const nodesOf = (members: RuleMember[] | null | undefined): Node[] =>
+  flatMembers(members).map(({ objectId, objectType, objectName, ruleId }) => ({ id: objectId, type: objectType, name: objectName, ruleId }))
+
+/** A department stands for itself and for everybody below it. */
+export const membersOf = (nodes: Node[] = []): RuleMember[] =>
+  nodes.flatMap(({ id, type, name, ruleId, children }) => [{ objectType: type!, objectId: id!, objectName: name, ...(ruleId ? { ruleId } : {}) }, ...membersOf(children)])
+
+export const peopleOf = (nodes: Node[] = []): Node[] => nodes.flatMap(node => [...(node.type === 4 ? [node] : []), ...peopleOf(node.children)])

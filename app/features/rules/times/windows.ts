@@ -1,0 +1,13 @@
+import type { Interval } from '~/model/rules/workTimes'
+import { storage } from '~/app/frame/storage'
+
+/** The windows that were set, on their way back to the editor of the times: they count once. */
+const keyOf = (isShift: boolean) => (isShift ? 'shfitFrame' : 'timeFrame')
+export const windows = {
+  hand: (isShift: boolean, intervals: Interval[]) => storage.set(keyOf(isShift), intervals),
+  take(isShift: boolean) {
+    const found = storage.get<Interval[]>(keyOf(isShift))
+    storage.remove(keyOf(isShift))
+    return found
+  },
+}

@@ -1,0 +1,23 @@
+import { isExplained } from '~/app/common/codes'
+import { usePagedList } from '~/app/common/lists/pagedList'
+import { useSubmit } from '~/app/common/submit'
+import { toast } from '~/app/frame/messages'
+import { onPageShow } from '~/app/frame/moments'
+import type { Part } from './draft'
+
+/** Cards of a rule's part, read again at each show; what is done with one is said by the office. */
+export const usePart = <Entry extends object>(part: Pick<Part<Entry>, 'list' | 'remove'>) => {
+  const list = usePagedList<Entry>(() => part.list(), { id: row => (row as { id?: unknown }).id ?? row })
+  const { press } = useSubmit()
+  onPageShow(list.reload)
+  return {
+    ...list,
+    remove: (entry: Entry, at: number) =>
+      press(async () => {
+        const { code, msg } = await part.remove(entry, at)
+        if (!isExplained(code)) toast(msg)
+        if (!code) await list.reload()
+      }),
+  }
+}
+export type PartOf<Entry extends object> = ReturnType<typeof usePart<Entry>>
