@@ -1,0 +1,101 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { BookingDetail, MeetingRoom } from '~/model/records/meetings'
+import { fieldsOf, kindOf } from '~/model/rules/applications'
+import { paramsOf } from '~/model/rules/templates'
+import { openTestOffice } from '~/tests/office'
+
+let office: Awaited<ReturnType<typeof openTestOffice>>
+beforeAll(async () => void (office = await openTestOffice({ scenes: true })))
+afterAll(() => office.close())
+
+const [boss, head, tech, brand, other] = ['13800000001', '13800000002', '13800000003', '13800000004', '13900000022']
+const id = (mobile: string) => office.account(mobile).id
+const day = '2031-03-05'
+const room = async (name: string) => ((await office.as(boss)('GET', 'meeting/room')).data as MeetingRoom[]).find(room => room.name === name)!
+
+const apply = async (who: string, time: string, more: object = {}, place = '剧本讨论室') => {
+  const { id: meetingRoomId, name } = await room(place)
+  const params = paramsOf(fieldsOf(kindOf(21)!), { meetingRoom: name, scheduleDate: day, scheduleTime: time, pepoleCount: '4', ...more })
+  return office.as(who)('POST', 'application/submit', { applicationType: 21, params, auditUser: [{ id: id(boss) }], meetingRoomId })
+}
+const decide = async (who: string, how = 'pass') => {
+  const waiting = (await office.as(boss)('GET', 'application/audit/list/me?result=0,3&applicationType=21')).data.records as { id: number; userId: number }[]
+  return office.as(boss)('PUT', `audit/${how}`, { applicationId: waiting.find(({ userId }) => userId === id(who))!.id })
+}
+const mine = async (who: string) => {
+  const records = (await office.as(who)('GET', 'meeting/room/schedule/list?pageSize=50')).data.records as BookingDetail[]
+  return records.filter(({ meetingStartTime }) => meetingStartTime.startsWith(day))
+}
+const detail = async (who: string, booking: number) => (await office.as(who)('GET', `meeting/room/schedule/detail/${booking}`)).data as BookingDetail | null
+
+test('who is approved first has the room; the next may begin when they end', async () => {
+  for (const [who, time] of [[tech, '09:00-10:30'], [brand, '10:00-11:00'], [head, '10:30-11:00']]) expect((await apply(who, time)).msg, 'a pending one holds nothing').toBe('提交成功')
+  expect((await decide(tech)).code).toBe(0)
+  expect((await decide(brand)).msg).toBe('该时段已被周子昂预定，请重新选择')
+  expect((await decide(head)).code).toBe(0)
+  expect([await mine(tech), await mine(brand), await mine(head)].map(({ length }) => length)).toEqual([1, 0, 1])
+  expect((await apply(brand, '09:30-10:00')).msg, 'nor can it be filed any more').toContain('周子昂')
+  expect((await decide(brand, 'reject')).code, 'the refused approval left it open').toBe(0)
+})
+
+test('a room is asked for as it is', async () => {
+  await office.as(boss)('POST', 'meeting/room', { name: '小间', containNumber: 3, position: '一层', deviceType: '4' })
+  await office.as(boss)('PUT', `meeting/room/disable/${(await room('小间')).id}`)
+  for (const [more, place, msg] of [
+    [{ scheduleDate: '2020-01-01' }, undefined, '预定时间已过，请重新选择'],
+    [{ pepoleCount: '7' }, undefined, '参会人数超限'],
+    [{ meetingRoom: '一号会议室' }, undefined, '会议室信息已变更，请重新选择'],
+    [{ scheduleTime: '12:10-13:00' }, undefined, '预定时间填写有误'],
+    [{}, '小间', '小间已停用，请重新选择'],
+  ] as const) expect((await apply(brand, '12:00-13:00', more, place)).msg).toBe(msg)
+})
+
+test('a booking changes by its organizer alone, keeps what is left out, and stays off the others’ times', async () => {
+  const [booking] = await mine(tech)
+  const times = (from: string, to: string) => ({ meetingStartTime: `${day} ${from}:00`, meetingEndTime: `${day} ${to}:00` })
+  const change = (who: string, body: object) => office.as(who)('PUT', `meeting/room/schedule/${booking.id}`, { title: '碰头会', partakeUserIds: [id(tech), id(brand)], roomId: booking.id, ...body })
+  expect((await change(tech, { ...times('08:30', '10:30'), location: '二层', description: '带图纸' })).msg).toBe('修改会议成功！')
+  expect((await change(tech, times('08:30', '10:30'))).code).toBe(0)
+  expect(await detail(brand, booking.id)).toMatchObject({ title: '碰头会', location: '二层', description: '带图纸', roomName: '剧本讨论室', status: 1, ifSelfCreate: 0 })
+  expect((await change(tech, times('08:30', '11:00'))).msg).toBe('该时段已被林晓雯预定，请重新选择')
+  expect((await change(tech, times('10:30', '10:30'))).msg).toBe('会议开始时间需小于结束时间！')
+  expect((await change(brand, {})).code, 'a participant').toBe(403)
+  expect(await detail(head, booking.id), 'whoever takes no part').toBeNull()
+
+  const answer = (who: string, how: string) => office.as(who)('PUT', `meeting/room/schedule/${how}/${booking.id}`)
+  expect((await answer(brand, 'accepted')).code).toBe(0)
+  await office.as(tech)('PUT', `meeting/room/schedule/partake/user/${booking.id}`, [id(brand), id(boss)])
+  const people = (await office.as(tech)('GET', `meeting/room/schedule/partake/user/${booking.id}`)).data as { userId: number; status: number }[]
+  expect(people.map(({ userId, status }) => [userId, status]), 'those who stay keep their answers').toEqual([[id(tech), 0], [id(brand), 0], [id(boss), 1]])
+  await office.as(brand)('DELETE', `meeting/room/schedule/user/${booking.id}`)
+  expect(await detail(brand, booking.id)).toBeNull()
+  expect((await answer(brand, 'accepted')).code).not.toBe(0)
+})
+
+test('rooms are their organization’s, and its managers’ to change', async () => {
+  const { id: found } = await room('一号会议室')
+  const body = { name: '密室', containNumber: 3, position: '地下', deviceType: '1' }
+  for (const who of [tech, other]) {
+    expect((await office.as(who)('PUT', `meeting/room/${found}`, body)).code).toBe(403)
+    expect((await office.as(who)('DELETE', `meeting/room/${found}`)).code).toBe(403)
+    expect((await office.as(who)('POST', 'meeting/room', { ...body, organizationId: office.office.staff.organizationsOf(id(boss))[0].id })).code).toBe(403)
+  }
+  expect((await office.as(other)('GET', `meeting/room/detail/${found}`)).code).toBe(403)
+  expect((await office.as(boss)('POST', 'meeting/room', { ...body, containNumber: '三' })).msg).toBe('请输入正确的容纳人数')
+})
+
+test('an invitation is answered once, while it holds', async () => {
+  const send = (body: object) => office.as(head)('POST', 'meeting/invitation', { meetingName: '试讲', meetingAddress: '小厅', startTime: Date.parse(day), endTime: Date.parse(day) + 3_600_000, userBaseVos: [{ id: id(tech) }, { id: id(brand) }], ...body })
+  expect((await send({ endTime: Date.parse(day) })).msg).toBe('开始时间必须小于结束时间')
+  expect((await send({})).msg).toBe('会议邀请成功')
+  const [{ id: meetingInvitationId }] = (await office.as(head)('GET', 'meeting/invitation/me')).data.records as { id: number }[]
+  const put = (who: string, how: string, reason = '') => office.as(who)('PUT', `meeting/${how}`, { meetingInvitationId, reason })
+  expect((await put(tech, 'refuse')).msg).toBe('理由不能为空')
+  expect((await put(tech, 'refuse', '出差')).code).toBe(0)
+  expect((await put(tech, 'pass')).msg).toBe('您已答复过该会议邀请')
+  expect((await put(boss, 'pass')).code, 'not invited').toBe(403)
+  expect((await office.as(tech)('PUT', `meeting/revoke/${meetingInvitationId}`)).code).toBe(403)
+  expect((await office.as(head)('PUT', `meeting/revoke/${meetingInvitationId}`)).code).toBe(0)
+  expect((await put(brand, 'pass')).msg).toBe('会议已撤销')
+  expect((await office.as(tech)('GET', `meeting/invitation/detail/${meetingInvitationId}`)).data).toMatchObject({ status: 0, invitationUserStatus: 3, reason: '出差' })
+})
