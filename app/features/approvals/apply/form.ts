@@ -1,12 +1,6 @@
 import type { ApplicationTemplate } from '~/model/records/applications'
+import type { MeetingRoom } from '~/model/records/meetings'
 import { openPage } from '~/app/frame/pages'
-
-/** What a form needs to know of a meeting room. */
-export interface Room {
-  id: number
-  name: string
-  containNumber: number
-}
 
 /** A day of the statistics, or an interval of the clock's detail, that a re-clock mends. */
 export interface AbnormalDay {
@@ -21,4 +15,4 @@ export interface AbnormalDay {
   detail?: { result: number }[]
 }
 
-export const openForm = (item: ApplicationTemplate, more: { meetList?: Room[] } = {}) => openPage('/subpkg1/pages/applyFor/applyFor', { item, ...more })
+export const openForm = (item: ApplicationTemplate, more: { meetList?: MeetingRoom[] } = {}) => openPage('/subpkg1/pages/applyFor/applyFor', { item, ...more })
