@@ -193,7 +193,8 @@ export const editedShift = (shift: Shift | undefined, isShift: boolean): Values 
   restLimitEnd: '13:00',
   ...shift,
   week: daysOf(shift?.week),
-  [list]: shift?.clockShiftTimeIntervals?.length ? shift.clockShiftTimeIntervals : [firstInterval(isShift)],
+  // Older intervals don't say that punches are needed.
+  [list]: shift?.clockShiftTimeIntervals?.length ? shift.clockShiftTimeIntervals.map(it => ({ ...it, isClockInMust: it.isClockInMust ?? 1, isClockOutMust: it.isClockOutMust ?? 1 })) : [firstInterval(isShift)],
   ...elasticDefaults,
   ...shift?.mapClockShiftElastic,
 })

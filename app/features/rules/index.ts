@@ -1,0 +1,1 @@
+export { default as Management } from './Management.vue'
