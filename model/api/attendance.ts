@@ -1,4 +1,6 @@
-import type { ClockPosition, ClockRule, ClockShift, ClockShiftCycle, OvertimeRule, RuleMember, ScheduledDay, SpecialDate } from '~/model/records/attendance'
+import type {
+  AttendanceDay, CalendarDay, ClockPosition, ClockRecord, ClockRule, ClockShift, ClockShiftCycle, CommutingDayRecord, CommutingTotals, LeaveRow, LeaveTotal, OvertimeRow, OvertimeRule, PersonRow, RuleMember, ScheduledDay, SpecialDate,
+} from '~/model/records/attendance'
 import { type Id, type Page, service } from './service'
 
 interface Replies {
@@ -11,6 +13,28 @@ interface Replies {
   inquireSpecialDates: Page<SpecialDate>
   shiftCycleList: Page<ClockShiftCycle>
   getShiftSchedule: { userClockShiftChedules: { userId: Id; clockShiftSchedules: ScheduledDay[] }[] }
+  clockCheck: boolean
+  clockIn: ClockRecord
+  getRecord: ClockRecord
+  getCalendar: CalendarDay[]
+  getAttendanceRecord: Page<AttendanceDay>
+  getAttendanceRecordMe: Page<AttendanceDay>
+  getAttendanceRecordList: Page<ClockRecord>
+  getAttendanceRecordListMe: Page<ClockRecord>
+  getAbnormal: CommutingTotals
+  getAbnormalAll: CommutingTotals
+  getStatisticStaff: CommutingDayRecord[]
+  getStatisticStaffAll: CommutingDayRecord[]
+  getAttendanceList: LeaveTotal[]
+  getAttendanceListAll: LeaveTotal[]
+  getAttendance: LeaveRow[]
+  getAttendanceAll: PersonRow[]
+  getOvertimeTotal: { duration: number }
+  getOvertimeTotalAll: { popleNumber: number }
+  getOvertimeDetail: OvertimeRow[]
+  getOvertimeDetailAll: PersonRow[]
+  getEgressTotal: { pepoleNumber: number }
+  getEgressDetail: PersonRow[]
 }
 
 /** Clock-in, rules, shifts, schedules, records, statistics and face enrolment. */

@@ -137,3 +137,126 @@ export interface CalendarDay {
   /** One of the days that the law names. */
   isLegal?: boolean
 }
+
+// ——— What people made of their days
+
+/** Several keys are misspelt on the wire. */
+export interface CommutingTotals {
+  /** Days of one person, people of a team. */
+  normal: number
+  abnormal: number
+  lateCLock: number
+  eralyClock: number
+  lackClock: number
+  absenteeism: number
+  others: number
+}
+export interface LeaveTotal {
+  /** 11 leave, 12 trip, 13 outing, 51 re-clock */
+  attandanceType: number
+  time?: number
+  popleNumber?: number
+}
+
+export interface ClockRecord {
+  id: Id
+  userId?: Id
+  result: number
+  /** 1 in, 0 out; none out of office */
+  clockDirection?: number
+  outScopeResult: number
+  inScopeResult: number
+  createTime: string
+  clockDate: string
+  address: string
+}
+
+/** An application that touches a day. */
+export interface DayApplication {
+  id: Id
+  auditId: Id
+  name: string
+  status: number
+  createTime: string
+  jobCategory: number
+  applicationType: number
+  organizationId: Id
+  projectId: Id
+  params: { code: string; value: string }[]
+}
+
+export interface AttendanceDetail {
+  timeIntervalId: Id
+  standardDate: string
+  standardClockInTime: string
+  standardClockOutTime: string
+  clockInTime?: string
+  clockOutTime?: string
+  clockInResult?: number
+  clockOutResult?: number
+  outScopeClockInResult?: number
+  outScopeClockOutResult?: number
+  clockInId?: Id
+  clockOutId?: Id
+  applicationVos?: DayApplication[]
+}
+export interface AttendanceDay {
+  attendanceDate: string
+  clockType: number
+  ruleName: string
+  attendanceDetails: AttendanceDetail[]
+  applicationVos: DayApplication[]
+}
+
+/** 2 late, 3 early, 4 missing, 5 absent, 6 other */
+export interface DayFault {
+  result: number
+  time: number
+  duration: number
+}
+interface ClockUser {
+  clockUserId: Id
+  clockUserName: string
+  clockUserAvatar: string
+}
+/** One interval of somebody's day, or all that somebody made of a range. */
+export interface CommutingDayRecord extends ClockUser {
+  clockDate: string
+  standardDate: string
+  standardClockInTime: string
+  standardClockOutTime: string
+  clockInTime?: string
+  clockOutTime?: string
+  curClockInTime?: string
+  clockTimeIntervalId?: Id
+  /** 1 normal, 0 not, 2 still being settled */
+  isNormal: number
+  clockType?: number
+  ruleId?: Id
+  ruleCommutingVo?: { name: string }
+  detail: DayFault[]
+}
+export interface LeaveRow {
+  attandanceDate: string
+  attandanceType: number
+  duration?: number
+  time?: number
+}
+export interface OvertimeRow {
+  attandanceDate: string
+  dateType: number
+  duration: number
+  checkComputation: number
+}
+/** A person in a team's list, whichever it is. */
+export interface PersonRow extends Partial<ClockUser> {
+  applicationUserId?: Id
+  applicationUserName?: string
+  applicationUserAvatar?: string
+  attendanceType?: number
+  totalDuration?: number
+  totalTime?: number
+  dateType?: number
+  duration?: number
+  time?: number
+}

@@ -46,6 +46,18 @@ export const furnishApplications = ({ staff }: Office, chain: Chain) => {
   const travel = file(planner, 31, -4, { reimbursementType: '1', reimbursementReason: '赴杭州参加剧院联盟春季演出交流会', totaExpenselAmount: '1314' }, [head, boss], expenses, [brand])
   said(travel, head, passed, '行程已核对，票据齐全。')
 
+  // Past leave, trips and outings: the statistics of attendance have something to tell.
+  const designer = person('钱诗涵')
+  const away: [typeof boss, number, number, string, string, number, Values][] = [
+    [brand, 11, -20, '09:00', '18:00', 8, { leaveType: '1', reason: '年假' }],
+    [designer, 11, -9, '13:00', '18:00', 5, { leaveType: '3', reason: '复查' }],
+    [planner, 12, -16, '08:00', '20:00', 9, { location: '南京大剧院', reason: '巡演对接' }],
+    [brand, 13, -6, '10:00', '16:00', 6, { location: '上海展览中心', description: '看场地' }],
+    [designer, 11, -34, '09:00', '18:00', 8, { leaveType: '2', reason: '搬家' }],
+  ]
+  for (const [who, type, days, from, to, duration, values] of away)
+    said(file(who, type, days - 2, { startDate: `${day(days)} ${from}:00`, endDate: `${day(days)} ${to}:00`, duration, ...values }, [head]), head, passed)
+
   const trip = file(tech, 12, -3, { location: '苏州大剧院', startDate: `${day(2)} 08:00:00`, endDate: `${day(2)} 20:30:00`, duration: 12.5, reason: '勘查舞台吊杆与电力条件' }, [head])
   said(trip, head, passed)
   const car = file(tech, 25, -2, { reason: '运送灯光设备', startDate: `${day(1)} 13:00:00`, endDate: `${day(1)} 19:00:00`, userCarDuration: 6, userCarDestination: '浦东国际机场 T2 航站楼', carType: '4' }, [boss])

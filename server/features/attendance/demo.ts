@@ -76,9 +76,9 @@ export const furnishAttendance = ({ store, staff }: Office, rules: Rules, days: 
 
   /** Most come a little early; now and then somebody is late, leaves early, forgets one punch or both. */
   const habit = (person: number, step: number) => {
-    const luck = (person * 37 + step * 53 + ((person * step) % 29) * 7) % 100
+    const luck = ((person * 37 + step * 53 + ((person * step) % 29) * 7) % 100) + (person % 3 ? 0 : 100)
     const late = luck < 6 ? 4 + luck * 5 : -2 - (luck % 14)
-    const early = luck >= 94 && luck < 97 ? 25 : -1 - (luck % 20)
+    const early = luck >= 94 && luck < 97 ? 25 : luck % 25 === 12 ? -150 : -1 - (luck % 20)
     return { late, early, comes: luck !== 50 && luck !== 20, leaves: luck !== 50 && luck !== 20 && luck !== 33 && luck !== 71 }
   }
 
@@ -102,6 +102,8 @@ export const furnishAttendance = ({ store, staff }: Office, rules: Rules, days: 
           }
           if (comes) punch(1, span.in + late)
           if (leaves) punch(0, span.out - early)
+          if (own.outside && (userId + step) % 41 === 0 && date < today)
+            days.add({ organizationId, userId, date, time: momentAt(date, 14 * 60 + 20), side: null, spanId: null, clockType: 2, scope: 2, ruleId: own.outside.id, lat: 31.2172, lon: 121.4454, address: '上海市静安区延安中路1000号' })
           days.refresh(userId, organizationId, date, Date.now(), own)
         }
       }

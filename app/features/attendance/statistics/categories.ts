@@ -1,0 +1,122 @@
+import { attendanceApi } from '~/model/api'
+import type { Id } from '~/model/api/service'
+import type { CommutingDayRecord, DayFault, PersonRow } from '~/model/records/attendance'
+import type { Option } from '~/model/rules/fields'
+import { placeHere, type Range } from './totals'
+
+export const faults = ['全部', '正常', '迟到', '早退', '缺卡', '旷工', '其他异常']
+const all = (names: string[]): Option[] => names.map((name, code) => ({ code, name }))
+const dateTypes = ['全部', '工作日', '休息日', '节假日']
+const accounts = ['全部', '调休', '加班费', '无']
+const leaveTypes = [[11, 12, 13, 51], [11], [51], [13], [12]]
+const leaveNames: Record<number, string> = { 11: '请假', 12: '出差', 13: '外出', 51: '补卡' }
+const chosen = (at: number) => (at ? [at] : [1, 2, 3])
+
+/** The four kinds of statistics, with what narrows each. */
+export const categories = [
+  { name: '上下班打卡', filters: [{ title: '校准状态', options: all(faults) }] },
+  { name: '假勤', filters: [{ title: '假勤类型', options: all(['全部', '请假', '补卡', '外出', '出差']) }] },
+  { name: '加班', filters: [{ title: '日期类型', options: all(dateTypes) }, { title: '核算方式', options: all(accounts) }] },
+  { name: '外出打卡', filters: [] },
+]
+
+export interface Line {
+  key: string
+  title: string
+  says: string
+  /** The day, or the person, that it is about. */
+  day?: CommutingDayRecord
+  row?: PersonRow | CommutingDayRecord
+  wrong?: boolean
+}
+
+const dayText = (date: string) => `${date.slice(5, 7)}月${date.slice(8, 10)}日`
+const faultText = ({ result, time, duration }: DayFault) => `${faults[result]}${result === 4 ? `${time}次` : `${duration}分钟`}`
+const sum = (list: DayFault[], key: 'time' | 'duration') => list.reduce((all, entry) => all + entry[key], 0)
+
+/** A day that went wrong twice is two lines: each may be mended. */
+const ownDays = (rows: CommutingDayRecord[], state: number): Line[] => {
+  const single = rows.flatMap(row => (row.detail.length > 1 ? row.detail.map(entry => ({ ...row, detail: [entry] })) : [row]))
+  const normal = new Set<string>()
+  return single
+    .filter(({ isNormal, detail, standardDate }) => {
+      if (!state) return true
+      if (state > 1) return isNormal !== 1 && detail.some(({ result }) => result === state)
+      return isNormal === 1 && !normal.has(standardDate) && normal.add(standardDate)
+    })
+    .map((day, at) => ({
+      key: `${day.standardDate} ${at}`,
+      title: `${dayText(day.standardDate)} ${day.standardClockInTime}-${day.standardClockOutTime}`,
+      says: day.isNormal === 1 ? '正常' : day.isNormal === 2 ? '结算中' : day.detail.map(faultText).join(','),
+      day,
+      wrong: day.isNormal === 0,
+    }))
+}
+
+const teamDays = (rows: CommutingDayRecord[], state: number): Line[] =>
+  rows
+    .filter(({ isNormal, detail }) => !state || (state === 1 ? isNormal === 1 : detail.some(({ result }) => result === state)))
+    .map(row => {
+      const own = row.detail.filter(({ result }) => result === state)
+      const bad = state > 1 ? `${faults[state]}${sum(own, 'time')}次(${sum(own, 'duration')}分钟)` : `异常${row.detail.length}次`
+      return { key: String(row.clockUserId), title: row.clockUserName, says: row.isNormal === 0 ? bad : row.isNormal === 2 ? '结算中' : '正常', row, wrong: row.isNormal === 0 }
+    })
+
+export const personOf = (row: PersonRow & { name?: string }) => ({
+  id: row.clockUserId ?? row.applicationUserId!,
+  name: row.name ?? row.applicationUserName ?? row.clockUserName ?? '',
+  avatar: row.applicationUserAvatar ?? row.clockUserAvatar ?? '',
+})
+
+interface Asked {
+  category: number
+  range: Range
+  first: number
+  second: number
+  /** Somebody else's; oneself when absent. */
+  person?: Id
+}
+
+export const readTeam = async ({ category, range, first, second }: Asked) => {
+  const here = { ...range, ...placeHere() }
+  const lines = (rows: PersonRow[], says: (row: PersonRow) => string): Line[] => rows.map((row, at) => ({ key: `${personOf(row).id} ${at}`, title: personOf(row).name, says: says(row), row }))
+  if (category === 0) {
+    const reply = await attendanceApi.getStatisticStaffAll(range)
+    return { ...reply, data: reply.code ? [] : teamDays(reply.data, first) }
+  }
+  if (category === 1) {
+    const reply = await attendanceApi.getAttendanceAll({ ...here, attendanceType: leaveTypes[first] })
+    return { ...reply, data: reply.code ? [] : lines(reply.data, row => `${leaveNames[row.attendanceType!]}${row.attendanceType === 51 ? `${row.totalTime}次` : `${row.totalDuration}小时`}`) }
+  }
+  if (category === 2) {
+    const reply = await attendanceApi.getOvertimeDetailAll({ ...here, checkComputation: chosen(second), dateTypes: chosen(first) })
+    return { ...reply, data: reply.code ? [] : lines(reply.data, row => `${dateTypes[row.dateType!] ?? '-'}-${row.duration}小时`) }
+  }
+  const reply = await attendanceApi.getEgressDetail({ ...here, clockType: 2 })
+  return { ...reply, data: reply.code ? [] : lines(reply.data, row => `${row.time}次`) }
+}
+
+export const readOwn = async ({ category, range, first, second, person }: Asked) => {
+  const here = { ...range, ...placeHere() }
+  const [userId, userIds] = person === undefined ? [{}, {}] : [{ userId: person }, { userIds: person }]
+  if (category === 0) {
+    const reply = await attendanceApi.getStatisticStaff({ ...userId, ...range })
+    return { ...reply, data: reply.code ? [] : ownDays(reply.data, first) }
+  }
+  if (category === 1) {
+    const reply = await attendanceApi.getAttendance({ ...userIds, ...here, attendanceType: leaveTypes[first] })
+    const says = ({ attandanceType, duration, time }: (typeof reply.data)[number]) => `${leaveNames[attandanceType]}${duration ? `${duration}小时` : ''}${time ? `${time}次` : ''}`
+    return { ...reply, data: reply.code ? [] : reply.data.map((row, at): Line => ({ key: String(at), title: dayText(row.attandanceDate), says: says(row) })) }
+  }
+  if (category === 2) {
+    const reply = await attendanceApi.getOvertimeDetail({ ...userIds, ...here, checkComputation: chosen(second), dateTypes: chosen(first) })
+    return {
+      ...reply,
+      data: reply.code ? [] : reply.data.map((row): Line => ({ key: row.attandanceDate, title: row.attandanceDate, says: [dateTypes[row.dateType] ?? '-', row.duration, accounts[row.checkComputation] ?? '-'].join('|') })),
+    }
+  }
+  const reply = await attendanceApi.getAttendanceRecordListMe({ ...here, ...userId, clockType: 2 })
+  const times = new Map<string, number>()
+  for (const { clockDate } of reply.code ? [] : reply.data.records) times.set(clockDate, (times.get(clockDate) ?? 0) + 1)
+  return { ...reply, data: [...times].map(([date, time]): Line => ({ key: date, title: dayText(date), says: `打卡${time}次` })) }
+}

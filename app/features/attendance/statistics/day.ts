@@ -1,0 +1,55 @@
+import { ref, shallowRef } from 'vue'
+import { attendanceApi } from '~/model/api'
+import type { Id } from '~/model/api/service'
+import type { AttendanceDay, AttendanceDetail, ClockRecord, DayApplication } from '~/model/records/attendance'
+import { attendanceResults } from '~/model/rules/attendance'
+import { readMoment } from '~/model/rules/days'
+import { dayRange, placeHere } from './totals'
+
+export type Direction = 1 | 0
+export const punchOf = (detail: AttendanceDetail, direction: Direction) => {
+  const [time, result, scope, id] = direction
+    ? [detail.clockInTime, detail.clockInResult, detail.outScopeClockInResult, detail.clockInId]
+    : [detail.clockOutTime, detail.clockOutResult, detail.outScopeClockOutResult, detail.clockOutId]
+  return { time, result, scope, id, label: attendanceResults[(result || 6) - 1] }
+}
+/** The office says "missing" only once the window has closed, over midnight too. */
+export const isWrong = (detail: AttendanceDetail, direction: Direction) => {
+  const { result } = punchOf(detail, direction)
+  return !!result && result !== 1 && result !== 7
+}
+
+export const workedOf = (day: AttendanceDay | undefined) => {
+  if (!day?.attendanceDetails.length) return '-'
+  const moment = (text: string) => readMoment(text).setSeconds(0)
+  const minutes = day.attendanceDetails.reduce((sum, { clockInTime, clockOutTime }) => sum + (clockInTime && clockOutTime ? (moment(clockOutTime) - moment(clockInTime)) / 60_000 : 0), 0)
+  return `${Math.floor(minutes / 60)}小时${minutes % 60}分钟`
+}
+
+export const paramOf = ({ params }: Pick<DayApplication, 'params'>, code: string) => params.find(param => param.code === code)?.value
+
+/** A day of one's own, or of somebody else. */
+export const useDay = (person?: Id) => {
+  const day = shallowRef<AttendanceDay>()
+  const outside = shallowRef<ClockRecord[]>([])
+  const isRead = ref(false)
+  let turn = 0
+  const read = async (date: string, clockType?: number) => {
+    const mine = ++turn
+    day.value = undefined
+    outside.value = []
+    isRead.value = false
+    const range = dayRange(date)
+    const who = { userIds: person }
+    const [days, punches] = await Promise.all([
+      (person === undefined ? attendanceApi.getAttendanceRecordMe({ ...range, clockType }) : attendanceApi.getAttendanceRecord({ ...who, ...range, clockType })).catch(() => undefined),
+      (person === undefined ? attendanceApi.getAttendanceRecordListMe({ ...range, ...placeHere(), clockType: 2 }) : attendanceApi.getAttendanceRecordList({ ...who, ...range, clockType: 2 })).catch(() => undefined),
+    ])
+    if (mine !== turn) return
+    day.value = days?.data?.records?.[0]
+    outside.value = punches?.data?.records ?? []
+    isRead.value = true
+  }
+  return { day, outside, isRead, read }
+}
+export type DayOf = ReturnType<typeof useDay>

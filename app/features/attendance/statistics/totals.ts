@@ -1,0 +1,78 @@
+import { ref, shallowRef } from 'vue'
+import { attendanceApi } from '~/model/api'
+import type { Envelope, Id } from '~/model/api/service'
+import type { CommutingTotals, LeaveTotal } from '~/model/records/attendance'
+import { getMonthStartAndEndDates, getPreviousDay, isTodayFirstDayOfMonth } from '~/model/rules/days'
+import { isExplained } from '~/app/common/codes'
+import { util } from '~/app/common/util'
+import { toast } from '~/app/frame/messages'
+import { storage } from '~/app/frame/storage'
+
+export type Range = Record<'startDate' | 'endDate', string>
+const faults = [['迟到', 'lateCLock'], ['早退', 'eralyClock'], ['缺卡', 'lackClock'], ['旷工', 'absenteeism'], ['其他异常', 'others']] as const
+const leaves = [['请假', 11], ['补卡', 51], ['出差', 12], ['外出', 13]] as const
+
+export const placeHere = () => ({ organizationId: storage.get<Id>('OrganizingId'), projectId: util.projectId })
+export const dayRange = (day: string): Range => ({ startDate: `${day} 00:00:00`, endDate: `${day} 23:59:59` })
+/** A running month counts up to yesterday. */
+export const monthRange = (month: string): Range => {
+  const whole = getMonthStartAndEndDates(month) as Range
+  const yesterday = getPreviousDay()
+  return yesterday.startsWith(month) ? { ...whole, endDate: yesterday } : whole
+}
+/** On a month's first day there is nothing to count yet. */
+export const isEmptyMonth = (month: string) => isTodayFirstDayOfMonth() && util.getFormattedDate().startsWith(month)
+
+/** Four figures of a day or a month: one's own with `person`, else those of one's people. A later question wins. */
+export const useTotals = (isTeam: boolean) => {
+  const commuting = shallowRef<CommutingTotals>()
+  const leave = shallowRef<LeaveTotal[]>([])
+  const overtime = ref<number>()
+  const outside = ref<number>()
+  let turn = 0
+
+  const clear = () => {
+    turn++
+    commuting.value = undefined
+    leave.value = []
+    overtime.value = outside.value = undefined
+  }
+  /** `outsideRange`: out of office today counts, too. */
+  const read = (range: Range, { person, outsideRange = range }: { person?: Id; outsideRange?: Range } = {}) => {
+    const mine = ++turn
+    const take = async <T>(asked: Promise<Envelope<T>>, apply: (data: T) => void) => {
+      const reply = await asked.catch(() => undefined)
+      if (mine !== turn || !reply) return
+      if (reply.code === 0) apply(reply.data)
+      else if (!isExplained(reply.code)) toast(reply.msg)
+    }
+    const here = { ...range, ...placeHere() }
+    const who = person === undefined ? {} : { userId: person }
+    if (isTeam)
+      return Promise.all([
+        take(attendanceApi.getAbnormalAll(range), data => (commuting.value = data)),
+        take(attendanceApi.getAttendanceListAll(here), data => (leave.value = data)),
+        take(attendanceApi.getOvertimeTotalAll(here), data => (overtime.value = data.popleNumber)),
+        take(attendanceApi.getEgressTotal({ ...here, clockType: 2 }), data => (outside.value = data.pepoleNumber)),
+      ])
+    return Promise.all([
+      take(attendanceApi.getAbnormal({ ...range, ...who }), data => (commuting.value = data)),
+      take(attendanceApi.getAttendanceList({ ...here, ...who }), data => (leave.value = data)),
+      take(attendanceApi.getOvertimeTotal({ ...here, ...who }), data => (overtime.value = data.duration)),
+      take(attendanceApi.getAttendanceRecordListMe({ ...outsideRange, ...placeHere(), clockType: 2, ...who }), data => (outside.value = data.total)),
+    ])
+  }
+  return {
+    commuting,
+    overtime,
+    outside,
+    clear,
+    read,
+    faults: () => faults.map(([label, key]) => ({ label, value: commuting.value?.[key] || '-' })),
+    leaves: () => leaves.map(([label, type]) => {
+      const found = leave.value.find(({ attandanceType }) => Number(attandanceType) === type)
+      return { label, value: found?.popleNumber ?? found?.time ?? '-' }
+    }),
+  }
+}
+export type Totals = ReturnType<typeof useTotals>
