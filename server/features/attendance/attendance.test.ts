@@ -154,3 +154,22 @@ test('who is away may clock elsewhere; a missing punch is mended by an applicati
   const { data } = await as(worker)('GET', 'attendance/area/me?startDate=2026-11-12&endDate=2026-11-12')
   expect(data.records[0].attendanceDetails[0]).toMatchObject({ clockInTime: '2026-11-12 09:35:00', clockInResult: 3 })
 })
+
+test('who joins a department of a rule is covered, also after the rule was changed', async () => {
+  const manager = as(boss)
+  const [head, joining] = ['13900000008', '13800000005'].map(mobile => office.account(mobile))
+  const { memberships, departments, membership } = office.office.staff
+  const { organizationId } = membership(head.id, office.office.staff.organizationsOf(head.id)[0].id)!
+  const { id: objectId } = departments.first({ organizationId, name: '票务组' })!
+  const ruleMembers = [{ objectType: 3, objectId }, { objectType: 4, objectId: head.id }]
+  const { data: made } = await manager('POST', 'clock/rule/', { ...ruleOf(boss, '票务'), ruleMembers })
+  const rulesOf = async (mobile: string) => (await as(mobile)('GET', 'clock/rule/match/me?')).data.map(({ name }: { name: string }) => name)
+  const colleague = '13900000009'
+  expect(await rulesOf(colleague), 'left out of the list').not.toContain('票务')
+
+  memberships.change(membership(joining.id, organizationId)!.id, { departmentId: objectId })
+  expect(await rulesOf(joining.mobile)).toContain('票务')
+  expect(await manager('PUT', `clock/rule/${made.id}`, { name: '票务考勤', ruleMembers })).toMatchObject({ code: 0 })
+  expect(await rulesOf(joining.mobile)).toContain('票务考勤')
+  expect(await rulesOf(colleague)).not.toContain('票务考勤')
+})

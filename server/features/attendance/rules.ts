@@ -92,6 +92,12 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
     return below.some(({ userId }) => named.has(userId)) ? below.map(({ userId }) => userId).filter(id => !named.has(id)) : []
   }
 
+  /** Whoever has joined a department since the last change stays covered, though no list names them. */
+  const stillLeftOut = (members: Member[], { organizationId, ruleMembers, leftOut }: KeptRule) => {
+    const joined = new Set(leftOutOf(ruleMembers, organizationId).filter(id => !leftOut.includes(id)))
+    return leftOutOf(members, organizationId).filter(id => !joined.has(id))
+  }
+
   const refuseDoubles = (members: Member[], organizationId: number, own?: number) => {
     const wanted = new Set(members.map(keyOf))
     const double = of(organizationId)
@@ -178,7 +184,7 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
         name: body.name || known.name,
         selfChooseShift: body.selfChooseShift ?? known.selfChooseShift,
         ruleMembers: members,
-        leftOut: body.ruleMembers === undefined ? known.leftOut : isOutside ? [] : leftOutOf(members, organizationId),
+        leftOut: body.ruleMembers === undefined ? known.leftOut : isOutside ? [] : stillLeftOut(members, known),
         ruleWhiteList: body.ruleWhiteList === undefined ? known.ruleWhiteList : membersFrom(body.ruleWhiteList, organizationId),
         ruleCommutingParams: known.ruleCommutingParams.map(param => given.get(param.code) ?? param),
         ...(workdays ? { clockShifts: [shiftFrom(workdays, known.id, known.clockShifts.find(({ isWorkday }) => isWorkday))] } : {}),
