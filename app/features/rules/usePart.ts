@@ -7,7 +7,7 @@ import type { Part } from './draft'
 
 /** Cards of a rule's part, read again at each show; what is done with one is said by the office. */
 export const usePart = <Entry extends object>(part: Pick<Part<Entry>, 'list' | 'remove'>) => {
-  const list = usePagedList<Entry>(() => part.list(), { id: row => (row as { id?: unknown }).id ?? row })
+  const list = usePagedList<Entry>(() => part.list())
   const { press } = useSubmit()
   onPageShow(list.reload)
   return {
