@@ -23,6 +23,11 @@ export interface PersonRecord {
   avatar: string
   mobile: string
   departmentName: string
+  position?: string
+  /** 1 full-time, 2 intern, 3 other */
+  employeeType?: number
+  /** 0 on trial, 1 regular */
+  employeeStatus?: number
   /** 1: the ID card was checked. */
   isRealName: number
   /** Only where people state it themselves. */
@@ -55,6 +60,9 @@ export interface EmployeeRecord {
   mobile: string
   imId: string
   departmentName: string
+  organizationName?: string
+  /** 1 full-time, 2 intern, 3 other */
+  type?: number
 }
 
 /** Somebody's ID card; status 0 under review, 1 passed, 2 refused. */

@@ -41,11 +41,19 @@ export interface Membership {
   heads?: number[]
   roles: string[]
   position?: string
-  /** 1 full-time, 2 part-time, 3 intern */
+  /** 1 full-time, 2 intern, 3 other */
   employeeType: number
   /** 0 on trial, 1 regular */
   status: number
   joined: number
+  /** yyyy-MM-dd */
+  lastDay?: string
+  superiorId?: number
+}
+
+/** What people tell of themselves, wherever they work. */
+export interface PersonFile extends Record<string, unknown> {
+  userId: number
 }
 
 export type Employee = Stored<Membership> & { account: Stored<Account> }
@@ -73,6 +81,7 @@ export const openStaff = (store: Store) => {
   const organizations = kind<Organization>(store, 'organization', ['parentId'])
   const departments = kind<Department>(store, 'department', ['organizationId', 'parentId'])
   const memberships = kind<Membership>(store, 'membership', ['userId organizationId', 'organizationId', 'departmentId', 'roles[]'])
+  const files = kind<PersonFile>(store, 'person file', ['userId'])
   const listeners: ((userId: number) => void)[] = []
 
   const membership = (userId: number, organizationId: number) => memberships.first({ userId, organizationId })
@@ -81,8 +90,8 @@ export const openStaff = (store: Store) => {
   /** The roles that hold in this organization; those of a super administrator hold everywhere. */
   const rolesOf = (userId: number, organizationId?: number, own = memberships.find({ userId })): string[] => {
     const everywhere = own.some(member => member.roles.includes(superAdmin)) ? [superAdmin] : []
-    const here = own.find(member => member.organizationId === organizationId)?.roles ?? []
-    return [...new Set([...here, ...everywhere])]
+    const here = own.find(member => member.organizationId === organizationId)
+    return [...new Set([...(here ? ['ROLE_EMPLOYEE', ...here.roles] : []), ...everywhere])]
   }
 
   /** Holders of one of these roles, in the organization or anywhere. */
@@ -96,6 +105,14 @@ export const openStaff = (store: Store) => {
     organizations,
     departments,
     memberships,
+
+    /** One's own file; changes add to what stands there. */
+    fileOf: (userId: number): PersonFile => files.first({ userId }) ?? { userId },
+    changeFile(userId: number, changes: Record<string, unknown>) {
+      const known = files.first({ userId })
+      if (known) files.change(known.id, changes)
+      else files.add({ userId, ...changes })
+    },
 
     /** A new account; its message account is named after it. */
     addAccount(fields: Partial<Account> & { mobile: string }): Stored<Account> {

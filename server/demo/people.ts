@@ -28,6 +28,8 @@ export const managerRoles = [
   'ROLE_PERSONNEL_MANAGER',
   'ROLE_OPERATION_MANAGER',
   'ROLE_LOGISTICS_SUPEWRVISOR_MANAGER',
+  'ROLE_HUMAN_MANAGER',
+  'ROLE_GOVERNING_MANAGER',
 ]
 
 export const fixed: (DemoPerson & { about: string })[] = [

@@ -8,5 +8,6 @@ import login from './login'
 import meetings from './meetings'
 import notices from './notices'
 import personal from './personal'
+import staff from './staff'
 
-export const features: ((rooms: Rooms) => unknown)[] = [login, personal, contacts, notices, files, approvals, attendance, meetings, serveMessages]
+export const features: ((rooms: Rooms) => unknown)[] = [login, personal, contacts, notices, files, approvals, attendance, meetings, staff, serveMessages]

@@ -27,7 +27,7 @@ const person = ({ account, ...member }: Employee, all: Map<number, Stored<Depart
 })
 
 export const openBook = ({ office }: Pick<Rooms, 'office'>) => {
-  const { accounts, departments, memberships, people } = office.staff
+  const { accounts, departments, memberships, organizations, people } = office.staff
 
   const kept = new Map<string, unknown>()
   let turn = 0
@@ -67,14 +67,16 @@ export const openBook = ({ office }: Pick<Rooms, 'office'>) => {
       return [...found.filter(({ type }) => type === 4), ...found.filter(({ type }) => type !== 4)]
     },
 
-    employees(organizationId: number, name = ''): EmployeeRecord[] {
+    employees(organizationId: number, name = '', type?: number): EmployeeRecord[] {
       const { all, staff } = read(organizationId)
+      const organizationName = organizations.get(organizationId)?.name ?? ''
+      const types = new Map(memberships.find({ organizationId }).map(({ userId, employeeType }) => [userId, employeeType]))
       const found = keep(`${organizationId} employees`, () =>
         staff.map(({ id, name, avatar = '', mobile = '', imId = '', parentId }) =>
-          Object.freeze({ userId: id, name, avatar, mobile, imId, departmentName: all.get(Number(parentId))?.name ?? '' }),
+          Object.freeze({ userId: id, name, avatar, mobile, imId, departmentName: all.get(Number(parentId))?.name ?? '', organizationName, type: types.get(Number(id)) }),
         ),
       )
-      return found.filter(it => it.name.includes(name))
+      return found.filter(it => it.name.includes(name) && (!type || it.type === type))
     },
   }
 }
@@ -93,7 +95,7 @@ export const serveBook = ({ office, serve }: Rooms) => {
       const organizationId = query.organizationId ? belongs(query.organizationId) : here()
       return pageOf(book.search(organizationId, query.name ?? '', runs(user.id, organizationId)), query)
     },
-    getPeopleAll: ({ query, here }) => pageOf(book.employees(here(), query.name), query),
+    getPeopleAll: ({ query, here }) => pageOf(book.employees(here(), query.name, Number(query.type) || undefined), query),
     belongList: ({ user }) => organizationsOf(user.id),
     getPeopleOrganizationIm({ user }) {
       if (!organizationsOf(user.id).length) return []

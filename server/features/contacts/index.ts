@@ -3,6 +3,7 @@ import { serveBook } from './book'
 import { serveDepartments } from './departments'
 import { serveOrganizations } from './organizations'
 import { serveRealNames } from './realName'
+import { bindChanges } from './changes'
 import { openRequests } from './requests'
 
 export default (rooms: Rooms) => {
@@ -11,4 +12,5 @@ export default (rooms: Rooms) => {
   serveDepartments(rooms, requests)
   serveOrganizations(rooms, requests)
   serveRealNames(rooms)
+  bindChanges(rooms, requests)
 }

@@ -24,6 +24,8 @@ export default ({ app, office, serve }: Rooms) => {
         departmentId: place?.departmentId ?? null,
         departmentName: departments.get(place?.departmentId)?.name ?? '',
         position: place?.position ?? '',
+        employeeType: place?.employeeType,
+        employeeStatus: place?.status,
       }
     },
   })

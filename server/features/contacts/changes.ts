@@ -1,0 +1,125 @@
+import { formatDate, getFormattedDate, readMoment } from '~/model/rules/days'
+import type { Rooms } from '../../app'
+import { daysAt } from '../../core/clock'
+import { passed, pending, type Step } from '../../core/decisions'
+import { type Filed, paramOf } from '../../core/effects'
+import { kind, type Stored } from '../../core/records'
+import { refuse } from '../../core/refusal'
+import type { Requests } from './requests'
+
+/** An approved entry, regularisation, transfer or departure, until its day. */
+interface Change {
+  type: number
+  date: string
+  applicationId: number
+  userId: number
+  organizationId: number
+  approvers: number[]
+  status: number
+}
+const [entry, regular, transfer, departure] = [41, 42, 43, 44]
+const days: Record<number, string> = { [entry]: 'joinDate', [regular]: 'toRegularWorker', [transfer]: 'transferDate', [departure]: 'leaveOfficeDate' }
+
+/** What approved applications change in who works where, on the day that they name. */
+export const bindChanges = ({ office }: Pick<Rooms, 'office'>, { joins }: Requests) => {
+  const { staff, store, effects, notices, clock } = office
+  const { accounts, departments, memberships, membership } = staff
+  const changes = kind<Change>(store, 'staff change', ['status date'])
+  const applications = kind<Filed>(store, 'application')
+
+  const tell = (organizationId: number, name: string) =>
+    notices.send(staff.deciders(organizationId).userIds, { typeCode: 'NOTICE', name, approvalType: 64, organizationId, params: { createTime: Date.now() } })
+
+  /** Forms name departments and people; only a name that is there once says which. */
+  const only = <T>(found: T[]) => (found.length === 1 ? found[0] : undefined)
+  const departmentOf = (organizationId: number, name: string) => only(departments.find({ organizationId, name }))
+  const superiorOf = (organizationId: number, name: string) => (name ? only(staff.people(organizationId).filter(person => person.account.name === name))?.userId : undefined)
+
+  const enter = ({ organizationId, approvers }: Change, application: Stored<Filed>) => {
+    const param = (code: string) => paramOf(application, code)
+    const mobile = param('mobile')
+    if (!/^1\d{10}$/.test(mobile)) return tell(organizationId, `${param('employeeName')}的入职未办理：手机号有误`)
+    const account = accounts.first({ mobile }) ?? staff.addAccount({ mobile, name: param('employeeName') })
+    if (membership(account.id, organizationId)) return
+    if (account.state === 'left') accounts.change(account.id, { state: 'active' })
+    if (param('gender')) staff.changeFile(account.id, { gender: param('gender') === '1' ? 1 : 0 })
+    const department = departmentOf(organizationId, param('department'))
+    // Any colleague may be named as approver: only who may let people in does so by this.
+    if (!approvers.some(id => staff.runs(id, organizationId)(organizationId))) {
+      joins.ask({ what: 'organization', userId: account.id, organizationId, departmentId: null, originalName: '', nowName: staff.organizations.get(organizationId)!.name, status: pending, created: Date.now() })
+      return
+    }
+    memberships.add({
+      userId: account.id,
+      organizationId,
+      departmentId: department?.id ?? null,
+      roles: [],
+      position: param('position'),
+      employeeType: Number(param('employeeType')) || 1,
+      status: 0,
+      joined: Date.now(),
+      superiorId: superiorOf(organizationId, param('directSuperior')),
+    })
+    if (!department && param('department')) tell(organizationId, `${account.name}已入职，请为其安排部门：${param('department')}`)
+    office.after(() => staff.changed(account.id))
+  }
+
+  const leave = ({ userId, organizationId }: Change) => {
+    const place = membership(userId, organizationId)
+    if (!place) return
+    memberships.remove(place.id)
+    for (const other of memberships.find({ organizationId })) if (other.superiorId === userId) memberships.change(other.id, { superiorId: undefined })
+    if (!memberships.count({ userId })) {
+      accounts.change(userId, { state: 'left' })
+      office.sessions.endAll(userId)
+    }
+    office.after(() => staff.changed(userId))
+  }
+
+  const carryOut = (change: Stored<Change>) => {
+    changes.change(change.id, { status: passed })
+    const application = applications.get(change.applicationId)
+    if (!application) return
+    const { type, userId, organizationId } = change
+    if (type === entry) return enter(change, application)
+    if (type === departure) return leave(change)
+    const place = membership(userId, organizationId)
+    if (!place) return
+    if (type === regular) return void memberships.change(place.id, { status: 1 })
+    const wanted = paramOf(application, 'newDepartment')
+    const department = departmentOf(organizationId, wanted)
+    const superiorId = superiorOf(organizationId, paramOf(application, 'newDirectSuperior'))
+    memberships.change(place.id, {
+      ...(department && department.id !== place.departmentId ? { departmentId: department.id, heads: [] } : {}),
+      ...(superiorId ? { superiorId } : {}),
+      ...(paramOf(application, 'position') ? { position: paramOf(application, 'position') } : {}),
+    })
+    if (wanted && !department) tell(organizationId, `${accounts.get(userId)?.name}的调动待安排部门：${wanted}`)
+    office.after(() => staff.changed(userId))
+  }
+
+  for (const type of [entry, regular, transfer, departure])
+    effects.on(type, {
+      check(application) {
+        if (type === entry && !/^1\d{10}$/.test(paramOf(application, 'mobile'))) refuse('请输入正确的手机号')
+      },
+      apply(record) {
+        if (!record.organizationId) return
+        const day = formatDate(readMoment(Number(paramOf(record, days[type])) || Date.now()))
+        const approvers = record.steps.filter((step: Step) => !step.isCopy && step.result === passed).map(({ userId }) => userId)
+        const change = changes.add({ type, date: day, applicationId: record.id, userId: record.userId, organizationId: record.organizationId, approvers, status: pending })
+        const place = type === departure ? membership(record.userId, record.organizationId) : undefined
+        if (place) memberships.change(place.id, { lastDay: day })
+        if (type === departure ? day < getFormattedDate() : day <= getFormattedDate()) carryOut(change)
+      },
+    })
+
+  clock.at('staff changes', {
+    run(span) {
+      const today = daysAt('00:00', span).at(-1)
+      if (!today) return
+      // The last day is still a working one.
+      for (const change of changes.find({ status: pending, date: { to: today } }, 'date')) if (change.type !== departure || change.date < today) carryOut(change)
+    },
+  })
+}

@@ -1,0 +1,138 @@
+import { personnelApi, userApi } from '~/model/api'
+import { pending } from '../../core/decisions'
+import { getFormattedDate, timestampToDateTimeString } from '~/model/rules/days'
+import { employmentFields, personFields, sectionRefusal, sections } from '~/model/rules/staff'
+import type { Rooms } from '../../app'
+import { type Filed, paramOf } from '../../core/effects'
+import { schemaOf } from '../../core/fields'
+import { type Asked, checked, done } from '../../core/http'
+import { kind } from '../../core/records'
+import { codes, refuse } from '../../core/refusal'
+
+/** What an employee keeps of a post beside their place in the company. */
+interface Employment extends Record<string, unknown> {
+  userId: number
+  organizationId: number
+}
+
+const yearsSince = (day: unknown) => {
+  if (typeof day !== 'string' || !day) return undefined
+  const today = getFormattedDate()
+  return Number(today.slice(0, 4)) - Number(day.slice(0, 4)) - Number(today.slice(5) < day.slice(5))
+}
+
+/** One's own file with its lists, and the roster of those who look after everybody. */
+export const serveFiles = ({ office, serve }: Rooms) => {
+  const { staff, store } = office
+  const employments = kind<Employment>(store, 'employment', ['userId organizationId'])
+  const applications = kind<Filed>(store, 'application')
+
+  const placeOf = ({ user, organizationId }: Pick<Asked, 'user' | 'organizationId'>) => {
+    const here = organizationId ? staff.membership(user.id, organizationId) : undefined
+    return here ?? staff.memberships.first({ userId: user.id })
+  }
+
+  /** One field at a time, and only those that the page offers. */
+  const changesOf = (fields: typeof personFields, body: unknown) => {
+    const given = Object.entries((body ?? {}) as Record<string, unknown>)
+    const field = fields.find(({ key }) => key === given[0]?.[0])
+    if (given.length !== 1 || !field || field.still) return refuse('该信息不支持修改')
+    const read = schemaOf([field]).safeParse(body)
+    if (!read.success) return refuse(`${field.label}填写有误`)
+    if (field.kind === 'day' && String(read.data[field.key] ?? '') > getFormattedDate()) refuse(`${field.label}填写有误`)
+    return read.data
+  }
+
+  serve(userApi, {
+    queryIncumbency(asked) {
+      const place = placeOf(asked)
+      if (!place) return null
+      const known = employments.first({ userId: asked.user.id, organizationId: place.organizationId })
+      const department = staff.departments.get(place.departmentId)
+      const head = staff.memberships.find({ organizationId: place.organizationId }).find(({ heads, userId }) => userId !== asked.user.id && !!department && heads?.includes(department.id))
+      const person = staff.fileOf(asked.user.id)
+      return {
+        ...person,
+        age: yearsSince(person.birthday),
+        socialSenioriry: yearsSince(person.firstTimeWorking),
+        ...known,
+        type: place.employeeType,
+        status: place.status,
+        entryDate: timestampToDateTimeString(place.joined).slice(0, 10),
+        resignationDate: place.lastDay ?? '',
+        departmentName: department?.name ?? '',
+        directSuperiorName: staff.accounts.get(place.superiorId ?? head?.userId)?.name ?? '',
+        position: place.position ?? '',
+      }
+    },
+    changeemployee: ({ body, user }) => (staff.changeFile(user.id, changesOf(personFields, body)), done('保存成功')),
+    changeIncumbency(asked) {
+      const place = placeOf(asked) ?? refuse('请先选择组织机构')
+      const changes = changesOf(employmentFields, asked.body)
+      const own = { userId: asked.user.id, organizationId: place.organizationId }
+      if ('position' in changes) {
+        staff.memberships.change(place.id, { position: String(changes.position ?? '') })
+        office.after(() => staff.changed(asked.user.id))
+        return done('保存成功')
+      }
+      const known = employments.first(own)
+      if (known) employments.change(known.id, changes)
+      else employments.add({ ...own, ...changes })
+      return done('保存成功')
+    },
+  })
+
+  for (const [name, section] of Object.entries(sections)) {
+    const records = kind<{ userId: number } & Record<string, unknown>>(store, `staff ${name}`, ['userId'])
+    const [own, add, put, del] = section.calls
+    const mine = ({ params, user }: Pick<Asked, 'params' | 'user'>) => {
+      const found = records.get(params.id)
+      return found?.userId === user.id ? found : refuse('记录不存在', codes.notFound)
+    }
+    const whole = (body: Record<string, unknown>) => {
+      const refused = sectionRefusal(section, body)
+      return refused ? refuse(refused.text) : body
+    }
+    const schema = schemaOf(section.fields)
+    serve(userApi, {
+      [own]: ({ user }: Asked) => records.find({ userId: user.id }),
+      [add]: checked(schema, ({ body, user }) => {
+        if (records.count({ userId: user.id }) >= 50) refuse('最多添加50条')
+        records.add({ ...whole(body), userId: user.id })
+        return done('保存成功')
+      }),
+      [put]: checked(schema, asked => (records.change(mine(asked).id, whole(asked.body)), done('保存成功'))),
+      [del]: (asked: Asked) => (records.remove(mine(asked).id), done('删除成功')),
+    })
+  }
+
+  const pendingOf = (type: number) => ({ query, needs, here }: Asked) => {
+    needs('ROLE_HUMAN_MANAGER')
+    const organizationId = here()
+    const { startDate, endDate } = query
+    const { records, total } = applications.page(query, { organizationId, applicationType: type, status: pending, createTime: startDate || endDate ? { from: startDate, to: endDate } : undefined }, '-id')
+    const name = staff.organizations.get(organizationId)!.name
+    return {
+      records: records.map(record => {
+        const who = staff.accounts.get(record.userId)
+        // HR files entries for people who aren't here yet.
+        const creatorName = type === 41 ? `${paramOf(record, 'employeeName')}（${who?.name}提交）` : (who?.name ?? '')
+        return { id: record.id, creatorName, creatorAvatar: type === 41 ? '' : (who?.avatar ?? ''), createTime: record.createTime, organizationName: name, status: record.status }
+      }),
+      total,
+    }
+  }
+
+  serve(personnelApi, {
+    queryroster({ needs, here }) {
+      needs('ROLE_HUMAN_MANAGER')
+      const people = staff.people(here())
+      const of = (type: number) => people.filter(({ employeeType }) => employeeType === type).length
+      const [officeNumber, practiceNumber] = [of(1), of(2)]
+      return { totalNumber: people.length, officeNumber, practiceNumber, otherNumber: people.length - officeNumber - practiceNumber }
+    },
+    queryentry: pendingOf(41),
+    querybecome: pendingOf(42),
+    querydepart: pendingOf(44),
+  })
+}

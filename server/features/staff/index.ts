@@ -1,0 +1,14 @@
+import type { Rooms } from '../../app'
+import { serveBulletins } from './bulletins'
+import { furnishStaff } from './demo'
+import { serveFiles } from './files'
+import { serveLeave } from './leave'
+import { serveWages } from './wages'
+
+export default (rooms: Rooms) => {
+  serveFiles(rooms)
+  serveWages(rooms)
+  serveLeave(rooms)
+  const bulletins = serveBulletins(rooms)
+  rooms.office.demo.scenes.push(() => furnishStaff(rooms.office, bulletins))
+}

@@ -1,0 +1,75 @@
+import { z } from 'zod'
+import { personnelProfileApi } from '~/model/api'
+import { figure, flag, id, maybeId } from '~/model/records/wire'
+import { options } from '~/model/rules/applications'
+import type { Rooms } from '../../app'
+import { type Asked, checked, done } from '../../core/http'
+import { kind } from '../../core/records'
+import { refuse } from '../../core/refusal'
+
+interface Quota {
+  userId: number
+  organizationId: number
+  year: number
+  /** Its place among the kinds of leave. */
+  leaveType: number
+  isLimit: number
+  /** 0 hours, 1 days */
+  leaveUnit: number
+  duration: number
+}
+const manager = 'ROLE_HUMAN_MANAGER'
+const names = options['请假类型']
+const yearOf = ({ query }: Pick<Asked, 'query'>) => Number((query.startDate ?? '').slice(0, 4)) || new Date().getFullYear()
+
+/** How much leave of each kind somebody has in a year; without an entry there is no limit. */
+export const serveLeave = ({ office, serve }: Rooms) => {
+  const { staff, store } = office
+  const quotas = kind<Quota>(store, 'leave quota', ['organizationId year', 'userId'])
+
+  const rowsOf = (userId: number, organizationId: number, year: number, known: Quota[]) =>
+    names.map((name, leaveType) => {
+      const quota = known.find(other => other.userId === userId && other.leaveType === leaveType)
+      const { isLimit = 0, leaveUnit = 1, duration = 0 } = quota ?? {}
+      return { userId, organizationId, year, leaveType, name, isLimit, leaveUnit, duration }
+    })
+
+  serve(personnelProfileApi, {
+    getLeaveMemberList(asked) {
+      asked.needs(manager)
+      const [organizationId, year] = [asked.here(), yearOf(asked)]
+      const known = new Map<number, Quota[]>()
+      for (const quota of quotas.find({ organizationId, year })) known.set(quota.userId, [...(known.get(quota.userId) ?? []), quota])
+      return staff.people(organizationId).map(({ userId, account }) => ({
+        employeeVo: { id: userId, userId, name: account.name, avatar: account.avatar },
+        leaveMembers: rowsOf(userId, organizationId, year, known.get(userId) ?? []),
+      }))
+    },
+    getLeaveMemberMe(asked) {
+      const [organizationId, year] = [asked.here(), yearOf(asked)]
+      return rowsOf(asked.user.id, organizationId, year, quotas.find({ userId: asked.user.id, organizationId, year }))
+    },
+    setLeaveMemberList: checked(
+      z.object({
+        organizationId: maybeId,
+        members: z
+          .array(z.object({ userId: id, year: z.coerce.number().int().min(2000).max(2100), leaveType: z.coerce.number().int().min(0).max(names.length - 1), isLimit: flag, leaveUnit: flag, duration: figure(0, 10_000, '时长填写有误') }))
+          .max(100),
+      }),
+      ({ body, needs, here }) => {
+        needs(manager)
+        const organizationId = here()
+        for (const { userId, year, leaveType, ...limits } of body.members) {
+          if (!staff.membership(userId, organizationId)) refuse('该员工不在组织机构中')
+          if (limits.isLimit && limits.duration === undefined) refuse(`请填写${names[leaveType]}的时长`)
+          const own = { userId, organizationId, year, leaveType }
+          const values = { ...limits, duration: limits.duration ?? 0 }
+          const known = quotas.first(own)
+          if (known) quotas.change(known.id, values)
+          else quotas.add({ ...own, ...values })
+        }
+        return done('设置成功')
+      },
+    ),
+  })
+}

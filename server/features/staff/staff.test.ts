@@ -1,0 +1,101 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { fieldsOf, kindOf } from '~/model/rules/applications'
+import { paramsOf } from '~/model/rules/templates'
+import { openTestOffice } from '~/tests/office'
+
+const [boss, head, tech, brand] = ['13800000001', '13800000002', '13800000003', '13800000004']
+let office: Awaited<ReturnType<typeof openTestOffice>>
+beforeAll(async () => void (office = await openTestOffice()))
+afterAll(() => office.close())
+const idOf = (mobile: string) => office.account(mobile).id
+
+test('people change what is theirs, one field at a time, and nothing that others decide', async () => {
+  const call = office.as(tech)
+  expect(await call('POST', 'employee/person/change', { nation: '汉族' })).toMatchObject({ code: 0 })
+  expect(await call('POST', 'employee/change', { seatCode: 'B-12' })).toMatchObject({ code: 0 })
+  for (const body of [{ status: 1 }, { age: 20 }, { seatCode: '1', telephone: '2' }, { gender: 7 }, { birthday: '2999-01-01' }, null])
+    expect((await call('POST', Object.keys(body ?? {})[0] === 'status' ? 'employee/change' : 'employee/person/change', body as object)).code, JSON.stringify(body)).not.toBe(0)
+  expect((await call('GET', 'employee/own')).data).toMatchObject({ nation: '汉族', seatCode: 'B-12', status: 1, departmentName: '舞台技术组' })
+
+  const school = { educationalBackground: '本科', graduationInstitution: '上海戏剧学院', enrollmentDate: '2012-09-01', graduationDate: '2016-06-30', major: '舞台美术', degree: '学士' }
+  expect((await call('POST', 'employee/educational/experience', { ...school, graduationDate: '2012-09-01' })).msg).toBe('入学时间应小于毕业时间!')
+  expect((await call('POST', 'employee/educational/experience', school)).code).toBe(0)
+  const [mine] = (await call('GET', 'employee/educational/experience/own')).data
+  expect((await office.as(brand)('PUT', `employee/educational/experience/${mine.id}`, school)).code).toBe(404)
+  expect((await office.as(brand)('DELETE', `employee/educational/experience/${mine.id}`)).code).toBe(404)
+})
+
+test('a released payslip stays as it is; only its owner signs it, once', async () => {
+  const hr = office.as(boss)
+  const pay = { userId: idOf(tech), basicSalary: '8000', payableSalary: '8600.5', leftAmount: '7000.10' }
+  expect((await office.as(tech)('POST', 'person/wages', pay)).code).toBe(403)
+  expect((await hr('POST', 'person/wages', { ...pay, meritPay: 'viel' })).msg).toBe('请输入正确的金额')
+  expect((await hr('POST', 'person/wages', { ...pay, meritPay: 600.5 })).msg).toBe('添加成功！')
+  const send = { title: '12月工资条', personWagesDtos: [{ userId: idOf(tech) }] }
+  expect((await hr('POST', 'person/wages/release', send)).msg).toBe('发送成功！')
+  expect((await hr('POST', 'person/wages/release', send)).code).toBe(1000)
+  const [draft] = (await hr('GET', 'person/wages/manager/user')).data.filter(({ userId }: { userId: number }) => userId === idOf(tech))
+  expect((await hr('PUT', `person/wages/${draft.personWages.id}`, { ...pay, leftAmount: '1' })).msg).toBe('修改成功！')
+
+  const [slip] = (await office.as(tech)('GET', 'person/wages/own/list')).data
+  const path = `person/wages/detail/${slip.id}`
+  expect((await office.as(tech)('GET', path)).data).toMatchObject({ payableSalary: '8600.50', leftAmount: '7000.10', meritPay: '600.50', ifSigned: 0 })
+  expect((await office.as(brand)('GET', path)).code).toBe(403)
+
+  const sign = async (who: string) => {
+    const form = new FormData()
+    form.set('personWagesId ', String(slip.id))
+    form.set('file', new Blob([Buffer.from('89504e470d0a1a0a', 'hex')], { type: 'image/png' }), 'sign.png')
+    return (await fetch(`${office.address}/api/v1/person/wages/sign`, { method: 'POST', headers: { authorization: `Bearer ${office.token(who)}` }, body: form })).json()
+  }
+  expect((await sign(brand)).code).not.toBe(0)
+  expect(await sign(tech)).toMatchObject({ code: 0, data: true })
+  expect((await sign(tech)).msg).toBe('该工资条已确认')
+  const [notice] = (await office.as(tech)('GET', 'message/notice/list?typeCode=STAFFASSISTANT')).data.records
+  expect(JSON.parse(notice.paramsJSON)).toMatchObject({ title: '12月工资条', status: 1 })
+})
+
+test('a bulletin is for those it names', async () => {
+  const body = { title: '停电通知', authorName: '工程部', content: '周六停电', visibleUserIds: [idOf(tech), idOf(tech)] }
+  expect((await office.as(tech)('POST', 'release/bulletin', body)).code).toBe(403)
+  const { data } = await office.as(boss)('POST', 'release/bulletin', body)
+  const list = async (who: string) => (await office.as(who)('GET', 'release/bulletin/list')).data.total
+  expect([await list(tech), await list(brand), await list(boss)]).toEqual([1, 0, 1])
+  expect((await office.as(brand)('GET', `release/bulletin/detail/${data.id}`)).code).toBe(404)
+  await office.as(tech)('PUT', `release/bulletin/liked/${data.id}`)
+  await office.as(tech)('PUT', `release/bulletin/liked/${data.id}`)
+  expect((await office.as(tech)('GET', `release/bulletin/detail/${data.id}`)).data).toMatchObject({ likeNumber: 1, ifLike: 1, readNumber: 1 })
+  expect((await office.as(boss)('POST', 'release/bulletin', { ...body, visibleUserIds: [] })).code).toBe(0)
+  expect(await list(brand)).toBe(0)
+})
+
+test('approved entries, transfers and departures take place on their day', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  vi.setSystemTime(new Date('2026-11-02T10:00:00+08:00'))
+  await office.office.clock.tick()
+  const pass = async (who: string, type: number, values: object) => {
+    const fields = fieldsOf(kindOf(type)!)
+    const filed = await office.as(who)('POST', 'application/submit', { applicationType: type, params: paramsOf(fields, { reason: '-', summary: '-', handover: '-', TransferType: '1', leaveOfficeReason: '1', ...values }), auditUser: [{ id: idOf(boss) }] })
+    expect(filed.msg).toBe('提交成功')
+    const [waiting] = (await office.as(boss)('GET', 'application/audit/list/me?result=0,3&pageSize=1')).data.records
+    expect((await office.as(boss)('PUT', 'audit/pass', { applicationId: waiting.id })).code).toBe(0)
+  }
+  await pass(head, 41, { employeeName: '新来的', gender: '1', mobile: '15512345678', employeeType: '2', department: [{ name: '票务组' }], directSuperior: [{ name: '曹雪晴' }], position: '票务员', joinDate: '2026-11-04' })
+  await pass(brand, 44, { department: [{ name: '品牌组' }], leaveOfficeDate: '2026-11-04' })
+  await pass(tech, 43, { newDepartment: [{ name: '品牌组' }], transferDate: '2026-11-02', position: '舞台经理' })
+
+  const { staff, clock } = office.office
+  const departmentOf = (mobile: string) => staff.departments.get(staff.memberships.first({ userId: staff.accounts.first({ mobile })?.id ?? -1 })?.departmentId)?.name
+  expect(departmentOf(tech)).toBe('品牌组')
+  expect(staff.accounts.first({ mobile: '15512345678' })).toBeUndefined()
+  vi.setSystemTime(new Date('2026-11-04T00:00:30+08:00'))
+  await clock.tick()
+  expect(departmentOf('15512345678')).toBe('票务组')
+  expect(office.account(brand).state, 'the last day is a working one').toBe('active')
+  const session = office.as(brand)
+  vi.setSystemTime(new Date('2026-11-05T00:00:30+08:00'))
+  await clock.tick()
+  expect(office.account(brand).state).toBe('left')
+  expect((await session('GET', 'user/person')).code).not.toBe(0)
+  vi.useRealTimers()
+})
