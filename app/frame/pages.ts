@@ -46,6 +46,7 @@ export interface Page {
   /** Answers false to keep the page when the user goes back. */
   mayLeave?: () => boolean
   mounted: boolean
+  pressed?: boolean
 }
 
 export interface Opened {
@@ -125,6 +126,13 @@ export const tell = (page: Page | undefined, moment: Moment) => {
 export const pageMounted = (page: Page) => {
   page.mounted = true
   if (topPage() === page) tell(page, 'show')
+  if (page.pressed) tell(page, 'button')
+}
+
+/** The bar stands before the page: whoever is quicker than its code is heard once it is there. */
+export const pressButton = (page: Page) => {
+  if (page.mounted) tell(page, 'button')
+  else page.pressed = true
 }
 
 /** Runs `change` on the stack and tells the pages that lose and gain the screen. */
