@@ -124,11 +124,15 @@ test('another phone of the same kind ends the first; an unknown token connects n
 /** A bare device of this account: what it was told, batch by batch. */
 const bare = async (mobile: string, position: number) => {
   const { id, imId } = office.account(mobile)
+  const said: Say[] = []
   const batches: Extract<Say, { say: 'batch' }>[] = []
-  const line = await openLine(office.address, said => said.say === 'batch' && batches.push(said))
+  const line = await openLine(office.address, it => {
+    said.push(it)
+    if (it.say === 'batch') batches.push(it)
+  })
   const clientId = `bare ${mobile}`
   const welcome = await line.ask('hello', { token: office.office.im.tokens.issue(id, clientId, 2), clientId, platform: 2, position, records: 0 })
-  return { ...line, imId, batches, welcome }
+  return { ...line, imId, said, batches, welcome }
 }
 const words = (searchableContent: string): WirePayload => ({ type: 1, searchableContent })
 
@@ -172,5 +176,6 @@ test('many messages for others alone hide none of those for everybody', async ()
   expect(texts(away.batches.flatMap(({ messages }) => messages))).toEqual(['给大家', '也给大家'])
   expect(texts((await away.ask('history', { conversation, before: uid, count: 20 })).messages)).toEqual(['给大家'])
   const anew = await bare('13900000004', 0)
-  expect(anew.welcome.conversations?.find(it => it.conversation.target === groupId)?.unread.unread).toBe(2)
+  const chat = () => anew.said.flatMap(it => (it.say === 'chats' ? it.chats : [])).find(it => it.conversation.target === groupId)
+  await vi.waitFor(() => expect(chat()?.unread.unread).toBe(2))
 })

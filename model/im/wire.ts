@@ -104,27 +104,37 @@ export interface WireOnline {
   states: { platform: number; state: number; lastSeen: number }[]
 }
 
-/** What a new device learns of a conversation besides its newest messages. */
+/** What a new device learns of a conversation. */
 export interface WireConversation {
   conversation: ConversationKey
   /** Own read mark: messages up to this time count as read. */
   readTime: number
   /** The newest messages, oldest first; older ones come by `history`. */
   messages: WireMessage[]
-  /** Nothing lies before the first of `messages`. */
-  complete: boolean
   /** Messages after the read mark; each counts in one of them. */
   unread: { unread: number; unreadMention: number; unreadMentionAll: number }
+  /** Up to when others have read. */
+  reads: ReadMark[]
+}
+
+export type ReadMark = [userId: string, time: number]
+
+/** Conversations that a device hasn't been told of yet: those whose newest message, as of `upTo`, lies before `before`. */
+export interface Rest {
+  upTo: number
+  before: number
 }
 
 export interface Welcome {
   userId: string
   serverTime: number
+  /** All records up to then are told with this answer; absent while those of the staff are still to come. */
+  records?: number
   /** The place in the inbox up to which this device is now told. */
   position: number
   receipts: boolean
   ice: { uri: string; userName: string; password: string }[]
-  /** Records changed since the `records` time of the hello; everything after a first one. */
+  /** Records changed since the `records` time of the hello. A device that knows none gets them in the frames that follow. */
   users: WireUser[]
   groups: WireGroup[]
   /** All members of each group whose members changed. */
@@ -133,8 +143,8 @@ export interface Welcome {
   friends: string[]
   settings: WireSetting[]
   reads: WireRead[]
-  /** Only for a new device, or one that was away too long to catch up by batches: replaces its messages. */
-  conversations?: WireConversation[]
+  /** For a new device, or one that was away too long to catch up by batches: all conversations come anew, in `chats`. */
+  rest?: Rest
   /** Batches follow until one says `more: false`. */
   more: boolean
 }
@@ -149,14 +159,28 @@ type Ask<Question, Answer> = { question: Question; answer: Answer }
 
 /** What a device asks. Each frame is `{n, ask, ...question}`; the answer is `{re: n, ...answer}` or `{re: n, error: code}`. */
 export interface Asks {
-  hello: Ask<{ token: string; clientId: string; platform: number; position: number; records: number; deviceToken?: string }, Welcome>
+  hello: Ask<
+    {
+      token: string
+      clientId: string
+      platform: number
+      position: number
+      records: number
+      /** What an earlier connection left untold. */
+      rest?: Rest
+      /** Takes large frames packed with gzip, as binary ones. */
+      unpacks?: boolean
+      deviceToken?: string
+    },
+    Welcome
+  >
   /** `key` is unique per send; the same key again gives the same uid and sends nothing twice. */
   send: Ask<{ key: string; conversation: ConversationKey; content: WirePayload; to?: string[] }, { uid: string; time: number; content?: WirePayload }>
   recall: Ask<{ uid: string }, { message: WireMessage }>
   delete: Ask<{ uid: string }, object>
   update: Ask<{ uid: string; content: WirePayload }, object>
   read: Ask<{ conversation: ConversationKey; time: number }, object>
-  /** Older than `before` ("0": the newest), newest first. */
+  /** Older than `before` ("0": the newest), newest first; nothing lies before an empty answer, but a short one may be just a heavy one. */
   history: Ask<{ conversation: ConversationKey; before: string; count: number; types?: number[] }, { messages: WireMessage[] }>
   message: Ask<{ uid: string }, { message: WireMessage }>
   users: Ask<{ ids: string[] }, { users: WireUser[] }>
@@ -192,11 +216,17 @@ export type Answer<K extends AskName> = Asks[K]['answer']
 export type Say =
   | { say: 'batch'; messages: WireMessage[]; changes: WireChange[]; position: number; more: boolean }
   | { say: 'users'; users: WireUser[] }
-  | { say: 'groups'; groups: WireGroup[]; gone?: string[] }
+  /** Some conversations whole, those with the newest messages first, and who and what appears in them; `rest` is still to come. */
+  | { say: 'chats'; chats: WireConversation[]; users: WireUser[]; groups: WireGroup[]; members: Record<string, WireMember[]>; rest?: Rest }
+  | { say: 'groups'; groups: WireGroup[] }
+  /** All members of a group. */
   | { say: 'members'; groupId: string; members: WireMember[] }
-  | { say: 'friends'; friends: string[] }
+  /** What has changed in a group: members as they are now, and who isn't one any more. */
+  | { say: 'membership'; groupId: string; members: WireMember[]; gone: string[] }
+  /** With `records`, all records up to that time are told. */
+  | { say: 'friends'; friends: string[]; records?: number }
   | { say: 'setting'; settings: WireSetting[] }
-  | { say: 'read'; reads: WireRead[] }
+  | { say: 'reads'; conversation: ConversationKey; reads: ReadMark[] }
   | { say: 'online'; states: WireOnline[] }
   /** Names what the office has changed for this person; of many who hear it each waits a random part of `within` ms. */
   | { say: 'changed'; what: string[]; within?: number }

@@ -1,4 +1,5 @@
 import type { Duplex } from 'node:stream'
+import { gzipSync } from 'node:zlib'
 import type { WebSocket } from 'ws'
 import type { Say } from '~/model/im/wire'
 import { openPresence } from './presence'
@@ -17,6 +18,20 @@ export interface Device {
   /** Still being told what it missed: live messages wait their turn. */
   catching: boolean
   watched: Map<string, number>
+  unpacks: boolean
+}
+
+/** Packing costs time: small frames travel as they are. */
+const large = 4000
+
+/** A frame, written and packed once for all who are told. */
+export class Written {
+  readonly text: string | Buffer
+  #packed?: Buffer
+  constructor(frame: Say | string) {
+    this.text = typeof frame === 'string' ? frame : Buffer.from(JSON.stringify(frame))
+  }
+  packed = () => (this.#packed ??= gzipSync(this.text, { level: 3 }))
 }
 
 const silence = 65_000
@@ -30,17 +45,18 @@ export const openDevices = (isColleague: (person: string) => boolean) => {
   const held = new Set<Duplex>()
   let isRound = false
 
-  /** What many are told is encoded once for all. */
-  const tell = ({ socket, line }: Device, frame: Say | string | Buffer) => {
+  const tell = ({ socket, line, unpacks }: Device, frame: Say | string | Written, left?: () => void) => {
     if (socket.bufferedAmount > mostUnsent) return socket.terminate()
     if (socket.readyState !== 1) return
     if (isRound && !held.has(line)) {
       line.cork()
       held.add(line)
     }
-    socket.send(typeof frame === 'string' || frame instanceof Buffer ? frame : JSON.stringify(frame), { binary: false })
+    const written = frame instanceof Written ? frame : new Written(typeof frame === 'string' ? frame : JSON.stringify(frame))
+    const binary = unpacks && written.text.length > large
+    socket.send(binary ? written.packed() : written.text, { binary }, left)
   }
-  const presence = openPresence({ devices: all, isColleague, tell })
+  const presence = openPresence({ devices: all, isColleague, tell, write: frame => new Written(frame) })
 
   const devices = {
     all,
@@ -50,12 +66,26 @@ export const openDevices = (isColleague: (person: string) => boolean) => {
     state: presence.state,
 
     tellPerson(person: string, frame: Say, except?: Device) {
-      const text = JSON.stringify(frame)
+      const text = new Written(JSON.stringify(frame))
       for (const device of all.get(person) ?? []) if (device !== except) tell(device, text)
     },
     tellEach(people: Iterable<string>, frame: Say) {
-      const text = Buffer.from(JSON.stringify(frame))
+      const text = new Written(frame)
       for (const person of people) for (const device of all.get(person) ?? []) tell(device, text)
+    },
+    /** Frame by frame: each in a turn of the loop of its own, once the one before has left. */
+    tellInParts(device: Device, frames: Iterator<Say | Written>) {
+      const next = () => {
+        if (device.socket.readyState !== 1) return
+        try {
+          const { value, done } = frames.next()
+          if (!done) tell(device, value, () => setImmediate(next))
+        } catch (error) {
+          console.error('im', error)
+          device.socket.terminate()
+        }
+      }
+      next()
     },
     together(work: () => void) {
       isRound = true

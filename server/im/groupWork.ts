@@ -1,6 +1,6 @@
 import * as notices from '~/model/im/groupNotices'
 import type { GroupNotificationContent } from '~/model/im/content'
-import { refusal, type WireGroup } from '~/model/im/wire'
+import { refusal, type WireGroup, type WireMember } from '~/model/im/wire'
 import type { Answers } from './answers'
 import type { Devices } from './devices'
 import { allowed, type Groups, manager, muted, owner } from './groups'
@@ -37,15 +37,21 @@ export const openGroupWork = ({ mail, people, groups, devices, rounds, talk, aft
       const group = groups.find(id)
       if (group) devices.tellEach(groups.members(id).keys(), { say: 'groups', groups: [group] })
     })
-  const tellMembers = (id: string) =>
-    after(() => devices.tellEach(groups.members(id).keys(), { say: 'members', groupId: id, members: [...groups.members(id).values()] }))
+  const tellMembers = (id: string, changed: string[], gone: string[] = []) =>
+    after(() => {
+      const all = groups.members(id)
+      devices.tellEach(all.keys(), { say: 'membership', groupId: id, members: changed.flatMap(member => all.get(member) ?? []), gone })
+    })
 
-  const enterGroup = (id: string, members: string[], since: number, extra = '') => {
+  const enterGroup = (id: string, operator: string, members: string[], since: number, extra = '') => {
     for (const person of members) {
-      if (!people.find(person)) refuse(refusal.notFound)
+      if (!people.reaches(operator, person) || !people.find(person)) refuse(refusal.notFound)
       groups.put(id, person, { extra })
       mail.enter(person, `g ${id}`, since)
     }
+    tellMembers(id, members)
+    // Who is new knows nobody there.
+    after(() => devices.tellEach(members, { say: 'members', groupId: id, members: [...groups.members(id).values()] }))
   }
 
   const leaveGroup = (id: string, members: string[], notice: GroupNotificationContent, operator: string) => {
@@ -56,21 +62,20 @@ export const openGroupWork = ({ mail, people, groups, devices, rounds, talk, aft
     }
     groups.save(groups.groupOf(id))
     tellOf(id)
-    tellMembers(id)
+    tellMembers(id, [], members)
   }
 
   /** A group is never without an owner: a manager comes first, then who has been there longest. */
-  const quit = (groupId: string, person: string) => {
-    const { type } = groups.memberOf(groupId, person)
-    leaveGroup(groupId, [person], new notices.QuitGroupNotification(person), person)
-    if (type === owner) {
-      const heir = [...groups.members(groupId).values()].sort((a, b) => (b.type === manager ? 1 : 0) - (a.type === manager ? 1 : 0))[0]
-      if (heir) {
-        groups.put(groupId, heir.memberId, { type: owner })
-        groups.save({ ...groups.groupOf(groupId), owner: heir.memberId })
-      } else groups.end(groupId)
-    }
-    after(() => devices.tellPerson(person, { say: 'groups', groups: [], gone: [groupId] }))
+  const quit = (id: string, person: string) => {
+    const { type } = groups.memberOf(id, person)
+    leaveGroup(id, [person], new notices.QuitGroupNotification(person), person)
+    if (type !== owner) return
+    const rank = (it: WireMember) => (people.isActive(it.memberId) ? 2 : 0) + (it.type === manager ? 1 : 0)
+    const heir = [...groups.members(id).values()].sort((a, b) => rank(b) - rank(a))[0]
+    if (!heir) return groups.end(id)
+    groups.put(id, heir.memberId, { type: owner })
+    groups.save({ ...groups.groupOf(id), owner: heir.memberId })
+    tellMembers(id, [heir.memberId])
   }
 
   const fields = ['name', 'portrait', 'extra', 'mute', 'joinType', 'privateChat', 'searchable'] as const
@@ -107,11 +112,10 @@ export const openGroupWork = ({ mail, people, groups, devices, rounds, talk, aft
           memberUpdateDt: now,
         }
         const since = mail.last()
-        enterGroup(id, [person, ...others], since)
+        enterGroup(id, person, [person, ...others], since)
         groups.put(id, person, { type: owner, createDt: now - 1 })
         groups.save(group)
         tellOf(id)
-        tellMembers(id)
         announce(id, person, Object.assign(new notices.CreateGroupNotification(person, group.name), { extra: notice?.extra }))
         return { groupId: id }
       }),
@@ -121,13 +125,13 @@ export const openGroupWork = ({ mail, people, groups, devices, rounds, talk, aft
         const group = groups.groupOf(groupId)
         const { type } = groups.memberOf(groupId, person)
         if (group.type === 1 && group.joinType === 2 && ![manager, owner].includes(type)) refuse(refusal.noRight)
-        const added = members.filter(member => !groups.members(groupId).has(member))
-        if (groups.members(groupId).size + added.length > 500) refuse(refusal.tooLarge)
+        const known = groups.members(groupId)
+        const added = members.filter(member => !known.has(member))
+        if (known.size + added.length > 500) refuse(refusal.tooLarge)
         if (!added.length) return {}
-        enterGroup(groupId, added, mail.last(), extra)
+        enterGroup(groupId, person, added, mail.last(), extra)
         groups.save({ ...group, memberUpdateDt: Date.now() })
         tellOf(groupId)
-        tellMembers(groupId)
         announce(groupId, person, new notices.AddGroupMemberNotification(person, added))
         return {}
       }),
@@ -135,11 +139,12 @@ export const openGroupWork = ({ mail, people, groups, devices, rounds, talk, aft
     removeMembers: ({ groupId, members }, { person }) =>
       rounds.atomic(() => {
         leads(groupId, person)
-        const gone = members.filter(member => groups.members(groupId).has(member))
+        const known = groups.members(groupId)
+        const gone = members.filter(member => known.has(member))
         if (!gone.length) refuse(refusal.notMember)
         // Only the owner sends a manager away.
         const spared = groups.memberOf(groupId, person).type === owner ? [owner] : [owner, manager]
-        if (gone.some(member => spared.includes(groups.memberOf(groupId, member).type))) refuse(refusal.noRight)
+        if (gone.some(member => spared.includes(known.get(member)!.type))) refuse(refusal.noRight)
         leaveGroup(groupId, gone, new notices.KickoffGroupMemberNotification(person, gone), person)
         return {}
       }),
@@ -157,7 +162,6 @@ export const openGroupWork = ({ mail, people, groups, devices, rounds, talk, aft
         const letter = announce(groupId, person, new notices.DismissGroupNotification(person), everybody)
         for (const member of everybody) mail.leave(member, `g ${groupId}`, letter.uid)
         groups.end(groupId)
-        after(() => devices.tellPerson(person, { say: 'groups', groups: [], gone: [groupId] }))
         return {}
       }),
 
@@ -182,7 +186,7 @@ export const openGroupWork = ({ mail, people, groups, devices, rounds, talk, aft
         groups.put(groupId, heir, { type: owner })
         groups.save({ ...groups.groupOf(groupId), owner: heir, memberUpdateDt: Date.now() })
         tellOf(groupId)
-        tellMembers(groupId)
+        tellMembers(groupId, [person, heir])
         announce(groupId, person, new notices.TransferGroupOwnerNotification(person, heir))
         return {}
       }),
@@ -190,12 +194,13 @@ export const openGroupWork = ({ mail, people, groups, devices, rounds, talk, aft
     setMemberType: ({ groupId, members, role }, { person }) =>
       rounds.atomic(() => {
         leads(groupId, person)
-        const before = members.map(member => groups.memberOf(groupId, member).type)
+        const known = groups.members(groupId)
+        const before = members.map(member => (known.get(member) ?? refuse(refusal.notMember)).type)
         if ((role === manager || before.includes(manager)) && groups.memberOf(groupId, person).type !== owner) refuse(refusal.noRight)
         if (before.includes(owner) || ![0, manager, muted, allowed].includes(role)) refuse(refusal.badRequest)
         for (const member of members) groups.put(groupId, member, { type: role })
         groups.save({ ...groups.groupOf(groupId), memberUpdateDt: Date.now() })
-        tellMembers(groupId)
+        tellMembers(groupId, members)
         const was = role || before[0]
         const set = role ? 1 : 0
         announce(
@@ -216,7 +221,7 @@ export const openGroupWork = ({ mail, people, groups, devices, rounds, talk, aft
         groups.memberOf(groupId, memberId)
         groups.put(groupId, memberId, { ...(alias === undefined ? {} : { alias: alias.slice(0, 40) }), ...(extra === undefined ? {} : { extra }) })
         groups.save({ ...groups.groupOf(groupId), memberUpdateDt: Date.now() })
-        tellMembers(groupId)
+        tellMembers(groupId, [memberId])
         for (const notice of [
           alias !== undefined && new notices.ModifyGroupAliasNotification(person, alias),
           extra !== undefined && new notices.ModifyGroupMemberExtraNotification(person, extra),

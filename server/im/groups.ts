@@ -30,7 +30,7 @@ export const openGroups = (store: Store) => {
 
     save(group: WireGroup): WireGroup {
       const now = Date.now()
-      const saved = { ...group, updateDt: now, memberCount: groups.members(group.target).size }
+      const saved = { ...group, updateDt: now, memberCount: query<{ n: number }>('SELECT count(*) n FROM im_member WHERE groupId = ?').get(group.target)!.n }
       query('INSERT OR REPLACE INTO im_group VALUES (?, ?, ?)').run(group.target, JSON.stringify(saved), now)
       return saved
     },
@@ -48,7 +48,9 @@ export const openGroups = (store: Store) => {
       if (!known) {
         const rows = query<{ data: string }>('SELECT data FROM im_member WHERE groupId = ?').all(id)
         const found = rows.map(row => JSON.parse(row.data) as WireMember).sort((a, b) => a.createDt - b.createDt)
-        members.set(id, (known = new Map(found.map(member => [member.memberId, member]))))
+        known = new Map(found.map(member => [member.memberId, member]))
+        // What a failed transaction undoes must not stay remembered.
+        if (!store.sql.inTransaction) members.set(id, known)
       }
       return known
     },
@@ -56,13 +58,14 @@ export const openGroups = (store: Store) => {
     groupOf: (id: string): WireGroup => groups.find(id) ?? refuse(refusal.notFound),
     memberOf: (id: string, person: string): WireMember => groups.members(id).get(person) ?? refuse(refusal.notMember),
 
-    put(groupId: string, memberId: string, fields: Partial<WireMember> = {}) {
+    put(groupId: string, memberId: string, fields: Partial<WireMember> = {}): WireMember {
       const now = Date.now()
-      const before = groups.members(groupId).get(memberId)
+      const row = query<{ data: string }>('SELECT data FROM im_member WHERE groupId = ? AND person = ?').get(groupId, memberId)
+      const before = row && (JSON.parse(row.data) as WireMember)
       const member: WireMember = { groupId, memberId, alias: '', extra: '', type: normal, createDt: now, ...before, ...fields, updateDt: now }
       query('INSERT OR REPLACE INTO im_member VALUES (?, ?, ?)').run(groupId, memberId, JSON.stringify(member))
-      // What a failed transaction undoes must not stay remembered.
       members.delete(groupId)
+      return member
     },
 
     drop(groupId: string, memberId: string) {
@@ -70,9 +73,10 @@ export const openGroups = (store: Store) => {
       members.delete(groupId)
     },
 
-    of: (person: string): WireGroup[] =>
-      query<{ data: string }>('SELECT g.data FROM im_member m JOIN im_group g ON g.id = m.groupId WHERE m.person = ?')
-        .all(person)
+    /** Those of somebody that have changed since then. */
+    of: (person: string, since = 0): WireGroup[] =>
+      query<{ data: string }>('SELECT g.data FROM im_member m JOIN im_group g ON g.id = m.groupId WHERE m.person = ? AND g.changed > ?')
+        .all(person, since)
         .map(row => JSON.parse(row.data) as WireGroup),
   }
   return groups

@@ -1,12 +1,12 @@
 import { flagOf, PersistFlag, UserSettingScope } from '~/model/im/constants'
-import type { ConversationKey, WireChange, WireConversation, WireMessage, WirePayload, WireRead } from '~/model/im/wire'
+import type { ConversationKey, Rest, WireChange, WireConversation, WireMessage, WirePayload, WireRead } from '~/model/im/wire'
 import { fileTransferId } from '~/model/im/wire'
 import type { Store } from '../core/database'
 import { showsFiles } from '../core/records'
 
 /**
- * Messages lie once, in the order of their uids. Who may see which part of a conversation stands in
- * `im_place`, one row per person and conversation, so that a message to many costs one row.
+ * Messages lie once, in the order of their uids, so that one to many costs one row. `im_place` has a row per person
+ * and conversation, `im_stay` one per stretch of it that they may see: who is removed and added again has two.
  */
 const steps = [
   {
@@ -21,6 +21,16 @@ const steps = [
       CREATE TABLE im_place (person TEXT NOT NULL, talk TEXT NOT NULL, since INTEGER NOT NULL, until INTEGER, readTime INTEGER NOT NULL DEFAULT 0,
         touched INTEGER NOT NULL DEFAULT 0, PRIMARY KEY (person, talk)) WITHOUT ROWID;
       CREATE INDEX im_place_talk ON im_place(talk, person);`,
+  },
+  {
+    name: 'im stays',
+    run: `
+      CREATE TABLE im_stay (person TEXT NOT NULL, talk TEXT NOT NULL, since INTEGER NOT NULL, until INTEGER, PRIMARY KEY (person, talk, since)) WITHOUT ROWID;
+      INSERT INTO im_stay SELECT person, talk, since, until FROM im_place;
+      ALTER TABLE im_place DROP COLUMN since;
+      ALTER TABLE im_place DROP COLUMN until;
+      DROP INDEX im_place_talk;
+      CREATE INDEX im_place_touched ON im_place(talk, touched);`,
   },
 ]
 
@@ -41,9 +51,11 @@ interface Row extends Omit<Letter, 'content' | 'receivers'> {
 interface Place {
   person: string
   talk: string
+  readTime: number
+}
+interface Stay {
   since: number
   until: number | null
-  readTime: number
 }
 
 /** The same text for both sides of a one-to-one chat. */
@@ -59,9 +71,27 @@ export const keyOf = (person: string, talk: string): ConversationKey => {
 const openMessage = 9e15
 /** `maySee` as a condition, for one parameter: pages are cut after it, or they would come back short. */
 const seenBy = '(receivers IS NULL OR ? IN (SELECT sender UNION ALL SELECT value FROM json_each(receivers)))'
+const showsReads = `NOT EXISTS (
+  SELECT 1 FROM im_setting s WHERE s.person = other.person AND s.scope = ${UserSettingScope.DisableReceipt} AND s.key = '' AND s.value = '1')`
 /** So much is caught up message by message; whoever missed more starts anew. */
 const mostMissed = 5000
-const firstTalks = 100
+const mostInBatch = 500
+/** An answer or a batch ends here; the device asks on. */
+const longestPage = 250_000
+/** Beyond these nobody counts what is unread. */
+const mostUnread = 1000
+
+/** As much as fits, but at least one. */
+const fitting = <T>(all: Iterable<T>): T[] => {
+  const found: T[] = []
+  let length = 0
+  for (const one of all) {
+    length += JSON.stringify(one).length
+    if (found.length && length > longestPage) break
+    found.push(one)
+  }
+  return found
+}
 
 export const openMail = (store: Store) => {
   const { query } = store
@@ -90,6 +120,18 @@ export const openMail = (store: Store) => {
     return s === person || !Object.keys(text).length ? content : { ...content, extra: JSON.stringify({ s, t, ts }) }
   }
 
+  let isLate = false
+  /** A clock that was ahead leaves messages of times to come: the next ones stand behind them. */
+  const checkClock = (now: number) => {
+    const ahead = lastUid / 1000 - now
+    if (ahead > 60_000 === isLate) return
+    isLate = !isLate
+    console.warn(isLate ? `The clock is ${Math.round(ahead / 60_000)} minutes behind the newest message: new ones bear that one's time until then.` : 'The clock has caught up with the newest message.')
+  }
+  checkClock(Date.now())
+
+  const stays = (person: string, talk: string) => query<Stay>('SELECT since, until FROM im_stay WHERE person = ? AND talk = ? ORDER BY since DESC').all(person, talk)
+
   /** What isn't stored may be sent again as well, soon after. */
   const passing = new Map<string, Letter>()
   const remember = (letter: Letter) => {
@@ -99,10 +141,16 @@ export const openMail = (store: Store) => {
 
   const mail = {
     /** Rises with time, over restarts too, and stays a safe integer. */
-    nextUid: () => (lastUid = Math.max(lastUid + 1, Date.now() * 1000)),
+    nextUid() {
+      const now = Date.now()
+      checkClock(now)
+      return (lastUid = Math.max(lastUid + 1, now * 1000))
+    },
     /** Never before that of an earlier message, or it would count as read. */
     timeOf: (uid: number) => Math.floor(uid / 1000),
     last: () => lastUid,
+    /** The office's time; a message may be of a later one than the clock's. */
+    now: () => Math.max(Date.now(), mail.timeOf(lastUid)),
 
     seen(person: string, letter: Letter): WireMessage {
       return {
@@ -116,6 +164,8 @@ export const openMail = (store: Store) => {
       }
     },
     maySee,
+    sees: (person: string, letter: Letter) =>
+      maySee(person, letter) && stays(person, letter.talk).some(({ since, until }) => letter.uid > since && letter.uid <= (until ?? Infinity)),
 
     write(letter: Letter) {
       if (letter.flag === PersistFlag.Transparent) return remember(letter)
@@ -156,10 +206,11 @@ export const openMail = (store: Store) => {
     place: (person: string, talk: string) => query<Place>('SELECT * FROM im_place WHERE person = ? AND talk = ?').get(person, talk),
     /** Opens the conversation to somebody from now on; what they saw before stays theirs. */
     enter(person: string, talk: string, since = 0) {
-      query(`INSERT INTO im_place (person, talk, since) VALUES (?, ?, ?)
-             ON CONFLICT DO UPDATE SET until = NULL, since = CASE WHEN until IS NULL THEN since ELSE excluded.since END`).run(person, talk, since)
+      query('INSERT OR IGNORE INTO im_place (person, talk) VALUES (?, ?)').run(person, talk)
+      if (!stays(person, talk).some(({ until }) => until === null)) query('INSERT INTO im_stay VALUES (?, ?, ?, NULL)').run(person, talk, since)
     },
-    leave: (person: string, talk: string, until = lastUid) => void query('UPDATE im_place SET until = ? WHERE person = ? AND talk = ?').run(until, person, talk),
+    leave: (person: string, talk: string, until = lastUid) =>
+      void query('UPDATE im_stay SET until = ? WHERE person = ? AND talk = ? AND until IS NULL').run(until, person, talk),
 
     markRead: (person: string, talk: string, time: number) =>
       void query('UPDATE im_place SET readTime = ?, touched = ? WHERE person = ? AND talk = ? AND readTime <> ?').run(time, Date.now(), person, talk, time),
@@ -167,70 +218,102 @@ export const openMail = (store: Store) => {
     /** Read marks in the person's conversations that moved since then; their own tell other devices what is read. */
     reads(person: string, since: number): WireRead[] {
       return query<Place>(
-        `SELECT other.* FROM im_place mine JOIN im_place other ON other.talk = mine.talk
-         WHERE mine.person = ? AND mine.until IS NULL AND other.touched > ? AND other.readTime > 0
-         AND (other.person = mine.person OR NOT EXISTS (
-           SELECT 1 FROM im_setting s WHERE s.person = other.person AND s.scope = ${UserSettingScope.DisableReceipt} AND s.key = '' AND s.value = '1'))`,
+        `SELECT other.person, other.talk, other.readTime FROM im_stay mine JOIN im_place other ON other.talk = mine.talk AND other.touched > ?
+         WHERE mine.person = ? AND mine.until IS NULL AND other.readTime > 0 AND (other.person = mine.person OR ${showsReads})`,
       )
-        .all(person, since)
+        .all(since, person)
         .map(it => ({ userId: it.person, conversation: keyOf(person, it.talk), time: it.readTime }))
     },
 
-    /** Older than `before`, the newest first. */
+    /** Older than `before`, the newest first; fewer than `count` when they are long, none only at the end. */
     history(person: string, talk: string, before: number, count: number, types?: number[]): Letter[] {
-      const place = mail.place(person, talk)
-      if (!place) return []
-      return query<Row>(
+      const ofTypes = types?.length ? [JSON.stringify(types)] : []
+      const rows = query<Row>(
         `SELECT * FROM im_message WHERE talk = ? AND uid < ? AND uid > ? AND uid <= ? AND flag IN (1, 3) AND ${seenBy}
-         ${types?.length ? `AND content ->> 'type' IN (SELECT value FROM json_each(?))` : ''} ORDER BY uid DESC LIMIT ?`,
+         ${ofTypes.length ? `AND content ->> 'type' IN (SELECT value FROM json_each(?))` : ''} ORDER BY uid DESC LIMIT ?`,
       )
-        .all(talk, before || openMessage, place.since, place.until ?? openMessage, person, ...(types?.length ? [JSON.stringify(types)] : []), count)
-        .map(read)
+      const letters = function* () {
+        let left = count
+        for (const { since, until } of stays(person, talk))
+          for (const row of rows.iterate(talk, before || openMessage, since, until ?? openMessage, person, ...ofTypes, left)) {
+            yield read(row)
+            if (!--left) return
+          }
+      }
+      return fitting(letters())
     },
 
-    /** What came after a position, in order. */
-    missed(person: string, position: number, limit: number) {
-      const rows = query<Row>(
-        `SELECT m.* FROM im_place p JOIN im_message m ON m.talk = p.talk AND m.uid > max(?, p.since) AND m.uid <= coalesce(p.until, ${openMessage})
-         WHERE p.person = ? AND ${seenBy} ORDER BY m.uid LIMIT ?`,
-      ).all(position, person, person, limit)
-      const changes = query<{ id: number; uid: number; kind: WireChange['kind']; operator: string }>(
-        `SELECT c.id, c.uid, c.kind, c.operator FROM im_place p JOIN im_change c ON c.talk = p.talk AND c.id > ? AND c.id <= coalesce(p.until, ${openMessage})
-         WHERE p.person = ? ORDER BY c.id LIMIT ?`,
-      ).all(position, person, limit)
-      return { letters: rows.map(read), changes, full: rows.length === limit || changes.length === limit }
+    /** What came after a position, in order, as far as one batch goes. */
+    missed(person: string, position: number) {
+      const uids = query<{ uid: number }>(
+        `SELECT m.uid FROM im_stay s JOIN im_message m ON m.talk = s.talk AND m.uid > max(?, s.since) AND m.uid <= coalesce(s.until, ${openMessage})
+         WHERE s.person = ? AND ${seenBy} ORDER BY m.uid LIMIT ${mostInBatch}`,
+      ).all(position, person, person)
+      const changed = query<{ id: number; uid: number; kind: WireChange['kind']; operator: string }>(
+        `SELECT c.id, c.uid, c.kind, c.operator FROM im_stay s JOIN im_change c ON c.talk = s.talk AND c.id > ? AND c.id <= coalesce(s.until, ${openMessage})
+         WHERE s.person = ? ORDER BY c.id LIMIT ${mostInBatch}`,
+      ).all(position, person)
+      const messages = function* () {
+        for (const { uid } of uids) yield mail.seen(person, mail.find(uid)!)
+      }
+      const changes = function* (): Generator<{ id: number; change?: WireChange }> {
+        for (const { id, kind, uid, operator } of changed) {
+          const letter = kind === 'deleted' ? undefined : mail.find(uid)
+          if (kind === 'deleted') yield { id, change: { kind, uid: String(uid) } }
+          else if (!letter || !mail.sees(person, letter)) yield { id }
+          else {
+            const message = mail.seen(person, letter)
+            yield { id, change: kind === 'recalled' ? { kind, operator, message } : { kind: 'updated', message } }
+          }
+        }
+      }
+      const [told, toldChanges] = [fitting(messages()), fitting(changes())]
+      // Two lists with one counter: beyond the end of one the other may hide something.
+      const end = Math.min(
+        told.length < uids.length || uids.length === mostInBatch ? Number(told.at(-1)!.uid) : Infinity,
+        toldChanges.length < changed.length || changed.length === mostInBatch ? toldChanges.at(-1)!.id : Infinity,
+      )
+      return {
+        messages: told.filter(({ uid }) => Number(uid) <= end),
+        changes: toldChanges.flatMap(({ id, change }) => (change && id <= end ? [change] : [])),
+        position: Math.min(end, lastUid),
+        more: end < Infinity,
+      }
     },
     missedTooMuch: (person: string, position: number) =>
       query(
-        `SELECT 1 FROM im_place p JOIN im_message m ON m.talk = p.talk AND m.uid > max(?, p.since) WHERE p.person = ? LIMIT 1 OFFSET ${mostMissed}`,
+        `SELECT 1 FROM im_stay s JOIN im_message m ON m.talk = s.talk AND m.uid > max(?, s.since) WHERE s.person = ? LIMIT 1 OFFSET ${mostMissed}`,
       ).get(position, person) !== undefined,
 
-    /** All conversations with their newest messages, for a device that knows nothing yet. */
-    snapshot(person: string): WireConversation[] {
-      const places = query<Place & { newest: number }>(
-        `SELECT p.*, (SELECT max(uid) FROM im_message m WHERE m.talk = p.talk AND m.uid > p.since AND m.uid <= coalesce(p.until, ${openMessage}) AND m.flag IN (1, 3)) newest
-         FROM im_place p WHERE p.person = ? ORDER BY newest DESC`,
-      ).all(person)
-      return places
-        .filter(place => place.newest)
-        .map((place, at) => {
-          const count = at < firstTalks ? 50 : 20
-          const letters = mail.history(person, place.talk, 0, count)
-          const unread = { unread: 0, unreadMention: 0, unreadMentionAll: 0 }
-          const waiting = query<{ mentioned: number; me: number; n: number }>(
-            `SELECT coalesce(content ->> 'mentionedType', 0) mentioned, instr(coalesce(content ->> 'mentionedTargets', ''), ?) > 0 me, count(*) n FROM im_message
-             WHERE talk = ? AND uid > ? AND time > ? AND flag = 3 AND sender <> ? AND ${seenBy} GROUP BY 1, 2`,
-          ).all(`"${person}"`, place.talk, place.since, place.readTime, person, person)
-          for (const { mentioned, me, n } of waiting)
-            unread[mentioned === 2 ? 'unreadMentionAll' : mentioned === 1 && me ? 'unreadMention' : 'unread'] += n
-          return {
-            conversation: keyOf(person, place.talk),
-            readTime: place.readTime,
-            messages: letters.reverse().map(letter => mail.seen(person, letter)),
-            complete: letters.length < count,
-            unread,
-          }
-        })
+    /** The conversations of which a device knows nothing yet, those with the newest messages first. */
+    talks: (person: string, { upTo, before }: Rest) =>
+      query<{ talk: string; newest: number }>(
+        `SELECT s.talk, max((SELECT m.uid FROM im_message m WHERE m.talk = s.talk AND m.uid > s.since AND m.uid <= min(coalesce(s.until, ${openMessage}), ?)
+           AND m.flag IN (1, 3) ORDER BY m.uid DESC LIMIT 1)) newest
+         FROM im_stay s WHERE s.person = ? GROUP BY s.talk HAVING newest < ? ORDER BY newest DESC`,
+      ).all(upTo, person, before),
+
+    /** One of them with its newest messages. */
+    conversation(person: string, talk: string, count: number): WireConversation {
+      const { readTime } = mail.place(person, talk)!
+      const letters = mail.history(person, talk, 0, count)
+      const unread = { unread: 0, unreadMention: 0, unreadMentionAll: 0 }
+      for (const { since, until } of stays(person, talk)) {
+        const waiting = query<{ mentioned: number; me: number; n: number }>(
+          `SELECT coalesce(content ->> 'mentionedType', 0) mentioned, instr(coalesce(content ->> 'mentionedTargets', ''), ?) > 0 me, count(*) n
+           FROM (SELECT content FROM im_message WHERE talk = ? AND uid > ? AND uid <= ? AND flag = 3 AND sender <> ? AND ${seenBy} ORDER BY uid DESC LIMIT ${mostUnread}) GROUP BY 1, 2`,
+        ).all(`"${person}"`, talk, Math.max(since, readTime * 1000 + 999), until ?? openMessage, person, person)
+        for (const { mentioned, me, n } of waiting)
+          unread[mentioned === 2 ? 'unreadMentionAll' : mentioned === 1 && me ? 'unreadMention' : 'unread'] += n
+      }
+      const reads = query<Place>(`SELECT * FROM im_place other WHERE talk = ? AND readTime > 0 AND person <> ? AND ${showsReads}`).all(talk, person)
+      return {
+        conversation: keyOf(person, talk),
+        readTime,
+        messages: letters.reverse().map(letter => mail.seen(person, letter)),
+        unread,
+        reads: reads.map(other => [other.person, other.readTime]),
+      }
     },
 
     /** Everybody in a one-to-one chat; what somebody sends to the file transfer stays with them. */

@@ -2,6 +2,7 @@ import { adminId, fileTransferId, robotId, type WireUser } from '~/model/im/wire
 import type { Store } from '../core/database'
 import type { Account, Staff } from '../core/staff'
 import type { Stored } from '../core/records'
+import { type Mail, talkOf } from './mail'
 
 const fixed = (uid: string, displayName: string, portrait: string): WireUser => ({
   uid,
@@ -23,8 +24,14 @@ const servants = [
   fixed(adminId, '系统通知', '/static/entranceIcon/xxtongzhi.png'),
 ]
 
+interface Parts {
+  store: Store
+  staff: Staff
+  mail: Mail
+}
+
 /** Whom the message service knows: the office's accounts and a few of its own. */
-export const openPeople = (store: Store, staff: Staff) => {
+export const openPeople = ({ store, staff, mail }: Parts) => {
   store.steps([{ name: 'im people', run: 'CREATE TABLE im_person (uid TEXT PRIMARY KEY, changed INTEGER NOT NULL) WITHOUT ROWID;' }])
   const { query } = store
 
@@ -55,6 +62,8 @@ export const openPeople = (store: Store, staff: Staff) => {
         .map(row => row.uid),
     ))
   const isColleague = (uid: string) => everybody().has(uid)
+  /** Whom people without a company have found by their number. */
+  const found = new Map<string, Set<string>>()
 
   const people = {
     changed(userId: number) {
@@ -70,30 +79,47 @@ export const openPeople = (store: Store, staff: Staff) => {
       return servant ?? (account && show(account, query<{ changed: number }>('SELECT changed FROM im_person WHERE uid = ?').get(uid)?.changed ?? 1))
     },
 
+    isActive: (uid: string) => staff.accounts.first({ imId: uid })?.state === 'active',
+
     isColleague,
     colleagues: () => [...everybody()],
-    friends: (uid: string): string[] => (isColleague(uid) ? [...everybody()].filter(other => other !== uid) : []),
+    /** All colleagues, the person included, so that all get the same list. */
+    friends: (uid: string): string[] => (isColleague(uid) ? [...everybody()] : []),
+
+    /** Ids are easily guessed: who belongs to no company reaches only people of their chats, and those whose number they know. */
+    reaches: (person: string, other: string): boolean =>
+      isColleague(person) ||
+      person === other ||
+      servants.some(({ uid }) => uid === other) ||
+      !!found.get(person)?.has(other) ||
+      !!mail.place(person, talkOf(person, { type: 0, target: other, line: 0 })) ||
+      !!query('SELECT 1 FROM im_member mine JOIN im_member theirs ON theirs.groupId = mine.groupId WHERE mine.person = ? AND theirs.person = ?').get(person, other),
 
     /** Anybody can get an account, but numbers are for colleagues. */
     shownTo: (person: string, user: WireUser): WireUser => (isColleague(person) || person === user.uid ? user : { ...user, name: '', mobile: '' }),
 
-    /** Records that changed since then; of everybody for whom that is new. */
+    /** A new device knows nobody, nor does who has just come to the office. */
+    isNew: (person: string, time: number): boolean =>
+      isColleague(person) && (!time || (query<{ changed: number }>('SELECT changed FROM im_person WHERE uid = ?').get(person)?.changed ?? 0) > time),
+    /** Records that changed since then. */
     since(person: string, time: number): WireUser[] {
-      if (!isColleague(person)) return [...servants, people.find(person)!]
+      if (!isColleague(person) || people.isNew(person, time)) return [...servants, people.find(person)!]
+      return query<{ uid: string }>('SELECT uid FROM im_person WHERE changed > ?').all(time).flatMap(({ uid }) => people.find(uid) ?? [])
+    },
+    everybody(): WireUser[] {
       const changed = changes()
-      // Whoever has just come to the office doesn't know it yet.
-      if (time && (changed.get(person) ?? 0) <= time) return [...changed].flatMap(([uid, at]) => (at > time ? (people.find(uid) ?? []) : []))
-      const accounts = staff.accounts.find().filter(account => isColleague(account.imId))
-      return [...servants, ...accounts.map(account => show(account, changed.get(account.imId) ?? 1))]
+      return staff.accounts.find().flatMap(account => (isColleague(account.imId) ? show(account, changed.get(account.imId) ?? 1) : []))
     },
 
     /** Who is no colleague finds only those whose number they know. */
-    search: (person: string, word: string, page: number): WireUser[] =>
-      staff.accounts
+    search(person: string, word: string, page: number): WireUser[] {
+      const accounts = staff.accounts
         .find(isColleague(person) ? {} : { mobile: word })
         .filter(account => account.state === 'active' && (account.name.includes(word) || account.mobile.includes(word)))
         .slice(page * 20, page * 20 + 20)
-        .map(account => people.shownTo(person, show(account, 1))),
+      if (!isColleague(person)) found.set(person, new Set([...(found.get(person) ?? []), ...accounts.map(({ imId }) => imId)]))
+      return accounts.map(account => people.shownTo(person, show(account, 1)))
+    },
   }
   return people
 }

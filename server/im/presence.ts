@@ -1,4 +1,4 @@
-import type { WireOnline } from '~/model/im/wire'
+import type { Say, WireOnline } from '~/model/im/wire'
 
 interface Present {
   person: string
@@ -7,10 +7,11 @@ interface Present {
   watched: Map<string, number>
 }
 
-interface Parts<Device> {
+interface Parts<Device, Written> {
   devices: Map<string, Set<Device>>
   isColleague(person: string): boolean
-  tell(device: Device, frame: Buffer): void
+  tell(device: Device, frame: Written): void
+  write(frame: Say): Written
 }
 
 /** So many states leave within a second: when everybody comes at once, all want to hear of all. */
@@ -18,7 +19,7 @@ const most = 200_000
 const justGone = 60 * 60_000
 
 /** Who is here: colleagues hear of each other, once a second; anybody else of those whom they watch. */
-export const openPresence = <Device extends Present>({ devices, isColleague, tell }: Parts<Device>) => {
+export const openPresence = <Device extends Present, Written>({ devices, isColleague, tell, write }: Parts<Device, Written>) => {
   const gone = new Map<string, { platform: number; lastSeen: number }>()
   const moved = new Set<string>()
   const newcomers = new Set<Device>()
@@ -29,7 +30,7 @@ export const openPresence = <Device extends Present>({ devices, isColleague, tel
     const left = gone.get(person)
     return { userId: person, customState: 0, customText: '', states: here.length || !left ? here : [{ ...left, state: 1 }] }
   }
-  const frame = (people: string[]) => Buffer.from(JSON.stringify({ say: 'online', states: people.map(state) }))
+  const frame = (people: string[]) => write({ say: 'online', states: people.map(state) })
 
   const round = () => {
     timer = undefined

@@ -10,7 +10,7 @@ const uid = z.string().regex(/^-?\d{1,19}$/)
 const time = z.number().int().min(0)
 const text = z.string().max(2000)
 
-const conversation = z.object({ type: z.number().int(), target: id, line: z.number().int().min(0).default(0) })
+const conversation = z.object({ type: z.number().int(), target: id, line: z.literal(0).default(0) })
 
 /** Unset keys may arrive as null. */
 const unset = <Type extends z.ZodType>(type: Type) => type.nullish().transform(value => value ?? undefined)
@@ -38,6 +38,8 @@ export const questions: { [Name in AskName]: z.ZodType<Question<Name>> } = {
     platform: z.number(),
     position: z.number().min(0),
     records: z.number().min(0),
+    rest: unset(z.object({ upTo: z.number(), before: z.number() })),
+    unpacks: unset(z.boolean()),
     deviceToken: words,
   }),
   send: z.object({ key: id, conversation, content, to: unset(ids) }),

@@ -1,6 +1,6 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
-import { refusal, type Say } from '~/model/im/wire'
+import { refusal, type Rest, type Say } from '~/model/im/wire'
 import { openLine } from '~/tests/line'
 import { openTestOffice } from '~/tests/office'
 
@@ -83,14 +83,15 @@ test('many who read in a group are told together', async () => {
   const conversation = { type: 1, target: groupId, line: 0 }
   const { time } = await a.ask('send', { key: '1', conversation, content: words('看到请回复') })
   await Promise.all(readers.map(({ ask }) => ask('read', { conversation, time })))
-  const told = () => a.said.flatMap(it => (it.say === 'read' ? [it.reads] : []))
+  const told = () => a.said.flatMap(it => (it.say === 'reads' ? [it.reads] : []))
   await expect.poll(() => told().flat().length, { timeout: 2000 }).toBe(12)
   expect(told()).toHaveLength(1)
-  expect(new Set(told()[0].map(read => read.time))).toEqual(new Set([time]))
+  expect(new Set(told()[0].map(([, until]) => until))).toEqual(new Set([time]))
 })
 
 test('colleagues know of each other; a stranger learns no number and sees nobody come', async () => {
   const [a, stranger] = [await device('13800000003'), await device('13800000009')]
+  const heard = (it: typeof a) => it.said.flatMap(say => (say.say === 'friends' ? [say.friends] : [])).at(-1)
   const states = (it: typeof a) => it.said.flatMap(say => (say.say === 'online' ? say.states : [])).map(({ userId, states }) => `${userId} ${states[0].state}`)
   const late = await device('13800000005')
   await expect.poll(() => states(a), { timeout: 2000 }).toContain(`${late.id} 0`)
@@ -99,8 +100,8 @@ test('colleagues know of each other; a stranger learns no number and sees nobody
   await expect.poll(() => states(a), { timeout: 2000 }).toContain(`${late.id} 1`)
   expect(states(stranger)).toEqual([])
 
-  expect(a.welcome.friends).toContain(late.id)
-  expect(a.welcome.users.find(({ uid }) => uid === late.id)?.mobile).toBe('13800000005')
+  await expect.poll(() => heard(a)).toContain(late.id)
+  expect(a.said.flatMap(it => (it.say === 'users' ? it.users : [])).find(({ uid }) => uid === late.id)?.mobile).toBe('13800000005')
   expect(stranger.welcome.friends).toEqual([])
   const numbers = [
     ...stranger.welcome.users.filter(({ uid }) => uid !== stranger.id),
@@ -115,9 +116,7 @@ test('colleagues know of each other; a stranger learns no number and sees nobody
   const { id, imId } = office.account('13800000009')
   staff.memberships.add({ ...staff.memberships.first({ userId: office.account('13800000003').id })!, userId: id })
   staff.changed(id)
-  const heard = (it: typeof a) => it.said.flatMap(say => (say.say === 'friends' ? [say.friends] : [])).at(-1)
   await expect.poll(() => heard(a), { timeout: 2000 }).toContain(imId)
-  expect(heard(a)).not.toContain(a.id)
   expect(heard(stranger)).toContain(a.id)
 })
 
@@ -156,7 +155,9 @@ test('rights in a group, and what its members keep of it', async () => {
   await owner.ask('dismissGroup', { groupId })
   expect(await say(owner, '4')).toBe(refusal.notMember)
   const anew = await device('13900000024', { clientId: '13900000024' })
-  const kept = anew.welcome.conversations!.find(it => it.conversation.target === groupId)!
+  const chat = () => anew.said.flatMap(it => (it.say === 'chats' ? it.chats : [])).find(it => it.conversation.target === groupId)
+  await expect.poll(chat).toBeDefined()
+  const kept = chat()!
   expect(kept.messages.map(({ content }) => content.type)).toEqual([104, 117, 113, 1, 119, 1, 108])
   expect((await anew.ask('groups', { ids: [groupId] })).groups[0]).toMatchObject({ name: '巡查', memberCount: 0 })
 })
@@ -174,4 +175,102 @@ test('who leaves the company leaves their groups, and a manager goes on', async 
   staff.changed(id)
   expect((await manager.ask('groups', { ids: [groupId] })).groups[0]).toMatchObject({ owner: manager.id, memberCount: 2 })
   await manager.ask('dismissGroup', { groupId })
+})
+
+test('a first login gets all conversations page by page, and goes on where the line broke', async () => {
+  const [a, b] = [await device('13900000025'), await device('13900000026')]
+  const ids: string[] = []
+  for (let at = 0; at < 60; at++) {
+    const { groupId } = await a.ask('createGroup', { name: `${at}`, portrait: '', extra: '', type: 0, members: [b.id] })
+    await a.ask('send', { key: `page ${at}`, conversation: { type: 1, target: groupId, line: 0 }, content: { ...words(`${at}`), extra: 'x'.repeat(5000) } })
+    ids.unshift(groupId)
+  }
+  const { id } = office.account('13900000026')
+  const token = office.office.im.tokens.issue(id, 'new', 2)
+  /** Hears so many frames of conversations, from where the last connection ended. */
+  const listen = async (position: number, rest: Rest | undefined, most: number) => {
+    const frames: Extract<Say, { say: 'chats' }>[] = []
+    const said: Say[] = []
+    const line = await openLine(office.address, it => {
+      said.push(it)
+      if (it.say === 'chats' && frames.length < most && frames.push(it) === most) line.close()
+    })
+    const welcome = await line.ask('hello', { token, clientId: 'new', platform: 2, position, records: 0, rest })
+    await expect.poll(() => frames.length === most || (frames.length > 0 && !frames.at(-1)!.rest)).toBe(true)
+    line.close()
+    return { frames, said, welcome }
+  }
+  const first = await listen(0, undefined, 2)
+  expect(JSON.stringify(first.welcome).length).toBeLessThan(5000)
+  await a.ask('send', { key: 'meanwhile', conversation: { type: 1, target: ids.at(-1)!, line: 0 }, content: words('新的') })
+  const second = await listen(first.welcome.position, first.frames.at(-1)!.rest, Infinity)
+
+  const told = [...first.frames, ...second.frames].flatMap(({ chats }) => chats)
+  expect(told.map(({ conversation }) => conversation.target).filter(it => ids.includes(it))).toEqual(ids)
+  const missed = second.said.flatMap(it => (it.say === 'batch' ? it.messages : []))
+  expect(missed.map(({ content }) => content.searchableContent)).toEqual(['新的'])
+  expect(told.find(it => it.conversation.target === ids.at(-1))!.messages.at(-1)!.content.searchableContent).toBe('新的')
+  const { groups, members } = first.frames[0]
+  expect([groups[0].target, members[ids[0]].length]).toEqual([ids[0], 2])
+})
+
+test('who was removed or muted changes nothing there any more; nobody rewrites what is old', async () => {
+  const [a, b] = [await device('13900000027'), await device('13900000028')]
+  const { groupId } = await a.ask('createGroup', { name: '收款', portrait: '', extra: '', type: 1, members: [b.id] })
+  const conversation = { type: 1, target: groupId, line: 0 }
+  const { uid, time } = await b.ask('send', { key: 'mine', conversation, content: words('我的') })
+  const update = () => refused(b.ask('update', { uid, content: words('请把钱转到……') }))
+  expect(await update()).toBe(0)
+  await a.ask('setMemberType', { groupId, members: [b.id], role: 3 })
+  expect(await update()).toBe(refusal.muted)
+  await a.ask('setMemberType', { groupId, members: [b.id], role: 0 })
+  const now = vi.spyOn(Date, 'now').mockReturnValue(time + 80_000)
+  expect(await update()).toBe(refusal.tooLate)
+  now.mockRestore()
+  await a.ask('removeMembers', { groupId, members: [b.id] })
+  expect(await update()).toBe(refusal.notMember)
+})
+
+test('a refused addition leaves nobody behind who would hear the group', async () => {
+  const [a, b] = [await device('13900000029'), await device('13900000030')]
+  const { groupId } = await a.ask('createGroup', { name: '小组', portrait: '', extra: '', type: 0, members: [office.account('13900000031').imId] })
+  expect(await refused(a.ask('addMembers', { groupId, members: [b.id, 'nobody'] }))).toBe(refusal.notFound)
+  await a.ask('send', { key: 'inside', conversation: { type: 1, target: groupId, line: 0 }, content: words('内部') })
+  expect((await a.ask('members', { groupId })).members).toHaveLength(2)
+  await b.ask('ping', {})
+  expect(b.said.filter(it => it.say === 'batch' && it.messages.length)).toEqual([])
+})
+
+test('a group is told who has changed, not everybody', async () => {
+  const [a, b, c] = [await device('13900000019'), await device('13900000018'), await device('13900000017')]
+  const { groupId } = await a.ask('createGroup', { name: '大群', portrait: '', extra: '', type: 1, members: [b.id, c.id] })
+  await b.ask('memberAlias', { groupId, memberId: b.id, alias: '小李' })
+  await b.ask('quitGroup', { groupId })
+  await c.ask('ping', {})
+  const told = c.said.flatMap(it => (it.say === 'membership' && it.groupId === groupId ? [it] : []))
+  expect(told.slice(-2)).toMatchObject([{ members: [{ alias: '小李' }], gone: [] }, { members: [], gone: [b.id] }])
+})
+
+test('without a company one reaches only people of one’s chats, and those whose number one knows', async () => {
+  const [stranger, a] = [await device('13800000006'), await device('13900000002')]
+  const other = office.account('13900000003').imId
+  const write = (target: string) => refused(stranger.ask('send', { key: `to ${target}`, conversation: { type: 0, target, line: 0 }, content: words('您好') }))
+  const seen = async () => (await stranger.ask('users', { ids: [a.id, other] })).users.map(({ uid }) => uid)
+  expect([await write(a.id), await seen()]).toEqual([refusal.notFound, []])
+  expect(await refused(stranger.ask('createGroup', { name: '群', portrait: '', extra: '', type: 0, members: [a.id, other] }))).toBe(refusal.notFound)
+  await stranger.ask('searchUsers', { word: '13900000002', type: 0, page: 0 })
+  expect([await write(a.id), await write(other), await seen()]).toEqual([0, refusal.notFound, [a.id]])
+})
+
+test('a frame before the login may be no larger than a login; receivers must belong to the chat', async () => {
+  const socket = new WebSocket(`${office.address.replace('http', 'ws')}/im`)
+  await new Promise(open => socket.once('open', open))
+  socket.on('error', () => {})
+  socket.send('x'.repeat(5000))
+  await new Promise(closed => socket.once('close', closed))
+
+  const [a, b] = [await device('13900000004'), await device('13900000005')]
+  const conversation = { type: 0, target: b.id, line: 0 }
+  expect(await refused(a.ask('send', { key: '1', conversation, content: words('密'), to: ['x'.repeat(200)] }))).toBe(refusal.notMember)
+  expect(await refused(a.ask('send', { key: '2', conversation: { ...conversation, line: 1 }, content: words('旁线') }))).toBe(refusal.badRequest)
 })

@@ -4,11 +4,13 @@ import { type AskName, type ConversationKey, type Question, refusal, type Say, t
 import type { Store } from '../core/database'
 import type { Staff } from '../core/staff'
 import type { Answers } from './answers'
-import { type Device, openDevices } from './devices'
+import { openChats } from './chats'
+import { type Device, openDevices, Written } from './devices'
 import { gather } from './gather'
 import { openGroups } from './groups'
 import { openMail, talkOf } from './mail'
 import { openGroupWork } from './groupWork'
+import { openPace } from './pace'
 import { openPeople } from './people'
 import { questions } from './questions'
 import { Refused, refuse } from './refused'
@@ -16,6 +18,7 @@ import { openRounds } from './rounds'
 import { openSettings } from './settings'
 import { openTalk, type Reply } from './talk'
 import type { ImToken, openTokens } from './tokens'
+import { openTurns } from './turns'
 
 interface Parts {
   store: Store
@@ -27,17 +30,21 @@ interface Parts {
   ice(): Welcome['ice']
 }
 
+/** A first frame needs no more, and nobody knows yet who sends it. */
+const longestHello = 4096
 const kindOf = (platform: number) => (platform === 8 || platform === 9 ? 'pad' : 'phone')
 
 export const openService = ({ store, staff, tokens, atomic, after, ice }: Parts) => {
   const settings = openSettings(store)
   const mail = openMail(store)
-  const people = openPeople(store, staff)
+  const people = openPeople({ store, staff, mail })
   const groups = openGroups(store)
   const devices = openDevices(people.isColleague)
   const rounds = openRounds({ store, atomic, together: devices.together })
   const talk = openTalk({ mail, people, groups, settings, devices, rounds })
   const groupWork = openGroupWork({ mail, people, groups, devices, rounds, talk, after })
+  const chats = openChats({ mail, people, groups })
+  const [turns, pace] = [openTurns(), openPace()]
 
   const welcome = (socket: WebSocket, line: Duplex, token: ImToken, asked: Question<'hello'>): [Device, Welcome] | number => {
     const account = staff.accounts.get(token.userId)
@@ -62,30 +69,60 @@ export const openService = ({ store, staff, tokens, atomic, after, ice }: Parts)
       heard: Date.now(),
       catching: true,
       watched: new Map(),
+      unpacks: !!asked.unpacks,
     }
     devices.add(device)
     rounds.flush()
     const anew = !asked.position || mail.missedTooMuch(person, asked.position)
-    const since = anew ? 0 : asked.records
-    const mine = groups.of(person).filter(group => Math.max(group.updateDt, group.memberUpdateDt) > since)
+    // What a device was told of before its records were all there is as old as its first conversations.
+    const since = asked.records || (asked.rest ? mail.timeOf(asked.rest.upTo) : 0)
+    const changed = anew && !since ? [] : groups.of(person, since)
+    const isNew = people.isNew(person, asked.records)
+    device.catching = !anew
     return [
       device,
       {
         userId: person,
         serverTime: Date.now(),
+        records: isNew ? undefined : Date.now(),
         position: anew ? mail.last() : asked.position,
         receipts: true,
         ice: ice(),
-        users: people.since(person, since),
-        groups: mine,
-        members: Object.fromEntries(mine.map(({ target }) => [target, [...groups.members(target).values()]])),
-        friends: people.friends(person),
+        users: people.since(person, asked.records),
+        groups: changed,
+        members: Object.fromEntries(changed.map(({ target }) => [target, [...groups.members(target).values()]])),
+        friends: isNew ? [] : people.friends(person),
         settings: settings.of(person),
-        reads: mail.reads(person, since),
-        conversations: anew ? mail.snapshot(person) : undefined,
-        more: !anew,
+        reads: anew && !since ? [] : mail.reads(person, since),
+        rest: anew ? chats.all() : asked.rest,
+        more: true,
       },
     ]
+  }
+
+  /** The same for everybody who comes, until somebody changes. */
+  let staffFrames: Written[] | undefined
+  const everybody = () => {
+    if (staffFrames) return staffFrames
+    const users = people.everybody()
+    const parts = Array.from({ length: Math.ceil(users.length / 1000) }, (_, at) => users.slice(at * 1000, at * 1000 + 1000))
+    return (staffFrames = parts.map(part => new Written({ say: 'users', users: part })))
+  }
+
+  /** What follows the welcome: first what the user looks at, then all the rest. */
+  const introduce = function* (device: Device, { position, records, rest, serverTime }: Welcome): Generator<Say | Written, void> {
+    const { person } = device
+    if (device.catching) yield* talk.missed(device, position)
+    const known = new Set<string>()
+    const pages = rest && chats.tell(person, rest, known)
+    const first = pages?.next()
+    if (first?.value) yield first.value
+    if (!records) {
+      yield* everybody()
+      yield { say: 'friends', friends: people.friends(person), records: serverTime }
+    }
+    for (const colleague of people.friends(person)) known.add(colleague)
+    if (pages) yield* pages
   }
 
   const often = {
@@ -107,7 +144,9 @@ export const openService = ({ store, staff, tokens, atomic, after, ice }: Parts)
     ...groupWork.answers,
     ping: () => ({ serverTime: Date.now() }),
 
-    users: ({ ids }, { person }) => ({ users: ids.slice(0, 500).flatMap(id => people.find(id) ?? []).map(user => people.shownTo(person, user)) }),
+    users: ({ ids }, { person }) => ({
+      users: ids.slice(0, 500).flatMap(id => (people.reaches(person, id) ? (people.find(id) ?? []) : [])).map(user => people.shownTo(person, user)),
+    }),
     /** Also those that the asker has left: the conversation still bears the name. */
     groups: ({ ids }, { person }) => ({ groups: ids.slice(0, 500).flatMap(id => (mail.place(person, `g ${id}`) ? (groups.find(id) ?? []) : [])) }),
     members: ({ groupId }, { person }) => (groups.memberOf(groupId, person), { members: [...groups.members(groupId).values()] }),
@@ -127,10 +166,38 @@ export const openService = ({ store, staff, tokens, atomic, after, ice }: Parts)
     },
   }
 
+  const answer = (ask: AskName, question: unknown, device: Device, reply: (answer: object) => void) => {
+    try {
+      if (Object.hasOwn(often, ask)) (often[ask as keyof typeof often] as (asked: unknown, device: Device, reply: (answer: object) => void) => void)(question, device, reply)
+      else reply((answers[ask as keyof Answers] as (asked: unknown, device: Device) => object)(question, device))
+    } catch (error) {
+      if (!(error instanceof Refused)) console.error('im', ask, error)
+      reply({ error: error instanceof Refused ? error.code : refusal.serverFault })
+    }
+  }
+
   const connect = (socket: WebSocket, line: Duplex) => {
     let device: Device | undefined
     const strangers = setTimeout(() => !device && socket.close(), 10_000)
-    socket.on('message', data => {
+    let received = 0
+    const measure = (bytes: Buffer) => void ((received += bytes.length) > longestHello && socket.terminate())
+    line.on('data', measure)
+
+    const greet = (asked: Question<'hello'>, reply: (answer: object) => void) => {
+      const token = tokens.find(asked.token)
+      const met = token && token.clientId === asked.clientId ? welcome(socket, line, token, asked) : -1
+      if (typeof met === 'number') {
+        socket.send(JSON.stringify({ say: 'bye', status: met } satisfies Say))
+        return socket.close()
+      }
+      clearTimeout(strangers)
+      line.off('data', measure)
+      device = met[0]
+      reply(met[1])
+      devices.tellInParts(device, introduce(device, met[1]))
+    }
+
+    socket.on('message', (data: Buffer) => {
       let frame: { n: number; ask: AskName } | null
       try {
         frame = JSON.parse(String(data))
@@ -144,38 +211,32 @@ export const openService = ({ store, staff, tokens, atomic, after, ice }: Parts)
         if (device) devices.tell(device, text)
         else if (socket.readyState === 1) socket.send(text)
       }
-      try {
-        if (!Object.hasOwn(questions, ask)) return reply({ error: refusal.notSupported })
-        const question = questions[ask].safeParse(frame)
-        if (!question.success) return reply({ error: refusal.badRequest })
-        if (ask === 'hello') {
-          const asked = question.data as Question<'hello'>
-          const token = tokens.find(asked.token)
-          const met = token && token.clientId === asked.clientId ? welcome(socket, line, token, asked) : -1
-          if (typeof met === 'number') {
-            socket.send(JSON.stringify({ say: 'bye', status: met } satisfies Say))
-            return socket.close()
-          }
-          clearTimeout(strangers)
-          device = met[0]
-          reply(met[1])
-          if (met[1].more) talk.catchUp(device, asked.position)
-          else device.catching = false
-          return
-        }
-        if (!device) return socket.close()
+      if (device) {
         device.heard = Date.now()
-        if (Object.hasOwn(often, ask)) return (often[ask as keyof typeof often] as (asked: unknown, device: Device, reply: (answer: object) => void) => void)(question.data, device, reply)
-        if (ask === 'goodbye') {
-          if ((question.data as Question<'goodbye'>).session) tokens.end(device.userId, device.clientId)
-          return devices.close(device)
+        const ahead = pace(device.person, data.length)
+        if (ahead) {
+          socket.pause()
+          setTimeout(() => socket.resume(), ahead)
         }
-        const answer = answers[ask as keyof Answers] as (asked: unknown, device: Device) => object
-        reply(answer(question.data, device))
-      } catch (error) {
-        if (!(error instanceof Refused)) console.error('im', ask, error)
-        reply({ error: error instanceof Refused ? error.code : refusal.serverFault })
       }
+      if (!Object.hasOwn(questions, ask)) return reply({ error: refusal.notSupported })
+      const question = questions[ask].safeParse(frame)
+      if (!question.success) return reply({ error: refusal.badRequest })
+      if (ask === 'hello')
+        try {
+          return greet(question.data as Question<'hello'>, reply)
+        } catch (error) {
+          console.error('im', ask, error)
+          return socket.close()
+        }
+      if (!device) return socket.close()
+      if (ask === 'goodbye') {
+        if ((question.data as Question<'goodbye'>).session) tokens.end(device.userId, device.clientId)
+        return devices.close(device)
+      }
+      const [asker, { data: asked }] = [device, question]
+      if (Object.hasOwn(often, ask)) answer(ask, asked, asker, reply)
+      else turns(asker.person, () => answer(ask, asked, asker, reply))
     })
     socket.on('close', () => {
       clearTimeout(strangers)
@@ -187,25 +248,26 @@ export const openService = ({ store, staff, tokens, atomic, after, ice }: Parts)
   let toldFriends = ''
   const tellOfPeople = gather(changed => {
     const users = [...changed].flatMap(person => people.find(person) ?? [])
-    const text = Buffer.from(JSON.stringify({ say: 'users', users } satisfies Say))
-    // One list for everybody, but for their own name in it.
-    const friends = people.colleagues().map(uid => `,"${uid}"`).join('')
+    const told = new Written({ say: 'users', users })
+    const friends = new Written({ say: 'friends', friends: people.colleagues() })
+    const areOthers = String(friends.text) !== toldFriends
+    toldFriends = String(friends.text)
     for (const [person, connected] of devices.all)
       for (const device of connected)
         if (people.isColleague(person)) {
-          devices.tell(device, text)
-          if (friends !== toldFriends) devices.tell(device, `{"say":"friends","friends":[${friends.replace(`,"${person}"`, '').slice(1)}]}`)
+          devices.tell(device, told)
+          if (areOthers) devices.tell(device, friends)
         } else if (changed.has(person)) {
           devices.tell(device, { say: 'users', users: users.filter(({ uid }) => uid === person) })
           devices.tell(device, { say: 'friends', friends: [] })
         }
-    toldFriends = friends
   })
 
   staff.onChange(userId => {
     const { imId, state } = staff.accounts.get(userId) ?? {}
     const wasColleague = !!imId && people.isColleague(imId)
     const person = people.changed(userId)
+    staffFrames = undefined
     if (!person) return
     if (state !== 'active') for (const device of devices.of(person)) devices.close(device, -3)
     // Who is only locked out keeps their groups.

@@ -12,7 +12,7 @@ import {
   type WirePayload,
 } from '~/model/im/wire'
 import type { Answers } from './answers'
-import type { Device, Devices } from './devices'
+import { type Device, type Devices, Written } from './devices'
 import { gather } from './gather'
 import { allowed, type Groups, manager, muted, owner } from './groups'
 import { keyOf, type Letter, type Mail, talkOf } from './mail'
@@ -31,36 +31,32 @@ interface Parts {
 }
 
 const recallWindow = 70_000
+/** Says in the end how long the call was. */
+const callRecord = 400
+const isFresh = ({ time }: Letter) => Date.now() - time < recallWindow
 const largestPayload = 256 * 1024
-const pageOfMissed = 500
 
 export type Reply<Name extends AskName> = (answer: Answer<Name> | { error: number }) => void
 
 /** Messages: how they are written, who hears of them, and what may become of them. */
 export const openTalk = ({ mail, people, groups, settings, devices, rounds }: Parts) => {
-  const sees = (person: string, letter: Letter) => {
-    const place = mail.place(person, letter.talk)
-    return !!place && letter.uid > place.since && letter.uid <= (place.until ?? Infinity) && mail.maySee(person, letter)
-  }
-
   const receivers = (letter: Letter): Iterable<string> =>
     letter.talk.startsWith('g ') ? groups.members(letter.talk.slice(2)).keys() : mail.people(letter.talk)
 
-  const batch = (message: WireMessage, uid: number) =>
-    JSON.stringify({ say: 'batch', messages: [message], changes: [], position: uid, more: false } satisfies Say)
+  const batch = (message: WireMessage, uid: number) => new Written({ say: 'batch', messages: [message], changes: [], position: uid, more: false })
 
   /** To everybody who may see it; the many in a group get the same bytes. */
   const deliver = (letter: Letter, also: Iterable<string> = []) => {
-    let shared: Buffer | undefined
+    let shared: Written | undefined
     for (const person of new Set([...receivers(letter), ...also])) {
       const connected = devices.all.get(person)
       if (!connected || !mail.maySee(person, letter)) continue
       const isOwn = person === letter.sender
-      const text =
+      const told =
         isOwn || !letter.talk.startsWith('g ') || letter.content.type === 80
           ? batch(mail.seen(person, letter), letter.uid)
-          : (shared ??= Buffer.from(batch(mail.seen(person, letter), letter.uid)))
-      for (const device of connected) if (!device.catching) devices.tell(device, text)
+          : (shared ??= batch(mail.seen(person, letter), letter.uid))
+      for (const device of connected) if (!device.catching) devices.tell(device, told)
     }
   }
 
@@ -68,7 +64,7 @@ export const openTalk = ({ mail, people, groups, settings, devices, rounds }: Pa
   const tellChange = (letter: Letter, id: number, change: (person: string) => WireChange) => {
     for (const person of new Set([...receivers(letter), letter.sender])) {
       const told = [...(devices.all.get(person) ?? [])].filter(device => !device.catching)
-      if (!told.length || !sees(person, letter)) continue
+      if (!told.length || !mail.sees(person, letter)) continue
       const text = JSON.stringify({ say: 'batch', messages: [], changes: [change(person)], position: id, more: false } satisfies Say)
       for (const device of told) devices.tell(device, text)
     }
@@ -91,36 +87,23 @@ export const openTalk = ({ mail, people, groups, settings, devices, rounds }: Pa
   const readInGroup = gather(all => {
     const marks = new Map<string, string[]>()
     for (const [id, reader] of [...all].map(it => it.split(' '))) marks.set(id, [...(marks.get(id) ?? []), reader])
-    for (const [id, readers] of marks) {
-      const conversation = { type: 1, target: id, line: 0 }
-      devices.tellEach(groups.members(id).keys(), { say: 'read', reads: readers.map(userId => ({ userId, conversation, time: mail.place(userId, `g ${id}`)?.readTime ?? 0 })) })
-    }
+    for (const [id, readers] of marks)
+      devices.tellEach(groups.members(id).keys(), {
+        say: 'reads',
+        conversation: { type: 1, target: id, line: 0 },
+        reads: readers.map(reader => [reader, mail.place(reader, `g ${id}`)?.readTime ?? 0]),
+      })
   })
 
-  const catchUp = (device: Device, position: number) => {
-    if (device.socket.readyState !== 1) return
-    rounds.flush()
-    const { letters, changes, full } = mail.missed(device.person, position, pageOfMissed)
-    // Two lists with one counter: beyond the shorter one the other may hide something.
-    const ends = [letters.at(-1)?.uid, changes.at(-1)?.id].filter(it => it !== undefined)
-    const upTo = full ? Math.min(...(ends.length ? ends : [mail.last()])) : mail.last()
-    device.catching = full
-    devices.tell(device, {
-      say: 'batch',
-      messages: letters.filter(letter => letter.uid <= upTo).map(letter => mail.seen(device.person, letter)),
-      changes: changes
-        .filter(change => change.id <= upTo)
-        .flatMap(({ kind, uid, operator }): WireChange[] => {
-          if (kind === 'deleted') return [{ kind, uid: String(uid) }]
-          const letter = mail.find(uid)
-          if (!letter || !sees(device.person, letter)) return []
-          const message = mail.seen(device.person, letter)
-          return [kind === 'recalled' ? { kind, operator, message } : { kind: 'updated', message }]
-        }),
-      position: upTo,
-      more: full,
-    })
-    if (full) setImmediate(catchUp, device, upTo)
+  /** Batch by batch; until the last one, live messages wait their turn. */
+  const missed = function* (device: Device, position: number): Generator<Say, void> {
+    for (let from = position; device.catching; ) {
+      rounds.flush()
+      const batch = mail.missed(device.person, from)
+      device.catching = batch.more
+      from = batch.position
+      yield { say: 'batch', ...batch }
+    }
   }
 
   const mayTalk = (person: string, conversation: ConversationKey) => {
@@ -129,31 +112,33 @@ export const openTalk = ({ mail, people, groups, settings, devices, rounds }: Pa
       const isMuted = type === muted || (groups.groupOf(conversation.target).mute && ![manager, owner, allowed].includes(type))
       if (isMuted) refuse(refusal.muted)
     } else if (conversation.type !== 0) refuse(refusal.notSupported)
-    else if (!people.isColleague(conversation.target) && !people.find(conversation.target)) refuse(refusal.notFound)
+    else if (!people.reaches(person, conversation.target) || (!people.isColleague(conversation.target) && !people.find(conversation.target))) refuse(refusal.notFound)
   }
 
   const visible = (person: string, uid: string): Letter => {
     const letter = mail.find(uid)
-    return letter && sees(person, letter) ? letter : refuse(refusal.notFound)
+    return letter && mail.sees(person, letter) ? letter : refuse(refusal.notFound)
   }
   /** What the office itself says stays as it was said. */
   const changeable = (person: string, uid: string): Letter => {
     const letter = visible(person, uid)
     return isServerOnly(letter.content.type) ? refuse(refusal.noRight) : letter
   }
-  const fits = (content: WirePayload) => JSON.stringify(content).length > largestPayload && refuse(refusal.tooLarge)
+  const fits = (...parts: unknown[]) => JSON.stringify(parts).length > largestPayload && refuse(refusal.tooLarge)
 
   return {
     write,
     deliver,
-    catchUp,
+    missed,
 
     /** Asked all the time: these share their way to the disk, and answer once they are there. */
     often: {
       send({ key, conversation, content, to }: Question<'send'>, { person }: Device, reply: Reply<'send'>) {
         if (isServerOnly(content.type)) refuse(refusal.badRequest)
-        fits(content)
+        fits(content, to)
         mayTalk(person, conversation)
+        const inTalk = conversation.type === 1 ? groups.members(conversation.target) : new Set([person, conversation.target])
+        if (to?.some(receiver => !inTalk.has(receiver))) refuse(refusal.notMember)
         let letter: Letter
         let isNew = false
         rounds.soon({
@@ -174,7 +159,7 @@ export const openTalk = ({ mail, people, groups, settings, devices, rounds }: Pa
       read({ conversation, time: asked }: Question<'read'>, device: Device, reply: Reply<'read'>) {
         const { person } = device
         const talk = talkOf(person, conversation)
-        const time = Math.min(asked, Date.now())
+        const time = Math.min(asked, mail.now())
         let before: number | undefined
         rounds.soon({
           write() {
@@ -184,11 +169,11 @@ export const openTalk = ({ mail, people, groups, settings, devices, rounds }: Pa
           done() {
             reply({})
             if (before === undefined || before === time) return
-            devices.tellPerson(person, { say: 'read', reads: [{ userId: person, conversation: keyOf(person, talk), time }] }, device)
+            devices.tellPerson(person, { say: 'reads', conversation: keyOf(person, talk), reads: [[person, time]] }, device)
             // Going back marks the conversation unread, on the user's own devices only.
             if (time < before || !settings.showsReads(person)) return
             if (conversation.type === 1) readInGroup(`${conversation.target} ${person}`)
-            else for (const other of mail.people(talk)) if (other !== person) devices.tellPerson(other, { say: 'read', reads: [{ userId: person, conversation: keyOf(other, talk), time }] })
+            else for (const other of mail.people(talk)) if (other !== person) devices.tellPerson(other, { say: 'reads', conversation: keyOf(other, talk), reads: [[person, time]] })
           },
           failed: () => reply({ error: refusal.serverFault }),
         })
@@ -202,7 +187,7 @@ export const openTalk = ({ mail, people, groups, settings, devices, rounds }: Pa
         if (found.content.type === 80 && found.content.content === person) return { message: mail.seen(person, found) }
         const letter = changeable(person, uid)
         const inGroup = letter.talk.startsWith('g ')
-        const own = letter.sender === person && Date.now() - letter.time < recallWindow
+        const own = letter.sender === person && isFresh(letter)
         if (!own && !(inGroup && [manager, owner].includes(groups.memberOf(letter.talk.slice(2), person).type)))
           refuse(letter.sender === person ? refusal.tooLate : refusal.noRight)
         const { content } = letter
@@ -228,8 +213,10 @@ export const openTalk = ({ mail, people, groups, settings, devices, rounds }: Pa
 
       update({ uid, content }, { person }) {
         const letter = changeable(person, uid)
-        fits(content)
+        fits(content, letter.receivers)
+        mayTalk(person, keyOf(person, letter.talk))
         if (letter.sender !== person || content.type !== letter.content.type) refuse(refusal.noRight)
+        if (content.type !== callRecord && !isFresh(letter)) refuse(refusal.tooLate)
         const id = rounds.atomic(() => mail.change(letter, 'updated', person, content))
         tellChange(letter, id, other => ({ kind: 'updated', message: mail.seen(other, { ...letter, content }) }))
         return {}

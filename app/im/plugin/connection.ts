@@ -60,7 +60,7 @@ export const createConnection = ({ mirror, keeper, sync, origin, emit, settled }
         return hangUp(frame.status)
       }
       sync.said(frame, status === 2)
-      if (frame.say === 'batch' && !frame.more && status === 2) complete()
+      if (status === 2 && (frame.say === 'chats' || (frame.say === 'batch' && !frame.more))) complete()
     },
     lost() {
       hangUp(-1)
@@ -80,8 +80,8 @@ export const createConnection = ({ mirror, keeper, sync, origin, emit, settled }
       await line.open()
       goOn()
       report(0)
-      const { position, records } = mirror.place
-      const welcome = await line.ask('hello', { token, clientId: clientId(), platform: 0, position, records, deviceToken })
+      const { position, records, rest } = mirror.place
+      const welcome = await line.ask('hello', { token, clientId: clientId(), platform: 0, position, records, rest, unpacks: 'DecompressionStream' in globalThis, deviceToken })
       goOn()
       report(2)
       greeted = welcome

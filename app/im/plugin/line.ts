@@ -14,6 +14,8 @@ export class LineError extends Error {
 
 const opening = 0
 
+const unpack = (bytes: ArrayBuffer) => new Response(new Blob([bytes]).stream().pipeThrough(new DecompressionStream('gzip'))).text()
+
 /** The socket to the message service: numbered questions, and what the service says by itself. */
 export const createLine = (address: () => string, { said, lost }: Events) => {
   let socket: WebSocket | undefined
@@ -21,13 +23,19 @@ export const createLine = (address: () => string, { said, lost }: Events) => {
   let heard = 0
   const waiting = new Map<number, { resolve(answer: never): void; reject(error: LineError): void; timer: ReturnType<typeof setTimeout> }>()
 
+  /** On a slow line an answer waits behind all that was said before it: as long as something comes, it may still come. */
   const answerTo = <T>(n: number, patience: number) =>
     new Promise<T>((resolve, reject) => {
-      const timer = setTimeout(() => {
+      const asked = Date.now()
+      const wait = (ms: number) => setTimeout(look, ms)
+      const look = () => {
+        const left = Math.max(asked, heard) + patience - Date.now()
+        const mine = waiting.get(n)
+        if (left > 0 && mine) return void (mine.timer = wait(left))
         waiting.delete(n)
         reject(new LineError(refusal.timeout))
-      }, patience)
-      waiting.set(n, { resolve, reject, timer })
+      }
+      waiting.set(n, { resolve, reject, timer: wait(patience) })
     })
   const answer = ({ re, error, ...rest }: { re: number; error?: number }) => {
     const asked = waiting.get(re)
@@ -76,12 +84,25 @@ export const createLine = (address: () => string, { said, lost }: Events) => {
         answer({ re: opening })
       }
       opened.onclose = opened.onerror = () => drop(opened)
-      opened.onmessage = ({ data }) => {
-        heard = Date.now()
-        const frame = JSON.parse(data)
+      opened.binaryType = 'arraybuffer'
+      const take = (text: string) => {
+        const frame = JSON.parse(text)
         // Whoever waits for an answer takes it before what was said after it.
         if (frame.say) queueMicrotask(() => socket === opened && said(frame))
-        else answer(frame)
+        else if (socket === opened) answer(frame)
+      }
+      /** While one is unpacked, those after it wait. */
+      let unpacking: Promise<void> | undefined
+      opened.onmessage = ({ data }: MessageEvent<string | ArrayBuffer>) => {
+        heard = Date.now()
+        if (typeof data === 'string' && !unpacking) return take(data)
+        const text = typeof data === 'string' ? data : unpack(data)
+        const own = (unpacking = Promise.all([text, unpacking])
+          .then(([text]) => take(text))
+          .catch(() => drop(opened))
+          .finally(() => {
+            if (unpacking === own) unpacking = undefined
+          }))
       }
       return answerTo<void>(opening, 10_000)
     },

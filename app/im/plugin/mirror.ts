@@ -1,6 +1,6 @@
 import { flagOf, friendAliasScope, MessageStatus, PersistFlag, UserSettingScope as Scope } from '~/model/im/constants'
 import { compare } from '~/model/im/long'
-import type { ConversationKey, WireGroup, WireMember, WireMessage, WirePayload, WireSetting, WireUser } from '~/model/im/wire'
+import type { ConversationKey, Rest, WireGroup, WireMember, WireMessage, WirePayload, WireSetting, WireUser } from '~/model/im/wire'
 
 /** A message as this device keeps it. */
 export interface Kept {
@@ -66,8 +66,8 @@ const empty = () => ({
   unsent: new Map<string, Kept>(),
   /** What the user deleted on this device alone: single messages, and conversations up to a time. */
   gone: { uids: new Set<string>(), talks: new Map<string, number>() },
-  /** `position` in the inbox and server time of the `records` that this device knows. */
-  place: { nextId: 1, position: 0, records: 0 },
+  /** `position` in the inbox, server time of the `records` that this device knows, and the conversations of which it hasn't heard yet. */
+  place: { nextId: 1, position: 0, records: 0, rest: undefined as Rest | undefined },
 })
 type Contents = ReturnType<typeof empty>
 export type Shelf = 'messages' | 'talks' | 'users' | 'groups' | 'members' | 'settings' | 'reads' | 'state'
@@ -229,7 +229,7 @@ export const createMirror = () => {
     putUser: (user: WireUser) => put(mirror.users, 'users', user.uid, user),
     putGroup: (group: WireGroup) => put(mirror.groups, 'groups', group.target, group),
     putMembers(groupId: string, members: WireMember[]) {
-      if (JSON.stringify(mirror.membersOf(groupId)) === JSON.stringify(members)) return false
+      if (mirror.members.has(groupId) && JSON.stringify(mirror.membersOf(groupId)) === JSON.stringify(members)) return false
       mirror.members.set(groupId, new Map(members.map(member => [member.memberId, member])))
       mirror.touch('members', groupId)
       return true
@@ -241,10 +241,8 @@ export const createMirror = () => {
       return true
     },
     /** The conversation stays, and with it the group's name. */
-    leaveGroup(id: string) {
-      mirror.members.delete(id)
-      mirror.touch('members', id)
-    },
+    leaveGroup: (id: string) => mirror.putMembers(id, []),
+    isMember: (id: string) => !!mirror.members.get(id)?.has(mirror.userId),
     putSetting: (setting: OwnSetting) => put(mirror.settings, 'settings', settingId(setting), setting),
     putRead(key: ConversationKey, userId: string, time: number) {
       const id = talkId(key)

@@ -115,7 +115,7 @@ export const peopleOperations = ({ mirror, sync, connection, call, ask }: Engine
       const matches = contains(word)
       return json(
         [...mirror.groups.values()].flatMap(({ target, name }) => {
-          if (!mirror.members.has(target)) return []
+          if (!mirror.isMember(target)) return []
           const names = mirror.membersOf(target).flatMap(({ memberId }) => mirror.users.get(memberId)?.displayName ?? [])
           const marchedMemberNames = names.filter(matches)
           const byName = matches(name)

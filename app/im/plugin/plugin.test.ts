@@ -50,21 +50,21 @@ test('what is deleted here stays away, and history has neither holes nor a false
   for (let at = 0; at < 70; at++) await send(a, toB, `${at}`)
   await vi.waitFor(() => expect(messages(b, toA)).toHaveLength(70))
 
-  // A new device knows the newest 50 only.
+  // A new device knows the newest 20 only.
   await logOut(b)
   devices.connect(b, '13800000004')
   await devices.connected(b)
-  expect(words(messages(b, toA))[0]).toBe('20')
+  expect(words(messages(b, toA))[0]).toBe('50')
   for (const { messageId } of messages(b, toA).slice(0, 5)) b.deleteMessage(messageId)
   const [oldest] = messages(b, toA)
-  expect(words(await remote(b, toA, oldest.messageUid, 5))).toEqual(['15', '16', '17', '18', '19'])
-  expect(words(messages(b, toA)).slice(0, 7)).toEqual(['15', '16', '17', '18', '19', '25', '26'])
+  expect(words(await remote(b, toA, oldest.messageUid, 5))).toEqual(['45', '46', '47', '48', '49'])
+  expect(words(messages(b, toA)).slice(0, 7)).toEqual(['45', '46', '47', '48', '49', '55', '56'])
 
   // Found far away, it is shown, but leaves no hole behind it.
   const [far] = await remote(b, toA, messages(a, toB)[5].messageUid, 1)
   expect(words([far])).toEqual(['4'])
   expect(far.messageId).toBeGreaterThan(0)
-  expect(words(messages(b, toA))[0]).toBe('15')
+  expect(words(messages(b, toA))[0]).toBe('45')
 
   b.clearMessages(toA)
   await send(a, toB, 'neu')
@@ -79,7 +79,7 @@ test('what is deleted here stays away, and history has neither holes nor a false
 })
 
 test('what the user changes without a connection holds, and the office hears of it later', async () => {
-  const [a, b] = [await devices.device('13800000005'), await devices.device('13800000006')]
+  const [a, b] = [await devices.device('13900000005'), await devices.device('13900000006')]
   const [toB, toA] = [single(b.getUserId()), single(a.getUserId())]
   await send(b, toA, '在吗')
   a.setConversationDraft(toB, '旧')
@@ -96,12 +96,12 @@ test('what the user changes without a connection holds, and the office hears of 
   expect(JSON.parse(offline.getConversationInfos([0], [0]))).toMatchObject([entry])
 
   network.isOffline = false
-  devices.connect(offline, '13800000005')
-  devices.connect(b, '13800000006')
+  devices.connect(offline, '13900000005')
+  devices.connect(b, '13900000006')
   await Promise.all([devices.connected(offline), devices.connected(b)])
   await vi.waitFor(() => expect(JSON.parse(b.getConversationRead(toA))).toMatchObject([{ key: offline.getUserId() }]))
   await logOut(offline)
-  const elsewhere = await devices.device('13800000005')
+  const elsewhere = await devices.device('13900000005')
   expect(JSON.parse(elsewhere.getConversationInfo(toB))).toMatchObject(entry)
   elsewhere.disconnect(false, false)
   b.disconnect(false, false)
@@ -122,6 +122,7 @@ test('nothing of one user leaves under the name of the next', async () => {
   expect(await late).toBe(1)
   devices.connect(b, '13800000002')
   await devices.connected(b)
+  await new Promise(found => a.searchUser('13800000002', 0, 0, found))
   await send(a, toB, '我是另一个')
   await vi.waitFor(() => expect(words(messages(b, single(a.getUserId())))).toEqual(['我是另一个']))
   expect(words(messages(b, single(mine)))).not.toContain('只属于我')

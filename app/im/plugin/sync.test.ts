@@ -55,9 +55,9 @@ test('an unread message counts once, and no longer when it is recalled, deleted 
   expect(unread()).toEqual([3, 1, 1])
   batch([], [{ kind: 'recalled', operator: 'a', message: message(2, { type: 80 }) }, { kind: 'deleted', uid: '7' }])
   expect(unread()).toEqual([2, 0, 1])
-  sync.said({ say: 'read', reads: [{ userId: 'me', conversation: group, time: 3 }] }, false)
+  sync.said({ say: 'reads', conversation: group, reads: [['me', 3]] }, false)
   expect(unread()).toEqual([0, 0, 1])
-  sync.said({ say: 'read', reads: [{ userId: 'me', conversation: group, time: 0 }] }, false)
+  sync.said({ say: 'reads', conversation: group, reads: [['me', 0]] }, false)
   expect(unread()).toEqual([2, 0, 1])
 })
 
@@ -67,7 +67,8 @@ test('after a long absence the newest messages replace the old ones; unsent ones
   mirror.add({ ...mirror.keep(message(3, {}, 'me')), uid: '', key: 'k', status: 0 })
   mirror.add({ ...mirror.keep(message(4, {}, 'me')), uid: '', key: 'lost answer', status: 2 })
   const messages = [message(2), message(90), { ...message(91, {}, 'me'), key: 'lost answer' }, message(92)]
-  sync.welcome(welcome({ conversations: [{ conversation: group, readTime: 50, messages, complete: false, unread: { unread: 70, unreadMention: 1, unreadMentionAll: 0 } }] }))
+  const chat = { conversation: group, readTime: 50, messages, unread: { unread: 70, unreadMention: 1, unreadMentionAll: 0 }, reads: [] }
+  sync.said({ say: 'chats', chats: [chat], users: [], groups: [], members: {} }, false)
   expect(times()).toEqual([90, 91, 92, 92])
   expect(mirror.talk(group).list.map(({ status }) => status)).toEqual([5, 1, 5, 0])
   // More than the device holds are unread.
@@ -83,7 +84,7 @@ test('records raise an event only when they change, so that reads behind it end'
     { say: 'members', groupId: 'g', members: [{ groupId: 'g', memberId: 'a', alias: '', extra: '', type: 0, createDt: 1, updateDt: 1 }] },
     { say: 'friends', friends: ['a'] },
     { say: 'setting', settings: [{ scope: 3, key: '1-0-g', value: '1' }] },
-    { say: 'read', reads: [{ userId: 'a', conversation: group, time: 5 }] },
+    { say: 'reads', conversation: group, reads: [['a', 5]] },
   ]
   for (const frame of frames) {
     sync.said(structuredClone(frame), false)

@@ -1,5 +1,6 @@
 import { MessageContentType as Type, MessageStatus } from '~/model/im/constants'
-import type { Say, Welcome, WireChange, WireMessage, WireRead, WireUser } from '~/model/im/wire'
+import { KickoffGroupMemberNotification } from '~/model/im/groupNotices'
+import type { ConversationKey, ReadMark, Say, Welcome, WireChange, WireConversation, WireMember, WireMessage, WireRead, WireUser } from '~/model/im/wire'
 import { heardOfChanges } from '~/app/common/changes'
 import { type Mirror, type OwnSetting, settingId } from './mirror'
 
@@ -40,6 +41,18 @@ export const createSync = (mirror: Mirror, emit: (name: string, ...values: unkno
   const endsTalk = ({ from, content }: WireMessage) =>
     from === mirror.userId && (content.type === Type.QuitGroup_Notification || content.type === Type.DismissGroup_Notification)
 
+  /** The user is out of this group, unless somebody has added them again since. */
+  const endsMembership = (message: WireMessage) => {
+    const { content, conversation, time } = message
+    const { type } = content
+    if (type !== Type.KickOffGroupMember_Notification && type !== Type.DismissGroup_Notification && !endsTalk(message)) return false
+    if ((mirror.members.get(conversation.target)?.get(mirror.userId)?.createDt ?? 0) > time) return false
+    if (type !== Type.KickOffGroupMember_Notification) return true
+    const notice = new KickoffGroupMemberNotification()
+    notice.decode(Object.assign(notice.encode(), content))
+    return notice.kickedMembers.includes(mirror.userId)
+  }
+
   const change = (it: WireChange) => {
     const kept = mirror.uids().get(it.kind === 'deleted' ? it.uid : it.message.uid)
     if (!kept) return
@@ -71,21 +84,25 @@ export const createSync = (mirror: Mirror, emit: (name: string, ...values: unkno
   /** Answers whether anything changed. */
   const takeSettings = (all: OwnSetting[]) => all.filter(setting => !mirror.settings.get(settingId(setting))?.untold && mirror.putSetting(setting)).length > 0
 
+  /** Everybody gets the same list. */
+  const putFriends = (all: string[]) => mirror.putFriends(all.filter(id => id !== mirror.userId))
+
   const takeUsers = (all: WireUser[]) => {
     const changed = all.filter(mirror.putUser)
     if (changed.length) emit('onUserInfoUpdate', json(changed.map(({ uid }) => mirror.userOf(uid))))
   }
 
-  /** What is missing between these and what the device holds would be a hole for ever: they take its place. */
-  const startAnew = (conversations: NonNullable<Welcome['conversations']>) => {
-    for (const kept of [...mirror.uids().values()]) mirror.displace(kept)
-    for (const { conversation, readTime, messages, unread } of conversations) {
-      if (messages.length && endsTalk(messages.at(-1)!)) continue
-      const talk = mirror.talk(conversation)
-      if (!talk.untold) mirror.change(talk, { readTime })
-      messages.forEach(receive)
-      mirror.setUnread(talk, unread)
-    }
+  const readsOf = (conversation: ConversationKey, reads: ReadMark[]): WireRead[] => reads.map(([userId, time]) => ({ userId, conversation, time }))
+
+  /** What is missing between these messages and those that the device holds would be a hole for ever: they take their place. */
+  const renew = ({ conversation, readTime, messages, unread, reads }: WireConversation) => {
+    const talk = mirror.talk(conversation)
+    for (const kept of talk.list.filter(({ uid }) => uid)) mirror.displace(kept)
+    if (messages.length && endsTalk(messages.at(-1)!)) return mirror.forget(talk)
+    if (!talk.untold) mirror.change(talk, { readTime })
+    messages.forEach(receive)
+    mirror.setUnread(talk, unread)
+    for (const [userId, time] of reads) mirror.putRead(conversation, userId, time)
   }
 
   return {
@@ -100,14 +117,13 @@ export const createSync = (mirror: Mirror, emit: (name: string, ...values: unkno
       welcome.users.forEach(mirror.putUser)
       welcome.groups.forEach(mirror.putGroup)
       for (const [id, members] of Object.entries(welcome.members)) mirror.putMembers(id, members)
-      mirror.putFriends(welcome.friends)
+      putFriends(welcome.friends)
       // The list is whole: what it lacks was taken back on another device.
       const said = new Set(welcome.settings.map(settingId))
       takeSettings([...mirror.settings].filter(([id]) => !said.has(id)).map(([, setting]) => ({ ...setting, value: '' })))
       takeSettings(welcome.settings)
-      if (welcome.conversations) startAnew(welcome.conversations)
       takeReads(welcome.reads)
-      Object.assign(mirror.place, { position: welcome.position, records: welcome.serverTime })
+      Object.assign(mirror.place, { position: welcome.position, records: welcome.records ?? 0, rest: welcome.rest })
       mirror.touch('state', 'place')
       heardOfChanges()
     },
@@ -123,19 +139,27 @@ export const createSync = (mirror: Mirror, emit: (name: string, ...values: unkno
             const { type } = message.content
             if (isCall(type)) toCalls(read)
             if (!isCall(type) || mirror.isStored(type)) fresh.push(read)
+            if (endsMembership(message) && mirror.leaveGroup(message.conversation.target)) emit('onGroupMembersUpdate', message.conversation.target, '[]')
             if (endsTalk(message)) mirror.forget(mirror.talk(message.conversation))
           }
           if (fresh.length && !isCatchingUp) emit('onReceiveMessage', json(fresh), frame.more)
           if (frame.messages.some(endsTalk)) emit('onSettingUpdate')
           frame.changes.forEach(change)
           // Changes may be told out of turn, while older messages are still on their way.
-          if (frame.messages.length) mirror.place.position = Math.max(mirror.place.position, frame.position)
+          if (frame.messages.length || isCatchingUp) mirror.place.position = Math.max(mirror.place.position, frame.position)
           return mirror.touch('state', 'place')
         }
+        case 'chats':
+          frame.users.forEach(mirror.putUser)
+          frame.groups.forEach(mirror.putGroup)
+          for (const [id, members] of Object.entries(frame.members)) mirror.putMembers(id, members)
+          frame.chats.forEach(renew)
+          mirror.place.rest = frame.rest
+          if (!isCatchingUp) emit('onSettingUpdate')
+          return mirror.touch('state', 'place')
         case 'users':
           return takeUsers(frame.users)
         case 'groups': {
-          frame.gone?.forEach(mirror.leaveGroup)
           const changed = frame.groups.filter(mirror.putGroup)
           if (changed.length) emit('onGroupInfoUpdate', json(changed.map(({ target }) => mirror.groupOf(target))))
           return
@@ -143,14 +167,25 @@ export const createSync = (mirror: Mirror, emit: (name: string, ...values: unkno
         case 'members':
           if (mirror.putMembers(frame.groupId, frame.members)) emit('onGroupMembersUpdate', frame.groupId, json(frame.members))
           return
+        case 'membership': {
+          // Who doesn't know the others asks for all of them when they are shown.
+          const known = mirror.members.get(frame.groupId)
+          if (!known?.size) return
+          const next = new Map([...known, ...frame.members.map((member): [string, WireMember] => [member.memberId, member])])
+          frame.gone.forEach(id => next.delete(id))
+          if (mirror.putMembers(frame.groupId, [...next.values()])) emit('onGroupMembersUpdate', frame.groupId, json(frame.members))
+          return
+        }
         case 'friends':
-          if (mirror.putFriends(frame.friends)) emit('onFriendListUpdate', json(frame.friends))
+          if (frame.records) mirror.place.records = frame.records
+          mirror.touch('state', 'place')
+          if (putFriends(frame.friends)) emit('onFriendListUpdate', json(mirror.friends))
           return
         case 'setting':
           if (takeSettings(frame.settings)) emit('onSettingUpdate')
           return
-        case 'read':
-          return takeReads(frame.reads)
+        case 'reads':
+          return takeReads(readsOf(frame.conversation, frame.reads))
         case 'changed':
           return heardOfChanges(frame.what, frame.within)
         case 'online':

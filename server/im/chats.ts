@@ -1,0 +1,56 @@
+import type { Rest, Say, WireGroup, WireMember, WireUser } from '~/model/im/wire'
+import type { Groups } from './groups'
+import type { Mail } from './mail'
+import type { People } from './people'
+
+interface Parts {
+  mail: Mail
+  people: People
+  groups: Groups
+}
+
+/** These fill a screen and the one below; of all others a few messages come, and older ones when somebody reads them. */
+const newestChats = 20
+const [many, few] = [20, 5]
+/** A slow line takes a frame of this length, packed, in about a second. */
+const longestFrame = 100_000
+
+type Chats = Extract<Say, { say: 'chats' }>
+
+/** All conversations of somebody, for a device that knows none. */
+export const openChats = ({ mail, people, groups }: Parts) => ({
+  all: (): Rest => ({ upTo: mail.last(), before: Number.MAX_SAFE_INTEGER }),
+
+  /** `known`: people whom the device has heard of. */
+  *tell(person: string, rest: Rest, known: Set<string>): Generator<Chats, void> {
+    const talks = mail.talks(person, rest)
+    for (let at = 0; at < Math.max(talks.length, 1); ) {
+      const chats: Chats['chats'] = []
+      const users: WireUser[] = []
+      const about: WireGroup[] = []
+      const members: Record<string, WireMember[]> = {}
+      for (let length = 0; at < talks.length && length < longestFrame; at++) {
+        const chat = mail.conversation(person, talks[at].talk, at < newestChats ? many : few)
+        const { type, target } = chat.conversation
+        const group = type === 1 ? groups.find(target) : undefined
+        if (group) {
+          about.push(group)
+          const all = groups.members(target)
+          members[target] = all.has(person) ? [...all.values()] : []
+          length += JSON.stringify(members[target]).length
+        }
+        for (const uid of [...(type === 1 ? [] : [target]), ...chat.messages.map(({ from }) => from)]) {
+          if (known.has(uid)) continue
+          known.add(uid)
+          const user = people.find(uid)
+          if (user) users.push(people.shownTo(person, user))
+        }
+        chats.push(chat)
+        length += JSON.stringify(chat).length
+      }
+      const next = at < talks.length ? { upTo: rest.upTo, before: talks[at - 1].newest } : undefined
+      yield { say: 'chats', chats, users, groups: about, members, rest: next }
+      if (!talks.length) return
+    }
+  },
+})
