@@ -67,7 +67,7 @@ try {
   tell('first start, with the demo', first.ms, 'ms', 3000)
   await close(first.child)
   const members = 100
-  const { logins, session, list, groupId } = office.fill(join(folder, 'data'), 1000, members, 300)
+  const { logins, session, list, groupId } = await office.fill(join(folder, 'data'), 1000, members, 300)
   const { child, ms } = await open()
   tell('start with 1,000 more people', ms, 'ms', 1500)
 

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { openOffice } from '~/server/core/office'
 
 export interface Login {
@@ -6,7 +7,7 @@ export interface Login {
 }
 
 /** A company of its own within the office: so many people who may log in, a group chat, and a list of notices. */
-export const fill = (data: string, size: number, members: number, notices: number) => {
+export const fill = async (data: string, size: number, members: number, notices: number) => {
   const office = openOffice({ port: 0, data, timeZone: 'Asia/Shanghai', demo: true, demoPassword: '', secret: '' })
   const { staff } = office
   const filled = office.atomic(() => {
@@ -23,7 +24,7 @@ export const fill = (data: string, size: number, members: number, notices: numbe
     const group = { target: 'bench', name: '全体演职人员', portrait: '', owner: people[200].imId, type: 1, memberCount: 0, extra: '', mute: 0, joinType: 2, privateChat: 0, searchable: 0, updateDt: now, memberUpdateDt: now }
     for (const { imId } of people.slice(200, 200 + members)) {
       office.im.groups.put(group.target, imId)
-      office.store.query('INSERT INTO im_place (person, talk, since) VALUES (?, ?, 0)').run(imId, `g ${group.target}`)
+      office.im.enter(imId, `g ${group.target}`)
     }
     office.im.groups.save(group)
     return {
@@ -33,6 +34,8 @@ export const fill = (data: string, size: number, members: number, notices: numbe
       groupId: group.target,
     }
   })
+  // Phones are told of their notices a moment later.
+  await sleep(500)
   office.store.close()
   return filled
 }

@@ -279,6 +279,7 @@ export const openService = ({ store, staff, tokens, atomic, after, ice }: Parts)
     connect,
     people,
     groups,
+    enter: mail.enter,
     /** A message that the office itself sends: part of its transaction, told once that is on disk. */
     send(sender: string, conversation: ConversationKey, content: WirePayload) {
       const letter = atomic(() => talk.write(sender, conversation, content))
