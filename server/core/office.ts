@@ -1,5 +1,6 @@
 import { openMessages } from '../im'
 import { openApart } from './apart'
+import { openCalendar } from './calendar'
 import { openClock } from './clock'
 import { openStore } from './database'
 import { openDecisions } from './decisions'
@@ -61,6 +62,8 @@ export const openOffice = (settings: Settings) => {
     clock: openClock(store, atomic),
     apart: openApart(store, settings.data),
     effects: openEffects(),
+    /** Public holidays, and the weekends worked for them. */
+    calendar: openCalendar(settings.data),
     /** What a new demo shows of each feature, made once all of them are open. */
     demo: { isFresh: false, scenes: [] as (() => unknown)[] },
   }

@@ -30,6 +30,7 @@ export const managerRoles = [
   'ROLE_LOGISTICS_SUPEWRVISOR_MANAGER',
   'ROLE_HUMAN_MANAGER',
   'ROLE_GOVERNING_MANAGER',
+  'ROLE_REPORT_MANAGER',
 ]
 
 export const fixed: (DemoPerson & { about: string })[] = [

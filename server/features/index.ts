@@ -8,6 +8,7 @@ import login from './login'
 import meetings from './meetings'
 import notices from './notices'
 import personal from './personal'
+import reports from './reports'
 import staff from './staff'
 
-export const features: ((rooms: Rooms) => unknown)[] = [login, personal, contacts, notices, files, approvals, attendance, meetings, staff, serveMessages]
+export const features: ((rooms: Rooms) => unknown)[] = [login, personal, contacts, notices, files, approvals, attendance, meetings, staff, reports, serveMessages]

@@ -2,9 +2,9 @@ import {
   clockAt, closesAt, type Day, dateTypeOf, dayAfter, type Duty, dutyOf, type Excuse, extraSpan, judge, minutesOf, momentAt, overtimeOf, type Place, type Punch, settingOf,
 } from '~/model/rules/attendance'
 import { formatDate } from '~/model/rules/days'
+import type { Calendar } from '../../core/calendar'
 import type { Office } from '../../core/office'
 import { nextId, type Stored } from '../../core/records'
-import type { Calendar } from './calendar'
 import type { KeptRule, Rules } from './rules'
 
 const outside = 2

@@ -11,7 +11,6 @@ import { type Asked, done } from '../../core/http'
 import type { Office } from '../../core/office'
 import { kind, pageOf } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
-import { openCalendar } from './calendar'
 import { furnishAttendance } from './demo'
 import { type Days, openDays, type PunchRow, settleDays } from './days'
 import { remind } from './reminders'
@@ -64,7 +63,7 @@ const bindApplications = ({ effects, store }: Office, rules: Rules, days: Days) 
 
 export default (rooms: Rooms) => {
   const { office, serve } = rooms
-  const calendar = openCalendar(office.settings.data)
+  const { calendar } = office
   const rules = openRules(office)
   const days = openDays(office, rules, calendar)
   const applications = bindApplications(office, rules, days)

@@ -1,0 +1,24 @@
+import { z } from 'zod'
+import { count, files, id, ids, maybeId, moment, people, text } from '~/model/records/wire'
+
+const list = { reportType: count(), startDate: moment, endDate: moment }
+
+/** What the requests of `reportApi` take. */
+export const reportBodies = {
+  putReportRule: z.object({
+    reportTemplateRules: z.array(z.object({ code: text(80), value: text(40), name: text(60) })).max(60),
+    members: people,
+  }),
+  reportSumbit: z.object({
+    reportTemplateId: id,
+    organizationId: maybeId,
+    recipientUsers: people,
+    reportParams: z.array(z.object({ code: text(60), value: text(5000), name: text(100) })).max(60).nullish().transform(params => params ?? []),
+    attchments: files,
+    performDetails: z.array(z.record(z.string(), z.unknown())).max(100).nullish(),
+  }),
+  myReceive: z.object({ ...list, reportUserIds: ids, isRead: count(0, 1) }),
+  mySumbit: z.object(list),
+  statisticsList: z.object({ startDate: moment, endDate: moment, templateId: id }),
+  remindReport: z.object({ reportTemplateId: id, remindUserIds: ids }),
+}

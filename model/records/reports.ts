@@ -1,0 +1,72 @@
+import type { Id } from '~/model/api/service'
+import type { Param, TemplateField } from '~/model/rules/templates'
+
+export interface ReportRule {
+  code: string
+  value: string
+  name?: string
+}
+export interface ReportMember {
+  objectId: Id
+  name: string
+  avatar: string
+}
+export interface ReportTemplate {
+  id: Id
+  code: string
+  name: string
+  reportType: number
+  templateParams: TemplateField[]
+  templateRules: ReportRule[]
+  members: ReportMember[]
+}
+
+export interface ReportAttachment {
+  id: Id
+  url: string
+  contentType: string
+  fileName: string
+  size?: number
+}
+/** One report as lists carry it. */
+export interface ReportListItem {
+  id: Id
+  name: string
+  reportType: number
+  reportTemplateId: Id
+  organizationId: Id
+  projectId: Id
+  creatorName: string
+  creatorAvatar: string
+  createTime: string
+  reportDateInterval: string
+  reportParams: Param[]
+  performDetails: { performName: string; rondaName: string; performTime: string }[]
+}
+export interface ReportDayGroup {
+  reportDate: string
+  reports: ReportListItem[]
+}
+export interface ReportRecord extends ReportListItem {
+  reportAttachments: ReportAttachment[]
+  reportRecipients: { recipientName: string; recipientAvatar: string; isRead: number; isMe: number; updateTime: string; auditOpinion?: string }[]
+}
+
+export interface ReportTemplateTotal {
+  reportTemplateVo: ReportTemplate
+  haveReport: number
+  noReport: number
+}
+export interface ReportStatUser {
+  id: Id
+  name: string
+  avatar: string
+}
+export interface ReportCycleStat {
+  reportDate: string
+  haveReport: number
+  noReport: number
+  haveReportUsers: ReportStatUser[]
+  noReportUsers: ReportStatUser[]
+  reports: ReportListItem[]
+}

@@ -1,0 +1,50 @@
+import { formatDate, timestampToDateTimeString } from '~/model/rules/days'
+import { periodAt, reportKindOf } from '~/model/rules/reports'
+import type { Office } from '../../core/office'
+import type { Kind, Stored } from '../../core/records'
+import type { Report } from './index'
+
+interface Template {
+  reportType: number
+  rules: Parameters<typeof periodAt>[0]
+}
+const work = ['整理舞台设备台账，完成灯光回路检查', '与巡演方确认装台时间，更新技术清单', '跟进票务系统对账，处理两起退票', '完成宣传海报终稿，提交印刷']
+const plans = ['继续核对音响线路', '准备周末演出的人员排班', '走访两家渠道伙伴', '整理本月费用票据']
+
+/** Some weeks of reports, so that lists and statistics show something. */
+export const furnishReports = ({ staff, store }: Office, templatesOf: (organizationId: number) => Stored<Template>[], reports: Kind<Report>) => {
+  const organizationId = staff.organizations.first({ name: '海澜演艺有限公司' })!.id
+  const people = staff.people(organizationId)
+  const head = (name: string) => staff.accounts.first({ name })!.id
+  const receivers = [head('陈立远'), head('林晓雯')]
+  const templates = templatesOf(organizationId)
+
+  const write = (type: number, userId: number, time: number, values: string[]) => {
+    const template = templates.find(({ reportType }) => reportType === type)!
+    const fields = reportKindOf(type)!.fields
+    const readers = receivers.filter(id => id !== userId)
+    const isOld = Date.now() - time > 3 * 86_400_000
+    reports.add({
+      organizationId, reportTemplateId: template.id, reportType: type, userId,
+      createTime: timestampToDateTimeString(time), reportDate: formatDate(new Date(time)), reportDateInterval: periodAt(template.rules, time).text,
+      reportParams: values.map((value, at) => ({ code: fields[at].code, value, name: fields[at].name })),
+      performDetails: [], reportAttachments: [], receivers: readers, unread: isOld ? [] : readers,
+      readTimes: isOld ? Object.fromEntries(readers.map(id => [id, timestampToDateTimeString(time + 7_200_000)])) : {},
+    })
+  }
+  store.atomic(() => {
+    const start = new Date()
+    for (let back = 28; back >= 0; back--) {
+      const day = new Date(start.getFullYear(), start.getMonth(), start.getDate() - back, 17, 30).getTime()
+      const weekday = new Date(day).getDay()
+      people.forEach(({ userId }, at) => {
+        const time = day + at * 97_000
+        if (time > Date.now()) return
+        if (weekday % 6 && (at + back) % 5) write(1, userId, time, [work[(at + back) % 4], plans[(at * 3 + back) % 4]])
+        if (weekday === 5 && (at + back) % 3) write(2, userId, time + 600_000, [work[at % 4], plans[(at + 1) % 4], String((at % 3) + 1)])
+      })
+      const seller = staff.accounts.first({ name: '曹雪晴' })!.id
+      if (day + 9e6 < Date.now()) write(10, seller, day + 9e6, [String(180 + ((back * 37) % 120)), String(42_000 + ((back * 1_731) % 30_000)), '周末场次余票不多，建议加开线上直播票。'])
+    }
+  })
+}

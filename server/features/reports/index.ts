@@ -1,0 +1,289 @@
+import { type output, z } from 'zod'
+import { reportApi } from '~/model/api'
+import { service } from '~/model/api/service'
+import { reportBodies } from '~/model/bodies/reports'
+import type { ReportListItem, ReportRule } from '~/model/records/reports'
+import { count, ids, moment } from '~/model/records/wire'
+import { getDate, getFormattedDate } from '~/model/rules/days'
+import { isSkipped, performance, performanceRows, type Period, periodAt, periodsIn, reminderAt, reportFields, reportKindOf, reportKinds, reportRefusal, ruleValue, rulesOf } from '~/model/rules/reports'
+import { type Param, valuesOf } from '~/model/rules/templates'
+import type { Rooms } from '../../app'
+import { schemaOf } from '../../core/fields'
+import { type Asked, done, file } from '../../core/http'
+import { kind, pageOf, type Stored } from '../../core/records'
+import { codes, refuse } from '../../core/refusal'
+import { reportArchive } from './archive'
+import { furnishReports } from './demo'
+
+interface Template {
+  organizationId: number
+  reportType: number
+  rules: ReportRule[]
+  /** Everybody, until a manager names some. */
+  members?: number[]
+}
+export interface Report {
+  organizationId: number
+  reportTemplateId: number
+  reportType: number
+  userId: number
+  createTime: string
+  /** The day of its writing: lists show them by day. */
+  reportDate: string
+  reportDateInterval: string
+  reportParams: Param[]
+  performDetails: { performName: string; rondaName: string; performTime: string }[]
+  reportAttachments: { id: number; url: string; fileName: string; contentType: string; size: number }[]
+  receivers: number[]
+  unread: number[]
+  /** When each has read it. */
+  readTimes: Record<string, string>
+}
+export const reportIndexes = ['userId reportDate', 'reportTemplateId reportDateInterval', 'organizationId reportType', 'receivers[]', 'unread[]']
+
+const managers = ['ROLE_REPORT_MANAGER', 'ROLE_ORGANIZATION_MANAGER', 'ROLE_GENERAL_MANAGER', 'ROLE_DEPARTMENT_MANAGER']
+const editors = managers.slice(0, 2)
+const archives = service()('', { reports: 'GET report/export ?' })
+const archiveQuery = z.object({ startDate: moment, endDate: moment, reportType: count(1, 10), reportUserIds: ids })
+
+/** Work reports: written for a period to chosen people, counted for those who follow them. */
+export default ({ office, serve }: Rooms) => {
+  const { staff, store, notices, files, clock, calendar } = office
+  const templates = kind<Template>(store, 'report template', ['organizationId reportType'])
+  const reports = kind<Report>(store, 'report', reportIndexes)
+
+  /** An office has a template of each kind from the first time it asks. */
+  const templatesOf = (organizationId: number) => {
+    const known = templates.find({ organizationId })
+    if (known.length === reportKinds.length) return known
+    return office.atomic(() =>
+      reportKinds.map(it => known.find(({ reportType }) => reportType === it.type) ?? templates.add({ organizationId, reportType: it.type, rules: rulesOf(it) })),
+    )
+  }
+  const membersOf = ({ organizationId, members }: Template) => {
+    const people = staff.people(organizationId)
+    return members ? people.filter(({ userId }) => members.includes(userId)) : people
+  }
+  const personOf = (id: number) => {
+    const account = staff.accounts.get(id)
+    return { id, name: account?.name ?? '', avatar: account?.avatar ?? '' }
+  }
+  const shown = (template: Stored<Template>, isWhole = true) => {
+    const { code, name, fields } = reportKindOf(template.reportType)!
+    const members = isWhole ? membersOf(template).map(({ userId, account }) => ({ objectId: userId, objectType: 4, memberType: 1, name: account.name, avatar: account.avatar })) : []
+    return { id: template.id, organizationId: template.organizationId, code, name, reportType: template.reportType, templateParams: fields, templateRules: template.rules, members }
+  }
+  const open = ({ here }: Pick<Asked, 'here'>, id: unknown) => {
+    const template = templates.get(id)
+    return template?.organizationId === here() ? template : refuse('汇报模板不存在', codes.notFound)
+  }
+
+  const itemOf = (report: Stored<Report>): ReportListItem => {
+    const { id, reportType, reportTemplateId, organizationId, createTime, reportDateInterval, reportParams, performDetails, userId } = report
+    const { name, avatar } = personOf(userId)
+    return { id, name: reportKindOf(reportType)!.name, reportType, reportTemplateId, organizationId, projectId: 1, creatorName: name, creatorAvatar: avatar, createTime, reportDateInterval, reportParams, performDetails }
+  }
+  /** Pages are days, each with all that was written on it. */
+  const byDay = (query: Parameters<typeof pageOf>[1], where: Parameters<typeof reports.find>[0]) => {
+    const days = reports.sums(['reportDate'], [], where).map(({ reportDate }) => reportDate)
+    const { records, total } = pageOf(days.sort().reverse(), query)
+    const found = records.length ? reports.find({ ...where, reportDate: records }, '-id') : []
+    return { records: records.map(reportDate => ({ reportDate, reports: found.filter(report => report.reportDate === reportDate).map(itemOf) })), total }
+  }
+  const filter = ({ reportType, startDate, endDate }: { reportType?: number; startDate?: string; endDate?: string }, organizationId: number) => ({
+    organizationId,
+    reportType: reportType || undefined,
+    ...(startDate || endDate ? { createTime: { from: startDate, to: endDate } } : {}),
+  })
+
+  const attached = (wanted: { id: number; name?: string }[], userId: number) =>
+    wanted.map(({ id, name }) => {
+      const found = files.attachments.get(id)
+      if (!found || found.userId !== userId || found.secret) return refuse('附件不存在，请重新上传')
+      return { id: found.id, url: files.address(found), fileName: name || found.fileName, contentType: found.contentType, size: found.size }
+    })
+
+  /** Who wrote for each period, and who still owes it. */
+  const cyclesOf = (template: Stored<Template>, periods: Period[]) => {
+    const members = membersOf(template).map(({ userId }) => personOf(userId))
+    const texts = periods.map(({ text }) => text)
+    const written = new Map(texts.map(text => [text, new Map<number, number>()]))
+    for (const { reportDateInterval, userId, count } of reports.sums(['reportDateInterval', 'userId'], [], { reportTemplateId: template.id, reportDateInterval: texts })) written.get(reportDateInterval)!.set(userId, count)
+    return texts.map(text => {
+      const authors = written.get(text)!
+      const several = [...authors].filter(([, count]) => count > 1).map(([userId]) => userId)
+      const haveReportUsers = [...authors.keys()].map(personOf)
+      const noReportUsers = members.filter(({ id }) => !authors.has(id))
+      const again = several.length ? reports.find({ reportTemplateId: template.id, reportDateInterval: text, userId: several }) : []
+      return { reportDate: text, haveReport: haveReportUsers.length, noReport: noReportUsers.length, haveReportUsers, noReportUsers, reports: again.map(itemOf) }
+    })
+  }
+  const cycleOf = (template: Stored<Template>, period: Period) => cyclesOf(template, [period])[0]
+  const remind = (template: Stored<Template>, userIds: number[]) =>
+    notices.send(userIds, { typeCode: 'NOTICE', approvalType: 38, name: `请填写${reportKindOf(template.reportType)!.name}`, organizationId: template.organizationId, params: { createTime: Date.now() } }, true)
+
+  serve(reportApi, reportBodies, {
+    getReportList: ({ user, here }) => templatesOf(here()).filter(({ members }) => !members || members.includes(user.id)).map(template => shown(template, false)),
+    getReportListAll({ query, here, needs }) {
+      needs(...editors)
+      return pageOf(templatesOf(here()).map(template => shown(template, false)), query.pageSize ? query : { pageSize: -1 })
+    },
+    getTemplate: asked => shown(open(asked, asked.params.id)),
+    putReportRule(asked) {
+      asked.needs(...editors)
+      const template = open(asked, asked.params.id)
+      const { reportTemplateRules, members } = asked.body
+      const chosen = members.filter(id => staff.membership(id, template.organizationId))
+      if (!chosen.length) refuse('请选择汇报人员')
+      const everybody = staff.people(template.organizationId)
+      // Somebody who joins later is among everybody.
+      const isAll = everybody.every(({ userId }) => chosen.includes(userId))
+      templates.change(template.id, { rules: reportTemplateRules, members: isAll ? undefined : chosen })
+      return done('修改成功')
+    },
+
+    reportSumbit(asked) {
+      const { body, user } = asked
+      const template = open(asked, body.reportTemplateId)
+      const { organizationId, reportType, rules } = template
+      if (template.members && !template.members.includes(user.id)) refuse('您不在该汇报的汇报人员中')
+      const receivers = body.recipientUsers.filter(id => staff.isActive(id) && staff.memberships.count({ userId: id }))
+      if (!receivers.length) refuse('汇报给不能为空')
+      const own = reportKindOf(reportType)!
+      const isPerformance = reportType === performance
+      let performDetails: Report['performDetails'] = []
+      if (isPerformance) {
+        const read = schemaOf([performanceRows]).safeParse({ performDetails: body.performDetails })
+        if (!read.success) refuse('汇报明细不能为空')
+        performDetails = read.data!.performDetails as Report['performDetails']
+      } else {
+        const fields = reportFields(own.fields)
+        const values = valuesOf(fields, body.reportParams)
+        const refused = reportRefusal(fields, values)
+        if (refused) refuse(refused.text)
+        for (const { key, kind, label } of fields) {
+          const value = body.reportParams.find(({ code }) => code === key)?.value
+          if (value && kind === 'digits' && !/^\d{1,12}(\.\d+)?$/.test(value)) refuse(`${label}填写有误`)
+        }
+      }
+      const now = Date.now()
+      const period = periodAt(rules, now)
+      if (now > period.deadline && Number(ruleValue(rules, 'allowRepairResult', '1')) !== 1) refuse('已超过汇报截止时间')
+      if (Number(ruleValue(rules, 'allowMutilpeSubmission', '1')) !== 1 && reports.count({ reportTemplateId: template.id, reportDateInterval: period.text, userId: user.id }))
+        refuse('本周期已提交汇报')
+      const known = new Set(own.fields.map(({ code }) => code))
+      const made = reports.add({
+        organizationId,
+        reportTemplateId: template.id,
+        reportType,
+        userId: user.id,
+        createTime: getDate(),
+        reportDate: getFormattedDate(),
+        reportDateInterval: period.text,
+        reportParams: isPerformance ? [] : body.reportParams.filter(({ code }) => known.has(code)),
+        performDetails,
+        reportAttachments: attached(body.attchments, user.id),
+        receivers,
+        unread: receivers,
+        readTimes: {},
+      })
+      if (Number(ruleValue(rules, 'ReceiveReportNotifyRecipientimmediately', '1')) === 1)
+        notices.send(receivers, {
+          typeCode: 'NOTICE', approvalType: 40, name: `${user.name}提交了${own.name}`, linkId: made.id, organizationId,
+          params: { reportId: made.id, organizationId, projectId: 1, reportTemplateId: template.id, reportTime: now, createTime: now },
+        })
+      return done('提交成功', { id: made.id })
+    },
+
+    myReceive({ query, user, here }) {
+      const isRead = query.isRead
+      const concerns = isRead === 0 ? { unread: { has: user.id } } : { receivers: { has: user.id } }
+      const where = { ...filter(query, here()), ...concerns, ...(query.reportUserIds.length ? { userId: query.reportUserIds } : {}) }
+      if (isRead !== 1) return byDay(query, where)
+      const open = new Set(reports.find({ ...where, unread: { has: user.id } }).map(({ id }) => id))
+      return byDay(query, { ...where, id: reports.find(where).map(({ id }) => id).filter(id => !open.has(id)) })
+    },
+    mySumbit: ({ query, user, here }) => byDay(query, { ...filter(query, here()), userId: user.id }),
+    reportDetail({ params, user }) {
+      const report = reports.get(params.id) ?? refuse('汇报不存在', codes.notFound)
+      const follows = staff.rolesOf(user.id, report.organizationId).some(role => managers.includes(role))
+      if (report.userId !== user.id && !report.receivers.includes(user.id) && !follows) refuse('权限不足', codes.noRight)
+      return {
+        ...itemOf(report),
+        reportAttachments: report.reportAttachments,
+        reportRecipients: report.receivers.map(id => {
+          const { name, avatar } = personOf(id)
+          return { recipientName: name, recipientAvatar: avatar, isRead: report.unread.includes(id) ? 0 : 1, isMe: Number(id === user.id), updateTime: report.readTimes[id] ?? '' }
+        }),
+      }
+    },
+    isRead({ params, user }) {
+      const report = reports.get(params.id)
+      if (report?.unread.includes(user.id)) reports.change(report.id, { unread: report.unread.filter(id => id !== user.id), readTimes: { ...report.readTimes, [user.id]: getDate() } })
+      return true
+    },
+
+    /** Who follows nobody gets an empty answer: the page says so itself. */
+    statistics({ roles, here }) {
+      if (!roles.some(role => managers.includes(role))) return []
+      return templatesOf(here()).map(template => {
+        const { haveReport, noReport } = cycleOf(template, periodAt(template.rules, Date.now()))
+        return { reportTemplateVo: shown(template, false), haveReport, noReport }
+      })
+    },
+    statisticsList(asked) {
+      asked.needs(...managers)
+      const { startDate, endDate, templateId } = asked.query
+      const template = open(asked, templateId)
+      return cyclesOf(template, periodsIn(template.rules, startDate?.slice(0, 10) ?? getFormattedDate(), endDate?.slice(0, 10) ?? getFormattedDate(), calendar))
+    },
+    remindReport(asked) {
+      asked.needs(...managers)
+      const template = open(asked, asked.body.reportTemplateId)
+      const members = new Set(membersOf(template).map(({ userId }) => userId))
+      const missing = asked.body.remindUserIds.filter(id => members.has(id))
+      if (!missing.length) refuse('暂无需要提醒的人员')
+      remind(template, missing)
+      return done('提醒成功')
+    },
+  })
+
+  serve(archives, { reports: archiveQuery }, {
+    async reports(asked: Asked<unknown, output<typeof archiveQuery>>) {
+      asked.needs(...managers)
+      const { startDate, endDate, reportType = 1, reportUserIds } = asked.query
+      const organizationId = asked.here()
+      const name = reportKindOf(reportType)!.name
+      const bytes = await office.apart(reportArchive, { organizationId, reportType, userIds: reportUserIds, from: startDate ?? '', to: endDate ?? getDate() })
+      return file(`${name}.zip`, bytes)
+    },
+  })
+
+  /** Each is told once: how far the clock came is kept with what it sent. */
+  clock.at('report reminders', {
+    late: 60,
+    run({ from, to }) {
+      for (const template of templates.find()) {
+        const period = periodAt(template.rules, to)
+        const moment = isSkipped(template.rules, period, calendar) ? undefined : reminderAt(template.rules, period)
+        if (moment !== undefined && moment > from && moment <= to) remind(template, cycleOf(template, period).noReportUsers.map(({ id }) => id))
+      }
+    },
+  })
+  clock.at('report summaries', {
+    late: 600,
+    run({ from, to }) {
+      for (const template of templates.find()) {
+        if (Number(ruleValue(template.rules, 'sendSummaryNotificationAtReportDeadline', '1')) !== 1) continue
+        const period = [periodAt(template.rules, to), periodAt(template.rules, periodAt(template.rules, to).from - 1)].find(({ deadline }) => deadline > from && deadline <= to)
+        if (!period || isSkipped(template.rules, period, calendar)) continue
+        const { haveReport, noReport } = cycleOf(template, period)
+        const managing = staff.holders(template.organizationId, 'ROLE_REPORT_MANAGER')
+        // Nobody writes reports of this kind here.
+        if (haveReport) notices.send(managing, { typeCode: 'NOTICE', approvalType: 64, name: `${reportKindOf(template.reportType)!.name}（${period.text}）：已提交${haveReport}人，未提交${noReport}人`, organizationId: template.organizationId, params: { createTime: Date.now() } })
+      }
+    },
+  })
+
+  office.demo.scenes.push(() => furnishReports(office, organizationId => templatesOf(organizationId), reports))
+}

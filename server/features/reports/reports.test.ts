@@ -1,0 +1,75 @@
+import { unzipSync } from 'fflate'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { openTestOffice } from '~/tests/office'
+
+const [boss, head, tech, brand] = ['13800000001', '13800000002', '13800000003', '13800000004']
+let office: Awaited<ReturnType<typeof openTestOffice>>
+const at = (text: string) => vi.setSystemTime(new Date(`${text}+08:00`))
+beforeAll(async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  at('2026-11-02T09:00:00')
+  office = await openTestOffice()
+})
+afterAll(async () => {
+  await office.close()
+  vi.useRealTimers()
+})
+const idOf = (mobile: string) => office.account(mobile).id
+type Template = { id: number; reportType: number; templateRules: { code: string; value: string; name: string }[] }
+const templateOf = async (type: number): Promise<Template> => (await office.as(boss)('GET', 'report/template/list?')).data.records.find(({ reportType }: Template) => reportType === type)
+const write = async (who: string, type: number, values: Record<string, string>, more: object = {}) =>
+  office.as(who)('POST', 'report/submit', {
+    reportTemplateId: (await templateOf(type)).id, recipientUsers: [{ id: idOf(head) }], reportParams: Object.entries(values).map(([code, value]) => ({ code, value, name: code })), ...more,
+  })
+
+test('a report is written, read once, and closed to others', async () => {
+  expect((await write(tech, 1, { doneWork: '装台', nextPlan: '' })).msg).toBe('明日工作计划不能为空')
+  expect((await write(tech, 1, { doneWork: '装台', nextPlan: '彩排' }, { recipientUsers: [] })).msg).toBe('汇报给不能为空')
+  expect((await write(tech, 10, { newOrders: '许多', daySales: '1', summary: '-' })).msg).toBe('今日增加订单填写有误')
+  expect((await write(tech, 9, {}, { performDetails: [{ performName: '茶馆', rondaName: '', performTime: '2026-11-01 19:30:00' }] })).msg).toBe('汇报明细不能为空')
+  const { data } = await write(tech, 1, { doneWork: '装台', nextPlan: '彩排', forged: 'x' })
+  const inbox = async (isRead: number) => (await office.as(head)('GET', `report/recipient/list/me?isRead=${isRead}`)).data
+  expect(await inbox(0)).toMatchObject({ total: 1, records: [{ reportDate: '2026-11-02', reports: [{ id: data.id, reportDateInterval: '2026-11-02', creatorName: '周子昂' }] }] })
+  await office.as(brand)('PUT', `report/${data.id}/mark/read`, {})
+  expect((await inbox(0)).total).toBe(1)
+  await office.as(head)('PUT', `report/${data.id}/mark/read`, {})
+  expect([(await inbox(0)).total, (await inbox(1)).total]).toEqual([0, 1])
+  expect((await office.as(brand)('GET', `report/${data.id}/detail?`)).code).toBe(403)
+  expect((await office.as(tech)('GET', `report/${data.id}/detail?`)).data).toMatchObject({ reportParams: [{ code: 'doneWork' }, { code: 'nextPlan' }], reportRecipients: [{ isRead: 1, updateTime: '2026-11-02 09:00:00' }] })
+})
+
+test('rules: members, one report a period, a reminder and a summary, each once', async () => {
+  const template = await templateOf(1)
+  const value: Record<string, string> = { allowMutilpeSubmission: '0', reminderWrite: '1', reportEndTime: '18:00' }
+  const reportTemplateRules = [...template.templateRules.map(rule => ({ ...rule, value: value[rule.code] ?? rule.value })), { code: 'reminderTime', value: '17:00', name: '提醒时间' }]
+  const rules = { reportTemplateRules, members: [{ objectId: idOf(tech) }, { objectId: idOf(brand) }] }
+  expect((await office.as(tech)('PUT', `report/template/${template.id}/rule`, rules)).code).toBe(403)
+  expect((await office.as(boss)('PUT', `report/template/${template.id}/rule`, rules)).msg).toBe('修改成功')
+  expect((await write(tech, 1, { doneWork: '又', nextPlan: '一份' })).msg).toBe('本周期已提交汇报')
+  expect((await write(boss, 1, { doneWork: '我', nextPlan: '也' })).msg).toBe('您不在该汇报的汇报人员中')
+
+  const notices = async (who: string, type: number) => (await office.as(who)('GET', 'message/notice/list?typeCode=NOTICE&pageSize=50')).data.records.filter(({ approvalType }: { approvalType: number }) => approvalType === type)
+  const { clock } = office.office
+  await clock.tick()
+  for (const time of ['17:00:10', '17:01:10', '18:00:10', '18:01:10']) {
+    at(`2026-11-02T${time}`)
+    await clock.tick()
+  }
+  expect([(await notices(brand, 38)).length, (await notices(tech, 38)).length]).toEqual([1, 0])
+  expect((await notices(boss, 64)).map(({ name }: { name: string }) => name)).toEqual(['日报（2026-11-02）：已提交1人，未提交1人'])
+})
+
+test('cycles count who wrote; a plain member gets none of it', async () => {
+  const { id } = await templateOf(1)
+  const range = `startDate=2026-11-01%2000:00:00&endDate=2026-11-02%2023:59:59&templateId=${id}`
+  const { data } = await office.as(boss)('GET', `statistics/report/type/list?${range}`)
+  expect(data).toMatchObject([{ reportDate: '2026-11-02', haveReport: 1, noReport: 1, noReportUsers: [{ name: '何雨桐' }], reports: [] }])
+  expect((await office.as(tech)('GET', `statistics/report/type/list?${range}`)).code).toBe(403)
+  expect((await office.as(tech)('GET', 'statistics/report/type/total')).data).toEqual([])
+  expect((await office.as(boss)('POST', 'report/remind', { reportTemplateId: id })).msg).toBe('暂无需要提醒的人员')
+
+  const path = `/api/v1/report/export?reportType=1&reportUserIds=${idOf(tech)},${idOf(brand)}&${range}`
+  const zip = await office.app.inject({ url: path, headers: { authorization: `Bearer ${office.token(boss)}` } })
+  expect(Object.keys(unzipSync(new Uint8Array(zip.rawPayload)))).toEqual(['周子昂-日报.xlsx'])
+  expect((await office.app.inject({ url: path, headers: { authorization: `Bearer ${office.token(tech)}` } })).json().code).toBe(403)
+})
