@@ -5,10 +5,11 @@ import attendance from './attendance'
 import contacts from './contacts'
 import files from './files'
 import login from './login'
+import materials from './materials'
 import meetings from './meetings'
 import notices from './notices'
 import personal from './personal'
 import reports from './reports'
 import staff from './staff'
 
-export const features: ((rooms: Rooms) => unknown)[] = [login, personal, contacts, notices, files, approvals, attendance, meetings, staff, reports, serveMessages]
+export const features: ((rooms: Rooms) => unknown)[] = [login, personal, contacts, notices, files, approvals, attendance, meetings, staff, reports, materials, serveMessages]

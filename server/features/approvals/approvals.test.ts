@@ -96,7 +96,7 @@ test('an effect that refuses keeps the application open; withdrawing and urging 
 
 test('every kind can be filed as its form sends it', async () => {
   // Those of other features get as far as what they need of them.
-  const needs: Record<number, string> = { 21: '会议室不存在，请重新选择', 51: '管理员未设置可补卡功能' }
+  const needs: Record<number, string> = { 21: '会议室不存在，请重新选择', 22: '物品不存在', 51: '管理员未设置可补卡功能' }
   for (const kind of applications) {
     const fields = fieldsOf(kind)
     const value: Record<string, unknown> = { text: '甲', lines: '甲', digits: '3', day: '2027-01-04', moment: '2027-01-04 08:00:00', computed: '9.0', phone: '13911112222', place: '苏州', part: '一号会议室', people: [{ name: '林晓雯' }] }

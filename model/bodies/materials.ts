@@ -1,0 +1,30 @@
+import { z } from 'zod'
+import { count, day, figure, files, id, people, text } from '~/model/records/wire'
+
+const amount = figure(1, 1e6, '请输入合法的物品数量').refine(value => value !== undefined && Number.isInteger(value), '请输入合法的物品数量').transform(Number)
+const material = z.object({
+  name: text(100, '商品名称不能为空'),
+  unit: text(40),
+  specification: text(100),
+  brand: text(100),
+  price: text(20).refine(value => /^(\d{1,9}(\.\d{1,2})?)?$/.test(value), '请输入正确的价格'),
+  startDate: day,
+  endDate: day,
+  shelves: text(60),
+  attachments: files.refine(list => list.length > 0, '商品图片不能为空'),
+})
+
+/** What the requests of `materialApi` take. */
+export const materialBodies = {
+  getWriteList: z.object({ type: count(1, 2), name: text(100), code: text(100) }),
+  addWrite: material,
+  putWrite: material,
+  getMaterialList: z.object({ stockType: count(0, 1), name: text(100) }),
+  addMaterial: z.object({ materialId: id, quantity: amount }),
+  addDistribute: z.object({
+    employees: people.refine(list => list.length > 0, '请选择分发人员'),
+    distributeDetails: z.array(z.object({ materialId: id, quantity: amount })).min(1, '请选择分发的物品').max(200),
+  }),
+  getDistributeList: z.object({ name: text(100), code: text(100), distributeType: count() }),
+  getDistributeOwnerList: z.object({ status: count(0, 1) }),
+}

@@ -1,0 +1,206 @@
+import { randomBytes } from 'node:crypto'
+import { z } from 'zod'
+import { materialApi } from '~/model/api'
+import { service } from '~/model/api/service'
+import { materialBodies } from '~/model/bodies/materials'
+import type { Material, MaterialDistribution, StockMovement } from '~/model/records/materials'
+import { count, text } from '~/model/records/wire'
+import { getDate } from '~/model/rules/days'
+import type { Rooms } from '../../app'
+import { type Asked, done, file } from '../../core/http'
+import { kind, pageOf, type Stored } from '../../core/records'
+import { codes, refuse } from '../../core/refusal'
+import { type Column, sheetOf } from '../../core/sheets'
+import { furnishMaterials } from './demo'
+
+export type KeptMaterial = Omit<Material, 'id'> & { organizationId: number; /** Taken out of the catalogue; old records still name it. */ gone?: boolean }
+export type Distribution = Omit<MaterialDistribution, 'id' | 'ownerName' | 'ownerAvatar' | 'creatorName'> & { organizationId: number; ownerId: number; userId: number }
+type Movement = Omit<StockMovement, 'id' | 'creatorName'> & { organizationId: number; materialId: number; userId: number; /** 1 in, 0 out */ stockType: number }
+type Wanted = { materialId: number; quantity: number }
+
+const manager = 'ROLE_LOGISTICS_SUPEWRVISOR_MANAGER'
+const requisition = 22
+/** Nobody guesses a code that hands out things. */
+const newCode = (start: string) => `${start}${randomBytes(9).toString('hex').toUpperCase()}`
+const records = service()('', { sheet: 'GET material/export ?' })
+const sheetQuery = z.object({ type: count(1, 3), name: text(100) })
+
+/** Things of the warehouse: booked in, handed out, collected once by their code. */
+export default ({ office, serve }: Rooms) => {
+  const { staff, store, effects, files, notices } = office
+  const materials = kind<KeptMaterial>(store, 'material', ['organizationId', 'code'])
+  const distributions = kind<Distribution>(store, 'material distribution', ['organizationId', 'ownerId status', 'code'])
+  const movements = kind<Movement>(store, 'stock movement', ['organizationId stockType'])
+  const nameOf = (id: number) => staff.accounts.get(id)?.name ?? ''
+
+  const managed = ({ needs, here }: Pick<Asked, 'needs' | 'here'>) => {
+    needs(manager)
+    return here()
+  }
+  const material = (id: unknown, organizationId: number) => {
+    const found = materials.get(id)
+    return found?.organizationId === organizationId && !found.gone ? found : refuse('物品不存在', codes.notFound)
+  }
+  const shown = (record: Stored<Distribution>): MaterialDistribution => {
+    const { ownerId, userId, organizationId: _, ...more } = record
+    const owner = staff.accounts.get(ownerId)
+    return { ...more, ownerName: owner?.name ?? '', ownerAvatar: owner?.avatar ?? '', creatorName: nameOf(userId) }
+  }
+  const has = (wanted: string, ...texts: string[]) => texts.some(it => it.toLowerCase().includes(wanted.toLowerCase()))
+
+  const fieldsOf = ({ body, user }: Pick<Asked<(typeof materialBodies)['addWrite']['_output']>, 'body' | 'user'>, known: Material['attachments'] = []) => {
+    const attachments = body.attachments.slice(0, 1).map(({ id, name }) => {
+      const before = known.find(other => Number(other.id) === id)
+      if (before) return before
+      const found = files.attachments.get(id)
+      if (!found || found.userId !== user.id || found.secret) return refuse('附件不存在，请重新上传')
+      return { id: found.id, url: files.address(found), name: name || found.fileName, size: found.size }
+    })
+    return { ...body, startDate: body.startDate ?? '', endDate: body.endDate ?? '', attachments, url: attachments[0].url }
+  }
+
+  /** Moves what is handed out from the stock into waiting; refuses when somebody was quicker. */
+  const reserve = (wanted: Wanted[], times: number, organizationId: number) =>
+    wanted.map(({ materialId, quantity }) => {
+      const found = material(materialId, organizationId)
+      if (quantity * times > found.stockQuantity) refuse(`${found.name}库存不足`)
+      materials.change(found.id, { stockQuantity: found.stockQuantity - quantity * times, waitOutQuantity: found.waitOutQuantity + quantity * times })
+      return { materialId: found.id, name: found.name, url: found.url, quantity }
+    })
+  const merged = (wanted: Wanted[]) => {
+    const found = new Map<number, number>()
+    for (const { materialId, quantity } of wanted) found.set(materialId, (found.get(materialId) ?? 0) + quantity)
+    return [...found].map(([materialId, quantity]) => ({ materialId, quantity }))
+  }
+  const handOut = (organizationId: number, ownerId: number, userId: number, distributeType: number, materialDistributeDetails: Distribution['materialDistributeDetails']) =>
+    distributions.add({
+      organizationId, ownerId, userId, distributeType, status: 0,
+      code: newCode('FF'),
+      name: distributeType === 1 ? '物资分发' : '物资领用',
+      content: materialDistributeDetails.map(({ name, quantity }) => `${name}×${quantity}`).join('、'),
+      createTime: getDate(),
+      materialDistributeDetails,
+    })
+
+  const movementList = (organizationId: number, { stockType, name }: { stockType?: number; name: string }) =>
+    movements.find({ organizationId, stockType }, '-id').filter(it => !name || has(name, it.name, it.code)).map(({ userId, ...more }) => ({ ...more, creatorName: nameOf(userId) }))
+  const distributionList = (organizationId: number, { name, code, distributeType }: { name: string; code: string; distributeType?: number }) =>
+    distributions
+      .find({ organizationId, code: code || undefined, distributeType: distributeType || undefined }, '-id')
+      .filter(it => !name || has(name, it.name, it.content, it.code, nameOf(it.ownerId)))
+
+  serve(materialApi, materialBodies, {
+    /** Who applies for things sees what the warehouse has. */
+    getWriteList({ query, needs, here }) {
+      if (query.type !== 2) needs(manager)
+      const organizationId = here()
+      return pageOf(materials.find({ organizationId, code: query.code || undefined }, '-id').filter(it => !it.gone && (!query.name || has(query.name, it.name, it.code))), query)
+    },
+    addWrite(asked) {
+      const organizationId = managed(asked)
+      materials.add({ ...fieldsOf(asked), organizationId, code: newCode('WP'), stockQuantity: 0, waitOutQuantity: 0 })
+      return done('添加成功')
+    },
+    putWrite(asked) {
+      const found = material(asked.params.id, managed(asked))
+      materials.change(found.id, fieldsOf(asked, found.attachments))
+      return done('修改成功')
+    },
+    delWrite(asked) {
+      const found = material(asked.params.id, managed(asked))
+      if (found.stockQuantity || found.waitOutQuantity) refuse('该物品仍有库存或待领取，不能删除')
+      materials.change(found.id, { gone: true })
+      return done('删除成功')
+    },
+
+    getMaterialList: asked => pageOf(movementList(managed(asked), asked.query), asked.query),
+    addMaterial(asked) {
+      const organizationId = managed(asked)
+      const { materialId, quantity } = asked.body
+      const { id, name, code, stockQuantity } = material(materialId, organizationId)
+      materials.change(id, { stockQuantity: stockQuantity + quantity })
+      movements.add({ organizationId, materialId: id, name, code, quantity, stockType: 1, userId: asked.user.id, createTime: getDate() })
+      return done('入库成功')
+    },
+
+    addDistribute(asked) {
+      const organizationId = managed(asked)
+      const { employees, distributeDetails } = asked.body
+      if (employees.some(id => !staff.membership(id, organizationId) || !staff.isActive(id))) refuse('分发人员已不在组织机构中')
+      const details = reserve(merged(distributeDetails), employees.length, organizationId)
+      for (const id of employees) handOut(organizationId, id, asked.user.id, 1, details)
+      notices.send(employees, { typeCode: 'NOTICE', approvalType: 64, name: `您有物资待领取：${details.map(({ name, quantity }) => `${name}×${quantity}`).join('、')}`, organizationId, params: { createTime: Date.now() } })
+      return done('分发成功')
+    },
+    delDistribute(asked) {
+      const organizationId = managed(asked)
+      const found = distributions.get(asked.params.id)
+      if (found?.organizationId !== organizationId) return refuse('分发记录不存在', codes.notFound)
+      if (found.status) refuse('该物资已领取，不能取消')
+      for (const { materialId, quantity } of found.materialDistributeDetails) {
+        const item = materials.get(materialId)!
+        materials.change(item.id, { stockQuantity: item.stockQuantity + quantity, waitOutQuantity: item.waitOutQuantity - quantity })
+      }
+      distributions.remove(found.id)
+      return done('取消成功')
+    },
+    getDistributeList(asked) {
+      const { records, total } = pageOf(distributionList(managed(asked), asked.query), asked.query)
+      return { records: records.map(shown), total }
+    },
+    getDistributeOwnerList({ query, user, here }) {
+      const { records, total } = distributions.page(query, { organizationId: here(), ownerId: user.id, status: query.status }, '-id')
+      return { records: records.map(shown), total }
+    },
+    /** Once: the second scanner is told so. */
+    getDistributeWriteOff(asked) {
+      const organizationId = managed(asked)
+      const found = asked.query.code ? distributions.first({ organizationId, code: asked.query.code }) : undefined
+      if (!found) return refuse('分发记录不存在', codes.notFound)
+      if (found.status) refuse('该物资已核销')
+      distributions.change(found.id, { status: 1, updateTime: getDate() })
+      for (const { materialId, quantity } of found.materialDistributeDetails) {
+        const item = materials.get(materialId)!
+        materials.change(item.id, { waitOutQuantity: item.waitOutQuantity - quantity })
+        movements.add({ organizationId, materialId: item.id, name: item.name, code: item.code, quantity, stockType: 0, userId: asked.user.id, createTime: getDate() })
+      }
+      return done('核销成功')
+    },
+  })
+
+  serve(records, { sheet: sheetQuery }, {
+    async sheet(asked) {
+      const organizationId = managed(asked)
+      const { type = 1, name } = asked.query
+      if (type === 3) {
+        const columns: Column<MaterialDistribution>[] = [
+          { header: '分发内容', width: 40, value: it => it.content }, { header: '领取用户', value: it => it.ownerName }, { header: '领取状态', value: it => (it.status ? '已领取' : '未领取') },
+          { header: '操作人', value: it => it.creatorName }, { header: '操作时间', width: 20, value: it => it.createTime }, { header: '领取时间', width: 20, value: it => it.updateTime },
+        ]
+        return file('分发记录.xlsx', await sheetOf('分发记录', columns, distributionList(organizationId, { name, code: '', distributeType: 1 }).map(shown)))
+      }
+      const title = type === 1 ? '入库记录' : '出库记录'
+      const columns: Column<ReturnType<typeof movementList>[number]>[] = [
+        { header: '物品名称', width: 24, value: it => it.name }, { header: '商品码', width: 26, value: it => it.code }, { header: `${title.slice(0, 2)}数量`, value: it => it.quantity },
+        { header: '操作人', value: it => it.creatorName }, { header: '操作时间', width: 20, value: it => it.createTime },
+      ]
+      return file(`${title}.xlsx`, await sheetOf(title, columns, movementList(organizationId, { stockType: type === 1 ? 1 : 0, name })))
+    },
+  })
+
+  const wantedIn = (details: Record<string, unknown>[] = []) => merged(details.map(({ materialId, quantity }) => ({ materialId: Number(materialId), quantity: Number(quantity) })))
+  effects.on(requisition, {
+    check({ itemDetails, organizationId }) {
+      for (const { materialId, quantity } of wantedIn(itemDetails)) {
+        const found = material(materialId, organizationId ?? 0)
+        if (!Number.isInteger(quantity) || quantity < 1) refuse('请输入合法的物品数量')
+        if (quantity > found.stockQuantity) refuse(`${found.name}库存不足`)
+      }
+    },
+    apply(record, by) {
+      if (record.organizationId) handOut(record.organizationId, record.userId, by, 2, reserve(wantedIn(record.itemDetails), 1, record.organizationId))
+    },
+  })
+
+  office.demo.scenes.push(() => furnishMaterials(office, { materials, movements, newCode, handOut, reserve }))
+}

@@ -1,0 +1,50 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { openTestOffice } from '~/tests/office'
+
+const [boss, tech, brand] = ['13800000001', '13800000003', '13800000004']
+let office: Awaited<ReturnType<typeof openTestOffice>>
+beforeAll(async () => void (office = await openTestOffice({ scenes: true })))
+afterAll(() => office.close())
+
+const idOf = (mobile: string) => office.account(mobile).id
+const call = (who: string, method: string, path: string, body?: object) => office.as(who)(method, `material${path}`, body)
+const water = async () => (await call(boss, 'GET', '/list?type=2&name=矿泉水')).data.records[0]
+
+test('what is handed out leaves the stock, comes back when cancelled, and is collected once', async () => {
+  const item = await water()
+  const before = { stockQuantity: item.stockQuantity, waitOutQuantity: item.waitOutQuantity }
+  const hand = (quantity: number) => ({ employees: [{ userId: idOf(tech) }, { userId: idOf(brand) }, { userId: idOf(tech) }], distributeDetails: [{ materialId: item.id, quantity }] })
+  expect((await call(tech, 'POST', '/distribute', hand(1))).code).toBe(403)
+  expect((await call(boss, 'POST', '/distribute', hand(40))).msg).toBe('矿泉水库存不足')
+  expect((await call(boss, 'POST', '/distribute', hand(0))).msg).toBe('请输入合法的物品数量')
+  expect((await call(boss, 'POST', '/distribute', hand(3))).msg).toBe('分发成功')
+  expect(await water()).toMatchObject({ stockQuantity: before.stockQuantity - 6, waitOutQuantity: before.waitOutQuantity + 6 })
+
+  const [mine] = (await call(tech, 'GET', '/distribute/list/owner?status=0')).data.records
+  const [theirs] = (await call(brand, 'GET', '/distribute/list/owner?status=0')).data.records
+  expect((await call(boss, 'DELETE', `/distribute/${theirs.id}`)).msg).toBe('取消成功')
+  expect((await call(tech, 'POST', `/distribute/writeOff?code=${mine.code}`)).code).toBe(403)
+  const both = await Promise.all([1, 2].map(() => call(boss, 'POST', `/distribute/writeOff?code=${mine.code}`)))
+  expect(both.map(({ msg }) => msg).sort()).toEqual(['核销成功', '该物资已核销'].sort())
+  expect((await call(boss, 'DELETE', `/distribute/${mine.id}`)).msg).toBe('该物资已领取，不能取消')
+  expect(await water()).toMatchObject({ stockQuantity: before.stockQuantity - 3, waitOutQuantity: before.waitOutQuantity })
+  expect((await call(boss, 'GET', '/stock/list?stockType=0')).data.records[0]).toMatchObject({ name: '矿泉水', quantity: 3 })
+  expect((await call(boss, 'DELETE', `/${item.id}`)).msg).toContain('不能删除')
+})
+
+test('an approved requisition is one to collect; who comes too late is refused, and may be approved later', async () => {
+  const item = await water()
+  const submit = (quantity: number) =>
+    office.as(tech)('POST', 'application/submit', { applicationType: 22, params: [{ code: 'purpose', value: '排练', name: '用途' }], itemDetails: [{ materialId: item.id, name: item.name, quantity, url: '', stockQuantity: 999 }], auditUser: [{ id: idOf(boss) }] })
+  expect((await submit(item.stockQuantity + 1)).msg).toBe('矿泉水库存不足')
+  expect((await submit(item.stockQuantity)).code).toBe(0)
+  expect((await submit(1)).code).toBe(0)
+  const waiting = async () => (await office.as(boss)('GET', 'application/audit/list/me?result=0,3&pageSize=50')).data.records.filter(({ applicationType }: { applicationType: number }) => applicationType === 22)
+  const [one, all] = await waiting()
+  const pass = (id: number) => office.as(boss)('PUT', 'audit/pass', { applicationId: id })
+  expect((await pass(one.id)).code).toBe(0)
+  expect((await pass(all.id)).msg).toBe('矿泉水库存不足')
+  expect(await waiting()).toHaveLength(1)
+  const [mine] = (await call(tech, 'GET', '/distribute/list/owner?status=0')).data.records
+  expect(mine).toMatchObject({ distributeType: 2, content: '矿泉水×1' })
+})
