@@ -38,12 +38,12 @@ export const loadFiles = async () => {
 const scheme = 'local://'
 export const isLocal = (path: string | undefined): path is string => !!path?.startsWith(scheme)
 
-/** Usable at once; with `lasting` it is also there after a reload. */
+/** Usable at once; with `lasting` it is also there after a reload, unless it is too large to lie here twice. */
 export const keepFile = (blob: Blob, name: string, lasting = true): string => {
   const path = `${scheme}${crypto.getRandomValues(new Uint32Array(2)).join('')}/${name}`
   const time = Date.now()
   kept.set(path, { blob, name, time })
-  if (lasting) void open().then(it => it.put('files', { blob, name, time }, path))
+  if (lasting && blob.size <= most) void open().then(it => it.put('files', { blob, name, time }, path))
   return path
 }
 
