@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { existsSync, utimesSync, writeFileSync } from 'node:fs'
 import { Agent, request as ask } from 'node:http'
 import { text } from 'node:stream/consumers'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
@@ -124,4 +124,23 @@ test('on a full disk people read, hear what is wrong, and go on when there is ro
   vi.useRealTimers()
   expect((await read('DELETE', `attachment/${id}`)).code).toBe(0)
   logged.mockRestore()
+})
+
+test('at night goes what was never sent; what is shown, secret, young or of a chat stays', async () => {
+  const { clock, files } = office.office
+  const month = new Date(Date.now() - 31 * 86_400_000)
+  const upload = async (fields = {}, path?: string, time = month) => {
+    const { id } = (await send(colleague, formOf(3, undefined, fields), path)).data
+    utimesSync(files.path(files.attachments.get(id)!), time, time)
+    return id
+  }
+  const [unsent, young, card, chat, shown] = [await upload(), await upload({}, undefined, new Date()), await upload({}, '/api/v1/real/idcard/upload'), await upload({ bizCode: 'im' }), await upload()]
+  await office.as(colleague)('PUT', 'user/avatar', { avarter: files.address(files.attachments.get(shown)!) })
+  const half = files.arriving('half')
+  writeFileSync(half, '')
+  utimesSync(half, month, month)
+
+  await clock.tick(Date.now() + 24 * 3_600_000)
+  await vi.waitFor(() => expect([isThere(unsent), existsSync(half)]).toEqual([false, false]))
+  expect([young, card, chat, shown].map(isThere)).toEqual([true, true, true, true])
 })
