@@ -95,6 +95,8 @@ export const openFiles = ({ store, settings, staff, after }: Parts) => {
 
   const files = {
     attachments,
+    /** By the business of a secret file: who else may open it, told by the cookies that came along. */
+    doors: {} as Record<string, (file: Attachment, cookies: string) => boolean>,
     arriving: (key: string) => join(arriving, key),
     isStranger,
 
@@ -193,14 +195,15 @@ export const openFiles = ({ store, settings, staff, after }: Parts) => {
           const { key } = request.params
           const { until, sign: given } = request.query
           const found = attachments.first({ key })
-          const allowed = found && (!found.secret || (Number(until) > Date.now() && given === sign(key, Number(until))))
+          const isSigned = Number(until) > Date.now() && given === sign(key, Number(until))
+          const allowed = found && (!found.secret || isSigned || files.doors[found.bizCode]?.(found, request.headers.cookie ?? ''))
           if (!allowed || !existsSync(place(key))) return reply.code(404).send('')
           const inline = found.contentType !== 'application/octet-stream'
           reply.headers({
             'x-content-type-options': 'nosniff',
             'content-security-policy': "default-src 'none'; media-src 'self'; img-src 'self'; style-src 'unsafe-inline'; sandbox",
             'content-disposition': `${inline ? 'inline' : 'attachment'}; filename*=UTF-8''${encoded(found.fileName)}`,
-            'cache-control': found.secret ? 'private, no-store' : 'private, max-age=31536000, immutable',
+            'cache-control': found.secret && isSigned ? 'private, no-store' : 'private, max-age=31536000, immutable',
           })
           return reply.type(found.contentType).sendFile(`${key.slice(0, 2)}/${key}`, resolve(folder), { contentType: false, cacheControl: false })
         },

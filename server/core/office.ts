@@ -38,7 +38,8 @@ export const openOffice = (settings: Settings) => {
     }
   }
 
-  const im = openMessages({ store, staff, settings, atomic, after })
+  const files = openFiles({ store, settings, staff, after })
+  const im = openMessages({ store, staff, files, settings, atomic, after })
   const changed = openSigns(after, im.say)
   staff.onChange(userId => changed([userId], 'me'))
 
@@ -56,7 +57,7 @@ export const openOffice = (settings: Settings) => {
     sessions: openSessions(store, settings.secret),
     notices,
     decisions: openDecisions({ store, staff, notices }),
-    files: openFiles({ store, settings, staff, after }),
+    files,
     sms: smsSender(settings),
     limits: limits(),
     clock: openClock(store, atomic),

@@ -1,5 +1,6 @@
 import { createHmac } from 'node:crypto'
 import type { Store } from '../core/database'
+import type { Files } from '../core/files'
 import type { Settings } from '../core/settings'
 import type { Staff } from '../core/staff'
 import { openService } from './service'
@@ -8,6 +9,7 @@ import { openTokens } from './tokens'
 interface ImParts {
   store: Store
   staff: Staff
+  files: Files
   settings: Settings
   atomic<T>(work: () => T): T
   /** Runs once the transaction under way is on disk. */

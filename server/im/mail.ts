@@ -68,9 +68,9 @@ export const keyOf = (person: string, talk: string): ConversationKey => {
   return { type: Number(type), target: rest[0] === person ? rest[1] : rest[0], line: Number(rest[2] ?? 0) }
 }
 
-const openMessage = 9e15
+export const openMessage = 9e15
 /** `maySee` as a condition, for one parameter: pages are cut after it, or they would come back short. */
-const seenBy = '(receivers IS NULL OR ? IN (SELECT sender UNION ALL SELECT value FROM json_each(receivers)))'
+export const seenBy = '(receivers IS NULL OR ? IN (SELECT sender UNION ALL SELECT value FROM json_each(receivers)))'
 const showsReads = `NOT EXISTS (
   SELECT 1 FROM im_setting s WHERE s.person = other.person AND s.scope = ${UserSettingScope.DisableReceipt} AND s.key = '' AND s.value = '1')`
 /** So much is caught up message by message; whoever missed more starts anew. */

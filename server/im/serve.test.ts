@@ -1,11 +1,13 @@
+import { Readable } from 'node:stream'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { openLine } from '~/tests/line'
 import { openTestOffice } from '~/tests/office'
 
 let office: Awaited<ReturnType<typeof openTestOffice>>
 beforeAll(async () => void (office = await openTestOffice()))
 afterAll(async () => {
   const { attachments, remove } = office.office.files
-  await Promise.all(attachments.find({ bizCode: 'im' }).map(({ id }) => remove(id)))
+  attachments.find({ bizCode: 'im' }).forEach(({ id }) => remove(id))
   await office.close()
 })
 
@@ -15,13 +17,19 @@ const upload = async (token: string, bytes: Buffer, name = '图.png') => {
   return (await fetch(`${office.address}/im/media`, { method: 'POST', headers: { authorization: `Bearer ${token}` }, body })).json()
 }
 
+/** As a picture in a page of the browser that belongs to this token. */
+const open = async (token: string, url: string) => {
+  const pass = await fetch(`${office.address}/files/pass`, { method: 'POST', headers: { authorization: `Bearer ${token}` } })
+  return fetch(office.address + url, { headers: { cookie: `theme=gold; ${pass.headers.get('set-cookie')?.split(';')[0]}` } })
+}
+
 test('media: up to 100 MiB, for those whose account is open', async () => {
   const { id } = office.account('13800000001')
   const token = office.office.im.tokens.issue(id, 'phone', 2)
   const largest = 100 * 1024 * 1024
   const { code, data } = await upload(token, Buffer.alloc(largest, 1))
   expect(code).toBe(0)
-  const back = await fetch(office.address + data.url)
+  const back = await open(token, data.url)
   expect((await back.arrayBuffer()).byteLength).toBe(largest)
   expect((await upload(token, Buffer.alloc(largest + 1))).code).not.toBe(0)
   expect((await upload('made up', Buffer.alloc(1))).code).not.toBe(0)
@@ -38,11 +46,43 @@ test('pictures by name and of groups hold no foreign code and load nothing', asy
   expect(await ask(`avatar?name=${encodeURIComponent('欧阳雪晴')}`)).toContain('>雪晴<')
   expect(await ask(`avatar?name=${encodeURIComponent('<script> </svg>')}`)).not.toMatch(/<script|<\/svg>.+<\/svg>/)
 
-  const token = office.office.im.tokens.issue(office.account('13800000001').id, 'phone', 2)
-  const { data } = await upload(token, Buffer.from('picture'))
-  const members = [{ avatarUrl: data.url }, { avatarUrl: 'http://elsewhere/a.png' }, { avatarUrl: '/static/../../package.json' }, { name: '林晓雯' }]
+  const { files } = office.office
+  const about = { fileName: '图.png', bizCode: 'avatar', bizId: '', organizationId: null, userId: 1 }
+  const portrait = files.address(await files.receive(Readable.from([Buffer.from('picture')]), about))
+  const members = [{ avatarUrl: portrait }, { avatarUrl: 'http://elsewhere/a.png' }, { avatarUrl: '/static/../../package.json' }, { name: '林晓雯' }]
   const drawn = await ask(`avatar/group?request=${encodeURIComponent(JSON.stringify({ members }))}`)
   expect(drawn.match(/href="[^"]*"/g)).toEqual([`href="data:image/png;base64,${Buffer.from('picture').toString('base64')}"`])
   expect(drawn).toContain('>晓雯<')
   for (const broken of ['', 'no json', '{"members":5}', '{"members":[null]}']) await ask(`avatar/group?request=${encodeURIComponent(broken)}`)
+})
+
+test('a file of a chat opens to those who see a message that names it, and goes with the last of them', async () => {
+  const person = async (mobile: string) => {
+    const { id, imId } = office.account(mobile)
+    const token = office.office.im.tokens.issue(id, mobile, 2)
+    const line = await openLine(office.address)
+    await line.ask('hello', { token, clientId: mobile, platform: 2, position: 0, records: 0 })
+    return { ...line, token, imId }
+  }
+  const [a, b, c, d] = await Promise.all(['13900000011', '13900000012', '13900000013', '13900000014'].map(person))
+  const { data } = await upload(a.token, Buffer.from('picture'))
+  const opens = async () => Promise.all([a, b, c, d].map(async ({ token }) => (await open(token, data.url)).ok))
+  const picture = { type: 3, remoteMediaUrl: data.url }
+  const send = (from: typeof a, to: typeof a, key: string, content: object) =>
+    from.ask('send', { key, conversation: { type: 0, target: to.imId, line: 0 }, content: content as typeof picture })
+
+  const { uid } = await send(a, b, '1', picture)
+  // Whoever has only the address doesn't open it by sending it on.
+  await send(c, d, '1', picture)
+  expect(await opens()).toEqual([true, true, false, false])
+  expect((await fetch(office.address + data.url)).status).toBe(404)
+
+  const record = { ms: [{ ctype: 3, mru: data.url }] }
+  const { uid: passedOn } = await send(b, c, '1', { type: 11, binaryContent: Buffer.from(JSON.stringify(record)).toString('base64') })
+  expect(await opens()).toEqual([true, true, true, false])
+  await a.ask('recall', { uid })
+  expect(await opens()).toEqual([true, true, true, false])
+  await b.ask('recall', { uid: passedOn })
+  expect(await opens()).toEqual([false, false, false, false])
+  for (const { close } of [a, b, c, d]) close()
 })

@@ -42,9 +42,22 @@ export const serveMessages = ({ app, uploads, office }: Rooms) => {
     const token = office.im.tokens.find(bearer(request)) ?? refuse('登录过期，请重新登录', codes.ended)
     if (office.staff.accounts.get(token.userId)?.state !== 'active') refuse('账号已被禁用', codes.disabled)
     const file = (await request.file({ limits: { fileSize: largestMedia } })) ?? refuse('请选择文件')
-    const saved = await office.files.receive(file.file, { fileName: file.filename, bizCode: 'im', bizId: '', organizationId: null, userId: token.userId })
-    return { code: 0, msg: '', data: { url: office.files.address(saved) } }
+    const saved = await office.files.receive(file.file, { fileName: file.filename, bizCode: 'im', bizId: '', organizationId: null, userId: token.userId, secret: true })
+    return { code: 0, msg: '', data: { url: office.files.address({ ...saved, secret: false }) } }
   })
+
+  // The browser itself fetches pictures and films: a cookie tells for whom.
+  app.post('/files/pass', (request, reply) => {
+    const token = bearer(request)
+    const { until } = office.im.tokens.find(token) ?? refuse('登录过期，请重新登录', codes.ended)
+    const lasts = Math.floor((until - Date.now()) / 1000)
+    reply.header('set-cookie', `im=${token}; Path=/files; Max-Age=${lasts}; HttpOnly; SameSite=Strict${office.settings.tls ? '; Secure' : ''}`)
+    return { code: 0, msg: '', data: null }
+  })
+  office.files.doors.im = (file, cookies) => {
+    const token = office.im.tokens.find(/(?:^|; )im=([\w-]+)/.exec(cookies)?.[1] ?? '')
+    return !!token && office.staff.isActive(token.userId) && office.im.media.mayOpen(token.userId, file)
+  }
 
   app.get<{ Querystring: { name?: string | string[] } }>('/people/avatar', (request, reply) =>
     reply.headers(drawing).send(namePicture(String(request.query.name ?? ''))),

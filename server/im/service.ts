@@ -2,6 +2,7 @@ import type { Duplex } from 'node:stream'
 import type { WebSocket } from 'ws'
 import { type AskName, type ConversationKey, type Question, refusal, type Say, type Welcome, type WirePayload } from '~/model/im/wire'
 import type { Store } from '../core/database'
+import type { Files } from '../core/files'
 import type { Staff } from '../core/staff'
 import type { Answers } from './answers'
 import { openChats } from './chats'
@@ -9,6 +10,7 @@ import { type Device, openDevices, Written } from './devices'
 import { gather } from './gather'
 import { openGroups } from './groups'
 import { openMail, talkOf } from './mail'
+import { openMedia } from './media'
 import { openGroupWork } from './groupWork'
 import { openPace } from './pace'
 import { openPeople } from './people'
@@ -23,6 +25,7 @@ import { openTurns } from './turns'
 interface Parts {
   store: Store
   staff: Staff
+  files: Files
   tokens: ReturnType<typeof openTokens>
   /** One transaction; what `after` collects follows once it is on disk. */
   atomic<T>(work: () => T): T
@@ -34,14 +37,15 @@ interface Parts {
 const longestHello = 4096
 const kindOf = (platform: number) => (platform === 8 || platform === 9 ? 'pad' : 'phone')
 
-export const openService = ({ store, staff, tokens, atomic, after, ice }: Parts) => {
+export const openService = ({ store, staff, files, tokens, atomic, after, ice }: Parts) => {
   const settings = openSettings(store)
   const mail = openMail(store)
+  const media = openMedia({ store, staff, files })
   const people = openPeople({ store, staff, mail })
   const groups = openGroups(store)
   const devices = openDevices(people.isColleague)
   const rounds = openRounds({ store, atomic, together: devices.together })
-  const talk = openTalk({ mail, people, groups, settings, devices, rounds })
+  const talk = openTalk({ mail, media, people, groups, settings, devices, rounds })
   const groupWork = openGroupWork({ mail, people, groups, devices, rounds, talk, after })
   const chats = openChats({ mail, people, groups })
   const [turns, pace] = [openTurns(), openPace()]
@@ -280,6 +284,7 @@ export const openService = ({ store, staff, tokens, atomic, after, ice }: Parts)
     people,
     groups,
     enter: mail.enter,
+    media,
     /** A message that the office itself sends: part of its transaction, told once that is on disk. */
     send(sender: string, conversation: ConversationKey, content: WirePayload) {
       const letter = atomic(() => talk.write(sender, conversation, content))

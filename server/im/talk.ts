@@ -16,6 +16,7 @@ import { type Device, type Devices, Written } from './devices'
 import { gather } from './gather'
 import { allowed, type Groups, manager, muted, owner } from './groups'
 import { keyOf, type Letter, type Mail, talkOf } from './mail'
+import type { Media } from './media'
 import type { People } from './people'
 import { refuse } from './refused'
 import type { Rounds } from './rounds'
@@ -23,6 +24,7 @@ import type { OwnSettings } from './settings'
 
 interface Parts {
   mail: Mail
+  media: Media
   people: People
   groups: Groups
   settings: OwnSettings
@@ -39,7 +41,7 @@ const largestPayload = 256 * 1024
 export type Reply<Name extends AskName> = (answer: Answer<Name> | { error: number }) => void
 
 /** Messages: how they are written, who hears of them, and what may become of them. */
-export const openTalk = ({ mail, people, groups, settings, devices, rounds }: Parts) => {
+export const openTalk = ({ mail, media, people, groups, settings, devices, rounds }: Parts) => {
   const receivers = (letter: Letter): Iterable<string> =>
     letter.talk.startsWith('g ') ? groups.members(letter.talk.slice(2)).keys() : mail.people(letter.talk)
 
@@ -80,6 +82,7 @@ export const openTalk = ({ mail, people, groups, settings, devices, rounds }: Pa
     if (conversation.type === 0 && letter.flag !== PersistFlag.Transparent && !begun.has(letter.talk))
       for (const person of mail.people(letter.talk)) if (!mail.place(person, letter.talk)) mail.enter(person, letter.talk)
     mail.write(letter)
+    if (letter.flag !== PersistFlag.Transparent) media.name(letter)
     return letter
   }
 
@@ -119,11 +122,17 @@ export const openTalk = ({ mail, people, groups, settings, devices, rounds }: Pa
     const letter = mail.find(uid)
     return letter && mail.sees(person, letter) ? letter : refuse(refusal.notFound)
   }
-  /** What the office itself says stays as it was said. */
+  /** What the office itself says stays as it was said, and who has left a group changes nothing in it. */
   const changeable = (person: string, uid: string): Letter => {
     const letter = visible(person, uid)
+    if (letter.talk.startsWith('g ')) groups.memberOf(letter.talk.slice(2), person)
     return isServerOnly(letter.content.type) ? refuse(refusal.noRight) : letter
   }
+  const takeBack = (...change: Parameters<Mail['change']>) =>
+    rounds.atomic(() => {
+      media.forget(change[0].uid)
+      return mail.change(...change)
+    })
   const fits = (...parts: unknown[]) => JSON.stringify(parts).length > largestPayload && refuse(refusal.tooLarge)
 
   return {
@@ -197,7 +206,7 @@ export const openTalk = ({ mail, people, groups, settings, devices, rounds }: Pa
           binaryContent: Buffer.from(uid).toString('base64'),
           extra: JSON.stringify({ s: letter.sender, t: content.type, ts: letter.time, sc: content.searchableContent, c: content.content, e: content.extra }),
         }
-        const id = rounds.atomic(() => mail.change(letter, 'recalled', person, content80))
+        const id = takeBack(letter, 'recalled', person, content80)
         const recalled = { ...letter, content: content80 }
         tellChange(letter, id, other => ({ kind: 'recalled', operator: person, message: mail.seen(other, recalled) }))
         return { message: mail.seen(person, recalled) }
@@ -206,7 +215,7 @@ export const openTalk = ({ mail, people, groups, settings, devices, rounds }: Pa
       delete({ uid }, { person }) {
         const letter = changeable(person, uid)
         if (letter.sender !== person) refuse(refusal.noRight)
-        const id = rounds.atomic(() => mail.change(letter, 'deleted', person))
+        const id = takeBack(letter, 'deleted', person)
         tellChange(letter, id, () => ({ kind: 'deleted', uid }))
         return {}
       },

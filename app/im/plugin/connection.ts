@@ -28,6 +28,8 @@ const clientId = () => ownId('clientId')
 export const createConnection = ({ mirror, keeper, sync, origin, emit, settled }: Parts) => {
   let status = -1
   let token = ''
+  /** The token for which the browser has its cookie. */
+  let passed = ''
   let deviceToken = ''
   let isWanted = false
   /** A newer attempt, or the end of all, makes the earlier one void. */
@@ -68,6 +70,14 @@ export const createConnection = ({ mirror, keeper, sync, origin, emit, settled }
     },
   })
 
+  /** The browser itself fetches pictures and films of chats: a cookie tells the office for whom. */
+  const takePass = async () => {
+    const given = token
+    if (passed === given) return
+    const reply = await fetch(`${origin()}/files/pass`, { method: 'POST', headers: { authorization: `Bearer ${given}` } })
+    if (reply.ok) passed = given
+  }
+
   const greet = async () => {
     const own = ++attempt
     const goOn = () => {
@@ -80,6 +90,8 @@ export const createConnection = ({ mirror, keeper, sync, origin, emit, settled }
       await line.open()
       goOn()
       report(0)
+      // Without it the next connection asks again.
+      takePass().catch(() => {})
       const { position, records, rest } = mirror.place
       const welcome = await line.ask('hello', { token, clientId: clientId(), platform: 0, position, records, rest, unpacks: 'DecompressionStream' in globalThis, deviceToken })
       goOn()
