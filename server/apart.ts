@@ -1,5 +1,6 @@
-/** The program of the reading thread: the features with their large reads, and no office. */
+/** The program of the reading thread: what has large reads, and no office. */
 import './features'
+import './im/search'
 import { workApart } from './core/apart'
 
 workApart()

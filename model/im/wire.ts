@@ -183,6 +183,8 @@ export interface Asks {
   /** Older than `before` ("0": the newest), newest first; nothing lies before an empty answer, but a short one may be just a heavy one. */
   history: Ask<{ conversation: ConversationKey; before: string; count: number; types?: number[] }, { messages: WireMessage[] }>
   message: Ask<{ uid: string }, { message: WireMessage }>
+  /** The newest messages that hold the word, of one conversation or of all; one search of a person at a time. */
+  search: Ask<{ word: string; conversation?: ConversationKey }, { messages: WireMessage[] }>
   users: Ask<{ ids: string[] }, { users: WireUser[] }>
   groups: Ask<{ ids: string[] }, { groups: WireGroup[] }>
   members: Ask<{ groupId: string }, { members: WireMember[] }>

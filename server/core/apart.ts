@@ -84,3 +84,5 @@ export const openApart = (store: Store, folder: string) => {
     return found as Promise<Found>
   }
 }
+
+export type Apart = ReturnType<typeof openApart>

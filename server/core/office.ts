@@ -39,7 +39,8 @@ export const openOffice = (settings: Settings) => {
   }
 
   const files = openFiles({ store, settings, staff, after })
-  const im = openMessages({ store, staff, files, settings, atomic, after })
+  const apart = openApart(store, settings.data)
+  const im = openMessages({ store, staff, files, apart, settings, atomic, after })
   const changed = openSigns(after, im.say)
   staff.onChange(userId => changed([userId], 'me'))
 
@@ -61,7 +62,7 @@ export const openOffice = (settings: Settings) => {
     sms: smsSender(settings),
     limits: limits(),
     clock: openClock(store, atomic),
-    apart: openApart(store, settings.data),
+    apart,
     effects: openEffects(),
     /** Public holidays, and the weekends worked for them. */
     calendar: openCalendar(settings.data),

@@ -3,5 +3,5 @@ import type { Device } from './devices'
 
 /** What devices ask besides their coming and going, and besides what shares its way to the disk. */
 export type Answers = {
-  [Name in Exclude<AskName, 'hello' | 'goodbye' | 'send' | 'read' | 'setting'>]: (asked: Question<Name>, device: Device) => Answer<Name>
+  [Name in Exclude<AskName, 'hello' | 'goodbye' | 'send' | 'read' | 'setting' | 'search'>]: (asked: Question<Name>, device: Device) => Answer<Name>
 }

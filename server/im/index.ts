@@ -1,4 +1,5 @@
 import { createHmac } from 'node:crypto'
+import type { Apart } from '../core/apart'
 import type { Store } from '../core/database'
 import type { Files } from '../core/files'
 import type { Settings } from '../core/settings'
@@ -10,6 +11,7 @@ interface ImParts {
   store: Store
   staff: Staff
   files: Files
+  apart: Apart
   settings: Settings
   atomic<T>(work: () => T): T
   /** Runs once the transaction under way is on disk. */

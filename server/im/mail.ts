@@ -187,6 +187,16 @@ export const openMail = (store: Store) => {
       const row = query<Row>('SELECT * FROM im_message WHERE uid = ?').get(Number(uid))
       return row && read(row)
     },
+    /** The first of these, as far as one answer goes. */
+    some: (uids: number[]): Letter[] =>
+      fitting(
+        (function* () {
+          for (const uid of uids) {
+            const letter = mail.find(uid)
+            if (letter) yield letter
+          }
+        })(),
+      ),
     byKey(sender: string, key: string): Letter | undefined {
       const passed = passing.get(`${sender} ${key}`)
       if (passed) return passed

@@ -49,6 +49,7 @@ export const questions: { [Name in AskName]: z.ZodType<Question<Name>> } = {
   read: z.object({ conversation, time }),
   history: z.object({ conversation, before: uid, count: z.number().int().min(1), types: unset(z.array(z.number())) }),
   message: z.object({ uid }),
+  search: z.object({ word: z.string().trim().min(1).max(100), conversation: unset(conversation) }),
   users: z.object({ ids }),
   groups: z.object({ ids }),
   members: z.object({ groupId: id }),

@@ -1,6 +1,7 @@
 import type { Duplex } from 'node:stream'
 import type { WebSocket } from 'ws'
 import { type AskName, type ConversationKey, type Question, refusal, type Say, type Welcome, type WirePayload } from '~/model/im/wire'
+import type { Apart } from '../core/apart'
 import type { Store } from '../core/database'
 import type { Files } from '../core/files'
 import type { Staff } from '../core/staff'
@@ -17,6 +18,7 @@ import { openPeople } from './people'
 import { questions } from './questions'
 import { Refused, refuse } from './refused'
 import { openRounds } from './rounds'
+import { searchMessages } from './search'
 import { openSettings } from './settings'
 import { openTalk, type Reply } from './talk'
 import type { ImToken, openTokens } from './tokens'
@@ -26,6 +28,7 @@ interface Parts {
   store: Store
   staff: Staff
   files: Files
+  apart: Apart
   tokens: ReturnType<typeof openTokens>
   /** One transaction; what `after` collects follows once it is on disk. */
   atomic<T>(work: () => T): T
@@ -37,7 +40,7 @@ interface Parts {
 const longestHello = 4096
 const kindOf = (platform: number) => (platform === 8 || platform === 9 ? 'pad' : 'phone')
 
-export const openService = ({ store, staff, files, tokens, atomic, after, ice }: Parts) => {
+export const openService = ({ store, staff, files, apart, tokens, atomic, after, ice }: Parts) => {
   const settings = openSettings(store)
   const mail = openMail(store)
   const media = openMedia({ store, staff, files })
@@ -129,8 +132,23 @@ export const openService = ({ store, staff, files, tokens, atomic, after, ice }:
     if (pages) yield* pages
   }
 
+  const searching = new Set<string>()
+
   const often = {
     ...talk.often,
+    search({ word, conversation }: Question<'search'>, { person }: Device, reply: Reply<'search'>) {
+      if (searching.has(person)) refuse(refusal.tooLarge)
+      searching.add(person)
+      void apart(searchMessages, { person, talk: conversation ? talkOf(person, conversation) : null, word })
+        .then(
+          uids => reply({ messages: mail.some(uids).map(letter => mail.seen(person, letter)) }),
+          error => {
+            console.error('im search', error)
+            reply({ error: refusal.serverFault })
+          },
+        )
+        .finally(() => searching.delete(person))
+    },
     setting(asked: Question<'setting'>, device: Device, reply: Reply<'setting'>) {
       rounds.soon({
         write: () => settings.put(device.person, asked),

@@ -225,6 +225,9 @@ export const createOperations = (soon: (run: () => void) => void, tell: (changed
     searchMessageByTypesAndTimes: now('searchMessageByTypesAndTimes', [conv, word, some, uid, uid, on, number, number, id], messages),
     searchMessageEx2: now('searchMessageEx2', [types, lines, some, word, number, on, number], messages),
 
+    searchOffice: later('searchOffice', [(conversation: Conversation | null) => (conversation ? conv(conversation) : ''), word], told),
+    reachMessage: later('reachMessage', [number]),
+
     updateRemoteMessageContent: later('updateRemoteMessageContent', [uid, payload, on, on]),
     updateMessageContent: now('updateMessage', [number, payload]),
     clearRemoteConversationMessages: later('clearRemoteConversationMessages', [conv]),

@@ -118,6 +118,10 @@ export interface MessagingPlugin {
   recall(uid: Digits, ...end: End): void
   getRemoteMessages(conv: Conv, before: Digits, count: number, success?: Done, fail?: Done, contents?: number[]): void
   getRemoteMessage(uid: Digits, ...end: End): void
+  /** In one conversation, or with an empty text in all; answers how many messages are new to the searches of this device. */
+  searchOffice(conv: Conv | '', word: string, ...end: End): void
+  /** Loads what lies between this message and the newer ones that are here. */
+  reachMessage(id: number, ...end: End): void
   deleteRemoteMessage(uid: Digits, ...end: End): void
   updateRemoteMessageContent(uid: Digits, payload: Json, a: boolean, b: boolean, ...end: End): void
   clearRemoteConversationMessages(conv: Conv, ...end: End): void

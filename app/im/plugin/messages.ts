@@ -1,5 +1,5 @@
 import { MessageStatus } from '~/model/im/constants'
-import type { ConversationKey, WirePayload } from '~/model/im/wire'
+import type { ConversationKey, WireMessage, WirePayload } from '~/model/im/wire'
 import { codeOf, type Done, type Engine } from './engine'
 import { type Kept, order } from './mirror'
 
@@ -12,6 +12,11 @@ export const messageOperations = ({ mirror, sync, connection, emit, call, ask }:
   const keyOf = (conv: string) => JSON.parse(conv) as ConversationKey
   const listOf = (conv: string) => [mirror.find(keyOf(conv))?.list ?? []]
   const lists = (types: number[], lines: number[]) => mirror.talksOf(types, lines).map(({ list }) => list)
+  /** For searches: also what was found in the office. */
+  const allOf = (conv: string) => {
+    const talk = mirror.find(keyOf(conv))
+    return talk ? [talk.list, mirror.apart().filter(kept => kept.talk === talk.id)] : []
+  }
   const by =
     (user = '', types: number[] = []): Test =>
     kept =>
@@ -61,6 +66,18 @@ export const messageOperations = ({ mirror, sync, connection, emit, call, ask }:
     return shown.reverse()
   }
 
+  const takeApart = (message: WireMessage) => {
+    const known = mirror.uids().get(message.uid)
+    const kept = known ?? { ...mirror.keep(message), apart: true }
+    if (!known) mirror.add(kept)
+    return kept
+  }
+  /** Older pages, until this message is a part of the conversation's run. */
+  const reach = async (kept: Kept) => {
+    const { key, list } = mirror.talks.get(kept.talk)!
+    while (kept.apart) if (!(await load(key, list.find(({ uid }) => uid)?.uid ?? '0', 200, [])).length) return
+  }
+
   const change = (id: number, fields: Partial<Kept>) => {
     const kept = mirror.messages.get(id)
     if (!kept) return
@@ -93,7 +110,7 @@ export const messageOperations = ({ mirror, sync, connection, emit, call, ask }:
     getUserMessagesExV2: (user: string, types: number[], lines: number[], contents: number[], from: number, older: boolean, count: number, _filter: string, success?: Done) =>
       call(success, page(lists(types, lines), from, older, count, by(user, contents))),
 
-    searchMessage: (conv: string, word: string, user: string) => texts(search(listOf(conv), word, by(user))),
+    searchMessage: (conv: string, word: string, user: string) => texts(search(allOf(conv), word, by(user))),
     searchMessageEx: (conv: string, word: string, newest: boolean, count: number, from: number, user: string) => part(search(listOf(conv), word, by(user)), newest, count, from),
     searchMessageByTypes: (conv: string, word: string, contents: number[], newest: boolean, count: number, from: number, user: string) =>
       part(search(listOf(conv), word, by(user, contents)), newest, count, from),
@@ -108,12 +125,21 @@ export const messageOperations = ({ mirror, sync, connection, emit, call, ask }:
         error => call(fail, codeOf(error)),
       ),
     getRemoteMessage: (uid: string, success?: Done, fail?: Done) =>
-      ask('message', { uid }, ({ message }) => {
-        const known = mirror.uids().get(uid)
-        const kept = known ?? { ...mirror.keep(message), apart: true }
-        if (!known) mirror.add(kept)
-        success?.(texts([kept]))
+      ask('message', { uid }, ({ message }) => success?.(texts([takeApart(message)])), fail),
+    /** What the office finds beyond this device: from then on the searches here have it, too. */
+    searchOffice: (conv: string, word: string, success?: Done, fail?: Done) =>
+      ask('search', { word, conversation: conv ? keyOf(conv) : undefined }, ({ messages }) => {
+        const fresh = messages.filter(message => !mirror.uids().has(message.uid) && !mirror.isGone(message))
+        fresh.forEach(takeApart)
+        success?.(fresh.length)
       }, fail),
+    reachMessage(id: number, success?: Done, fail?: Done) {
+      const kept = mirror.messages.get(id)
+      void (kept ? reach(kept) : Promise.resolve()).then(
+        () => call(success),
+        error => call(fail, codeOf(error)),
+      )
+    },
 
     recall: (uid: string, success?: Done, fail?: Done) =>
       ask('recall', { uid }, ({ message }) => {

@@ -155,6 +155,8 @@ export const createMirror = () => {
       mirror.touch('talks', id)
       mirror.touch('messages', kept.id)
     },
+    /** What was fetched by itself. */
+    apart: () => [...mirror.messages.values()].filter(kept => kept.apart),
     displace(kept: Kept) {
       const list = mirror.talks.get(kept.talk)?.list
       const at = list?.indexOf(kept) ?? -1

@@ -127,3 +127,23 @@ test('nothing of one user leaves under the name of the next', async () => {
   await vi.waitFor(() => expect(words(messages(b, single(a.getUserId())))).toEqual(['我是另一个']))
   expect(words(messages(b, single(mine)))).not.toContain('只属于我')
 }, 15_000)
+
+test('a search finds what only the office has, and leads there without leaving a hole', async () => {
+  const [a, b] = [await devices.device('13900000007'), await devices.device('13900000008')]
+  const [toB, toA] = [single(b.getUserId()), single(a.getUserId())]
+  const all = Array.from({ length: 45 }, (_, at) => `第${at}句`)
+  for (const text of all) await send(a, toB, text)
+  await logOut(b)
+  devices.connect(b, '13900000008')
+  await devices.connected(b)
+
+  const hits = () => JSON.parse(b.searchMessage(toA, '第7', '')) as ReturnType<typeof messages>
+  expect(hits()).toEqual([])
+  await new Promise((found, fail) => b.searchOffice('', '第7', found, fail))
+  expect(words(hits())).toEqual(['第7句'])
+  expect(JSON.parse(b.searchConversation('第7', [0], [0]))).toMatchObject([{ marchedCount: 1 }])
+  const before = words(messages(b, toA))
+  expect(before).not.toContain('第7句')
+  await new Promise<void>((reached, fail) => b.reachMessage(hits()[0].messageId, reached, fail))
+  expect(words(messages(b, toA))).toEqual(all)
+})

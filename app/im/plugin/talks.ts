@@ -22,16 +22,17 @@ export const talkOperations = ({ mirror }: Engine, own: Own) => {
     getConversationInfo: (conv: string) => json(mirror.entryOf(talkOf(conv))),
     searchConversation(word: string, types: number[], lines: number[]) {
       const matches = mirror.matcher(word)
+      const apart = mirror.apart().filter(matches)
       return json(
         mirror
           .talksOf(types, lines)
-          .map(talk => ({ talk, hits: talk.list.filter(matches) }))
+          .map(talk => ({ talk, hits: [...talk.list.filter(matches), ...apart.filter(kept => kept.talk === talk.id)] }))
           .filter(({ hits }) => hits.length)
           .map(({ talk, hits }) => ({
             conversation: mirror.entryOf(talk).conversation,
             marchedCount: hits.length,
             marchedMessage: hits.length === 1 ? mirror.messageOf(hits[0]) : undefined,
-            timestamp: hits.at(-1)!.time,
+            timestamp: Math.max(...hits.map(({ time }) => time)),
           }))
           .sort((a, b) => b.timestamp - a.timestamp),
       )

@@ -400,6 +400,8 @@ const handlers: [name: string, handler: (...values: never[]) => void][] = [
   ],
 ]
 
+let searching: ReturnType<typeof setTimeout> | undefined
+
 /** The state of all chat screens, and what they do with it. */
 export const store = {
   state,
@@ -539,7 +541,7 @@ export const store = {
   loadConversationMessagesTo({ conversation, messageId }: Message, loaded: () => void) {
     const found = qln.getMessageById(messageId)
     if (!found) return
-    qln.getMessagesV2(conversation, messageId, true, page, '', (older: ShownMessage[]) =>
+    const show = () => qln.getMessagesV2(conversation, messageId, true, page, '', (older: ShownMessage[]) =>
       qln.getMessagesV2(conversation, messageId, false, Infinity, '', (newer: ShownMessage[]) => {
         if (!isOpen(conversation)) return
         arrange([...older, found, ...newer], [])
@@ -547,6 +549,7 @@ export const store = {
         loaded()
       }),
     )
+    qln.reachMessage(messageId, show, show)
   },
 
   // ——— Sending
@@ -642,7 +645,10 @@ export const store = {
     if (!query) return void Object.assign(search, { contactSearchResult: [], groupSearchResult: [], conversationSearchResult: [], userSearchResult: [] })
     if (options.contact) search.contactSearchResult = store.filterContact(query)
     if (options.group) search.groupSearchResult = store.filterGroupConversation(query)
-    if (options.conversation) search.conversationSearchResult = store.searchConversation(query)
+    if (options.conversation) {
+      search.conversationSearchResult = store.searchConversation(query)
+      store.searchOffice(query)
+    }
     if (options.user) store.searchUser(query)
   },
   searchUser(query: string) {
@@ -669,6 +675,17 @@ export const store = {
   filterGroupConversation: (query: string) => qln.searchGroups(query).map(({ groupInfo }) => groupInfo),
   searchConversation: (query: string, kinds = [0, 1, 2], lines = [0, 1, 2]) =>
     qln.searchConversation(query, kinds, lines).map(hit => Object.assign(hit, { _conversationInfo: store.getConversationInfo(hit.conversation) })),
+  /** What this phone has never loaded is searched in the office, once the user has stopped typing: the searches here then find it, too. */
+  searchOffice(query: string, conversation: Conversation | null = null) {
+    clearTimeout(searching)
+    const add = (added: number) => {
+      search.isHere = false
+      if (!added) return
+      search.added += added
+      if (search.query === query) search.conversationSearchResult = store.searchConversation(query)
+    }
+    if (query.trim()) searching = setTimeout(() => qln.searchOffice(conversation, query, add, () => (search.isHere = true)), 400)
+  },
   searchMessage: (conversation: Conversation, query: string) =>
     qln.searchMessage(conversation, query).reverse().map(message => store._patchMessage(message)),
 

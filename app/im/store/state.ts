@@ -63,6 +63,10 @@ export const state = {
   search: part(() => ({
     query: null as string | null,
     conversation: null as Conversation | null,
+    /** How many messages the office has added to what is searched here. */
+    added: 0,
+    /** Only this phone was searched. */
+    isHere: false,
     userSearchResult: [] as UserInfo[],
     contactSearchResult: [] as ShownUser[],
     groupSearchResult: [] as GroupInfo[],
