@@ -1,7 +1,20 @@
-import { service } from './service'
+import type { Material, MaterialDistribution, StockMovement } from '~/model/records/materials'
+import type { ReportCycleStat, ReportDayGroup, ReportRecord, ReportTemplate, ReportTemplateTotal } from '~/model/records/reports'
+import { type Page, service } from './service'
+
+interface ReportReplies {
+  getReportList: ReportTemplate[]
+  getReportListAll: Page<ReportTemplate>
+  getTemplate: ReportTemplate
+  myReceive: Page<ReportDayGroup>
+  mySumbit: Page<ReportDayGroup>
+  reportDetail: ReportRecord
+  statistics: ReportTemplateTotal[]
+  statisticsList: ReportCycleStat[]
+}
 
 /** Work reports, their templates, rules and statistics. */
-export const reportApi = service()('', {
+export const reportApi = service<ReportReplies>()('', {
   getReportList: 'GET report/template/me',
   getReportListAll: 'GET report/template/list ?',
   putReportRule: 'PUT report/template/{id}/rule body',
@@ -16,8 +29,15 @@ export const reportApi = service()('', {
   remindReport: 'POST report/remind body',
 })
 
+interface MaterialReplies {
+  getWriteList: Page<Material>
+  getMaterialList: Page<StockMovement>
+  getDistributeList: Page<MaterialDistribution>
+  getDistributeOwnerList: Page<MaterialDistribution>
+}
+
 /** Materials, stock, distribution and write-off. */
-export const materialApi = service()('', {
+export const materialApi = service<MaterialReplies>()('', {
   getWriteList: 'GET material/list ?',
   addWrite: 'POST material body',
   putWrite: 'PUT material/{id} body',

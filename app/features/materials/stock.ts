@@ -1,0 +1,26 @@
+import type { Id } from '~/model/api/service'
+import type { Material } from '~/model/records/materials'
+import { isExplained } from '~/app/common/codes'
+import { util } from '~/app/common/util'
+import { toast } from '~/app/frame/messages'
+import { storage } from '~/app/frame/storage'
+
+/** Two spellings on the wire. */
+export const here = () => ({ projectId: util.projectId, organizationId: storage.get<Id>('OrganizingId'), organizationiId: storage.get<Id>('OrganizingId') })
+
+/** What a card says of a thing; nothing reads "-". */
+export const factsOf = ({ code, unit, specification, brand, price, startDate, endDate, shelves }: Material): [label: string, value: string][] => [
+  ['商品码', code],
+  ['单位', unit],
+  ['规格', specification],
+  ['品牌', brand],
+  ['价格', price],
+  ['保质期', startDate && `${startDate} - ${endDate}`],
+  ['货架号', shelves],
+]
+
+/** Says what the office says; true when it was done. */
+export const told = ({ code, msg }: { code: number; msg: string }) => {
+  if (!isExplained(code)) toast(msg)
+  return code === 0
+}
