@@ -1,6 +1,7 @@
 import { createHmac, randomBytes } from 'node:crypto'
-import { createWriteStream, existsSync, mkdirSync } from 'node:fs'
+import { createWriteStream, existsSync, mkdirSync, mkdtempSync } from 'node:fs'
 import { readdir, rename, rm, stat, statfs } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
 import { basename, join, resolve } from 'node:path'
 import type { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
@@ -71,7 +72,8 @@ interface Parts {
 
 export const openFiles = ({ store, settings, staff, after }: Parts) => {
   const attachments = kind<Attachment>(store, 'attachment', ['key', 'userId'])
-  const folder = settings.data === ':memory:' ? join('.cache', `files-${process.pid}`) : join(settings.data, 'files')
+  const isKept = settings.data !== ':memory:'
+  const folder = isKept ? join(settings.data, 'files') : mkdtempSync(join(tmpdir(), 'files-'))
   const arriving = join(folder, 'arriving')
   mkdirSync(arriving, { recursive: true })
   const place = (key: string) => join(folder, key.slice(0, 2), key)
@@ -189,6 +191,7 @@ export const openFiles = ({ store, settings, staff, after }: Parts) => {
     },
 
     serve(app: FastifyInstance) {
+      if (!isKept) app.addHook('onClose', () => rm(folder, { recursive: true, force: true }))
       app.get<{ Params: { key: string; name: string }; Querystring: { until?: string; sign?: string } }>(
         '/files/:key/:name',
         async (request, reply) => {

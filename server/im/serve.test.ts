@@ -5,11 +5,7 @@ import { openTestOffice } from '~/tests/office'
 
 let office: Awaited<ReturnType<typeof openTestOffice>>
 beforeAll(async () => void (office = await openTestOffice()))
-afterAll(async () => {
-  const { attachments, remove } = office.office.files
-  attachments.find({ bizCode: 'im' }).forEach(({ id }) => remove(id))
-  await office.close()
-})
+afterAll(() => office.close())
 
 const upload = async (token: string, bytes: Buffer, name = '图.png') => {
   const body = new FormData()

@@ -24,10 +24,7 @@ vi.mock('node:fs', async load => {
 
 let office: Awaited<ReturnType<typeof openTestOffice>>
 beforeAll(async () => void (office = await openTestOffice()))
-afterAll(async () => {
-  for (const { id } of office.office.files.attachments.find()) office.office.files.remove(id)
-  await office.close()
-})
+afterAll(() => office.close())
 
 const [manager, colleague, foreignManager, stranger] = ['13800000001', '13800000002', '13900000022', '13800000009']
 const agent = new Agent({ keepAlive: true, maxSockets: 1 })

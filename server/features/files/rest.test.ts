@@ -9,10 +9,7 @@ import { openTestOffice } from '~/tests/office'
 
 let office: Awaited<ReturnType<typeof openTestOffice>>
 beforeAll(async () => void (office = await openTestOffice()))
-afterAll(async () => {
-  for (const { id } of office.office.files.attachments.find()) office.office.files.remove(id)
-  await office.close()
-})
+afterAll(() => office.close())
 
 const [owner, other, stranger] = ['13800000002', '13800000003', '13800000009']
 const bytes = randomBytes(24 * 1024 * 1024)
