@@ -77,7 +77,7 @@ const showsReads = `NOT EXISTS (
 const mostMissed = 5000
 const mostInBatch = 500
 /** An answer or a batch ends here; the device asks on. */
-const longestPage = 250_000
+const longestPage = 100_000
 /** Beyond these nobody counts what is unread. */
 const mostUnread = 1000
 

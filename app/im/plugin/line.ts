@@ -62,15 +62,15 @@ export const createLine = (address: () => string, { said, lost }: Events) => {
   }
 
   // A phone that slept doesn't know that its socket is dead.
-  const check = () => {
+  const check = (patience: number) => {
     const checked = socket
     if (!line.isOpen()) return
     if (Date.now() - heard > 45_000) return drop(checked)
-    line.ask('ping', {}, 8_000).catch(() => drop(checked))
+    line.ask('ping', {}, patience).catch(() => drop(checked))
   }
-  setInterval(check, 20_000)
-  globalThis.addEventListener?.('online', check)
-  globalThis.document?.addEventListener('visibilitychange', () => document.visibilityState === 'visible' && check())
+  setInterval(() => check(15_000), 20_000)
+  globalThis.addEventListener?.('online', () => check(8_000))
+  globalThis.document?.addEventListener('visibilitychange', () => document.visibilityState === 'visible' && check(8_000))
 
   const line = {
     isOpen: () => socket?.readyState === 1,

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import type { Say, Welcome, WireMessage, WirePayload } from '~/model/im/wire'
+import { KickoffGroupMemberNotification } from '~/model/im/groupNotices'
 import { createMirror, type Mirror } from './mirror'
 import { createSync, type Sync } from './sync'
 
@@ -107,6 +108,26 @@ test('a group that the user left is gone from the list until somebody adds them 
   expect(mirror.talksOf([], []).filter(mirror.isListed)).toHaveLength(0)
   batch([message(4, { type: 105 })])
   expect(times()).toEqual([4])
+})
+
+const member = (memberId: string, createDt: number) => ({ groupId: 'g', memberId, alias: '', extra: '', type: 0, createDt, updateDt: createDt })
+const removal = (time: number, who: string) => message(time, new KickoffGroupMemberNotification('b', [who]).encode())
+test.each([
+  ['the user was removed', removal(5, 'me'), 0],
+  ['the group was dissolved', message(5, { type: 108 }), 0],
+  ['somebody else was removed', removal(5, 'c'), 2],
+  ['the user was removed, and added again since', removal(1, 'me'), 2],
+])('members on this device when %s', (_, notice, left) => {
+  mirror.putMembers('g', [member('me', 2), member('b', 2)])
+  batch([notice])
+  expect(mirror.membersOf('g')).toHaveLength(left)
+})
+
+test('a group hears of its changed members alone', () => {
+  mirror.putMembers('g', [member('me', 1), member('b', 1)])
+  sync.said({ say: 'membership', groupId: 'g', members: [{ ...member('b', 1), alias: '老王' }, member('c', 2)], gone: [] }, false)
+  sync.said({ say: 'membership', groupId: 'g', members: [], gone: ['me'] }, false)
+  expect(mirror.membersOf('g').map(({ memberId, alias }) => memberId + alias)).toEqual(['b老王', 'c'])
 })
 
 test('the call engine hears of all call messages, the app of the stored ones', () => {

@@ -1,0 +1,60 @@
+import { gzipSync } from 'node:zlib'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { Say } from '~/model/im/wire'
+import { createLine } from './line'
+
+let socket: { readyState: number; onopen(): void; onmessage(event: { data: unknown }): void; send(): void; close(): void }
+const heard: string[] = []
+const open = async () => {
+  const line = createLine(() => '', { said: (frame: Say) => heard.push(frame.say), lost: () => heard.push('lost') })
+  const opened = line.open()
+  socket.readyState = 1
+  socket.onopen()
+  await opened
+  return line
+}
+const say = (frame: object, packed = false) => {
+  const text = JSON.stringify(frame)
+  const bytes = gzipSync(text)
+  socket.onmessage({ data: packed ? bytes.buffer.slice(bytes.byteOffset, bytes.byteOffset + bytes.byteLength) : text })
+}
+
+beforeEach(() => {
+  heard.length = 0
+  vi.stubGlobal('WebSocket', function () {
+    return (socket = { readyState: 0, onopen() {}, onmessage() {}, send() {}, close() {} })
+  })
+})
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+})
+
+test('an answer may take long while other things arrive, but not in silence', async () => {
+  vi.useFakeTimers()
+  const line = await open()
+  const slow = line.ask('ping', {})
+  const lost = line.ask('ping', {}).catch(({ code }) => code)
+  for (let at = 0; at < 6; at++) {
+    await vi.advanceTimersByTimeAsync(10_000)
+    say({ say: 'friends', friends: [] })
+  }
+  say({ re: 1, serverTime: 5 })
+  expect(await slow).toEqual({ serverTime: 5 })
+  await vi.advanceTimersByTimeAsync(16_000)
+  expect(await lost).toBeGreaterThan(0)
+  line.close()
+})
+
+test('packed frames and small ones keep their order', async () => {
+  const line = await open()
+  const asked = line.ask('ping', {}).then(() => heard.push('answer'))
+  say({ say: 'chats', chats: [] }, true)
+  say({ say: 'batch' })
+  say({ re: 1 })
+  say({ say: 'users', users: [] }, true)
+  say({ say: 'online' })
+  await asked
+  await vi.waitFor(() => expect(heard).toEqual(['chats', 'batch', 'answer', 'users', 'online']))
+  line.close()
+})
