@@ -1,0 +1,65 @@
+import { expect, test } from 'vitest'
+import { phones, top } from '../phone'
+
+const { as } = phones()
+const [writer, reader, keeper] = ['13900000013', '13900000014', '13800000001']
+
+test('a report goes to somebody, who reads it, and its writer sees so', async () => {
+  const [one, other] = await Promise.all([as(writer), as(reader)])
+  await one.goto('/subpkgApprove/pages/report/report')
+  await top(one).getByRole('button', { name: /^日报/ }).click()
+  await top(one).getByRole('button', { name: '提交' }).click()
+  await one.getByRole('alert').getByText('汇报给不能为空').waitFor()
+  await top(one).getByRole('button', { name: '选择汇报给' }).click()
+  await top(one).getByPlaceholder('搜索').fill('彭思远')
+  await top(one).getByPlaceholder('搜索').press('Enter')
+  await top(one).getByText('彭思远').first().click()
+  await top(one).getByRole('button', { name: '确认选择' }).click()
+  await top(one).getByRole('textbox', { name: '今日完成工作' }).fill('调试返听音箱')
+  await top(one).getByRole('textbox', { name: '明日工作计划' }).fill('跟场')
+  await top(one).getByRole('button', { name: '提交' }).dblclick()
+  await top(one).getByRole('button', { name: /^周报/ }).waitFor()
+
+  await other.goto('/subpkgApprove/pages/report/report')
+  await top(other).getByRole('tab', { name: '看汇报' }).click()
+  await top(other).getByText('调试返听音箱').click()
+  await top(other).getByText('未阅读 ·').waitFor()
+  await top(one).getByRole('tab', { name: '看汇报' }).click()
+  await top(one).getByRole('tab', { name: '我提交的' }).click()
+  expect(await top(one).getByText('调试返听音箱').count()).toBe(1)
+  await top(one).getByText('调试返听音箱').click()
+  await top(one).getByText(/已阅读 · /).waitFor()
+})
+
+test('what the warehouse hands out is collected with the code on the phone', async () => {
+  const [admin, member] = await Promise.all([as(keeper), as(reader)])
+  await admin.goto('/subpkgApprove/pages/writeOff/distribution')
+  await top(admin).getByRole('button', { name: '申请物资' }).click()
+  await admin.getByRole('checkbox', { name: /抽纸/ }).click()
+  await admin.getByRole('button', { name: '确定' }).click()
+  await top(admin).getByRole('button', { name: '选择分发人员' }).click()
+  await top(admin).getByPlaceholder('搜索').fill('彭思远')
+  await top(admin).getByRole('checkbox', { name: /彭思远/ }).click()
+  await top(admin).getByRole('button', { name: /提交|确定/ }).click()
+  await top(admin).getByText('彭思远').waitFor()
+  await top(admin).getByRole('button', { name: '分发', exact: true }).click()
+  await admin.getByRole('alert').getByText('分发成功').waitFor()
+
+  await member.goto('/subpkgApprove/pages/writeOff/index')
+  await top(member).getByRole('button', { name: '抽纸×1的二维码' }).click()
+  await member.getByRole('img', { name: '二维码' }).waitFor()
+  await member.getByRole('button', { name: '关闭' }).click()
+  const code = await member.evaluate(async () => {
+    const stored = (key: string) => JSON.parse(localStorage.getItem(`office.${key}`)!)
+    const reply = await fetch('/api/v1/material/distribute/list/owner?status=0', { headers: { authorization: `Bearer ${stored('token')}`, id: String(stored('OrganizingId')) } })
+    return (await reply.json()).data.records[0].code as string
+  })
+  for (const says of ['核销成功', '该物资已核销']) {
+    await admin.goto(`/subpkgApprove/pages/writeOff/administratorDetail?code=${code}`)
+    await top(admin).getByRole('button', { name: '核销' }).click()
+    await admin.getByRole('alert').getByText(says).waitFor()
+  }
+  await top(member).getByRole('tab', { name: '已领取' }).click()
+  await top(member).getByText('抽纸×1').click()
+  await top(member).getByRole('img', { name: '已核销' }).waitFor()
+})
