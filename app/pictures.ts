@@ -155,6 +155,10 @@ export const tabs: [folder: string, icon: string, plain: string, chosen: string,
   ['reporttabbar', 'sliders-horizontal', 'w4', 'r4'],
   ['stafftabbar', 'house', 'w1', 's1', '#C49D62'],
   ['stafftabbar', 'user', 'w2', 's2', '#C49D62'],
+  ['learntabbar', 'book-open', 'w1', 's1'],
+  ['learntabbar', 'broadcast', 'w2', 's2'],
+  ['learntabbar', 'chalkboard-teacher', 'w3', 's3'],
+  ['learntabbar', 'certificate', 'w4', 's4'],
 ]
 
 export const glyphs = /* @__PURE__ */ paths<Drawing>({

@@ -1,9 +1,12 @@
 import type { MessageTypeRecord, NoticeRecord } from '~/model/records/notices'
+import type { BulletinRecord } from '~/model/records/staff'
 import { type Page, service } from './service'
 
 interface Replies {
   querynotice: Page<MessageTypeRecord>
   querynoticelist: Page<NoticeRecord>
+  querybulletin: Page<BulletinRecord>
+  querybulletinlist: BulletinRecord
   getUnreadMessage: { unreadCount: number; message: string }
 }
 

@@ -5,7 +5,10 @@ import type {
   OrganizationRecord,
   RealNameRecord,
 } from '~/model/records/people'
-import { type Page, service } from './service'
+import { type Id, type Page, service } from './service'
+
+/** One of a list in somebody's file. */
+export type StaffEntry = { id: Id } & Record<string, unknown>
 
 interface UserReplies {
   getOrganization: OrganizationRecord[]
@@ -16,6 +19,13 @@ interface UserReplies {
   queryreallist: Page<RealNameRecord>
   queryrealdetail: RealNameRecord
   queryorganizelist: Page<JoinRequest>
+  /** The person's fields and those of the post. */
+  queryIncumbency: Record<string, unknown> | null
+  querybankcard: StaffEntry[]
+  queryeducational: StaffEntry[]
+  querywork: StaffEntry[]
+  queryemergency: StaffEntry[]
+  queryfamily: StaffEntry[]
 }
 
 interface AddressBookReplies {

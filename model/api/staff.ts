@@ -1,8 +1,21 @@
-import { service } from './service'
-import type { PersonRecord } from '~/model/records/people'
+import type { EmployeeRecord, PersonRecord } from '~/model/records/people'
+import type { EmployeeLeaveQuotas, LeaveQuota, Payslip, PayslipEntry, RosterCounts, StaffApplication, WageUser } from '~/model/records/staff'
+import { type Page, service } from './service'
 
 interface PersonnelReplies {
   queryperson: PersonRecord
+  queryroster: RosterCounts
+  queryrosterlist: Page<EmployeeRecord>
+  queryentry: Page<StaffApplication>
+  querybecome: Page<StaffApplication>
+  querydepart: Page<StaffApplication>
+  queryuser: WageUser[]
+  queryownwageslist: PayslipEntry[]
+  queryownwagesdetail: Payslip
+}
+interface ProfileReplies {
+  getLeaveMemberList: EmployeeLeaveQuotas[]
+  getLeaveMemberMe: LeaveQuota[]
 }
 
 /** Personal data, roster, HR lists and wages. */
@@ -22,7 +35,7 @@ export const personnelApi = service<PersonnelReplies>()('LO', {
 })
 
 /** Personnel profile, payslips and leave quotas. */
-export const personnelProfileApi = service()('LO', {
+export const personnelProfileApi = service<ProfileReplies>()('LO', {
   queryperson: 'GET personnel/profile',
   querypayslin: 'GET personnel/payslip/list',
   querypayslinlist: 'GET personnel/payslip/detail/{id}',

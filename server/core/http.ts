@@ -59,6 +59,8 @@ interface Ways {
   writes?: boolean
   /** Waits for something: runs outside a transaction and wraps its own writes in `office.atomic`. */
   slow?: boolean
+  /** Answers what must not stay on a phone after its user has left. */
+  secret?: boolean
 }
 
 interface Handler extends Ways {
@@ -232,7 +234,7 @@ export const server = (app: FastifyInstance, office: Office) => ({
                 .header('content-disposition', `attachment; filename*=UTF-8''${encodeURIComponent(result.name)}`)
                 .type('application/octet-stream')
                 .send(Buffer.from(result.bytes))
-            return post(request, reply, result, () => toText(answer(result, line)))
+            return post(request, reply, result, () => toText(answer(result, line)), handler.secret)
           }
           const result = handler.slow || (line.method === 'GET' && !handler.writes) ? handler.run(asked) : office.atomic(() => handler.run(asked))
           // Most answers are ready at once: a promise would only delay them.

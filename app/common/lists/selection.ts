@@ -1,12 +1,11 @@
-import { computed, ref, watch } from 'vue'
-import type { PagedListOf } from './pagedList'
+import { computed, type Ref, ref, watch } from 'vue'
 
 /** What is ticked in a list, in the order of choosing: by id, so that it survives reloads; without what has gone. */
-export const useSelection = <T>(list: Pick<PagedListOf<T>, 'items' | 'question'>, id: (row: T) => unknown = row => (row as { id?: unknown }).id) => {
+export const useSelection = <T>(list: { items: Readonly<Ref<T[]>>; question?: Readonly<Ref<number>> }, id: (row: T) => unknown = row => (row as { id?: unknown }).id) => {
   const ids = ref<unknown[]>([])
   const clear = () => void (ids.value = [])
   const byId = computed(() => new Map(list.items.value.map(row => [id(row), row])))
-  watch(list.question, clear, { flush: 'sync' })
+  if (list.question) watch(list.question, clear, { flush: 'sync' })
   watch(byId, rows => (ids.value = ids.value.filter(chosen => rows.has(chosen))))
   return {
     rows: computed(() => ids.value.flatMap(chosen => byId.value.get(chosen) ?? [])),

@@ -6,4 +6,5 @@ export default {
   '/pages/misc/PreviewVideoPage': () => import('./VideoPage.vue'),
   '/subpkgRoomClient/pages/boardroom/openvideo': () => import('./VideoPage.vue'),
   '/pages/misc/DocumentPage': () => import('./DocumentPage.vue'),
+  '/subpkg/pages/notice/opendocument': () => import('./OfficeDocument.vue'),
 } satisfies Pages

@@ -53,15 +53,20 @@ export const serveWages = ({ office, serve, uploads }: Rooms) => {
   }
 
   serve(personnelApi, {
-    queryuser({ needs, here }) {
-      needs(manager)
-      const organizationId = here()
-      const known = new Map(drafts.find({ organizationId }).map(draft => [draft.userId, draft]))
-      const organizationName = staff.organizations.get(organizationId)!.name
-      return staff.people(organizationId).map(({ userId, account }) => {
-        const draft = known.get(userId)
-        return { userId, name: account.name, avatar: account.avatar, organizationName, organizationId, projectId: 1, personWages: draft ? { id: draft.id, ...draft.amounts } : null }
-      })
+    queryuser: {
+      secret: true,
+      run({ query, needs, here }) {
+        needs(manager)
+        const organizationId = here()
+        const one = Number(query.userId) || undefined
+        const known = new Map(drafts.find({ organizationId, userId: one }).map(draft => [draft.userId, draft]))
+        const organizationName = staff.organizations.get(organizationId)!.name
+        const people = staff.people(organizationId).filter(({ userId }) => !one || userId === one)
+        return people.map(({ userId, account }) => {
+          const draft = known.get(userId)
+          return { userId, name: account.name, avatar: account.avatar, organizationName, organizationId, projectId: 1, personWages: draft ? { id: draft.id, ...draft.amounts } : null }
+        })
+      },
     },
     addwages: checked(body, asked => {
       const { userId, organizationId, amounts } = asked.body
@@ -82,12 +87,14 @@ export const serveWages = ({ office, serve, uploads }: Rooms) => {
       z.object({ title: text(60, '请输入工资条标题！'), personWagesDtos: z.array(z.looseObject({ userId: id, organizationId: maybeId })).min(1, '请选择发放成员！').max(10_000) }),
       asked => {
         const { title, personWagesDtos } = asked.body
+        asked.needs(manager)
+        const served = new Set(slips.find({ organizationId: asked.here(), title }).map(({ userId }) => userId))
         for (const userId of new Set(personWagesDtos.map(entry => entry.userId))) {
           const place = employee(asked as unknown as Asked, userId)
           const { organizationId } = place
           const name = staff.accounts.get(userId)!.name
           const draft = drafts.first({ userId, organizationId }) ?? refuse(`${name}的工资条未填写`)
-          if (slips.find({ organizationId, title }).some(slip => slip.userId === userId)) refuse(`${name}已收到该工资条，请更换标题`)
+          if (served.has(userId)) refuse(`${name}已收到该工资条，请更换标题`)
           const slip = slips.add({
             userId, organizationId, title, amounts: draft.amounts, by: asked.user.id,
             releaseTime: getDate(), userName: name, departmentName: staff.departments.get(place.departmentId)?.name ?? '',

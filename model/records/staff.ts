@@ -1,0 +1,67 @@
+import type { Id } from '~/model/api/service'
+
+/** Amounts are texts with two places, by the keys of `wageFields`. */
+export type Amounts = Record<string, string | undefined>
+
+/** One employee as HR pays them. */
+export interface WageUser {
+  userId: Id
+  name: string
+  avatar: string
+  organizationName: string
+  organizationId: Id
+  projectId: Id
+  /** What the next payslip will say; null: not filled in. */
+  personWages: (Amounts & { id: Id }) | null
+}
+
+export interface PayslipEntry {
+  id: Id
+  title: string
+  releaseTime: string
+}
+export type Payslip = PayslipEntry & { userName: string; departmentName: string; /** 0: not confirmed. */ ifSigned: number } & Record<string, unknown>
+
+export interface RosterCounts {
+  totalNumber: number
+  officeNumber: number
+  practiceNumber: number
+  otherNumber: number
+}
+
+/** An entry, regularisation or departure that waits for its approval. */
+export interface StaffApplication {
+  id: Id
+  creatorName: string
+  creatorAvatar: string
+  createTime: string
+  organizationName: string
+}
+
+/** How much leave of one kind somebody has in a year. The office finds both by the fields that no page shows. */
+export interface LeaveQuota {
+  name: string
+  /** 0 without limit */
+  isLimit: number
+  /** 0 hours, 1 days */
+  leaveUnit: number
+  /** Text once it was typed. */
+  duration: number | string
+}
+export interface EmployeeLeaveQuotas {
+  employeeVo: { id: Id; name: string; avatar: string }
+  leaveMembers: LeaveQuota[]
+}
+
+export interface BulletinRecord {
+  id: Id
+  title: string
+  content: string
+  authorName: string
+  createTime: string
+  readNumber: number
+  likeNumber: number
+  /** 1: the reader likes it. */
+  ifLike: number
+  attachments: { id: Id; url: string; fileName: string; contentType: string; size: number }[]
+}
