@@ -1,0 +1,111 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { phones, top } from '../phone'
+
+const { as } = phones()
+const [boss, tech, brand] = ['13800000001', '13800000003', '13800000004']
+
+const press = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true }).click()
+const row = (page: Page, text: string) => top(page).getByRole('button').filter({ hasText: text }).first()
+const says = (page: Page, text: string) => page.getByRole('alert').getByText(text, { exact: true }).last().waitFor()
+const sheet = (page: Page) => page.getByRole('dialog').last()
+const inSheet = (page: Page, name: string) => sheet(page).getByRole('button', { name, exact: true }).click()
+const work = async (page: Page, entry: string) => {
+  await page.goto('/pages/work/work')
+  await row(page, entry).click()
+}
+
+test('pay from HR to the signature, and nobody else reads it', async () => {
+  const [hr, employee, other] = [await as(boss), await as(tech), await as(brand)]
+  await work(hr, '人事助手')
+  await row(hr, '工资条').click()
+  await top(hr).getByRole('button', { name: '未填' }).first().click()
+  await press(hr, '确认')
+  await says(hr, '请输入员工基本工资！')
+  for (const [label, amount] of [['基本工资', '8000'], ['应发工资', '八千'], ['实发金额', '6500.5']]) await top(hr).getByLabel(label, { exact: true }).fill(amount)
+  await press(hr, '确认')
+  await says(hr, '请输入正确的金额')
+  await top(hr).getByLabel('应发工资').fill('8000')
+  await press(hr, '确认')
+  await says(hr, '添加成功！')
+
+  await press(hr, '选择')
+  await press(hr, '确认')
+  await says(hr, '请选择发放成员！')
+  await top(hr).getByRole('checkbox', { name: '周子昂' }).click()
+  await press(hr, '确认')
+  await inSheet(hr, '取消')
+  await says(hr, '取消发送！')
+  const send = async () => {
+    await press(hr, '确认')
+    await sheet(hr).getByRole('textbox').fill('年终奖')
+    await inSheet(hr, '发送')
+  }
+  await send()
+  await says(hr, '发送成功！')
+  await send()
+  await says(hr, '周子昂已收到该工资条，请更换标题')
+
+  await employee.goto('/pages/index/noticeDetails')
+  await row(employee, '人事助手').click()
+  const notice = top(employee).locator('.notice').filter({ hasText: '年终奖' })
+  await notice.getByText('去确认').click()
+  await press(employee, '签字确认本月工资')
+  await inSheet(employee, '确认')
+  await says(employee, '签名不能为空')
+  const pad = (await employee.getByLabel('签名区域').boundingBox())!
+  await employee.mouse.move(pad.x + 60, pad.y + 60)
+  await employee.mouse.down()
+  await employee.mouse.move(pad.x + 220, pad.y + 120, { steps: 6 })
+  await employee.mouse.up()
+  await inSheet(employee, '确认')
+  await says(employee, '确认成功！')
+  await top(employee).getByText('已确认').waitFor()
+  const { id } = await employee.evaluate(() => JSON.parse((history.state as { query: string }).query) as { id: number })
+  await employee.goBack()
+  await notice.getByText('已确认').waitFor()
+
+  await other.goto(`/subpkg/pages/personnel/payrolldetail?id=${id}`)
+  await says(other, '权限不足')
+  expect(await top(other).getByText('工资详情').count()).toBe(0)
+})
+
+test('a bulletin reaches those whom it names', async () => {
+  const [manager, reader, outsider] = [await as(boss), await as(tech), await as(brand)]
+  await work(manager, '公告')
+  await press(manager, '发公告')
+  const fill = { 标题: '消防演练', 作者: '安全办', 内容: '周五下午三点，请听从引导员指挥。' }
+  for (const [label, refusal] of [['标题', '请输入标题'], ['作者', '请输入作者'], ['', '请选择发送范围'], ['内容', '请输入公告内容']] as const) {
+    await press(manager, '发送')
+    await says(manager, refusal)
+    if (label) await top(manager).getByLabel(label).fill(fill[label])
+    else {
+      await press(manager, '选择发送范围')
+      await top(manager).getByRole('searchbox').fill('周子昂')
+      await top(manager).getByRole('searchbox').press('Enter')
+      await top(manager).getByText('周子昂', { exact: true }).click()
+      await press(manager, '确认选择')
+    }
+  }
+  const [chooser] = await Promise.all([manager.waitForEvent('filechooser'), press(manager, '上传文件')])
+  await chooser.setFiles({ name: '路线.png', mimeType: 'image/png', buffer: Buffer.from('iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==', 'base64') })
+  await press(manager, '重命名')
+  await inSheet(manager, '取消')
+  await press(manager, '发送')
+  const card = (page: Page) => top(page).getByRole('link').filter({ hasText: '消防演练' })
+  await card(manager).waitFor()
+
+  await work(reader, '公告')
+  await card(reader).click()
+  await top(reader).getByAltText('路线.png').waitFor()
+  await top(reader).getByLabel('点赞').click()
+  await says(reader, '点赞成功')
+  await work(outsider, '公告')
+  await top(outsider).getByText('元旦假期值班安排').waitFor()
+  expect(await card(outsider).count()).toBe(0)
+
+  await card(manager).click({ delay: 700 })
+  await press(manager, '删除')
+  await says(manager, '删除成功！')
+  await card(manager).waitFor({ state: 'detached' })
+})
