@@ -36,6 +36,7 @@ export interface Question {
   cancel?: string
 }
 interface Asked extends Question {
+  id: number
   answer(yes: boolean): void
 }
 export const questions = shallowReactive<Asked[]>([])
@@ -44,10 +45,13 @@ export const questions = shallowReactive<Asked[]>([])
 export const ask = (question: Question) =>
   new Promise<boolean>(resolve => {
     const asked: Asked = {
+      id: ++lastHolder,
       confirm: '确定',
       cancel: '取消',
       ...question,
       answer(yes) {
+        // A second press, while it fades, must not answer the next one.
+        if (!questions.includes(asked)) return
         closed()
         questions.splice(questions.indexOf(asked), 1)
         resolve(yes)
@@ -57,15 +61,17 @@ export const ask = (question: Question) =>
     questions.push(asked)
   })
 
-export const sheets = shallowReactive<{ title?: string; choices: string[]; answer(at: number): void }[]>([])
+export const sheets = shallowReactive<{ id: number; title?: string; choices: string[]; answer(at: number): void }[]>([])
 
 /** A sheet of choices from below; -1 when the user picks none. */
 export const choose = (choices: string[], title?: string) =>
   new Promise<number>(resolve => {
     const sheet = {
+      id: ++lastHolder,
       title,
       choices,
       answer(at: number) {
+        if (!sheets.includes(sheet)) return
         closed()
         sheets.splice(sheets.indexOf(sheet), 1)
         resolve(at)
