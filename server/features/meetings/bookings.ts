@@ -122,7 +122,27 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
       notices.touch(booking.id)
       bookings.remove(booking.id)
     },
+
+    /** What somebody booked or takes part in, wherever they are, or in one organization. */
+    of(userId: number, where: Parameters<typeof bookings.find>[0]) {
+      const found = [...bookings.find({ ...where, userId }), ...bookings.find({ ...where, participants: { has: userId } })]
+      return [...new Map(found.map(booking => [booking.id, booking])).values()]
+    },
   }
+
+  /** Whoever leaves the company leaves its meetings. What they booked goes on with somebody who comes, or the room is free again. */
+  staff.onChange(userId =>
+    store.atomic(() => {
+      for (const booking of it.of(userId, { meetingEndTime: { from: getDate() } })) {
+        if (staff.membership(userId, booking.organizationId)) continue
+        const participants = booking.participants.filter(it => it.userId !== userId)
+        const [heir] = participants.filter(it => it.status !== declined).sort((one, other) => one.status - other.status)
+        if (booking.userId !== userId) change(booking, { participants })
+        else if (heir) tell([heir.userId], change(booking, { participants, userId: heir.userId }), `${nameOf(userId)}已离职，会议改由您组织`, 'MEETINGROOM')
+        else it.cancel(booking)
+      }
+    }),
+  )
 
   /** What an application asks for; whoever agrees late still finds the rest of the time of use. */
   const wanted = (application: Filed) => {
@@ -139,6 +159,7 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
       check(application: Filed) {
         const { room, day, span, booked } = wanted(application)
         const isNew = !('id' in application)
+        if (!staff.membership(application.userId, room.organizationId)) refuse('申请人已不在该组织机构')
         if (isNew && paramOf(application, 'meetingRoom') !== room.name) refuse('会议室信息已变更，请重新选择')
         if (isNew && Number(paramOf(application, 'pepoleCount')) > room.containNumber) refuse('参会人数超限')
         if ((isNew ? booked.meetingStartTime : booked.meetingEndTime) <= getDate()) refuse('预定时间已过，请重新选择')

@@ -4,7 +4,7 @@ import type { BookingDetail, BookingRecord, MeetingRoom, RoomSchedule } from '~/
 import { roomManagers } from '~/model/rules/slots'
 import type { Rooms } from '../../app'
 import { type Asked, done } from '../../core/http'
-import type { Stored } from '../../core/records'
+import { pageOf, type Stored } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
 import { accepted, type Booking, declined, openBookings, type Room, undecided } from './bookings'
 import { furnishMeetings } from './demo'
@@ -114,7 +114,8 @@ export default ({ office, serve }: Rooms) => {
 
     /** One's own, and those that one takes part in. */
     queryschedule({ query, user }) {
-      const { records, total } = bookings.page(query, { participants: { has: user.id }, organizationId: query.organizationId }, '-meetingStartTime')
+      const found = plan.of(user.id, { organizationId: query.organizationId }).sort((one, other) => other.meetingStartTime.localeCompare(one.meetingStartTime))
+      const { records, total } = pageOf(found, query)
       return { records: records.map(booking => shown(booking, user.id)), total }
     },
     scheduledetail({ params, user }): BookingDetail | null {

@@ -99,3 +99,26 @@ test('an invitation is answered once, while it holds', async () => {
   expect((await put(brand, 'pass')).msg).toBe('会议已撤销')
   expect((await office.as(tech)('GET', `meeting/invitation/detail/${meetingInvitationId}`)).data).toMatchObject({ status: 0, invitationUserStatus: 3, reason: '出差' })
 })
+
+test('whoever leaves takes no room with them', async () => {
+  const pass = async (who: string, time: string) => {
+    expect((await apply(who, time)).code).toBe(0)
+    expect((await decide(who)).code).toBe(0)
+  }
+  await pass(tech, '13:00-14:00')
+  await pass(tech, '14:00-15:00')
+  const [alone, shared] = await mine(tech)
+  await office.as(tech)('PUT', `meeting/room/schedule/partake/user/${shared.id}`, [id(tech), id(brand), id(head)])
+  await office.as(head)('PUT', `meeting/room/schedule/accepted/${shared.id}`)
+  await office.as(tech)('DELETE', `meeting/room/schedule/user/${shared.id}`)
+  expect((await mine(tech)).map(it => it.id), 'the organizer finds it still').toContain(shared.id)
+  expect((await apply(tech, '15:00-16:00')).code).toBe(0)
+
+  const { staff } = office.office
+  staff.memberships.remove(staff.memberships.first({ userId: id(tech) })!.id)
+  staff.changed(id(tech))
+  expect((await mine(head)).find(it => it.id === shared.id), 'goes on with who comes').toMatchObject({ ifSelfCreate: 1 })
+  const taken = (await office.as(boss)('GET', `meeting/room/detail/${(await room('剧本讨论室')).id}?roomStartTime=${day} 00:00:00&roomEndTime=${day} 23:59:59`)).data.roomSchedules as { id: number }[]
+  expect(taken.map(it => it.id)).not.toContain(alone.id)
+  expect((await decide(tech)).msg).toBe('申请人已不在该组织机构')
+})
