@@ -133,7 +133,10 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
             notices.touch(record.id)
             return decided
           }),
-        end: (record: Stored<T>) => void records.change(record.id, { status: ended } as Partial<T>),
+        end(record: Stored<T>) {
+          records.change(record.id, { status: ended } as Partial<T>)
+          notices.touch(record.id)
+        },
       }
     },
 

@@ -85,6 +85,10 @@ export const openRequests = ({ office }: Rooms) => {
       nobody: '该部门暂无负责人，请联系管理员',
       mayDecide: (it, who) => staff.runs(who, it.organizationId)(it.departmentId!),
       passed: it => move(it),
+      tells: (it, status) => ({
+        userIds: [it.userId],
+        says: { typeCode: 'NOTICE', name: status === passed ? `您已加入${it.nowName}` : `您加入${it.nowName}的申请未通过`, approvalType: 64, ifInvite: 1, organizationId: it.organizationId },
+      }),
     }),
 
     /** Whoever agrees moves there and gives up what they head now; the card says so. */
