@@ -1,11 +1,12 @@
 import type { AddressInfo } from 'node:net'
 import { buildServer, type Rooms } from '~/server/app'
 import { openOffice } from '~/server/core/office'
+import type { PushSettings } from '~/server/core/push'
 import { furnish } from '~/server/demo'
 
 /** An office in memory with its demo staff, listening on a free port. */
-export const openTestOffice = async ({ rooms, scenes = false }: { rooms?: (rooms: Pick<Rooms, 'app' | 'office'>) => void; /** With all that a first start shows. */ scenes?: boolean } = {}) => {
-  const office = openOffice({ port: 0, data: ':memory:', timeZone: 'Asia/Shanghai', demo: true, demoPassword: 'halvo-demo', secret: 'test' })
+export const openTestOffice = async ({ rooms, push, scenes = false }: { push?: PushSettings; rooms?: (rooms: Pick<Rooms, 'app' | 'office'>) => void; /** With all that a first start shows. */ scenes?: boolean } = {}) => {
+  const office = openOffice({ port: 0, data: ':memory:', timeZone: 'Asia/Shanghai', demo: true, demoPassword: 'halvo-demo', secret: 'test', push })
   await furnish(office)
   office.demo.isFresh = scenes
   const app = await buildServer(office)

@@ -16,9 +16,9 @@ export const phones = () => {
   })
   afterAll(() => browser?.close())
 
-  const phone = async ({ consent = true, worker = true } = {}) => {
+  const phone = async ({ consent = true, worker = true, address = inject('address') } = {}) => {
     const context = await browser.newContext({
-      baseURL: inject('address'),
+      baseURL: address,
       viewport: { width: 390, height: 844 },
       deviceScaleFactor: 2,
       hasTouch: true,

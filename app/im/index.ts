@@ -1,4 +1,6 @@
+import { Config } from '~/model/im'
 import qln from './client'
+import { avengineKit } from './client/avengine'
 import { usePlugin } from './client/operations'
 import { createPlugin } from './plugin'
 import store from './store'
@@ -6,9 +8,15 @@ import store from './store'
 const plugin = createPlugin()
 usePlugin(plugin)
 qln.init()
+avengineKit.use(plugin.calls)
+if (avengineKit.isAVEngineKitEnable()) {
+  avengineKit.init()
+  for (const { uri, userName, password } of Config.ICE_SERVERS) avengineKit.addICEServer(uri, userName, password)
+}
 store.init()
 
 export { default as qln, QlnManager } from './client'
+export { avengineKit } from './client/avengine'
 export { elsewhere } from './plugin'
 export { default as store } from './store'
 

@@ -52,6 +52,12 @@ self.addEventListener('message', event =>
   ),
 )
 
+// Browsers want each push to show something; a newer one takes the place of the same chat's or call's.
+self.addEventListener('push', event => {
+  const { title, text, tag, opens, quiet = false } = event.data.json()
+  event.waitUntil(self.registration.showNotification(title, { body: text, tag, data: opens, renotify: !quiet, silent: quiet, icon: '/static/icon-192.png' }))
+})
+
 // A notice carries the page that it leads to.
 self.addEventListener('notificationclick', event => {
   const { notification } = event

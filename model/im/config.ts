@@ -26,7 +26,7 @@ export class Config {
   static ICE_SERVERS: { uri: string; userName: string; password: string }[] = []
   static LANGUAGE = 'zh_CN'
   static ENABLE_PTT = false
-  static ENABLE_VOIP = false
+  static ENABLE_VOIP = true
   static SDK_PLATFORM_WINDOWS = 3
   static SDK_PLATFORM_OSX = 4
   static SDK_PLATFORM_WEB = 5

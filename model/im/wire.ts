@@ -145,6 +145,10 @@ export interface Welcome {
   reads: WireRead[]
   /** For a new device, or one that was away too long to catch up by batches: all conversations come anew, in `chats`. */
   rest?: Rest
+  /** Messages of running calls that concern the user, in order. */
+  calls: WireMessage[]
+  /** Under it the browser subscribes to notices for the closed app. */
+  pushKey: string
   /** Batches follow until one says `more: false`. */
   more: boolean
 }
@@ -206,6 +210,10 @@ export interface Asks {
   /** Online states of these users for `seconds`; 0 ends the watch. */
   watch: Ask<{ users: string[]; groups: string[]; seconds: number }, { states: WireOnline[] }>
   ping: Ask<object, { serverTime: number }>
+  /** Fresh credentials of the relay: a line may stand longer than they are good for. */
+  ice: Ask<object, Pick<Welcome, 'ice'>>
+  /** Whether somebody looks at this device, how it is reached when nobody does, and the call that it is in: none after a crash. */
+  device: Ask<{ hidden?: boolean; deviceToken?: string; call?: string }, object>
   /** Ends the socket for good; with `session` the IM token too. */
   goodbye: Ask<{ session: boolean }, object>
 }
@@ -254,6 +262,7 @@ export const refusal = {
 export const fileTransferId = 'qln_file_transfer'
 export const robotId = 'qln_robot'
 export const adminId = 'admin'
+export const isServant = (id: string) => id === fileTransferId || id === robotId || id === adminId
 
 /** Types that only the server writes. */
 export const isServerOnly = (type: number) =>

@@ -8,6 +8,7 @@ import { openEffects } from './effects'
 import { openFiles } from './files'
 import { limits } from './limits'
 import { openNotices } from './notices'
+import { openPush } from './push'
 import { openSessions } from './sessions'
 import type { Settings } from './settings'
 import { openSigns } from './signs'
@@ -40,7 +41,8 @@ export const openOffice = (settings: Settings) => {
 
   const files = openFiles({ store, settings, staff, after })
   const apart = openApart(store, settings.data)
-  const im = openMessages({ store, staff, files, apart, settings, atomic, after })
+  const push = openPush(store, settings.push)
+  const im = openMessages({ store, staff, files, apart, push, settings, atomic, after })
   const changed = openSigns(after, im.say)
   staff.onChange(userId => changed([userId], 'me'))
 
@@ -53,6 +55,7 @@ export const openOffice = (settings: Settings) => {
     atomic,
     after,
     im,
+    push,
     /** Phones of these people read again what they show of it. */
     changed,
     sessions: openSessions(store, settings.secret),

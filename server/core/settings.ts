@@ -2,7 +2,9 @@ import { randomBytes } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { isIP } from 'node:net'
 import { join } from 'node:path'
+import { generateVAPIDKeys } from 'web-push'
 import { explained, Obstacle } from './obstacle'
+import type { PushSettings } from './push'
 
 export interface Settings {
   port: number
@@ -22,6 +24,7 @@ export interface Settings {
   sms?: { url: string; key?: string }
   /** Relays calls between networks. */
   turn?: { uri: string; secret: string }
+  push?: PushSettings
   /** Signs addresses that expire; made at the first start. */
   secret: string
   /** Folder of the built app. */
@@ -88,6 +91,11 @@ export const readSettings = (env: NodeJS.ProcessEnv = process.env): Settings => 
     statesNames: env.VITE_EDITION === 'PROJECT',
     sms: env.SMS_URL ? { url: env.SMS_URL, key: env.SMS_KEY } : undefined,
     turn: env.TURN_URI && env.TURN_SECRET ? { uri: env.TURN_URI, secret: env.TURN_SECRET } : undefined,
+    push: {
+      keys: JSON.parse(secrets.keep('push', () => JSON.stringify(generateVAPIDKeys()))),
+      contact: `mailto:${env.VITE_FIRM_MAIL || 'privacy@example.com'}`,
+      hosts: env.PUSH_HOSTS?.split(',').map(host => host.trim()) ?? [],
+    },
     secret: secrets.keep('secret', () => randomBytes(32).toString('hex')),
     app: env.APP_DIR || 'dist/app',
   }

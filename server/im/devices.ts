@@ -18,6 +18,8 @@ export interface Device {
   /** Still being told what it missed: live messages wait their turn. */
   catching: boolean
   watched: Map<string, number>
+  /** Nobody looks at it: a locked phone stays connected for a while. */
+  hidden?: boolean
   unpacks: boolean
 }
 

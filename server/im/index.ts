@@ -2,6 +2,7 @@ import { createHmac } from 'node:crypto'
 import type { Apart } from '../core/apart'
 import type { Store } from '../core/database'
 import type { Files } from '../core/files'
+import type { Push } from '../core/push'
 import type { Settings } from '../core/settings'
 import type { Staff } from '../core/staff'
 import { openService } from './service'
@@ -12,6 +13,7 @@ interface ImParts {
   staff: Staff
   files: Files
   apart: Apart
+  push: Push
   settings: Settings
   atomic<T>(work: () => T): T
   /** Runs once the transaction under way is on disk. */
@@ -19,7 +21,7 @@ interface ImParts {
 }
 
 export const openMessages = ({ settings, ...parts }: ImParts) => {
-  const tokens = openTokens(parts.store)
+  const tokens = openTokens(parts.store, parts.push)
 
   /** Good for a day; the relay checks them with the secret that it shares with us. */
   const ice = () => {

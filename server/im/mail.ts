@@ -235,6 +235,11 @@ export const openMail = (store: Store) => {
         .map(it => ({ userId: it.person, conversation: keyOf(person, it.talk), time: it.readTime }))
     },
 
+    calls: (since: number): Letter[] =>
+      query<Row>(`SELECT * FROM im_message WHERE uid > ? AND content ->> 'type' BETWEEN 400 AND 407 ORDER BY uid`)
+        .all(since * 1000)
+        .map(read),
+
     /** Older than `before`, the newest first; fewer than `count` when they are long, none only at the end. */
     history(person: string, talk: string, before: number, count: number, types?: number[]): Letter[] {
       const ofTypes = types?.length ? [JSON.stringify(types)] : []

@@ -67,5 +67,7 @@ export const questions: { [Name in AskName]: z.ZodType<Question<Name>> } = {
   modifyMe: z.object({ field: z.number(), value: z.string() }),
   watch: z.object({ users: ids, groups: ids, seconds: z.number().min(0) }),
   ping: z.object({}),
+  ice: z.object({}),
+  device: z.object({ hidden: z.boolean().optional(), call: text.optional(), deviceToken: unset(text) }),
   goodbye: z.object({ session: z.boolean() }),
 }

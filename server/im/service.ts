@@ -4,13 +4,15 @@ import { type AskName, type ConversationKey, type Question, refusal, type Say, t
 import type { Apart } from '../core/apart'
 import type { Store } from '../core/database'
 import type { Files } from '../core/files'
+import type { Push } from '../core/push'
 import type { Staff } from '../core/staff'
 import type { Answers } from './answers'
+import { openCalls } from './calls'
 import { openChats } from './chats'
 import { type Device, openDevices, Written } from './devices'
 import { gather } from './gather'
 import { openGroups } from './groups'
-import { openMail, talkOf } from './mail'
+import { keyOf, type Letter, openMail, talkOf } from './mail'
 import { openMedia } from './media'
 import { openGroupWork } from './groupWork'
 import { openPace } from './pace'
@@ -23,12 +25,14 @@ import { openSettings } from './settings'
 import { openTalk, type Reply } from './talk'
 import type { ImToken, openTokens } from './tokens'
 import { openTurns } from './turns'
+import { openWake } from './wake'
 
 interface Parts {
   store: Store
   staff: Staff
   files: Files
   apart: Apart
+  push: Push
   tokens: ReturnType<typeof openTokens>
   /** One transaction; what `after` collects follows once it is on disk. */
   atomic<T>(work: () => T): T
@@ -39,8 +43,9 @@ interface Parts {
 /** A first frame needs no more, and nobody knows yet who sends it. */
 const longestHello = 4096
 const kindOf = (platform: number) => (platform === 8 || platform === 9 ? 'pad' : 'phone')
+const ownerOf = ({ clientId, userId, platform }: Device) => ({ clientId, userId, kind: kindOf(platform) })
 
-export const openService = ({ store, staff, files, apart, tokens, atomic, after, ice }: Parts) => {
+export const openService = ({ store, staff, files, apart, push, tokens, atomic, after, ice }: Parts) => {
   const settings = openSettings(store)
   const mail = openMail(store)
   const media = openMedia({ store, staff, files })
@@ -48,10 +53,32 @@ export const openService = ({ store, staff, files, apart, tokens, atomic, after,
   const groups = openGroups(store)
   const devices = openDevices(people.isColleague)
   const rounds = openRounds({ store, atomic, together: devices.together })
-  const talk = openTalk({ mail, media, people, groups, settings, devices, rounds })
+  const talk = openTalk({ mail, media, people, groups, settings, devices, rounds, sent: (letter, device) => told(letter, device.clientId) })
   const groupWork = openGroupWork({ mail, people, groups, devices, rounds, talk, after })
   const chats = openChats({ mail, people, groups })
   const [turns, pace] = [openTurns(), openPace()]
+  const wake = openWake({ push, staff, mail, people, groups, settings, devices })
+
+  /** A message that the office itself sends: part of its transaction, told once that is on disk. */
+  const send = (sender: string, conversation: ConversationKey, content: WirePayload) => {
+    const letter = atomic(() => talk.write(sender, conversation, content))
+    after(() => {
+      talk.deliver(letter)
+      told(letter)
+    })
+  }
+  const calls = openCalls({
+    recent: mail.calls,
+    isHere: (person, clientId) => devices.of(person).some(device => !clientId || device.clientId === clientId),
+    hasLeft: (person, clientId) => !tokens.isGood(staff.accounts.first({ imId: person })?.id ?? 0, clientId),
+    record: talk.rewrite,
+    say: (person, place, content) => send(person, keyOf(person, place), content),
+    ring: wake.ring,
+  })
+  const told = (letter: Letter, clientId?: string) => {
+    calls.hear(letter, clientId)
+    wake.message(letter, talk.receivers(letter))
+  }
 
   const welcome = (socket: WebSocket, line: Duplex, token: ImToken, asked: Question<'hello'>): [Device, Welcome] | number => {
     const account = staff.accounts.get(token.userId)
@@ -79,6 +106,8 @@ export const openService = ({ store, staff, files, apart, tokens, atomic, after,
       unpacks: !!asked.unpacks,
     }
     devices.add(device)
+    push.came(ownerOf(device))
+    if (asked.deviceToken) push.put(ownerOf(device), asked.deviceToken)
     rounds.flush()
     const anew = !asked.position || mail.missedTooMuch(person, asked.position)
     // What a device was told of before its records were all there is as old as its first conversations.
@@ -102,6 +131,8 @@ export const openService = ({ store, staff, files, apart, tokens, atomic, after,
         settings: settings.of(person),
         reads: anew && !since ? [] : mail.reads(person, since),
         rest: anew ? chats.all() : asked.rest,
+        calls: calls.of(person).map(letter => mail.seen(person, letter)),
+        pushKey: push.publicKey,
         more: true,
       },
     ]
@@ -165,6 +196,13 @@ export const openService = ({ store, staff, files, apart, tokens, atomic, after,
     ...talk.answers,
     ...groupWork.answers,
     ping: () => ({ serverTime: Date.now() }),
+    ice: () => ({ ice: ice() }),
+    device({ hidden, deviceToken, call }, device) {
+      if (call !== undefined) calls.isIn(device, call)
+      device.hidden = hidden ?? device.hidden
+      if (deviceToken) push.put(ownerOf(device), deviceToken)
+      return {}
+    },
 
     users: ({ ids }, { person }) => ({
       users: ids.slice(0, 500).flatMap(id => (people.reaches(person, id) ? (people.find(id) ?? []) : [])).map(user => people.shownTo(person, user)),
@@ -303,11 +341,7 @@ export const openService = ({ store, staff, files, apart, tokens, atomic, after,
     groups,
     enter: mail.enter,
     media,
-    /** A message that the office itself sends: part of its transaction, told once that is on disk. */
-    send(sender: string, conversation: ConversationKey, content: WirePayload) {
-      const letter = atomic(() => talk.write(sender, conversation, content))
-      after(() => talk.deliver(letter))
-    },
+    send,
     /** Tells all devices of somebody. */
     say: (userId: number, frame: Say) => devices.tellPerson(staff.accounts.get(userId)?.imId ?? '', frame),
     /** Ends somebody's messaging, on one device or on all. */

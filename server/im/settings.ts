@@ -17,6 +17,8 @@ export const openSettings = (store: Store) => {
       if (value === '') query('DELETE FROM im_setting WHERE person = ? AND scope = ? AND key = ?').run(person, scope, key)
       else query('INSERT OR REPLACE INTO im_setting VALUES (?, ?, ?, ?)').run(person, scope, key, value)
     },
+    value: (person: string, scope: number, key = '') =>
+      query<{ value: string }>('SELECT value FROM im_setting WHERE person = ? AND scope = ? AND key = ?').get(person, scope, key)?.value ?? '',
     /** Whether others hear how far somebody has read. */
     showsReads: (person: string) =>
       query<{ value: string }>(`SELECT value FROM im_setting WHERE person = ? AND scope = ${UserSettingScope.DisableReceipt} AND key = ''`).get(person)?.value !== '1',

@@ -13,6 +13,7 @@ import {
 } from '~/model/im/wire'
 import type { Answers } from './answers'
 import { type Device, type Devices, Written } from './devices'
+import { isSignal } from './calls'
 import { gather } from './gather'
 import { allowed, type Groups, manager, muted, owner } from './groups'
 import { keyOf, type Letter, type Mail, talkOf } from './mail'
@@ -30,6 +31,8 @@ interface Parts {
   settings: OwnSettings
   devices: Devices
   rounds: Rounds
+  /** Hears of a new message once it is on disk and told. */
+  sent(letter: Letter, device: Device): void
 }
 
 const recallWindow = 70_000
@@ -41,7 +44,7 @@ const largestPayload = 256 * 1024
 export type Reply<Name extends AskName> = (answer: Answer<Name> | { error: number }) => void
 
 /** Messages: how they are written, who hears of them, and what may become of them. */
-export const openTalk = ({ mail, media, people, groups, settings, devices, rounds }: Parts) => {
+export const openTalk = ({ mail, media, people, groups, settings, devices, rounds, sent }: Parts) => {
   const receivers = (letter: Letter): Iterable<string> =>
     letter.talk.startsWith('g ') ? groups.members(letter.talk.slice(2)).keys() : mail.people(letter.talk)
 
@@ -109,11 +112,12 @@ export const openTalk = ({ mail, media, people, groups, settings, devices, round
     }
   }
 
-  const mayTalk = (person: string, conversation: ConversationKey) => {
+  const mayTalk = (person: string, conversation: ConversationKey, content?: WirePayload) => {
     if (conversation.type === 1) {
       const { type } = groups.memberOf(conversation.target, person)
       const isMuted = type === muted || (groups.groupOf(conversation.target).mute && ![manager, owner, allowed].includes(type))
-      if (isMuted) refuse(refusal.muted)
+      // They couldn't even hang up.
+      if (isMuted && !(content && isSignal(content.type))) refuse(refusal.muted)
     } else if (conversation.type !== 0) refuse(refusal.notSupported)
     else if (!people.reaches(person, conversation.target) || (!people.isColleague(conversation.target) && !people.find(conversation.target))) refuse(refusal.notFound)
   }
@@ -138,14 +142,25 @@ export const openTalk = ({ mail, media, people, groups, settings, devices, round
   return {
     write,
     deliver,
+    receivers,
+    /** The office itself changes what a message says. */
+    rewrite(uid: string, change: (content: WirePayload) => WirePayload) {
+      const letter = mail.find(uid)
+      if (!letter || letter.content.type === 80) return
+      const content = change(letter.content)
+      if (JSON.stringify(content) === JSON.stringify(letter.content)) return
+      const id = rounds.atomic(() => mail.change(letter, 'updated', letter.sender, content))
+      tellChange(letter, id, other => ({ kind: 'updated', message: mail.seen(other, { ...letter, content }) }))
+    },
     missed,
 
     /** Asked all the time: these share their way to the disk, and answer once they are there. */
     often: {
-      send({ key, conversation, content, to }: Question<'send'>, { person }: Device, reply: Reply<'send'>) {
+      send({ key, conversation, content, to }: Question<'send'>, device: Device, reply: Reply<'send'>) {
+        const { person } = device
         if (isServerOnly(content.type)) refuse(refusal.badRequest)
         fits(content, to)
-        mayTalk(person, conversation)
+        mayTalk(person, conversation, content)
         const inTalk = conversation.type === 1 ? groups.members(conversation.target) : new Set([person, conversation.target])
         if (to?.some(receiver => !inTalk.has(receiver))) refuse(refusal.notMember)
         let letter: Letter
@@ -159,7 +174,9 @@ export const openTalk = ({ mail, media, people, groups, settings, devices, round
           done() {
             if (letter.flag !== PersistFlag.Transparent) begun.add(letter.talk)
             reply({ uid: String(letter.uid), time: letter.time })
-            if (isNew) deliver(letter)
+            if (!isNew) return
+            deliver(letter)
+            sent(letter, device)
           },
           failed: () => reply({ error: refusal.serverFault }),
         })

@@ -1,5 +1,6 @@
 import { createHash, randomBytes } from 'node:crypto'
 import type { Store } from '../core/database'
+import type { Push } from '../core/push'
 
 export interface ImToken {
   userId: number
@@ -12,7 +13,7 @@ const lasts = 7 * 86_400_000
 const hash = (token: string) => createHash('sha256').update(token).digest('base64')
 
 /** Tokens of the message service: one user on one device. Several of a device stay good side by side. */
-export const openTokens = (store: Store) => {
+export const openTokens = (store: Store, push: Push) => {
   store.steps([
     {
       name: 'im tokens',
@@ -38,9 +39,18 @@ export const openTokens = (store: Store) => {
         .query(`SELECT 1 FROM im_token WHERE userId = ? AND clientId NOT IN (?, '') AND (platform IN (8, 9)) = ? AND until > ?`)
         .get(userId, clientId, Number(platform === 8 || platform === 9), until),
     dropEnded: () => void store.query('DELETE FROM im_token WHERE until < ?').run(Date.now()),
+    /** Neither logged out nor replaced by another device of the same kind. */
+    isGood: (userId: number, clientId: string): boolean =>
+      !!store
+        .query(
+          `SELECT 1 FROM im_token own WHERE userId = ? AND clientId = ? AND NOT EXISTS (SELECT 1 FROM im_token other WHERE other.userId = own.userId
+             AND other.clientId NOT IN (own.clientId, '') AND (other.platform IN (8, 9)) = (own.platform IN (8, 9)) AND other.until > own.until)`,
+        )
+        .get(userId, clientId),
     /** Ends those of one device, or all of the user's. */
     end(userId: number, clientId?: string) {
       store.query(`DELETE FROM im_token WHERE userId = ? AND (? IS NULL OR clientId = ?)`).run(userId, clientId ?? null, clientId ?? null)
+      push.forget(userId, clientId)
     },
   }
 }

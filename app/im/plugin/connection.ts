@@ -12,8 +12,12 @@ interface Parts {
   sync: Sync
   origin(): string
   emit(name: string, ...values: unknown[]): void
+  /** The office knows this device again. */
+  greeted(welcome: Welcome): void
   /** Connected, and everything that was missed is there. */
   settled(): void
+  /** The messages leave this page, for good or for another tab. */
+  leaving(): Promise<unknown>
 }
 
 const lastUser = 'imUser'
@@ -25,7 +29,7 @@ const clientId = () => ownId('clientId')
  * 2 while messages are missing, 1; -1 once when the line is gone. The app drives the attempts that
  * the user sees, the ones here are silent.
  */
-export const createConnection = ({ mirror, keeper, sync, origin, emit, settled }: Parts) => {
+export const createConnection = ({ mirror, keeper, sync, origin, emit, settled, leaving, ...parts }: Parts) => {
   let status = -1
   let token = ''
   /** The token for which the browser has its cookie. */
@@ -59,6 +63,7 @@ export const createConnection = ({ mirror, keeper, sync, origin, emit, settled }
     said(frame) {
       if (frame.say === 'bye') {
         isWanted = false
+        void leaving()
         return hangUp(frame.status)
       }
       sync.said(frame, status === 2)
@@ -99,6 +104,8 @@ export const createConnection = ({ mirror, keeper, sync, origin, emit, settled }
       greeted = welcome
       serverDelta = welcome.serverTime - Date.now()
       sync.welcome(welcome)
+      parts.greeted(welcome)
+      if (globalThis.document?.hidden) tellHidden()
       if (!welcome.more) complete()
     } catch (error) {
       if (own !== attempt) return
@@ -106,6 +113,9 @@ export const createConnection = ({ mirror, keeper, sync, origin, emit, settled }
       hangUp(-1)
     }
   }
+  /** A locked phone looks connected for a while: by this the office knows when to send notices. */
+  const tellHidden = () => void (line.isOpen() && line.ask('device', { hidden: document.hidden }).catch(() => {}))
+  globalThis.document?.addEventListener('visibilitychange', tellHidden)
   const retry = () => {
     if (isWanted && line.isClosed()) void greet()
   }
@@ -118,7 +128,8 @@ export const createConnection = ({ mirror, keeper, sync, origin, emit, settled }
       void keeper.open(mirror.userId)
       retry()
     },
-    letGo() {
+    async letGo() {
+      await leaving()
       hangUp(-1)
       return keeper.write()
     },
@@ -134,7 +145,11 @@ export const createConnection = ({ mirror, keeper, sync, origin, emit, settled }
     now: () => Date.now() + serverDelta,
     serverDelta: () => serverDelta,
     greeted: () => greeted,
-    setDeviceToken: (id: string) => void (deviceToken = id),
+    setDeviceToken(id: string) {
+      if (id === deviceToken) return
+      deviceToken = id
+      if (line.isOpen()) line.ask('device', { deviceToken }).catch(() => {})
+    },
 
     /** Resolves when messages may leave. */
     connected: (until: number) =>
@@ -169,6 +184,7 @@ export const createConnection = ({ mirror, keeper, sync, origin, emit, settled }
     },
     disconnect(clearSession: boolean) {
       isWanted = false
+      void leaving()
       line.leave(clearSession)
       hangUp(-1)
       if (clearSession) {

@@ -1,12 +1,13 @@
-import { type Answer, type AskName, type Question, refusal } from '~/model/im/wire'
+import { type Answer, type AskName, type Question, refusal, type Welcome } from '~/model/im/wire'
 import { pickFiles } from '~/app/frame/device'
 import { keepFile } from '~/app/frame/files'
+import { createCalls } from './calls'
 import { createConnection } from './connection'
 import { codeOf, type Done, type Engine } from './engine'
 import { createKeeper } from './keeper'
 import { messageOperations } from './messages'
 import { createMirror } from './mirror'
-import { clearNotices, notify } from './notices'
+import { clearNotices, notify, subscribe } from './notices'
 import { createOutbox } from './outbox'
 import { createOwn } from './own'
 import { peopleOperations } from './people'
@@ -34,13 +35,24 @@ export const createPlugin = (origin: () => string = () => location.origin) => {
   /** Operations end with their success and fail callbacks. */
   const notSupported = (...given: unknown[]) => call(given.at(-1) as Done | undefined, refusal.notSupported)
 
+  const greeted = (welcome: Welcome) => {
+    calls.catchUp(welcome.calls)
+    void subscribe(welcome.pushKey).then(token => token && connection.setDeviceToken(token))
+  }
+  const settled = () => {
+    own.tellAll()
+    calls.settled()
+  }
+
   const mirror = createMirror()
   const sync = createSync(mirror, emit)
   const keeper = createKeeper(mirror, () => outbox.resume())
-  const connection = createConnection({ mirror, keeper, sync, origin, emit, settled: () => own.tellAll() })
+  const connection = createConnection({ mirror, keeper, sync, origin, emit, greeted, settled, leaving: async () => calls.leave() })
   const engine: Engine = { mirror, sync, connection, emit, call, ask }
   const own = createOwn(engine)
   const outbox = createOutbox(engine)
+  const calls = createCalls(engine, outbox.sendMessage)
+  sync.listenToCalls(calls.hear)
 
   /** The clock of now: everybody and everything is here before the app hears of a connection, so it has nothing to load first. */
   const lastConnection = () => Math.floor(Date.now() / 1000)
@@ -49,9 +61,7 @@ export const createPlugin = (origin: () => string = () => location.origin) => {
     listen: (next: Handler) => void (handler = next),
     /** Opens the last user's messages before the first page asks for them. */
     openLast: connection.openLast,
-    /** Call messages, before the app gets them. */
-    listenToCalls: sync.listenToCalls,
-    ice: () => connection.greeted().ice,
+    calls,
 
     initProto() {},
     connect(_host: string, userId: string, token: string) {

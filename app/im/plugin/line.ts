@@ -124,6 +124,7 @@ export const createLine = (address: () => string, { said, lost }: Events) => {
       close()
     },
     close,
+    check,
   }
   return line
 }

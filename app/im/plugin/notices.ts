@@ -1,9 +1,27 @@
 /** Notices of the device. Phones show them only through the worker, which also brings the app forward at a tap. */
 const registration = async () => (('serviceWorker' in navigator && (await navigator.serviceWorker.getRegistration())) || undefined)
 
+let isSubscribed = false
+/** Lets the office reach this device while the app is closed; answers where, or nothing where it can't. */
+export const subscribe = async (applicationServerKey: string): Promise<string> => {
+  if (!('PushManager' in globalThis) || !('Notification' in globalThis) || Notification.permission !== 'granted') return ''
+  const manager = (await registration())?.pushManager
+  const ask = () => manager?.subscribe({ userVisibleOnly: true, applicationServerKey })
+  try {
+    // Of another office, or of this one before it began anew.
+    const subscription = await ask()?.catch(async () => ((await (await manager!.getSubscription())?.unsubscribe()) ? ask() : undefined))
+    isSubscribed = !!subscription
+    return subscription ? JSON.stringify(subscription) : ''
+  } catch (error) {
+    console.debug('no notices for the closed app', error)
+    return ''
+  }
+}
+
 /** `opens` is the page that a tap leads to; what leads to the same one takes its place. */
 export const notify = async (title: string, body: string, opens: string) => {
-  if (!('Notification' in globalThis) || Notification.permission !== 'granted') return
+  // Those come from the office.
+  if (isSubscribed || !('Notification' in globalThis) || Notification.permission !== 'granted') return
   await (await registration())?.showNotification(title, { body, tag: opens, data: opens, icon: '/static/icon-192.png' })
 }
 

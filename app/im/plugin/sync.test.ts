@@ -39,6 +39,8 @@ const welcome = (more: Partial<Welcome>): Welcome => ({
   friends: [],
   settings: [],
   reads: [],
+  calls: [],
+  pushKey: '',
   more: false,
   ...more,
 })
@@ -132,7 +134,7 @@ test('a group hears of its changed members alone', () => {
 
 test('the call engine hears of all call messages, the app of the stored ones', () => {
   const heard: number[] = []
-  sync.listenToCalls(call => heard.push((call as { content: WirePayload }).content.type))
+  sync.listenToCalls(call => heard.push(call.content.type))
   batch([message(1, { type: 403 })])
   expect(events).toEqual([])
   batch([message(2, { type: 400 }), message(3, { type: 91 })])

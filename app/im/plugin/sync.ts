@@ -15,7 +15,7 @@ export const createSync = (mirror: Mirror, emit: (name: string, ...values: unkno
   /** Keys of what this device sends begin with it. */
   const run = crypto.getRandomValues(new Uint32Array(2)).join('')
   let keys = 0
-  let toCalls: (message: object) => void = () => {}
+  let toCalls: (message: WireMessage) => void = () => {}
 
   /** Answers the message as the app reads it, unless this device knows it. */
   const receive = (message: WireMessage): object | undefined => {
@@ -137,7 +137,7 @@ export const createSync = (mirror: Mirror, emit: (name: string, ...values: unkno
             const read = receive(message)
             if (!read) continue
             const { type } = message.content
-            if (isCall(type)) toCalls(read)
+            if (isCall(type)) toCalls(message)
             if (!isCall(type) || mirror.isStored(type)) fresh.push(read)
             if (endsMembership(message) && mirror.leaveGroup(message.conversation.target)) emit('onGroupMembersUpdate', message.conversation.target, '[]')
             if (endsTalk(message)) mirror.forget(mirror.talk(message.conversation))

@@ -1,0 +1,19 @@
+import { createApp } from 'vue'
+import FloatingCall from './FloatingCall.vue'
+
+let isFloating = false
+
+/** Shows the minimised call above all pages, until it is over or back on its page. */
+export const float = () => {
+  if (isFloating) return
+  isFloating = true
+  const place = document.createElement('div')
+  const end = () => {
+    isFloating = false
+    app.unmount()
+    place.remove()
+  }
+  const app = createApp(FloatingCall, { onEnd: end })
+  document.getElementById('app')!.append(place)
+  app.mount(place)
+}

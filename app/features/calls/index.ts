@@ -1,0 +1,2 @@
+export { float } from './floating'
+export { startCall } from './start'

@@ -1,0 +1,35 @@
+import { type Conversation, ConversationType } from '~/model/im'
+import { mostInCall } from '~/model/im/roster'
+import { $pickUsers } from '~/app/features/chat'
+import { toast } from '~/app/frame/messages'
+import { avengineKit } from '~/app/im'
+import { type CallSession, showCall } from '~/app/im/client/avengine'
+import { store } from '~/app/im/store'
+import { checkAVPermission } from './permission'
+
+const isFree = () => {
+  if (!avengineKit.currentCallSession()) return true
+  toast('您正在通话中')
+}
+const show = (session: CallSession | null) => {
+  if (session) void showCall(session)
+  else if (isFree()) toast('网络未连接，请稍后再试')
+}
+
+/** Calls the other person of a chat, or those whom the user picks of a group. */
+export const startCall = async ({ type, target }: Pick<Conversation, 'type' | 'target'>, audioOnly: boolean) => {
+  if (!isFree() || !(await checkAVPermission(audioOnly))) return
+  if (type === ConversationType.Single) return show(avengineKit.startSingleCall(target, audioOnly))
+  if (type !== ConversationType.Group) return
+  $pickUsers({
+    users: store.getGroupMemberUserInfos(target, false),
+    showCategoryLabel: false,
+    confirmTitle: '确认',
+    successCB(users) {
+      if (users.length >= mostInCall) return toast(`最多${mostInCall}人同时通话`)
+      const session = avengineKit.startMultiCall(target, users.map(({ uid }) => uid), audioOnly)
+      // The picker goes first.
+      setTimeout(() => show(session && avengineKit.currentCallSession()), 50)
+    },
+  })
+}

@@ -1,0 +1,150 @@
+import { CallByeMessageContent, CallStartMessageContent } from '~/model/im/calls'
+import { MessageContentType as Type } from '~/model/im/constants'
+import type { MessagePayload } from '~/model/im/content'
+import { asked, type Call, type Calls, EndReason, follow, inside, isOver, ringing } from '~/model/im/roster'
+import type { WirePayload } from '~/model/im/wire'
+import type { Letter } from './mail'
+
+interface Parts {
+  /** The messages of calls since then, in order. */
+  recent(since: number): Letter[]
+  /** Whether somebody's device is connected; any of theirs when none is named. */
+  isHere(person: string, clientId?: string): boolean
+  /** Logged out: this device won't come back into the call. */
+  hasLeft(person: string, clientId: string): boolean
+  /** Puts the outcome into the message that opened the call. */
+  record(uid: string, change: (content: WirePayload) => WirePayload): void
+  /** Sends in somebody's name. */
+  say(person: string, talk: string, content: WirePayload): void
+  /** Calls the phones of somebody that nobody looks at, or only these; answers which were reached. */
+  ring(person: string, call: Ring, devices?: string[]): string[]
+}
+
+export interface Ring {
+  callId: string
+  from: string
+  talk: string
+  audioOnly: boolean
+  /** Rings until then; absent once it is over. */
+  until?: number
+  isMissed?: boolean
+}
+
+interface Running {
+  call: Call
+  letters: Letter[]
+  /** The device with which somebody is in. */
+  devices: Map<string, string>
+  missing: Map<string, number>
+  /** Whose closed phones were called, when last, and which. */
+  rang: Map<string, { at: number; devices: string[] }>
+}
+
+/** A reloaded page or a tunnel. */
+const patience = 15_000
+const ringAgain = 15_000
+const longest = 6 * 60 * 60_000
+
+/** What devices say in a running call. */
+export const isSignal = (type: number) => type > Type.VOIP_CONTENT_TYPE_START && type <= Type.VOIP_CONTENT_TYPE_MUTE_VIDEO
+const followed = (type: number) => type === Type.VOIP_CONTENT_TYPE_START || (isSignal(type) && type !== Type.VOIP_CONTENT_TYPE_SIGNAL)
+
+/** The office follows each call from its messages, as the phones do: it writes the outcome, hangs up for who is gone, and calls closed phones. */
+export const openCalls = ({ recent, isHere, hasLeft, record, say, ring }: Parts) => {
+  const calls: Calls = new Map()
+  const running = new Map<string, Running>()
+  let timer: NodeJS.Timeout | undefined
+
+  const outcome = ({ uid, connected }: Call, endTime?: number) =>
+    record(uid, content => {
+      const start = new CallStartMessageContent()
+      start.decode(content as MessagePayload)
+      // The chat shows whole seconds.
+      const seconds = connected && endTime && Math.floor((endTime - connected) / 1000)
+      const times = connected ? { connectTime: connected, endTime: endTime && connected + seconds! * 1000 } : {}
+      return Object.assign(start, { status: !connected ? 0 : endTime ? 2 : 1 }, times).encode()
+    })
+
+  /** Closed phones are called again and again while it rings, and hear once when it is over. */
+  const ringAll = ({ call: { callId, audioOnly, people }, rang, letters }: Running, waiting: string[], now: number) => {
+    const invitation = letters.findLast(({ content: { type } }) => type === Type.VOIP_CONTENT_TYPE_START || type === Type.VOIP_CONTENT_TYPE_ADD_PARTICIPANT)!
+    const about = { callId, audioOnly, talk: letters[0].talk, from: invitation.sender }
+    for (const person of waiting) {
+      const { at, devices } = rang.get(person) ?? { at: 0, devices: [] }
+      if (now - at < ringAgain) continue
+      const reached = ring(person, { ...about, until: people.get(person)!.since + ringing })
+      rang.set(person, { at: now, devices: [...new Set([...devices, ...reached])] })
+    }
+    for (const [person, { devices }] of rang) {
+      if (waiting.includes(person)) continue
+      rang.delete(person)
+      if (devices.length) ring(person, { ...about, isMissed: people.get(person)!.state === 'asked' }, devices)
+    }
+  }
+
+  const hangUp = ({ call: { callId }, letters }: Running, person: string) =>
+    say(person, letters[0].talk, Object.assign(new CallByeMessageContent(), { callId, reason: EndReason.RemoteNetworkError }).encode())
+
+  const look = (run: Running, now = Date.now()) => {
+    const { call, missing, devices, letters } = run
+    const isGone = (person: string) => {
+      const device = devices.get(person)
+      const since = isHere(person, device) ? undefined : (missing.get(person) ?? now)
+      if (since) missing.set(person, since)
+      else missing.delete(person)
+      return since && (now - since > patience || (device && hasLeft(person, device)))
+    }
+    const gone = inside(call).filter(isGone)
+    for (const person of gone) hangUp(run, person)
+    // Their goodbye brings us here again.
+    if (gone.length) return
+    const over = isOver(call, now)
+    ringAll(run, over ? [] : asked(call, now), now)
+    if (!over) return
+    calls.delete(call.callId)
+    running.delete(call.callId)
+    // As a restart finds it too.
+    outcome(call, letters.at(-1)!.time)
+  }
+
+  const tick = () => {
+    for (const run of [...running.values()]) look(run)
+    if (running.size) return
+    clearInterval(timer)
+    timer = undefined
+  }
+
+  const take = (letter: Letter, clientId?: string): Running | undefined => {
+    const { uid, sender, talk, content, time } = letter
+    const type = talk.startsWith('g ') ? 1 : 0
+    const changed = follow(calls, { uid: String(uid), from: sender, conversation: { type, target: talk, line: 0 }, content, time })
+    if (!changed) return
+    const run: Running = running.get(changed.callId) ?? { call: changed, letters: [], devices: new Map(), missing: new Map(), rang: new Map() }
+    running.set(changed.callId, run)
+    run.letters.push(letter)
+    if (clientId && content.type !== Type.VOIP_CONTENT_TYPE_END) run.devices.set(sender, clientId)
+    timer ??= setInterval(tick, 1000).unref()
+    return run
+  }
+
+  // A restart of the office ends no call.
+  for (const letter of recent(Date.now() - longest)) take(letter)
+
+  return {
+    /** Each call message, once it is on disk. */
+    hear(letter: Letter, clientId?: string) {
+      if (!followed(letter.content.type)) return
+      const wasConnected = calls.get(letter.content.content ?? '')?.connected
+      const run = take(letter, clientId)
+      if (!run) return
+      if (run.call.connected && !wasConnected) outcome(run.call)
+      look(run)
+    },
+    /** A device that is back says in which call it is: it has left any other one. */
+    isIn({ person, clientId }: { person: string; clientId: string }, callId: string) {
+      for (const run of [...running.values()]) if (run.call.callId !== callId && run.devices.get(person) === clientId && inside(run.call).includes(person)) hangUp(run, person)
+    },
+    /** What somebody's device needs to know of the calls that concern them: after a reload, or opened by a ring. */
+    of: (person: string): Letter[] => [...running.values()].filter(({ call: { people } }) => people.has(person)).flatMap(({ letters }) => letters),
+  }
+}

@@ -1,0 +1,91 @@
+import { generateVAPIDKeys } from 'web-push'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { CallByeMessageContent, CallStartMessageContent } from '~/model/im/calls'
+import { openLine } from '~/tests/line'
+import { openTestOffice } from '~/tests/office'
+import { openPushService } from '~/tests/push'
+
+let service: Awaited<ReturnType<typeof openPushService>>
+let office: Awaited<ReturnType<typeof openTestOffice>>
+beforeAll(async () => {
+  service = await openPushService()
+  office = await openTestOffice({ push: service.settings(generateVAPIDKeys()) })
+})
+afterAll(() => {
+  service.close()
+  return office.close()
+})
+
+const device = async (mobile: string, clientId = mobile, platform = 2) => {
+  const { id, imId } = office.account(mobile)
+  const token = office.office.im.tokens.issue(id, clientId, platform)
+  const line = await openLine(office.address)
+  await line.ask('hello', { token, clientId, platform, position: 0, records: 0 })
+  return { ...line, id: imId, subscribe: () => line.ask('device', { deviceToken: service.subscribe(clientId) }) }
+}
+const arrived = (count: number) => vi.waitFor(() => expect(service.pushed).toHaveLength(count)).then(() => service.pushed.splice(0))
+const words = (searchableContent: string) => ({ type: 1, searchableContent })
+
+test('a message reaches a phone on which nobody reads it, unless its chat is silent', async () => {
+  const [one, other] = [await device('13800000002'), await device('13800000003')]
+  await other.subscribe()
+  let key = 0
+  const say = (text: string) => one.ask('send', { key: `message ${key++}`, conversation: { type: 0, target: other.id, line: 0 }, content: words(text) })
+
+  await say('看到了')
+  await other.ask('device', { hidden: true })
+  await say('锁屏了')
+  other.close()
+  await other.closed
+  await say('关上了')
+  const opens = `/pages/conversation/ConversationPage?type=0&target=${one.id}&line=0`
+  const told = await arrived(2)
+  expect(told.map(({ notice }) => notice)).toEqual(['锁屏了', '关上了'].map(text => ({ title: '林晓雯', text, tag: opens, opens })))
+  expect(told[0].headers.topic).toMatch(/^[\w-]{1,32}$/)
+  expect(told[0].headers.topic).toBe(told[1].headers.topic)
+
+  const again = await device('13800000003')
+  await again.ask('setting', { scope: 1, key: `0-0-${one.id}`, value: '1' })
+  again.close()
+  await again.closed
+  await say('静音了')
+  await one.ask('createGroup', { name: '舞台', portrait: '', extra: '', type: 1, members: [other.id] }).then(({ groupId }) =>
+    one.ask('send', { key: 'group', conversation: { type: 1, target: groupId, line: 0 }, content: words('都来') }),
+  )
+  expect((await arrived(1))[0].notice).toMatchObject({ title: '舞台', text: '林晓雯: 都来' })
+})
+
+test('a call rings on every device that nobody looks at, and stops there', async () => {
+  const [one, phone, pad] = [await device('13800000002'), await device('13800000004'), await device('13800000004', 'pad', 9)]
+  await phone.subscribe()
+  await pad.subscribe()
+  pad.close()
+  await pad.closed
+  const conversation = { type: 0, target: phone.id, line: 0 }
+  const callId = crypto.randomUUID()
+  const say = (key: string, content: object) => one.ask('send', { key, conversation, content: Object.assign(content, { callId }) as never })
+  await say('call', Object.assign(new CallStartMessageContent(), { callId, targetIds: [phone.id, office.account('13800000003').imId], audioOnly: true }).encode())
+  const [ring] = await arrived(1)
+  expect(ring).toMatchObject({ to: 'pad', notice: { title: '林晓雯', text: '[语音通话]', opens: '/', tag: callId }, headers: { urgency: 'high' } })
+  expect(Number(ring.headers.ttl)).toBeLessThanOrEqual(60)
+  await say('bye', Object.assign(new CallByeMessageContent(), { callId, reason: 3 }).encode())
+  expect((await arrived(1))[0]).toMatchObject({ to: 'pad', notice: { text: '[语音通话] 未接听', quiet: true } })
+})
+
+test('only push services are written to, and only as long as they know the phone', async () => {
+  const [one, other] = [await device('13800000002'), await device('13800000005')]
+  const reaches = () => office.office.push.reaches(office.account('13800000005').id)
+  const subscription = service.subscribe('13800000005')
+  for (const endpoint of ['http://127.0.0.1/x', 'https://localhost:8080/x', 'https://evil127.0.0.1/x'])
+    await other.ask('device', { deviceToken: JSON.stringify({ ...JSON.parse(subscription), endpoint }) })
+  expect(reaches()).toBe(false)
+  await other.ask('device', { deviceToken: subscription, hidden: true })
+  expect(reaches()).toBe(true)
+  service.gone.add('13800000005')
+  await one.ask('send', { key: 'gone', conversation: { type: 0, target: other.id, line: 0 }, content: words('在吗') })
+  await vi.waitFor(() => expect(reaches()).toBe(false))
+
+  await other.ask('device', { deviceToken: subscription })
+  office.office.im.end(office.account('13800000005').id)
+  expect(reaches()).toBe(false)
+})

@@ -1,0 +1,93 @@
+import { friendAliasScope, PersistFlag, UserSettingScope as Scope } from '~/model/im/constants'
+import type { MessagePayload } from '~/model/im/content'
+import { Conversation, MessageConfig } from '~/model/im'
+import { summaryOf } from '~/model/im/summary'
+import type { Push } from '../core/push'
+import type { Staff } from '../core/staff'
+import type { Ring } from './calls'
+import type { Devices } from './devices'
+import type { Groups } from './groups'
+import { keyOf, type Letter, type Mail } from './mail'
+import type { People } from './people'
+import type { OwnSettings } from './settings'
+
+interface Parts {
+  push: Push
+  staff: Staff
+  mail: Mail
+  people: People
+  groups: Groups
+  settings: OwnSettings
+  devices: Devices
+}
+
+/** A message to a large group leaves the others a turn after so many. */
+const slice = 100
+const hiddenText = '新消息来了'
+
+const digestOf = ({ content, sender }: Letter, { type, target, line }: ReturnType<typeof keyOf>, nameOf: (person: string) => string) => {
+  try {
+    const messageContent = new (MessageConfig.getMessageContentClazz(content.type))()
+    messageContent.decode(content as MessagePayload)
+    return summaryOf({ conversation: new Conversation(type, target, line), direction: 1, messageContent }, () => nameOf(sender))
+  } catch {
+    return hiddenText
+  }
+}
+
+/** What closed phones are told. */
+export const openWake = ({ push, staff, mail, people, groups, settings, devices }: Parts) => {
+  const userOf = (person: string) => {
+    const account = staff.accounts.first({ imId: person })
+    return account?.state === 'active' ? account.id : undefined
+  }
+  const nameFor = (person: string) => (other: string) => settings.value(person, friendAliasScope, other) || people.find(other)?.displayName || '用户'
+  const isOn = (person: string, scope: number, key = '') => settings.value(person, scope, key) === '1'
+  const chat = ({ type, target, line }: ReturnType<typeof keyOf>) => `/pages/conversation/ConversationPage?${new URLSearchParams({ type: String(type), target, line: String(line) })}`
+
+  const tell = (person: string, letter: Letter) => {
+    const userId = userOf(person)
+    if (!userId || !push.reaches(userId)) return
+    const key = keyOf(person, letter.talk)
+    if (isOn(person, Scope.GlobalSilent) || isOn(person, Scope.ConversationSilent, `${key.type}-${key.line}-${key.target}`)) return
+    const isHidden = isOn(person, Scope.HiddenNotificationDetail)
+    const title = key.type === 1 ? groups.find(key.target)?.name || '群聊' : nameFor(person)(key.target)
+    const opens = chat(key)
+    push.tell(userId, { title: isHidden ? hiddenText : title, text: isHidden ? '' : digestOf(letter, key, nameFor(person)), tag: opens, opens })
+  }
+
+  return {
+    /** A new message, to everybody who looks at none of their devices. */
+    message(letter: Letter, receivers: Iterable<string>) {
+      if (letter.flag !== PersistFlag.Persist_And_Count) return
+      const away = [...receivers].filter(person => person !== letter.sender && mail.maySee(person, letter) && devices.of(person).every(({ hidden }) => hidden))
+      const next = () => {
+        for (const person of away.splice(0, slice)) tell(person, letter)
+        if (away.length) setImmediate(next)
+      }
+      next()
+    },
+
+    ring(person: string, { callId, from, talk, audioOnly, until, isMissed }: Ring, only?: string[]): string[] {
+      const userId = userOf(person)
+      // Whom a call names needn't be in its conversation.
+      const isThere = talk.startsWith('g ') ? groups.members(talk.slice(2)).has(person) : mail.people(talk).includes(person)
+      if (!userId || !isThere) return []
+      const looksAt = new Set(devices.of(person).flatMap(({ hidden, clientId }) => (hidden ? [] : clientId)))
+      const kind = audioOnly ? '[语音通话]' : '[视频通话]'
+      return push.tell(
+        userId,
+        {
+          title: nameFor(person)(from),
+          text: until ? kind : `${kind} ${isMissed ? '未接听' : '已结束'}`,
+          tag: callId,
+          // The app itself rings as soon as it is open.
+          opens: until ? '/' : chat(keyOf(person, talk)),
+          until,
+          quiet: !until,
+        },
+        clientId => !looksAt.has(clientId) && (!only || only.includes(clientId)),
+      )
+    },
+  }
+}

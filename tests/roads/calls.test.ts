@@ -1,0 +1,208 @@
+import type { Page } from 'playwright-core'
+import { generateVAPIDKeys } from 'web-push'
+import { expect, test } from 'vitest'
+import { openTestOffice } from '../office'
+import { phones, top } from '../phone'
+import { openPushService } from '../push'
+
+const { as } = phones()
+// Nobody else's test logs these in: a second phone would end the first.
+const [yuan, feng, han] = ['13900000012', '13900000013', '13900000021']
+
+const chatWith = async (page: Page, ...names: string[]) => {
+  await page.getByRole('button', { name: '更多操作' }).click()
+  await page.getByRole('button', { name: '发起单位群聊' }).click()
+  for (const name of names) {
+    await top(page).getByPlaceholder('搜索').fill(name)
+    await top(page).getByRole('checkbox', { name }).click()
+  }
+  await page.getByRole('button', { name: '确定' }).click()
+  await top(page).getByRole('textbox', { name: '消息', exact: true }).waitFor()
+  await top(page).getByRole('button', { name: '更多', exact: true }).click()
+}
+const press = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true }).click()
+const talks = (page: Page) => page.locator('.call time').waitFor()
+const isOver = async (...pages: Page[]) => {
+  for (const page of pages) await page.locator('.call').waitFor({ state: 'detached' })
+  for (const page of pages) expect(await page.evaluate(() => (window as never as Watched).opened.some(track => track.readyState === 'live'))).toBe(false)
+}
+
+interface Watched {
+  opened: MediaStreamTrack[]
+  connections: RTCPeerConnection[]
+}
+/** Remembers what the page opens, to see that it closes all of it. */
+const watched = async (page: Page) => {
+  const watch = () => {
+    const [opened, connections]: [MediaStreamTrack[], RTCPeerConnection[]] = [[], []]
+    Object.assign(window, { opened, connections })
+    const ask = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices)
+    navigator.mediaDevices.getUserMedia = async wanted => {
+      const stream = await ask(wanted)
+      opened.push(...stream.getTracks())
+      return stream
+    }
+    window.RTCPeerConnection = class extends RTCPeerConnection {
+      constructor(settings?: RTCConfiguration) {
+        super(settings)
+        connections.push(this)
+      }
+    }
+  }
+  await page.addInitScript(watch)
+  await page.evaluate(watch)
+  return page
+}
+const phone = async (...given: Parameters<typeof as>) => watched(await as(...given))
+
+/** So many of the others' pictures move. */
+const sees = (page: Page, count: number) =>
+  page.waitForFunction(
+    count => {
+      const moving = [...document.querySelectorAll<HTMLVideoElement>('.call-view:not(.own)')].filter(view => {
+        const { totalVideoFrames } = view.getVideoPlaybackQuality()
+        const before = Number(view.dataset.frames ?? totalVideoFrames)
+        view.dataset.frames = String(totalVideoFrames)
+        return totalVideoFrames > before
+      })
+      return moving.length === count
+    },
+    count,
+    { polling: 100 },
+  )
+/** The test device beeps: its energy grows. */
+const hears = (page: Page) =>
+  page.waitForFunction(async () => {
+    const { connections } = window as never as Watched
+    for (const connection of connections)
+      for (const report of (await connection.getStats()).values()) if (report.type === 'inbound-rtp' && report.kind === 'audio' && report.totalAudioEnergy > 0) return true
+    return false
+  })
+
+test('a voice call: rung, answered, heard on both sides, put aside, ended', async () => {
+  const [one, other] = await Promise.all([phone(yuan), phone(feng)])
+  await chatWith(one, '冯海燕')
+  await press(one, '语音通话')
+  await one.getByText('等待对方接听').waitFor()
+  await other.getByText('邀请你语音聊天').waitFor()
+  await press(other, '接听')
+  await Promise.all([talks(one), talks(other), hears(one), hears(other)])
+  await one.getByText('00:02').waitFor()
+
+  await one.goBack()
+  await talks(one)
+  await press(one, '最小化')
+  await top(one).getByText('通话中').waitFor()
+  await one.getByRole('button', { name: '返回通话' }).click()
+  await talks(one)
+
+  await press(other, '挂断')
+  await isOver(one, other)
+  await top(one).getByText(/通话时长 : \d+$/).waitFor()
+
+  await press(one, '视频通话')
+  await other.getByText('邀请你视频聊天').waitFor()
+  await press(other, '挂断')
+  await isOver(one, other)
+  await top(one).getByText('对方未接听').waitFor()
+
+  await one.evaluate(() => (navigator.mediaDevices.getUserMedia = () => Promise.reject(new DOMException('', 'NotAllowedError'))))
+  await press(one, '语音通话')
+  await one.getByText('需要相关权限').waitFor()
+  expect(await one.locator('.call').count()).toBe(0)
+})
+
+test('calls that cross, come at a bad time, or are taken back end for everybody', async () => {
+  const [one, other, third] = await Promise.all([phone(yuan), phone(feng), phone(han)])
+  await chatWith(one, '冯海燕')
+  await chatWith(other, '袁磊')
+  await chatWith(third, '冯海燕')
+
+  await press(one, '语音通话')
+  await other.getByText('邀请你语音聊天').waitFor()
+  await press(one, '挂断')
+  await isOver(one, other)
+
+  // Both press before either hears of the other.
+  const call = (page: Page) => page.evaluate(() => [...document.querySelectorAll('button')].find(button => button.textContent === '语音通话')!.click())
+  await Promise.all([call(one), call(other)])
+  await Promise.all([talks(one), talks(other), hears(one), hears(other)])
+
+  await press(third, '视频通话')
+  await third.getByText('对方正在通话中').waitFor()
+  await isOver(third)
+  await hears(one)
+  await press(one, '挂断')
+  await isOver(one, other)
+})
+
+test('a group sees each other, with cameras off, somebody gone, and a page reloaded', async () => {
+  const [one, other, third] = await Promise.all([phone(yuan), phone(feng), phone(han)])
+  await chatWith(one, '冯海燕', '韩冬')
+  await press(one, '视频通话')
+  for (const name of ['冯海燕', '韩冬']) await top(one).getByRole('checkbox', { name }).click()
+  await press(one, '确认')
+  await press(other, '接听')
+  await press(third, '接听')
+  await Promise.all([one, other, third].map(page => sees(page, 2)))
+
+  await press(other, '关闭摄像头')
+  await Promise.all([sees(one, 1), sees(third, 1)])
+  await top(one).locator('.call-tiles').getByText('冯海燕').waitFor()
+  await press(other, '关闭摄像头')
+  await Promise.all([sees(one, 2), sees(third, 2)])
+
+  await third.reload()
+  await Promise.all([one, other, third].map(page => sees(page, 2)))
+
+  await press(one, '挂断')
+  await isOver(one)
+  await Promise.all([sees(other, 1), sees(third, 1)])
+  await press(other, '挂断')
+  await isOver(other, third)
+})
+
+test('a call rings on a phone where the app is closed', async () => {
+  const service = await openPushService()
+  const office = await openTestOffice({ push: service.settings(generateVAPIDKeys()) })
+  try {
+    const { address } = office
+    const [one, other] = await Promise.all([as(yuan, { address }), as(feng, { address })])
+    await chatWith(one, '冯海燕')
+
+    // Test browsers have no push service of their own.
+    const subscription = service.subscribe('phone')
+    await other.addInitScript(subscription => {
+      PushManager.prototype.subscribe = () => Promise.resolve(JSON.parse(subscription))
+    }, subscription)
+    await other.reload()
+    const { id } = office.account(feng)
+    await expect.poll(() => office.office.push.reaches(id)).toBe(true)
+    const closed = await other.context().newPage()
+    await closed.goto('/static/icon.svg')
+    await other.close()
+
+    await press(one, '语音通话')
+    await expect.poll(() => service.pushed.length).toBe(1)
+    const [{ notice }] = service.pushed
+    expect(notice).toMatchObject({ title: '袁磊', text: '[语音通话]' })
+
+    const worker = await closed.context().newCDPSession(closed)
+    const registered = new Promise<string>(known =>
+      worker.on('ServiceWorker.workerRegistrationUpdated', ({ registrations }) => registrations[0] && known(registrations[0].registrationId)),
+    )
+    await worker.send('ServiceWorker.enable')
+    await worker.send('ServiceWorker.deliverPushMessage', { origin: address, registrationId: await registered, data: JSON.stringify(notice) })
+    const shown = () => closed.evaluate(async () => (await (await navigator.serviceWorker.getRegistration())!.getNotifications()).map(({ title, data }) => ({ title, opens: data as string })))
+    await expect.poll(shown).toEqual([{ title: '袁磊', opens: notice.opens }])
+
+    await closed.goto((await shown())[0].opens)
+    await press(closed, '接听')
+    await Promise.all([talks(one), talks(closed)])
+    await press(one, '挂断')
+    await closed.locator('.call').waitFor({ state: 'detached' })
+  } finally {
+    service.close()
+    await office.close()
+  }
+})
