@@ -55,6 +55,11 @@ export const openPush = (store: Store, settings: PushSettings = { keys: generate
   ])
   const { query } = store
   const { publicKey, privateKey } = settings.keys
+  /** Asked with every message, for everybody who is away. */
+  let reached: Set<number> | undefined
+  const change = (text: string, ...values: unknown[]) => {
+    if (query(text).run(...values).changes) reached = undefined
+  }
   const isService = (host: string) => [...services, ...settings.hosts].some(known => host === known || host.endsWith(`.${known}`))
 
   const read = (text: string) => {
@@ -94,7 +99,7 @@ export const openPush = (store: Store, settings: PushSettings = { keys: generate
     } catch (error) {
       const { statusCode } = error as WebPushError
       // The browser has taken the subscription back.
-      if (statusCode === 404 || statusCode === 410) query('DELETE FROM push WHERE clientId = ? AND subscription = ?').run(clientId, text)
+      if (statusCode === 404 || statusCode === 410) change('DELETE FROM push WHERE clientId = ? AND subscription = ?', clientId, text)
       else console.error('push', statusCode ?? error)
     }
   }
@@ -111,16 +116,16 @@ export const openPush = (store: Store, settings: PushSettings = { keys: generate
   return {
     publicKey,
     put({ clientId, userId, kind }: Owner, text: string) {
-      if (read(text)) query('INSERT OR REPLACE INTO push VALUES (?, ?, ?, ?)').run(clientId, userId, kind, text)
+      if (read(text)) change('INSERT OR REPLACE INTO push VALUES (?, ?, ?, ?)', clientId, userId, kind, text)
     },
     /** A login ends the one before on this device, and on the user's other one of the same kind. */
     came({ clientId, userId, kind }: Owner) {
-      query('DELETE FROM push WHERE clientId = ? AND userId <> ?').run(clientId, userId)
-      query('DELETE FROM push WHERE userId = ? AND kind = ? AND clientId <> ?').run(userId, kind, clientId)
+      change('DELETE FROM push WHERE clientId = ? AND userId <> ?', clientId, userId)
+      change('DELETE FROM push WHERE userId = ? AND kind = ? AND clientId <> ?', userId, kind, clientId)
     },
-    reaches: (userId: number) => !!query('SELECT 1 FROM push WHERE userId = ?').get(userId),
+    reaches: (userId: number) => (reached ??= new Set(query<{ userId: number }>('SELECT userId FROM push').all().map(it => it.userId))).has(userId),
     /** On one device, or on all. */
-    forget: (userId: number, clientId?: string) => void query('DELETE FROM push WHERE userId = ? AND (? IS NULL OR clientId = ?)').run(userId, clientId ?? null, clientId ?? null),
+    forget: (userId: number, clientId?: string) => change('DELETE FROM push WHERE userId = ? AND (? IS NULL OR clientId = ?)', userId, clientId ?? null, clientId ?? null),
     /** Tells the devices that are wanted, and answers which. */
     tell(userId: number, notice: Notice, isWanted: (clientId: string) => boolean = () => true): string[] {
       const found = query<{ clientId: string; subscription: string }>('SELECT clientId, subscription FROM push WHERE userId = ?').all(userId)

@@ -37,9 +37,13 @@ const digestOf = ({ content, sender }: Letter, { type, target, line }: ReturnTyp
 
 /** What closed phones are told. */
 export const openWake = ({ push, staff, mail, people, groups, settings, devices }: Parts) => {
+  const ids = new Map<string, number>()
+  /** Somebody's number, if notices reach them at all. */
   const userOf = (person: string) => {
-    const account = staff.accounts.first({ imId: person })
-    return account?.state === 'active' ? account.id : undefined
+    const id = ids.get(person) ?? staff.accounts.first({ imId: person })?.id
+    if (!id) return
+    ids.set(person, id)
+    return push.reaches(id) && staff.accounts.get(id)?.state === 'active' ? id : undefined
   }
   const nameFor = (person: string) => (other: string) => settings.value(person, friendAliasScope, other) || people.find(other)?.displayName || '用户'
   const isOn = (person: string, scope: number, key = '') => settings.value(person, scope, key) === '1'
@@ -47,7 +51,7 @@ export const openWake = ({ push, staff, mail, people, groups, settings, devices 
 
   const tell = (person: string, letter: Letter) => {
     const userId = userOf(person)
-    if (!userId || !push.reaches(userId)) return
+    if (!userId) return
     const key = keyOf(person, letter.talk)
     if (isOn(person, Scope.GlobalSilent) || isOn(person, Scope.ConversationSilent, `${key.type}-${key.line}-${key.target}`)) return
     const isHidden = isOn(person, Scope.HiddenNotificationDetail)
