@@ -13,3 +13,13 @@ export interface AttachmentRecord {
   localUrl?: string
   size?: number
 }
+
+/** A file as records of the office hold it. */
+export interface Taken {
+  id: number
+  url: string
+  name: string
+  fileName: string
+  contentType: string
+  size: number
+}

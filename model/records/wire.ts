@@ -93,15 +93,15 @@ export const people = listOf(entry => {
 
 /** Uploads that a record names: by `annexId`, or as the upload gave them. Address and size are those of the stored file. */
 export const files = z
-  .array(z.looseObject({ annexId: maybeId, id: maybeId, annexName: z.string().max(200).nullish(), name: z.string().max(200).nullish() }))
+  .array(z.looseObject({ annexId: maybeId, id: maybeId, annexName: z.string().max(200).nullish(), fileName: z.string().max(200).nullish(), name: z.string().max(200).nullish() }))
   .max(500)
   .nullish()
   .transform((value, context) => {
     const found = new Map<number, { id: number; name?: string }>()
-    for (const { annexId, id, annexName, name } of value ?? []) {
+    for (const { annexId, id, annexName, fileName, name } of value ?? []) {
       const attachment = annexId ?? id
       if (attachment === undefined) return refuse(context)
-      found.set(attachment, { id: attachment, name: annexName || name || undefined })
+      found.set(attachment, { id: attachment, name: annexName || fileName || name || undefined })
     }
     return [...found.values()]
   })

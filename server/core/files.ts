@@ -7,6 +7,7 @@ import type { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { setImmediate, setTimeout as sleep } from 'node:timers/promises'
 import type { FastifyInstance } from 'fastify'
+import type { Taken } from '~/model/records/files'
 import type { Store } from './database'
 import { isFileShown, kind, type Stored } from './records'
 import { refuse } from './refusal'
@@ -167,6 +168,16 @@ export const openFiles = ({ store, settings, staff, after }: Parts) => {
     },
 
     path: (attachment: Pick<Attachment, 'key'>) => place(attachment.key),
+
+    /** What a record keeps of files that its form names: one's own uploads, or those that the record has already. */
+    taken: (wanted: { id: number; name?: string }[], userId: number, known: { id: number; fileName: string }[] = []): Taken[] =>
+      wanted.map(({ id, name }) => {
+        const found = attachments.get(id)
+        const before = known.find(other => other.id === id)
+        if (!found || (found.userId !== userId && !before) || found.secret) return refuse('附件不存在，请重新上传')
+        const fileName = name || before?.fileName || found.fileName
+        return { id: found.id, url: files.address(found), name: fileName, fileName, contentType: found.contentType, size: found.size }
+      }),
 
     /** The bytes go once the record is gone for good. */
     remove(id: unknown) {

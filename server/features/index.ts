@@ -9,7 +9,8 @@ import materials from './materials'
 import meetings from './meetings'
 import notices from './notices'
 import personal from './personal'
+import projects from './projects'
 import reports from './reports'
 import staff from './staff'
 
-export const features: ((rooms: Rooms) => unknown)[] = [login, personal, contacts, notices, files, approvals, attendance, meetings, staff, reports, materials, serveMessages]
+export const features: ((rooms: Rooms) => unknown)[] = [login, personal, contacts, notices, files, approvals, attendance, meetings, staff, reports, materials, projects, serveMessages]

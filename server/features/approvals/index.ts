@@ -109,14 +109,6 @@ export default ({ uploads, office, serve }: Rooms) => {
     return read.success ? read.data : refuse(detail.need!)
   }
 
-  const attached = (wanted: { id: number; name?: string }[], userId: number) =>
-    wanted.map(({ id, name }) => {
-      const file = files.attachments.get(id)
-      if (!file || file.userId !== userId || file.secret) return refuse('附件不存在，请重新上传')
-      const shown = name || file.fileName
-      return { id: file.id, url: files.address(file), name: shown, fileName: shown, contentType: file.contentType, size: file.size }
-    })
-
   type Filter = { applicationType?: number; jobCategory?: number; status: number[]; startDate: string; endDate: string; applicationUserIds?: number[] }
   const filter = ({ applicationType, jobCategory, status, startDate, endDate, applicationUserIds = [] }: Filter): Where<Filed> => ({
     applicationType: applicationType || undefined,
@@ -169,7 +161,7 @@ export default ({ uploads, office, serve }: Rooms) => {
           projectId: body.projectId ?? 1,
           createTime: getDate(),
           params: body.params,
-          attachments: attached(attchments, user.id),
+          attachments: files.taken(attchments, user.id),
           ...details,
           ...(meetingRoomId ? { meetingRoomId } : {}),
           ...(clockTimeIntervalId ? { clockTimeIntervalId } : {}),

@@ -3,6 +3,7 @@ import { z } from 'zod'
 import { materialApi } from '~/model/api'
 import { service } from '~/model/api/service'
 import { materialBodies } from '~/model/bodies/materials'
+import type { Taken } from '~/model/records/files'
 import type { Material, MaterialDistribution, StockMovement } from '~/model/records/materials'
 import { count, text } from '~/model/records/wire'
 import { getDate } from '~/model/rules/days'
@@ -13,7 +14,7 @@ import { codes, refuse } from '../../core/refusal'
 import { type Column, sheetOf } from '../../core/sheets'
 import { furnishMaterials } from './demo'
 
-export type KeptMaterial = Omit<Material, 'id'> & { organizationId: number; /** Taken out of the catalogue; old records still name it. */ gone?: boolean }
+export type KeptMaterial = Omit<Material, 'id' | 'attachments'> & { attachments: Taken[]; organizationId: number; /** Taken out of the catalogue; old records still name it. */ gone?: boolean }
 export type Distribution = Omit<MaterialDistribution, 'id' | 'ownerName' | 'ownerAvatar' | 'creatorName'> & { organizationId: number; ownerId: number; userId: number }
 type Movement = Omit<StockMovement, 'id' | 'creatorName'> & { organizationId: number; materialId: number; userId: number; /** 1 in, 0 out */ stockType: number }
 type Wanted = { materialId: number; quantity: number }
@@ -48,14 +49,8 @@ export default ({ office, serve }: Rooms) => {
   }
   const has = (wanted: string, ...texts: string[]) => texts.some(it => it.toLowerCase().includes(wanted.toLowerCase()))
 
-  const fieldsOf = ({ body, user }: Pick<Asked<(typeof materialBodies)['addWrite']['_output']>, 'body' | 'user'>, known: Material['attachments'] = []) => {
-    const attachments = body.attachments.slice(0, 1).map(({ id, name }) => {
-      const before = known.find(other => Number(other.id) === id)
-      if (before) return before
-      const found = files.attachments.get(id)
-      if (!found || found.userId !== user.id || found.secret) return refuse('附件不存在，请重新上传')
-      return { id: found.id, url: files.address(found), name: name || found.fileName, size: found.size }
-    })
+  const fieldsOf = ({ body, user }: Pick<Asked<(typeof materialBodies)['addWrite']['_output']>, 'body' | 'user'>, known: Taken[] = []) => {
+    const attachments = files.taken(body.attachments.slice(0, 1), user.id, known)
     return { ...body, startDate: body.startDate ?? '', endDate: body.endDate ?? '', attachments, url: attachments[0].url }
   }
 

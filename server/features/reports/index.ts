@@ -96,13 +96,6 @@ export default ({ office, serve }: Rooms) => {
     ...(startDate || endDate ? { createTime: { from: startDate, to: endDate } } : {}),
   })
 
-  const attached = (wanted: { id: number; name?: string }[], userId: number) =>
-    wanted.map(({ id, name }) => {
-      const found = files.attachments.get(id)
-      if (!found || found.userId !== userId || found.secret) return refuse('附件不存在，请重新上传')
-      return { id: found.id, url: files.address(found), fileName: name || found.fileName, contentType: found.contentType, size: found.size }
-    })
-
   /** Who wrote for each period, and who still owes it. */
   const cyclesOf = (template: Stored<Template>, periods: Period[]) => {
     const members = membersOf(template).map(({ userId }) => personOf(userId))
@@ -182,7 +175,7 @@ export default ({ office, serve }: Rooms) => {
         reportDateInterval: period.text,
         reportParams: isPerformance ? [] : body.reportParams.filter(({ code }) => known.has(code)),
         performDetails,
-        reportAttachments: attached(body.attchments, user.id),
+        reportAttachments: files.taken(body.attchments, user.id),
         receivers,
         unread: receivers,
         readTimes: {},

@@ -68,11 +68,7 @@ export const serveBulletins = ({ office, serve }: Rooms) => {
         needs(manager)
         const organizationId = here()
         const { title, authorName, content, visibleUserIds, annexs } = body
-        const attachments = annexs.map(({ id, name }) => {
-          const file = kept.attachments.get(id)
-          if (!file || file.userId !== user.id || file.secret) return refuse('附件不存在，请重新上传')
-          return { id: file.id, url: kept.address(file), fileName: name || file.fileName, contentType: file.contentType, size: file.size }
-        })
+        const attachments = kept.taken(annexs, user.id)
         const visible = visibleUserIds.filter(id => staff.membership(id, organizationId))
         const made = bulletins.add({ organizationId, userId: user.id, title, authorName, content, createTime: getDate(), attachments, visible, liked: [], reads: 0 })
         notices.send(visible, { typeCode: 'BULLETIN', name: title, linkId: made.id, organizationId, params: { title, content: content.slice(0, 200), authorName, createTime: Date.now() } })

@@ -1,0 +1,60 @@
+import { z } from 'zod'
+import { count, day, files, id, ids, json, maybeId, text } from '~/model/records/wire'
+
+/** Of every list of records that belong to projects. */
+export const pmFilter = { pmProjectName: text(100), auditResult: ids, pmProjectIds: ids, status: ids, pmProjectType: count() }
+/** Passes or rejects a record, a change or a report. */
+export const pmDecision = z.object({ pmAuditObjectId: id, pmAuditProcessId: maybeId, auditOpinion: text(200) })
+const needed = (what: string) => day.refine(value => !!value, what).transform(String)
+
+const person = (name: string) => ({ id: maybeId, [`${name}UserId`]: id, [`${name}OrganizationId`]: maybeId })
+const project = z.object({
+  name: text(100, '项目名称不能为空'),
+  projectLeaders: z.array(z.object(person('leader') as { id: typeof maybeId; leaderUserId: typeof id; leaderOrganizationId: typeof maybeId })).min(1, '项目领导不能为空').max(20),
+  projectManagers: z
+    .array(z.object({ ...(person('manager') as { id: typeof maybeId; managerUserId: typeof id; managerOrganizationId: typeof maybeId }), managerType: count(1, 100) }))
+    .max(40),
+  projectType: count(1, 100),
+  businessType: count(1, 2),
+  departmentId: id,
+  applicationDate: needed('项目申请时间不能为空'),
+  startDate: needed('项目开始时间不能为空'),
+  endDate: needed('项目结束时间不能为空'),
+  description: text(5000, '项目说明不能为空'),
+  attachments: files,
+})
+
+const stage = z.object({
+  id: maybeId,
+  title: text(40),
+  name: text(10, '卡片信息不能为空'),
+  projectStage: count(0, 100),
+  description: text(2000),
+  startDate: needed('卡片信息不能为空'),
+  endDate: needed('卡片信息不能为空'),
+  isMilestone: count(0, 1),
+})
+const baseline = z.object({ pmProjectId: id, progressDetails: json(z.array(stage).min(1, '卡片信息不能为空').max(60)) })
+
+/** What the requests of `pmProjectApi` and `pmProgressApi` take. */
+export const projectBodies = {
+  getProjectListAll: z.object(pmFilter),
+  addProject: project,
+  projectChange: project.extend({ status: count(0, 4) }),
+  ProjectPass: pmDecision,
+  ProjectReject: pmDecision,
+  projectChangePass: pmDecision,
+  projectChangeReject: pmDecision,
+}
+export const progressBodies = {
+  getScheduleList: z.object(pmFilter),
+  getPmProgress: baseline,
+  scheduleChange: baseline,
+  schedulePass: pmDecision,
+  scheduleReject: pmDecision,
+  scheduleChangePass: pmDecision,
+  scheduleChangeReject: pmDecision,
+  scheduleReport: z.object({ progressDetailStatus: count(0, 2), content: text(2000, '项目进度情况不能为空'), attachments: files }),
+  scheduleReportPass: pmDecision,
+  scheduleReportReject: pmDecision,
+}

@@ -1,0 +1,89 @@
+import type { Id } from '~/model/api/service'
+import type { Taken } from './files'
+
+export interface ProjectLeader {
+  id?: Id
+  leaderUserId: Id
+  leaderName: string
+  leaderAvatar: string
+  leaderOrganizationId: Id | null
+}
+export interface ProjectManager {
+  id?: Id
+  managerUserId: Id
+  managerName: string
+  managerAvatar: string
+  managerOrganizationId: Id | null
+  /** 1 the project's manager, else what they answer for. */
+  managerType: number
+}
+
+/** Of every record that a project's leaders decide on. */
+export interface Audited {
+  id: Id
+  /** 0 pending, 1 passed, 2 rejected */
+  auditResult: number
+  isAuditUser: boolean
+  isApplicationUser: boolean
+  creatorId: Id
+  creatorName: string
+  creatorAvatar: string
+  createTime: string
+  auditProcess: { id: Id; auditProcessDetails: PmStep[] }
+}
+export interface PmStep {
+  id: Id
+  isMe: number
+  /** 0 waits, 3 may act now, 1 agreed, 2 rejected */
+  result: number
+  auditName: string
+  auditAvatar: string
+  auditOpinion?: string
+  updateTime: string
+}
+
+export interface PmProject extends Audited {
+  name: string
+  projectId: Id
+  organizationId: Id
+  projectLeaders: ProjectLeader[]
+  projectManagers: ProjectManager[]
+  projectType: number
+  businessType?: number
+  departmentId: Id
+  departmentName: string
+  applicationDate: string
+  startDate: string
+  endDate: string
+  description: string
+  /** 0 set up, 1 running, 2 paused, 3 stopped, 4 closed */
+  status: number
+  attachments: Taken[]
+}
+
+/** What a record that belongs to a project says of it. */
+export interface OfProject {
+  pmProjectId: Id
+  pmProjectName: string
+  pmProjectType: number
+  pmStartDate: string
+  pmEndDate: string
+  projectStatus: number
+}
+
+/** A proposal to change a record; `content` is the JSON text of all that it proposes. */
+export interface PmChangeRecord extends Audited {
+  pmProjectId: Id
+  name: string
+  content: string
+  pmAuditProcessVo: Audited['auditProcess']
+  /** Who made the version that this entry stands for. */
+  changeUserName?: string
+  changeUserAvatar?: string
+}
+
+export interface PmDecision {
+  pmAuditObjectId: Id
+  pmAuditProcessId: Id
+  auditOpinion?: string
+}

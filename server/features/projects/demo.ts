@@ -1,0 +1,62 @@
+import { formatDate, timestampToDateTimeString } from '~/model/rules/days'
+import { roles } from '~/model/rules/projects'
+import { passed } from '../../core/decisions'
+import type { Office } from '../../core/office'
+import { nextId } from '../../core/records'
+import type { serveProgress } from './progress'
+import type { Projects } from './project'
+
+interface Kinds {
+  progress: ReturnType<typeof serveProgress>
+}
+const dayFrom = (offset: number) => formatDate(new Date(Date.now() + offset * 86_400_000))
+
+/** A project in each state, the running one with all that belongs to it. */
+export const furnishProjects = ({ staff, store }: Office, projects: Projects, { progress }: Kinds) => {
+  const organizationId = staff.organizations.first({ name: '海澜演艺有限公司' })!.id
+  const somebody = (name: string, id: number) => ({ id, userId: staff.accounts.first({ name })!.id, organizationId })
+  const [boss, tech, brand, stage] = ['陈立远', '周子昂', '何雨桐', '宋嘉宁']
+  const department = (name: string) => staff.departments.first({ organizationId, name })!.id
+
+  const plans: [name: string, type: number, state: number, from: number, to: number, description: string, isPassed?: boolean][] = [
+    ['新年音乐会', 1, 1, -40, 50, '两场新年音乐会的策划、排演与执行，含直播转播。', true],
+    ['小剧场灯光改造', 2, 0, 10, 80, '更换小剧场面光与侧光，重做回路与控制台。', true],
+    ['海风艺术节', 3, 2, -90, 120, '与文旅部门共办的户外艺术节，等待场地批复。', true],
+    ['票务系统升级', 4, 4, -200, -20, '选座、会员与分销三个模块换新。', true],
+    ['老仓库外立面更新', 5, 3, -150, 30, '因规划调整不再进行。', true],
+    ['春季校园巡演', 1, 0, 60, 140, '八所学校、十二场演出的巡演计划。'],
+  ]
+  store.atomic(() => {
+    for (const [name, projectType, state, from, to, description, isPassed] of plans) {
+      const leaders = [somebody(boss, 1)]
+      const userId = somebody(tech, 0).userId
+      const project = projects.chain.file(
+        {
+          name, projectType, state, description, leaders, userId, organizationId,
+          ...(projectType === 1 ? { businessType: 1 } : {}),
+          managers: [{ ...somebody(tech, 2), managerType: roles.manager }, ...[roles.progress, roles.members, roles.archives, roles.finance, roles.contract].map((managerType, at) => ({ ...somebody(at % 2 ? brand : stage, at + 3), managerType }))],
+          departmentId: department(projectType === 2 ? '工程设备部' : '演出运营部'),
+          applicationDate: dayFrom(from - 12), startDate: dayFrom(from), endDate: dayFrom(to), attachments: [],
+          createTime: timestampToDateTimeString(Date.now() + Math.min(from - 12, -2) * 86_400_000),
+        },
+        projects.approvers({ leaders }),
+      )
+      if (isPassed) projects.chain.decide(project.id, leaders[0].userId, passed, { auditOpinion: '同意立项' })
+    }
+    const running = projects.records.first({ organizationId, name: '新年音乐会' })!
+    const asked = { user: staff.accounts.first({ name: tech })!, here: () => organizationId }
+    const steps: [name: string, progress: number, from: number, to: number, status: number, what: string][] = [
+      ['策划立项', 10, -40, -25, 2, '确定曲目、主创与预算。'],
+      ['排练与制作', 55, -24, 5, 1, '乐团排练、舞美制作和票务预售。'],
+      ['装台与彩排', 80, 6, 15, 0, '灯光音响进场，两次带妆彩排。'],
+      ['演出与收尾', 100, 16, 50, 0, '两场演出、撤场与结算。'],
+    ]
+    const baseline = progress.baselines.file(asked, running.id, {
+      stages: steps.map(([name, projectStage, from, to, status, description], at) => ({
+        id: nextId(store), title: `进度基准${at + 1}`, name, orderNumber: at + 1, projectStage, description, startDate: dayFrom(from), endDate: dayFrom(to), isMilestone: at % 2, status,
+      })),
+    })
+    progress.baselines.chain.decide(baseline.id, running.leaders[0].userId, passed, { auditOpinion: '安排合理' })
+    progress.reports.file(asked, baseline.stages[1].id, { state: 1, content: '乐团已排练六次，舞美制作完成七成，预售过半。', attachments: [] })
+  })
+}

@@ -1,0 +1,137 @@
+import { pmProjectApi } from '~/model/api'
+import { projectBodies } from '~/model/bodies/projects'
+import type { PmProject } from '~/model/records/projects'
+import { getDate } from '~/model/rules/days'
+import { managerTypes, performanceType, projectTypes, roles } from '~/model/rules/projects'
+import type { Rooms } from '../../app'
+import { passed, rejected } from '../../core/decisions'
+import { type Asked, done } from '../../core/http'
+import { pageOf } from '../../core/records'
+import { codes, refuse } from '../../core/refusal'
+import { furnishProjects } from './demo'
+import { matches } from './managed'
+import { serveProgress } from './progress'
+import { asMs, decideWith, type KeptProject, midnight, openProjects, type Project, type Proposal, reach, resultOf } from './project'
+
+type Sent = (typeof projectBodies)['addProject']['_output']
+
+/** Projects and all that belongs to them. */
+export default (rooms: Rooms) => {
+  const { office, serve } = rooms
+  const { staff, files } = office
+  const projects = openProjects(office)
+  const { records, chain, changes } = projects
+
+  const personOf = (userId: number) => {
+    const account = staff.accounts.get(userId)
+    return [account?.name ?? '', account?.avatar ?? '']
+  }
+  /** As pages read projects, their changes and their versions. */
+  const wordsOf = ({ leaders, managers, departmentId, name, projectType, businessType, description, state, attachments }: Omit<Project, 'createTime'>) => ({
+    name,
+    projectId: 1,
+    projectLeaders: leaders.map(({ id, userId, organizationId }) => {
+      const [leaderName, leaderAvatar] = personOf(userId)
+      return { id, leaderUserId: userId, leaderName, leaderAvatar, leaderOrganizationId: organizationId }
+    }),
+    projectManagers: managers.map(({ id, userId, organizationId, managerType }) => {
+      const [managerName, managerAvatar] = personOf(userId)
+      return { id, managerUserId: userId, managerName, managerAvatar, managerOrganizationId: organizationId, managerType }
+    }),
+    projectType,
+    ...(businessType ? { businessType } : {}),
+    departmentId,
+    departmentName: staff.departments.get(departmentId)?.name ?? '',
+    description,
+    status: state,
+    attachments,
+  })
+  const shown = (project: KeptProject, userId: number): PmProject => ({
+    ...projects.audited(project, userId, chain.trail(project, userId)),
+    ...wordsOf(project),
+    organizationId: project.organizationId ?? 0,
+    applicationDate: midnight(project.applicationDate),
+    startDate: midnight(project.startDate),
+    endDate: midnight(project.endDate),
+  })
+
+  const fieldsOf = (body: Sent, asked: Pick<Asked, 'user'>, organizationId: number, known?: KeptProject): Omit<Project, 'state' | 'createTime'> => {
+    const { name, projectLeaders, projectManagers, projectType = 0, departmentId, applicationDate, startDate, endDate, description } = body
+    const businessType = body.businessType || known?.businessType
+    if (projectManagers.filter(({ managerType }) => managerType === roles.manager).length !== 1) refuse('项目经理不能为空')
+    for (const { value, name: title } of managerTypes) if (projectManagers.filter(({ managerType }) => managerType === value).length > 1) refuse(`${title}不能重复添加`)
+    if (!projectTypes.some(({ value }) => value === projectType)) refuse('项目类型不能为空')
+    if (projectType === performanceType && !businessType) refuse('运营类型不能为空')
+    if (staff.departments.get(departmentId)?.organizationId !== organizationId) refuse('项目申请部门不能为空')
+    if (startDate > endDate) refuse('项目结束时间不能小于开始时间')
+    // Rows keep their ids: versions are compared by them.
+    let last = Math.max(0, ...[...(known?.leaders ?? []), ...(known?.managers ?? [])].map(({ id }) => id))
+    const rowOf = (rows: { id: number; userId: number }[] = [], userId: number, home?: number) => {
+      if (!staff.isActive(userId)) refuse(`${personOf(userId)[0] || '所选人员'}已离职，请重新选择`)
+      const place = home && staff.membership(userId, home) ? home : staff.membership(userId, organizationId) ? organizationId : staff.organizationsOf(userId)[0]?.id
+      return { id: rows.find(row => row.userId === userId)?.id ?? ++last, userId, organizationId: place ?? null }
+    }
+    const leaderIds = new Map(projectLeaders.map(row => [row.leaderUserId, row]))
+    return {
+      name, projectType, departmentId, applicationDate, startDate, endDate, description,
+      ...(businessType ? { businessType } : {}),
+      leaders: [...leaderIds.values()].map(row => rowOf(known?.leaders, row.leaderUserId, row.leaderOrganizationId)),
+      managers: projectManagers.map(row => ({
+        ...rowOf(known?.managers.filter(({ managerType }) => managerType === row.managerType), row.managerUserId, row.managerOrganizationId),
+        managerType: row.managerType ?? 0,
+      })),
+      attachments: files.taken(body.attachments, asked.user.id, known?.attachments),
+    }
+  }
+
+  const changeRow = (proposal: Proposal, userId: number) => ({
+    ...projects.changed(proposal, userId, changes.trail(proposal as never, userId)),
+    name: (JSON.parse(proposal.content) as { name: string }).name,
+  })
+
+  serve(pmProjectApi, projectBodies, {
+    getProjectList: () => projectTypes,
+    getProjectManager: () => managerTypes,
+    getProjectListAll({ query, user, here }) {
+      const organizationId = here()
+      const found = records.find({ organizationId }, '-id').filter(project => matches(project, query) && (!query.auditResult.length || query.auditResult.includes(resultOf(project))))
+      const page = pageOf(found, query)
+      return { ...page, records: page.records.map(project => shown(project, user.id)) }
+    },
+    getProjectDetail: asked => shown(projects.open(asked, asked.params.id), asked.user.id),
+    addProject(asked) {
+      const organizationId = asked.here()
+      const fields = fieldsOf(asked.body, asked, organizationId)
+      chain.file({ ...fields, state: 0, createTime: getDate(), userId: asked.user.id, organizationId }, projects.approvers(fields))
+      return done('提交成功')
+    },
+    ProjectPass: decideWith(chain, passed),
+    ProjectReject: decideWith(chain, rejected),
+
+    projectChange(asked) {
+      const { body, user } = asked
+      const project = projects.open(asked, asked.params.id)
+      if (project.userId !== user.id) refuse('权限不足', codes.noRight)
+      if (!projects.isOpen(project)) refuse('项目已终止或结项')
+      const fields = { ...fieldsOf(body, asked, project.organizationId ?? 0, project), state: body.status ?? project.state }
+      const content = { ...wordsOf(fields), organizationId: project.organizationId, ...asMs(fields, 'applicationDate', 'startDate', 'endDate') }
+      changes.propose(
+        project,
+        { content: JSON.stringify(content), proposed: fields, pmProjectId: project.id, createTime: getDate(), userId: user.id, organizationId: project.organizationId },
+        projects.approvers(project),
+      )
+      return done('提交成功')
+    },
+    projectChangeList({ query, user, here }) {
+      const page = changes.records.page(query, { organizationId: here() }, '-id')
+      return { ...page, records: page.records.map(proposal => changeRow(proposal, user.id)) }
+    },
+    projectchangedetail: asked => changeRow(reach(changes, asked, asked.params.id, '变更不存在'), asked.user.id),
+    projectChangePass: decideWith(changes, passed),
+    projectChangeReject: decideWith(changes, rejected),
+  })
+
+  const progress = serveProgress(rooms, projects)
+
+  office.demo.scenes.push(() => furnishProjects(office, projects, { progress }))
+}

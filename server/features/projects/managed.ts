@@ -1,0 +1,161 @@
+import { getDate } from '~/model/rules/days'
+import { pending, passed, type Chain, type Decided, type Decision } from '../../core/decisions'
+import type { Asked } from '../../core/http'
+import type { Office } from '../../core/office'
+import { pageOf, type Stored, type Where } from '../../core/records'
+import { codes, refuse } from '../../core/refusal'
+import type { Category } from '../../core/notices'
+import { type KeptProject, type Projects, type Proposal, type Proposed, reach, wantedResults } from './project'
+
+/** What every record of a project has. */
+export interface Managed {
+  pmProjectId: number
+  createTime: string
+}
+export type Kept<T> = Stored<T & Managed & Decided>
+
+interface Description<T> {
+  name: string
+  /** As texts call it. */
+  title: string
+  notice: Category
+  /** Who may file it beside the project's manager; without one, everybody in the project. */
+  role?: number
+  /** A project has one at a time: the flag by which pages ask, and the refusal. */
+  only?: [flag: string, text: string]
+  /** What the notices of the record and of a change say. */
+  about(record: Kept<T>, project: KeptProject): Record<string, unknown>
+  aboutChange?(record: Kept<T>, proposal: Stored<Proposed & Decided>, project: KeptProject): Record<string, unknown>
+  /** Several changes may wait at once. */
+  many?: boolean
+  /** What a passed change makes of the record as it stands by then. */
+  applied?(record: Kept<T>, proposed: never): Partial<T>
+  passed?(record: Kept<T>, by: number, decision: Decision): void
+  copied?(record: Kept<T>, project: KeptProject): { name: string; params: Record<string, unknown> } & Record<string, unknown>
+}
+
+interface Filter {
+  pmProjectName?: string
+  auditResult?: number[]
+  pmProjectIds?: number[]
+  status?: number[]
+  pmProjectType?: number
+}
+
+/** A kind of record that belongs to a project: filed by those who answer for it, decided by its leaders, changed by proposals. */
+export const managed = <T extends object>({ decisions, staff }: Office, projects: Projects, kind: Description<T>) => {
+  const projectOf = (record: Managed) => projects.records.get(record.pmProjectId)!
+  const about = (record: Kept<T>, event: string, targetType: number) => {
+    const project = projectOf(record)
+    const { organizationId } = record
+    if (event === 'copied' && kind.copied) return { typeCode: kind.notice, targetType, organizationId, ...kind.copied(record, project) }
+    if (event === 'decided') return { typeCode: kind.notice, name: `${project.name}的${kind.title}${record.status === passed ? '已通过审批' : '被驳回'}`, ifInvite: 1, targetType, organizationId }
+    return { typeCode: kind.notice, name: `${project.name}的${kind.title}等待您的审批`, targetType, organizationId, params: kind.about(record, project) }
+  }
+
+  const chain = decisions.chain<T & Managed>(kind.name, ['pmProjectId status', 'organizationId createTime'], {
+    says: (record, event) => about(record as Kept<T>, event, 1),
+    passed: (record, by, decision) => kind.passed?.(record as Kept<T>, by, decision),
+  })
+  const records = chain.records
+  const changes = chain.changes<Proposed>(kind.title, {
+    many: kind.many,
+    says(proposal, event) {
+      const record = records.get(proposal.objectId) as Kept<T>
+      const project = projectOf(record)
+      const { organizationId } = proposal
+      if (event === 'decided') return { typeCode: kind.notice, name: `${project.name}的${kind.title}变更${proposal.status === passed ? '已通过审批' : '被驳回'}`, ifInvite: 1, targetType: 2, organizationId }
+      return { typeCode: kind.notice, name: `${project.name}的${kind.title}变更等待您的审批`, targetType: 2, organizationId, params: kind.aboutChange?.(record, proposal, project) ?? kind.about(record, project) }
+    },
+    applied: (record, { proposed }) => (kind.applied?.(record as Kept<T>, proposed as never) ?? proposed) as Partial<T & Managed>,
+  })
+
+  const mayFile = (project: KeptProject, userId: number) => (kind.role ? projects.answersFor(project, userId, kind.role) : projects.belongsTo(project, userId) || !!staff.membership(userId, project.organizationId ?? -1))
+  const live = (pmProjectId: number) => records.first({ pmProjectId, status: [pending, passed] } as Where<T & Managed & Decided>) as Kept<T> | undefined
+
+  const open = (asked: Pick<Asked, 'user' | 'here'>, id: unknown) => reach(chain, asked, id, `${kind.title}不存在`) as Kept<T>
+
+  const it = {
+    chain,
+    changes,
+    records,
+    projectOf,
+    open,
+    live,
+    mayFile,
+
+    /** For the pages that choose a project. */
+    check(asked: Pick<Asked, 'user' | 'here'>, pmProjectId: unknown) {
+      const project = projects.open(asked, pmProjectId)
+      return { isApplicationUser: mayFile(project, asked.user.id), ...(kind.only ? { [kind.only[0]]: !!live(project.id) } : {}) }
+    },
+
+    file(asked: Pick<Asked, 'user' | 'here'>, pmProjectId: unknown, fields: T, more: Partial<Chain> = {}): Kept<T> {
+      const project = projects.open(asked, pmProjectId)
+      if (project.status !== passed) refuse('项目尚未通过审批')
+      if (!projects.isOpen(project)) refuse('项目已终止或结项')
+      if (!mayFile(project, asked.user.id)) refuse('您不是当前项目负责人无权操作', codes.noRight)
+      if (kind.only && live(project.id)) refuse(kind.only[1])
+      return chain.file({ ...fields, pmProjectId: project.id, createTime: getDate(), userId: asked.user.id, organizationId: project.organizationId }, { ...projects.approvers(project), ...more }) as Kept<T>
+    },
+
+    /** What lists and details say of any of them, with its project. */
+    base(record: Kept<T>, userId: number) {
+      const project = projectOf(record)
+      return {
+        ...projects.audited(record, userId, chain.trail(record, userId)),
+        projectId: 1,
+        pmProjectId: project.id,
+        pmProjectName: project.name,
+        pmProjectType: project.projectType,
+        pmStartDate: `${project.startDate} 00:00:00`,
+        pmEndDate: `${project.endDate} 00:00:00`,
+        projectStatus: project.state,
+      }
+    },
+
+    list<Row>({ query, here }: Pick<Asked, 'here'> & { query: Filter & Parameters<typeof pageOf>[1] }, shown: (record: Kept<T>) => Row, where: Where<T & Managed & Decided> = {}) {
+      const organizationId = here()
+      const { pmProjectName = '', auditResult = [], pmProjectIds = [], status = [], pmProjectType } = query
+      const narrows = pmProjectName || pmProjectIds.length || status.length || pmProjectType
+      const ids = narrows ? projects.records.find({ organizationId }).filter(project => matches(project, query)).map(({ id }) => id) : undefined
+      const { records: found, total } = records.page(query, { organizationId, ...(ids ? { pmProjectId: ids } : {}), ...wantedResults(auditResult), ...where } as Where<T & Managed & Decided>, '-id')
+      return { records: found.map(record => shown(record as Kept<T>)), total }
+    },
+
+    // ——— Changes
+
+    /** `content` is what its approvers and later comparisons read; `proposed` is what the record becomes. */
+    propose(asked: Pick<Asked, 'user' | 'here'>, id: unknown, content: unknown, proposed: unknown) {
+      const record = open(asked, id)
+      const project = projectOf(record)
+      if (record.userId !== asked.user.id && !mayFile(project, asked.user.id)) refuse('权限不足', codes.noRight)
+      if (!projects.isOpen(project)) refuse('项目已终止或结项')
+      return changes.propose(
+        record,
+        { content: JSON.stringify(content), proposed, pmProjectId: project.id, createTime: getDate(), userId: asked.user.id, organizationId: record.organizationId },
+        projects.approvers(project),
+      )
+    },
+    changeRow: (proposal: Proposal, userId: number) => projects.changed(proposal, userId, changes.trail(proposal as never, userId)),
+    changeList({ query, user, here }: Pick<Asked, 'user' | 'here'> & { query: Parameters<typeof pageOf>[1] }) {
+      const { records: found, total } = changes.records.page(query, { organizationId: here() }, '-id')
+      return { records: found.map(proposal => it.changeRow(proposal, user.id)), total }
+    },
+    change: (asked: Pick<Asked, 'user' | 'here'>, id: unknown) => reach(changes, asked, id, '变更不存在') as Proposal,
+    /** What the record said before each passed change, the newest first, with who had made that state. */
+    versions(record: Kept<T>, contentOf: (content: Kept<T>) => unknown) {
+      return changes.versions(record.id).map(({ id, content, time }) => {
+        const author = staff.accounts.get((content as { changedBy?: number }).changedBy ?? (content as Kept<T>).userId)
+        return { id, pmProjectId: record.pmProjectId, content: JSON.stringify(contentOf(content as Kept<T>)), createTime: time, changeUserName: author?.name ?? '', changeUserAvatar: author?.avatar ?? '' }
+      })
+    },
+  }
+  return it
+}
+
+export const matches = (project: KeptProject, { pmProjectName, pmProjectIds = [], status = [], pmProjectType }: Filter) =>
+  (!pmProjectName || project.name.toLowerCase().includes(pmProjectName.toLowerCase())) &&
+  (!pmProjectIds.length || pmProjectIds.includes(project.id)) &&
+  (!status.length || status.includes(project.state)) &&
+  (!pmProjectType || project.projectType === pmProjectType)

@@ -1,0 +1,131 @@
+import { pmProgressApi } from '~/model/api'
+import { progressBodies } from '~/model/bodies/projects'
+import { roles } from '~/model/rules/projects'
+import type { Rooms } from '../../app'
+import { passed, rejected } from '../../core/decisions'
+import { done } from '../../core/http'
+import { nextId } from '../../core/records'
+import { refuse } from '../../core/refusal'
+import { type Kept, managed } from './managed'
+import { asMs, decideWith, type KeptProject, midnight, type Projects } from './project'
+import { rowReports } from './rowReports'
+
+export interface Stage {
+  id: number
+  title: string
+  name: string
+  orderNumber: number
+  projectStage: number
+  description: string
+  startDate: string
+  endDate: string
+  isMilestone: number
+  /** 0 not begun, 1 under way, 2 done: set by agreed reports alone. */
+  status: number
+}
+export interface Baseline {
+  stages: Stage[]
+}
+type Sent = (typeof progressBodies)['getPmProgress']['_output']['progressDetails']
+
+/** Baselines of a project's progress, and reports on their stages. */
+export const serveProgress = ({ office, serve }: Rooms, projects: Projects) => {
+  const { store, staff } = office
+  const nameOf = (userId: number) => staff.accounts.get(userId)?.name ?? ''
+  const baselines = managed<Baseline>(office, projects, {
+    name: 'pm progress',
+    title: '进度基准',
+    notice: 'PROGRESSAPPROVAL',
+    role: roles.progress,
+    only: ['isProgressExist', '当前项目已有进度基准'],
+    about: (record, { name }) => ({ name, creatorUserName: nameOf(record.userId), creatorCreatTime: Date.parse(record.createTime) }),
+    aboutChange: (_, proposal, { name }) => ({ name, changeUserName: nameOf(proposal.userId), changeCreatTime: Date.parse(proposal.createTime) }),
+    applied: (record, proposed: Stage[]) => ({
+      stages: proposed.map(stage => ({ ...stage, id: stage.id || nextId(store), status: record.stages.find(({ id }) => id === stage.id)?.status ?? 0 })),
+    }),
+  })
+  const reports = rowReports<Baseline, Stage>(office, projects, baselines, {
+    name: 'pm progress report',
+    title: '进度汇报',
+    notice: 'PROGRESSAPPROVAL',
+    role: roles.progress,
+    rowsOf: ({ stages }) => stages,
+    withRows: stages => ({ stages }),
+    about: (report, _, { name }) => ({ name, reportUserName: nameOf(report.userId), reportCreatTime: Date.parse(report.createTime) }),
+    finished: '当前阶段已完成无需汇报',
+  })
+
+  const shownStage = (stage: Stage) => ({ ...stage, startDate: midnight(stage.startDate), endDate: midnight(stage.endDate) })
+  const shown = (record: Kept<Baseline>, userId: number) => ({ ...baselines.base(record, userId), progressDetails: record.stages.map(shownStage) })
+  const contentOf = (project: KeptProject, stages: Stage[]) => ({
+    projectId: 1, pmProjectId: project.id, pmProjectName: project.name, pmProjectType: project.projectType,
+    progressDetails: stages.map(({ id, ...stage }) => ({ ...(id ? { id } : {}), ...stage, ...asMs(stage, 'startDate', 'endDate') })),
+  })
+  /** Stages as sent, in an order that holds; those that are known keep their status. */
+  const stagesOf = (sent: Sent, project: KeptProject, known: Stage[] = []): Stage[] => {
+    sent.forEach((stage, at) => {
+      const next = sent[at + 1]
+      if (stage.startDate > stage.endDate || (next && stage.endDate > next.startDate)) refuse('基准时间格式错误')
+    })
+    sent.forEach(({ startDate, endDate }, at) => {
+      if (startDate < project.startDate || endDate > project.endDate) refuse(`第${at + 1}阶段时间未在项目规定时间内`)
+    })
+    sent.forEach(({ projectStage = 0 }, at) => {
+      if (projectStage > (sent[at + 1]?.projectStage ?? 100)) refuse('基准项目进度格式错误')
+    })
+    return sent.map((stage, at) => {
+      const before = known.find(({ id }) => id === stage.id)
+      return { ...stage, id: before?.id ?? 0, title: `进度基准${at + 1}`, orderNumber: at + 1, projectStage: stage.projectStage ?? 0, isMilestone: stage.isMilestone ?? 0, status: before?.status ?? 0 }
+    })
+  }
+  const reportShown = (report: Parameters<typeof reports.shown>[0], userId: number) => {
+    const stage = reports.rowOf(report)
+    return { ...reports.shown(report, userId), progressDetailStatus: report.state, progressDetails: stage ? shownStage(stage) : { id: report.rowId, name: '' } }
+  }
+
+  serve(pmProgressApi, progressBodies, {
+    checkExsit: asked => baselines.check(asked, asked.params.id),
+    getPmProgress(asked) {
+      const project = projects.open(asked, asked.body.pmProjectId)
+      const stages = stagesOf(asked.body.progressDetails, project).map(stage => ({ ...stage, id: nextId(store) }))
+      baselines.file(asked, project.id, { stages })
+      return done('提交成功')
+    },
+    getScheduleList: asked => baselines.list(asked, record => shown(record, asked.user.id)),
+    getScheduleDetail: asked => shown(baselines.open(asked, asked.params.id), asked.user.id),
+    schedulePass: decideWith(baselines.chain, passed),
+    scheduleReject: decideWith(baselines.chain, rejected),
+
+    scheduleChange(asked) {
+      const record = baselines.open(asked, asked.params.id)
+      const project = baselines.projectOf(record)
+      const stages = stagesOf(asked.body.progressDetails, project, record.stages)
+      baselines.propose(asked, record.id, contentOf(project, stages), stages)
+      return done('提交成功')
+    },
+    getScheduleChangeList: baselines.changeList,
+    getScheduleChangeDetail: asked => baselines.changeRow(baselines.change(asked, asked.params.id), asked.user.id),
+    scheduleChangePass: decideWith(baselines.changes, passed),
+    scheduleChangeReject: decideWith(baselines.changes, rejected),
+    scheduleHistory(asked) {
+      const record = baselines.open(asked, asked.params.id)
+      return baselines.versions(record, ({ stages }) => contentOf(baselines.projectOf(record), stages))
+    },
+
+    getScheduleInfo(asked) {
+      const project = projects.open(asked, asked.params.id)
+      const record = baselines.records.first({ pmProjectId: project.id, status: passed }) as Kept<Baseline> | undefined
+      return record ? { ...shown(record, asked.user.id), isApplicationUser: baselines.mayFile(project, asked.user.id) } : null
+    },
+    getScheduleReportList: asked => reports.list(asked, report => reportShown(report, asked.user.id)),
+    getScheduleReportDetail: asked => reportShown(reports.open(asked, asked.params.id), asked.user.id),
+    scheduleReport(asked) {
+      const { progressDetailStatus, content, attachments } = asked.body
+      reports.file(asked, asked.params.id, { state: progressDetailStatus, content, attachments })
+      return done('提交成功')
+    },
+    scheduleReportPass: decideWith(reports.chain, passed),
+    scheduleReportReject: decideWith(reports.chain, rejected),
+  })
+  return { baselines, reports }
+}

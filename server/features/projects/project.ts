@@ -1,0 +1,128 @@
+import type { Taken } from '~/model/records/files'
+import { roles } from '~/model/rules/projects'
+import { type Decided, passed, rejected } from '../../core/decisions'
+import { type Asked, done } from '../../core/http'
+import type { Office } from '../../core/office'
+import type { Stored } from '../../core/records'
+import { codes, refuse } from '../../core/refusal'
+
+export interface Somebody {
+  id: number
+  userId: number
+  organizationId: number | null
+}
+export interface Project {
+  name: string
+  leaders: Somebody[]
+  managers: (Somebody & { managerType: number })[]
+  projectType: number
+  businessType?: number
+  departmentId: number
+  applicationDate: string
+  startDate: string
+  endDate: string
+  description: string
+  /** 0 set up, 1 running, 2 paused, 3 stopped, 4 closed; `status` is that of its approval. */
+  state: number
+  attachments: Taken[]
+  createTime: string
+}
+export type KeptProject = Stored<Project & Decided>
+
+export interface Proposed<T = unknown> {
+  /** JSON text of all that is proposed, as pages read it. */
+  content: string
+  /** What the record becomes. */
+  proposed: T
+  pmProjectId: number
+  createTime: string
+}
+export type Proposal = Stored<Proposed & Decided & { objectId: number }>
+
+interface Chained<T> {
+  records: { get(id: unknown): Stored<T & Decided> | undefined }
+  maySee(record: Stored<T & Decided>, userId: number): boolean
+}
+/** Everybody reads what their organization has; leaders may work elsewhere. */
+export const reach = <T extends object>({ records, maySee }: Chained<T>, { user, here }: Pick<Asked, 'user' | 'here'>, id: unknown, text: string) => {
+  const record = records.get(id)
+  return record && (maySee(record, user.id) || record.organizationId === here()) ? record : refuse(text, codes.notFound)
+}
+
+interface Deciding {
+  decide(id: unknown, userId: number, answer: typeof passed | typeof rejected, decision: { auditProcessId?: number; auditOpinion?: string }): unknown
+}
+export const decideWith =
+  ({ decide }: Deciding, answer: typeof passed | typeof rejected) =>
+  ({ body, user }: Asked<{ pmAuditObjectId: number; pmAuditProcessId?: number; auditOpinion: string }>) => {
+    const { pmAuditObjectId, pmAuditProcessId, auditOpinion } = body
+    if (answer === rejected && !auditOpinion) refuse('请填写驳回意见')
+    decide(pmAuditObjectId, user.id, answer, { auditProcessId: pmAuditProcessId, auditOpinion })
+    return done(answer === passed ? '审批通过' : '审批驳回')
+  }
+
+export const midnight = (date: string | undefined) => (date ? `${date} 00:00:00` : '')
+/** Days as bodies carry them. */
+export const asMs = <Key extends string>(record: Record<Key, string>, ...keys: Key[]) => Object.fromEntries(keys.map(key => [key, Date.parse(record[key])])) as Record<Key, number>
+/** Withdrawn and ended ones read as rejected. */
+export const resultOf = ({ status }: Pick<Decided, 'status'>) => Math.min(status, 2)
+export const wantedResults = (results: number[]) => (results.length ? { status: results.flatMap(result => (result === 2 ? [2, 3, 4] : [result])) } : {})
+
+/** Projects, with who leads them and who answers for what. */
+export const openProjects = ({ staff, decisions }: Office) => {
+  const projectNotice = (record: KeptProject, event: string) =>
+    event === 'decided'
+      ? { typeCode: 'PROJECTAPPROVAL' as const, name: `项目${record.name}${record.status === 1 ? '已通过审批' : '被驳回'}`, ifInvite: 1, targetType: 1, organizationId: record.organizationId }
+      : { typeCode: 'PROJECTAPPROVAL' as const, name: `${record.name}等待您的审批`, targetType: 1, organizationId: record.organizationId, params: { name: record.name, startDate: Date.parse(record.startDate), endDate: Date.parse(record.endDate) } }
+
+  const chain = decisions.chain<Project>('pm project', ['organizationId createTime'], { says: projectNotice })
+  const changes = chain.changes<Proposed<Partial<Project>>>('项目', {
+    says(proposal, event) {
+      const project = chain.records.get(proposal.objectId)
+      const name = project?.name ?? ''
+      if (event === 'decided') return { typeCode: 'PROJECTAPPROVAL', name: `${name}的变更${proposal.status === 1 ? '已通过审批' : '被驳回'}`, ifInvite: 1, targetType: 2, organizationId: proposal.organizationId }
+      return {
+        typeCode: 'PROJECTAPPROVAL', name: `${name}的变更等待您的审批`, targetType: 2, organizationId: proposal.organizationId,
+        params: { name, changeUserName: staff.accounts.get(proposal.userId)?.name ?? '', changeCreatTime: Date.parse(proposal.createTime) },
+      }
+    },
+    applied: (_, { proposed }) => proposed,
+  })
+
+  const nameOfProject = (id: number) => chain.records.get(id)?.name ?? ''
+  const it = {
+    chain,
+    changes,
+    records: chain.records,
+    open: (asked: Pick<Asked, 'user' | 'here'>, id: unknown): KeptProject => reach(chain, asked, id, '项目不存在'),
+    approvers: ({ leaders }: Pick<Project, 'leaders'>) => ({ approvers: leaders.map(({ userId, organizationId }) => ({ id: userId, organizationId })) }),
+    /** The manager, and whoever answers for that part. */
+    answersFor: ({ managers }: Project, userId: number, role: number) => managers.some(manager => manager.userId === userId && (manager.managerType === roles.manager || manager.managerType === role)),
+    belongsTo: ({ leaders, managers, userId: filer }: KeptProject, userId: number) => filer === userId || [...leaders, ...managers].some(person => person.userId === userId),
+    isOpen: ({ state }: Project) => state < 3,
+
+    /** Of any record that leaders decide on. */
+    audited(record: Stored<Decided & { createTime: string }>, userId: number, trail: ReturnType<typeof chain.trail>) {
+      const filer = staff.accounts.get(record.userId)
+      return {
+        id: record.id,
+        auditResult: resultOf(record),
+        isAuditUser: record.steps.some(step => !step.isCopy && step.userId === userId) || record.turn.includes(userId),
+        isApplicationUser: record.userId === userId,
+        creatorId: record.userId,
+        creatorName: filer?.name ?? '',
+        creatorAvatar: filer?.avatar ?? '',
+        createTime: record.createTime,
+        auditProcess: trail,
+      }
+    },
+    /** A proposal to change a record. */
+    changed(proposal: Proposal, userId: number, trail: ReturnType<typeof chain.trail>) {
+      const { pmProjectId, objectId, content } = proposal
+      const name = nameOfProject(pmProjectId)
+      return { ...it.audited(proposal, userId, trail), pmAuditProcessVo: trail, pmProjectId, objectId, projectId: 1, name, projectName: name, pmProjectName: name, content }
+    },
+  }
+  return it
+}
+export type Projects = ReturnType<typeof openProjects>

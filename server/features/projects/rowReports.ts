@@ -1,0 +1,99 @@
+import type { Taken } from '~/model/records/files'
+import { getDate } from '~/model/rules/days'
+import { type Decided, passed } from '../../core/decisions'
+import type { Asked } from '../../core/http'
+import type { Category } from '../../core/notices'
+import type { Office } from '../../core/office'
+import { pageOf, type Stored } from '../../core/records'
+import { codes, refuse } from '../../core/refusal'
+import type { Kept, managed } from './managed'
+import { type KeptProject, type Projects, reach } from './project'
+
+interface Row {
+  id: number
+  name?: string
+  status: number
+}
+export interface RowReport {
+  objectId: number
+  rowId: number
+  pmProjectId: number
+  /** What the row's status becomes. */
+  state: number
+  content: string
+  attachments: Taken[]
+  createTime: string
+}
+export type KeptReport = Stored<RowReport & Decided>
+
+interface Description<T, R extends Row> {
+  name: string
+  title: string
+  notice: Category
+  role: number
+  rowsOf(record: T): R[]
+  withRows(rows: R[]): Partial<T>
+  about(report: KeptReport, row: R | undefined, project: KeptProject): Record<string, unknown>
+  /** Refuses what is finished. */
+  finished: string
+}
+
+/** Reports on one row of a passed baseline: once agreed, they set that row's status. */
+export const rowReports = <T extends object, R extends Row>(
+  { decisions, files }: Office,
+  projects: Projects,
+  { records: baselines }: Pick<ReturnType<typeof managed<T>>, 'records'>,
+  { name, title, notice, role, rowsOf, withRows, about, finished }: Description<T, R>,
+) => {
+  const rowOf = (report: RowReport) => {
+    const baseline = baselines.get(report.objectId) as Kept<T> | undefined
+    return baseline && rowsOf(baseline).find(({ id }) => id === report.rowId)
+  }
+  const chain = decisions.chain<RowReport>(name, ['organizationId createTime'], {
+    says(report, event) {
+      const project = projects.records.get(report.pmProjectId)!
+      const told = { typeCode: notice, targetType: 3, organizationId: report.organizationId }
+      if (event === 'decided') return { ...told, name: `${project.name}的${title}${report.status === passed ? '已通过审批' : '被驳回'}`, ifInvite: 1 }
+      return { ...told, name: `${project.name}的${title}等待您的审批`, params: about(report, rowOf(report), project) }
+    },
+    passed(report) {
+      const baseline = baselines.get(report.objectId)
+      // What is finished stays so, whatever an older report says.
+      if (baseline) baselines.change(baseline.id, withRows(rowsOf(baseline as T).map(row => (row.id === report.rowId && row.status !== 2 ? { ...row, status: report.state } : row))) as never)
+    },
+  })
+  const shown = (report: KeptReport, userId: number) => {
+    const { pmProjectId, content, attachments } = report
+    const project = projects.records.get(pmProjectId)!
+    const audited = projects.audited(report, userId, chain.trail(report, userId))
+    return { ...audited, pmAuditProcessVo: audited.auditProcess, projectId: 1, pmProjectId, pmProjectName: project.name, pmProjectType: project.projectType, projectStatus: project.state, content, attachments }
+  }
+
+  return {
+    chain,
+    rowOf,
+    shown,
+    open: (asked: Pick<Asked, 'user' | 'here'>, id: unknown) => reach(chain, asked, id, `${title}不存在`),
+    file(asked: Pick<Asked, 'user' | 'here'>, rowId: unknown, fields: { state?: number; content: string; attachments: { id: number; name?: string }[] }) {
+      const organizationId = asked.here()
+      const isIts = (record: object) => rowsOf(record as T).some(({ id }) => id === Number(rowId))
+      const baseline = baselines.find({ organizationId, status: passed } as never).find(isIts) ?? refuse('基准不存在或尚未通过审批', codes.notFound)
+      const project = projects.records.get(baseline.pmProjectId)!
+      if (!projects.answersFor(project, asked.user.id, role)) refuse('权限不足', codes.noRight)
+      if (!projects.isOpen(project)) refuse('项目已终止或结项')
+      if (rowsOf(baseline as T).find(({ id }) => id === Number(rowId))?.status === 2) refuse(finished)
+      if (fields.state === undefined) refuse('阶段状态不能为空')
+      return chain.file(
+        {
+          objectId: baseline.id, rowId: Number(rowId), pmProjectId: project.id, state: fields.state ?? 0, content: fields.content,
+          attachments: files.taken(fields.attachments, asked.user.id), createTime: getDate(), userId: asked.user.id, organizationId: project.organizationId,
+        },
+        projects.approvers(project),
+      )
+    },
+    list<Shown>({ query, here }: Pick<Asked, 'here'> & { query: Parameters<typeof pageOf>[1] }, row: (report: KeptReport) => Shown) {
+      const { records, total } = chain.records.page(query, { organizationId: here() }, '-id')
+      return { records: records.map(row), total }
+    },
+  }
+}
