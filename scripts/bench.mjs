@@ -9,7 +9,12 @@ import { build, install } from './prepare.mjs'
 install()
 build()
 const { runnerImport } = await import('vite')
-const { module: office } = await runnerImport(resolve('scripts/bench/fill.ts'), { configFile: false, logLevel: 'error', resolve: { alias: { '~': resolve('.') } } })
+const { module: office } = await runnerImport(resolve('scripts/bench/fill.ts'), {
+  logLevel: 'error',
+  resolve: { alias: { '~': resolve('.') } },
+  // As in the server's own build.
+  environments: { inline: { resolve: { noExternal: ['chinese-days'] } } },
+})
 
 const folder = mkdtempSync(join(tmpdir(), 'bench-'))
 const port = 26_000 + Math.floor(Math.random() * 2000)
