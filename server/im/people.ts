@@ -1,5 +1,6 @@
 import { adminId, fileTransferId, robotId, type WireUser } from '~/model/im/wire'
 import type { Store } from '../core/database'
+import { limits } from '../core/limits'
 import type { Account, Staff } from '../core/staff'
 import type { Stored } from '../core/records'
 import { type Mail, talkOf } from './mail'
@@ -64,6 +65,9 @@ export const openPeople = ({ store, staff, mail }: Parts) => {
   const isColleague = (uid: string) => everybody().has(uid)
   /** Whom people without a company have found by their number. */
   const found = new Map<string, Set<string>>()
+  /** Numbers can be counted up, too. */
+  const searches = limits()
+  const searchesADay = 50
 
   const people = {
     changed(userId: number) {
@@ -113,11 +117,14 @@ export const openPeople = ({ store, staff, mail }: Parts) => {
 
     /** Who is no colleague finds only those whose number they know. */
     search(person: string, word: string, page: number): WireUser[] {
+      const isStranger = !isColleague(person)
+      if (isStranger && searches.isReached(person, searchesADay)) return []
+      if (isStranger) searches.count(86_400_000, person)
       const accounts = staff.accounts
-        .find(isColleague(person) ? {} : { mobile: word })
+        .find(isStranger ? { mobile: word } : {})
         .filter(account => account.state === 'active' && (account.name.includes(word) || account.mobile.includes(word)))
         .slice(page * 20, page * 20 + 20)
-      if (!isColleague(person)) found.set(person, new Set([...(found.get(person) ?? []), ...accounts.map(({ imId }) => imId)]))
+      if (isStranger) found.set(person, new Set([...(found.get(person) ?? []), ...accounts.map(({ imId }) => imId)]))
       return accounts.map(account => people.shownTo(person, show(account, 1)))
     },
   }

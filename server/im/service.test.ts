@@ -260,6 +260,10 @@ test('without a company one reaches only people of one’s chats, and those whos
   expect(await refused(stranger.ask('createGroup', { name: '群', portrait: '', extra: '', type: 0, members: [a.id, other] }))).toBe(refusal.notFound)
   await stranger.ask('searchUsers', { word: '13900000002', type: 0, page: 0 })
   expect([await write(a.id), await write(other), await seen()]).toEqual([0, refusal.notFound, [a.id]])
+  // Nor do they find everybody by counting up.
+  for (let at = 0; at < 50; at++) await stranger.ask('searchUsers', { word: String(13_700_000_000 + at), type: 0, page: 0 })
+  await stranger.ask('searchUsers', { word: '13900000003', type: 0, page: 0 })
+  expect(await seen()).toEqual([a.id])
 })
 
 test('a frame before the login may be no larger than a login; receivers must belong to the chat', async () => {
