@@ -7,7 +7,7 @@ import { file, server } from './http'
 import { kind } from './records'
 
 const bodies = { addNote: z.object({ title: text(5, '请输入标题'), owner: id }), notes: z.object({ owner: count() }) }
-const noteApi = service<object, typeof bodies>()('', { addNote: 'POST note body', notes: 'GET note ?', seen: 'GET note/{id}/seen', sheet: 'GET note/sheet ?' })
+const noteApi = service<object, typeof bodies>()('', { addNote: 'POST note body', notes: 'GET note ?', seen: 'GET note/{id}/seen', sheet: 'GET note/sheet ?', book: 'GET note/book', pay: 'GET note/pay' })
 
 let office: Awaited<ReturnType<typeof openTestOffice>>
 beforeAll(async () => {
@@ -19,6 +19,8 @@ beforeAll(async () => {
         notes: ({ query }) => notes.page(query, { owner: query.owner }),
         seen: { writes: true, run: ({ params }) => void notes.change(params.id, { seen: true }) },
         sheet: ({ query }) => file('通讯录.xlsx', Buffer.from(`${query.ids?.length}`)),
+        book: () => 'a'.repeat(30_000),
+        pay: { secret: true, run: () => 'a'.repeat(30_000) },
       })
       // Never called: these lines hold when they don't compile.
       // @ts-expect-error a misspelt field
@@ -45,4 +47,10 @@ test('thousands of ids fit into an address, and a sheet comes as a file', async 
   const reply = await fetch(`${office.address}/api/v1/note/sheet?ids=${ids}`, { headers: { authorization: `Bearer ${office.token('13800000002')}` } })
   expect(await reply.text()).toBe('40000')
   expect(decodeURIComponent(reply.headers.get('content-disposition')!)).toContain('通讯录.xlsx')
+})
+
+test('of secret answers nothing stays with the browser', async () => {
+  const headers = { authorization: `Bearer ${office.token('13800000002')}` }
+  const kept = async (path: string) => (await fetch(`${office.address}/api/v1/${path}`, { headers })).headers.get('cache-control')
+  expect([await kept('note/book'), await kept('note/pay'), await kept('person/wages/own/list')]).toEqual(['private, no-cache', 'no-store', 'no-store'])
 })
