@@ -55,18 +55,20 @@ const momentIn = (value: string) => {
   return day && date.getFullYear() === Number(year) && date.getMonth() === Number(month) - 1 && date.getDate() === Number(day) ? date : undefined
 }
 const isMs = (value: Given) => typeof value === 'number' || /^\d{9,}$/.test(String(value))
+/** Days are compared as texts: years have four digits. */
+const isNear = (value: Given, since = 0) => Number(value) >= since && Number(value) < 2.5e14
 
 /** yyyy-MM-dd; milliseconds stand for their day in UTC. */
 export const day = given.transform((value, context) => {
   if (isAbsent(value)) return undefined
-  if (isMs(value)) return Number(value) < 8.64e15 ? new Date(Number(value)).toISOString().slice(0, 10) : refuse(context)
+  if (isMs(value)) return isNear(value, -6e13) ? new Date(Number(value)).toISOString().slice(0, 10) : refuse(context)
   const found = momentIn(String(value))
   return found ? formatDate(found) : refuse(context)
 })
 /** yyyy-MM-dd HH:mm:ss; milliseconds stand for that instant. */
 export const moment = given.transform((value, context) => {
   if (isAbsent(value)) return undefined
-  if (isMs(value)) return Number(value) < 8.64e15 ? timestampToDateTimeString(value!) : refuse(context)
+  if (isMs(value)) return isNear(value) ? timestampToDateTimeString(value!) : refuse(context)
   const found = momentIn(String(value))
   return found && !isNaN(found.getTime()) ? timestampToDateTimeString(found.getTime()) : refuse(context)
 })
