@@ -170,13 +170,13 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
         return opened
       }
 
-      const trailOf = ({ approvers, copies = [], together }: Chain, organizationId: number | null) => {
+      const trailOf = ({ approvers, copies = [], together }: Chain, { userId, organizationId }: Pick<Decided, 'userId' | 'organizationId'>) => {
         const people = approvers.length ? approvers : standIns(organizationId).map(id => ({ id, organizationId }))
         if (!people.length) refuse('请选择审批人')
-        for (const list of [people, copies]) {
-          if (new Set(list.map(({ id }) => id)).size < list.length) refuse('审批人或抄送人重复')
-          if (!list.every(({ id }) => staff.isActive(id))) refuse('审批人或抄送人已离职')
-        }
+        for (const list of [people, copies]) if (new Set(list.map(({ id }) => id)).size < list.length) refuse('审批人或抄送人重复')
+        // They read all that it says.
+        const isColleague = staff.colleagues(userId)
+        if (![...approvers, ...copies].every(it => isColleague(it.id, it.organizationId))) refuse('审批人或抄送人已不在组织机构中')
         const step = (isCopy: boolean) => ({ id, organizationId: home = null }: Chain['approvers'][number]): Step => ({ id: nextId(store), userId: id, organizationId: home ?? organizationId, result: 0, ...(isCopy ? { isCopy } : {}) })
         return {
           auditProcessId: nextId(store),
@@ -209,14 +209,14 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
 
         file: (record: T & Pick<Decided, 'userId' | 'organizationId'>, chain: Chain): Record_ =>
           atomic(() => {
-            const filed = { ...record, ...trailOf(chain, record.organizationId) } as T & Decided
+            const filed = { ...record, ...trailOf(chain, record) } as T & Decided
             check?.(filed)
             return advance(records.add(filed))
           }),
 
         /** The same record once more, with a new trail. */
         restart: (record: Record_, chain: Chain, changes: Partial<T> = {}): Record_ =>
-          atomic(() => advance(records.change(record.id, { ...changes, ...trailOf(chain, record.organizationId) } as Partial<T & Decided>))),
+          atomic(() => advance(records.change(record.id, { ...changes, ...trailOf(chain, record) } as Partial<T & Decided>))),
 
         decide: (id: unknown, userId: number, answer: Answer, decision: Decision = {}): Record_ =>
           atomic(() => {

@@ -83,6 +83,8 @@ export const openStaff = (store: Store) => {
   const memberships = kind<Membership>(store, 'membership', ['userId organizationId', 'organizationId', 'departmentId', 'roles[]'])
   const files = kind<PersonFile>(store, 'person file', ['userId'])
   const listeners: ((userId: number) => void)[] = []
+  /** Thousands of records, read by many lists: good until an account or a place changes. */
+  let staffs = { turn: -1, of: new Map<number, Employee[]>() }
 
   const membership = (userId: number, organizationId: number) => memberships.first({ userId, organizationId })
   const isActive = (userId: number) => accounts.get(userId)?.state === 'active'
@@ -143,14 +145,30 @@ export const openStaff = (store: Store) => {
         .filter(found => found !== undefined),
 
     /** Everybody who works in the organization, with their account. */
-    people: (organizationId: number): Employee[] =>
-      store
+    people(organizationId: number): readonly Employee[] {
+      const now = accounts.turn() + memberships.turn()
+      if (now !== staffs.turn) staffs = { turn: now, of: new Map() }
+      const known = staffs.of.get(organizationId)
+      if (known) return known
+      const found = store
         .query<{ id: number; member: string; userId: number; account: string }>(
           `SELECT m.id, m.data member, a.id userId, a.data account FROM ${memberships.table} m JOIN ${accounts.table} a ON a.id = m.data ->> 'userId'
            WHERE m.data ->> 'organizationId' = ? AND a.data ->> 'state' = 'active' ORDER BY m.id`,
         )
         .all(organizationId)
-        .map(row => ({ ...JSON.parse(row.member), id: row.id, account: { ...JSON.parse(row.account), id: row.userId } })),
+        .map((row): Employee => ({ ...JSON.parse(row.member), id: row.id, account: { ...JSON.parse(row.account), id: row.userId } }))
+      // What a transaction reads may yet be undone; a store that only reads hears of no change.
+      if (!store.sql.inTransaction && !store.readOnly) staffs.of.set(organizationId, found)
+      return found
+    },
+
+    /** Whom somebody may name as approver, reader or guest: who works where they do, and there if a place is named. */
+    colleagues(userId: number) {
+      const own = new Set(memberships.find({ userId }).map(place => place.organizationId))
+      const everywhere = rolesOf(userId).includes(superAdmin)
+      return (id: number, at?: number | null) =>
+        isActive(id) && memberships.find({ userId: id }).some(({ organizationId }) => (everywhere || own.has(organizationId)) && (!at || at === organizationId))
+    },
 
     /**
      * Who decides on what is asked of an organization, and where they read of it: its managers, or else the super

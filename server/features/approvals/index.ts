@@ -199,12 +199,12 @@ export default ({ uploads, office, serve }: Rooms) => {
 
   uploads.post('/api/v1/document/sign', async request => {
     let applicationId = ''
-    const saved = await receiveOne({ office }, request, (fields, { mimetype }) => {
+    const about = (fields: Record<string, string>, { mimetype }: { mimetype: string }) => {
       if (mimetype !== 'image/png') refuse('请上传签名图片')
       applicationId = fields.applicationId
       return { bizCode: 'sign', secret: true }
-    })
-    chain.prove(applicationId, saved.userId, saved.id)
+    }
+    await receiveOne({ office }, request, about, ({ id, userId }) => chain.prove(applicationId, userId, id))
     return { code: 0, msg: '签名成功', data: true }
   })
 

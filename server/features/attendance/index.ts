@@ -20,12 +20,20 @@ import { serveStatistics } from './statistics'
 
 const textOf = (time: number | undefined) => (time === undefined ? undefined : timestampToDateTimeString(time))
 
+/** In days: what one request may make the office judge. */
+const longest = 400
+
 /** A leave, trip, overtime or re-clock that has passed is part of the days it touches. */
 const bindApplications = ({ effects, store }: Office, rules: Rules, days: Days) => {
   const applications = kind<Filed>(store, 'application')
   const periodOf = (application: Filed) => ({ from: Number(paramOf(application, 'startDate')), to: Number(paramOf(application, 'endDate')) })
   for (const type of [11, 12, 13, 14])
     effects.on(type, {
+      check(application) {
+        // Each day of it is judged anew when it passes.
+        const { from, to } = periodOf(application)
+        if (to - from > longest * 86_400_000) refuse(`时间跨度不能超过${longest}天`)
+      },
       apply: record => record.organizationId && days.excuse({ applicationId: record.id, userId: record.userId, organizationId: record.organizationId, type, ...periodOf(record), hours: Number(paramOf(record, 'duration')) || 0 }),
     })
 
@@ -75,7 +83,7 @@ export default (rooms: Rooms) => {
   const datesOf = ({ startDate, endDate }: { startDate?: string; endDate?: string }, last = '9999') => {
     const [from, to] = [startDate ?? getFormattedDate(), endDate ?? getFormattedDate()].map(text => text.slice(0, 10))
     const dates: string[] = []
-    for (let date = from; date <= to && date <= last; date = dayAfter(date)) if (dates.push(date) > 400) refuse('日期范围过大')
+    for (let date = from; date <= to && date <= last; date = dayAfter(date)) if (dates.push(date) > longest) refuse('日期范围过大')
     return dates
   }
 
@@ -138,6 +146,7 @@ export default (rooms: Rooms) => {
   }
   const rowsOf = (userIds: number[], organizationId: number, query: Parameters<typeof datesOf>[0] & Parameters<typeof pageOf>[1]) => {
     const dates = datesOf(query, getFormattedDate())
+    if (userIds.length * dates.length > 10 * longest) refuse('查询范围过大，请减少人员或天数')
     return pageOf(userIds.flatMap(id => dates.flatMap(date => rowOf(id, organizationId, date) ?? [])), query.pageSize ? query : { pageSize: -1 })
   }
 

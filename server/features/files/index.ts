@@ -14,13 +14,15 @@ export const receiveOne = async (
   { office }: Pick<Rooms, 'office'>,
   request: FastifyRequest,
   about: (fields: Record<string, string>, file: MultipartFile) => Partial<Attachment> = () => ({}),
+  /** Says what the file is for; when that is refused, nothing of it stays. */
+  use?: (saved: Stored<Attachment>) => void,
 ): Promise<Stored<Attachment>> => {
   const asked = whoAsks(office, request)
   const file = (await request.file()) ?? refuse('请选择文件')
   const fields = Object.fromEntries(
     Object.entries(file.fields).flatMap(([name, field]) => (field && 'value' in field ? [[name, String((field as MultipartValue).value)]] : [])),
   )
-  return office.files.receive(file.file, {
+  const saved = await office.files.receive(file.file, {
     fileName: file.filename,
     bizCode: fields.bizCode ?? '',
     bizId: fields.bizId ?? '',
@@ -28,6 +30,13 @@ export const receiveOne = async (
     userId: asked.user.id,
     ...about(fields, file),
   })
+  try {
+    office.atomic(() => use?.(saved))
+  } catch (error) {
+    office.files.remove(saved.id)
+    throw error
+  }
+  return saved
 }
 
 export default (rooms: Rooms) => {

@@ -94,7 +94,8 @@ export const serveInvitations = ({ office, serve }: Pick<Rooms, 'office' | 'serv
       if (!endTime) return refuse('结束时间不能为空')
       if (startTime >= endTime) refuse('开始时间必须小于结束时间')
       if (!userBaseVos.length) refuse('会议室邀请人员不能为空')
-      if (userBaseVos.some(id => !staff.isActive(id))) refuse('所选人员已离职，请重新选择')
+      const isColleague = staff.colleagues(user.id)
+      if (!userBaseVos.every(id => isColleague(id))) refuse('所选人员已不在组织机构中，请重新选择')
       send({ userId: user.id, organizationId: organizationId ? belongs(organizationId) : here(), meetingName, meetingAddress, meetingAbstract, startTime, endTime }, userBaseVos)
       return done('会议邀请成功')
     },

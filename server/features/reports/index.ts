@@ -62,7 +62,8 @@ export default ({ office, serve }: Rooms) => {
   }
   const membersOf = ({ organizationId, members }: Template) => {
     const people = staff.people(organizationId)
-    return members ? people.filter(({ userId }) => members.includes(userId)) : people
+    const named = members && new Set(members)
+    return named ? people.filter(({ userId }) => named.has(userId)) : people
   }
   const personOf = (id: number) => {
     const account = staff.accounts.get(id)
@@ -130,7 +131,8 @@ export default ({ office, serve }: Rooms) => {
       if (!chosen.length) refuse('请选择汇报人员')
       const everybody = staff.people(template.organizationId)
       // Somebody who joins later is among everybody.
-      const isAll = everybody.every(({ userId }) => chosen.includes(userId))
+      const named = new Set(chosen)
+      const isAll = everybody.every(({ userId }) => named.has(userId))
       templates.change(template.id, { rules: reportTemplateRules, members: isAll ? undefined : chosen })
       return done('修改成功')
     },
@@ -140,7 +142,8 @@ export default ({ office, serve }: Rooms) => {
       const template = open(asked, body.reportTemplateId)
       const { organizationId, reportType, rules } = template
       if (template.members && !template.members.includes(user.id)) refuse('您不在该汇报的汇报人员中')
-      const receivers = body.recipientUsers.filter(id => staff.isActive(id) && staff.memberships.count({ userId: id }))
+      const isColleague = staff.colleagues(user.id)
+      const receivers = body.recipientUsers.filter(id => isColleague(id))
       if (!receivers.length) refuse('汇报给不能为空')
       const own = reportKindOf(reportType)!
       const isPerformance = reportType === performance

@@ -116,13 +116,13 @@ export const serveWages = ({ office, serve, uploads }: Rooms) => {
 
   uploads.post('/api/v1/person/wages/sign', async request => {
     let slipId = ''
-    const saved = await receiveOne({ office }, request, (fields, { mimetype }) => {
+    const about = (fields: Record<string, string>, { mimetype }: { mimetype: string }) => {
       if (mimetype !== 'image/png') refuse('请上传签名图片')
       // The field's name ends in a blank.
       slipId = fields['personWagesId '] ?? fields.personWagesId
       return { bizCode: 'sign', secret: true }
-    })
-    office.atomic(() => {
+    }
+    await receiveOne({ office }, request, about, saved => {
       const slip = slips.get(slipId)
       if (slip?.userId !== saved.userId) return refuse('工资条不存在', codes.notFound)
       if (slip.signature) refuse('该工资条已确认')

@@ -1,0 +1,50 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { fieldsOf, kindOf } from '~/model/rules/applications'
+import type { Values } from '~/model/rules/fields'
+import { paramsOf } from '~/model/rules/templates'
+import { openTestOffice } from './office'
+
+/** What no page of ours sends. */
+let office: Awaited<ReturnType<typeof openTestOffice>>
+beforeAll(async () => void (office = await openTestOffice()))
+afterAll(() => office.close())
+
+const [boss, head, tech, stranger, foreigner] = ['13800000001', '13800000002', '13800000003', '13800000009', '13900000022']
+const id = (mobile: string) => office.account(mobile).id
+
+test('nobody names people from elsewhere, nor keeps the office busy with a century', async () => {
+  const elsewhere = office.office.staff.organizationsOf(id(foreigner))[0].id
+  const trip = (chain: object, values: Values = {}) => ({
+    applicationType: 12,
+    auditUser: [{ id: id(head) }],
+    params: paramsOf(fieldsOf(kindOf(12)!), { location: '苏州', startDate: '2027-01-04 08:00:00', endDate: '2027-01-04 20:30:00', duration: 12.5, reason: '勘查', ...values }),
+    ...chain,
+  })
+  const invitation = { meetingName: '例会', meetingAddress: '一楼', startTime: '2099-01-01 09:00:00', endTime: '2099-01-01 10:00:00' }
+  const gone = '审批人或抄送人已不在组织机构中'
+  for (const [path, sent, msg] of [
+    ['application/submit', trip({ auditUser: [{ id: id(stranger) }] }), gone],
+    ['application/submit', trip({ auditUser: [{ id: id(foreigner) }] }), gone],
+    ['application/submit', trip({ auditUser: [{ id: id(head), organizationId: elsewhere }] }), gone],
+    ['application/submit', trip({ copyUser: [{ id: id(stranger) }] }), gone],
+    ['application/submit', trip({}, { startDate: '1971-01-01 00:00:00' }), '时间跨度不能超过400天'],
+    ['meeting/invitation', { ...invitation, userBaseVos: [id(head), id(stranger)] }, '所选人员已不在组织机构中，请重新选择'],
+  ] as const) expect((await office.as(tech)('POST', path, sent)).msg).toBe(msg)
+  expect((await office.as(tech)('POST', 'application/submit', trip({}))).code).toBe(0)
+  const { staff } = office.office
+  const everybody = staff.people(staff.organizationsOf(id(boss))[0].id).map(({ userId }) => userId)
+  expect((await office.as(boss)('GET', `attendance/list?startDate=2025-06-01&endDate=2026-06-01&userIds=${everybody.join()}`)).msg).toBe('查询范围过大，请减少人员或天数')
+})
+
+test('a signature that is refused leaves nothing on disk', async () => {
+  const files = office.office.files.attachments
+  const before = files.count()
+  for (const path of ['document/sign', 'person/wages/sign']) {
+    const body = new FormData()
+    for (const name of ['applicationId', 'personWagesId ']) body.append(name, '1')
+    body.append('file', new Blob(['x'], { type: 'image/png' }), '签名.png')
+    const reply = await fetch(`${office.address}/api/v1/${path}`, { method: 'POST', headers: { authorization: `Bearer ${office.token(boss)}` }, body })
+    expect(((await reply.json()) as { code: number }).code).toBe(404)
+  }
+  expect(files.count()).toBe(before)
+})
