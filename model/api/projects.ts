@@ -1,7 +1,28 @@
-import { service } from './service'
+import type { PmChangeRecord, PmProgress, PmProgressReport, PmProject, ProjectEntry } from '../records/projects'
+import { type Page, service } from './service'
+
+interface ProjectReplies {
+  getProjectListAll: Page<PmProject>
+  getProjectManager: ProjectEntry[]
+  getProjectList: ProjectEntry[]
+  getProjectDetail: PmProject
+  projectChangeList: Page<PmChangeRecord>
+  projectchangedetail: PmChangeRecord
+}
+interface ProgressReplies {
+  checkExsit: { isApplicationUser: boolean; isProgressExist: boolean }
+  getScheduleList: Page<PmProgress>
+  getScheduleDetail: PmProgress
+  getScheduleChangeList: Page<PmChangeRecord>
+  getScheduleChangeDetail: PmChangeRecord
+  getScheduleInfo: PmProgress | null
+  getScheduleReportList: Page<PmProgressReport>
+  getScheduleReportDetail: PmProgressReport
+  scheduleHistory: PmChangeRecord[]
+}
 
 /** Managed projects. */
-export const pmProjectApi = service()('O', {
+export const pmProjectApi = service<ProjectReplies>()('O', {
   getProjectListAll: 'GET pm/project/list ?',
   getProjectManager: 'GET pm/project/manager/type/list ?',
   getProjectList: 'GET pm/project/type/list',
@@ -18,7 +39,7 @@ export const pmProjectApi = service()('O', {
 })
 
 /** Progress baselines and stage reports. */
-export const pmProgressApi = service()('O', {
+export const pmProgressApi = service<ProgressReplies>()('O', {
   getPmProgress: 'POST pm/progress body',
   checkExsit: 'GET pm/progress/check/{id}',
   getScheduleList: 'GET pm/progress/list ?',

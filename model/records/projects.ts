@@ -71,6 +71,38 @@ export interface OfProject {
   projectStatus: number
 }
 
+export interface ProjectEntry {
+  value: number
+  name: string
+  code?: string
+}
+
+export interface PmStage {
+  id?: Id
+  title: string
+  name: string
+  orderNumber: number
+  /** Percent of the project. */
+  projectStage: number
+  description: string
+  startDate: string
+  endDate: string
+  isMilestone: number
+  /** 0 not begun, 1 under way, 2 done */
+  status?: number
+}
+export interface PmProgress extends Audited, OfProject {
+  projectId: Id
+  progressDetails: PmStage[]
+}
+export interface PmProgressReport extends Audited, OfProject {
+  progressDetails: PmStage
+  progressDetailStatus: number
+  content: string
+  attachments: Taken[]
+  pmAuditProcessVo: Audited['auditProcess']
+}
+
 /** A proposal to change a record; `content` is the JSON text of all that it proposes. */
 export interface PmChangeRecord extends Audited {
   pmProjectId: Id

@@ -59,6 +59,8 @@ export interface Field {
   bizCode?: number
   format?: string[]
   renames?: boolean
+  /** Megabytes from which on one is refused. */
+  heaviest?: number
   /** Begins a card of its own. */
   apart?: boolean
   /** What a `part` or `computed` field shows. */

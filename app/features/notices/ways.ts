@@ -14,19 +14,19 @@ const linked = (more: object = {}) => ({ linkId }: NoticeRecord) => ({ id: linkI
 const projectChange = async ({ linkId }: NoticeRecord) => {
   const { code, data, msg } = await pmProjectApi.projectchangedetail(linkId!)
   if (code) return void toast(msg)
-  const { content, pmAuditProcessVo, id, pmProjectId } = data as Params
+  const { content, pmAuditProcessVo, id, pmProjectId } = { ...data } as Params
   return { isApprove: 2, detailInfo: content, pmAuditProcessVo, id, pmProjectId }
 }
 const scheduleChange = async ({ linkId }: NoticeRecord) => {
   const { code, data } = await pmProgressApi.getScheduleChangeDetail(linkId!)
   if (code) return
-  const record = data as Params
+  const record = { ...data } as Params
   const { progressDetails } = JSON.parse(record.content as string) as Params
   return { isAuditUser: 2, detailInfo: { ...record, progressDetails } }
 }
 const riskHandling = async ({ linkId }: NoticeRecord) => {
   const { code, data } = await pmRiskApi.riskassigndetail(linkId!)
-  return code ? undefined : { type: (data as Params).isHandle ? 2 : 4, id: linkId }
+  return code ? undefined : { type: ({ ...(data as object) } as Params).isHandle ? 2 : 4, id: linkId }
 }
 
 const room: Way = [{}, '/subpkgRoomClient/pages/boardroom/scheduledetail', ({ linkId, typeCode }) => ({ id: linkId, typeCode })]
