@@ -122,8 +122,11 @@ const standing = ({ staff }: Office, session: Session, named: number | undefined
   if (user.state === 'left') refuse('您已离职请重新登录', codes.left)
   if (user.state === 'disabled') refuse('账号已被禁用', codes.disabled)
   const places = staff.memberships.find({ userId: user.id })
-  const isHere = places.some(place => place.organizationId === named) || staff.rolesOf(user.id, undefined, places).includes(superAdmin)
-  const organizationId = isHere ? named : undefined
+  const isEverywhere = staff.rolesOf(user.id, undefined, places).includes(superAdmin)
+  const worksFor = (id: number | null | undefined) => isEverywhere || places.some(place => place.organizationId === id)
+  // Whoever has left one of their companies would find every page of it empty.
+  if (session.organizationId && !worksFor(session.organizationId)) refuse('您已离职请重新登录', codes.left)
+  const organizationId = worksFor(named) ? named : undefined
   const found = { turn, named, user, organizationId, roles: staff.rolesOf(user.id, organizationId, places) }
   standings.set(session, found)
   return found

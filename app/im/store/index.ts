@@ -300,7 +300,7 @@ const loadDefaults = () => {
 
 /** The session is over on this device: nothing of it stays on the screen. */
 const forceOut = (status: number) => {
-  if (status === Status.ConnectionStatusKickedOff) toast('账号已在其他设备登录')
+  if (status !== Status.ConnectionStatusLogout) toast(status === Status.ConnectionStatusKickedOff ? '账号已在其他设备登录' : '登录过期，请重新登录')
   localStore.clear()
   if (status === Status.ConnectionStatusKickedOff) qln.disconnect()
   for (const part of Object.values(state)) part._reset()

@@ -61,3 +61,16 @@ test('whoever was real-named from the start has passed, and is asked for no card
   expect((await me('GET', 'real/own/detail')).data).toMatchObject({ name: '周子昂', status: 1 })
   expect((await me('POST', 'real', { name: '周子昂', idNo: '110101199003078515', ids: [1, 2] })).msg).toBe('您已通过实名认证')
 })
+
+test('whoever leaves one of their companies hears it, and goes on in the other', async () => {
+  const { staff } = office.office
+  const both = '13800000005'
+  const { id } = office.account(both)
+  const [gone, left] = staff.organizationsOf(id)
+  const me = office.as(both)
+  expect((await me('POST', `common/token/refresh?organizationId=${gone.id}`)).code).toBe(0)
+  staff.memberships.remove(staff.membership(id, gone.id)!.id)
+  expect((await me('GET', 'user/person')).code).toBe(10014)
+  const again = office.as(both)
+  expect((await again('GET', 'organization/own/list')).data).toMatchObject([{ id: left.id }])
+})
