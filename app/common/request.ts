@@ -52,6 +52,12 @@ const headers = (line: Pick<Line, 'bearer' | 'organization'>) => {
   }
 }
 
+/** Another company's server may not take headers that it doesn't know. */
+const isOwnOffice = () => new URL(util.BASE_URL, location.href).origin === location.origin
+/** The last press that got no answer: the office may have done it, and must not do it again. */
+let lost: { what: string; once: string; until: number } | undefined
+const nameOf = (what: string) => (lost?.what === what && lost.until > Date.now() ? lost.once : crypto.getRandomValues(new Uint32Array(4)).join('-'))
+
 /** A proxy's error page is no envelope: its status says what happened. */
 const envelope = <T>({ status, data }: { status: number; data: unknown }): Envelope<T> => {
   const body = data as Partial<Envelope<T>> | null
@@ -70,21 +76,26 @@ export const request = async (line: Line, path: string, data?: Query): Promise<E
   const fromLogin = onLogin()
   const query = line.takes === 'query' && data ? serialize(data) : ''
   const url = util.BASE_URL + path + (query && (path.includes('?') ? '&' : '?') + query)
+  const body = line.takes === 'body' ? (data ?? {}) : undefined
+  const what = line.method !== 'GET' && isOwnOffice() ? `${line.method} ${url} ${JSON.stringify(body)}` : ''
+  const once = what && nameOf(what)
   try {
     const reply = envelope(
       await send(url, {
         method: line.method,
-        headers: headers(line),
-        data: line.takes === 'body' ? (data ?? {}) : undefined,
+        headers: { ...headers(line), ...(once ? { once } : {}) },
+        data: body,
         timeout: 20_000,
       }),
     )
+    if (once) lost = undefined
     if (reply.code) setTimeout(hide, 500)
     else hide()
     explain(reply.code, token, fromLogin, line.toast)
     return reply
   } catch (error) {
     hide()
+    if (once) lost = { what, once, until: Date.now() + 60_000 }
     return offline(error, line.toast)
   }
 }

@@ -54,3 +54,14 @@ test('of secret answers nothing stays with the browser', async () => {
   const kept = async (path: string) => (await fetch(`${office.address}/api/v1/${path}`, { headers })).headers.get('cache-control')
   expect([await kept('note/book'), await kept('note/pay'), await kept('person/wages/own/list')]).toEqual(['private, no-cache', 'no-store', 'no-store'])
 })
+
+test('a press that got no answer and comes again is done once', async () => {
+  const press = async (once: string, mobile = '13800000002') => {
+    const headers = { authorization: `Bearer ${office.token(mobile)}`, 'content-type': 'application/json', once }
+    return (await fetch(`${office.address}/api/v1/note`, { method: 'POST', headers, body: JSON.stringify({ title: 'c', owner: 4 }) })).json()
+  }
+  const first = await press('one')
+  expect(await press('one')).toEqual(first)
+  expect([(await press('two')).data, (await press('one', '13800000003')).data]).not.toContain(first.data)
+  expect((await office.as('13800000002')('GET', 'note?owner=4')).data.total).toBe(3)
+})

@@ -200,6 +200,14 @@ const doors = new Set<string>()
 /** Has the line a handler? Some stand in two service objects. */
 export const isServed = (line: Line) => doors.has(door(line))
 
+const repeatable = 10_000
+/** Results of what was written last, by who asked and the name of the press: a phone that got no answer asks again. */
+const written = new Map<string, unknown>()
+const remember = (press: string, result: unknown) => {
+  written.set(press, result)
+  if (written.size > repeatable) written.delete(written.keys().next().value!)
+}
+
 interface Serve {
   <A, Bodies extends Schemas>(api: A, bodies: Bodies, handlers: Handlers<A, Bodies>): void
   <A>(api: A, handlers: Handlers<A>): void
@@ -239,7 +247,11 @@ export const server = (app: FastifyInstance, office: Office) => ({
                 .send(Buffer.from(result.bytes))
             return post(request, reply, result, () => toText(answer(result, line)), handler.secret)
           }
+          const { once } = request.headers
+          const press = once && !handler.open && line.method !== 'GET' ? `${asked.user.id} ${String(once)}` : undefined
+          if (press && written.has(press)) return send(written.get(press))
           const result = handler.slow || (line.method === 'GET' && !handler.writes) ? handler.run(asked) : office.atomic(() => handler.run(asked))
+          if (press && !(result instanceof Promise)) remember(press, result)
           // Most answers are ready at once: a promise would only delay them.
           return result instanceof Promise ? result.then(send) : send(result)
         },
