@@ -55,7 +55,7 @@ test('a new colleague proves their name, joins and starts to chat', async () => 
   await me.getByRole('button', { name: '通讯录' }).click()
   await top(me).getByPlaceholder('搜索').fill('彭思远')
   await me.keyboard.press('Enter')
-  await press(me, '彭思远')
+  await top(me).getByRole('button', { name: /^彭思远/ }).click()
   await press(me, '发消息')
   await top(me).getByRole('textbox', { name: '消息' }).fill('您好，我是新同事')
   await press(me, '发送')
