@@ -1,6 +1,7 @@
 import { Config } from '~/model/im'
 import qln from './client'
 import { avengineKit } from './client/avengine'
+import { pttClient } from './client/ptt'
 import { usePlugin } from './client/operations'
 import { createPlugin } from './plugin'
 import store from './store'
@@ -13,10 +14,13 @@ if (avengineKit.isAVEngineKitEnable()) {
   avengineKit.init()
   for (const { uri, userName, password } of Config.ICE_SERVERS) avengineKit.addICEServer(uri, userName, password)
 }
+pttClient.use(plugin.talk)
+if (pttClient.isPttClientEnable()) pttClient.init()
 store.init()
 
 export { default as qln, QlnManager } from './client'
 export { avengineKit } from './client/avengine'
+export { pttClient } from './client/ptt'
 export { elsewhere } from './plugin'
 export { default as store } from './store'
 

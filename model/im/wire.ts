@@ -212,6 +212,9 @@ export interface Asks {
   ping: Ask<object, { serverTime: number }>
   /** Fresh credentials of the relay: a line may stand longer than they are good for. */
   ice: Ask<object, Pick<Welcome, 'ice'>>
+  /** Push-to-talk: asks for the floor of a conversation, or gives it back; what is said there is passed on at once and kept by nobody. */
+  talk: Ask<{ conversation: ConversationKey; on: boolean }, { granted: boolean }>
+  sound: Ask<{ conversation: ConversationKey; data: string }, object>
   /** Whether somebody looks at this device, how it is reached when nobody does, and the call that it is in: none after a crash. */
   device: Ask<{ hidden?: boolean; deviceToken?: string; call?: string }, object>
   /** Ends the socket for good; with `session` the IM token too. */
@@ -238,6 +241,7 @@ export type Say =
   | { say: 'setting'; settings: WireSetting[] }
   | { say: 'reads'; conversation: ConversationKey; reads: ReadMark[] }
   | { say: 'online'; states: WireOnline[] }
+  | { say: 'talk'; event: 'userStartTalking' | 'userEndTalking' | 'receiveData'; conversation: ConversationKey; userId: string; data?: string }
   /** Names what the office has changed for this person; of many who hear it each waits a random part of `within` ms. */
   | { say: 'changed'; what: string[]; within?: number }
   /** The last frame; the status that the app is to report: -1 lost or expired, -3 blocked, -5 another user's token, -7 another device. */

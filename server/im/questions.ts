@@ -68,6 +68,8 @@ export const questions: { [Name in AskName]: z.ZodType<Question<Name>> } = {
   watch: z.object({ users: ids, groups: ids, seconds: z.number().min(0) }),
   ping: z.object({}),
   ice: z.object({}),
+  talk: z.object({ conversation, on: z.boolean() }),
+  sound: z.object({ conversation, data: text }),
   device: z.object({ hidden: z.boolean().optional(), call: text.optional(), deviceToken: unset(text) }),
   goodbye: z.object({ session: z.boolean() }),
 }

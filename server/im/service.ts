@@ -10,6 +10,7 @@ import type { Answers } from './answers'
 import { openCalls } from './calls'
 import { openChats } from './chats'
 import { type Device, openDevices, Written } from './devices'
+import { openFloor } from './floor'
 import { gather } from './gather'
 import { openGroups } from './groups'
 import { keyOf, type Letter, openMail, talkOf } from './mail'
@@ -196,6 +197,7 @@ export const openService = ({ store, staff, files, apart, push, tokens, atomic, 
     ...talk.answers,
     ...groupWork.answers,
     ping: () => ({ serverTime: Date.now() }),
+    ...openFloor({ devices, peopleIn: place => talk.receivers({ talk: place }), mayTalk: talk.mayTalk }),
     ice: () => ({ ice: ice() }),
     device({ hidden, deviceToken, call }, device) {
       if (call !== undefined) calls.isIn(device, call)

@@ -45,7 +45,7 @@ export type Reply<Name extends AskName> = (answer: Answer<Name> | { error: numbe
 
 /** Messages: how they are written, who hears of them, and what may become of them. */
 export const openTalk = ({ mail, media, people, groups, settings, devices, rounds, sent }: Parts) => {
-  const receivers = (letter: Letter): Iterable<string> =>
+  const receivers = (letter: Pick<Letter, 'talk'>): Iterable<string> =>
     letter.talk.startsWith('g ') ? groups.members(letter.talk.slice(2)).keys() : mail.people(letter.talk)
 
   const batch = (message: WireMessage, uid: number) => new Written({ say: 'batch', messages: [message], changes: [], position: uid, more: false })
@@ -143,6 +143,7 @@ export const openTalk = ({ mail, media, people, groups, settings, devices, round
     write,
     deliver,
     receivers,
+    mayTalk,
     /** The office itself changes what a message says. */
     rewrite(uid: string, change: (content: WirePayload) => WirePayload) {
       const letter = mail.find(uid)

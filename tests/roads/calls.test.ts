@@ -2,10 +2,10 @@ import type { Page } from 'playwright-core'
 import { generateVAPIDKeys } from 'web-push'
 import { expect, test } from 'vitest'
 import { openTestOffice } from '../office'
-import { phones, top } from '../phone'
+import { logIn, phones, top } from '../phone'
 import { openPushService } from '../push'
 
-const { as } = phones()
+const { as, phone: open } = phones()
 // Nobody else's test logs these in: a second phone would end the first.
 const [yuan, feng, han] = ['13900000012', '13900000013', '13900000021']
 
@@ -160,6 +160,47 @@ test('a group sees each other, with cameras off, somebody gone, and a page reloa
   await Promise.all([sees(other, 1), sees(third, 1)])
   await press(other, '挂断')
   await isOver(other, third)
+})
+
+test('push-to-talk, where it is switched on: heard while the finger is down, and kept as a voice message', async () => {
+  const talkie = async (mobile: string) => {
+    const page = await open({ worker: false })
+    await page.route('**/assets/index-*.js', async route => {
+      const reply = await route.fetch()
+      await route.fulfill({ response: reply, body: (await reply.text()).replace('ENABLE_PTT=!1', 'ENABLE_PTT=!0') })
+    })
+    await page.addInitScript(() => {
+      const start = AudioBufferSourceNode.prototype.start
+      AudioBufferSourceNode.prototype.start = function (...given) {
+        const loudest = Math.max(...this.buffer!.getChannelData(0))
+        Object.assign(window, { loudest: Math.max(loudest, (window as never as { loudest?: number }).loudest ?? 0) })
+        return start.apply(this, given)
+      }
+    })
+    await logIn(page, mobile)
+    return page
+  }
+  const [one, other] = await Promise.all([talkie(yuan), talkie(feng)])
+  await chatWith(one, '冯海燕')
+  await chatWith(other, '袁磊')
+  await press(one, '对讲')
+  await press(other, '对讲')
+  const hold = async (page: Page) => {
+    const { x, y } = (await top(page).getByRole('button', { name: '按住对讲' }).boundingBox())!
+    await page.mouse.move(x + 40, y + 20)
+    await page.mouse.down()
+  }
+  await hold(one)
+  await top(one).getByRole('button', { name: '正在对讲' }).waitFor()
+  await other.waitForFunction(() => (window as never as { loudest: number }).loudest > 0.05)
+  // One at a time.
+  await hold(other)
+  await one.waitForTimeout(1500)
+  expect(await top(other).getByRole('button', { name: '正在对讲' }).count()).toBe(0)
+  await other.mouse.up()
+  await one.mouse.up()
+  await top(one).getByRole('button', { name: '按住对讲' }).waitFor()
+  await top(other).getByRole('button', { name: /^语音 \d+ 秒$/ }).waitFor()
 })
 
 test('a call rings on a phone where the app is closed', async () => {

@@ -1,2 +1,3 @@
 export { float } from './floating'
 export { startCall } from './start'
+export { default as TalkView } from './TalkView.vue'

@@ -1,22 +1,16 @@
+import { toMp3 } from '~/app/common/mp3'
+
 /** The app's one recorder: MP3, since every browser plays that. */
 export interface Recording {
   /** undefined when nothing could be recorded. */
   stop(): Promise<{ file: File; duration: number } | undefined>
 }
 
-const toMp3 = async (sound: Blob) => {
+const convert = async (sound: Blob) => {
   const context = new AudioContext()
   try {
-    const { sampleRate, duration, ...buffer } = await context.decodeAudioData(await sound.arrayBuffer()).then(it => ({
-      sampleRate: it.sampleRate,
-      duration: it.duration,
-      samples: it.getChannelData(0),
-    }))
-    const { createMp3Encoder } = await import('wasm-media-encoders')
-    const encoder = await createMp3Encoder()
-    encoder.configure({ sampleRate: sampleRate as 44100, channels: 1, bitrate: 64 })
-    const parts = [encoder.encode([buffer.samples]).slice(), encoder.finalize().slice()]
-    return { file: new File(parts, `voice-${Date.now()}.mp3`, { type: 'audio/mpeg' }), duration }
+    const buffer = await context.decodeAudioData(await sound.arrayBuffer())
+    return { file: await toMp3(buffer.getChannelData(0), buffer.sampleRate), duration: buffer.duration }
   } finally {
     void context.close()
   }
@@ -36,7 +30,7 @@ export const record = async (longest: number, onEnd: () => void): Promise<Record
       if (recorder.state !== 'inactive') recorder.stop()
       await ended
       for (const track of stream.getTracks()) track.stop()
-      return parts.length ? toMp3(new Blob(parts, { type: recorder.mimeType })).catch(() => undefined) : undefined
+      return parts.length ? convert(new Blob(parts, { type: recorder.mimeType })).catch(() => undefined) : undefined
     },
   }
 }

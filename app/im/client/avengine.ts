@@ -72,6 +72,7 @@ const float = () => void import('~/app/features/calls').then(it => it.float())
 const endings: Record<number, string> = {
   [EndReason.RemoteBusy]: '对方正在通话中',
   [EndReason.AcceptByOtherClient]: '已在其他设备接听',
+  [EndReason.SignalError]: '呼叫失败，请稍后再试',
   [EndReason.RemoteNetworkError]: '网络已断开，通话结束',
   [EndReason.MediaError]: '麦克风或摄像头无法使用',
 }

@@ -11,6 +11,7 @@ import { clearNotices, notify, subscribe } from './notices'
 import { createOutbox } from './outbox'
 import { createOwn } from './own'
 import { peopleOperations } from './people'
+import { createTalk } from './ptt'
 import { createSync } from './sync'
 import { talkOperations } from './talks'
 
@@ -53,6 +54,8 @@ export const createPlugin = (origin: () => string = () => location.origin) => {
   const outbox = createOutbox(engine)
   const calls = createCalls(engine, outbox.sendMessage)
   sync.listenToCalls(calls.hear)
+  const talk = createTalk(engine, own, outbox.sendMessage)
+  sync.listenToTalk(talk.hear)
 
   /** The clock of now: everybody and everything is here before the app hears of a connection, so it has nothing to load first. */
   const lastConnection = () => Math.floor(Date.now() / 1000)
@@ -62,6 +65,7 @@ export const createPlugin = (origin: () => string = () => location.origin) => {
     /** Opens the last user's messages before the first page asks for them. */
     openLast: connection.openLast,
     calls,
+    talk,
 
     initProto() {},
     connect(_host: string, userId: string, token: string) {

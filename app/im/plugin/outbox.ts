@@ -142,7 +142,10 @@ export const createOutbox = ({ mirror, connection, sync, emit, call }: Engine) =
     /** What a reload interrupted goes on, or has failed. */
     resume() {
       const waiting = [...mirror.unsent.values()].filter(({ status }) => status === MessageStatus.Sending)
-      for (const kept of waiting.sort(order)) void deliver(kept)
+      for (const kept of waiting.sort(order))
+        // Nobody is there any more who calls.
+        if (isCall(kept.content.type)) mirror.update(kept, { status: MessageStatus.SendFailure })
+        else void deliver(kept)
     },
 
     sendMessage(conv: string, payload: string, to: string[], _: number, prepared?: Done, progress?: Done, success?: Done, fail?: Done) {
@@ -169,7 +172,7 @@ export const createOutbox = ({ mirror, connection, sync, emit, call }: Engine) =
     /** Under its old key: the office may have it, and only its answer was lost. */
     resendMessage(id: number) {
       const kept = mirror.messages.get(id)
-      if (kept?.status !== MessageStatus.SendFailure) return
+      if (kept?.status !== MessageStatus.SendFailure || isCall(kept.content.type)) return
       mirror.displace(kept)
       show(Object.assign(kept, { status: MessageStatus.Sending, time: nextTime(mirror.talks.get(kept.talk)!), key: kept.key ?? sync.nextKey() }))
       void deliver(kept)

@@ -16,6 +16,7 @@ export const createSync = (mirror: Mirror, emit: (name: string, ...values: unkno
   const run = crypto.getRandomValues(new Uint32Array(2)).join('')
   let keys = 0
   let toCalls: (message: WireMessage) => void = () => {}
+  let toTalk: (said: Extract<Say, { say: 'talk' }>) => void = () => {}
 
   /** Answers the message as the app reads it, unless this device knows it. */
   const receive = (message: WireMessage): object | undefined => {
@@ -111,6 +112,7 @@ export const createSync = (mirror: Mirror, emit: (name: string, ...values: unkno
     nextKey: () => `${run}.${++keys}`,
     /** The call engine hears of all call messages, and before the app does. */
     listenToCalls: (listener: typeof toCalls) => void (toCalls = listener),
+    listenToTalk: (listener: typeof toTalk) => void (toTalk = listener),
 
     /** The app reads everything anew when it hears that the connection stands. */
     welcome(welcome: Welcome) {
@@ -157,6 +159,8 @@ export const createSync = (mirror: Mirror, emit: (name: string, ...values: unkno
           mirror.place.rest = frame.rest
           if (!isCatchingUp) emit('onSettingUpdate')
           return mirror.touch('state', 'place')
+        case 'talk':
+          return toTalk(frame)
         case 'users':
           return takeUsers(frame.users)
         case 'groups': {

@@ -223,15 +223,17 @@ export const createCalls = ({ mirror, connection }: Engine, post: Post) => {
     if (current || connection.status() !== 1 || !targetIds.length || targetIds.length >= mostInCall) return ''
     const own = begin({ callId: crypto.randomUUID(), state: 1, conversation, audioOnly, initiator: me(), inviter: me() })
     const { callId } = own
+    const isHere = () => current?.callId === callId
     const invite = async () => {
-      await media.open(!audioOnly)
-      if (current?.callId !== callId) return
       limits()
       await send({ conversation, callId }, new CallStartMessageContent(), { targetIds, audioOnly })
       // Taken back meanwhile, or theirs came first.
-      if (current?.callId !== callId) void leave({ conversation, callId }, Reason.Hangup)
+      if (!isHere()) void leave({ conversation, callId }, Reason.Hangup)
     }
-    invite().catch(() => void (current?.callId === callId && end(Reason.MediaError)))
+    media.open(!audioOnly).then(
+      () => void (isHere() && invite().catch(() => void (isHere() && end(Reason.SignalError)))),
+      () => void (isHere() && end(Reason.MediaError)),
+    )
     return text()
   }
 
@@ -501,7 +503,8 @@ export const createCalls = ({ mirror, connection }: Engine, post: Post) => {
       toEngine = engine
       toPage = page
     },
-    check: (audioOnly: boolean) => media.check(!audioOnly, () => !!current && current.state !== 2),
+    /** Opens the devices for the call that follows; without one they close soon. */
+    check: (audioOnly: boolean, patience?: number) => media.check(!audioOnly, () => !!current && current.state !== 2, patience),
 
     initAVEngineKit() {},
     addICEServer: (uri: string, userName: string, password: string) => void added.push({ uri, userName, password }),

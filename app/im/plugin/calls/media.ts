@@ -9,9 +9,6 @@ const sizes = [
 export const sound = 32
 export const sizeFor = (people: number) => sizes.find(size => people <= size.people) ?? sizes[sizes.length - 1]
 
-/** A check before a call opens the devices; without a call they close again. */
-const patience = 3000
-
 /** Microphone and camera of this device: open as long as a call needs them, and never longer. */
 export const createMedia = () => {
   const tracks: Partial<Record<Kind, MediaStreamTrack>> = {}
@@ -64,7 +61,7 @@ export const createMedia = () => {
       drop('video')
     },
     /** Whether the user lets us; a call that follows at once finds the devices open. */
-    async check(wantsVideo: boolean, isNeeded: () => boolean) {
+    async check(wantsVideo: boolean, isNeeded: () => boolean, patience = 3000) {
       try {
         await media.open(wantsVideo)
         return true

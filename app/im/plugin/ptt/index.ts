@@ -1,0 +1,127 @@
+import { PttSoundMessageContent } from '~/model/im/contents'
+import { UserSettingScope as Scope } from '~/model/im/constants'
+import { type ConversationKey, refusal, type Say } from '~/model/im/wire'
+import { toMp3 } from '~/app/common/mp3'
+import { keepFile } from '~/app/frame/files'
+import { codeOf, type Done, type Engine } from '../engine'
+import { talkId } from '../mirror'
+import type { Own } from '../own'
+import { createLoudspeaker, listen, pack, sampleRate, unpack } from './sound'
+
+interface Options {
+  singleChatMaxSpeakerCount: number
+  groupChatMaxSpeakerCount: number
+  singleChatSaveVoiceMessage: boolean
+  groupChatSaveVoiceMessage: boolean
+  singleChatMaxSpeakTime: number
+  groupChatMaxSpeakTime: number
+  [more: string]: unknown
+}
+type Post = (conversation: string, payload: string, to: string[], zero: number) => void
+
+/** Push-to-talk in a conversation: the office gives the floor, and what was said stays as a voice message. */
+export const createTalk = ({ mirror, connection, call }: Engine, own: Own, post: Post) => {
+  let options: Options
+  let tell: (event: { args: unknown[] }) => void = () => {}
+  const play = createLoudspeaker()
+  /** Who speaks where. */
+  const speakers = new Map<string, Set<string>>()
+  const changed = new Map<string, { saves?: boolean; seconds?: number; isOff?: boolean }>()
+  /** A release before the floor is given ends the press too. */
+  let press = 0
+  let talking: { talk: string; since: number; end(): void } | undefined
+
+  const keyOf = (conv: string) => JSON.parse(conv) as ConversationKey
+  const inGroup = (conv: string) => keyOf(conv).type === 1
+  const settingsOf = (conv: string) => changed.get(talkId(keyOf(conv))) ?? {}
+  const set = (conv: string, fields: object, success?: Done) => {
+    changed.set(talkId(keyOf(conv)), { ...settingsOf(conv), ...fields })
+    call(success)
+  }
+  const speakTime = (conv: string) => settingsOf(conv).seconds ?? (inGroup(conv) ? options.groupChatMaxSpeakTime : options.singleChatMaxSpeakTime)
+  const saves = (conv: string) => settingsOf(conv).saves ?? (inGroup(conv) ? options.groupChatSaveVoiceMessage : options.singleChatSaveVoiceMessage)
+
+  const keep = async (conv: string, pieces: Float32Array[]) => {
+    const length = pieces.reduce((sum, piece) => sum + piece.length, 0)
+    if (!saves(conv) || length < sampleRate) return
+    const samples = new Float32Array(length)
+    pieces.reduce((at, piece) => (samples.set(piece, at), at + piece.length), 0)
+    const file = await toMp3(samples, sampleRate)
+    post(conv, JSON.stringify(new PttSoundMessageContent(keepFile(file, file.name), Math.floor(length / sampleRate)).encode()), [], 0)
+  }
+
+  const begin = async (conv: string, started: Done, ended: Done, amplitude: Done) => {
+    const mine = ++press
+    const conversation = keyOf(conv)
+    const free = () => void connection.line.ask('talk', { conversation, on: false }).catch(() => {})
+    const { granted } = await connection.line.ask('talk', { conversation, on: true })
+    if (!granted) throw refusal.noRight
+    const pieces: Float32Array[] = []
+    const stop = await listen(piece => {
+      pieces.push(piece)
+      connection.line.ask('sound', { conversation, data: pack(piece) }).catch(() => {})
+      call(amplitude, [conv, Math.max(...piece)])
+    }).catch(error => {
+      free()
+      throw error
+    })
+    if (mine !== press) {
+      stop()
+      free()
+      return call(ended)
+    }
+    const timer = setTimeout(() => talking?.end(), speakTime(conv) * 1000)
+    talking = {
+      talk: talkId(conversation),
+      since: Date.now(),
+      end() {
+        clearTimeout(timer)
+        talking = undefined
+        stop()
+        free()
+        call(ended)
+        keep(conv, pieces).catch(error => console.error('what was said is not kept', error))
+      },
+    }
+    call(started)
+  }
+
+  return {
+    listen: (handler: typeof tell) => void (tell = handler),
+    hear({ event, conversation, userId, data }: Extract<Say, { say: 'talk' }>) {
+      const talk = talkId(conversation)
+      const known = speakers.get(talk) ?? new Set<string>()
+      if (event === 'userStartTalking') speakers.set(talk, known.add(userId))
+      else if (event === 'userEndTalking') {
+        known.delete(userId)
+        // The office has taken the floor back.
+        if (userId === mirror.userId) return talking?.talk === talk ? talking.end() : undefined
+      } else if (data && options && !own.isOn(Scope.PttSilent, talk) && !changed.get(talk)?.isOff) play(userId, unpack(data))
+      const text = JSON.stringify({ ...conversation, conversationType: conversation.type })
+      tell({ args: [event, text, userId, ...(event === 'receiveData' ? [data] : [])] })
+    },
+
+    initClient: (given: Options) => void (options = given),
+    requestTalk(conv: string, _priority: number, started: Done, ended: Done, failed: Done, amplitude: Done) {
+      begin(conv, started, ended, amplitude).catch(error => call(failed, [conv, typeof error === 'number' ? error : codeOf(error)]))
+    },
+    releaseTalking(_conv: string) {
+      press++
+      talking?.end()
+    },
+    getMaxSpeakCount: (conv: string) => (inGroup(conv) ? options.groupChatMaxSpeakerCount : options.singleChatMaxSpeakerCount),
+    getMaxSpeakTime: speakTime,
+    setSaveVoiceMessage: (conv: string, on: boolean, success?: Done, _fail?: Done) => set(conv, { saves: on }, success),
+    setConversationMaxSpeakTime: (conv: string, seconds: number, success?: Done, _fail?: Done) => set(conv, { seconds }, success),
+    /** The office alone says how many may speak. */
+    setConversationMaxSpeakerCount: (_conv: string, _count: number, _success?: Done, fail?: Done) => call(fail, refusal.notSupported),
+    setConversationPttSilent: (conv: string, on: boolean, success?: Done, _fail?: Done) => own.put(Scope.PttSilent, talkId(keyOf(conv)), on ? '1' : '', success),
+    isConversationPttSilent: (conv: string) => own.isOn(Scope.PttSilent, talkId(keyOf(conv))),
+    getTalkingStartTime: () => talking?.since ?? 0,
+    getTalkingMembers: (conv: string) => JSON.stringify([...(speakers.get(talkId(keyOf(conv))) ?? [])]),
+    getTalkingMemberCount: (conv: string) => speakers.get(talkId(keyOf(conv)))?.size ?? 0,
+    setEnablePtt: (conv: string, on: boolean) => set(conv, { isOff: !on }),
+  }
+}
+
+export type TalkPlugin = ReturnType<typeof createTalk>
