@@ -60,7 +60,7 @@ const setMoment = async (page: Page, label: string, moment: string) => {
   await top(page).getByText(moment).waitFor()
 }
 
-test('a leave is filled in over a reload, counted by the working day, and filed once by two quick taps', async () => {
+test('a leave is filled in over a reload, counted by the working day, and filed once by two quick taps and a lost answer', async () => {
   const me = await as(head)
   await home(me, '新申请')
   await press(me, '请假')
@@ -88,7 +88,11 @@ test('a leave is filled in over a reload, counted by the working day, and filed 
   await says(me, '当前审批人已存在')
   await top(me).getByText('周子昂', { exact: true }).click()
   await top(me).getByRole('button', { name: '移除周子昂' }).waitFor()
+  // The office has filed it, and nobody hears.
+  await me.route('**/application/submit', async route => (await route.fetch(), await route.abort()), { times: 1 })
   await top(me).getByRole('button', { name: '提交' }).dblclick()
+  await says(me, '网络错误，请稍后重试！')
+  await press(me, '提交')
   await says(me, '提交成功')
   await top(me).getByText('已提交', { exact: true }).click()
   await card(me, '2026-06-16 09:00').getByText('待处理').waitFor()
