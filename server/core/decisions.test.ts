@@ -86,6 +86,19 @@ test('nobody waits for ever for somebody who has left, and a chain names real pe
   close()
 })
 
+test('who leaves the company decides nothing there any more, wherever else they work', async () => {
+  const { office, close, leaves, file, attempt, told, three, boss, organizationId } = await open()
+  const [{ id }, own] = [file([three]), leaves.file({ userId: three, organizationId, days: 1 }, { approvers: [{ id: boss }] })]
+  office.staff.memberships.remove(office.staff.membership(three, organizationId)!.id)
+  office.staff.changed(three)
+  expect(office.staff.isActive(three)).toBe(true)
+  expect(attempt(() => leaves.decide(id, three, passed))).toBe('权限不足')
+  expect(told(boss)).toEqual(['turn', 'turn'])
+  expect(attempt(() => leaves.decide(id, boss, passed))).toBe('ok')
+  expect(leaves.records.get(own.id)!.status).toBe(ended)
+  close()
+})
+
 test('a new trail makes answers to the last one void; what was withdrawn is over', async () => {
   const { close, leaves, file, attempt, one, two, asker } = await open()
   const { id, auditProcessId } = file([one])

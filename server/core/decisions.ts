@@ -92,15 +92,16 @@ interface Subject<T> {
 
 export const openDecisions = ({ store, staff, notices }: Parts) => {
   const { atomic } = store
-  const subjects: { records: Kind<Decided>; leave(userId: number): void }[] = []
+  const subjects: { leave(userId: number): void }[] = []
 
   /** Whose people step in for an approver who has left. */
   const standIns = (organizationId: number | null) => (organizationId ? staff.deciders(organizationId).userIds : staff.holders(undefined, ...managers))
 
+  /** Still in the company for which they act; another one may employ them, too. */
+  const isThere = ({ userId, organizationId }: Pick<Decided, 'userId' | 'organizationId'>) => staff.isActive(userId) && (!organizationId || !!staff.membership(userId, organizationId))
+
   // An office that loses an approver mustn't keep anybody waiting for ever.
-  staff.onChange(userId => {
-    if (!staff.isActive(userId)) for (const { leave } of subjects) leave(userId)
-  })
+  staff.onChange(userId => subjects.forEach(({ leave }) => leave(userId)))
 
   const decisions = {
     /** Questions with one answer. `status` is kept in the record. */
@@ -155,8 +156,8 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
         notices.send(userIds.filter(userId => !isHere(userId)), { linkId: record.id, ...telling, organizationId: null }, replaces)
       }
 
-      const turnOf = (steps: Step[]) => [
-        ...new Set(steps.flatMap(step => (step.result !== 3 ? [] : staff.isActive(step.userId) ? [step.userId] : standIns(step.organizationId)))),
+      const turnOf = (steps: Step[], { organizationId }: Decided) => [
+        ...new Set(steps.flatMap(step => (step.result !== 3 ? [] : isThere(step) ? [step.userId] : standIns(step.organizationId ?? organizationId)))),
       ]
       /** Opens the next steps and tells their people. */
       const advance = (record: Record_): Record_ => {
@@ -165,7 +166,7 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
         const next = !record.isSequence ? waiting : isOpen ? [] : waiting.slice(0, 1)
         const steps = record.steps.map(step => (next.includes(step) ? { ...step, result: 3 as const } : step))
         const known = new Set(record.turn)
-        const opened = change(record, { steps, turn: turnOf(steps) })
+        const opened = change(record, { steps, turn: turnOf(steps, record) })
         tell(opened.turn.filter(userId => !known.has(userId)), opened, 'turn')
         return opened
       }
@@ -177,7 +178,8 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
         // They read all that it says.
         const isColleague = staff.colleagues(userId)
         if (![...approvers, ...copies].every(it => isColleague(it.id, it.organizationId))) refuse('审批人或抄送人已不在组织机构中')
-        const step = (isCopy: boolean) => ({ id, organizationId: home = null }: Chain['approvers'][number]): Step => ({ id: nextId(store), userId: id, organizationId: home ?? organizationId, result: 0, ...(isCopy ? { isCopy } : {}) })
+        const placeOf = ({ id, organizationId: home }: Chain['approvers'][number]) => [home, organizationId].find(place => place && staff.membership(id, place)) ?? null
+        const step = (isCopy: boolean) => (person: Chain['approvers'][number]): Step => ({ id: nextId(store), userId: person.id, organizationId: placeOf(person), result: 0, ...(isCopy ? { isCopy } : {}) })
         return {
           auditProcessId: nextId(store),
           isSequence: together ? (0 as const) : (1 as const),
@@ -192,15 +194,15 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
       /** The step by which this person may act now: their own, or that of somebody who has left. */
       const stepFor = (record: Record_, userId: number) => {
         const open = record.steps.filter(step => step.result === 3)
-        return open.find(step => step.userId === userId) ?? (record.turn.includes(userId) ? open.find(step => !staff.isActive(step.userId)) : undefined)
+        return open.find(step => step.userId === userId && isThere(step)) ?? (record.turn.includes(userId) ? open.find(step => !isThere(step)) : undefined)
       }
 
       subjects.push({
-        records: records as unknown as Kind<Decided>,
         leave(userId) {
-          for (const record of records.find({ turn: { has: userId } } as Where<T & Decided>)) advance(record)
-          if (staff.accounts.get(userId)?.state !== 'left') return
-          for (const record of records.find({ userId, status: pending } as Where<T & Decided>)) change(record, { status: ended, turn: [] })
+          for (const record of records.find({ turn: { has: userId } } as Where<T & Decided>)) if (turnOf(record.steps, record).join() !== record.turn.join()) advance(record)
+          // Who is only locked out comes back to them.
+          if (staff.accounts.get(userId)?.state === 'disabled') return
+          for (const record of records.find({ userId, status: pending } as Where<T & Decided>)) if (!isThere(record)) it.end(record)
         },
       })
 
@@ -227,7 +229,8 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
             const step = stepFor(record, userId)
             if (!step) {
               const own = record.steps.filter(it => it.userId === userId && !it.isCopy)
-              return refuse(!own.length ? '权限不足' : own.some(({ result }) => result === 0) ? '尚未轮到您审批' : '您已审批', own.length ? undefined : codes.noRight)
+              if (own.some(({ result }) => result === 0)) refuse('尚未轮到您审批')
+              return own.some(({ result }) => result !== 3) ? refuse('您已审批') : refuse('权限不足', codes.noRight)
             }
             const lack = lacks?.(record, step)
             if (lack) refuse(lack)
@@ -238,7 +241,7 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
             const goesOn = answer === passed && steps.some(it => !it.isCopy && it.result !== passed)
             if (goesOn) {
               notices.touch(record.id)
-              return advance(change(record, { steps, acted, turn: turnOf(steps) }))
+              return advance(change(record, { steps, acted, turn: turnOf(steps, record) }))
             }
             const copies = answer === passed ? steps.filter(({ isCopy }) => isCopy).map(it => it.userId) : []
             const told = steps.map(it => (it.isCopy && answer === passed ? { ...it, result: passed as Answer, time: getDate() } : it))
@@ -304,7 +307,7 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
               type: step.isCopy ? 2 : 1,
               // Where all act together nobody is waited for in particular.
               result: step.result === 3 && !record.isSequence ? 0 : step.result,
-              isMe: stepFor(record, userId) === step || step.userId === userId ? 1 : 0,
+              isMe: stepFor(record, userId) === step || (step.userId === userId && (step.result !== 3 || isThere(step))) ? 1 : 0,
               ...(step.opinion ? { auditOpinion: step.opinion } : {}),
               updateTime: step.time ?? '',
               exectorName: name,
