@@ -17,6 +17,8 @@ import { applicationBodies } from '~/model/bodies/applications'
 import { furnishApplications } from './demo'
 
 const document = 24
+/** What fields of a type hold: people or copies, money, days and moments, hours. */
+const shapes: Record<number, RegExp> = { 3: /^\d{1,9}$/, 4: /^\d{1,12}(\.\d{1,2})?$/, 5: /^\d{9,14}$/, 6: /^\d{9,14}$/, 7: /^\d{1,6}(\.\d+)?$/ }
 
 /** The chains of all applications. */
 export const openApplications = ({ staff, decisions, effects }: Office) => {
@@ -92,17 +94,15 @@ export default ({ uploads, office, serve }: Rooms) => {
     const values = valuesOf(fields, application.params)
     const refused = refusalOf(fields, values)
     if (refused) refuse(refused.text)
-    for (const { key, kind, label, options } of fields) {
-      const value = paramOf(application, key)
-      if (!value) continue
-      const isWrong =
-        (kind === 'choice' && options && !options.some(({ code }) => String(code) === value)) ||
-        ((kind === 'day' || kind === 'moment') && !/^\d{9,14}$/.test(value)) ||
-        ((kind === 'digits' || kind === 'computed') && !/^\d{1,12}(\.\d+)?$/.test(value))
-      if (isWrong) refuse(`${label}填写有误`)
+    const [start, end] = [paramOf(application, 'startDate'), paramOf(application, 'endDate')].map(Number)
+    if (start && end && start > end) refuse('开始时间必须小于结束时间')
+    for (const [at, [code, type, title]] of kind.fields.entries()) {
+      const value = paramOf(application, code)
+      const { options } = fields[at]
+      const isOff = (shapes[type] && !shapes[type].test(value)) || (options && !options.some(option => String(option.code) === value))
+      const isLonger = type === 7 && Number(value) > (end - start) / 3_600_000 + 0.1
+      if (value && (isOff || isLonger)) refuse(`${title}填写有误`)
     }
-    const [start, end] = [paramOf(application, 'startDate'), paramOf(application, 'endDate')]
-    if (start && end && Number(start) > Number(end)) refuse('开始时间必须小于结束时间')
     const detail = rows[kind.type]
     if (!detail) return {}
     const read = schemaOf([detail]).safeParse(application)
@@ -160,7 +160,8 @@ export default ({ uploads, office, serve }: Rooms) => {
           jobCategory: kind.category,
           projectId: body.projectId ?? 1,
           createTime: getDate(),
-          params: body.params,
+          // Titles are the template's: approvers read them.
+          params: body.params.map(param => ({ ...param, name: kind.fields.find(([code]) => code === param.code)![2] })),
           attachments: files.taken(attchments, user.id),
           ...details,
           ...(meetingRoomId ? { meetingRoomId } : {}),
