@@ -16,6 +16,7 @@ const filter = {
   startDate: text(30),
   endDate: text(30),
   applicationUserIds: ids,
+  keyword: text(60),
   organizationId: maybeId,
 }
 

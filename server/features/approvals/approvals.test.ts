@@ -42,6 +42,14 @@ test('in turn: the second approver sees it when the first has agreed, and each l
   expect(JSON.parse(notices.find(({ linkId }) => linkId === mine.id)!.paramsJSON)).toMatchObject({ personType: 1, status: 1, location: '苏州' })
 })
 
+test('a search finds people and kinds, however many others wait', async () => {
+  const found = async (keyword: string, more = '') => (await list(head, `audit/list/me?result=1,2&keyword=${encodeURIComponent(keyword)}${more}`)).map(({ creatorName, name }) => `${creatorName} ${name}`)
+  expect(new Set(await found('诗涵'))).toEqual(new Set(['钱诗涵 请假']))
+  expect(new Set(await found('外出'))).toEqual(new Set(['何雨桐 外出']))
+  expect(await found('诗涵', `&applicationUserIds=${id(brand)}`)).toEqual([])
+  expect(await found('没有')).toEqual([])
+})
+
 test('what no form of ours would send is refused, and nothing is stored', async () => {
   const count = async () => (await office.as(brand)('GET', 'application/list/me?pageSize=10')).data.total
   const before = await count()

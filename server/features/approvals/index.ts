@@ -109,12 +109,19 @@ export default ({ uploads, office, serve }: Rooms) => {
     return read.success ? read.data : refuse(detail.need!)
   }
 
-  type Filter = { applicationType?: number; jobCategory?: number; status: number[]; startDate: string; endDate: string; applicationUserIds?: number[] }
-  const filter = ({ applicationType, jobCategory, status, startDate, endDate, applicationUserIds = [] }: Filter): Where<Filed> => ({
+  /** A text means people or kinds; where it may be either, the phone looks through the rows. */
+  const sought = (keyword: string, among: number[]): Where<Filed> => {
+    const people = keyword ? staff.accounts.find({ name: { like: keyword } }).map(({ id }) => id) : []
+    if (!applications.some(({ name }) => name.includes(keyword))) return { userId: among.length ? people.filter(id => among.includes(id)) : people }
+    return { name: people.length ? undefined : { like: keyword }, userId: among.length > 1 ? among : among[0] }
+  }
+
+  type Filter = { applicationType?: number; jobCategory?: number; status: number[]; startDate: string; endDate: string; applicationUserIds: number[]; keyword: string }
+  const filter = ({ applicationType, jobCategory, status, startDate, endDate, applicationUserIds, keyword }: Filter): Where<Filed> => ({
     applicationType: applicationType || undefined,
     jobCategory: jobCategory || undefined,
     ...(status.length ? { status } : {}),
-    ...(applicationUserIds.length ? { userId: applicationUserIds } : {}),
+    ...sought(keyword, applicationUserIds),
     ...(startDate || endDate ? { createTime: { from: startDate || undefined, to: endDate || undefined } } : {}),
   })
 
@@ -182,7 +189,7 @@ export default ({ uploads, office, serve }: Rooms) => {
     },
     /** Copies go out when it has passed: its state tells no two apart. */
     copy: ({ query, user }) => list(query, { ...filter({ ...query, status: [] }), copied: { has: user.id }, ...places(user.id, query.organizationId) }, user.id),
-    myApplication: ({ query, user }) => list(query, { ...filter(query), userId: user.id, organizationId: query.organizationId }, user.id),
+    myApplication: ({ query, user }) => list(query, { ...filter({ ...query, applicationUserIds: [user.id] }), organizationId: query.organizationId }, user.id),
 
     auditDetail: ({ query, user }) => shown(open({ user }, query.applicationId), user.id),
     auditPass: decide(passed),

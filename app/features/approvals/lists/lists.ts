@@ -30,6 +30,8 @@ export interface Filter {
   type?: number
   span?: number
   applicants: Id[]
+  /** A part of the applicant's name or the kind's. */
+  text: string
 }
 
 interface ListOf {
@@ -50,12 +52,13 @@ export const lists = {
 export type ListName = keyof typeof lists
 export const listOf = (name: ListName): ListOf => lists[name]
 
-export const askFor = (name: ListName, { status, type = 0, span = 0, applicants }: Filter, page: PageAsked) => {
+export const askFor = (name: ListName, { status, type = 0, span = 0, applicants, text }: Filter, page: PageAsked) => {
   const { ask, always, states } = listOf(name)
   return ask({
     ...(type % 10 ? { applicationType: type } : {}),
     ...(type ? { jobCategory: Math.floor(type / 10) } : {}),
     ...(applicants.length ? { applicationUserIds: applicants } : {}),
+    ...(text ? { keyword: text } : {}),
     ...(span ? (calculateDateRange(span) as object) : {}),
     ...always,
     ...(status === undefined ? {} : { status: status ? [status] : states }),
