@@ -21,12 +21,12 @@ test('nobody names people from elsewhere, nor keeps the office busy with a centu
     ...chain,
   })
   const invitation = { meetingName: '例会', meetingAddress: '一楼', startTime: '2099-01-01 09:00:00', endTime: '2099-01-01 10:00:00' }
-  const gone = '审批人或抄送人已不在组织机构中'
+  const gone = (whom: string) => `第1位${whom}已不在组织机构中，请重新选择`
   for (const [path, sent, msg] of [
-    ['application/submit', trip({ auditUser: [{ id: id(stranger) }] }), gone],
-    ['application/submit', trip({ auditUser: [{ id: id(foreigner) }] }), gone],
-    ['application/submit', trip({ auditUser: [{ id: id(head), organizationId: elsewhere }] }), gone],
-    ['application/submit', trip({ copyUser: [{ id: id(stranger) }] }), gone],
+    ['application/submit', trip({ auditUser: [{ id: id(stranger) }] }), gone('审批人')],
+    ['application/submit', trip({ auditUser: [{ id: id(foreigner) }] }), gone('审批人')],
+    ['application/submit', trip({ auditUser: [{ id: id(head), organizationId: elsewhere }] }), gone('审批人')],
+    ['application/submit', trip({ copyUser: [{ id: id(stranger) }] }), gone('抄送人')],
     ['application/submit', trip({}, { startDate: '1971-01-01 00:00:00' }), '时间跨度不能超过400天'],
     ['meeting/invitation', { ...invitation, userBaseVos: [id(head), id(stranger)] }, '所选人员已不在组织机构中，请重新选择'],
   ] as const) expect((await office.as(tech)('POST', path, sent)).msg).toBe(msg)

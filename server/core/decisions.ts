@@ -174,10 +174,14 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
       const trailOf = ({ approvers, copies = [], together }: Chain, { userId, organizationId }: Pick<Decided, 'userId' | 'organizationId'>) => {
         const people = approvers.length ? approvers : standIns(organizationId).map(id => ({ id, organizationId }))
         if (!people.length) refuse('请选择审批人')
-        for (const list of [people, copies]) if (new Set(list.map(({ id }) => id)).size < list.length) refuse('审批人或抄送人重复')
         // They read all that it says.
         const isColleague = staff.colleagues(userId)
-        if (![...approvers, ...copies].every(it => isColleague(it.id, it.organizationId))) refuse('审批人或抄送人已不在组织机构中')
+        for (const [list, whom] of [[approvers, '审批人'], [copies, '抄送人']] as const) {
+          if (new Set(list.map(({ id }) => id)).size < list.length) refuse('审批人或抄送人重复')
+          // Forms begin with the last chain: its place tells whom to take out.
+          const at = list.findIndex(it => !isColleague(it.id, it.organizationId))
+          if (at >= 0) refuse(`第${at + 1}位${whom}已不在组织机构中，请重新选择`)
+        }
         const placeOf = ({ id, organizationId: home }: Chain['approvers'][number]) => [home, organizationId].find(place => place && staff.membership(id, place)) ?? null
         const step = (isCopy: boolean) => (person: Chain['approvers'][number]): Step => ({ id: nextId(store), userId: person.id, organizationId: placeOf(person), result: 0, ...(isCopy ? { isCopy } : {}) })
         return {
