@@ -5,7 +5,7 @@ import { paramsOf } from './templates'
 
 const sample = ({ kind, label, options }: Field): unknown => {
   const samples: Partial<Record<Field['kind'], unknown>> = {
-    pictures: [], files: [], day: '2026-12-24', moment: '2026-12-24 09:30:00', people: [{ name: '某人' }], digits: '7', computed: '9', phone: '13800000001',
+    pictures: [], files: [], day: '2026-12-24', moment: '2026-12-24 09:30:00', people: [{ name: '某人' }], digits: '7', money: '7', computed: '9', phone: '13800000001',
   }
   return kind === 'choice' ? options![1].code : (samples[kind] ?? label.slice(0, 2))
 }

@@ -92,14 +92,24 @@ export const refusalOf = (fields: Field[], values: Values, checks: Check[] = fie
     }
     const field = fields.find(({ key }) => key === check)
     if (!field || !isShown(field, values)) continue
-    if (field.need && isMissing(field, values[field.key])) return { key: field.key, text: field.need }
+    const value = values[field.key]
+    if (isMissing(field, value)) {
+      if (field.need) return { key: field.key, text: field.need }
+      continue
+    }
+    if (field.kind === 'money' && !isAmount(value)) return { key: field.key, text: '请输入正确的金额' }
     if (field.kind !== 'rows') continue
-    for (const [at, row] of ((values[field.key] as Values[] | undefined) ?? []).entries()) {
+    for (const [at, row] of (value as Values[]).entries()) {
       const refused = refusalOf(field.columns!, row)
-      if (refused) return { key: `${field.key}.${at}.${refused.key}`, text: field.need ?? refused.text }
+      if (!refused) continue
+      const isEmpty = field.columns!.some(({ key, need }) => key === refused.key && need === refused.text)
+      return { key: `${field.key}.${at}.${refused.key}`, text: (isEmpty && field.need) || refused.text }
     }
   }
 }
+
+const amount = /^-?\d{1,12}(\.\d{1,2}0*)?$/
+const isAmount = (value: unknown) => amount.test(String(value).trim())
 
 const optionOf = (options: Option[] | undefined, code: unknown) => options?.find(option => String(option.code) === String(code))
 const positionOf = (options: Option[] | undefined, code: unknown, first: number) => (options ?? []).findIndex(option => option.code === code) + first

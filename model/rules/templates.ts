@@ -19,7 +19,7 @@ export interface Param {
 }
 
 const kinds: Record<number, FieldKind> = {
-  1: 'text', 2: 'lines', 3: 'digits', 4: 'digits', 5: 'day', 6: 'moment', 7: 'computed', 8: 'choice', 9: 'several',
+  1: 'text', 2: 'lines', 3: 'digits', 4: 'money', 5: 'day', 6: 'moment', 7: 'computed', 8: 'choice', 9: 'several',
   12: 'place', 13: 'pictures', 14: 'note', 15: 'phone', 16: 'choice', 17: 'files', 18: 'part', 19: 'part',
 }
 /** People and departments that a choice means instead of a list, with the pick that answers it; fields of one pick share it. */

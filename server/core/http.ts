@@ -159,7 +159,8 @@ export const whoAsks = (office: Office, request: FastifyRequest) => {
   }
 }
 
-const explain = (error: { issues: { path: PropertyKey[]; message: string }[] }) => {
+/** What a schema refuses, for the user. */
+export const explain = (error: { issues: { path: PropertyKey[]; message: string }[] }) => {
   const { path, message } = error.issues[0]
   // Schemas give their own Chinese texts; zod's English ones say nothing to the user.
   return /[\u4e00-\u9fff]/.test(message) ? message : `提交的内容有误：${path.join('.') || '格式'}`

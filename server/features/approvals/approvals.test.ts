@@ -59,12 +59,13 @@ test('what no form of ours would send is refused, and nothing is stored', async 
     [body(12, { ...trip, reason: '' }, [head]), '出差事由不能为空'],
     [body(12, { ...trip, endDate: '2027-01-03 08:00:00' }, [head]), '开始时间必须小于结束时间'],
     [body(12, { ...trip, duration: 99 }, [head]), '出差时长填写有误'],
-    [body(32, { costType: '1', applicationReason: 'a', costAmount: '1.234' }, [head]), '费用金额填写有误'],
+    [body(32, { costType: '1', applicationReason: 'a', costAmount: '1.234' }, [head]), '请输入正确的金额'],
     [body(12, trip, []), '审批人不能为空'],
     [body(12, trip, [head, head]), '审批人或抄送人重复'],
     [{ ...good, attchments: [{ annexId: 1 }] }, '附件不存在，请重新上传'],
     [body(32, { costType: '9', applicationReason: 'a', costAmount: '1' }, [head]), '费用类型填写有误'],
     [body(31, { reimbursementType: '1', reimbursementReason: 'a', totaExpenselAmount: '1' }, [head], { reimbursementDetails: [{ expensType: 2 }] }), '报销明细不能为空'],
+    [body(36, { activityName: 'a', activityDescription: 'a', startDate: trip.startDate, endDate: trip.endDate }, [head], { eventBudgetDetails: [{ budgetItemName: 'a', budgetCast: '3,5' }] }), '请输入正确的金额'],
     [{ applicationType: 99, params: [], auditUser: [] }, '申请类型不存在'],
   ] as const) expect((await office.as(brand)('POST', 'application/submit', sent)).msg).toBe(msg)
   expect(await count()).toBe(before)
@@ -109,7 +110,7 @@ test('every kind can be filed as its form sends it', async () => {
   const needs: Record<number, string> = { 21: '会议室不存在，请重新选择', 22: '物品不存在', 51: '管理员未设置可补卡功能' }
   for (const kind of applications) {
     const fields = fieldsOf(kind)
-    const value: Record<string, unknown> = { text: '甲', lines: '甲', digits: '3', day: '2027-01-04', moment: '2027-01-04 08:00:00', endDate: '2027-01-04 18:00:00', computed: '9.0', phone: '13911112222', place: '苏州', part: '一号会议室', people: [{ name: '林晓雯' }] }
+    const value: Record<string, unknown> = { text: '甲', lines: '甲', digits: '3', money: '3', day: '2027-01-04', moment: '2027-01-04 08:00:00', endDate: '2027-01-04 18:00:00', computed: '9.0', phone: '13911112222', place: '苏州', part: '一号会议室', people: [{ name: '林晓雯' }] }
     const values = Object.fromEntries(fields.map(field => [field.key, field.kind === 'choice' ? field.options![0].code : (value[field.key] ?? value[field.kind])]))
     const rows = [{ name: '水', quantity: '2', licensePlate: '沪A12345', carOwner: '张', arriveDate: '2027-01-04 08:00:00', leaveDate: '2027-01-04 09:00:00', expensType: 1, expenseAmount: '3', expenseDescription: '票', itemName: '灯', modeSpecification: 'L', amount: '5', budgetItemName: '茶歇', budgetCast: '8' }]
     const details = Object.fromEntries(['itemDetails', 'carAccessDetails', 'reimbursementDetails', 'purchaseDetails', 'eventBudgetDetails'].map(key => [key, rows]))

@@ -8,7 +8,7 @@ import type { Rooms } from '../../app'
 import { passed, pending, rejected, type Step } from '../../core/decisions'
 import { type Application, type Filed, paramOf } from '../../core/effects'
 import { schemaOf } from '../../core/fields'
-import { type Asked, done } from '../../core/http'
+import { type Asked, done, explain } from '../../core/http'
 import type { Office } from '../../core/office'
 import type { Stored, Where } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
@@ -17,8 +17,8 @@ import { applicationBodies } from '~/model/bodies/applications'
 import { furnishApplications } from './demo'
 
 const document = 24
-/** What fields of a type hold: people or copies, money, days and moments, hours. */
-const shapes: Record<number, RegExp> = { 3: /^\d{1,9}$/, 4: /^\d{1,12}(\.\d{1,2})?$/, 5: /^\d{9,14}$/, 6: /^\d{9,14}$/, 7: /^\d{1,6}(\.\d+)?$/ }
+/** What fields of a type hold: people or copies, days and moments, hours. */
+const shapes: Record<number, RegExp> = { 3: /^\d{1,9}$/, 5: /^\d{9,14}$/, 6: /^\d{9,14}$/, 7: /^\d{1,6}(\.\d+)?$/ }
 
 /** The chains of all applications. */
 export const openApplications = ({ staff, decisions, effects }: Office) => {
@@ -106,7 +106,7 @@ export default ({ uploads, office, serve }: Rooms) => {
     const detail = rows[kind.type]
     if (!detail) return {}
     const read = schemaOf([detail]).safeParse(application)
-    return read.success ? read.data : refuse(detail.need!)
+    return read.success ? read.data : refuse(refusalOf([detail], application)?.text ?? explain(read.error))
   }
 
   /** A text means people or kinds; where it may be either, the phone looks through the rows. */
