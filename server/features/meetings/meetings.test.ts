@@ -120,5 +120,6 @@ test('whoever leaves takes no room with them', async () => {
   expect((await mine(head)).find(it => it.id === shared.id), 'goes on with who comes').toMatchObject({ ifSelfCreate: 1 })
   const taken = (await office.as(boss)('GET', `meeting/room/detail/${(await room('剧本讨论室')).id}?roomStartTime=${day} 00:00:00&roomEndTime=${day} 23:59:59`)).data.roomSchedules as { id: number }[]
   expect(taken.map(it => it.id)).not.toContain(alone.id)
-  expect((await decide(tech)).msg).toBe('申请人已不在该组织机构')
+  const asked = (await office.as(boss)('GET', 'application/audit/list/me?result=0,3&applicationType=21')).data.records as { userId: number }[]
+  expect(asked.map(({ userId }) => userId), 'what they asked for is over').not.toContain(id(tech))
 })
