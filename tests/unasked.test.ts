@@ -36,6 +36,12 @@ test('nobody names people from elsewhere, nor keeps the office busy with a centu
   expect((await office.as(boss)('GET', `attendance/list?startDate=2025-06-01&endDate=2026-06-01&userIds=${everybody.join()}`)).msg).toBe('查询范围过大，请减少人员或天数')
 })
 
+test('an account without a company sends little, whatever the request', async () => {
+  const large = { title: '['.repeat(70_000) }
+  const said = async (mobile: string) => (await office.as(mobile)('POST', 'meeting/invitation', large)).msg
+  expect([await said(stranger), await said(tech)]).toEqual(['提交的内容过大', '会议室名称不能为空'])
+})
+
 test('a signature that is refused leaves nothing on disk', async () => {
   const files = office.office.files.attachments
   const before = files.count()

@@ -18,7 +18,7 @@ test('values arrive in the shapes that phones send, and leave in one', () => {
     [wire.flag, ['0', 0], [true, 1], ['1', 1], [false, 0], ['false', 0], [2, no]],
     [wire.day, ['2026-1-5', '2026-01-05'], ['2026-01-05 00:00:00', '2026-01-05'], [Date.UTC(2026, 0, 5), '2026-01-05'], ['2026-02-30', no], ['soon', no], ['', undefined], [Date.UTC(1958, 3, 1), '1958-04-01'], [-1e20, no], [8e15, no]],
     [wire.moment, ['2026-1-5 9:00', '2026-01-05 09:00:00'], [new Date(2026, 0, 5, 9).getTime(), '2026-01-05 09:00:00'], ['2026-13-01 00:00:00', no], [-1e20, no], ['9999999999999999', no]],
-    [wire.ids, ['3,4,3', [3, 4]], [['5', 5, 6], [5, 6]], ['', []], [undefined, []], [['x'], no]],
+    [wire.ids, ['3,4,3', [3, 4]], [['5', 5, 6], [5, 6]], ['', []], [undefined, []], [['x'], no], ['1,'.repeat(10_001), no]],
     [wire.people, [[{ memberId: '3', id: 9 }, { userId: 4 }, { objectId: 5 }, { id: '3' }], [3, 4, 5]], [[{}], no]],
     [wire.files, [[{ annexId: 4, annexName: 'b' }, { id: '5', name: 'c', url: 'https://elsewhere' }], [{ id: 4, name: 'b' }, { id: 5, name: 'c' }]], [null, []], [[{ url: 'x' }], no]],
     [wire.json(z.array(z.number())), ['[1,2]', [1, 2]], [[3], [3]], ['[', no]],

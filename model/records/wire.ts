@@ -75,7 +75,8 @@ export const moment = given.transform((value, context) => {
 
 const listOf = <T>(read: (entry: unknown) => T | undefined, most = 10_000) =>
   z.union([z.string(), z.number(), z.array(z.unknown()).max(most), z.null()]).optional().transform((value, context) => {
-    const entries = Array.isArray(value) ? value : isAbsent(value) ? [] : String(value).split(',')
+    const entries = Array.isArray(value) ? value : isAbsent(value) ? [] : String(value).split(',', most + 1)
+    if (entries.length > most) return refuse(context)
     const found = new Set<T>()
     for (const entry of entries) {
       const known = read(entry)

@@ -132,7 +132,16 @@ const standing = ({ staff }: Office, session: Session, named: number | undefined
   return found
 }
 
+const little = 65_536
+
 export const sessionOf = (office: Office, request: FastifyRequest) => office.sessions.find(bearer(request)) ?? refuse('登录过期，请重新登录', codes.ended)
+
+/** Before its body is read: what is large holds everybody up, and an account without a company is free. */
+const admit = (office: Office, request: FastifyRequest) => {
+  const { userId } = sessionOf(office, request)
+  const { 'content-length': length = 0, 'transfer-encoding': isOpenEnded } = request.headers
+  if ((isOpenEnded || Number(length) > little) && office.files.isStranger(userId)) refuse('提交的内容过大')
+}
 
 /** Who asks, for what organization, with what rights; refused when the session or the membership has ended. */
 export const whoAsks = (office: Office, request: FastifyRequest) => {
@@ -226,8 +235,8 @@ export const server = (app: FastifyInstance, office: Office) => ({
         method: line.method,
         url: `/${line.path.split('?')[0].replaceAll(':', '::').replace(/\{\.?(\w+)\}/g, ':$1')}`,
         // Strangers send little, and nothing that is read before they are known.
-        bodyLimit: handler.open ? 65_536 : undefined,
-        onRequest: handler.open || line.method === 'GET' ? [] : (request, _, next) => next(void sessionOf(office, request)),
+        bodyLimit: handler.open ? little : undefined,
+        onRequest: handler.open || line.method === 'GET' ? [] : (request, _, next) => next(void admit(office, request)),
         handler(request: FastifyRequest, reply: FastifyReply) {
           const asked = (handler.open ? { query: present(request.query as Record<string, unknown>) } : whoAsks(office, request)) as Asked
           asked.params = request.params as Record<string, string>

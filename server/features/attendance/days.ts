@@ -55,6 +55,12 @@ const steps = [
           CREATE TABLE overtime (organizationId INTEGER, date TEXT, userId INTEGER, dateType INTEGER, checkComputation INTEGER, minutes INTEGER, PRIMARY KEY (userId, date, organizationId)) WITHOUT ROWID;
           CREATE INDEX overtime_date ON overtime (organizationId, date);`,
   },
+  {
+    name: 'attendance days with their rules',
+    // The team's month is read from the index alone.
+    run: `DROP INDEX day_date;
+          CREATE INDEX day_date ON day (organizationId, date, userId, ruleId, state, late, early, lack, absent, other, lateMinutes, earlyMinutes, absentMinutes);`,
+  },
 ]
 
 /** What each day asked of everybody, and what they made of it. */
