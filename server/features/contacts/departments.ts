@@ -71,7 +71,7 @@ export const serveDepartments = ({ office, serve }: Rooms, { requests, invitatio
 
   serve(userApi, {
     joindepartment: checked(
-      z.object({ departmentId: id, userIds: z.array(id).min(1, '邀请成员不能为空！').max(5000) }),
+      z.object({ departmentId: id, userIds: z.array(id).min(1, '邀请成员不能为空！').max(5000, '一次最多邀请5000人') }),
       ({ body, user }) => {
         const place = department(body.departmentId)
         mayRun({ user }, place)

@@ -23,7 +23,7 @@ export interface Request {
 export const openRequests = ({ office }: Rooms) => {
   const { staff, notices, decisions } = office
   const { accounts, departments, memberships, membership } = staff
-  const requests = kind<Request>(office.store, 'request', ['organizationId status', 'userId', 'departmentId'])
+  const requests = kind<Request>(office.store, 'request', ['organizationId status', 'userId organizationId status', 'departmentId'])
   const nameOf = (userId: number) => accounts.get(userId)?.name ?? ''
 
   notices.withState(notice => {
