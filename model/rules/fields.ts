@@ -61,6 +61,9 @@ export interface Field {
   renames?: boolean
   /** Megabytes from which on one is refused. */
   heaviest?: number
+  /** Rows go from the end, and finished ones stay as they are. */
+  fromEnd?: boolean
+  locks?: (row: Values) => boolean
   /** Begins a card of its own. */
   apart?: boolean
   /** What a `part` or `computed` field shows. */

@@ -8,4 +8,9 @@ export default {
   [`${project}projectManagement/projectEstablish`]: () => import('./register/CreatePage.vue'),
   [`${project}projectManagement/projectAllDetail`]: () => import('./register/DetailPage.vue'),
   [`${project}projectManagement/projectChangeDetail`]: () => import('./register/ChangePage.vue'),
+  [`${project}schedule/schedule`]: () => import('./progress/ListPage.vue'),
+  [`${project}schedule/scheduleFillIn`]: () => import('./progress/BaselinePage.vue'),
+  [`${project}schedule/scheduleReport`]: () => import('./progress/ReportPage.vue'),
+  [`${project}schedule/scheduleComparison`]: () => import('./progress/ComparisonPage.vue'),
+  [`${project}schedule/scheduleChangeDetail`]: () => import('./progress/ChangePage.vue'),
 } satisfies Pages
