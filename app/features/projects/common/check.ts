@@ -22,9 +22,11 @@ export const useProjectCheck = (values: Values, ask: (id: Id) => Promise<Envelop
       if (!id) return
       const reply = await ask(id).catch(() => undefined)
       if (mine !== turn) return
-      const { isApplicationUser = false, [flag]: isThere = false } = reply?.code === 0 ? reply.data : ({} as Partial<Answer>)
+      // Without an answer the form stays usable: the office refuses what can't be.
+      if (reply?.code !== 0) return
+      const { isApplicationUser, [flag]: isThere } = reply.data
       isRefused.value = !isApplicationUser || isThere
-      if (reply?.code === 0 && isRefused.value) toast(isApplicationUser ? exists : refusal)
+      if (isRefused.value) toast(isApplicationUser ? exists : refusal)
     },
     { immediate: true },
   )
