@@ -214,6 +214,12 @@ export const createCalls = ({ mirror, connection }: Engine, post: Post) => {
     calls.delete(ended.callId)
   }
 
+  /** What was off before a reload stays off. */
+  const openMedia = async ({ audioOnly, videoMuted, audioMuted }: Session) => {
+    await media.open(!audioOnly && !videoMuted)
+    media.mute('audio', audioMuted)
+  }
+
   const start = (conversation: ConversationKey, targetIds: string[], audioOnly: boolean) => {
     // They were quicker.
     if (current?.state === 2 && conversation.type === 0 && !current.multiCall && conversation.target === current.conversation.target) {
@@ -230,7 +236,7 @@ export const createCalls = ({ mirror, connection }: Engine, post: Post) => {
       // Taken back meanwhile, or theirs came first.
       if (!isHere()) void leave({ conversation, callId }, Reason.Hangup)
     }
-    media.open(!audioOnly).then(
+    openMedia(own).then(
       () => void (isHere() && invite().catch(() => void (isHere() && end(Reason.SignalError)))),
       () => void (isHere() && end(Reason.MediaError)),
     )
@@ -243,7 +249,7 @@ export const createCalls = ({ mirror, connection }: Engine, post: Post) => {
     const { callId, audioOnly, conversation } = own
     const isHere = () => current === own && own.callId === callId
     try {
-      await media.open(!audioOnly)
+      await openMedia(own)
     } catch {
       return void (isHere() && end(Reason.MediaError, Reason.Hangup))
     }
@@ -458,7 +464,7 @@ export const createCalls = ({ mirror, connection }: Engine, post: Post) => {
     if (inside(call).length > 1) {
       if (current!.state === 1) change(3)
       void enter()
-    } else void media.open(!current!.audioOnly).catch(() => void end(Reason.MediaError, Reason.Hangup))
+    } else void openMedia(current!).catch(() => void end(Reason.MediaError, Reason.Hangup))
   }
 
   const whenCurrent =
