@@ -1,0 +1,91 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { CallAnswerMessageContent, CallByeMessageContent, CallStartMessageContent } from '~/model/im/calls'
+import type { MessageContent, MessagePayload } from '~/model/im/content'
+import type { WirePayload } from '~/model/im/wire'
+import { openCalls } from './calls'
+import type { Letter } from './mail'
+
+beforeEach(() => void vi.useFakeTimers({ now: 1e12 }))
+afterEach(() => void vi.useRealTimers())
+
+/** An office with its letters; it may be opened again over them. */
+const openDesk = () => {
+  const letters: Letter[] = []
+  const here = new Set(['a', 'b', 'c'])
+  const loggedOut = new Set<string>()
+  let calls: ReturnType<typeof openCalls>
+  const write = (sender: string, content: WirePayload, clientId?: string) => {
+    const uid = Date.now() * 1000 + letters.length
+    letters.push({ uid, talk: 'g 1', sender, time: Date.now(), content, flag: 0 })
+    calls.hear(letters.at(-1)!, clientId)
+  }
+  const open = () =>
+    (calls = openCalls({
+      recent: () => [...letters],
+      isHere: person => here.has(person),
+      hasLeft: (_, clientId) => loggedOut.has(clientId),
+      record(uid, change) {
+        const letter = letters.find(it => String(it.uid) === uid)!
+        letter.content = change(letter.content)
+      },
+      say: (person, _, content) => write(person, content),
+      ring: () => [],
+    }))
+  open()
+  return {
+    here,
+    loggedOut,
+    open,
+    device: (person: string, call: string) => calls.isIn({ person, clientId: person }, call),
+    say: (person: string, content: MessageContent, fields: object = {}) => write(person, Object.assign(content, { callId: 'call' }, fields).encode(), person),
+    said: () => letters.slice(1).filter(({ content }) => content.type === 402).map(({ sender }) => sender),
+    outcome() {
+      const start = new CallStartMessageContent()
+      start.decode(letters[0].content as MessagePayload)
+      return [start.status, start.connectTime ? (start.endTime ?? 0) - start.connectTime : undefined]
+    },
+    running: () => calls.of('a').length > 0,
+  }
+}
+type Desk = ReturnType<typeof openDesk>
+
+const answered = (desk: Desk) => {
+  desk.say('a', new CallStartMessageContent(), { targetIds: ['b', 'c'] })
+  vi.advanceTimersByTime(5000)
+  desk.say('b', new CallAnswerMessageContent())
+  vi.advanceTimersByTime(61_500)
+}
+
+test('the record says how a call went, over a restart of the office too', () => {
+  const desk = openDesk()
+  answered(desk)
+  expect(desk.outcome()[0]).toBe(1)
+  desk.open()
+  vi.advanceTimersByTime(1000)
+  expect(desk.running()).toBe(true)
+  desk.say('b', new CallByeMessageContent(), { reason: 3 })
+  expect([desk.outcome(), desk.running()]).toEqual([[2, 62_000], false])
+  desk.open()
+  vi.advanceTimersByTime(90_000)
+  expect(desk.outcome()).toEqual([2, 62_000])
+
+  const unheard = openDesk()
+  unheard.say('a', new CallStartMessageContent(), { targetIds: ['b'] })
+  vi.advanceTimersByTime(62_000)
+  expect([unheard.outcome(), unheard.running()]).toEqual([[0, undefined], false])
+})
+
+test.each<[what: string, happens: (desk: Desk) => void, after: number]>([
+  ['whose phone is gone', ({ here }) => here.delete('b'), 15_000],
+  ['who has logged out', ({ here, loggedOut }) => here.delete('b') && loggedOut.add('b'), 0],
+  ['whose app has crashed and is back', desk => desk.device('b', ''), -1000],
+])('the office hangs up for somebody %s', (_, happens, after) => {
+  const desk = openDesk()
+  answered(desk)
+  desk.device('b', 'call')
+  happens(desk)
+  vi.advanceTimersByTime(Math.max(0, after))
+  expect(desk.said()).toEqual(after < 0 ? ['b'] : [])
+  vi.advanceTimersByTime(2000)
+  expect([desk.said(), desk.running()]).toEqual([['b'], false])
+})
