@@ -15,6 +15,8 @@ export interface Store {
   readOnly: boolean
   /** Runs the work as one transaction; what it throws undoes all of it. */
   atomic<T>(work: () => T): T
+  /** The number of the transaction under way. */
+  current(): number | undefined
   /** The statement, prepared once. */
   query<T = Record<string, unknown>>(text: string): Statement<unknown[], T>
   steps(steps: Step[]): void
@@ -59,10 +61,16 @@ export const openStore = (folder: string, readOnly = false): Store => {
   if (!readOnly) sql.exec('CREATE TABLE IF NOT EXISTS step (name TEXT PRIMARY KEY, done INTEGER NOT NULL) WITHOUT ROWID')
 
   const prepared = new Map<string, Statement>()
+  let transactions = 0
   const store: Store = {
     sql,
     readOnly,
-    atomic: work => (sql.inTransaction ? work() : sql.transaction(work).immediate()),
+    atomic(work) {
+      if (sql.inTransaction) return work()
+      transactions++
+      return sql.transaction(work).immediate()
+    },
+    current: () => (sql.inTransaction ? transactions : undefined),
     query<T>(text: string) {
       let statement = prepared.get(text)
       if (!statement) prepared.set(text, (statement = sql.prepare(text)))

@@ -143,13 +143,20 @@ const freeze = <T extends object>(record: T): T => {
 const memory = () => {
   const known = new Map<string, unknown[]>()
   let size = 0
+  let changedIn: number | undefined
+  const clear = () => {
+    known.clear()
+    size = 0
+  }
   const it = {
     turn: 0,
-    forget() {
-      known.clear()
-      size = 0
+    forget(store: Store) {
+      clear()
       it.turn++
+      changedIn = store.current()
     },
+    /** The transaction under way has changed such records: that may yet be undone. */
+    isUnsure: (store: Store) => changedIn !== undefined && changedIn === store.current(),
     /** `question` is the short form of what the query asks: most answers need no more than that. */
     read<R extends object, T extends object>(store: Store, question: string, query: () => { text: string; values: unknown[] }, convert: (row: R) => T): readonly T[] {
       const before = known.get(question) as T[] | undefined
@@ -157,9 +164,9 @@ const memory = () => {
       const { text, values } = query()
       const rows = store.query<R>(text).all(...values)
       const found = rows.map(convert)
-      // What a transaction reads may yet be undone; a store that only reads hears of no change.
-      if (store.sql.inTransaction || store.readOnly) return found
-      if (size > 4e6) it.forget()
+      // A store that only reads hears of no change.
+      if (it.isUnsure(store) || store.readOnly) return found
+      if (size > 4e6) clear()
       size += question.length + rows.reduce((sum, row) => sum + ((row as Partial<Row>).data?.length ?? 10), 0)
       // Many will be handed the same record: nobody may change it.
       known.set(question, found.map(freeze))
@@ -296,7 +303,7 @@ export const kind = <T extends object>(store: Store, name: string, indexed: (key
         const text = JSON.stringify(fields)
         relink(id, undefined, fields, text)
         query(`INSERT INTO ${table} VALUES (?, ?)`).run(id, text)
-        known.forget()
+        known.forget(store)
         return { ...record, id }
       }),
     get(id) {
@@ -311,7 +318,7 @@ export const kind = <T extends object>(store: Store, name: string, indexed: (key
         const text = JSON.stringify(fields)
         relink(before.id, before, record, text)
         query(`UPDATE ${table} SET data = ? WHERE id = ?`).run(text, before.id)
-        known.forget()
+        known.forget(store)
         return record
       }),
     remove(id) {
@@ -321,9 +328,10 @@ export const kind = <T extends object>(store: Store, name: string, indexed: (key
         relink(before.id, before, undefined)
         query(`DELETE FROM ${table} WHERE id = ?`).run(before.id)
       })
-      known.forget()
+      known.forget(store)
     },
-    turn: () => known.turn,
+    // In between while a change may yet be undone: nothing worked out now holds after that.
+    turn: () => known.turn + (known.isUnsure(store) ? 0.1 : 0),
     find: (where, order) => select(where, order),
     first: (where, order) => select(where, order, 1)[0],
     count(where) {

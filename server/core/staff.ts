@@ -157,8 +157,8 @@ export const openStaff = (store: Store) => {
         )
         .all(organizationId)
         .map((row): Employee => ({ ...JSON.parse(row.member), id: row.id, account: { ...JSON.parse(row.account), id: row.userId } }))
-      // What a transaction reads may yet be undone; a store that only reads hears of no change.
-      if (!store.sql.inTransaction && !store.readOnly) staffs.of.set(organizationId, found)
+      // A store that only reads hears of no change.
+      if (!store.readOnly) staffs.of.set(organizationId, found)
       return found
     },
 

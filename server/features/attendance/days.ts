@@ -139,6 +139,12 @@ export const openDays = ({ store }: Pick<Office, 'store'>, rules: Rules, calenda
         .all(organizationId, ...one, momentAt(from, 0), momentAt(to, 1440))
         .map(excuse),
 
+    /** By day: whose went wrong. */
+    faulty: (organizationId: number, from: string, to: string) =>
+      query<{ date: string; people: string }>('SELECT date, json_group_array(userId) people FROM day WHERE organizationId = ? AND date >= ? AND date <= ? AND state = 0 GROUP BY date')
+        .all(organizationId, from, to)
+        .map(({ date, people }) => ({ date, userIds: JSON.parse(people) as number[] })),
+
     /** The days of many people that are certain, in the order of people and dates, without asking for each. */
     *kept(organizationId: number, from: string, to: string, userIds?: number[], now = Date.now()): Generator<{ userId: number; day: Day; excuses: ExcuseRow[] }> {
       const chosen = userIds && new Set(userIds)

@@ -1,6 +1,6 @@
 import { dayAfter, minutesOf, momentAt, reclockRefusal, settingOf } from '~/model/rules/attendance'
 import { formatDate, readMoment } from '~/model/rules/days'
-import { daysAt } from '../../core/clock'
+import { daysAt, type Span } from '../../core/clock'
 import type { Office } from '../../core/office'
 import type { Days } from './days'
 import type { Rules } from './rules'
@@ -12,30 +12,41 @@ export const remind = ({ clock, notices, staff }: Pick<Office, 'clock' | 'notice
   const tell = (userIds: number[], organizationId: number, name: string) => notices.send(userIds, { typeCode: 'NOTICE', approvalType: 31, name, organizationId }, true)
   const commuting = () => rules.rules.find().filter(({ clockType }) => clockType === 1 || clockType === 3)
 
+  const isIn = ({ from, to }: Span, moment: number) => moment > from && moment <= to
+  /** Whose punch may be due by each rule; looked at some at a time, so that nobody waits for thousands. */
+  const roundsAt = (span: Span) => {
+    const today = formatDate(new Date(span.to))
+    return commuting().flatMap(rule =>
+      (['in', 'out'] as const).flatMap(side => {
+        const offset = Number(settingOf(rule, side === 'in' ? 'CLOCK_IN_REMINDER' : 'CLOCK_OUT_REMINDER', '0'))
+        const times = rule.clockShifts.flatMap(({ clockShiftTimeIntervals = [] }) =>
+          clockShiftTimeIntervals.map(it => (side === 'in' ? minutesOf(it.clockInTime) : minutesOf(it.clockOutTime) + day * Number(it.clockOutNextDay ?? 0)) + offset),
+        )
+        const dates = [dayAfter(today, -1), today].filter(date => times.some(time => isIn(span, momentAt(date, time))))
+        return dates.length ? [{ rule, side, offset, dates, people: rules.covered(rule).map(({ userId }) => userId) }] : []
+      }),
+    )
+  }
+  let waiting: { to: number; rounds: ReturnType<typeof roundsAt> } | undefined
+
   clock.at('punch reminders', {
     late: 10,
-    run({ from, to }) {
-      const isNow = (moment: number) => moment > from && moment <= to
-      const today = formatDate(new Date(to))
-      for (const rule of commuting())
-        for (const isIn of [true, false]) {
-          const offset = Number(settingOf(rule, isIn ? 'CLOCK_IN_REMINDER' : 'CLOCK_OUT_REMINDER', '0'))
-          const dates = [dayAfter(today, -1), today].filter(date =>
-            rule.clockShifts.some(({ clockShiftTimeIntervals = [] }) =>
-              clockShiftTimeIntervals.some(it => isNow(momentAt(date, minutesOf(isIn ? it.clockInTime : it.clockOutTime) + (isIn ? 0 : day * Number(it.clockOutNextDay ?? 0)) + offset))),
-            ),
-          )
-          if (!dates.length) continue
-          const lacking = rules.covered(rule).filter(({ userId }) =>
-            dates.some(date =>
-              days.of(userId, rule.organizationId, date, to)?.details.some(({ span, in: first, out: last }) => {
-                const side = isIn ? first : last
-                return side.time === undefined && side.result !== 7 && isNow(momentAt(date, (isIn ? span.in : span.out) + offset))
-              }),
-            ),
-          )
-          tell(lacking.map(({ userId }) => userId), rule.organizationId, isIn ? '上班打卡提醒' : '下班打卡提醒')
-        }
+    run(span) {
+      if (waiting?.to !== span.to) waiting = { to: span.to, rounds: roundsAt(span) }
+      const [round] = waiting.rounds
+      if (!round) return
+      const { rule, side, offset, dates, people } = round
+      const lacking = people.splice(0, 200).filter(userId =>
+        dates.some(date =>
+          days.of(userId, rule.organizationId, date, span.to)?.details.some(detail => {
+            const { time, result } = detail[side]
+            return time === undefined && result !== 7 && isIn(span, momentAt(date, detail.span[side] + offset))
+          }),
+        ),
+      )
+      tell(lacking, rule.organizationId, side === 'in' ? '上班打卡提醒' : '下班打卡提醒')
+      if (!people.length) waiting.rounds.shift()
+      return waiting.rounds.length > 0
     },
   })
 
@@ -55,11 +66,8 @@ export const remind = ({ clock, notices, staff }: Pick<Office, 'clock' | 'notice
           const month = monthToMend(settingOf(rule, 'SPULLY_CLOCK_IN_REMINDER_DATE', '0,30'), date)
           if (!month) continue
           const [first, last] = [month, new Date(month.getFullYear(), month.getMonth() + 1, 0)].map(formatDate)
-          const own = new Set(rules.covered(rule).map(({ userId }) => userId))
-          const open = new Set<number>()
-          for (const { userId, day: found } of days.kept(rule.organizationId, first, last))
-            if (own.has(userId) && found.isNormal === 0 && !reclockRefusal(rule, found.duty.date, 0, span.to)) open.add(userId)
-          tell([...open], rule.organizationId, '您有考勤异常待处理，请及时补卡')
+          const open = new Set(days.faulty(rule.organizationId, first, last).flatMap(found => (reclockRefusal(rule, found.date, 0, span.to) ? [] : found.userIds)))
+          tell(rules.covered(rule).flatMap(({ userId }) => (open.has(userId) ? [userId] : [])), rule.organizationId, '您有考勤异常待处理，请及时补卡')
         }
     },
   })
