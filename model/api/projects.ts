@@ -1,4 +1,4 @@
-import type { PmChangeRecord, PmProgress, PmProgressReport, PmProject, ProjectEntry } from '../records/projects'
+import type { PmChangeRecord, PmMemberDeclaration, PmProgress, PmProgressReport, PmProject, ProjectEntry } from '../records/projects'
 import { type Page, service } from './service'
 
 interface ProjectReplies {
@@ -8,6 +8,13 @@ interface ProjectReplies {
   getProjectDetail: PmProject
   projectChangeList: Page<PmChangeRecord>
   projectchangedetail: PmChangeRecord
+}
+interface MemberReplies {
+  getPersonnelList: Page<PmMemberDeclaration>
+  personnelCheck: { isApplicationUser: boolean; isMemberManagementExist: boolean }
+  getPersonnelDetail: PmMemberDeclaration
+  getPersonnelChangeList: Page<PmChangeRecord>
+  getPersonnelChangeDetail: PmChangeRecord
 }
 interface ProgressReplies {
   checkExsit: { isApplicationUser: boolean; isProgressExist: boolean }
@@ -61,7 +68,7 @@ export const pmProgressApi = service<ProgressReplies>()('O', {
 })
 
 /** Project member groups. */
-export const pmMemberApi = service()('O', {
+export const pmMemberApi = service<MemberReplies>()('O', {
   personnelCreate: 'POST pm/member body',
   getPersonnelList: 'GET pm/member/list ?',
   personnelCheck: 'GET pm/member/check/{id}',

@@ -36,6 +36,15 @@ const stage = z.object({
 })
 const baseline = z.object({ pmProjectId: id, progressDetails: json(z.array(stage).min(1, '卡片信息不能为空').max(60)) })
 
+const groupPerson = z.object({ id: maybeId, userId: id, userOrganizationId: maybeId })
+const groups = z.object({
+  pmProjectId: id,
+  memberGroups: z
+    .array(z.object({ id: maybeId, name: text(40, '小组信息不能有空值'), duty: text(50, '小组信息不能有空值'), groupLeaders: z.array(groupPerson).max(1), groupMembers: z.array(groupPerson).max(500) }))
+    .min(1, '小组信息不能有空值')
+    .max(50),
+})
+
 /** What the requests of `pmProjectApi` and `pmProgressApi` take. */
 export const projectBodies = {
   getProjectListAll: z.object(pmFilter),
@@ -57,4 +66,13 @@ export const progressBodies = {
   scheduleReport: z.object({ progressDetailStatus: count(0, 2), content: text(2000, '项目进度情况不能为空'), attachments: files }),
   scheduleReportPass: pmDecision,
   scheduleReportReject: pmDecision,
+}
+export const memberBodies = {
+  personnelCreate: groups,
+  getPersonnelList: z.object(pmFilter),
+  personnelPass: pmDecision,
+  personnelReject: pmDecision,
+  personnelChangeCreate: groups,
+  personnelChangePass: pmDecision,
+  personnelChangeReject: pmDecision,
 }

@@ -103,6 +103,27 @@ export interface PmProgressReport extends Audited, OfProject {
   pmAuditProcessVo: Audited['auditProcess']
 }
 
+export interface PmGroupPerson {
+  id?: Id
+  userId: Id
+  userName: string
+  userAvatar: string
+  userOrganizationId: Id | null
+}
+export interface PmMemberGroup {
+  id?: Id
+  name: string
+  duty: string
+  groupLeaders: PmGroupPerson[]
+  groupMembers: PmGroupPerson[]
+}
+export interface PmMemberDeclaration extends Audited, OfProject {
+  projectId: Id
+  memberGroups: PmMemberGroup[]
+  groupCount: number
+  memberCount: number
+}
+
 /** A proposal to change a record; `content` is the JSON text of all that it proposes. */
 export interface PmChangeRecord extends Audited {
   pmProjectId: Id

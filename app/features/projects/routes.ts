@@ -13,4 +13,7 @@ export default {
   [`${project}schedule/scheduleReport`]: () => import('./progress/ReportPage.vue'),
   [`${project}schedule/scheduleComparison`]: () => import('./progress/ComparisonPage.vue'),
   [`${project}schedule/scheduleChangeDetail`]: () => import('./progress/ChangePage.vue'),
+  [`${project}personnelManagement/personnelManagement`]: () => import('./members/ListPage.vue'),
+  [`${project}personnelManagement/personnelDeclare`]: () => import('./members/DeclarePage.vue'),
+  [`${project}personnelManagement/personnelDeclareDetail`]: () => import('./members/ChangePage.vue'),
 } satisfies Pages

@@ -3,16 +3,18 @@ import { roles } from '~/model/rules/projects'
 import { passed } from '../../core/decisions'
 import type { Office } from '../../core/office'
 import { nextId } from '../../core/records'
+import type { serveMembers } from './members'
 import type { serveProgress } from './progress'
 import type { Projects } from './project'
 
 interface Kinds {
   progress: ReturnType<typeof serveProgress>
+  members: ReturnType<typeof serveMembers>
 }
 const dayFrom = (offset: number) => formatDate(new Date(Date.now() + offset * 86_400_000))
 
 /** A project in each state, the running one with all that belongs to it. */
-export const furnishProjects = ({ staff, store }: Office, projects: Projects, { progress }: Kinds) => {
+export const furnishProjects = ({ staff, store }: Office, projects: Projects, { progress, members }: Kinds) => {
   const organizationId = staff.organizations.first({ name: '海澜演艺有限公司' })!.id
   const somebody = (name: string, id: number) => ({ id, userId: staff.accounts.first({ name })!.id, organizationId })
   const [boss, tech, brand, stage] = ['陈立远', '周子昂', '何雨桐', '宋嘉宁']
@@ -57,6 +59,9 @@ export const furnishProjects = ({ staff, store }: Office, projects: Projects, { 
       })),
     })
     progress.baselines.chain.decide(baseline.id, running.leaders[0].userId, passed, { auditOpinion: '安排合理' })
+    const group = (name: string, duty: string, ...people: string[]) => ({ id: nextId(store), name, duty, leader: somebody(people[0], nextId(store)), members: people.map(person => somebody(person, nextId(store))) })
+    const groups = members.file(asked, running.id, { groups: [group('舞台组', '灯光、音响与装台', tech, stage), group('宣传组', '海报、售票与媒体', brand)] })
+    members.chain.decide(groups.id, running.leaders[0].userId, passed)
     progress.reports.file(asked, baseline.stages[1].id, { state: 1, content: '乐团已排练六次，舞美制作完成七成，预售过半。', attachments: [] })
   })
 }

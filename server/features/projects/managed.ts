@@ -23,8 +23,8 @@ interface Description<T> {
   role?: number
   /** A project has one at a time: the flag by which pages ask, and the refusal. */
   only?: [flag: string, text: string]
-  /** What the notices of the record and of a change say. */
-  about(record: Kept<T>, project: KeptProject): Record<string, unknown>
+  /** What the notices of the record and of a change say, where not who filed it and when. */
+  about?(record: Kept<T>, project: KeptProject): Record<string, unknown>
   aboutChange?(record: Kept<T>, proposal: Stored<Proposed & Decided>, project: KeptProject): Record<string, unknown>
   /** Several changes may wait at once. */
   many?: boolean
@@ -44,13 +44,14 @@ interface Filter {
 
 /** A kind of record that belongs to a project: filed by those who answer for it, decided by its leaders, changed by proposals. */
 export const managed = <T extends object>({ decisions, staff }: Office, projects: Projects, kind: Description<T>) => {
+  const nameOf = (userId: number) => staff.accounts.get(userId)?.name ?? ''
   const projectOf = (record: Managed) => projects.records.get(record.pmProjectId)!
   const about = (record: Kept<T>, event: string, targetType: number) => {
     const project = projectOf(record)
     const { organizationId } = record
     if (event === 'copied' && kind.copied) return { typeCode: kind.notice, targetType, organizationId, ...kind.copied(record, project) }
     if (event === 'decided') return { typeCode: kind.notice, name: `${project.name}的${kind.title}${record.status === passed ? '已通过审批' : '被驳回'}`, ifInvite: 1, targetType, organizationId }
-    return { typeCode: kind.notice, name: `${project.name}的${kind.title}等待您的审批`, targetType, organizationId, params: kind.about(record, project) }
+    return { typeCode: kind.notice, name: `${project.name}的${kind.title}等待您的审批`, targetType, organizationId, params: kind.about?.(record, project) ?? { name: project.name, creatorUserName: nameOf(record.userId), creatorCreatTime: Date.parse(record.createTime) } }
   }
 
   const chain = decisions.chain<T & Managed>(kind.name, ['pmProjectId status', 'organizationId createTime'], {
@@ -65,7 +66,7 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
       const project = projectOf(record)
       const { organizationId } = proposal
       if (event === 'decided') return { typeCode: kind.notice, name: `${project.name}的${kind.title}变更${proposal.status === passed ? '已通过审批' : '被驳回'}`, ifInvite: 1, targetType: 2, organizationId }
-      return { typeCode: kind.notice, name: `${project.name}的${kind.title}变更等待您的审批`, targetType: 2, organizationId, params: kind.aboutChange?.(record, proposal, project) ?? kind.about(record, project) }
+      return { typeCode: kind.notice, name: `${project.name}的${kind.title}变更等待您的审批`, targetType: 2, organizationId, params: kind.aboutChange?.(record, proposal, project) ?? { name: project.name, changeUserName: nameOf(proposal.userId), changeCreatTime: Date.parse(proposal.createTime) } }
     },
     applied: (record, { proposed }) => (kind.applied?.(record as Kept<T>, proposed as never) ?? proposed) as Partial<T & Managed>,
   })

@@ -38,8 +38,6 @@ export const serveProgress = ({ office, serve }: Rooms, projects: Projects) => {
     notice: 'PROGRESSAPPROVAL',
     role: roles.progress,
     only: ['isProgressExist', '当前项目已有进度基准'],
-    about: (record, { name }) => ({ name, creatorUserName: nameOf(record.userId), creatorCreatTime: Date.parse(record.createTime) }),
-    aboutChange: (_, proposal, { name }) => ({ name, changeUserName: nameOf(proposal.userId), changeCreatTime: Date.parse(proposal.createTime) }),
     applied: (record, proposed: Stage[]) => ({
       stages: proposed.map(stage => ({ ...stage, id: stage.id || nextId(store), status: record.stages.find(({ id }) => id === stage.id)?.status ?? 0 })),
     }),

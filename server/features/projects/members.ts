@@ -1,0 +1,94 @@
+import { pmMemberApi } from '~/model/api'
+import { memberBodies } from '~/model/bodies/projects'
+import { roles } from '~/model/rules/projects'
+import type { Rooms } from '../../app'
+import { passed, rejected } from '../../core/decisions'
+import { done } from '../../core/http'
+import { nextId } from '../../core/records'
+import { refuse } from '../../core/refusal'
+import { type Kept, managed } from './managed'
+import { decideWith, type KeptProject, type Projects, type Somebody } from './project'
+
+interface Group {
+  id: number
+  name: string
+  duty: string
+  leader: Somebody
+  members: Somebody[]
+}
+interface Groups {
+  groups: Group[]
+}
+type Sent = (typeof memberBodies)['personnelCreate']['_output']['memberGroups']
+
+/** Who works on a project, in groups with a leader each. */
+export const serveMembers = ({ office, serve }: Rooms, projects: Projects) => {
+  const { staff, store } = office
+  const groups = managed<Groups>(office, projects, {
+    name: 'pm member',
+    title: '人员申报',
+    notice: 'PERSONNELAPPROVAL',
+    role: roles.members,
+    only: ['isMemberManagementExist', '当前项目已创建小组'],
+    applied: (_, proposed: Group[]) => ({ groups: proposed }),
+  })
+
+  const person = ({ id, userId, organizationId }: Somebody) => {
+    const account = staff.accounts.get(userId)
+    return { id, userId, userName: account?.name ?? '', userAvatar: account?.avatar ?? '', userOrganizationId: organizationId }
+  }
+  const wordsOf = (project: KeptProject, list: Group[]) => ({
+    projectId: 1, pmProjectId: project.id, pmProjectName: project.name, pmProjectType: project.projectType,
+    memberGroups: list.map(({ id, name, duty, leader, members }) => ({ id, name, duty, groupLeaders: [person(leader)], groupMembers: members.map(person) })),
+    groupCount: list.length,
+    memberCount: list.reduce((sum, { members }) => sum + members.length, 0),
+  })
+  const shown = (record: Kept<Groups>, userId: number) => ({ ...groups.base(record, userId), ...wordsOf(groups.projectOf(record), record.groups) })
+
+  const groupsOf = (sent: Sent, { organizationId }: KeptProject, known: Group[] = []): Group[] => {
+    const seen = new Set<number>()
+    const repeated: string[] = []
+    for (const { userId } of sent.flatMap(({ groupMembers }) => groupMembers)) {
+      const account = staff.accounts.get(userId)
+      if (!account || !staff.isActive(userId)) refuse(`${account?.name ?? '所选人员'}已离职，请重新选择`)
+      if (seen.has(userId)) repeated.push(account!.name)
+      seen.add(userId)
+    }
+    if (repeated.length) refuse(repeated.length > 2 ? `${repeated[0]}、${repeated[1]}等人已重复存在` : `${repeated[0]}已重复存在`)
+    return sent.map(({ id, name, duty, groupLeaders, groupMembers }) => {
+      const before = known.find(group => group.id === id)
+      const rowOf = ({ userId, userOrganizationId }: Sent[number]['groupMembers'][number], rows: Somebody[] = []): Somebody => ({
+        id: rows.find(row => row.userId === userId)?.id ?? nextId(store),
+        userId,
+        organizationId: userOrganizationId && staff.membership(userId, userOrganizationId) ? userOrganizationId : organizationId,
+      })
+      const [leader] = groupLeaders
+      if (!groupMembers.some(({ userId }) => userId === leader?.userId)) refuse('小组信息不能有空值')
+      return { id: before?.id ?? nextId(store), name, duty, leader: rowOf(leader, before && [before.leader]), members: groupMembers.map(member => rowOf(member, before?.members)) }
+    })
+  }
+  serve(pmMemberApi, memberBodies, {
+    personnelCheck: asked => groups.check(asked, asked.params.id),
+    personnelCreate(asked) {
+      const project = projects.open(asked, asked.body.pmProjectId)
+      groups.file(asked, project.id, { groups: groupsOf(asked.body.memberGroups, project) })
+      return done('提交成功')
+    },
+    getPersonnelList: asked => groups.list(asked, record => shown(record, asked.user.id)),
+    getPersonnelDetail: asked => shown(groups.open(asked, asked.params.id), asked.user.id),
+    personnelPass: decideWith(groups.chain, passed),
+    personnelReject: decideWith(groups.chain, rejected),
+    personnelChangeCreate(asked) {
+      const record = groups.open(asked, asked.params.id)
+      const project = groups.projectOf(record)
+      const proposed = groupsOf(asked.body.memberGroups, project, record.groups)
+      groups.propose(asked, record.id, wordsOf(project, proposed), proposed)
+      return done('提交成功')
+    },
+    getPersonnelChangeList: groups.changeList,
+    getPersonnelChangeDetail: asked => groups.changeRow(groups.change(asked, asked.params.id), asked.user.id),
+    personnelChangePass: decideWith(groups.changes, passed),
+    personnelChangeReject: decideWith(groups.changes, rejected),
+  })
+  return groups
+}
