@@ -108,6 +108,15 @@ export const rulesOf = ({ every, skips }: ReportKind): ReportRule[] => [
   rule('sendSummaryNotificationAtReportDeadline', 1, '截止时发送汇总通知'),
   rule('ReceiveReportNotifyRecipientimmediately', 1, '收到汇报时立即通知'),
 ]
+const time = /^([01]?\d|2[0-3]):[0-5]\d$/
+const flag = /^[01]$/
+const shapes: Record<string, RegExp> = {
+  repeatInterval: /^[123]$/, reportEndCurrent: flag, reportEndWeek: /^[0-6]$/, reportEndDay: /^([1-9]|[12]\d|3[01])$/, reportEndTime: time,
+  reminderWrite: flag, reminderTime: time, skipWeekend: flag, skipFestivalAndHoliday: flag,
+  allowMutilpeSubmission: flag, allowRepairResult: flag, sendSummaryNotificationAtReportDeadline: flag, ReceiveReportNotifyRecipientimmediately: flag,
+}
+/** Periods are counted by them: a time that no day has would never end. */
+export const areRules = (rules: ReportRule[]) => rules.every(({ code, value }) => shapes[code]?.test(value) ?? true)
 export const ruleValue = (rules: ReportRule[], code: string, otherwise = '') => rules.findLast(it => it.code === code)?.value ?? otherwise
 const isOn = (rules: ReportRule[], code: string) => Number(ruleValue(rules, code, '0')) === 1
 
@@ -195,9 +204,9 @@ export const periodsIn = (rules: ReportRule[], from: string, to: string, calenda
   }
   return found
 }
-/** When people are reminded: on the deadline's day, or the day before if that time comes later. */
-export const reminderAt = (rules: ReportRule[], { deadline }: Period): number | undefined => {
+/** When people are reminded: before the deadline, on its day or the day before; late if the period has no such moment. */
+export const reminderAt = (rules: ReportRule[], { from, deadline }: Period): number | undefined => {
   if (!isOn(rules, 'reminderWrite')) return
-  const moment = at(new Date(deadline), 0, ruleValue(rules, 'reminderTime', '10:00'))
-  return moment > deadline ? at(new Date(deadline), -1, ruleValue(rules, 'reminderTime', '10:00')) : moment
+  const [sameDay, dayBefore] = [0, -1].map(days => at(new Date(deadline), days, ruleValue(rules, 'reminderTime', '10:00')))
+  return sameDay < deadline || dayBefore < from ? sameDay : dayBefore
 }

@@ -123,8 +123,10 @@ export default ({ office, serve }: Rooms) => {
       const { employees, distributeDetails } = asked.body
       if (employees.some(id => !staff.membership(id, organizationId) || !staff.isActive(id))) refuse('分发人员已不在组织机构中')
       const details = reserve(merged(distributeDetails), employees.length, organizationId)
-      for (const id of employees) handOut(organizationId, id, asked.user.id, 1, details)
-      notices.send(employees, { typeCode: 'NOTICE', approvalType: 64, name: `您有物资待领取：${details.map(({ name, quantity }) => `${name}×${quantity}`).join('、')}`, organizationId, params: { createTime: Date.now() } })
+      for (const id of employees) {
+        const { id: linkId, content } = handOut(organizationId, id, asked.user.id, 1, details)
+        notices.send([id], { typeCode: 'NOTICE', approvalType: 64, name: `您有物资待领取：${content}`, linkId, organizationId, params: { createTime: Date.now() } })
+      }
       return done('分发成功')
     },
     delDistribute(asked) {
@@ -137,6 +139,7 @@ export default ({ office, serve }: Rooms) => {
         materials.change(item.id, { stockQuantity: item.stockQuantity + quantity, waitOutQuantity: item.waitOutQuantity - quantity })
       }
       distributions.remove(found.id)
+      notices.touch(found.id)
       return done('取消成功')
     },
     getDistributeList(asked) {
@@ -154,6 +157,7 @@ export default ({ office, serve }: Rooms) => {
       if (!found) return refuse('分发记录不存在', codes.notFound)
       if (found.status) refuse('该物资已核销')
       distributions.change(found.id, { status: 1, updateTime: getDate() })
+      notices.touch(found.id)
       for (const { materialId, quantity } of found.materialDistributeDetails) {
         const item = materials.get(materialId)!
         materials.change(item.id, { waitOutQuantity: item.waitOutQuantity - quantity })

@@ -4,8 +4,9 @@ import { service } from '~/model/api/service'
 import { reportBodies } from '~/model/bodies/reports'
 import type { ReportListItem, ReportRule } from '~/model/records/reports'
 import { count, ids, moment } from '~/model/records/wire'
-import { getDate, getFormattedDate } from '~/model/rules/days'
-import { isSkipped, performance, performanceRows, type Period, periodAt, periodsIn, reminderAt, reportFields, reportKindOf, reportKinds, reportRefusal, ruleValue, rulesOf } from '~/model/rules/reports'
+import { getDate, getFormattedDate, timestampToDateTimeString } from '~/model/rules/days'
+import type { FieldKind } from '~/model/rules/fields'
+import { areRules, isSkipped, performance, performanceRows, type Period, periodAt, periodsIn, reminderAt, reportFields, reportKindOf, reportKinds, reportRefusal, ruleValue, rulesOf } from '~/model/rules/reports'
 import { type Param, valuesOf } from '~/model/rules/templates'
 import type { Rooms } from '../../app'
 import { schemaOf } from '../../core/fields'
@@ -39,10 +40,12 @@ export interface Report {
   /** When each has read it. */
   readTimes: Record<string, string>
 }
-export const reportIndexes = ['userId reportDate', 'reportTemplateId reportDateInterval', 'organizationId reportType', 'receivers[]', 'unread[]']
+export const reportIndexes = ['userId reportDate', 'reportTemplateId createTime', 'organizationId reportType', 'receivers[]', 'unread[]']
 
 const managers = ['ROLE_REPORT_MANAGER', 'ROLE_ORGANIZATION_MANAGER', 'ROLE_GENERAL_MANAGER', 'ROLE_DEPARTMENT_MANAGER']
 const editors = managers.slice(0, 2)
+/** Days and moments travel in ms. */
+const shapes: Partial<Record<FieldKind, RegExp>> = { digits: /^\d{1,12}(\.\d+)?$/, moment: /^\d{9,14}$/, phone: /^\d{1,11}$/ }
 const archives = service()('', { reports: 'GET report/export ?' })
 const archiveQuery = z.object({ startDate: moment, endDate: moment, reportType: count(1, 10), reportUserIds: ids })
 
@@ -97,19 +100,22 @@ export default ({ office, serve }: Rooms) => {
     ...(startDate || endDate ? { createTime: { from: startDate, to: endDate } } : {}),
   })
 
+  /** By time: after a change of the rules the periods have other names than those on earlier reports. */
+  const writtenIn = ({ id }: Stored<Template>, { from, to }: Period) => ({
+    reportTemplateId: id,
+    createTime: { from: timestampToDateTimeString(from), to: timestampToDateTimeString(to - 1) },
+  })
   /** Who wrote for each period, and who still owes it. */
   const cyclesOf = (template: Stored<Template>, periods: Period[]) => {
-    const members = membersOf(template).map(({ userId }) => personOf(userId))
-    const texts = periods.map(({ text }) => text)
-    const written = new Map(texts.map(text => [text, new Map<number, number>()]))
-    for (const { reportDateInterval, userId, count } of reports.sums(['reportDateInterval', 'userId'], [], { reportTemplateId: template.id, reportDateInterval: texts })) written.get(reportDateInterval)!.set(userId, count)
-    return texts.map(text => {
-      const authors = written.get(text)!
+    const members = membersOf(template).map(({ userId, account: { name, avatar }, joined }) => ({ joined, person: { id: userId, name, avatar } }))
+    return periods.map(period => {
+      const written = writtenIn(template, period)
+      const authors = new Map(reports.sums(['userId'], [], written).map(({ userId, count }) => [userId, count]))
       const several = [...authors].filter(([, count]) => count > 1).map(([userId]) => userId)
       const haveReportUsers = [...authors.keys()].map(personOf)
-      const noReportUsers = members.filter(({ id }) => !authors.has(id))
-      const again = several.length ? reports.find({ reportTemplateId: template.id, reportDateInterval: text, userId: several }) : []
-      return { reportDate: text, haveReport: haveReportUsers.length, noReport: noReportUsers.length, haveReportUsers, noReportUsers, reports: again.map(itemOf) }
+      const noReportUsers = members.filter(({ joined, person }) => joined < period.to && !authors.has(person.id)).map(({ person }) => person)
+      const again = several.length ? reports.find({ ...written, userId: several }) : []
+      return { reportDate: period.text, haveReport: haveReportUsers.length, noReport: noReportUsers.length, haveReportUsers, noReportUsers, reports: again.map(itemOf) }
     })
   }
   const cycleOf = (template: Stored<Template>, period: Period) => cyclesOf(template, [period])[0]
@@ -122,13 +128,15 @@ export default ({ office, serve }: Rooms) => {
       needs(...editors)
       return pageOf(templatesOf(here()).map(template => shown(template, false)), query.pageSize ? query : { pageSize: -1 })
     },
-    getTemplate: asked => shown(open(asked, asked.params.id)),
+    /** Who writes or reads a report needs no list of everybody. */
+    getTemplate: asked => shown(open(asked, asked.params.id), asked.roles.some(role => editors.includes(role))),
     putReportRule(asked) {
       asked.needs(...editors)
       const template = open(asked, asked.params.id)
       const { reportTemplateRules, members } = asked.body
       const chosen = members.filter(id => staff.membership(id, template.organizationId))
       if (!chosen.length) refuse('请选择汇报人员')
+      if (!areRules(reportTemplateRules)) refuse('汇报规则填写有误')
       const everybody = staff.people(template.organizationId)
       // Somebody who joins later is among everybody.
       const named = new Set(chosen)
@@ -148,6 +156,7 @@ export default ({ office, serve }: Rooms) => {
       const own = reportKindOf(reportType)!
       const isPerformance = reportType === performance
       let performDetails: Report['performDetails'] = []
+      let reportParams: Param[] = []
       if (isPerformance) {
         const read = schemaOf([performanceRows]).safeParse({ performDetails: body.performDetails })
         if (!read.success) refuse('汇报明细不能为空')
@@ -157,17 +166,19 @@ export default ({ office, serve }: Rooms) => {
         const values = valuesOf(fields, body.reportParams)
         const refused = reportRefusal(fields, values)
         if (refused) refuse(refused.text)
-        for (const { key, kind, label } of fields) {
+        // Cards read them by position.
+        reportParams = fields.flatMap(({ key, kind, label, options }) => {
           const value = body.reportParams.find(({ code }) => code === key)?.value
-          if (value && kind === 'digits' && !/^\d{1,12}(\.\d+)?$/.test(value)) refuse(`${label}填写有误`)
-        }
+          if (!value) return []
+          const isOff = options ? (kind === 'several' ? value.split(',') : [value]).some(one => !options.some(({ code }) => code === one)) : shapes[kind] && !shapes[kind].test(value)
+          return isOff ? refuse(`${label}填写有误`) : [{ code: key, value, name: label }]
+        })
       }
       const now = Date.now()
       const period = periodAt(rules, now)
       if (now > period.deadline && Number(ruleValue(rules, 'allowRepairResult', '1')) !== 1) refuse('已超过汇报截止时间')
-      if (Number(ruleValue(rules, 'allowMutilpeSubmission', '1')) !== 1 && reports.count({ reportTemplateId: template.id, reportDateInterval: period.text, userId: user.id }))
+      if (Number(ruleValue(rules, 'allowMutilpeSubmission', '1')) !== 1 && reports.count({ ...writtenIn(template, period), userId: user.id }))
         refuse('本周期已提交汇报')
-      const known = new Set(own.fields.map(({ code }) => code))
       const made = reports.add({
         organizationId,
         reportTemplateId: template.id,
@@ -176,7 +187,7 @@ export default ({ office, serve }: Rooms) => {
         createTime: getDate(),
         reportDate: getFormattedDate(),
         reportDateInterval: period.text,
-        reportParams: isPerformance ? [] : body.reportParams.filter(({ code }) => known.has(code)),
+        reportParams,
         performDetails,
         reportAttachments: files.taken(body.attchments, user.id),
         receivers,

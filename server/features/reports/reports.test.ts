@@ -59,6 +59,19 @@ test('rules: members, one report a period, a reminder and a summary, each once',
   expect((await notices(boss, 64)).map(({ name }: { name: string }) => name)).toEqual(['日报（2026-11-02）：已提交1人，未提交1人'])
 })
 
+test('rules that no day can follow are refused; earlier reports count after a change of the rules', async () => {
+  const { id, templateRules } = await templateOf(5)
+  const save = (changes: Record<string, string>) =>
+    office.as(boss)('PUT', `report/template/${id}/rule`, { reportTemplateRules: [...templateRules.filter(({ code }) => !(code in changes)), ...Object.entries(changes).map(([code, value]) => ({ code, value, name: code }))], members: [{ objectId: idOf(tech) }] })
+  for (const broken of [{ reportEndTime: '99:99' }, { repeatInterval: '9' }, { reminderTime: '' }] as Record<string, string>[]) expect((await save(broken)).msg).toBe('汇报规则填写有误')
+  const { data } = await write(tech, 5, { dayVolume: '3', daySales: '12.5' })
+  const read = await office.as(tech)('GET', `report/${data.id}/detail?`)
+  expect(read.data.reportParams).toEqual([{ code: 'daySales', value: '12.5', name: '今日销售额' }, { code: 'dayVolume', value: '3', name: '今日销量' }])
+  expect((await save({ repeatInterval: '2', reportEndCurrent: '0', reportEndWeek: '5' })).code).toBe(0)
+  const cycles = await office.as(boss)('GET', `statistics/report/type/list?startDate=2026-11-02%2000:00:00&endDate=2026-11-02%2023:59:59&templateId=${id}`)
+  expect(cycles.data).toMatchObject([{ reportDate: '2026-11-02至2026-11-06', haveReport: 1, noReport: 0 }])
+})
+
 test('cycles count who wrote; a plain member gets none of it', async () => {
   const { id } = await templateOf(1)
   const range = `startDate=2026-11-01%2000:00:00&endDate=2026-11-02%2023:59:59&templateId=${id}`
