@@ -170,6 +170,12 @@ export const openStaff = (store: Store) => {
         isActive(id) && memberships.find({ userId: id }).some(({ organizationId }) => (everywhere || own.has(organizationId)) && (!at || at === organizationId))
     },
 
+    /** Approvers and readers may work elsewhere: a company's list leaves out only what concerns somebody in another one of theirs. */
+    heardIn(userId: number, organizationId: number | undefined) {
+      const others = memberships.find({ userId }).map(place => place.organizationId).filter(id => id !== organizationId)
+      return organizationId && others.length ? { organizationId: organizations.find().map(({ id }) => id).filter(id => !others.includes(id)) } : {}
+    },
+
     /**
      * Who decides on what is asked of an organization, and where they read of it: its managers, or else the super
      * administrators, who work elsewhere.

@@ -125,12 +125,6 @@ export default ({ uploads, office, serve }: Rooms) => {
     ...(startDate || endDate ? { createTime: { from: startDate || undefined, to: endDate || undefined } } : {}),
   })
 
-  /** Approvers may work elsewhere: a company's list leaves out only what concerns somebody in another one of theirs. */
-  const places = (userId: number, organizationId: number | undefined) => {
-    const others = staff.organizationsOf(userId).map(({ id }) => id).filter(id => id !== organizationId)
-    return organizationId && others.length ? { organizationId: staff.organizations.find().map(({ id }) => id).filter(id => !others.includes(id)) } : {}
-  }
-
   const list = (query: Parameters<typeof records.page>[0], where: Where<Filed>, userId: number) => {
     const { records: found, total } = records.page(query, where, '-id')
     return { records: found.map(record => shown(record, userId)), total }
@@ -185,10 +179,10 @@ export default ({ uploads, office, serve }: Rooms) => {
     audit: ({ query, user }) => {
       const isOpen = query.result.some(result => result === 0 || result === 3)
       const where = isOpen ? { turn: { has: user.id }, status: pending } : { acted: { has: user.id } }
-      return list(query, { ...filter(query), ...where, ...places(user.id, query.organizationId) }, user.id)
+      return list(query, { ...filter(query), ...where, ...staff.heardIn(user.id, query.organizationId) }, user.id)
     },
     /** Copies go out when it has passed: its state tells no two apart. */
-    copy: ({ query, user }) => list(query, { ...filter({ ...query, status: [] }), copied: { has: user.id }, ...places(user.id, query.organizationId) }, user.id),
+    copy: ({ query, user }) => list(query, { ...filter({ ...query, status: [] }), copied: { has: user.id }, ...staff.heardIn(user.id, query.organizationId) }, user.id),
     myApplication: ({ query, user }) => list(query, { ...filter({ ...query, applicationUserIds: [user.id] }), organizationId: query.organizationId }, user.id),
 
     auditDetail: ({ query, user }) => shown(open({ user }, query.applicationId), user.id),

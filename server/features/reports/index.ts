@@ -94,8 +94,7 @@ export default ({ office, serve }: Rooms) => {
     const found = records.length ? reports.find({ ...where, reportDate: records }, '-id') : []
     return { records: records.map(reportDate => ({ reportDate, reports: found.filter(report => report.reportDate === reportDate).map(itemOf) })), total }
   }
-  const filter = ({ reportType, startDate, endDate }: { reportType?: number; startDate?: string; endDate?: string }, organizationId: number) => ({
-    organizationId,
+  const filter = ({ reportType, startDate, endDate }: { reportType?: number; startDate?: string; endDate?: string }) => ({
     reportType: reportType || undefined,
     ...(startDate || endDate ? { createTime: { from: startDate, to: endDate } } : {}),
   })
@@ -195,22 +194,23 @@ export default ({ office, serve }: Rooms) => {
         readTimes: {},
       })
       if (Number(ruleValue(rules, 'ReceiveReportNotifyRecipientimmediately', '1')) === 1)
-        notices.send(receivers, {
-          typeCode: 'NOTICE', approvalType: 40, name: `${user.name}提交了${own.name}`, linkId: made.id, organizationId,
-          params: { reportId: made.id, organizationId, projectId: 1, reportTemplateId: template.id, reportTime: now, createTime: now },
-        })
+        for (const isHere of [true, false])
+          notices.send(receivers.filter(id => !!staff.membership(id, organizationId) === isHere), {
+            typeCode: 'NOTICE', approvalType: 40, name: `${user.name}提交了${own.name}`, linkId: made.id, organizationId: isHere ? organizationId : null,
+            params: { reportId: made.id, organizationId, projectId: 1, reportTemplateId: template.id, reportTime: now, createTime: now },
+          })
       return done('提交成功', { id: made.id })
     },
 
     myReceive({ query, user, here }) {
       const isRead = query.isRead
       const concerns = isRead === 0 ? { unread: { has: user.id } } : { receivers: { has: user.id } }
-      const where = { ...filter(query, here()), ...concerns, ...(query.reportUserIds.length ? { userId: query.reportUserIds } : {}) }
+      const where = { ...filter(query), ...staff.heardIn(user.id, here()), ...concerns, ...(query.reportUserIds.length ? { userId: query.reportUserIds } : {}) }
       if (isRead !== 1) return byDay(query, where)
       const open = new Set(reports.find({ ...where, unread: { has: user.id } }).map(({ id }) => id))
       return byDay(query, { ...where, id: reports.find(where).map(({ id }) => id).filter(id => !open.has(id)) })
     },
-    mySumbit: ({ query, user, here }) => byDay(query, { ...filter(query, here()), userId: user.id }),
+    mySumbit: ({ query, user, here }) => byDay(query, { ...filter(query), organizationId: here(), userId: user.id }),
     reportDetail({ params, user }) {
       const report = reports.get(params.id) ?? refuse('汇报不存在', codes.notFound)
       const follows = staff.rolesOf(user.id, report.organizationId).some(role => managers.includes(role))

@@ -72,6 +72,13 @@ test('rules that no day can follow are refused; earlier reports count after a ch
   expect(cycles.data).toMatchObject([{ reportDate: '2026-11-02至2026-11-06', haveReport: 1, noReport: 0 }])
 })
 
+test('who works elsewhere finds what was written to them there', async () => {
+  const [both, elsewhere] = ['13800000005', '13900000022']
+  const { data } = await write(both, 4, { content: '联合演出' }, { recipientUsers: [{ id: idOf(elsewhere) }] })
+  expect((await office.as(elsewhere)('GET', 'report/recipient/list/me?')).data.records).toMatchObject([{ reports: [{ id: data.id }] }])
+  expect((await office.as(elsewhere)('GET', 'message/notice/list?typeCode=NOTICE')).data.records[0]).toMatchObject({ approvalType: 40, linkId: data.id })
+})
+
 test('cycles count who wrote; a plain member gets none of it', async () => {
   const { id } = await templateOf(1)
   const range = `startDate=2026-11-01%2000:00:00&endDate=2026-11-02%2023:59:59&templateId=${id}`

@@ -34,11 +34,16 @@ export const useDay = (person?: Id) => {
   const outside = shallowRef<ClockRecord[]>([])
   const isRead = ref(false)
   let turn = 0
+  let shown = ''
   const read = async (date: string, clockType?: number) => {
     const mine = ++turn
-    day.value = undefined
-    outside.value = []
-    isRead.value = false
+    // The same day again changes in one step.
+    if (date !== shown) {
+      day.value = undefined
+      outside.value = []
+      isRead.value = false
+    }
+    shown = date
     const range = dayRange(date)
     const who = { userIds: person }
     const [days, punches] = await Promise.all([
@@ -46,8 +51,8 @@ export const useDay = (person?: Id) => {
       (person === undefined ? attendanceApi.getAttendanceRecordListMe({ ...range, ...placeHere(), clockType: 2 }) : attendanceApi.getAttendanceRecordList({ ...who, ...range, clockType: 2 })).catch(() => undefined),
     ])
     if (mine !== turn) return
-    day.value = days?.data?.records?.[0]
-    outside.value = punches?.data?.records ?? []
+    if (days) day.value = days.data?.records?.[0]
+    if (punches) outside.value = punches.data?.records ?? []
     isRead.value = true
   }
   return { day, outside, isRead, read }
