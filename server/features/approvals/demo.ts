@@ -64,8 +64,8 @@ export const furnishApplications = ({ staff }: Office, chain: Chain) => {
   said(car, boss, rejected, '当天车辆已排满，请改为次日。')
   chain.withdraw(file(brand, 32, -2, { costType: '3', applicationReason: '媒体见面会茶歇', costAmount: '2600' }, [boss]), brand.id)
   file(brand, 26, -1, { reason: '春季巡演合作协议', fileName: '剧院合作协议', SealType: '2', FileCount: '3' }, [head, boss])
-  file(tech, 23, 0, { faultyEquipmentName: '二号升降台', faultyReason: '下降到底时有异响', repairDate: `${day(0)} 09:20:00` }, [boss])
-  file(planner, 35, 0, { applicationReason: '排练厅地胶更换', hopeReciveDate: day(20) }, [boss], {
+  file(tech, 23, -1, { faultyEquipmentName: '二号升降台', faultyReason: '下降到底时有异响', repairDate: `${day(-1)} 09:20:00` }, [boss])
+  file(planner, 35, -1, { applicationReason: '排练厅地胶更换', hopeReciveDate: day(20) }, [boss], {
     purchaseDetails: [{ itemName: '舞蹈地胶', modeSpecification: '2m×10m 灰色', quantity: '6', amount: '10800.00', remark: '' }],
   })
 }
