@@ -85,7 +85,6 @@ export default defineConfig({
           environment: 'node',
           testTimeout: 60_000,
           hookTimeout: 60_000,
-          globalSetup: 'tests/office.setup.ts',
           maxWorkers: 4,
           sequence: { groupOrder: 1 },
         },

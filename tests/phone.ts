@@ -1,22 +1,30 @@
 import { readFileSync } from 'node:fs'
 import { type Browser, type BrowserContext, chromium, type Page } from 'playwright-core'
-import { afterAll, beforeAll, inject } from 'vitest'
+import { afterAll, beforeAll } from 'vitest'
+import { openBuiltOffice } from './built'
 
 export const password = 'halvo-demo'
+
+/** Each file has its own: a login ends the last one of the same account. */
+let office: Awaited<ReturnType<typeof openBuiltOffice>>
 
 /** Phones of one test file: each a browser context of its own, with camera, microphone and a place. */
 export const phones = () => {
   let browser: Browser
   const open: BrowserContext[] = []
   beforeAll(async () => {
+    office = await openBuiltOffice()
     browser = await chromium.launch({
       executablePath: process.env.CHROMIUM || '/usr/bin/chromium',
       args: ['--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream', '--disable-background-networking'],
     })
   })
-  afterAll(() => browser?.close())
+  afterAll(async () => {
+    await browser?.close()
+    office?.close()
+  })
 
-  const phone = async ({ consent = true, worker = true, address = inject('address') } = {}) => {
+  const phone = async ({ consent = true, worker = true, address = office.address } = {}) => {
     const context = await browser.newContext({
       baseURL: address,
       viewport: { width: 390, height: 844 },
@@ -63,7 +71,7 @@ export const logIn = async (page: Page, mobile: string, word = password) => {
 /** The last code that the office would have sent to this number. */
 export const smsCode = async (mobile: string) => {
   for (let tries = 0; tries < 50; tries++) {
-    const found = [...readFileSync(inject('printed'), 'utf8').matchAll(new RegExp(`SMS ${mobile}: (\\d{6})`, 'g'))].at(-1)
+    const found = [...readFileSync(office.printed, 'utf8').matchAll(new RegExp(`SMS ${mobile}: (\\d{6})`, 'g'))].at(-1)
     if (found) return found[1]
     await new Promise(resolve => setTimeout(resolve, 50))
   }
