@@ -213,9 +213,15 @@ export const isServed = (line: Line) => doors.has(door(line))
 const repeatable = 10_000
 /** Results of what was written last, by who asked and the name of the press: a phone that got no answer asks again. */
 const written = new Map<string, unknown>()
-const remember = (press: string, result: unknown) => {
+const doOnce = (press: string, run: () => unknown) => {
+  if (written.has(press)) return written.get(press)
+  const result = run()
   written.set(press, result)
   if (written.size > repeatable) written.delete(written.keys().next().value!)
+  const forget = () => written.delete(press)
+  // Whatever failed may be tried again; sheets are too large to keep.
+  if (result instanceof Promise) result.then(found => found instanceof Sheet && forget(), forget)
+  return result
 }
 
 interface Serve {
@@ -258,10 +264,8 @@ export const server = (app: FastifyInstance, office: Office) => ({
             return post(request, reply, result, () => toText(answer(result, line)), handler.secret)
           }
           const { once } = request.headers
-          const press = once && !handler.open && line.method !== 'GET' ? `${asked.user.id} ${String(once)}` : undefined
-          if (press && written.has(press)) return send(written.get(press))
-          const result = handler.slow || (line.method === 'GET' && !handler.writes) ? handler.run(asked) : office.atomic(() => handler.run(asked))
-          if (press && !(result instanceof Promise)) remember(press, result)
+          const run = () => (handler.slow || (line.method === 'GET' && !handler.writes) ? handler.run(asked) : office.atomic(() => handler.run(asked)))
+          const result = once && line.method !== 'GET' ? doOnce(`${handler.open ? '' : asked.user.id} ${String(once)}`, run) : run()
           // Most answers are ready at once: a promise would only delay them.
           return result instanceof Promise ? result.then(send) : send(result)
         },

@@ -101,3 +101,10 @@ test('a logout ends every token of its login, and no other login', async () => {
   expect(office.office.im.tokens.find(message)).toBeUndefined()
   expect((await refresh(other)).code).toBe(0)
 })
+
+test('a ticket that got lost on its way comes again', async () => {
+  const press = async () => (await office.app.inject({ method: 'POST', url: '/api/v1/common/sms/ticket?mobile=13700000077', headers: { once: 'a press' } })).json()
+  const { data: ticket } = await press()
+  expect((await press()).data).toBe(ticket)
+  expect((await login('13700000077', codes.get('13700000077')!, ticket)).code).toBe(0)
+})
