@@ -152,10 +152,12 @@ const approval = (notice: NoticeRecord, it: Params): Card => {
   return { rows, task: isDone || it.status === 0 || it.status === 3 ? [isDone ? '已确认' : '前往确认', isDone] : undefined }
 }
 
+const cancelled = (it: Params): Row[] => (it.isCancelled ? [['状态', '已取消']] : [])
+
 /** A booked room, for whoever booked it and for whoever takes part. */
 const booking = (_: NoticeRecord, it: Params): Card => ({
-  rows: it.meetingStartTime ? [['会议', given(it.title)], ['会议室', given(it.roomName)], ['时间', bookingTime(it as unknown as Booked)]] : [],
-  details: '查看详情',
+  rows: it.meetingStartTime ? [['会议', given(it.title)], ['会议室', given(it.roomName)], ['时间', bookingTime(it as unknown as Booked)], ...cancelled(it)] : [],
+  details: it.isCancelled ? undefined : '查看详情',
 })
 
 const cards: Record<string, (notice: NoticeRecord, it: Params) => Card> = {
@@ -179,6 +181,7 @@ const cards: Record<string, (notice: NoticeRecord, it: Params) => Card> = {
             ['会议地点', given(it.meetingAddress)],
             ['开始时间', given(noticeTime(it.startTime))],
             ['结束时间', given(noticeTime(it.endTime))],
+            ...cancelled(it),
           ]
         : [],
       details: '查看详情',

@@ -57,8 +57,8 @@ const ways: Record<string, Way[]> = {
     ],
   ],
   BULLETIN: [[{}, '/subpkg/pages/notice/noticedetail', linked()]],
-  MEETINGROOM: [room],
-  ITINERARY: [room],
+  MEETINGROOM: [[{ isCancelled: true }], room],
+  ITINERARY: [[{ isCancelled: true }], room],
   NOTICE: [
     [{ approvalType: 31 }],
     [{ approvalType: 38 }],

@@ -47,8 +47,9 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
   const tell = (userIds: number[], booking: Stored<Booking>, name: string, typeCode: 'MEETINGROOM' | 'ITINERARY' = 'ITINERARY') =>
     notices.send(userIds, { typeCode, name, linkId: booking.id, organizationId: booking.organizationId, params: says(booking) }, true)
   notices.withState(({ typeCode, linkId }) => {
-    const booking = typeCode === 'MEETINGROOM' || typeCode === 'ITINERARY' ? bookings.get(linkId) : undefined
-    return booking && says(booking)
+    if (typeCode !== 'MEETINGROOM' && typeCode !== 'ITINERARY') return
+    const booking = bookings.get(linkId)
+    return booking ? says(booking) : { isCancelled: true }
   })
 
   const change = (booking: Stored<Booking>, changes: Partial<Booking>) => {

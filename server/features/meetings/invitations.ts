@@ -34,6 +34,8 @@ export const openInvitations = ({ store, staff, notices }: Pick<Office, 'store' 
     if (endTime < getDate()) refuse('会议已结束')
   }
 
+  notices.withState(({ typeCode, linkId }) => (typeCode === 'MEETINGINVITATION' && records.get(linkId)?.status === 0 ? { isCancelled: true } : undefined))
+
   return {
     records,
     find,
