@@ -1,4 +1,4 @@
-import type { PmChangeRecord, PmMemberDeclaration, PmProgress, PmProgressReport, PmProject, ProjectEntry } from '../records/projects'
+import type { PmArchive, PmArchiveFile, PmChangeRecord, PmMemberDeclaration, PmProgress, PmProgressReport, PmProject, ProjectEntry } from '../records/projects'
 import { type Page, service } from './service'
 
 interface ProjectReplies {
@@ -15,6 +15,16 @@ interface MemberReplies {
   getPersonnelDetail: PmMemberDeclaration
   getPersonnelChangeList: Page<PmChangeRecord>
   getPersonnelChangeDetail: PmChangeRecord
+}
+interface ArchiveReplies {
+  getArchivesTypeList: ProjectEntry[]
+  getArchivesList: Page<PmArchive>
+  getArchivesChangeList: Page<PmChangeRecord>
+  getArchivesListDetail: PmArchive
+  getArchivesListChangeDetail: PmChangeRecord
+  checkArchives: { isApplicationUser: boolean; isArchviesManagementExist: boolean }
+  getFileList: Page<PmArchiveFile>
+  changeFileList: Page<PmArchiveFile>
 }
 interface ProgressReplies {
   checkExsit: { isApplicationUser: boolean; isProgressExist: boolean }
@@ -83,7 +93,7 @@ export const pmMemberApi = service<MemberReplies>()('O', {
 })
 
 /** Project archives and their files. */
-export const pmArchivesApi = service()('O', {
+export const pmArchivesApi = service<ArchiveReplies>()('O', {
   getArchivesTypeList: 'GET pm/archives/type/list',
   addArchives: 'POST pm/archives body',
   ChangeArchives: 'POST pm/archives/{id}/change body',

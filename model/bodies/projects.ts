@@ -76,3 +76,19 @@ export const memberBodies = {
   personnelChangePass: pmDecision,
   personnelChangeReject: pmDecision,
 }
+
+const copies = z.array(z.object({ copyRecipientId: id, copyRecipientOrganizationId: maybeId })).min(1, '抄送人不能为空').max(50)
+const archiveFiles = z.array(z.object({ annexId: id, annexName: text(200), pmDoucmentType: count(1, 100) })).min(1, '上传附件不能为空').max(100)
+const archive = z.object({ pmProjectId: id, description: text(2000), projectCopyRecipients: copies, arichivesDetais: archiveFiles })
+const archiveQuery = z.object({ fileName: text(100), archivesId: maybeId, pmProjectId: maybeId })
+export const archiveBodies = {
+  getArchivesList: z.object(pmFilter),
+  addArchives: archive,
+  ChangeArchives: archive,
+  archivesPass: pmDecision,
+  archivesReject: pmDecision,
+  archivesChangePass: pmDecision,
+  archivesChangeReject: pmDecision,
+  getFileList: archiveQuery,
+  changeFileList: archiveQuery,
+}

@@ -124,6 +124,40 @@ export interface PmMemberDeclaration extends Audited, OfProject {
   memberCount: number
 }
 
+export interface PmCopyRecipient {
+  id?: Id
+  copyRecipientId: Id
+  copyRecipientName: string
+  copyRecipientAvatar: string
+  copyRecipientOrganizationId: Id | null
+  /** 1 once it has been told. */
+  result?: number
+  updateTime?: string
+}
+export interface PmArchiveFile {
+  id: Id
+  fileName: string
+  url: string
+  contentType: string
+  /** Spelled as it travels. */
+  pmDoucmentType: number
+}
+export interface PmArchiveBody {
+  pmProjectName: string
+  pmProjectType: number
+  pmProjectId: Id
+  projectId: Id
+  description?: string
+  projectCopyRecipients: PmCopyRecipient[]
+  arichivesDetais: { annexId: Id; annexName: string; url: string; contentType: string; pmDoucmentType: number }[]
+}
+export interface PmArchive extends Audited, OfProject {
+  projectId: Id
+  description: string
+  attachmentCount: number
+  projectCopyRecipients: PmCopyRecipient[]
+}
+
 /** A proposal to change a record; `content` is the JSON text of all that it proposes. */
 export interface PmChangeRecord extends Audited {
   pmProjectId: Id

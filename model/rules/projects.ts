@@ -34,3 +34,6 @@ export const contractStates = ['合同签订', '合同履行', '合同暂停', '
 export const riskLevels = ['特急', '紧急', '普通']
 /** Of a stage of the progress, and of a row of the finance baseline. */
 export const stageStates = ['未开始', '进行中', '已完成']
+
+/** What a document of an archive is. */
+export const archiveTypes: Entry[] = ['立项文件', '合同文件', '设计图纸', '会议纪要', '过程资料', '验收资料', '其他资料'].map((name, at) => ({ value: at + 1, name }))

@@ -1,8 +1,10 @@
+import { Readable } from 'node:stream'
 import { formatDate, timestampToDateTimeString } from '~/model/rules/days'
 import { roles } from '~/model/rules/projects'
 import { passed } from '../../core/decisions'
 import type { Office } from '../../core/office'
 import { nextId } from '../../core/records'
+import type { serveArchives } from './archives'
 import type { serveMembers } from './members'
 import type { serveProgress } from './progress'
 import type { Projects } from './project'
@@ -10,11 +12,31 @@ import type { Projects } from './project'
 interface Kinds {
   progress: ReturnType<typeof serveProgress>
   members: ReturnType<typeof serveMembers>
+  archives: ReturnType<typeof serveArchives>
 }
 const dayFrom = (offset: number) => formatDate(new Date(Date.now() + offset * 86_400_000))
 
+/** A page with one line, as an office would have scanned it. */
+const pageWith = (line: string) => {
+  const text = `BT /F1 20 Tf 60 760 Td (${line}) Tj ET`
+  const objects = [
+    '<</Type/Catalog/Pages 2 0 R>>',
+    '<</Type/Pages/Kids[3 0 R]/Count 1>>',
+    '<</Type/Page/Parent 2 0 R/MediaBox[0 0 595 842]/Contents 4 0 R/Resources<</Font<</F1 5 0 R>>>>>>',
+    `<</Length ${text.length}>>stream\n${text}\nendstream`,
+    '<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>',
+  ]
+  let page = '%PDF-1.4\n'
+  const places = objects.map((object, at) => {
+    const place = page.length
+    page += `${at + 1} 0 obj${object}endobj\n`
+    return `${String(place).padStart(10, '0')} 00000 n \n`
+  })
+  return `${page}xref\n0 6\n0000000000 65535 f \n${places.join('')}trailer<</Size 6/Root 1 0 R>>\nstartxref\n${page.length}\n%%EOF`
+}
+
 /** A project in each state, the running one with all that belongs to it. */
-export const furnishProjects = ({ staff, store }: Office, projects: Projects, { progress, members }: Kinds) => {
+export const furnishProjects = async ({ staff, store, files }: Office, projects: Projects, { progress, members, archives }: Kinds) => {
   const organizationId = staff.organizations.first({ name: '海澜演艺有限公司' })!.id
   const somebody = (name: string, id: number) => ({ id, userId: staff.accounts.first({ name })!.id, organizationId })
   const [boss, tech, brand, stage] = ['陈立远', '周子昂', '何雨桐', '宋嘉宁']
@@ -28,6 +50,14 @@ export const furnishProjects = ({ staff, store }: Office, projects: Projects, { 
     ['老仓库外立面更新', 5, 3, -150, 30, '因规划调整不再进行。', true],
     ['春季校园巡演', 1, 0, 60, 140, '八所学校、十二场演出的巡演计划。'],
   ]
+  const keeper = somebody(tech, 0)
+  const papers: [name: string, type: number, line: string][] = [['新年音乐会立项书.pdf', 1, 'New Year Concert - Proposal'], ['舞台平面图.pdf', 3, 'Stage Plan 1:100']]
+  const documents = await Promise.all(
+    papers.map(async ([fileName, type, line], at) => {
+      const { id, contentType, size, ...file } = await files.receive(Readable.from([Buffer.from(pageWith(line))]), { fileName, bizCode: '', bizId: '', organizationId, userId: keeper.userId })
+      return { id, url: files.address({ ...file, fileName }), name: fileName, fileName, contentType, size, type, rowId: at + 1 }
+    }),
+  )
   store.atomic(() => {
     for (const [name, projectType, state, from, to, description, isPassed] of plans) {
       const leaders = [somebody(boss, 1)]
@@ -62,6 +92,9 @@ export const furnishProjects = ({ staff, store }: Office, projects: Projects, { 
     const group = (name: string, duty: string, ...people: string[]) => ({ id: nextId(store), name, duty, leader: somebody(people[0], nextId(store)), members: people.map(person => somebody(person, nextId(store))) })
     const groups = members.file(asked, running.id, { groups: [group('舞台组', '灯光、音响与装台', tech, stage), group('宣传组', '海报、售票与媒体', brand)] })
     members.chain.decide(groups.id, running.leaders[0].userId, passed)
+    const reader = { id: somebody(brand, 0).userId, organizationId }
+    const archive = archives.file(asked, running.id, { description: '立项与舞台资料', documents: documents.map(document => ({ ...document, rowId: nextId(store) })), readers: [reader] }, { copies: [reader] })
+    archives.chain.decide(archive.id, running.leaders[0].userId, passed)
     progress.reports.file(asked, baseline.stages[1].id, { state: 1, content: '乐团已排练六次，舞美制作完成七成，预售过半。', attachments: [] })
   })
 }

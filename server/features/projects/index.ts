@@ -10,6 +10,7 @@ import { pageOf } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
 import { furnishProjects } from './demo'
 import { matches } from './managed'
+import { serveArchives } from './archives'
 import { serveMembers } from './members'
 import { serveProgress } from './progress'
 import { asMs, decideWith, type KeptProject, midnight, openProjects, type Project, type Proposal, reach, resultOf } from './project'
@@ -134,6 +135,7 @@ export default (rooms: Rooms) => {
 
   const progress = serveProgress(rooms, projects)
   const members = serveMembers(rooms, projects)
+  const archives = serveArchives(rooms, projects)
 
-  office.demo.scenes.push(() => furnishProjects(office, projects, { progress, members }))
+  office.demo.scenes.push(() => furnishProjects(office, projects, { progress, members, archives }))
 }

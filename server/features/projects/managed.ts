@@ -4,7 +4,7 @@ import type { Asked } from '../../core/http'
 import type { Office } from '../../core/office'
 import { pageOf, type Stored, type Where } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
-import type { Category } from '../../core/notices'
+import type { Category, Said } from '../../core/notices'
 import { type KeptProject, type Projects, type Proposal, type Proposed, reach, wantedResults } from './project'
 
 /** What every record of a project has. */
@@ -31,7 +31,10 @@ interface Description<T> {
   /** What a passed change makes of the record as it stands by then. */
   applied?(record: Kept<T>, proposed: never): Partial<T>
   passed?(record: Kept<T>, by: number, decision: Decision): void
-  copied?(record: Kept<T>, project: KeptProject): { name: string; params: Record<string, unknown> } & Record<string, unknown>
+  /** What those read who got a copy. */
+  copied?(record: Kept<T>, project: KeptProject): Partial<Said> & Pick<Said, 'name' | 'params'>
+  /** Of all its notices. */
+  told?: Partial<Said>
 }
 
 interface Filter {
@@ -51,7 +54,7 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
     const { organizationId } = record
     if (event === 'copied' && kind.copied) return { typeCode: kind.notice, targetType, organizationId, ...kind.copied(record, project) }
     if (event === 'decided') return { typeCode: kind.notice, name: `${project.name}的${kind.title}${record.status === passed ? '已通过审批' : '被驳回'}`, ifInvite: 1, targetType, organizationId }
-    return { typeCode: kind.notice, name: `${project.name}的${kind.title}等待您的审批`, targetType, organizationId, params: kind.about?.(record, project) ?? { name: project.name, creatorUserName: nameOf(record.userId), creatorCreatTime: Date.parse(record.createTime) } }
+    return { ...kind.told, typeCode: kind.notice, name: `${project.name}的${kind.title}等待您的审批`, targetType, organizationId, params: kind.about?.(record, project) ?? { name: project.name, creatorUserName: nameOf(record.userId), creatorCreatTime: Date.parse(record.createTime) } }
   }
 
   const chain = decisions.chain<T & Managed>(kind.name, ['pmProjectId status', 'organizationId createTime'], {
@@ -65,8 +68,9 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
       const record = records.get(proposal.objectId) as Kept<T>
       const project = projectOf(record)
       const { organizationId } = proposal
+      if (event === 'copied' && kind.copied) return { typeCode: kind.notice, targetType: 2, organizationId, linkId: record.id, ...kind.copied(record, project) }
       if (event === 'decided') return { typeCode: kind.notice, name: `${project.name}的${kind.title}变更${proposal.status === passed ? '已通过审批' : '被驳回'}`, ifInvite: 1, targetType: 2, organizationId }
-      return { typeCode: kind.notice, name: `${project.name}的${kind.title}变更等待您的审批`, targetType: 2, organizationId, params: kind.aboutChange?.(record, proposal, project) ?? { name: project.name, changeUserName: nameOf(proposal.userId), changeCreatTime: Date.parse(proposal.createTime) } }
+      return { ...kind.told, typeCode: kind.notice, name: `${project.name}的${kind.title}变更等待您的审批`, targetType: 2, organizationId, params: kind.aboutChange?.(record, proposal, project) ?? { name: project.name, changeUserName: nameOf(proposal.userId), changeCreatTime: Date.parse(proposal.createTime) } }
     },
     applied: (record, { proposed }) => (kind.applied?.(record as Kept<T>, proposed as never) ?? proposed) as Partial<T & Managed>,
   })
@@ -127,7 +131,7 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
     // ——— Changes
 
     /** `content` is what its approvers and later comparisons read; `proposed` is what the record becomes. */
-    propose(asked: Pick<Asked, 'user' | 'here'>, id: unknown, content: unknown, proposed: unknown) {
+    propose(asked: Pick<Asked, 'user' | 'here'>, id: unknown, content: unknown, proposed: unknown, more: Partial<Chain> = {}) {
       const record = open(asked, id)
       const project = projectOf(record)
       if (record.userId !== asked.user.id && !mayFile(project, asked.user.id)) refuse('权限不足', codes.noRight)
@@ -135,7 +139,7 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
       return changes.propose(
         record,
         { content: JSON.stringify(content), proposed, pmProjectId: project.id, createTime: getDate(), userId: asked.user.id, organizationId: record.organizationId },
-        projects.approvers(project),
+        { ...projects.approvers(project), ...more },
       )
     },
     changeRow: (proposal: Proposal, userId: number) => projects.changed(proposal, userId, changes.trail(proposal as never, userId)),

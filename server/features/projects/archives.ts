@@ -1,0 +1,116 @@
+import { pmArchivesApi } from '~/model/api'
+import { archiveBodies } from '~/model/bodies/projects'
+import type { Taken } from '~/model/records/files'
+import { archiveTypes, roles } from '~/model/rules/projects'
+import type { Rooms } from '../../app'
+import { passed, rejected } from '../../core/decisions'
+import { done } from '../../core/http'
+import { nextId, pageOf } from '../../core/records'
+import { codes, refuse } from '../../core/refusal'
+import { type Kept, managed } from './managed'
+import { decideWith, type KeptProject, type Projects } from './project'
+
+interface Document extends Taken {
+  rowId: number
+  type: number
+}
+interface Archive {
+  description: string
+  documents: Document[]
+  /** Who reads along, as the last change named them. */
+  readers: { id: number; organizationId: number | null }[]
+}
+type Sent = (typeof archiveBodies)['addArchives']['_output']
+
+/** The documents of a project: they only join by decisions, and stay with who answers for them. */
+export const serveArchives = ({ office, serve }: Rooms, projects: Projects) => {
+  const { files, staff, store } = office
+  const nameOf = (userId: number) => staff.accounts.get(userId)?.name ?? ''
+  const archives = managed<Archive>(office, projects, {
+    name: 'pm archives',
+    title: '档案',
+    notice: 'ARCHIVESAPPROVAL',
+    role: roles.archives,
+    only: ['isArchviesManagementExist', '当前项目已创建档案'],
+    many: true,
+    told: { operateType: 1 },
+    about: record => ({ creatorUserName: nameOf(record.userId), attachmentCount: record.documents.length, creatorCreatTime: Date.parse(record.createTime) }),
+    aboutChange: (_, proposal) => ({
+      changeUserName: nameOf(proposal.userId), AddAttachmentCount: (proposal.proposed as Archive).documents.length, changeCreatTime: Date.parse(proposal.createTime),
+    }),
+    copied: (record, { name }) => ({
+      operateType: 2, name: `${name}的档案抄送给您`,
+      params: { creatorUserName: nameOf(record.userId), archivesDetailCount: record.documents.length, creatorCreatTime: Date.parse(record.createTime) },
+    }),
+    applied: ({ documents }, { documents: more, readers }: Archive) => ({ documents: [...documents, ...more], readers }),
+  })
+
+  const recipientsOf = ({ readers, status }: Pick<Kept<Archive>, 'readers' | 'status'>) =>
+    readers.map(({ id, organizationId }) => {
+      const account = staff.accounts.get(id)
+      return { id, copyRecipientId: id, copyRecipientName: account?.name ?? '', copyRecipientAvatar: account?.avatar ?? '', copyRecipientOrganizationId: organizationId, result: status === passed ? 1 : 0, updateTime: '' }
+    })
+  const shown = (record: Kept<Archive>, userId: number) => ({
+    ...archives.base(record, userId), description: record.description, attachmentCount: record.documents.length, projectCopyRecipients: recipientsOf(record),
+  })
+  const rowOf = ({ rowId, fileName, url, contentType, type }: Document) => ({ id: rowId, fileName, url, contentType, pmDoucmentType: type })
+
+  const archiveOf = (sent: Sent, userId: number, { organizationId }: KeptProject): Archive => ({
+    description: sent.description,
+    documents: files.taken(sent.arichivesDetais.map(({ annexId, annexName }) => ({ id: annexId, name: annexName })), userId).map((file, at) => {
+      const type = sent.arichivesDetais[at].pmDoucmentType ?? 0
+      return archiveTypes.some(({ value }) => value === type) ? { ...file, rowId: nextId(store), type } : refuse('请先选择档案分类')
+    }),
+    readers: sent.projectCopyRecipients.map(({ copyRecipientId: id, copyRecipientOrganizationId: home }) => ({ id, organizationId: home && staff.membership(id, home) ? home : organizationId })),
+  })
+
+  const documentsOf = (found: Document[], query: { fileName: string } & Parameters<typeof pageOf>[1]) =>
+    pageOf(found.filter(({ fileName }) => fileName.toLowerCase().includes(query.fileName.toLowerCase())).map(rowOf), query)
+  /** Whoever filed the archive or answers for the project's documents. */
+  const keeps = (record: Kept<Archive>, userId: number) => record.userId === userId || archives.mayFile(archives.projectOf(record), userId)
+
+  serve(pmArchivesApi, archiveBodies, {
+    getArchivesTypeList: () => archiveTypes,
+    checkArchives: asked => archives.check(asked, asked.params.id),
+    addArchives(asked) {
+      const project = projects.open(asked, asked.body.pmProjectId)
+      const archive = archiveOf(asked.body, asked.user.id, project)
+      archives.file(asked, project.id, archive, { copies: archive.readers })
+      return done('提交成功')
+    },
+    getArchivesList: asked => archives.list(asked, record => shown(record, asked.user.id)),
+    getArchivesListDetail: asked => shown(archives.open(asked, asked.params.id), asked.user.id),
+    archivesPass: decideWith(archives.chain, passed),
+    archivesReject: decideWith(archives.chain, rejected),
+
+    ChangeArchives(asked) {
+      const record = archives.open(asked, asked.params.id)
+      const project = archives.projectOf(record)
+      const archive = archiveOf(asked.body, asked.user.id, project)
+      const content = {
+        pmProjectName: project.name, pmProjectType: project.projectType, pmProjectId: project.id, projectId: 1, description: archive.description,
+        projectCopyRecipients: recipientsOf({ ...archive, status: 0 }),
+        arichivesDetais: archive.documents.map(({ id, fileName, url, contentType, type }) => ({ annexId: id, annexName: fileName, url, contentType, pmDoucmentType: type })),
+      }
+      archives.propose(asked, record.id, content, archive, { copies: archive.readers })
+      return done('提交成功')
+    },
+    getArchivesChangeList: archives.changeList,
+    getArchivesListChangeDetail: asked => archives.changeRow(archives.change(asked, asked.params.id), asked.user.id),
+    archivesChangePass: decideWith(archives.changes, passed),
+    archivesChangeReject: decideWith(archives.changes, rejected),
+
+    getFileList: asked => documentsOf(archives.open(asked, asked.query.archivesId).documents, asked.query),
+    changeFileList: asked => documentsOf((archives.change(asked, asked.params.id).proposed as Archive).documents, asked.query),
+    delFileList(asked) {
+      const wanted = (asked.query.archivesDetailIds ?? '').split(',').map(Number)
+      const found = archives.records.find({ organizationId: asked.here(), status: passed }).filter(({ documents }) => documents.some(({ rowId }) => wanted.includes(rowId))) as Kept<Archive>[]
+      const [record] = found
+      if (!record || found.length > 1 || !wanted.every(id => record.documents.some(({ rowId }) => rowId === id))) return refuse('附件不存在', codes.notFound)
+      if (!keeps(record, asked.user.id)) refuse('您无权进行删除', codes.noRight)
+      archives.records.change(record.id, { documents: record.documents.filter(({ rowId }) => !wanted.includes(rowId)) })
+      return done('删除成功')
+    },
+  })
+  return archives
+}
