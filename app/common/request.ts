@@ -102,7 +102,7 @@ export const request = async (line: Line, path: string, data?: Query): Promise<E
 sendWith(request)
 
 interface Transfer {
-  onProgress?: (percent: number) => void
+  onProgress?: (percent: number, loaded: number, total: number) => void
   signal?: AbortSignal
 }
 

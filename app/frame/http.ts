@@ -17,7 +17,7 @@ interface Sending {
   body?: XMLHttpRequestBodyInit
   /** Counted from the last progress, so that large files can finish. */
   silence?: number
-  onProgress?: (percent: number) => void
+  onProgress?: (percent: number, loaded: number, total: number) => void
   signal?: AbortSignal
   answer?: 'text' | 'blob'
 }
@@ -37,7 +37,7 @@ const transfer = (url: string, { method = 'GET', headers = {}, body, silence = 6
     }
     const progress = ({ loaded, total, lengthComputable }: ProgressEvent) => {
       alive()
-      if (lengthComputable && total) onProgress?.(Math.floor((loaded / total) * 100))
+      if (lengthComputable && total) onProgress?.(Math.floor((loaded / total) * 100), loaded, total)
     }
     request.open(method, url)
     request.responseType = answer

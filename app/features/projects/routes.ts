@@ -16,4 +16,9 @@ export default {
   [`${project}personnelManagement/personnelManagement`]: () => import('./members/ListPage.vue'),
   [`${project}personnelManagement/personnelDeclare`]: () => import('./members/DeclarePage.vue'),
   [`${project}personnelManagement/personnelDeclareDetail`]: () => import('./members/ChangePage.vue'),
+  [`${project}archivesManagement/archivesManagement`]: () => import('./archives/ListPage.vue'),
+  [`${project}archivesManagement/detail`]: () => import('./archives/ArchivePage.vue'),
+  [`${project}archivesManagement/detailChange`]: () => import('./archives/ChangePage.vue'),
+  [`${project}archivesManagement/fileList`]: () => import('./archives/FilesPage.vue'),
+  [`${project}archivesManagement/download`]: () => import('./archives/DownloadsPage.vue'),
 } satisfies Pages
