@@ -6,7 +6,7 @@ import { z } from 'zod'
 import { id, maybeId, text } from '~/model/records/wire'
 import type { Rooms } from '../../app'
 import { type About, type Attachment, largest } from '../../core/files'
-import { whoAsks } from '../../core/http'
+import { explain, whoAsks } from '../../core/http'
 import type { Stored } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
 
@@ -14,7 +14,7 @@ const begun = z.object({
   /** Tells the file from others of the same phone: name, size, time of its last change. */
   mark: text(1000, '请选择文件'),
   fileName: text(1000),
-  size: id.refine(size => size < largest, '文件最大支持1GB'),
+  size: id.refine(size => size > 0, '请选择文件').refine(size => size < largest, '文件最大支持1GB'),
   bizCode: text(40),
   organizationId: maybeId,
 })
@@ -72,7 +72,7 @@ export const serveRests = ({ uploads, office }: Rooms, shown: (saved: Stored<Att
     // They have room for small files only: those come in one piece.
     if (files.isStranger(userId)) refuse('', codes.notFound)
     const read = begun.safeParse(request.body)
-    if (!read.success) return refuse(read.error.issues[0].message)
+    if (!read.success) return refuse(explain(read.error))
     const { mark, fileName, size, bizCode, organizationId } = read.data
     const about = { fileName, bizCode, bizId: '', organizationId: organizationId ? asked.belongs(organizationId) : null, userId }
     const key = createHash('sha256').update(JSON.stringify([userId, mark, size, bizCode, organizationId])).digest('base64url')
