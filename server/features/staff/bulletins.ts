@@ -30,7 +30,7 @@ export const serveBulletins = ({ office, serve }: Rooms) => {
   const runs = (userId: number, organizationId: number) => staff.rolesOf(userId, organizationId).includes(manager)
   const open = ({ params, user }: Pick<Asked, 'params' | 'user'>) => {
     const bulletin = bulletins.get(params.id) ?? refuse('公告不存在', codes.notFound)
-    const isReader = bulletin.visible.includes(user.id) || bulletin.userId === user.id
+    const isReader = (bulletin.visible.includes(user.id) || bulletin.userId === user.id) && !!staff.membership(user.id, bulletin.organizationId)
     return isReader || runs(user.id, bulletin.organizationId) ? bulletin : refuse('公告不存在', codes.notFound)
   }
   const shown = ({ visible: _, liked, reads, ...bulletin }: Stored<Bulletin>, userId: number) => ({ ...bulletin, readNumber: reads, likeNumber: liked.length, ifLike: Number(liked.includes(userId)) })
