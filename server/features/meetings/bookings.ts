@@ -160,7 +160,6 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
       check(application: Filed) {
         const { room, day, span, booked } = wanted(application)
         const isNew = !('id' in application)
-        if (!staff.membership(application.userId, room.organizationId)) refuse('申请人已不在该组织机构')
         if (isNew && paramOf(application, 'meetingRoom') !== room.name) refuse('会议室信息已变更，请重新选择')
         if (isNew && Number(paramOf(application, 'pepoleCount')) > room.containNumber) refuse('参会人数超限')
         if ((isNew ? booked.meetingStartTime : booked.meetingEndTime) <= getDate()) refuse('预定时间已过，请重新选择')
