@@ -78,6 +78,8 @@ test('a department invites somebody, who finds themselves there after their yes'
   await top(boss).getByText('彭思远').waitFor()
   await press(boss, '确认邀请')
   await says(boss, '邀请发送成功！')
+  // The page leaves by itself: nothing else may open meanwhile.
+  await top(boss).getByText('设置本部门负责人').waitFor()
 
   await guest.getByText('系统消息').click()
   await top(guest).locator('.category-row').first().click()
