@@ -11,6 +11,7 @@ import { codes, refuse } from '../../core/refusal'
 import type { Days, ExcuseRow } from './days'
 import type { Rules } from './rules'
 import { attendanceSheet } from './sheet'
+import { daySums, sumsOf } from './sums'
 
 /** The phone fetches sheets without the app's headers. */
 const sheets = service()('', { team: 'GET attendance/export ?', own: 'GET attendance/export/me ?' })
@@ -67,27 +68,9 @@ export const serveStatistics = ({ office, serve }: Rooms, rules: Rules, days: Da
     return { [`${name}Id`]: userId, [`${name}Name`]: account?.name ?? '', [`${name}Avatar`]: account?.avatar ?? '' }
   }
 
-  interface Sums {
-    userId: number
-    ruleId: number
-    abnormal: number
-    normal: number
-    running: number
-    late: number
-    early: number
-    lack: number
-    absent: number
-    other: number
-    lateMinutes: number
-    earlyMinutes: number
-    absentMinutes: number
-  }
-  const sums = ['late', 'early', 'lack', 'absent', 'other', 'lateMinutes', 'earlyMinutes', 'absentMinutes'].map(name => `sum(${name}) ${name}`).join(', ')
-  const counted = `max(ruleId) ruleId, sum(state = 0) abnormal, sum(state = 1) normal, sum(state = 2) running, ${sums}`
-  const sumsOf = (organizationId: number, from: string, to: string, userId?: number) =>
-    userId === undefined
-      ? sql<Sums>(`SELECT userId, ${counted} FROM day WHERE organizationId = ? AND date >= ? AND date <= ? GROUP BY userId`).all(organizationId, from, to)
-      : sql<Sums>(`SELECT userId, ${counted} FROM day WHERE +organizationId = ? AND userId = ? AND date >= ? AND date <= ? GROUP BY userId`).all(organizationId, userId, from, to)
+  /** A long time is read where nobody waits for it. */
+  const teamSums = async (organizationId: number, from: string, to: string) =>
+    to > dayAfter(from, 62) ? office.apart(daySums, { organizationId, from, to }) : daySums.work(office.store, { organizationId, from, to })
 
   const kinds = [
     { result: 2, key: 'lateCLock', times: 'late', minutes: 'lateMinutes' },
@@ -107,6 +90,8 @@ export const serveStatistics = ({ office, serve }: Rooms, rules: Rules, days: Da
 
   const sheet = async (organizationId: number, { result = 1, ...range }: output<typeof sheetQuery>, userIds: number[]) => {
     const [from, to] = rangeOf(range)
+    // Five thousand people for a month; more than that the reading thread can't hold.
+    if (userIds.length * (momentAt(to, 0) - momentAt(from, 0)) > 200_000 * 86_400_000) refuse('导出范围过大，请减少人员或天数')
     return file(`考勤报表${from}至${to}.xlsx`, await office.apart(attendanceSheet, { organizationId, from, to, userIds, result }))
   }
   serve(
@@ -127,13 +112,14 @@ export const serveStatistics = ({ office, serve }: Rooms, rules: Rules, days: Da
   serve(attendanceApi, attendanceBodies, {
     getAbnormal(asked) {
       const { userId, organizationId } = one(asked, asked.query.userId)
-      const [found] = sumsOf(organizationId, ...rangeOf(asked.query), userId)
+      const [from, to] = rangeOf(asked.query)
+      const [found] = sumsOf(office.store, { organizationId, from, to, userId })
       // A day that runs well so far is no fault.
       return { normal: (found?.normal ?? 0) + (found?.running ?? 0), abnormal: found?.abnormal ?? 0, ...Object.fromEntries(kinds.map(({ key, times }) => [key, found?.[times] ?? 0])) }
     },
-    getAbnormalAll(asked) {
+    async getAbnormalAll(asked) {
       const { organizationId, has } = team(asked)
-      const found = sumsOf(organizationId, ...rangeOf(asked.query)).filter(({ userId }) => has(userId))
+      const found = (await teamSums(organizationId, ...rangeOf(asked.query))).filter(({ userId }) => has(userId))
       const abnormal = found.filter(person => person.abnormal).length
       return { normal: found.length - abnormal, abnormal, ...Object.fromEntries(kinds.map(({ key, times }) => [key, found.filter(person => person[times]).length])) }
     },
@@ -167,10 +153,10 @@ export const serveStatistics = ({ office, serve }: Rooms, rules: Rules, days: Da
         })
       })
     },
-    getStatisticStaffAll(asked) {
+    async getStatisticStaffAll(asked) {
       const { organizationId, has } = team(asked)
       const [from, to] = rangeOf(asked.query)
-      return sumsOf(organizationId, from, to)
+      return (await teamSums(organizationId, from, to))
         .filter(({ userId }) => has(userId))
         .map(found => {
           const rule = rules.rules.get(found.ruleId)

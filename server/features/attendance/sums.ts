@@ -1,0 +1,34 @@
+import { large } from '../../core/apart'
+import type { Store } from '../../core/database'
+
+interface Sums {
+  userId: number
+  ruleId: number
+  abnormal: number
+  normal: number
+  running: number
+  late: number
+  early: number
+  lack: number
+  absent: number
+  other: number
+  lateMinutes: number
+  earlyMinutes: number
+  absentMinutes: number
+}
+const sums = ['late', 'early', 'lack', 'absent', 'other', 'lateMinutes', 'earlyMinutes', 'absentMinutes'].map(name => `sum(${name}) ${name}`).join(', ')
+const counted = `max(ruleId) ruleId, sum(state = 0) abnormal, sum(state = 1) normal, sum(state = 2) running, ${sums}`
+
+interface Asked {
+  organizationId: number
+  from: string
+  to: string
+  userId?: number
+}
+/** What the days of each person came to. */
+export const sumsOf = (store: Store, { organizationId, from, to, userId }: Asked) =>
+  userId === undefined
+    ? store.query<Sums>(`SELECT userId, ${counted} FROM day WHERE organizationId = ? AND date >= ? AND date <= ? GROUP BY userId`).all(organizationId, from, to)
+    : store.query<Sums>(`SELECT userId, ${counted} FROM day WHERE +organizationId = ? AND userId = ? AND date >= ? AND date <= ? GROUP BY userId`).all(organizationId, userId, from, to)
+
+export const daySums = large('sums of days', sumsOf)
