@@ -5,6 +5,9 @@ interface Entry {
   name: string
   code?: string
 }
+/** Numbered in their order. */
+const entries = (...names: string[]): Entry[] => names.map((name, at) => ({ value: at + 1, name }))
+
 export const performanceType = 1
 export const projectTypes: Entry[] = [
   { value: performanceType, name: '演出类项目', code: 'PROJECT_TYPE_PERFORMANCE' },
@@ -36,4 +39,33 @@ export const riskLevels = ['特急', '紧急', '普通']
 export const stageStates = ['未开始', '进行中', '已完成']
 
 /** What a document of an archive is. */
-export const archiveTypes: Entry[] = ['立项文件', '合同文件', '设计图纸', '会议纪要', '过程资料', '验收资料', '其他资料'].map((name, at) => ({ value: at + 1, name }))
+export const archiveTypes = entries('立项文件', '合同文件', '设计图纸', '会议纪要', '过程资料', '验收资料', '其他资料')
+
+export const contractTypes = entries('演出合同', '场地租赁合同', '采购合同', '服务合同', '合作协议', '其他合同')
+
+export interface StageOf {
+  id: number
+  name: string
+  orderNumber: number
+}
+/** What a row of the money plan is called: its stage, or the first and the last of them. */
+export const stageLabel = (stages: StageOf[]) =>
+  stages
+    .toSorted((one, other) => one.orderNumber - other.orderNumber)
+    .slice(0, 2)
+    .map(({ name }) => name)
+    .join('-')
+/** Rows follow the stages: a span may begin where the last one ended, a single stage stands once. */
+export const areStagesInOrder = (rows: StageOf[][]) =>
+  rows.every((stages, at) => {
+    const next = rows[at + 1]
+    if (!next) return true
+    const last = Math.max(...stages.map(({ orderNumber }) => orderNumber))
+    const first = Math.min(...next.map(({ orderNumber }) => orderNumber))
+    return stages.length === 1 && next.length === 1 ? first > last : first >= last
+  })
+
+export const riskTypes = entries('安全风险', '进度风险', '质量风险', '资金风险', '其他风险')
+export const solvedStates = ['未解决', '已解决']
+export const dailyTypes = entries('演出日报', '施工日报', '活动日报', '筹备日报', '其他')
+export const performTypes = entries('话剧', '音乐剧', '音乐会', '儿童剧', '戏曲', '舞蹈', '其他')

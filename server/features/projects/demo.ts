@@ -5,14 +5,22 @@ import { passed } from '../../core/decisions'
 import type { Office } from '../../core/office'
 import { nextId } from '../../core/records'
 import type { serveArchives } from './archives'
+import type { serveContracts } from './contracts'
+import type { serveFinance } from './finance'
+import type { serveLogs } from './logs'
 import type { serveMembers } from './members'
 import type { serveProgress } from './progress'
+import type { serveRisks } from './risks'
 import type { Projects } from './project'
 
 interface Kinds {
   progress: ReturnType<typeof serveProgress>
   members: ReturnType<typeof serveMembers>
   archives: ReturnType<typeof serveArchives>
+  contracts: ReturnType<typeof serveContracts>
+  finance: ReturnType<typeof serveFinance>
+  risks: ReturnType<typeof serveRisks>['risks']
+  logs: ReturnType<typeof serveLogs>
 }
 const dayFrom = (offset: number) => formatDate(new Date(Date.now() + offset * 86_400_000))
 
@@ -36,7 +44,7 @@ const pageWith = (line: string) => {
 }
 
 /** A project in each state, the running one with all that belongs to it. */
-export const furnishProjects = async ({ staff, store, files }: Office, projects: Projects, { progress, members, archives }: Kinds) => {
+export const furnishProjects = async ({ staff, store, files }: Office, projects: Projects, { progress, members, archives, contracts, finance, risks, logs }: Kinds) => {
   const organizationId = staff.organizations.first({ name: '海澜演艺有限公司' })!.id
   const somebody = (name: string, id: number) => ({ id, userId: staff.accounts.first({ name })!.id, organizationId })
   const [boss, tech, brand, stage] = ['陈立远', '周子昂', '何雨桐', '宋嘉宁']
@@ -95,6 +103,30 @@ export const furnishProjects = async ({ staff, store, files }: Office, projects:
     const reader = { id: somebody(brand, 0).userId, organizationId }
     const archive = archives.file(asked, running.id, { description: '立项与舞台资料', documents: documents.map(document => ({ ...document, rowId: nextId(store) })), readers: [reader] }, { copies: [reader] })
     archives.chain.decide(archive.id, running.leaders[0].userId, passed)
+    const funds = [80_000, 460_000, 120_000, 210_000]
+    const plan = finance.file(asked, running.id, {
+      name: '新年音乐会预算', attachments: [],
+      rows: baseline.stages.map(({ id, name, orderNumber, status, description }, at) => ({ id: nextId(store), name, stages: [{ id, name, orderNumber }], projectFund: funds[at], description, status })),
+    })
+    finance.chain.decide(plan.id, running.leaders[0].userId, passed)
+    const { type: _, rowId: __, ...paper } = documents[0]
+    const contract = contracts.file(asked, running.id, {
+      name: '新年音乐会演出合同', pmContractType: 1, signedByPartyA: '海澜演艺有限公司', signedByPartyB: '江畔交响乐团', amount: '680000.00',
+      startDate: dayFrom(-30), endDate: dayFrom(50), description: '含两场演出与一次公开彩排。', state: 1, attachments: [paper],
+    })
+    contracts.chain.decide(contract.id, running.leaders[0].userId, passed)
+    const risk = (name: string, pmUrgencyLevel: number, riskType: number, description: string, next?: { assignUserId: number }) =>
+      risks.file(asked, running.id, { name, pmUrgencyLevel, riskType, reportTime: dayFrom(-3), description, attachments: [], next })
+    const given = risk('升降台异响', 0, 1, '三号升降台下降时有异响，需停用检修。', { assignUserId: somebody(brand, 0).userId })
+    risks.chain.decide(given.id, running.leaders[0].userId, passed)
+    risk('节目单印刷延期', 2, 2, '印厂排期紧，可能晚两天交付。')
+    const show = (performName: string, performType: number, back: number, peopleCount: string) => ({
+      performName, performSponsor: '海澜演艺有限公司', rondaCount: '1', seatCount: '820', peopleCount, performDate: dayFrom(-back), businessType: 1, performType,
+    })
+    const log = logs.file(asked, running.id, {
+      type: 1, reportDate: dayFrom(-1), description: '两场预热演出顺利，观众反响好。', attachments: [], performances: [show('冬日序曲', 3, 9, '764'), show('小号与星空', 3, 2, '约590人')],
+    })
+    logs.chain.decide(log.id, running.leaders[0].userId, passed)
     progress.reports.file(asked, baseline.stages[1].id, { state: 1, content: '乐团已排练六次，舞美制作完成七成，预售过半。', attachments: [] })
   })
 }

@@ -11,8 +11,12 @@ import { codes, refuse } from '../../core/refusal'
 import { furnishProjects } from './demo'
 import { matches } from './managed'
 import { serveArchives } from './archives'
+import { serveContracts } from './contracts'
+import { serveFinance } from './finance'
+import { serveLogs } from './logs'
 import { serveMembers } from './members'
 import { serveProgress } from './progress'
+import { serveRisks, type Team } from './risks'
 import { asMs, decideWith, type KeptProject, midnight, openProjects, type Project, type Proposal, reach, resultOf } from './project'
 
 type Sent = (typeof projectBodies)['addProject']['_output']
@@ -136,6 +140,20 @@ export default (rooms: Rooms) => {
   const progress = serveProgress(rooms, projects)
   const members = serveMembers(rooms, projects)
   const archives = serveArchives(rooms, projects)
+  const finance = serveFinance(rooms, projects, progress)
+  const waits = (type: number, id: number) => [undefined, changes, contracts.changes, progress.baselines.changes, finance.changes][type]?.waiting(id)
+  const contracts: ReturnType<typeof serveContracts> = serveContracts(rooms, projects, (type, id) => !!waits(type, id))
 
-  office.demo.scenes.push(() => furnishProjects(office, projects, { progress, members, archives }))
+  const team: Team = {
+    of(project) {
+      const { leaders, managers, userId, organizationId } = project
+      const groups = members.live(project.id)?.groups.flatMap(group => group.members) ?? []
+      return [...new Map([...leaders, ...managers, ...groups, { userId, organizationId }].map(person => [person.userId, person])).values()].filter(person => staff.isActive(person.userId))
+    },
+    has: (project, userId) => team.of(project).some(person => person.userId === userId),
+  }
+  const { risks } = serveRisks(rooms, projects, team)
+  const logs = serveLogs(rooms, projects, team)
+
+  office.demo.scenes.push(() => furnishProjects(office, projects, { progress, members, archives, contracts, finance, risks, logs }))
 }

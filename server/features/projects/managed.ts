@@ -1,4 +1,5 @@
 import { getDate } from '~/model/rules/days'
+import { roles } from '~/model/rules/projects'
 import { pending, passed, type Chain, type Decided, type Decision } from '../../core/decisions'
 import type { Asked } from '../../core/http'
 import type { Office } from '../../core/office'
@@ -19,8 +20,9 @@ interface Description<T> {
   /** As texts call it. */
   title: string
   notice: Category
-  /** Who may file it beside the project's manager; without one, everybody in the project. */
+  /** Who may file it: whoever answers for that part, beside the project's manager, or as `mayFile` says. */
   role?: number
+  mayFile?(project: KeptProject, userId: number): boolean
   /** A project has one at a time: the flag by which pages ask, and the refusal. */
   only?: [flag: string, text: string]
   /** What the notices of the record and of a change say, where not who filed it and when. */
@@ -75,7 +77,7 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
     applied: (record, { proposed }) => (kind.applied?.(record as Kept<T>, proposed as never) ?? proposed) as Partial<T & Managed>,
   })
 
-  const mayFile = (project: KeptProject, userId: number) => (kind.role ? projects.answersFor(project, userId, kind.role) : projects.belongsTo(project, userId) || !!staff.membership(userId, project.organizationId ?? -1))
+  const mayFile = kind.mayFile ?? ((project: KeptProject, userId: number) => projects.answersFor(project, userId, kind.role ?? roles.manager))
   const live = (pmProjectId: number) => records.first({ pmProjectId, status: [pending, passed] } as Where<T & Managed & Decided>) as Kept<T> | undefined
 
   const open = (asked: Pick<Asked, 'user' | 'here'>, id: unknown) => reach(chain, asked, id, `${kind.title}不存在`) as Kept<T>
@@ -99,7 +101,7 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
       const project = projects.open(asked, pmProjectId)
       if (project.status !== passed) refuse('项目尚未通过审批')
       if (!projects.isOpen(project)) refuse('项目已终止或结项')
-      if (!mayFile(project, asked.user.id)) refuse('您不是当前项目负责人无权操作', codes.noRight)
+      if (!mayFile(project, asked.user.id)) refuse(kind.role ? '您不是当前项目负责人无权操作' : '您并非该项目的成员，请重新选择项目！', codes.noRight)
       if (kind.only && live(project.id)) refuse(kind.only[1])
       return chain.file({ ...fields, pmProjectId: project.id, createTime: getDate(), userId: asked.user.id, organizationId: project.organizationId }, { ...projects.approvers(project), ...more }) as Kept<T>
     },
@@ -113,6 +115,8 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
         pmProjectId: project.id,
         pmProjectName: project.name,
         pmProjectType: project.projectType,
+        projectName: project.name,
+        projectType: project.projectType,
         pmStartDate: `${project.startDate} 00:00:00`,
         pmEndDate: `${project.endDate} 00:00:00`,
         projectStatus: project.state,

@@ -98,7 +98,6 @@ export const openProjects = ({ staff, decisions }: Office) => {
     approvers: ({ leaders }: Pick<Project, 'leaders'>) => ({ approvers: leaders.map(({ userId, organizationId }) => ({ id: userId, organizationId })) }),
     /** The manager, and whoever answers for that part. */
     answersFor: ({ managers }: Project, userId: number, role: number) => managers.some(manager => manager.userId === userId && (manager.managerType === roles.manager || manager.managerType === role)),
-    belongsTo: ({ leaders, managers, userId: filer }: KeptProject, userId: number) => filer === userId || [...leaders, ...managers].some(person => person.userId === userId),
     isOpen: ({ state }: Project) => state < 3,
 
     /** Of any record that leaders decide on. */

@@ -71,3 +71,53 @@ test('a baseline stands once; changes keep what reports have finished, and versi
   const [version] = (await call(tech, 'GET', `progress/${baseline.id}/change/version/history`)).data
   expect(JSON.parse(version.content).progressDetails).toMatchObject([{}, { id: stages[1].id, name: '排练与制作' }, {}, { id: stages[3].id }])
 })
+
+test('a plan of money follows the stages, and only agreed reports finish a row', async () => {
+  const { id: pmProjectId } = await running()
+  const [plan] = await list(tech, 'financial/list')
+  const detail = (await call(tech, 'GET', `financial/detail/${plan.id}`)).data
+  const rows = detail.financialDetails.map(({ projectDatum, ...row }: { projectDatum: string }) => ({ ...row, progressDetails: JSON.parse(projectDatum) }))
+  const sent = (financialDetailDtos: object[], name = plan.name) => ({ pmProjectId, name, financialDetailDtos, projectId: 1 })
+  expect((await call(tech, 'POST', `financial/${plan.id}/change`, sent([rows[1], rows[0]]))).msg).toBe('选择项目阶段应依次递增且不可重复！')
+  expect((await call(tech, 'POST', `financial/${plan.id}/change`, sent([{ ...rows[0], progressDetails: [{ id: 1 }] }]))).msg).toContain('的项目阶段')
+  const span = { ...rows[2], projectFund: '99000', progressDetails: [...rows[2].progressDetails, ...rows[3].progressDetails] }
+  expect((await call(tech, 'POST', `financial/${plan.id}/change`, sent([rows[0], rows[1], span], '预算二版'))).code).toBe(0)
+  expect((await call(tech, 'GET', `change/wait/approval?pmObjectId=${plan.id}&pmObjectType=4&auditResult=0`)).data).toBe(true)
+  const [change] = await list(boss, 'financial/change/list')
+  expect((await call(boss, 'PUT', 'financial/change/audit:pass', decide(change.id, change.pmAuditProcessVo.id))).code).toBe(0)
+  const now = (await call(tech, 'GET', `project/${pmProjectId}/financial`)).data
+  expect(now).toMatchObject([{ status: 2 }, { status: 1 }, { projectFund: 99000, status: 0 }])
+  expect(now[2].name).toContain('-')
+  expect((await call(tech, 'POST', `financial/${now[0].id}/report`, { status: 1, content: '重新开始' })).msg).toBe('当前财务基准阶段已完成，请重新选择！')
+  const [version] = (await call(tech, 'GET', `financial/change/${plan.id}/history`)).data
+  expect(JSON.parse(version.content)).toMatchObject({ name: plan.name, financialDetails: [{}, {}, {}, { projectFund: 210000 }] })
+})
+
+test('a risk goes from hand to hand until it is solved', async () => {
+  const project = await running()
+  const mine = async (who: string) => (await list(who, 'risk/assign/list')).find((it: typeof project) => it.isApplicationUser && !it.isHandle)
+  const open = await mine(brand)
+  const handle = (who: string, assignment: typeof open, isSolve: number) => call(who, 'POST', 'risk/assign/handle/audit', { riskAssignId: assignment.id, auditProcessId: assignment.auditProcess.id, isSolve, description: '已检查' })
+  expect((await handle(tech, open, 1)).msg).toBe('权限不足')
+  expect((await handle(brand, open, 0)).code).toBe(0)
+  expect((await handle(brand, open, 1)).msg).toBe('该风险已处理')
+
+  const answer = async (path: string, body: object) => {
+    const { auditProcess, id } = (await call(boss, 'GET', `risk/assign/${open.id}/detail`)).data
+    return call(boss, 'POST', `risk/assign/change/audit:${path}`, { riskAssignId: id, auditProcessId: auditProcess.id, ...body })
+  }
+  expect((await answer('pass', {})).msg).toBe('请选择问题处理人！')
+  expect((await answer('reject', { auditOpinion: '请再试一次' })).code).toBe(0)
+  expect((await handle(brand, await mine(brand), 0)).code).toBe(0)
+  const stranger = office.account('13800000002').id
+  expect((await answer('pass', { riskAssignUserDtos: [{ assignUserId: stranger }] })).msg).toBe('请选择问题处理人！')
+  expect((await answer('pass', { riskAssignUserDtos: [{ assignUserId: office.account(tech).id }] })).code).toBe(0)
+  expect((await handle(tech, await mine(tech), 1)).code).toBe(0)
+  expect((await call(boss, 'GET', `risk/assign/handle/${open.riskId}/list`)).data.map(({ auditResult }: { auditResult: number }) => auditResult)).toEqual([2, 1, 0])
+})
+
+test('the analysis counts what people typed', async () => {
+  const text = (await call(tech, 'GET', 'daily/record/perform/analysis?startDate=2000-01-01 00:00:00&endDate=2099-12-31 23:59:59')).data as string
+  expect(text).toContain('共有2项演出、2场，座位合计1640个，观众1354人次，平均上座率82.6%')
+  expect((await call(tech, 'GET', 'daily/record/perform/analysis?startDate=2000-01-01&endDate=2000-01-02')).data).toBe('')
+})

@@ -66,7 +66,7 @@ export const rowReports = <T extends object, R extends Row>(
     const { pmProjectId, content, attachments } = report
     const project = projects.records.get(pmProjectId)!
     const audited = projects.audited(report, userId, chain.trail(report, userId))
-    return { ...audited, pmAuditProcessVo: audited.auditProcess, projectId: 1, pmProjectId, pmProjectName: project.name, pmProjectType: project.projectType, projectStatus: project.state, content, attachments }
+    return { ...audited, pmAuditProcessVo: audited.auditProcess, projectId: 1, pmProjectId, pmProjectName: project.name, pmProjectType: project.projectType, projectName: project.name, projectType: project.projectType, projectStatus: project.state, content, attachments }
   }
 
   return {

@@ -1,0 +1,75 @@
+import { z } from 'zod'
+import { count, day, figure, files, id, ids, maybeId, money, text } from '~/model/records/wire'
+import { pmDecision, pmFilter } from './projects'
+
+const decisions = <Name extends string>(...names: Name[]) => Object.fromEntries(names.map(name => [name, pmDecision])) as Record<Name, typeof pmDecision>
+
+const stage = z.object({ id })
+const row = z.object({
+  id: maybeId,
+  projectFund: figure(0, 99_999_999, '请输入项目资金！'),
+  progressDetails: z.array(stage).min(1, '请选择项目阶段！').max(2),
+  description: text(200),
+})
+const baseline = z.object({ pmProjectId: id, name: text(100, '请输入财务基准名称！'), financialDetailDtos: z.array(row).min(1).max(60), attachmentDtos: files })
+
+/** What the requests of `pmFinancialApi`, `pmContractApi`, `pmRiskApi` and `pmDailyRecordApi` take. */
+export const financeBodies = {
+  queryfinancelist: z.object(pmFilter),
+  addfinance: baseline,
+  addfinancechange: baseline,
+  addfinancereport: z.object({ status: count(0, 2), content: text(200, '请输入实际财务情况!'), attachmentDtos: files }),
+  ...decisions('passfinance', 'rejectfinance', 'passfinancechange', 'rejectfinancechange', 'passfinancereport', 'rejectfinancereport'),
+}
+
+const needed = day.refine(value => !!value, '合同的开始时间或结束时间不能为空！').transform(String)
+const contract = z.object({
+  pmProjectId: id,
+  name: text(100, '请输入合同名称！'),
+  pmContractType: count(1, 100),
+  signedByPartyA: text(100, '请输入签署甲方！'),
+  signedByPartyB: text(100, '请输入签署乙方！'),
+  amount: money,
+  startDate: needed,
+  endDate: needed,
+  description: text(200),
+  status: count(0, 4),
+  attachmentDtos: files,
+})
+export const contractBodies = {
+  getcontractlist: z.object(pmFilter),
+  addcontract: contract,
+  changecontract: contract,
+  changeapproval: z.object({ pmObjectId: id, pmObjectType: count(1, 4) }),
+  ...decisions('passcontract', 'rejectcontract', 'passchangecontract', 'rejectchangecontract'),
+}
+
+const assignee = z.array(z.object({ assignUserId: id, assignOrganizationId: maybeId })).max(1).nullish().transform(value => value?.[0])
+export const riskBodies = {
+  risklist: z.object({ ...pmFilter, riskType: ids }),
+  addrisk: z.object({
+    pmProjectId: id, name: text(100, '风险名称不能为空！'), pmUrgencyLevel: count(0, 2), riskType: count(1, 100),
+    reportTime: day.refine(value => !!value, '请选择汇报时间！').transform(String), description: text(200), attachmentDtos: files,
+  }),
+  riskpass: pmDecision.extend({ riskAssignUserDtos: assignee }),
+  riskreject: pmDecision,
+  riskassignhandle: z.object({ riskAssignId: id, auditProcessId: maybeId, isSolve: count(0, 1), description: text(200), attachmentDtos: files }),
+  riskassignpass: z.object({ riskAssignId: id, auditProcessId: maybeId, auditOpinion: text(200), riskAssignUserDtos: assignee }),
+  riskassignreject: z.object({ riskAssignId: id, auditProcessId: maybeId, auditOpinion: text(200) }),
+}
+
+const words = (what: string) => text(100, `${what}不能为空`)
+const performance = z.object({
+  performName: words('演出名称'), performSponsor: words('演出主办单位'), rondaCount: words('演出场次数'), seatCount: words('本场座位数'), peopleCount: words('本场观众人数'),
+  performDate: day.refine(value => !!value, '演出时间不能为空').transform(String), businessType: count(1, 2), performType: count(1, 7),
+})
+export const dailyBodies = {
+  querydailylist: z.object(pmFilter),
+  adddaily: z.object({
+    pmProjectId: id, pmDailyRecordType: count(1, 100), reportDate: day.refine(value => !!value, '请选择汇报日期！').transform(String), description: text(200), attachmentDtos: files,
+    dailyRecordPerformDetails: z.array(performance).max(100).nullish().transform(value => value ?? []),
+  }),
+  getPerformList: z.object({ dailyRecordIds: ids, pmProjectIds: ids }),
+  getPerformAnalysis: z.object({ startDate: day, endDate: day }),
+  ...decisions('passdaily', 'rejectdaily'),
+}

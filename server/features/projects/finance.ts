@@ -1,0 +1,130 @@
+import { pmFinancialApi } from '~/model/api'
+import { financeBodies } from '~/model/bodies/finance'
+import type { Taken } from '~/model/records/files'
+import { areStagesInOrder, roles, stageLabel, type StageOf } from '~/model/rules/projects'
+import type { Rooms } from '../../app'
+import { passed, rejected } from '../../core/decisions'
+import { done } from '../../core/http'
+import { nextId } from '../../core/records'
+import { refuse } from '../../core/refusal'
+import { type Kept, managed } from './managed'
+import type { serveProgress } from './progress'
+import { decideWith, type KeptProject, type Projects } from './project'
+import { type KeptReport, rowReports } from './rowReports'
+
+interface Row {
+  id: number
+  /** After its stages. */
+  name: string
+  stages: StageOf[]
+  projectFund: number
+  description: string
+  /** 0 not begun, 1 under way, 2 done: set by agreed reports alone. */
+  status: number
+}
+interface Plan {
+  name: string
+  rows: Row[]
+  attachments: Taken[]
+}
+type Sent = (typeof financeBodies)['addfinance']['_output']
+
+/** The money of a project, planned along the stages of its progress, and reports on what it came to. */
+export const serveFinance = ({ office, serve }: Rooms, projects: Projects, { baselines }: ReturnType<typeof serveProgress>) => {
+  const { files, staff, store } = office
+  const nameOf = (userId: number) => staff.accounts.get(userId)?.name ?? ''
+  const plans = managed<Plan>(office, projects, {
+    name: 'pm financial',
+    title: '财务基准',
+    notice: 'FINANCIALAPPROVAL',
+    role: roles.finance,
+    only: ['isFinancialExist', '当前项目中已有财务基准！'],
+    about: record => ({ name: record.name, creatorName: nameOf(record.userId), createDate: Date.parse(record.createTime) }),
+    aboutChange: ({ name }, proposal) => ({ name, changeUserName: nameOf(proposal.userId), changeCreateTime: Date.parse(proposal.createTime) }),
+    // Reports may have been agreed while the change waited.
+    applied: (record, { rows, ...more }: Plan) => ({ ...more, rows: rows.map(row => ({ ...row, status: record.rows.find(({ id }) => id === row.id)?.status ?? 0 })) }),
+  })
+  const reports = rowReports<Plan, Row>(office, projects, plans, {
+    name: 'pm financial report',
+    title: '财务汇报',
+    notice: 'FINANCIALAPPROVAL',
+    role: roles.finance,
+    rowsOf: ({ rows }) => rows,
+    withRows: rows => ({ rows }),
+    about: (report, row) => ({ name: row?.name ?? '', creatorName: nameOf(report.userId), createDate: Date.parse(report.createTime) }),
+    finished: '当前财务基准阶段已完成，请重新选择！',
+  })
+
+  const detailOf = ({ id, stages, projectFund, description, status }: Row) => ({ id, projectDatum: JSON.stringify(stages), projectFund, description, status })
+  const wordsOf = ({ name, attachments, rows }: Plan) => ({ name, attachments, financialDetails: rows.map(detailOf) })
+  const shown = (record: Kept<Plan>, userId: number) => ({ ...plans.base(record, userId), ...wordsOf(record), stageNumber: record.rows.length })
+
+  const planOf = ({ name, attachmentDtos, financialDetailDtos }: Sent, userId: number, project: KeptProject, known?: Plan): Plan => {
+    const progress = baselines.records.first({ pmProjectId: project.id, status: passed })
+    const stages: StageOf[] = [...(progress?.stages ?? []), ...(known?.rows.flatMap(row => row.stages) ?? [])]
+    if (!stages.length) refuse('请重新选择，当前项目下暂无进度基准！')
+    const rows = financialDetailDtos.map(({ id, projectFund, progressDetails, description }, at): Row => {
+      const before = known?.rows.find(row => row.id === id)
+      const covered = progressDetails.map(wanted => {
+        const { id: stageId, name: title, orderNumber } = stages.find(stage => stage.id === wanted.id) ?? refuse(`请选择财务基准信息.${at + 1}的项目阶段！`)
+        return { id: stageId, name: title, orderNumber }
+      })
+      return {
+        id: before?.id ?? nextId(store), name: stageLabel(covered), stages: covered, description,
+        projectFund: projectFund ?? refuse(`请输入财务基准信息.${at + 1}的项目资金！`), status: before?.status ?? 0,
+      }
+    })
+    if (!areStagesInOrder(rows.map(row => row.stages))) refuse('选择项目阶段应依次递增且不可重复！')
+    return { name, rows, attachments: files.taken(attachmentDtos, userId, known?.attachments) }
+  }
+  const reportShown = (report: KeptReport, userId: number) => {
+    const row = reports.rowOf(report)
+    return { ...reports.shown(report, userId), status: report.state, financialName: row?.name ?? '', reportUserName: nameOf(report.userId), financialDetails: row ? [{ ...detailOf(row), name: row.name }] : [] }
+  }
+
+  serve(pmFinancialApi, financeBodies, {
+    financecheck: asked => plans.check(asked, asked.params.id),
+    queryfinancelist: asked => plans.list(asked, record => shown(record, asked.user.id)),
+    financedetail: asked => shown(plans.open(asked, asked.params.id), asked.user.id),
+    addfinance(asked) {
+      const project = projects.open(asked, asked.body.pmProjectId)
+      plans.file(asked, project.id, planOf(asked.body, asked.user.id, project))
+      return done('提交成功')
+    },
+    passfinance: decideWith(plans.chain, passed),
+    rejectfinance: decideWith(plans.chain, rejected),
+
+    addfinancechange(asked) {
+      const record = plans.open(asked, asked.params.id)
+      const project = plans.projectOf(record)
+      const plan = planOf(asked.body, asked.user.id, project, record)
+      const content = {
+        name: plan.name, pmProjectId: project.id, projectId: 1, projectType: project.projectType, projectName: project.name, attachmentDtos: plan.attachments,
+        financialDetailDtos: plan.rows.map(({ id, name, stages, projectFund, description, status }, at) => ({ id, financialDetailName: name, orderNumber: at + 1, projectFund, progressDetails: stages, description, status })),
+      }
+      plans.propose(asked, record.id, content, plan)
+      return done('提交成功')
+    },
+    queryfinancechangelist: plans.changeList,
+    financechangedetail: asked => plans.changeRow(plans.change(asked, asked.params.id), asked.user.id),
+    passfinancechange: decideWith(plans.changes, passed),
+    rejectfinancechange: decideWith(plans.changes, rejected),
+    financechangehistory: asked => plans.versions(plans.open(asked, asked.params.id), wordsOf),
+
+    searchfinancial(asked) {
+      const project = projects.open(asked, asked.params.id)
+      const record = plans.records.first({ pmProjectId: project.id, status: passed })
+      return record?.rows.map(({ id, name, status, projectFund, description }) => ({ id, name, status, projectFund, description })) ?? null
+    },
+    addfinancereport(asked) {
+      const { status, content, attachmentDtos } = asked.body
+      reports.file(asked, asked.params.id, { state: status, content, attachments: attachmentDtos })
+      return done('提交成功')
+    },
+    financereportlist: asked => reports.list(asked, report => reportShown(report, asked.user.id)),
+    financereportdetail: asked => reportShown(reports.open(asked, asked.params.id), asked.user.id),
+    passfinancereport: decideWith(reports.chain, passed),
+    rejectfinancereport: decideWith(reports.chain, rejected),
+  })
+  return plans
+}

@@ -1,0 +1,71 @@
+import { pmDailyRecordApi } from '~/model/api'
+import { dailyBodies } from '~/model/bodies/finance'
+import type { Taken } from '~/model/records/files'
+import { dailyTypes } from '~/model/rules/projects'
+import type { Rooms } from '../../app'
+import { passed, pending, rejected } from '../../core/decisions'
+import { done } from '../../core/http'
+import { pageOf } from '../../core/records'
+import { refuse } from '../../core/refusal'
+import { analysisOf, type Performance } from './analysis'
+import { type Kept, managed } from './managed'
+import { decideWith, midnight, type Projects } from './project'
+import type { Team } from './risks'
+
+interface Log {
+  type: number
+  reportDate: string
+  description: string
+  attachments: Taken[]
+  performances: Performance[]
+}
+
+/** What happened in a project on a day, with its performances. */
+export const serveLogs = ({ office, serve }: Rooms, projects: Projects, team: Team) => {
+  const { files, staff } = office
+  const nameOf = (userId: number) => staff.accounts.get(userId)?.name ?? ''
+  const typeOf = (value: number) => dailyTypes.find(type => type.value === value)?.name ?? ''
+  const logs = managed<Log>(office, projects, {
+    name: 'pm daily record',
+    title: '日志',
+    notice: 'DAILYAPPROVAL',
+    mayFile: team.has,
+    about: ({ type, userId, createTime }) => ({ dailyTypeName: typeOf(type), recordName: nameOf(userId), recordTime: Date.parse(createTime) }),
+  })
+  const shown = (log: Kept<Log>, userId: number) => ({
+    ...logs.base(log, userId), dailyRecordTypeName: typeOf(log.type), reportDate: midnight(log.reportDate), description: log.description, recordName: nameOf(log.userId), attachments: log.attachments, performDetails: log.performances,
+  })
+  const counting = { status: [pending, passed] }
+
+  serve(pmDailyRecordApi, dailyBodies, {
+    querydailytype: () => dailyTypes,
+    checkdaily: asked => team.has(projects.open(asked, asked.params.id), asked.user.id),
+    querydailylist: asked => logs.list(asked, log => shown(log, asked.user.id)),
+    querydailydetail: asked => shown(logs.open(asked, asked.params.id), asked.user.id),
+    adddaily(asked) {
+      const { pmProjectId, pmDailyRecordType: type = 0, reportDate, description, attachmentDtos, dailyRecordPerformDetails } = asked.body
+      if (!typeOf(type)) refuse('请选择汇报项！')
+      const performances = dailyRecordPerformDetails.map(({ businessType, performType, ...more }) => ({
+        ...more, businessType: businessType ?? refuse('业务运营类型不能为空'), performType: performType ?? refuse('演出类型不能为空'),
+      }))
+      logs.file(asked, pmProjectId, { type, reportDate, description, attachments: files.taken(attachmentDtos, asked.user.id), performances })
+      return done('提交成功')
+    },
+    passdaily: decideWith(logs.chain, passed),
+    rejectdaily: decideWith(logs.chain, rejected),
+    getPerformList(asked) {
+      const { dailyRecordIds, pmProjectIds } = asked.query
+      const found = dailyRecordIds.length
+        ? dailyRecordIds.map(id => logs.open(asked, id))
+        : pmProjectIds.flatMap(id => logs.records.find({ pmProjectId: projects.open(asked, id).id, ...counting }, '-id'))
+      return pageOf(found.flatMap(({ id, performances }) => performances.map((performance, at) => ({ id: `${id}-${at}`, ...performance }))), asked.query)
+    },
+    getPerformAnalysis({ query, here }) {
+      const { startDate, endDate } = query
+      if (!startDate || !endDate) return refuse('请选择时间区间')
+      const performances = logs.records.find({ organizationId: here(), ...counting }).flatMap(log => log.performances)
+      return analysisOf(performances.filter(({ performDate }) => performDate >= startDate && performDate <= endDate), startDate, endDate)
+    },
+  })
+  return logs
+}

@@ -1,0 +1,200 @@
+import { pmRiskApi } from '~/model/api'
+import { riskBodies } from '~/model/bodies/finance'
+import type { Taken } from '~/model/records/files'
+import { getDate } from '~/model/rules/days'
+import { riskTypes } from '~/model/rules/projects'
+import type { Rooms } from '../../app'
+import { type Decided, passed, pending, rejected } from '../../core/decisions'
+import { type Asked, done } from '../../core/http'
+import { kind, nextId, type Stored } from '../../core/records'
+import { codes, refuse } from '../../core/refusal'
+import { type Kept, managed } from './managed'
+import { decideWith, type KeptProject, type Projects, resultOf } from './project'
+
+interface Risk {
+  name: string
+  pmUrgencyLevel: number
+  riskType: number
+  reportTime: string
+  description: string
+  attachments: Taken[]
+}
+interface Assignment {
+  riskId: number
+  pmProjectId: number
+  organizationId: number | null
+  /** Who is to deal with it. */
+  userId: number
+  userOrganizationId: number | null
+  /** Of the answer that is awaited; the phone sends it along. */
+  trailId: number
+  handlingId?: number
+  createTime: string
+}
+interface Handling {
+  riskId: number
+  assignmentId: number
+  isSolve: number
+  description: string
+  attachments: Taken[]
+  createTime: string
+  /** Whom the last approver sends it to next. */
+  next?: Assignee
+}
+type Assignee = { assignUserId: number; assignOrganizationId?: number }
+export interface Team {
+  of(project: KeptProject): { userId: number; organizationId: number | null }[]
+  has(project: KeptProject, userId: number): boolean
+}
+
+/** What may go wrong in a project: reported by its people, given to one of them, and done when its leaders agree. */
+export const serveRisks = ({ office, serve }: Rooms, projects: Projects, team: Team) => {
+  const { decisions, files, notices, staff, store } = office
+  const nameOf = (userId: number) => staff.accounts.get(userId)?.name ?? ''
+  const assignments = kind<Assignment>(store, 'pm risk assignment', ['organizationId', 'riskId'])
+
+  const assign = (risk: Stored<Risk & { pmProjectId: number } & Decided>, { assignUserId, assignOrganizationId }: Assignee) => {
+    const project = projects.records.get(risk.pmProjectId)!
+    if (!team.has(project, assignUserId) || !staff.isActive(assignUserId)) refuse('请选择问题处理人！')
+    const made = assignments.add({
+      riskId: risk.id, pmProjectId: project.id, organizationId: project.organizationId, userId: assignUserId, trailId: nextId(store), createTime: getDate(),
+      userOrganizationId: assignOrganizationId ?? project.organizationId,
+    })
+    tellHandler(made, risk)
+  }
+  const tellHandler = (assignment: Stored<Assignment>, { name, pmUrgencyLevel, userId }: Risk & { userId: number }) =>
+    notices.send([assignment.userId], {
+      typeCode: 'RISKAPPROVAL', name: `${name}等待您的处理`, linkId: assignment.id, organizationId: assignment.organizationId,
+      params: { ifAssign: 1, ifApproval: 0, name, assignUserName: nameOf(userId), pmUrgencyLevel },
+    })
+
+  const risks = managed<Risk & { next?: Assignee }>(office, projects, {
+    name: 'pm risk',
+    title: '风险',
+    notice: 'RISKAPPROVAL',
+    mayFile: team.has,
+    about: ({ name, userId, createTime }) => ({ ifAssign: 0, name, recordName: nameOf(userId), recordTime: Date.parse(createTime) }),
+    passed: risk => assign(risk, risk.next!),
+  })
+
+  const handlings = decisions.chain<Handling>('pm risk handling', ['riskId', 'assignmentId'], {
+    says(handling, event) {
+      const risk = risks.records.get(handling.riskId)!
+      const told = { typeCode: 'RISKAPPROVAL' as const, linkId: handling.assignmentId, organizationId: handling.organizationId }
+      if (event === 'decided') return { ...told, name: `${risk.name}的处理${handling.status === passed ? '已通过审批' : '被驳回'}`, ifInvite: 1 }
+      return { ...told, name: `${risk.name}的处理等待您的审批`, params: { ifAssign: 1, ifApproval: 1, name: risk.name, handleUserName: nameOf(handling.userId), isSolve: handling.isSolve } }
+    },
+    passed(handling) {
+      if (!handling.isSolve) assign(risks.records.get(handling.riskId)!, handling.next!)
+    },
+    // Back to the same person, whoever else was chosen.
+    rejected(handling) {
+      const again = assignments.change(handling.assignmentId, { handlingId: undefined, trailId: nextId(store) })
+      tellHandler(again, risks.records.get(handling.riskId)!)
+    },
+  })
+
+  const typeOf = (value: number) => riskTypes.find(type => type.value === value)?.name ?? ''
+  const shown = (risk: Kept<Risk>, userId: number) => {
+    const { name, pmUrgencyLevel, riskType, reportTime, description, attachments } = risk
+    return { ...risks.base(risk, userId), name, pmUrgencyLevel, riskType, riskTypeName: typeOf(riskType), reportTime, description, attachments, recordName: nameOf(risk.userId) }
+  }
+  const handled = (handling: Stored<Handling & Decided>) => ({
+    id: handling.id, assignUserName: nameOf(handling.userId), createTime: handling.createTime, isSolve: handling.isSolve, auditResult: resultOf(handling), handleAttachments: handling.attachments, description: handling.description,
+  })
+  const assigned = (assignment: Stored<Assignment>, userId: number) => {
+    const { riskId, pmProjectId, trailId, handlingId } = assignment
+    const risk = risks.records.get(riskId)!
+    const project = projects.records.get(pmProjectId)!
+    const handling = handlingId ? handlings.records.get(handlingId) : undefined
+    const account = staff.accounts.get(assignment.userId)
+    return {
+      id: assignment.id, riskId, pmProjectId, projectName: project.name, projectType: project.projectType, projectStatus: project.state,
+      riskName: risk.name, pmUrgencyLevel: risk.pmUrgencyLevel, riskTypeName: typeOf(risk.riskType), riskReportTime: risk.reportTime, riskDescription: risk.description, newlyAttachments: risk.attachments,
+      isHandle: handling ? 1 : 0, isSolve: handling?.isSolve ?? 0, description: handling?.description ?? '', auditResult: handling ? resultOf(handling) : 0,
+      isAuditUser: !!handling && projects.audited(handling, userId, handlings.trail(handling, userId)).isAuditUser,
+      isApplicationUser: assignment.userId === userId,
+      auditProcess: handling ? handlings.trail(handling, userId) : { id: trailId, auditProcessDetails: [] },
+      assignUserId: assignment.userId, assignUserName: account?.name ?? '', assignUserAvatar: account?.avatar ?? '', assignOrganizationId: assignment.userOrganizationId,
+      createTime: assignment.createTime,
+      ...(handling ? { riskAssignHandleVo: handled(handling) } : {}),
+    }
+  }
+  /** Everybody reads what their organization has; who handles or decides may work elsewhere. */
+  const openAssignment = ({ user, here }: Pick<Asked, 'user' | 'here'>, id: unknown) => {
+    const found = assignments.get(id) ?? refuse('指派不存在', codes.notFound)
+    const handling = found.handlingId ? handlings.records.get(found.handlingId) : undefined
+    return found.userId === user.id || (handling && handlings.maySee(handling, user.id)) || found.organizationId === here() ? found : refuse('指派不存在', codes.notFound)
+  }
+  const decideHandling =
+    (answer: typeof passed | typeof rejected) =>
+    (asked: Asked<{ riskAssignId: number; auditProcessId?: number; auditOpinion: string; riskAssignUserDtos?: Assignee }>) => {
+      const { body, user } = asked
+      const { handlingId } = openAssignment(asked, body.riskAssignId)
+      const handling = (handlingId ? handlings.records.get(handlingId) : undefined) ?? refuse('该风险尚未处理')
+      if (answer === rejected && !body.auditOpinion) refuse('请输入审批意见！')
+      if (answer === passed && !handling.isSolve) {
+        if (!body.riskAssignUserDtos) refuse('请选择问题处理人！')
+        if (handling.status === pending && handling.turn.includes(user.id)) handlings.records.change(handling.id, { next: body.riskAssignUserDtos })
+      }
+      handlings.decide(handling.id, user.id, answer, body)
+      return done(answer === passed ? '审批通过' : '审批驳回')
+    }
+
+  serve(pmRiskApi, riskBodies, {
+    queryrisktype: () => riskTypes,
+    querymemberList(asked) {
+      const project = projects.open(asked, asked.params.id)
+      return team.of(project).map(({ userId, organizationId }) => ({ userId, userName: nameOf(userId), userAvatar: staff.accounts.get(userId)?.avatar ?? '', userOrganizationId: organizationId }))
+    },
+    riskcheck: asked => team.has(projects.open(asked, asked.params.id), asked.user.id),
+    addrisk(asked) {
+      const { attachmentDtos, pmProjectId, pmUrgencyLevel, riskType, ...more } = asked.body
+      if (pmUrgencyLevel === undefined) refuse('请选择紧急程度！')
+      if (!riskTypes.some(({ value }) => value === riskType)) refuse('请选择汇报项！')
+      risks.file(asked, pmProjectId, { ...more, pmUrgencyLevel: pmUrgencyLevel!, riskType: riskType!, attachments: files.taken(attachmentDtos, asked.user.id) })
+      return done('提交成功')
+    },
+    risklist: asked => risks.list(asked, risk => shown(risk, asked.user.id), asked.query.riskType.length ? { pmUrgencyLevel: asked.query.riskType } : {}),
+    riskdetail: asked => shown(risks.open(asked, asked.params.id), asked.user.id),
+    riskpass(asked) {
+      const { body, user } = asked
+      if (!body.riskAssignUserDtos) refuse('请选择问题处理人！')
+      const risk = risks.records.get(body.pmAuditObjectId)
+      // Each approver names somebody; the last one's choice counts.
+      if (risk?.status === pending && risk.turn.includes(user.id)) risks.records.change(risk.id, { next: body.riskAssignUserDtos })
+      return decideWith(risks.chain, passed)(asked)
+    },
+    riskreject: decideWith(risks.chain, rejected),
+
+    riskassignlist({ query, user, here }) {
+      const { records, total } = assignments.page(query, { organizationId: here() }, '-id')
+      return { records: records.map(assignment => assigned(assignment, user.id)), total }
+    },
+    riskassigndetail: asked => assigned(openAssignment(asked, asked.params.id), asked.user.id),
+    riskassignhandle(asked) {
+      const { riskAssignId, auditProcessId, isSolve, description, attachmentDtos } = asked.body
+      const assignment = openAssignment(asked, riskAssignId)
+      if (assignment.userId !== asked.user.id) refuse('权限不足', codes.noRight)
+      if (assignment.handlingId || (auditProcessId && auditProcessId !== assignment.trailId)) refuse('该风险已处理')
+      if (isSolve === undefined) refuse('请选择问题状态!')
+      const project = projects.records.get(assignment.pmProjectId)!
+      const handling = handlings.file(
+        {
+          riskId: assignment.riskId, assignmentId: assignment.id, isSolve: isSolve!, description, attachments: files.taken(attachmentDtos, asked.user.id),
+          createTime: getDate(), userId: asked.user.id, organizationId: assignment.organizationId,
+        },
+        projects.approvers(project),
+      )
+      assignments.change(assignment.id, { handlingId: handling.id })
+      return done('提交成功')
+    },
+    riskassignpass: decideHandling(passed),
+    riskassignreject: decideHandling(rejected),
+    riskassignhandlelist(asked) {
+      const risk = risks.open(asked, asked.params.id)
+      return handlings.records.find({ riskId: risk.id }).map(handled)
+    },
+  })
+  return { risks, assignments, handlings }
+}
