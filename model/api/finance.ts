@@ -1,7 +1,50 @@
-import { service } from './service'
+import type { PmContract, PmDailyRecord, PmFinancial, PmFinancialReport, PmFinancialRow, PmPerformDetail, PmProjectMember, PmRisk, PmRiskAssignment, PmRiskHandling } from '../records/finance'
+import type { PmChangeRecord, PmProgress, ProjectEntry } from '../records/projects'
+import { type Page, service } from './service'
+
+interface FinanceReplies {
+  queryfinancelist: Page<PmFinancial>
+  getScheduleInfo: PmProgress | null
+  financedetail: PmFinancial
+  queryfinancechangelist: Page<PmChangeRecord>
+  financechangedetail: PmChangeRecord
+  financechangehistory: PmChangeRecord[]
+  searchfinancial: PmFinancialRow[] | null
+  financereportlist: Page<PmFinancialReport>
+  financereportdetail: PmFinancialReport
+  financecheck: { isApplicationUser: boolean; isFinancialExist: boolean }
+}
+interface ContractReplies {
+  getcontractlist: Page<PmContract>
+  getcontractdetail: PmContract
+  getcontracttype: ProjectEntry[]
+  changeapproval: boolean
+  changecontractlist: Page<PmChangeRecord>
+  contractchangedetail: PmChangeRecord
+  changehistorylist: PmChangeRecord[]
+  contractcheck: { isApplicationUser: boolean; isContractExist: boolean }
+}
+interface RiskReplies {
+  querymemberList: PmProjectMember[]
+  queryrisktype: ProjectEntry[]
+  risklist: Page<PmRisk>
+  riskdetail: PmRisk
+  riskassignlist: Page<PmRiskAssignment>
+  riskassigndetail: PmRiskAssignment
+  riskcheck: boolean
+  riskassignhandlelist: PmRiskHandling[]
+}
+interface DailyReplies {
+  querydailytype: ProjectEntry[]
+  querydailylist: Page<PmDailyRecord>
+  querydailydetail: PmDailyRecord
+  checkdaily: boolean
+  getPerformList: Page<PmPerformDetail>
+  getPerformAnalysis: string
+}
 
 /** Finance baselines, changes and reports. */
-export const pmFinancialApi = service()('LO', {
+export const pmFinancialApi = service<FinanceReplies>()('LO', {
   queryfinancelist: 'O: GET pm/financial/list ?',
   addfinance: 'POST pm/financial body',
   getScheduleInfo: 'O: GET pm/project/{id}/progress ?',
@@ -24,7 +67,7 @@ export const pmFinancialApi = service()('LO', {
 })
 
 /** Contracts. */
-export const pmContractApi = service()('LO', {
+export const pmContractApi = service<ContractReplies>()('LO', {
   getcontractlist: 'O: GET pm/contract/list ?',
   getcontractdetail: 'GET pm/contract/detail/{id}?projectId=1',
   getcontracttype: 'GET pm/contract/type/list',
@@ -42,7 +85,7 @@ export const pmContractApi = service()('LO', {
 })
 
 /** Risks and their handling. */
-export const pmRiskApi = service()('LO', {
+export const pmRiskApi = service<RiskReplies>()('LO', {
   querymemberList: 'GET pm/project/{id}/member',
   queryrisktype: 'GET pm/risk/type/list',
   addrisk: 'POST pm/risk body',
@@ -60,7 +103,7 @@ export const pmRiskApi = service()('LO', {
 })
 
 /** Daily logs and performance. */
-export const pmDailyRecordApi = service()('LO', {
+export const pmDailyRecordApi = service<DailyReplies>()('LO', {
   querydailytype: 'GET pm/daily/record/type/list',
   querydailylist: 'O: GET pm/daily/record/list ?',
   querydailydetail: 'GET pm/daily/record/detail/{id}?projectId=1',

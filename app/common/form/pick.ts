@@ -31,6 +31,8 @@ interface Choosing {
   clears?: boolean
   /** Of several one stays marked: why. */
   least?: string
+  /** Of several: one more takes the place of the first. */
+  most?: number
 }
 /** A long scale turns on a wheel. */
 const choice = (options: Option[], now: Code[], several: boolean, how: Choosing) =>

@@ -1,9 +1,10 @@
 import type { Pages } from '~/app/pages'
 
 const project = '/subpkgProject/pages/'
+const hub = '/subpkgProject2/pages/'
 
 export default {
-  '/subpkgProject2/pages/ProgramManagement/ProgramManagement': () => import('./hub/HubPage.vue'),
+  [`${hub}ProgramManagement/ProgramManagement`]: () => import('./hub/HubPage.vue'),
   [`${project}projectManagement/projectManagement`]: () => import('./register/ListPage.vue'),
   [`${project}projectManagement/projectEstablish`]: () => import('./register/CreatePage.vue'),
   [`${project}projectManagement/projectAllDetail`]: () => import('./register/DetailPage.vue'),
@@ -21,4 +22,23 @@ export default {
   [`${project}archivesManagement/detailChange`]: () => import('./archives/ChangePage.vue'),
   [`${project}archivesManagement/fileList`]: () => import('./archives/FilesPage.vue'),
   [`${project}archivesManagement/download`]: () => import('./archives/DownloadsPage.vue'),
+  [`${hub}ContractManagement/ContractManagement`]: () => import('./contracts/ListPage.vue'),
+  [`${hub}ContractManagement/ContractApprove`]: () => import('./contracts/ContractPage.vue'),
+  [`${hub}ContractManagement/ContractHistory`]: () => import('./contracts/ChangePage.vue'),
+  [`${hub}ContractManagement/HistoricalEdition`]: () => import('./contracts/VersionsPage.vue'),
+  [`${hub}FinanceManagement/FinanceManagement`]: () => import('./finance/ListPage.vue'),
+  [`${hub}FinanceManagement/FinanceApprove`]: () => import('./finance/PlanPage.vue'),
+  [`${hub}FinanceManagement/FinanceChange`]: () => import('./finance/ChangePage.vue'),
+  [`${hub}FinanceManagement/FinanceReport`]: () => import('./finance/ReportPage.vue'),
+  [`${hub}FinanceManagement/HistoricalEdition`]: () => import('./finance/VersionsPage.vue'),
+  [`${hub}RiskManagement/RiskManagement`]: () => import('./risks/ListPage.vue'),
+  [`${hub}RiskManagement/RiskApprove`]: () => import('./risks/RiskPage.vue'),
+  [`${hub}RiskManagement/RiskChange`]: () => import('./risks/AssignmentPage.vue'),
+  [`${hub}RiskManagement/RiskHistory`]: () => import('./risks/HistoryPage.vue'),
+  [`${hub}LogManagement/LogManagement`]: () => import('./logs/ListPage.vue'),
+  [`${hub}LogManagement/LogApprove`]: () => import('./logs/LogPage.vue'),
+  [`${hub}LogManagement/performanceList`]: () => import('./logs/PerformancesPage.vue'),
+  [`${hub}LogManagement/performanceDetail`]: () => import('./logs/PerformancePage.vue'),
+  [`${hub}LogManagement/performanceProjectList`]: () => import('./logs/ProjectPerformancesPage.vue'),
+  [`${hub}LogManagement/analysis`]: () => import('./logs/AnalysisPage.vue'),
 } satisfies Pages

@@ -94,8 +94,7 @@ test('a plan of money follows the stages, and only agreed reports finish a row',
 })
 
 test('a risk goes from hand to hand until it is solved', async () => {
-  const project = await running()
-  const mine = async (who: string) => (await list(who, 'risk/assign/list')).find((it: typeof project) => it.isApplicationUser && !it.isHandle)
+  const mine = async (who: string) => (await list(who, 'risk/assign/list')).find((it: Record<string, unknown>) => it.isApplicationUser && !it.isHandle)
   const open = await mine(brand)
   const handle = (who: string, assignment: typeof open, isSolve: number) => call(who, 'POST', 'risk/assign/handle/audit', { riskAssignId: assignment.id, auditProcessId: assignment.auditProcess.id, isSolve, description: '已检查' })
   expect((await handle(tech, open, 1)).msg).toBe('权限不足')

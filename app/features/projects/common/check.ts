@@ -2,12 +2,15 @@ import { computed, ref, watch } from 'vue'
 import type { Envelope, Id } from '~/model/api/service'
 import type { PmProject } from '~/model/records/projects'
 import type { Values } from '~/model/rules/fields'
-import { toast } from '~/app/frame/messages'
+import { ask as question, toast } from '~/app/frame/messages'
+
+/** Said with one button, where the rest of the form can't help. */
+export const say = (content: string) => question({ content, cancel: '' })
 
 type Answer = { isApplicationUser: boolean } & Record<string, boolean>
 
 /** The project of a new record, kept among the form's values: only who answers for it files one, and only the first. */
-export const useProjectCheck = (values: Values, ask: (id: Id) => Promise<Envelope<Answer>>, [flag, exists]: [flag: string, text: string], refusal = '您不是当前项目负责人无权操作') => {
+export const useProjectCheck = (values: Values, ask: (id: Id) => Promise<Envelope<Answer>>, [flag, exists]: [flag: string, text: string], refusal = '您不是当前项目负责人无权操作', tell: (text: string) => unknown = toast) => {
   const project = computed({
     get: () => values.project as PmProject | undefined,
     set: chosen => void (values.project = chosen),
@@ -26,9 +29,30 @@ export const useProjectCheck = (values: Values, ask: (id: Id) => Promise<Envelop
       if (reply?.code !== 0) return
       const { isApplicationUser, [flag]: isThere } = reply.data
       isRefused.value = !isApplicationUser || isThere
-      if (isRefused.value) toast(isApplicationUser ? exists : refusal)
+      if (isRefused.value) void tell(isApplicationUser ? exists : refusal)
     },
     { immediate: true },
   )
   return { project, isRefused }
+}
+
+/** The project of something that all its people may file; others choose anew. */
+export const useMembersProject = (values: Values, ask: (id: Id) => Promise<Envelope<boolean>>) => {
+  const project = computed({
+    get: () => values.project as PmProject | undefined,
+    set: chosen => void (values.project = chosen),
+  })
+  watch(
+    () => project.value?.id,
+    async id => {
+      if (!id) return
+      const reply = await ask(id).catch(() => undefined)
+      if (project.value?.id !== id || !reply || reply.data) return
+      project.value = undefined
+      if (reply.code) toast(reply.msg)
+      else await say('您并非该项目的成员，请重新选择项目！')
+    },
+    { immediate: true },
+  )
+  return project
 }

@@ -1,6 +1,8 @@
+import { pmContractApi } from '~/model/api'
 import type { Envelope, Id, Page, Query } from '~/model/api/service'
 import { actionsOf, type RowFacts } from '~/app/common/decisions/actions'
 import { pickOne } from '~/app/common/form/pick'
+import { toast } from '~/app/frame/messages'
 
 export interface ListRow extends Pick<RowFacts, 'isApplicationUser' | 'isAuditUser' | 'auditResult'> {
   id: Id
@@ -15,6 +17,11 @@ export interface Tab<Row extends ListRow = ListRow> {
   heading(row: Row): string
   facts(row: Row): (readonly [label: string, value: string])[]
   open(row: Row, action: Action): unknown
+  /** After the first tab: what its users may do beside reading, and how a sheet calls it; without a name it opens at once. */
+  acts?(row: Row): Action | undefined
+  audit?: string | ((row: Row) => string)
+  /** Whether it says how it was decided; else every row does. */
+  isJudged?(row: Row): boolean
 }
 /** Keeps each tab's own rows typed. */
 export const tab = <Row extends ListRow>(described: Tab<Row>) => described as unknown as Tab
@@ -22,6 +29,13 @@ export const tab = <Row extends ListRow>(described: Tab<Row>) => described as un
 const looks = ['wait', 'good', 'bad']
 const texts = ['待审批', '审批通过', '审批驳回']
 export const auditStateOf = (result: number) => ({ text: texts[result] ?? '', look: looks[result] ?? '' })
+
+/** One change at a time: told before somebody fills in the next. */
+export const isChangeOpen = async ({ id, pmProjectId }: { id: Id; pmProjectId: Id }, pmObjectType: number, text: string) => {
+  const { code, data, msg } = await pmContractApi.changeapproval({ pmObjectId: id, pmObjectType, pmProjectId, auditResult: 0 })
+  if (code || data) toast(code ? msg : text)
+  return !!code || data
+}
 
 /** What to do with a row: asked in a sheet where there is a choice. */
 export const chooseAction = async (kind: Parameters<typeof actionsOf>[0], facts: RowFacts): Promise<Action | undefined> => {

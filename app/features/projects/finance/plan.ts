@@ -1,0 +1,85 @@
+import type { PmFinancial } from '~/model/records/finance'
+import type { PmStage } from '~/model/records/projects'
+import type { Check, Field, Values } from '~/model/rules/fields'
+import { areStagesInOrder, stageLabel, stageStates, type StageOf } from '~/model/rules/projects'
+import { projectFiles } from '../common/fields'
+
+export const path = '/subpkgProject2/pages/FinanceManagement/'
+
+const states = stageStates.map((name, code) => ({ code, name }))
+const heading = { kind: 'rows', label: '财务基准信息', heading: '财务基准信息.' } as const
+
+/** A stored plan, or a proposed one, with its rows in words. */
+export const planOf = (given: object) => {
+  const record = given as PmFinancial & { financialDetailDtos?: { id: number; progressDetails: StageOf[]; projectFund: number; description: string; status: number }[] }
+  const rows = record.financialDetailDtos?.map(({ progressDetails, ...row }) => ({ ...row, stages: progressDetails })) ?? record.financialDetails.map(({ projectDatum, ...row }) => ({ ...row, stages: JSON.parse(projectDatum) as StageOf[] }))
+  return { ...record, rows: rows.map(row => ({ ...row, start: stageLabel(row.stages) })) }
+}
+
+/** As it is read and compared. */
+export const planFields: Field[] = [
+  { key: 'name', label: '基准名称', kind: 'text' },
+  {
+    ...heading, key: 'rows',
+    columns: [
+      { key: 'start', label: '项目阶段', kind: 'text' },
+      { key: 'projectFund', label: '项目资金', kind: 'text', unit: '元' },
+      { key: 'status', label: '阶段状态', kind: 'choice', options: states },
+      { key: 'description', label: '详细描述', kind: 'text' },
+      // Versions match their rows by it.
+      { key: 'id', label: '', kind: 'text', when: () => false },
+    ],
+  },
+  projectFiles('附件'),
+]
+
+export const emptyRow = { id: '', status: '', stages: [], projectFund: '', description: '' }
+/** As it is written, along the stages of the project's progress. */
+export const planForm = (stages: (PmStage | StageOf)[]): Field[] => {
+  const named = (values: Values) => stageLabel(stages.filter(({ id }) => (values.stages as number[]).includes(Number(id))) as StageOf[])
+  return [
+    { key: 'name', label: '基准名称', kind: 'text', hint: '请输入财务基准名称', max: 100, need: '请输入财务基准名称！' },
+    ...(stages.length
+      ? ([
+          {
+            ...heading, key: 'rows', adds: '添加财务基准信息', fromEnd: true, locks: ({ status }) => Number(status) === 2, next: () => ({ ...emptyRow }),
+            columns: [
+              { key: 'stages', label: '项目阶段(可多选)', kind: 'several', most: 2, options: stages.map(({ id, name }) => ({ code: Number(id), name })), says: named },
+              { key: 'projectFund', label: '项目资金', kind: 'digits', max: 8, unit: '元', hint: '请输入项目资金' },
+              { key: 'status', label: '阶段状态', kind: 'choice', options: states, still: true, when: row => !!row.id },
+              { key: 'description', label: '详细描述(选填)', kind: 'lines', hint: '请输入详细描述', max: 200 },
+              { key: 'id', label: '', kind: 'text', when: () => false },
+            ],
+          },
+          projectFiles('附件上传'),
+        ] satisfies Field[])
+      : []),
+  ]
+}
+
+const stagesOf = (row: Values, stages: (PmStage | StageOf)[]) =>
+  (row.stages as number[]).map(id => stages.find(stage => Number(stage.id) === Number(id))!).map(({ id, name, orderNumber }) => ({ id: Number(id), name, orderNumber }))
+
+export const planChecks = (project: Check, stages: () => (PmStage | StageOf)[]): Check[] => [
+  project,
+  'name',
+  ({ rows }) => {
+    for (const [at, row] of ((rows ?? []) as Values[]).entries()) {
+      if (!(row.stages as number[]).length) return { key: `rows.${at}.stages`, text: `请选择财务基准信息.${at + 1}的项目阶段！` }
+      if (row.projectFund === '') return { key: `rows.${at}.projectFund`, text: `请输入财务基准信息.${at + 1}的项目资金！` }
+      if (!(Number(row.projectFund) >= 0)) return { key: `rows.${at}.projectFund`, text: '请输入正确的金额' }
+    }
+  },
+  ({ rows }) => (areStagesInOrder(((rows ?? []) as Values[]).map(row => stagesOf(row, stages()))) ? undefined : { key: 'rows', text: '选择项目阶段应依次递增且不可重复！' }),
+]
+
+export const rowsBody = (rows: Values[], stages: (PmStage | StageOf)[], changes: boolean) =>
+  rows.map((row, at) => {
+    const covered = stagesOf(row, stages)
+    return {
+      financialDetailName: stageLabel(covered), orderNumber: at + 1, projectFund: Number(row.projectFund), progressDetails: covered,
+      ...(row.description ? { description: row.description } : {}),
+      ...(changes ? { status: Number(row.status) || 0 } : {}),
+      ...(row.id ? { id: row.id } : {}),
+    }
+  })
