@@ -32,6 +32,9 @@ test('pay from HR to the signature, and nobody else reads it', async () => {
   await press(hr, '选择')
   await press(hr, '确认')
   await says(hr, '请选择发放成员！')
+  // Rows out of sight aren't there.
+  await top(hr).getByRole('checkbox').first().hover()
+  await hr.mouse.wheel(0, -3000)
   await top(hr).getByRole('checkbox', { name: '周子昂' }).click()
   await press(hr, '确认')
   await inSheet(hr, '取消')
