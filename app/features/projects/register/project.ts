@@ -1,26 +1,26 @@
-import { shallowRef } from 'vue'
+import { computed } from 'vue'
 import { pmProjectApi } from '~/model/api'
 import type { Id } from '~/model/api/service'
 import type { PmProject, ProjectEntry } from '~/model/records/projects'
 import type { Check, Field, Values } from '~/model/rules/fields'
 import { businessTypes, projectStates, roles } from '~/model/rules/projects'
 import type { Picked } from '~/app/common/people/usePick'
+import { useReply } from '~/app/common/useReply'
 import { util } from '~/app/common/util'
 import { storage } from '~/app/frame/storage'
 import { projectFiles } from '../common/fields'
 
 /** The lists that a project's form chooses from; `responsibilities` are all but the manager. */
 export const useReferences = () => {
-  const types = shallowRef<ProjectEntry[]>()
-  const responsibilities = shallowRef<ProjectEntry[]>()
-  const read = async () => {
-    const [found, managers] = await Promise.all([pmProjectApi.getProjectList(), pmProjectApi.getProjectManager()])
-    if (found.code || managers.code) return
-    types.value = found.data
-    responsibilities.value = managers.data.filter(({ value }) => value !== roles.manager)
+  const [types, managers] = [useReply(pmProjectApi.getProjectList), useReply(pmProjectApi.getProjectManager)]
+  const read = () => Promise.all([types.read(), managers.read()])
+  void read()
+  return {
+    types: types.data,
+    responsibilities: computed(() => managers.data.value?.filter(({ value }) => value !== roles.manager)),
+    isMissing: computed(() => types.failed.value || managers.failed.value),
+    read,
   }
-  void read().catch(() => {})
-  return { types, responsibilities }
 }
 
 const day = (key: string, label: string, need: string): Field => ({ key, label, kind: 'day', sent: 'utc', hint: `请选择${label}`, need })
