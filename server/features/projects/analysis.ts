@@ -1,15 +1,7 @@
+import type { PmPerformDetail } from '~/model/records/finance'
 import { businessTypes, performTypes } from '~/model/rules/projects'
 
-export interface Performance {
-  performName: string
-  performSponsor: string
-  rondaCount: string
-  seatCount: string
-  peopleCount: string
-  performDate: string
-  businessType: number
-  performType: number
-}
+export type Performance = Omit<PmPerformDetail, 'id'>
 
 /** People type "约1,200人". */
 const figure = (text: string) => Number(/\d+(\.\d+)?/.exec(text.replaceAll(/[,，]/g, ''))?.[0] ?? 0)

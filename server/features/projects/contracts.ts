@@ -1,6 +1,6 @@
 import { pmContractApi } from '~/model/api'
 import { contractBodies } from '~/model/bodies/finance'
-import type { Taken } from '~/model/records/files'
+import type { PmContract } from '~/model/records/finance'
 import { contractTypes, roles } from '~/model/rules/projects'
 import type { Rooms } from '../../app'
 import { passed, rejected } from '../../core/decisions'
@@ -9,18 +9,9 @@ import { refuse } from '../../core/refusal'
 import { type Kept, managed } from './managed'
 import { asMs, decideWith, midnight, type Projects } from './project'
 
-interface Contract {
-  name: string
-  pmContractType: number
-  signedByPartyA: string
-  signedByPartyB: string
-  amount: string
-  startDate: string
-  endDate: string
-  description: string
+interface Contract extends Pick<PmContract, 'name' | 'pmContractType' | 'signedByPartyA' | 'signedByPartyB' | 'amount' | 'startDate' | 'endDate' | 'description' | 'attachments'> {
   /** Where the contract itself stands, from signed to done. */
   state: number
-  attachments: Taken[]
 }
 type Sent = (typeof contractBodies)['addcontract']['_output']
 

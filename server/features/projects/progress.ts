@@ -1,5 +1,6 @@
 import { pmProgressApi } from '~/model/api'
 import { progressBodies } from '~/model/bodies/projects'
+import type { PmStage } from '~/model/records/projects'
 import { roles } from '~/model/rules/projects'
 import type { Rooms } from '../../app'
 import { passed, rejected } from '../../core/decisions'
@@ -10,19 +11,7 @@ import { type Kept, managed } from './managed'
 import { asMs, decideWith, type KeptProject, midnight, type Projects } from './project'
 import { rowReports } from './rowReports'
 
-export interface Stage {
-  id: number
-  title: string
-  name: string
-  orderNumber: number
-  projectStage: number
-  description: string
-  startDate: string
-  endDate: string
-  isMilestone: number
-  /** 0 not begun, 1 under way, 2 done: set by agreed reports alone. */
-  status: number
-}
+export type Stage = PmStage & { id: number; status: number }
 export interface Baseline {
   stages: Stage[]
 }
