@@ -1,4 +1,5 @@
 import type { Pages } from '~/app/pages'
+import './record.css'
 
 const project = '/subpkgProject/pages/'
 const hub = '/subpkgProject2/pages/'

@@ -144,11 +144,13 @@ export default (rooms: Rooms) => {
   const waits = (type: number, id: number) => [undefined, changes, contracts.changes, progress.baselines.changes, finance.changes][type]?.waiting(id)
   const contracts: ReturnType<typeof serveContracts> = serveContracts(rooms, projects, (type, id) => !!waits(type, id))
 
+  const isThere = ({ userId, organizationId }: Parameters<Team['isThere']>[0]) => staff.isActive(userId) && (!organizationId || !!staff.membership(userId, organizationId))
   const team: Team = {
+    isThere,
     of(project) {
       const { leaders, managers, userId, organizationId } = project
       const groups = members.live(project.id)?.groups.flatMap(group => group.members) ?? []
-      return [...new Map([...leaders, ...managers, ...groups, { userId, organizationId }].map(person => [person.userId, person])).values()].filter(person => staff.isActive(person.userId))
+      return [...new Map([...leaders, ...managers, ...groups, { userId, organizationId }].map(person => [person.userId, person])).values()].filter(isThere)
     },
     has: (project, userId) => team.of(project).some(person => person.userId === userId),
   }

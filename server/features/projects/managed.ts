@@ -111,6 +111,8 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
       const project = projectOf(record)
       return {
         ...projects.audited(record, userId, chain.trail(record, userId)),
+        // Whoever answers for that part by now may change it, too.
+        isApplicationUser: record.userId === userId || (!!kind.role && mayFile(project, userId)),
         projectId: 1,
         pmProjectId: project.id,
         pmProjectName: project.name,

@@ -115,6 +115,19 @@ test('a risk goes from hand to hand until it is solved', async () => {
   expect((await call(boss, 'GET', `risk/assign/handle/${open.riskId}/list`)).data.map(({ auditResult }: { auditResult: number }) => auditResult)).toEqual([2, 1, 0])
 })
 
+test('what somebody who leaves had to deal with goes to the manager of the project', async () => {
+  const risk = (await list(boss, 'risk/list')).find(({ auditResult }: { auditResult: number }) => !auditResult)
+  const both = office.account('13800000005').id
+  const body = { ...decide(risk.id, risk.auditProcess.id), riskAssignUserDtos: [{ assignUserId: both, assignOrganizationId: null }] }
+  expect((await call(boss, 'PUT', 'risk/create/audit:pass', body)).code).toBe(0)
+  const [open] = await list(boss, 'risk/assign/list')
+  expect(open).toMatchObject({ riskName: risk.name, assignUserId: both })
+  const { staff } = office.office
+  staff.memberships.remove(staff.membership(both, staff.organizations.first({ name: '海澜演艺有限公司' })!.id)!.id)
+  staff.changed(both)
+  expect((await list(tech, 'risk/assign/list'))[0]).toMatchObject({ id: open.id, assignUserId: office.account(tech).id, isApplicationUser: true })
+})
+
 test('the analysis counts what people typed', async () => {
   const text = (await call(tech, 'GET', 'daily/record/perform/analysis?startDate=2000-01-01 00:00:00&endDate=2099-12-31 23:59:59')).data as string
   expect(text).toContain('共有2项演出、2场，座位合计1640个，观众1354人次，平均上座率82.6%')

@@ -2,9 +2,9 @@ import { pmRiskApi } from '~/model/api'
 import { riskBodies } from '~/model/bodies/finance'
 import type { Taken } from '~/model/records/files'
 import { getDate } from '~/model/rules/days'
-import { riskTypes } from '~/model/rules/projects'
+import { riskTypes, roles } from '~/model/rules/projects'
 import type { Rooms } from '../../app'
-import { type Decided, passed, pending, rejected } from '../../core/decisions'
+import { type Decided, ended, passed, pending, rejected } from '../../core/decisions'
 import { type Asked, done } from '../../core/http'
 import { kind, nextId, type Stored } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
@@ -43,6 +43,8 @@ interface Handling {
 }
 type Assignee = { assignUserId: number; assignOrganizationId?: number }
 export interface Team {
+  /** Still in the company for which they take part. */
+  isThere(person: { userId: number; organizationId: number | null }): boolean
   of(project: KeptProject): { userId: number; organizationId: number | null }[]
   has(project: KeptProject, userId: number): boolean
 }
@@ -51,11 +53,11 @@ export interface Team {
 export const serveRisks = ({ office, serve }: Rooms, projects: Projects, team: Team) => {
   const { decisions, files, notices, staff, store } = office
   const nameOf = (userId: number) => staff.accounts.get(userId)?.name ?? ''
-  const assignments = kind<Assignment>(store, 'pm risk assignment', ['organizationId', 'riskId'])
+  const assignments = kind<Assignment>(store, 'pm risk assignment', ['organizationId', 'riskId', 'userId'])
 
   const assign = (risk: Stored<Risk & { pmProjectId: number } & Decided>, { assignUserId, assignOrganizationId }: Assignee) => {
     const project = projects.records.get(risk.pmProjectId)!
-    if (!team.has(project, assignUserId) || !staff.isActive(assignUserId)) refuse('请选择问题处理人！')
+    if (!team.has(project, assignUserId)) refuse('请选择问题处理人！')
     const made = assignments.add({
       riskId: risk.id, pmProjectId: project.id, organizationId: project.organizationId, userId: assignUserId, trailId: nextId(store), createTime: getDate(),
       userOrganizationId: assignOrganizationId ?? project.organizationId,
@@ -92,6 +94,22 @@ export const serveRisks = ({ office, serve }: Rooms, projects: Projects, team: T
       const again = assignments.change(handling.assignmentId, { handlingId: undefined, trailId: nextId(store) })
       tellHandler(again, risks.records.get(handling.riskId)!)
     },
+  })
+
+  // What somebody who leaves had to deal with goes to the project's manager, or else to whoever decides.
+  staff.onChange(userId => {
+    if (staff.accounts.get(userId)?.state === 'disabled') return
+    for (const assignment of assignments.find({ userId })) {
+      const { handlingId, pmProjectId, organizationId, userOrganizationId } = assignment
+      const isOpen = !handlingId || handlings.records.get(handlingId)?.status === ended
+      if (!isOpen || team.isThere({ userId, organizationId: userOrganizationId })) continue
+      const { managers, leaders } = projects.records.get(pmProjectId)!
+      const deciders = staff.deciders(organizationId!).userIds.map(id => ({ userId: id, organizationId: null }))
+      const next = [...managers.filter(({ managerType }) => managerType === roles.manager), ...leaders, ...deciders].find(team.isThere)
+      if (!next) continue
+      const handed = assignments.change(assignment.id, { userId: next.userId, userOrganizationId: next.organizationId, handlingId: undefined, trailId: nextId(store) })
+      tellHandler(handed, risks.records.get(assignment.riskId)!)
+    }
   })
 
   const typeOf = (value: number) => riskTypes.find(type => type.value === value)?.name ?? ''

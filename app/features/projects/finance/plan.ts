@@ -58,7 +58,7 @@ export const planForm = (stages: (PmStage | StageOf)[]): Field[] => {
 }
 
 const stagesOf = (row: Values, stages: (PmStage | StageOf)[]) =>
-  (row.stages as number[]).map(id => stages.find(stage => Number(stage.id) === Number(id))!).map(({ id, name, orderNumber }) => ({ id: Number(id), name, orderNumber }))
+  stages.filter(({ id }) => (row.stages as number[]).includes(Number(id))).map(({ id, name, orderNumber }) => ({ id: Number(id), name, orderNumber }))
 
 export const planChecks = (project: Check, stages: () => (PmStage | StageOf)[]): Check[] => [
   project,
