@@ -16,7 +16,8 @@ const project = z.object({
     .max(40),
   projectType: count(1, 100),
   businessType: count(1, 2),
-  departmentId: id,
+  /** -1: none. */
+  departmentId: count(-1, Number.MAX_SAFE_INTEGER),
   applicationDate: needed('项目申请时间不能为空'),
   startDate: needed('项目开始时间不能为空'),
   endDate: needed('项目结束时间不能为空'),

@@ -71,6 +71,8 @@ export interface Chain {
   copies?: { id: number; organizationId?: number | null }[]
   /** All at once, in any order. */
   together?: boolean
+  /** By the record, not by whoever files: they may work elsewhere. */
+  appointed?: boolean
 }
 
 export interface Decision {
@@ -171,7 +173,7 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
         return opened
       }
 
-      const trailOf = ({ approvers, copies = [], together }: Chain, { userId, organizationId }: Pick<Decided, 'userId' | 'organizationId'>) => {
+      const trailOf = ({ approvers, copies = [], together, appointed }: Chain, { userId, organizationId }: Pick<Decided, 'userId' | 'organizationId'>) => {
         const people = approvers.length ? approvers : standIns(organizationId).map(id => ({ id, organizationId }))
         if (!people.length) refuse('请选择审批人')
         // They read all that it says.
@@ -179,7 +181,7 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
         for (const [list, whom] of [[approvers, '审批人'], [copies, '抄送人']] as const) {
           if (new Set(list.map(({ id }) => id)).size < list.length) refuse('审批人或抄送人重复')
           // Forms begin with the last chain: its place tells whom to take out.
-          const at = list.findIndex(it => !isColleague(it.id, it.organizationId))
+          const at = appointed && list === approvers ? -1 : list.findIndex(it => !isColleague(it.id, it.organizationId))
           if (at >= 0) refuse(`第${at + 1}位${whom}已不在组织机构中，请重新选择`)
         }
         const placeOf = ({ id, organizationId: home }: Chain['approvers'][number]) => [home, organizationId].find(place => place && staff.membership(id, place)) ?? null

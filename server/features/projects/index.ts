@@ -21,6 +21,9 @@ import { asMs, decideWith, type KeptProject, midnight, openProjects, type Projec
 
 type Sent = (typeof projectBodies)['addProject']['_output']
 
+/** Chosen as "无". */
+const noDepartment = -1
+
 /** Projects and all that belongs to them. */
 export default (rooms: Rooms) => {
   const { office, serve } = rooms
@@ -62,20 +65,23 @@ export default (rooms: Rooms) => {
   })
 
   const fieldsOf = (body: Sent, asked: Pick<Asked, 'user'>, organizationId: number, known?: KeptProject): Omit<Project, 'state' | 'createTime'> => {
-    const { name, projectLeaders, projectManagers, projectType = 0, departmentId, applicationDate, startDate, endDate, description } = body
+    const { name, projectLeaders, projectManagers, projectType = 0, departmentId = 0, applicationDate, startDate, endDate, description } = body
     const businessType = body.businessType || known?.businessType
     if (projectManagers.filter(({ managerType }) => managerType === roles.manager).length !== 1) refuse('项目经理不能为空')
     for (const { value, name: title } of managerTypes) if (projectManagers.filter(({ managerType }) => managerType === value).length > 1) refuse(`${title}不能重复添加`)
     if (!projectTypes.some(({ value }) => value === projectType)) refuse('项目类型不能为空')
     if (projectType === performanceType && !businessType) refuse('运营类型不能为空')
-    if (staff.departments.get(departmentId)?.organizationId !== organizationId) refuse('项目申请部门不能为空')
+    if (projectManagers.some(({ managerType }) => !managerTypes.some(({ value }) => value === managerType))) refuse('请重新选择项目负责人')
+    if (departmentId !== noDepartment && staff.departments.get(departmentId)?.organizationId !== organizationId) refuse('项目申请部门不能为空')
     if (startDate > endDate) refuse('项目结束时间不能小于开始时间')
     // Rows keep their ids: versions are compared by them.
     let last = Math.max(0, ...[...(known?.leaders ?? []), ...(known?.managers ?? [])].map(({ id }) => id))
+    const isColleague = staff.colleagues(asked.user.id)
     const rowOf = (rows: { id: number; userId: number }[] = [], userId: number, home?: number) => {
-      if (!staff.isActive(userId)) refuse(`${personOf(userId)[0] || '所选人员'}已离职，请重新选择`)
+      const before = rows.find(row => row.userId === userId)
+      if (!isColleague(userId)) refuse(`${before ? personOf(userId)[0] : '所选人员'}已离职，请重新选择`)
       const place = home && staff.membership(userId, home) ? home : staff.membership(userId, organizationId) ? organizationId : staff.organizationsOf(userId)[0]?.id
-      return { id: rows.find(row => row.userId === userId)?.id ?? ++last, userId, organizationId: place ?? null }
+      return { id: before?.id ?? ++last, userId, organizationId: place ?? null }
     }
     const leaderIds = new Map(projectLeaders.map(row => [row.leaderUserId, row]))
     return {

@@ -45,13 +45,15 @@ export const serveMembers = ({ office, serve }: Rooms, projects: Projects) => {
   })
   const shown = (record: Kept<Groups>, userId: number) => ({ ...groups.base(record, userId), ...wordsOf(groups.projectOf(record), record.groups) })
 
-  const groupsOf = (sent: Sent, { organizationId }: KeptProject, known: Group[] = []): Group[] => {
+  const groupsOf = (sent: Sent, { organizationId }: KeptProject, by: number, known: Group[] = []): Group[] => {
+    const isColleague = staff.colleagues(by)
+    const isKnown = (userId: number) => known.some(({ members }) => members.some(member => member.userId === userId))
     const seen = new Set<number>()
     const repeated: string[] = []
     for (const { userId } of sent.flatMap(({ groupMembers }) => groupMembers)) {
-      const account = staff.accounts.get(userId)
-      if (!account || !staff.isActive(userId)) refuse(`${account?.name ?? '所选人员'}已离职，请重新选择`)
-      if (seen.has(userId)) repeated.push(account!.name)
+      const name = staff.accounts.get(userId)?.name ?? ''
+      if (isKnown(userId) ? !staff.isActive(userId) : !isColleague(userId)) refuse(`${isKnown(userId) ? name : '所选人员'}已离职，请重新选择`)
+      if (seen.has(userId)) repeated.push(name)
       seen.add(userId)
     }
     if (repeated.length) refuse(repeated.length > 2 ? `${repeated[0]}、${repeated[1]}等人已重复存在` : `${repeated[0]}已重复存在`)
@@ -71,7 +73,7 @@ export const serveMembers = ({ office, serve }: Rooms, projects: Projects) => {
     personnelCheck: asked => groups.check(asked, asked.params.id),
     personnelCreate(asked) {
       const project = projects.open(asked, asked.body.pmProjectId)
-      groups.file(asked, project.id, { groups: groupsOf(asked.body.memberGroups, project) })
+      groups.file(asked, project.id, { groups: groupsOf(asked.body.memberGroups, project, asked.user.id) })
       return done('提交成功')
     },
     getPersonnelList: asked => groups.list(asked, record => shown(record, asked.user.id)),
@@ -81,7 +83,7 @@ export const serveMembers = ({ office, serve }: Rooms, projects: Projects) => {
     personnelChangeCreate(asked) {
       const record = groups.open(asked, asked.params.id)
       const project = groups.projectOf(record)
-      const proposed = groupsOf(asked.body.memberGroups, project, record.groups)
+      const proposed = groupsOf(asked.body.memberGroups, project, asked.user.id, record.groups)
       groups.propose(asked, record.id, wordsOf(project, proposed), proposed)
       return done('提交成功')
     },

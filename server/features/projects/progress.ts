@@ -61,7 +61,7 @@ export const serveProgress = ({ office, serve }: Rooms, projects: Projects) => {
       if (projectStage > (sent[at + 1]?.projectStage ?? 100)) refuse('基准项目进度格式错误')
     })
     return sent.map((stage, at) => {
-      const before = known.find(({ id }) => id === stage.id)
+      const before = known.find(({ id }) => id === stage.id && sent.findIndex(other => other.id === id) === at)
       return { ...stage, id: before?.id ?? 0, title: `进度基准${at + 1}`, orderNumber: at + 1, projectStage: stage.projectStage ?? 0, isMilestone: stage.isMilestone ?? 0, status: before?.status ?? 0 }
     })
   }

@@ -95,7 +95,11 @@ export const openProjects = ({ staff, decisions }: Office) => {
     changes,
     records: chain.records,
     open: (asked: Pick<Asked, 'user' | 'here'>, id: unknown): KeptProject => reach(chain, asked, id, '项目不存在'),
-    approvers: ({ leaders }: Pick<Project, 'leaders'>) => ({ approvers: leaders.map(({ userId, organizationId }) => ({ id: userId, organizationId })) }),
+    /** Those who have left decide nothing more: without any left, the managers of the organization step in. */
+    approvers: ({ leaders }: Pick<Project, 'leaders'>) => ({
+      approvers: leaders.filter(({ userId, organizationId }) => staff.isActive(userId) && (!organizationId || staff.membership(userId, organizationId))).map(({ userId, organizationId }) => ({ id: userId, organizationId })),
+      appointed: true,
+    }),
     /** The manager, and whoever answers for that part. */
     answersFor: ({ managers }: Project, userId: number, role: number) => managers.some(manager => manager.userId === userId && (manager.managerType === roles.manager || manager.managerType === role)),
     isOpen: ({ state }: Project) => state < 3,

@@ -133,3 +133,29 @@ test('the analysis counts what people typed', async () => {
   expect(text).toContain('共有2项演出、2场，座位合计1640个，观众1354人次，平均上座率82.6%')
   expect((await call(tech, 'GET', 'daily/record/perform/analysis?startDate=2000-01-01&endDate=2000-01-02')).data).toBe('')
 })
+
+test('a project goes on after its leader has left, and names nobody from outside', async () => {
+  const id = (mobile: string) => office.account(mobile).id
+  const form = {
+    name: '节目册改版', projectLeaders: [{ leaderUserId: id(brand) }], projectManagers: [{ managerUserId: id(tech), managerType: 1 }],
+    projectType: 5, departmentId: -1, applicationDate: ms('2026-12-01'), startDate: ms('2027-01-01'), endDate: ms('2027-02-01'), description: '新版式', attachments: [], projectId: 1,
+  }
+  const stranger = office.account(outsider)
+  for (const people of [{ projectLeaders: [{ leaderUserId: stranger.id }] }, { projectManagers: [{ managerUserId: stranger.id, managerType: 1 }] }]) {
+    const { msg } = await call(tech, 'POST', 'project', { ...form, ...people })
+    expect(msg).toBe('所选人员已离职，请重新选择')
+  }
+  expect((await call(tech, 'POST', 'project', form)).code).toBe(0)
+  const [made] = await list(tech, 'project/list?pmProjectName=节目册')
+  expect(made.departmentName).toBe('')
+  expect((await call(brand, 'PUT', 'project/create/audit:pass', decide(made.id, made.auditProcess.id))).code).toBe(0)
+
+  for (const place of office.office.staff.memberships.find({ userId: id(brand) })) office.office.staff.memberships.remove(place.id)
+  const stage = { name: '阶段1', projectStage: 100, startDate: form.startDate, endDate: form.endDate, isMilestone: 0, description: '' }
+  expect((await call(tech, 'POST', 'progress', { pmProjectId: made.id, progressDetails: [stage] })).msg).toBe('提交成功')
+  const [baseline] = await list(boss, 'progress/list?pmProjectName=节目册')
+  expect((await call(boss, 'PUT', 'progress/create/audit:pass', decide(baseline.id, baseline.auditProcess.id))).code).toBe(0)
+
+  expect((await call(tech, 'POST', `project/${made.id}/change`, { ...form, status: 1 })).msg).toBe('何雨桐已离职，请重新选择')
+  expect((await call(tech, 'POST', `project/${made.id}/change`, { ...form, status: 1, projectLeaders: [{ leaderUserId: id(boss) }] })).msg).toBe('提交成功')
+})

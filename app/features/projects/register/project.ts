@@ -64,7 +64,7 @@ export const valuesOf = (project: PmProject, responsibilities: ProjectEntry[] = 
     leaders: project.projectLeaders.map(row => ({ id: row.leaderUserId, name: row.leaderName, avatar: row.leaderAvatar, organizationId: row.leaderOrganizationId, leaderId: row.id, type: 4 })),
     manager: managers.filter(({ value }) => value === roles.manager),
     principals: managers.filter(({ value }) => value !== roles.manager),
-    department: [{ id: project.departmentId, name: project.departmentName, type: 3 }],
+    department: [{ id: project.departmentId, name: project.departmentName || '无', type: 3 }],
     attachments: project.attachments.map(file => ({ ...file, name: file.fileName ?? (file as { annexName?: string }).annexName })),
   }
 }
