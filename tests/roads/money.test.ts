@@ -154,6 +154,18 @@ test('a contract is filed, passed and changed once at a time', async () => {
   await answer(page, '合同变更提交', '变更合同成功！')
   await act(page, '灯具采购合同', '合同变更')
   await says(page, '当前合同变更处于审批中状态！')
+
+  await tab(boss, '变更')
+  await act(boss, '灯具采购合同', '合同审批')
+  await answer(boss, '驳回', '审批意见不能为空！')
+  await answer(boss, '同意', '同意成功！')
+  await act(page, '灯具采购合同', '合同变更')
+  await press(page, '历史版本')
+  await page.getByRole('dialog').getByText(/^版本1/).click()
+  await pick(page)
+  await top(page).getByText('合同履行').waitFor()
+  await press(page, '版本切换')
+  await top(page).getByText('合同签订').waitFor()
 }, 60_000)
 
 test('a risk goes back and forth until it is solved', async () => {

@@ -36,6 +36,7 @@ export const serveContracts = ({ office, serve }: Rooms, projects: Projects, isW
   const contractOf = ({ attachmentDtos, status, pmContractType = 0, amount, name, signedByPartyA, signedByPartyB, startDate, endDate, description }: Sent, userId: number, known?: Contract): Contract => {
     if (!contractTypes.some(({ value }) => value === pmContractType)) refuse('请选择业务分类！')
     if (startDate >= endDate) refuse('开始时间应小于结束时间！')
+    if (amount?.startsWith('-')) refuse('请输入正确的金额')
     if (!attachmentDtos.length) refuse('请上传合同图片或合同文件！')
     return {
       name, pmContractType, signedByPartyA, signedByPartyB, startDate, endDate, description,
