@@ -22,3 +22,16 @@ test('an application is answered where it may be, and a document on its own page
     expect(JSON.parse(JSON.stringify(rest)), `${approvalType} ${JSON.stringify(params)}`).toEqual(offers)
   }
 })
+
+test('what waits in a project is told in three lines, with codes in words', () => {
+  const day = new Date(2027, 0, 4, 9).getTime()
+  for (const [typeCode, params, more, lines] of [
+    ['RISKAPPROVAL', { ifAssign: 1, ifApproval: 0, name: '异响', assignUserName: '乙', pmUrgencyLevel: 0 }, {}, ['异响', '乙', '特急']],
+    ['FINANCIALAPPROVAL', { name: '预算', changeUserName: '乙', changeCreateTime: day }, { targetType: 2 }, ['预算', '乙', '2027-01-04']],
+    ['ARCHIVESAPPROVAL', { creatorUserName: '乙', attachmentCount: 0 }, { targetType: 1, operateType: 1 }, ['乙', '-', '-']],
+    ['CONTRACTAPPROVAL', { name: '合同' }, { targetType: 4 }, []],
+  ] as const) {
+    const given = notice(typeCode, params, more)
+    expect(cardOf(given, readParams(given)).rows?.map(([, value]) => value), typeCode).toEqual(lines)
+  }
+})

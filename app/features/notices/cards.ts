@@ -3,6 +3,7 @@ import { kindOfNotice, noticeLinesOf } from '~/model/rules/applications'
 import { readMoment } from '~/model/rules/days'
 import { type Booked, bookingTime } from '~/model/rules/slots'
 import { entrance, projectIcon } from './categories'
+import { projectKinds, projectRows } from './projects'
 
 export type Params = Record<string, unknown>
 export type Target = [path: string, query?: object]
@@ -160,7 +161,10 @@ const booking = (_: NoticeRecord, it: Params): Card => ({
   details: it.isCancelled ? undefined : '查看详情',
 })
 
+const project = (notice: NoticeRecord, it: Params): Card => invitation(notice, projectIcon().picture, () => ({ rows: projectRows(notice, it), details: '查看详情' }))
+
 const cards: Record<string, (notice: NoticeRecord, it: Params) => Card> = {
+  ...Object.fromEntries(projectKinds.map(kind => [kind, project])),
   APPROVAL: approval,
   STAFFASSISTANT: (_, it) => ({ subject: `${plain(it.title)}-${plain(it.name)}`, rows: [], task: it.status === 0 ? ['去确认', false] : ['已确认', true] }),
   BULLETIN: (_, it) => ({ untitled: true, rows: [['标题', given(it.title)], ['内容', given(it.content)], ['作者', given(it.authorName)]], details: '查看详情' }),
