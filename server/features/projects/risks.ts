@@ -55,19 +55,19 @@ export const serveRisks = ({ office, serve }: Rooms, projects: Projects, team: T
   const nameOf = (userId: number) => staff.accounts.get(userId)?.name ?? ''
   const assignments = kind<Assignment>(store, 'pm risk assignment', ['organizationId', 'riskId', 'userId'])
 
-  const assign = (risk: Stored<Risk & { pmProjectId: number } & Decided>, { assignUserId, assignOrganizationId }: Assignee) => {
+  const assign = (risk: Stored<Risk & { pmProjectId: number } & Decided>, { assignUserId, assignOrganizationId }: Assignee, by: number) => {
     const project = projects.records.get(risk.pmProjectId)!
     if (!team.has(project, assignUserId)) refuse('请选择问题处理人！')
     const made = assignments.add({
       riskId: risk.id, pmProjectId: project.id, organizationId: project.organizationId, userId: assignUserId, trailId: nextId(store), createTime: getDate(),
       userOrganizationId: assignOrganizationId ?? project.organizationId,
     })
-    tellHandler(made, risk)
+    tellHandler(made, risk, by)
   }
-  const tellHandler = (assignment: Stored<Assignment>, { name, pmUrgencyLevel, userId }: Risk & { userId: number }) =>
+  const tellHandler = (assignment: Stored<Assignment>, { name, pmUrgencyLevel }: Risk, by: number) =>
     notices.send([assignment.userId], {
       typeCode: 'RISKAPPROVAL', name: `${name}等待您的处理`, linkId: assignment.id, organizationId: assignment.organizationId,
-      params: { ifAssign: 1, ifApproval: 0, name, assignUserName: nameOf(userId), pmUrgencyLevel },
+      params: { ifAssign: 1, ifApproval: 0, name, assignUserName: nameOf(by), pmUrgencyLevel },
     })
 
   const risks = managed<Risk & { next?: Assignee }>(office, projects, {
@@ -76,7 +76,7 @@ export const serveRisks = ({ office, serve }: Rooms, projects: Projects, team: T
     notice: 'RISKAPPROVAL',
     mayFile: team.has,
     about: ({ name, userId, createTime }) => ({ ifAssign: 0, name, recordName: nameOf(userId), recordTime: Date.parse(createTime) }),
-    passed: risk => assign(risk, risk.next!),
+    passed: (risk, by) => assign(risk, risk.next!, by),
   })
 
   const handlings = decisions.chain<Handling>('pm risk handling', ['riskId', 'assignmentId'], {
@@ -86,13 +86,13 @@ export const serveRisks = ({ office, serve }: Rooms, projects: Projects, team: T
       if (event === 'decided') return { ...told, name: `${risk.name}的处理${handling.status === passed ? '已通过审批' : '被驳回'}`, ifInvite: 1 }
       return { ...told, name: `${risk.name}的处理等待您的审批`, params: { ifAssign: 1, ifApproval: 1, name: risk.name, handleUserName: nameOf(handling.userId), isSolve: handling.isSolve } }
     },
-    passed(handling) {
-      if (!handling.isSolve) assign(risks.records.get(handling.riskId)!, handling.next!)
+    passed(handling, by) {
+      if (!handling.isSolve) assign(risks.records.get(handling.riskId)!, handling.next!, by)
     },
     // Back to the same person, whoever else was chosen.
-    rejected(handling) {
+    rejected(handling, by) {
       const again = assignments.change(handling.assignmentId, { handlingId: undefined, trailId: nextId(store) })
-      tellHandler(again, risks.records.get(handling.riskId)!)
+      tellHandler(again, risks.records.get(handling.riskId)!, by)
     },
   })
 
@@ -108,7 +108,7 @@ export const serveRisks = ({ office, serve }: Rooms, projects: Projects, team: T
       const next = [...managers.filter(({ managerType }) => managerType === roles.manager), ...leaders, ...deciders].find(team.isThere)
       if (!next) continue
       const handed = assignments.change(assignment.id, { userId: next.userId, userOrganizationId: next.organizationId, handlingId: undefined, trailId: nextId(store) })
-      tellHandler(handed, risks.records.get(assignment.riskId)!)
+      tellHandler(handed, risks.records.get(assignment.riskId)!, userId)
     }
   })
 
