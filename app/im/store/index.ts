@@ -117,10 +117,7 @@ const reloadEntry = (conversation: Conversation, add = true): ShownConversation 
   const list = talk.conversationInfoList
   const at = list.findIndex(entry => entry.conversation.equal(conversation))
   if (at < 0 && (!add || conversation.type === Kind.ChatRoom)) return fresh
-  if (isOpen(conversation)) {
-    talk.currentConversationInfo = fresh
-    showOnlineState()
-  }
+  if (isOpen(conversation)) talk.currentConversationInfo = fresh
   talk.conversationInfoList = (at < 0 ? [...list, fresh] : list.with(at, fresh)).sort(byRank)
   return fresh
 }
@@ -136,10 +133,8 @@ const reloadEntryOf = (wanted: (message: Message) => boolean) => {
   if (entry) reloadEntry(entry.conversation)
 }
 
-const showOnlineState = () => {
-  const open = talk.currentConversationInfo?.conversation
-  if (open?.type === Kind.Single) open._targetOnlineStateDesc = store.getUserOnlineState(open.target)
-}
+const takeOnline = (states: UserOnlineState[]) =>
+  void (misc.userOnlineStateMap = new Map([...misc.userOnlineStateMap, ...states.map(online => [online.userId, online] as const)]))
 
 // ——— Messages of the open conversation
 
@@ -392,8 +387,7 @@ const handlers: [name: string, handler: (...values: never[]) => void][] = [
   [
     EventType.UserOnlineEvent,
     (states: UserOnlineState[]) => {
-      for (const online of states) misc.userOnlineStateMap.set(online.userId, online)
-      misc.userOnlineStateMap = new Map(misc.userOnlineStateMap)
+      takeOnline(states)
       for (const user of contact.friendList) user._userOnlineStatusDesc = store.getUserOnlineState(user.uid)
       contact.friendList = [...contact.friendList]
     },
@@ -411,6 +405,15 @@ export const store = {
     if (qln.getConnectionStatus() === Status.ConnectionStatusConnected) loadDefaults()
     misc.connectionStatus = qln.getConnectionStatus()
     void pinyinReady.then(() => contact.friendList.length && loadFriends())
+    let day = new Date().toDateString()
+    setInterval(() => {
+      const today = new Date().toDateString()
+      if (day === today) return
+      day = today
+      // What came "14:05" now came "昨天".
+      store._loadConversationList()
+      reloadMessages()
+    }, 60_000)
   },
 
   getUserOnlineState: (userId: string) => misc.userOnlineStateMap.get(userId)?.desc() ?? '',
@@ -432,7 +435,6 @@ export const store = {
       if (isOpen(shown.conversation)) talk.currentConversationInfo = shown
       return shown
     })
-    showOnlineState()
   },
 
   setCurrentConversation(conversation: Conversation | null) {
@@ -465,10 +467,7 @@ export const store = {
     if (before?.equal(conversation)) return
     const { type, target } = conversation
     if (type === Kind.Group || (type === Kind.Single && !qln.isMyFriend(target)))
-      qln.watchOnlineState(type, [target], 1000, (states: UserOnlineState[]) => {
-        for (const online of states) misc.userOnlineStateMap.set(online.userId, online)
-        showOnlineState()
-      })
+      qln.watchOnlineState(type, [target], 1000, takeOnline)
     if (type === Kind.Channel) qln.sendConversationMessage(conversation, new EnterChannelChatMessageContent())
     if (type === Kind.ChatRoom) qln.joinChatroom(target)
     Object.assign(talk, cleared, { currentConversationInfo: entry, shouldAutoScrollToBottom: true, quotedMessage: null, currentVoiceMessage: null })
@@ -478,7 +477,6 @@ export const store = {
     if (type === Kind.Channel) qln.getChannelInfo(target, true)
     else if (type === Kind.Group) qln.getGroupInfo(target, true)
     else qln.getUserInfo(target, true)
-    showOnlineState()
   },
 
   removeConversation(conversation: Conversation) {

@@ -14,7 +14,7 @@ export interface ShownUser extends UserInfo {
 export type ShownTarget = (UserInfo | GroupInfo) & { _displayName: string; _isFav?: boolean }
 
 export interface ShownConversation extends ConversationInfo {
-  conversation: Conversation & { _target?: ShownTarget; _targetOnlineStateDesc?: string }
+  conversation: Conversation & { _target?: ShownTarget }
   lastMessage: ShownMessage | null
   _timeStr: string
   _unread: number
