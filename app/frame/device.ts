@@ -44,3 +44,7 @@ export const whereAmI = () =>
       { enableHighAccuracy: true, timeout: 10_000, maximumAge: 5000 },
     )
   })
+
+/** The user or the browser forbids it, whatever the phone could find. */
+export const isPlaceForbidden = async () =>
+  !isSecureContext || (await navigator.permissions?.query({ name: 'geolocation' }).catch(() => undefined))?.state === 'denied'

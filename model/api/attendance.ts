@@ -1,10 +1,10 @@
 import type {
-  AttendanceDay, CalendarDay, ClockPosition, ClockRecord, ClockRule, ClockShift, ClockShiftCycle, CommutingDayRecord, CommutingTotals, LeaveRow, LeaveTotal, OvertimeRow, OvertimeRule, PersonRow, RuleMember, ScheduledDay, SpecialDate,
+  AttendanceDay, CalendarDay, ClockPosition, ClockRecord, ClockRule, ClockShift, ClockShiftCycle, CommutingDayRecord, CommutingTotals, LeaveRow, LeaveTotal, OvertimeRow, OvertimeRule, OwnRule, PersonRow, RuleMember, ScheduledDay, SpecialDate,
 } from '~/model/records/attendance'
 import { type Id, type Page, service } from './service'
 
 interface Replies {
-  getCommuting: ClockRule[]
+  getCommuting: OwnRule[]
   getClockList: Page<ClockRule>
   getClockMember: RuleMember[]
   getOvertimeRule: OvertimeRule[]
@@ -35,6 +35,8 @@ interface Replies {
   getOvertimeDetailAll: PersonRow[]
   getEgressTotal: { pepoleNumber: number }
   getEgressDetail: PersonRow[]
+  getlocationToAddress: { showapi_res_body?: { formatted_address?: string } } | null
+  faceCheck: boolean
 }
 
 /** Clock-in, rules, shifts, schedules, records, statistics and face enrolment. */

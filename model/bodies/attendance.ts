@@ -110,6 +110,10 @@ const cycle = z.object({
 const range = { startDate: moment, endDate: moment }
 const someone = z.object({ ...range, userId: maybeId })
 
+const picture = z.string().max(2_000_000)
+/** What the phone measured of a face; nothing where the picture shows none. */
+const faceMeasure = z.array(z.number().min(-10).max(10)).length(128).nullish().transform(measure => measure ?? undefined)
+
 /** What the requests of `attendanceApi` take. */
 export const attendanceBodies = {
   getCommuting: z.object({ clockType: count() }),
@@ -119,8 +123,11 @@ export const attendanceBodies = {
     lat: figure(-90, 90),
     lon: figure(-180, 180),
     clockType: count(),
-    faceImage: z.string().max(8_000_000).nullish(),
+    faceImage: picture.nullish(),
+    faceMeasure,
   }),
+  addFaceInfo: z.object({ images: z.array(picture).length(1), faceMeasure }),
+  getlocationToAddress: z.object({ lat: figure(-90, 90), lng: figure(-180, 180) }),
   attendance: z.object(range),
 
   getClockList: z.object({ ruleId: maybeId, clockType: count() }),

@@ -1,4 +1,5 @@
 import type { Id } from '~/model/api/service'
+import type { Duty } from '~/model/rules/attendance'
 
 export type Flag = number | boolean
 
@@ -128,6 +129,12 @@ export interface ClockRule {
   clockShiftCycles: ClockShiftCycle[]
   specialDates: SpecialDate[]
   overtimes: OvertimeRule[]
+}
+
+/** As it holds for who asks. */
+export interface OwnRule extends ClockRule {
+  /** What yesterday and today ask. */
+  days?: Duty[]
 }
 
 export interface CalendarDay {

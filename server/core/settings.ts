@@ -25,6 +25,8 @@ export interface Settings {
   /** Relays calls between networks. */
   turn?: { uri: string; secret: string }
   push?: PushSettings
+  /** How far two pictures of one face may measure apart. */
+  faceDistance?: number
   /** Signs addresses that expire; made at the first start. */
   secret: string
   /** Folder of the built app. */
@@ -96,6 +98,7 @@ export const readSettings = (env: NodeJS.ProcessEnv = process.env): Settings => 
       contact: `mailto:${env.VITE_FIRM_MAIL || 'privacy@example.com'}`,
       hosts: env.PUSH_HOSTS?.split(',').map(host => host.trim()) ?? [],
     },
+    faceDistance: Number(env.FACE_DISTANCE) || undefined,
     secret: secrets.keep('secret', () => randomBytes(32).toString('hex')),
     app: env.APP_DIR || 'dist/app',
   }

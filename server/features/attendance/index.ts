@@ -2,7 +2,7 @@ import { attendanceApi } from '~/model/api'
 import { attendanceBodies } from '~/model/bodies/attendance'
 import type { CalendarDay, ClockShift } from '~/model/records/attendance'
 import { type Day, dayAfter, type DayDetail, dutyOf, momentAt, reclockRefusal, settingOf, type Side, timeText } from '~/model/rules/attendance'
-import { distance } from '~/model/rules/coordinates'
+import { distance, wgs84tobd09 } from '~/model/rules/coordinates'
 import { formatDate, getFormattedDate, timestampToDateTimeString } from '~/model/rules/days'
 import type { Rooms } from '../../app'
 import { ended, withdrawn } from '../../core/decisions'
@@ -13,6 +13,8 @@ import { kind, pageOf } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
 import { furnishAttendance } from './demo'
 import { type Days, openDays, type PunchRow, settleDays } from './days'
+import { openFaces } from './faces'
+import { addressOf } from './places'
 import { remind } from './reminders'
 import { openRules, type Rules } from './rules'
 import { serveRules } from './serveRules'
@@ -74,6 +76,7 @@ export default (rooms: Rooms) => {
   const { calendar } = office
   const rules = openRules(office)
   const days = openDays(office, rules, calendar)
+  const faces = openFaces(office)
   const applications = bindApplications(office, rules, days)
   settleDays(office, rules, days)
   remind(office, rules, days)
@@ -224,6 +227,7 @@ export default (rooms: Rooms) => {
       const option = Number(settingOf(commute!, 'OUT_CIRCLE_AREA_CLOCK_RESULT', '1'))
       const isAway = !isInside && days.isAway(user.id, organizationId, now)
       if (!isInside && option === 3 && !isAway) refuse('未到打卡范围')
+      if (settingOf(commute!, 'CLOCK_IN_TAKE_PHOTOS', '0') === '1') faces.check(user.id, body.faceMeasure)
       const punch = days.add({
         organizationId, userId: user.id, date: place.date, time: now, side: place.side, spanId: Number(place.span.id),
         clockType: commute!.clockType, scope: isInside ? 3 : isAway ? 2 : option, ruleId: commute!.id, lat, lon, address,
@@ -233,6 +237,17 @@ export default (rooms: Rooms) => {
       const detail = day?.details.find(({ span }) => span.id === place.span.id)
       const standing = detail && (place.side ? detail.in : detail.out).id
       return done('打卡成功', punchRecord(days.punch(standing) ?? punch))
+    },
+
+    faceCheck: ({ user }) => faces.has(user.id),
+    addFaceInfo({ body, user }) {
+      faces.keep(user.id, body.faceMeasure)
+      return done('上传成功')
+    },
+    getlocationToAddress({ query: { lat, lng }, here }) {
+      if (lat === undefined || lng === undefined) return refuse('位置信息获取失败')
+      const places = rules.of(here()).flatMap(({ clockPositions }) => clockPositions)
+      return { showapi_res_body: { formatted_address: addressOf(wgs84tobd09(lng, lat), places) } }
     },
 
     getRecord({ params, user, here }) {
@@ -293,7 +308,7 @@ export default (rooms: Rooms) => {
       if (commute?.clockType !== 3 || commute.id !== body.ruleId || !commute.selfChooseShift) return refuse('暂不支持自选班次')
       if (body.shiftDate && body.shiftDate !== today) refuse('只能选择今日的班次')
       if (rules.scheduled(commute.id, user.id, today) !== undefined) refuse('今日已排班')
-      if (!commute.clockShifts.some(({ id, isWorkday }) => Number(id) === body.shiftId && isWorkday)) refuse('班次不存在')
+      if (!commute.clockShifts.some(({ id }) => Number(id) === body.shiftId)) refuse('班次不存在')
       rules.setShift(commute.id, user.id, today, body.shiftId)
       return done('选择成功')
     },

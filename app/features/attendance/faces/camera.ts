@@ -1,0 +1,12 @@
+import { showSheet } from '~/app/frame/overlay'
+
+export interface FacePicture {
+  /** As a data URL. */
+  picture: string
+  measure: number[]
+}
+
+/** A picture of the face before the phone; undefined when the user gives it up. */
+export const takeFace = async () => showSheet<FacePicture>((await import('./FaceCamera.vue')).default)
+/** As it travels. */
+export const base64Of = ({ picture }: FacePicture) => picture.slice(picture.indexOf(',') + 1)

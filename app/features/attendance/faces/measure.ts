@@ -1,0 +1,30 @@
+import * as faces from '@vladmandic/face-api'
+import detector from '@vladmandic/face-api/model/tiny_face_detector_model-weights_manifest.json'
+import detectorBytes from '@vladmandic/face-api/model/tiny_face_detector_model.bin?url'
+import landmarks from '@vladmandic/face-api/model/face_landmark_68_model-weights_manifest.json'
+import landmarkBytes from '@vladmandic/face-api/model/face_landmark_68_model.bin?url'
+import features from '@vladmandic/face-api/model/face_recognition_model-weights_manifest.json'
+import featureBytes from '@vladmandic/face-api/model/face_recognition_model.bin?url'
+
+const { nets, tf } = faces
+
+const read = async (net: { loadFromWeightMap(weights: ReturnType<typeof tf.io.decodeWeights>): void }, [{ weights }]: { weights: object[] }[], address: string) => {
+  const reply = await fetch(address)
+  if (!reply.ok) throw new Error(`${address}: ${reply.status}`)
+  net.loadFromWeightMap(tf.io.decodeWeights(await reply.arrayBuffer(), weights as Parameters<typeof tf.io.decodeWeights>[1]))
+}
+
+let ready: Promise<unknown> | undefined
+/** Some megabytes, kept by the browser from then on. */
+export const prepare = () =>
+  (ready ??= Promise.all([read(nets.tinyFaceDetector, detector, detectorBytes), read(nets.faceLandmark68Net, landmarks, landmarkBytes), read(nets.faceRecognitionNet, features, featureBytes)]).catch(error => {
+    ready = undefined
+    throw error
+  }))
+
+/** 128 numbers that lie close together for one person; undefined where the picture shows no face. */
+export const measure = async (picture: HTMLCanvasElement) => {
+  await prepare()
+  const found = await faces.detectSingleFace(picture, new faces.TinyFaceDetectorOptions({ inputSize: 320, scoreThreshold: 0.5 })).withFaceLandmarks().withFaceDescriptor()
+  return found && Array.from(found.descriptor)
+}
