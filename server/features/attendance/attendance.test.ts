@@ -173,3 +173,32 @@ test('who joins a department of a rule is covered, also after the rule was chang
   expect(await rulesOf(joining.mobile)).toContain('票务考勤')
   expect(await rulesOf(colleague)).not.toContain('票务考勤')
 })
+
+test('where the rule asks for a face, only the enrolled one clocks in', async () => {
+  at('2027-02-02T08:50:00')
+  const worker = '13800000002'
+  const call = as(worker)
+  const [rule] = (await call('GET', 'clock/rule/match/me?')).data
+  const ruleCommutingParams = rule.ruleCommutingParams.map((param: { code: string }) => (param.code === 'CLOCK_IN_TAKE_PHOTOS' ? { ...param, value: '1' } : param))
+  await as(boss)('PUT', `clock/rule/${rule.id}`, { ruleCommutingParams })
+
+  const face = (shift: number) => Array.from({ length: 128 }, (_, at) => Math.sin(at + shift) / 8)
+  const clock = async (faceMeasure?: number[]) => (await call('POST', 'clock/in', { ...inside, faceImage: 'AAAA', faceMeasure })).msg
+  expect((await call('GET', 'face/check')).data).toBe(false)
+  expect(await clock(face(0))).toBe('您还未录入人脸信息')
+  expect((await call('POST', 'face/add', { images: ['AAAA'] })).msg).toBe('照片中未检测到人脸，请重新采集')
+  expect(await call('POST', 'face/add', { images: ['AAAA'], faceMeasure: face(0) })).toEqual({ code: 0, msg: '上传成功', data: null })
+  expect((await call('GET', 'face/check')).data).toBe(true)
+  expect(await clock()).toBe('照片中未检测到人脸，请重新拍照')
+  expect(await clock(face(1))).toBe('人脸与录入信息不符，请重新拍照')
+  expect(await clock(face(0.1))).toBe('打卡成功')
+})
+
+test.each([
+  ['at a clock place', 31.23054, 121.47122, '海澜大剧院'],
+  ['near one', 31.2365, 121.47122, '距海澜大剧院约660米'],
+  ['in another city', 22.53, 113.93, '广东省深圳市南山区附近'],
+  ['at sea', 10, 150, '北纬10.0000，东经150.0000'],
+])('a position has words: %s', async (_, lat, lng, words) => {
+  expect((await as(staff)('GET', `location/location-to-address?lat=${lat}&lng=${lng}&from=1`)).data).toEqual({ showapi_res_body: { formatted_address: words } })
+})

@@ -2,7 +2,7 @@ import { attendanceApi } from '~/model/api'
 import { attendanceBodies } from '~/model/bodies/attendance'
 import type { CalendarDay, ClockShift } from '~/model/records/attendance'
 import { type Day, dayAfter, type DayDetail, dutyOf, momentAt, reclockRefusal, settingOf, type Side, timeText } from '~/model/rules/attendance'
-import { distance, wgs84tobd09 } from '~/model/rules/coordinates'
+import { distance } from '~/model/rules/coordinates'
 import { formatDate, getFormattedDate, timestampToDateTimeString } from '~/model/rules/days'
 import type { Rooms } from '../../app'
 import { ended, withdrawn } from '../../core/decisions'
@@ -247,7 +247,7 @@ export default (rooms: Rooms) => {
     getlocationToAddress({ query: { lat, lng }, here }) {
       if (lat === undefined || lng === undefined) return refuse('位置信息获取失败')
       const places = rules.of(here()).flatMap(({ clockPositions }) => clockPositions)
-      return { showapi_res_body: { formatted_address: addressOf(wgs84tobd09(lng, lat), places) } }
+      return { showapi_res_body: { formatted_address: addressOf([lng, lat], places) } }
     },
 
     getRecord({ params, user, here }) {

@@ -1,6 +1,6 @@
 import { areaList } from '@vant/area-data'
 import type { ClockPosition } from '~/model/records/attendance'
-import { distance, type Point } from '~/model/rules/coordinates'
+import { distance, type Point, wgs84tobd09 } from '~/model/rules/coordinates'
 import centres from './regions.json'
 
 /** Middles of districts by their codes. */
@@ -23,8 +23,9 @@ const nameOf = (code: string) => {
   return [...new Set(names)].filter(name => name && !/^(县|.*直辖.*)$/.test(name)).join('')
 }
 
-/** A position (BD-09) in words: by the clock places around it, else by its region. An address service would stand here. */
-export const addressOf = (at: Point, places: ClockPosition[]): string => {
+/** A phone's position (WGS-84) in words: by the clock places around it, else by its region. An address service would stand here. */
+export const addressOf = (found: Point, places: ClockPosition[]): string => {
+  const at = wgs84tobd09(...found)
   const { place, metres } = nearest(at, places, ({ lon, lat }) => [Number(lon), Number(lat)])
   if (place && metres <= near) {
     const name = place.name || place.address
@@ -32,6 +33,6 @@ export const addressOf = (at: Point, places: ClockPosition[]): string => {
   }
   const region = nearest(at, regions, ([, centre]) => centre)
   if (region.place && region.metres <= far) return `${nameOf(region.place[0])}附近`
-  const [lon, lat] = at.map(degrees => Math.abs(degrees).toFixed(4))
-  return `${at[1] < 0 ? '南纬' : '北纬'}${lat}，${at[0] < 0 ? '西经' : '东经'}${lon}`
+  const [lon, lat] = found.map(degrees => Math.abs(degrees).toFixed(4))
+  return `${found[1] < 0 ? '南纬' : '北纬'}${lat}，${found[0] < 0 ? '西经' : '东经'}${lon}`
 }
