@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { areInOrder } from '~/model/rules/workTimes'
 import { count, day, figure, flag, id, ids, maybeId, moment, text } from '~/model/records/wire'
 
 const time = z
@@ -69,6 +70,7 @@ const special = z
     reason: text(20, '请填写事由'),
   })
   .refine(({ isTimeInterval, specialDate }) => !!isTimeInterval === specialDate.includes(','), '请选择日期')
+  .refine(({ isNeedClock, specialDateClockTimes }) => !isNeedClock || areInOrder(specialDateClockTimes), '请设置合理的时间段')
 
 const minutes = z.coerce.number().int().min(0).max(1440)
 const overtime = z.object({
@@ -79,7 +81,7 @@ const overtime = z.object({
   isAccounting: flag,
   deductRestTimeDurations: z.array(z.object({ overtimeDuration: minutes, deductDuration: minutes })).max(5),
   deductRestTimeIntervals: z.array(z.object({ startTime: time, endTime: time })).max(20),
-  overtimeParams: z.array(z.object({ code: text(80), value: text(20) })).max(20),
+  overtimeParams: z.array(z.object({ code: text(80), value: text(20).refine(value => Number(value) >= 0, '请输入数字') })).max(20),
 })
 const overtimes = z.array(overtime).length(3)
 

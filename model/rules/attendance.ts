@@ -435,7 +435,8 @@ export const overtimeOf = (date: string, dateType: 1 | 2 | 3, day_: Day | undefi
   }
   if (rule.calculationType === 2) {
     if (minutes < Number(paramOf(rule, 'MIN_OVERTIME_DURATION', '0'))) return
-    minutes = Math.min(minutes, Number(paramOf(rule, 'MAX_OVERTIME_DUTRATION', String(day))))
+    // Emptied, it sets no limit.
+    minutes = Math.min(minutes, Number(paramOf(rule, 'MAX_OVERTIME_DUTRATION', '') || day))
   }
   if (minutes <= 0) return
   return { date, dateType, minutes, checkComputation: rule.isAccounting ? Number(paramOf(rule, 'ACCOUNTING_TYPE', '1')) : 3 }

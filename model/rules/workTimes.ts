@@ -136,6 +136,9 @@ export const periodsRefusal = (periods: Period[], key: string): Refused | undefi
   }
 }
 
+/** What no day can hold, whoever sends it. */
+export const areInOrder = (periods: Period[]) => periods.every(({ clockInTime, clockOutTime }, at) => clockInTime < clockOutTime && !(at && clockInTime < periods[at - 1].clockOutTime))
+
 const list = 'clockShiftTimeIntervals'
 const intervalsIn = (values: Values) => values[list] as Interval[]
 

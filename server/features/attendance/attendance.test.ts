@@ -123,6 +123,9 @@ test('shifts are scheduled from tomorrow on; a night ends on the day it began', 
   expect(await manager('POST', 'rule/clock/shift/schedule', body)).toMatchObject({ code: 0, msg: '保存成功' })
   expect((await manager('GET', `rule/clock/shift/schedule/all?ruleId=${ruleId}&startDate=2026-11-01&endDate=2026-11-30`)).data.userClockShiftChedules[0].clockShiftSchedules).toHaveLength(2)
   expect(await manager('DELETE', `rule/clock/shift/${shifts[0].id}`)).toMatchObject({ code: 1000 })
+  await manager('POST', 'rule/clock/shift/cycle', { ruleId, name: '轮班', clockShiftCycleDays: shifts.map(({ id: shiftId }: { id: number }) => ({ shiftId })) })
+  expect(await manager('PUT', `rule/clock/shift/${shifts[0].id}`, { ...shifts[0], name: '大夜班' })).toMatchObject({ code: 0 })
+  expect((await manager('GET', `rule/clock/shift/cycle/list?ruleId=${ruleId}`)).data.records).toMatchObject([{ clockShiftCycleDaysName: '大夜班、休息' }])
 
   at('2026-11-10T21:50:00')
   expect((await as(worker)('POST', 'clock/in', inside)).data).toMatchObject({ clockDirection: 1, clockDate: '2026-11-10', result: 1 })
@@ -169,9 +172,25 @@ test('who joins a department of a rule is covered, also after the rule was chang
 
   memberships.change(membership(joining.id, organizationId)!.id, { departmentId: objectId })
   expect(await rulesOf(joining.mobile)).toContain('票务')
+  const listed = async () => (await manager('GET', `clock/rule/list?ruleId=${made.id}`)).data.records[0].ruleMembers.map((member: { objectName: string }) => member.objectName)
+  expect(await listed(), 'the schedule has a row for them').toEqual(['票务组', head.name, joining.name])
   expect(await manager('PUT', `clock/rule/${made.id}`, { name: '票务考勤', ruleMembers })).toMatchObject({ code: 0 })
   expect(await rulesOf(joining.mobile)).toContain('票务考勤')
   expect(await rulesOf(colleague)).not.toContain('票务考勤')
+
+  memberships.remove(membership(head.id, organizationId)!.id)
+  expect(await listed()).toEqual(['票务组', joining.name])
+})
+
+test('two managers can\'t give a day two sets of times, nor take the last one away', async () => {
+  const manager = as(boss)
+  const [rule] = (await manager('GET', 'clock/rule/list?')).data.records.filter((it: { name: string }) => it.name === '上班')
+  const [{ id, ...set }] = rule.clockShifts
+  const [times] = set.clockShiftTimeIntervals
+  const add = async (more: object) => (await manager('POST', 'rule/clock/shift', { ...set, ruleId: rule.id, ...more })).msg
+  expect(await add({ week: '5,6' })).toBe('当前日期已被占用')
+  expect(await add({ week: '6', clockShiftTimeIntervals: [times, { ...times, clockInTime: '17:00', clockOutTime: '20:00' }] })).toBe('请设置合理的时间段')
+  expect(await manager('DELETE', `rule/clock/shift/${id}`)).toMatchObject({ msg: '至少需要一个班次' })
 })
 
 test('where the rule asks for a face, only the enrolled one clocks in', async () => {

@@ -4,6 +4,7 @@ import type { ClockInterval, ClockRule, ClockShift, ClockShiftCycle, RuleMember,
 import { type Employed, flatMembers, isSpared, minutesOf, ruleFor } from '~/model/rules/attendance'
 import { listOfParams, outsideParams, overtimeTemplate } from '~/model/rules/clockRules'
 import { getFormattedDate } from '~/model/rules/days'
+import { areInOrder, daysOf } from '~/model/rules/workTimes'
 import type { Office } from '../../core/office'
 import { kind, nextId, type Stored } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
@@ -37,6 +38,12 @@ const intervalOf = (given: ShiftBody['clockShiftTimeIntervals'][number], id: num
     clockInLimitEndNextDay: until(given.clockInLimitStart, given.clockInLimitEnd, given.clockInLimitStartNextDay, given.clockInLimitEndNextDay),
     clockOutLimitEndNextDay: until(given.clockOutLimitStart, given.clockOutLimitEnd, given.clockOutLimitStartNextDay, given.clockOutLimitEndNextDay),
   } as ClockInterval
+}
+/** Cycles say their shifts by the names of now. */
+const named = (cycle: Omit<ClockShiftCycle, 'clockShiftCycleDaysName'>, shifts: ClockShift[]): ClockShiftCycle => {
+  const names = new Map(shifts.map(({ id, name }) => [Number(id), name ?? '']))
+  const days = cycle.clockShiftCycleDays.map(day => ({ ...day, shiftName: names.get(Number(day.shiftId)) ?? day.shiftName }))
+  return { ...cycle, clockShiftCycleDays: days, clockShiftCycleDaysName: days.map(({ shiftName }) => shiftName).join('、') }
 }
 const summaryOf = (intervals: ClockInterval[]) => intervals.map(it => `${it.clockInTime}-${it.clockOutNextDay ? '次日' : ''}${it.clockOutTime}`).join('、')
 
@@ -115,10 +122,14 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
   }
   const withIds = <T extends object>(list: T[], ruleId: number) => list.map(entry => ({ ...entry, id: nextId(store), ruleCommutingId: ruleId }))
 
-  const checkShift = (shift: ShiftBody, clockType: number) => {
+  const checkShift = (shift: ShiftBody, clockType: number, others: Pick<ClockShift, 'week'>[] = []) => {
     if (clockType === 4 ? !shift.week : shift.isWorkday && !shift.clockShiftTimeIntervals.length) refuse(clockType === 4 ? '请设置工作日' : '请设置打卡时间')
-    if (clockType === 1 && !shift.week) refuse('请设置星期')
     if (clockType === 3 && !shift.name) refuse('请输入班次名称')
+    if (clockType !== 1) return
+    if (!shift.week) refuse('请设置星期')
+    const taken = new Set(others.flatMap(({ week }) => daysOf(week)))
+    if (daysOf(shift.week).some(day => taken.has(day))) refuse('当前日期已被占用')
+    if (!areInOrder(shift.clockShiftTimeIntervals)) refuse('请设置合理的时间段')
   }
 
   const it = {
@@ -140,7 +151,7 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
       const members = membersFrom(body.ruleMembers, organizationId)
       if (!members.length) refuse('请选择打卡人员')
       refuseDoubles(members, organizationId)
-      body.clockShifts.forEach(shift => checkShift(shift, clockType))
+      body.clockShifts.forEach((shift, at) => checkShift(shift, clockType, body.clockShifts.slice(0, at)))
       const needsClock = body.ruleCommutingParams.find(({ code }) => code === holidaySwitch)?.value === '1'
       const made = rules.add({
         id: 0,
@@ -174,7 +185,7 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
     update(known: Stored<KeptRule>, body: Body<'putClockAll'>) {
       const { organizationId } = known
       const isOutside = known.clockType === outside
-      const members = body.ruleMembers === undefined ? known.ruleMembers : membersFrom(body.ruleMembers, organizationId, known.ruleMembers)
+      const members = body.ruleMembers === undefined ? known.ruleMembers : membersFrom(body.ruleMembers, organizationId, it.current(known).ruleMembers)
       if (!members.length) refuse(isOutside ? '可见范围不能为空' : '请选择打卡人员')
       if (!isOutside) refuseDoubles(members, organizationId, known.id)
       const [workdays] = known.clockType === 4 ? (body.clockShifts ?? []) : []
@@ -206,10 +217,11 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
       return { rule: found, shift: found.clockShifts.find(({ id }) => Number(id) === Number(shiftId))! }
     },
     saveShift(known: Stored<KeptRule>, given: ShiftBody, before?: ClockShift) {
-      checkShift(given, known.clockType)
-      const shift = shiftFrom(given, known.id, before)
-      const { clockShifts } = known
-      rules.change(known.id, { clockShifts: before ? clockShifts.map(other => (other === before ? shift : other)) : [...clockShifts, shift] })
+      const { clockShifts, clockShiftCycles } = known
+      checkShift(given, known.clockType, clockShifts.filter(other => other !== before))
+      const shift = shiftFrom({ ...given, isWorkday: before ? (before.isWorkday ? 1 : 0) : given.isWorkday }, known.id, before)
+      const shifts = before ? clockShifts.map(other => (other === before ? shift : other)) : [...clockShifts, shift]
+      rules.change(known.id, { clockShifts: shifts, clockShiftCycles: clockShiftCycles.map(cycle => named(cycle, shifts)) })
     },
     removeShift(known: Stored<KeptRule>, shift: ClockShift) {
       const isUsed =
@@ -217,17 +229,17 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
         !!query('SELECT 1 FROM shift_day WHERE ruleId = ? AND shiftId = ? AND date >= ? LIMIT 1').get(known.id, shift.id, getFormattedDate())
       if (isUsed) refuse('该班次已用于排班或排班周期，不能删除')
       if (known.clockType === 3 && !shift.isWorkday) refuse('休息班次不能删除')
+      if (known.clockType !== 3 && known.clockShifts.length === 1) refuse('至少需要一个班次')
       rules.change(known.id, { clockShifts: known.clockShifts.filter(other => other !== shift) })
     },
 
     ofCycle: (cycleId: unknown, organizationId: number) =>
       rules.first({ organizationId, clockShiftCycles: { has: Number(cycleId) } }) ?? refuse('排班周期不存在', codes.notFound),
     saveCycle(known: Stored<KeptRule>, body: Body<'addshiftCycle'>, id?: number) {
-      const days = body.clockShiftCycleDays.map(({ shiftId }, at) => {
-        const shift = known.clockShifts.find(other => Number(other.id) === shiftId) ?? refuse('班次不存在')
-        return { name: `第${at + 1}天`, shiftId, shiftName: shift.name ?? '', serialNumber: at }
-      })
-      const cycle: ClockShiftCycle = { id: id ?? nextId(store), ruleId: known.id, name: body.name, clockShiftCycleDays: days, clockShiftCycleDaysName: days.map(({ shiftName }) => shiftName).join('、') }
+      const shifts = new Set(known.clockShifts.map(shift => Number(shift.id)))
+      if (body.clockShiftCycleDays.some(({ shiftId }) => !shifts.has(shiftId))) refuse('班次不存在')
+      const days = body.clockShiftCycleDays.map(({ shiftId }, at) => ({ name: `第${at + 1}天`, shiftId, shiftName: '', serialNumber: at }))
+      const cycle = named({ id: id ?? nextId(store), ruleId: known.id, name: body.name, clockShiftCycleDays: days }, known.clockShifts)
       const others = known.clockShiftCycles
       rules.change(known.id, { clockShiftCycles: id ? others.map(other => (Number(other.id) === id ? cycle : other)) : [...others, cycle] })
     },
@@ -253,6 +265,18 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
       const own = ruleMembers.find(member => member.objectType === 4 && Number(member.objectId) === Number(id))
       const near = own ?? departments.flatMap(department => ruleMembers.find(member => member.objectType !== 4 && Number(member.objectId) === Number(department)) ?? [])[0]
       return Math.max(near?.since ?? 0, joined)
+    },
+    /** With the people of now: without those who have left, with those who joined a listed department since. */
+    current(known: Stored<KeptRule>): Stored<KeptRule> {
+      const { organizationId, ruleMembers, ruleWhiteList } = known
+      const listed = new Set(ruleMembers.map(keyOf))
+      const joined = known.clockType === outside ? [] : it.covered(known).flatMap(({ userId }): Member[] => {
+        const member = { objectType: 4, objectId: userId }
+        const person = listed.has(keyOf(member)) ? undefined : employed(userId, organizationId)
+        return person ? [{ ...member, since: it.since(person, known) }] : []
+      })
+      const members = [...ruleMembers, ...joined]
+      return { ...known, ruleMembers: membersFrom(members as MemberBody[], organizationId, members), ruleWhiteList: membersFrom(ruleWhiteList as MemberBody[], organizationId) }
     },
     /** Everybody whom this rule asks to clock in. */
     covered: (known: Stored<KeptRule>) => {

@@ -47,7 +47,7 @@ export const serveRules = ({ office, serve }: Rooms, rules: Rules) => {
     getClockList(asked) {
       const { query, here, roles, user } = asked
       const organizationId = here()
-      if (query.ruleId) return all([readable(asked, query.ruleId)], query)
+      if (query.ruleId) return all([rules.current(readable(asked, query.ruleId))], query)
       const isManager = personnel.some(role => roles.includes(role))
       if (isManager) office.atomic(() => rules.outsideRule(organizationId))
       const own = rules.forPerson(user.id, organizationId)
@@ -148,7 +148,8 @@ export const serveRules = ({ office, serve }: Rooms, rules: Rules) => {
       const to = dayOf(endDate)
       const shifts = new Set(rule.clockShifts.map(({ id }) => Number(id)))
       for (const { userId, clockShiftSchedules } of userClockShiftSchedules) {
-        if (!office.staff.membership(userId, rule.organizationId)) refuse('人员不存在', codes.notFound)
+        // Whoever has left meanwhile doesn't stop the others' shifts.
+        if (!office.staff.membership(userId, rule.organizationId)) continue
         rules.clearShifts(rule.id, userId, from, to)
         for (const { shiftDate, shiftId } of clockShiftSchedules) {
           if (!shiftDate || shiftDate < from || shiftDate > to) continue

@@ -1,0 +1,16 @@
+import type { ClockRule, RuleMember } from '~/model/records/attendance'
+import { flatMembers, settingOf } from '~/model/rules/attendance'
+import type { Draft } from '../draft'
+
+const parts = ['name', 'selfChooseShift', 'ruleMembers', 'ruleWhiteList'] as const
+export const keyOf = ({ objectId, objectType }: RuleMember) => `${objectId}-${objectType}`
+const plain = (value: unknown) => JSON.stringify(Array.isArray(value) ? flatMembers(value as RuleMember[]).map(keyOf).sort() : (value ?? []))
+
+/** What the editor's button sends of a saved rule: the rest may be another manager's by now. */
+export const changesOf = (before: ClockRule, now: Omit<Draft, 'id'>) => ({
+  clockType: now.clockType,
+  ...Object.fromEntries(parts.filter(part => plain(before[part]) !== plain(now[part])).map(part => [part, now[part]])),
+  // Other types change their times on pages of their own.
+  ...(now.clockType === 4 && JSON.stringify(before.clockShifts) !== JSON.stringify(now.clockShifts) ? { clockShifts: now.clockShifts } : {}),
+  ruleCommutingParams: now.ruleCommutingParams.filter(({ code, value }) => value !== settingOf(before, code, '')),
+})
