@@ -59,6 +59,9 @@ test('two people chat: unread, read, quoted, recalled', async () => {
   await one.getByRole('button', { name: '撤回' }).click()
   await top(one).getByText(/你?您?撤回了一条消息/).waitFor()
   await top(other).getByText('马骏撤回了一条消息').waitFor()
+
+  await one.reload()
+  await one.getByRole('heading', { name: '谢天宇(Android 在线)' }).waitFor()
 })
 
 test('a group: everybody mentioned, renamed, dismissed for all', async () => {
@@ -116,7 +119,11 @@ test('pictures, files and voice arrive and open', async () => {
   await expect.poll(() => other.locator('.van-image-preview img').evaluate(it => it.clientWidth)).toBe(390)
   await other.goBack()
   await other.locator('.van-image-preview').waitFor({ state: 'hidden' })
-  await field(other).waitFor()
+  await other.getByRole('button', { name: '表情', exact: true }).click()
+  await other.goBack()
+  await other.getByRole('button', { name: '表情', exact: true }).click()
+  await other.getByRole('button', { name: '返回' }).click()
+  await top(other).getByText('系统消息').waitFor()
 }, 30_000)
 
 test("a Word file can't show pages of its own in the app", async () => {
