@@ -16,7 +16,8 @@ export const noticeApi = service<Replies>()('LO', {
   querynoticelist: 'GET message/notice/list ?',
   delnotice: 'DELETE message/notice/{id}',
   delbatchmessage: 'DELETE message/notice/batch/message/{id}',
-  getUnreadMessage: 'GET message/notice/unread/count ?',
+  // Asked whenever the messages show: their status line tells of a broken network.
+  getUnreadMessage: 'LOT: GET message/notice/unread/count ?',
   querybulletin: 'GET release/bulletin/list ?',
   querybulletinlist: 'GET release/bulletin/detail/{id}',
   bulletinliked: 'PUT release/bulletin/liked/{id}',
