@@ -70,6 +70,8 @@ export const createLine = (address: () => string, { said, lost }: Events) => {
   }
   setInterval(() => check(15_000), 20_000)
   globalThis.addEventListener?.('online', () => check(8_000))
+  // A socket without a network looks open until somebody asks.
+  globalThis.addEventListener?.('offline', () => check(2_000))
   globalThis.document?.addEventListener('visibilitychange', () => document.visibilityState === 'visible' && check(8_000))
 
   const line = {
