@@ -62,7 +62,7 @@ export interface Field {
   /** Megabytes from which on one is refused. */
   heaviest?: number
   /** Rows go from the end, and finished ones stay as they are. */
-  fromEnd?: boolean
+  fromEnd?: boolean | 'unlocked'
   locks?: (row: Values) => boolean
   /** Begins a card of its own. */
   apart?: boolean

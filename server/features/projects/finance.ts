@@ -65,6 +65,7 @@ export const serveFinance = ({ office, serve }: Rooms, projects: Projects, { bas
     if (!stages.length) refuse('请重新选择，当前项目下暂无进度基准！')
     const rows = financialDetailDtos.map(({ id, projectFund, progressDetails, description }, at): Row => {
       const before = known?.rows.find(row => row.id === id)
+      if (before?.status === 2) return before
       const covered = progressDetails.map(wanted => {
         const { id: stageId, name: title, orderNumber } = stages.find(stage => stage.id === wanted.id) ?? refuse(`请选择财务基准信息.${at + 1}的项目阶段！`)
         return { id: stageId, name: title, orderNumber }
@@ -74,6 +75,7 @@ export const serveFinance = ({ office, serve }: Rooms, projects: Projects, { bas
         projectFund: projectFund ?? refuse(`请输入财务基准信息.${at + 1}的项目资金！`), status: before?.status ?? 0,
       }
     })
+    if (known?.rows.some(row => row.status === 2 && !rows.includes(row))) refuse('已完成的财务基准信息不能删除')
     if (!areStagesInOrder(rows.map(row => row.stages))) refuse('选择项目阶段应依次递增且不可重复！')
     return { name, rows, attachments: files.taken(attachmentDtos, userId, known?.attachments) }
   }

@@ -79,7 +79,10 @@ test('a plan of money follows the stages, and only agreed reports finish a row',
   const rows = detail.financialDetails.map(({ projectDatum, ...row }: { projectDatum: string }) => ({ ...row, progressDetails: JSON.parse(projectDatum) }))
   const sent = (financialDetailDtos: object[], name = plan.name) => ({ pmProjectId, name, financialDetailDtos, projectId: 1 })
   expect((await call(tech, 'POST', `financial/${plan.id}/change`, sent([rows[1], rows[0]]))).msg).toBe('选择项目阶段应依次递增且不可重复！')
-  expect((await call(tech, 'POST', `financial/${plan.id}/change`, sent([{ ...rows[0], progressDetails: [{ id: 1 }] }]))).msg).toContain('的项目阶段')
+  expect((await call(tech, 'POST', `financial/${plan.id}/change`, sent([rows[0], { ...rows[1], progressDetails: [{ id: 1 }] }]))).msg).toContain('的项目阶段')
+  expect((await call(tech, 'POST', `financial/${plan.id}/change`, sent(rows.slice(1)))).msg).toBe('已完成的财务基准信息不能删除')
+  const dropped = { status: 1, content: '演出收入待结' }
+  expect((await call(tech, 'POST', `financial/${rows[3].id}/report`, dropped)).code).toBe(0)
   const span = { ...rows[2], projectFund: '99000', progressDetails: [...rows[2].progressDetails, ...rows[3].progressDetails] }
   expect((await call(tech, 'POST', `financial/${plan.id}/change`, sent([rows[0], rows[1], span], '预算二版'))).code).toBe(0)
   expect((await call(tech, 'GET', `change/wait/approval?pmObjectId=${plan.id}&pmObjectType=4&auditResult=0`)).data).toBe(true)
@@ -88,6 +91,7 @@ test('a plan of money follows the stages, and only agreed reports finish a row',
   const now = (await call(tech, 'GET', `project/${pmProjectId}/financial`)).data
   expect(now).toMatchObject([{ status: 2 }, { status: 1 }, { projectFund: 99000, status: 0 }])
   expect(now[2].name).toContain('-')
+  expect((await list(boss, 'financial/report/list'))[0].financialName).toBe('演出与收尾')
   expect((await call(tech, 'POST', `financial/${now[0].id}/report`, { status: 1, content: '重新开始' })).msg).toBe('当前财务基准阶段已完成，请重新选择！')
   const [version] = (await call(tech, 'GET', `financial/change/${plan.id}/history`)).data
   expect(JSON.parse(version.content)).toMatchObject({ name: plan.name, financialDetails: [{}, {}, {}, { projectFund: 210000 }] })

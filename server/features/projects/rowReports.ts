@@ -17,6 +17,8 @@ interface Row {
 export interface RowReport {
   objectId: number
   rowId: number
+  /** As it was; a change may have dropped it since. */
+  row?: object
   pmProjectId: number
   /** What the row's status becomes. */
   state: number
@@ -47,7 +49,7 @@ export const rowReports = <T extends object, R extends Row>(
 ) => {
   const rowOf = (report: RowReport) => {
     const baseline = baselines.get(report.objectId) as Kept<T> | undefined
-    return baseline && rowsOf(baseline).find(({ id }) => id === report.rowId)
+    return (baseline && rowsOf(baseline).find(({ id }) => id === report.rowId)) ?? (report.row as R | undefined)
   }
   const chain = decisions.chain<RowReport>(name, ['organizationId createTime'], {
     says(report, event) {
@@ -81,11 +83,12 @@ export const rowReports = <T extends object, R extends Row>(
       const project = projects.records.get(baseline.pmProjectId)!
       if (!projects.answersFor(project, asked.user.id, role)) refuse('权限不足', codes.noRight)
       if (!projects.isOpen(project)) refuse('项目已终止或结项')
-      if (rowsOf(baseline as T).find(({ id }) => id === Number(rowId))?.status === 2) refuse(finished)
+      const row = rowsOf(baseline as T).find(({ id }) => id === Number(rowId))!
+      if (row.status === 2) refuse(finished)
       if (fields.state === undefined) refuse('阶段状态不能为空')
       return chain.file(
         {
-          objectId: baseline.id, rowId: Number(rowId), pmProjectId: project.id, state: fields.state ?? 0, content: fields.content,
+          objectId: baseline.id, rowId: row.id, row, pmProjectId: project.id, state: fields.state ?? 0, content: fields.content,
           attachments: files.taken(fields.attachments, asked.user.id), createTime: getDate(), userId: asked.user.id, organizationId: project.organizationId,
         },
         projects.approvers(project),

@@ -42,7 +42,7 @@ export const planForm = (stages: (PmStage | StageOf)[]): Field[] => {
     ...(stages.length
       ? ([
           {
-            ...heading, key: 'rows', adds: '添加财务基准信息', fromEnd: true, locks: ({ status }) => Number(status) === 2, next: () => ({ ...emptyRow }),
+            ...heading, key: 'rows', adds: '添加财务基准信息', fromEnd: 'unlocked', locks: ({ status }) => Number(status) === 2, next: () => ({ ...emptyRow }),
             columns: [
               { key: 'stages', label: '项目阶段(可多选)', kind: 'several', most: 2, options: stages.map(({ id, name }) => ({ code: Number(id), name })), says: named },
               { key: 'projectFund', label: '项目资金', kind: 'digits', max: 8, unit: '元', hint: '请输入项目资金' },
