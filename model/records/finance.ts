@@ -73,6 +73,7 @@ export interface PmRiskAssignment {
   id: Id
   riskId: Id
   pmProjectId: Id
+  projectType: number
   projectName: string
   riskName: string
   pmUrgencyLevel: number

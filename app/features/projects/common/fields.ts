@@ -1,5 +1,12 @@
 import type { Taken } from '~/model/records/files'
 import type { Field } from '~/model/rules/fields'
+import { projectTypes } from '~/model/rules/projects'
+
+/** Whose record this is, among what it says. */
+export const projectFacts: Field[] = [
+  { key: 'projectType', label: '项目类型', kind: 'choice', options: projectTypes.map(({ value, name }) => ({ code: value, name })) },
+  { key: 'projectName', label: '所属项目', kind: 'text' },
+]
 
 /** What belongs to a project: pictures and documents in one list. */
 export const projectFiles = (label = '项目附件'): Field => ({

@@ -1,11 +1,12 @@
 import type { Field } from '~/model/rules/fields'
 import { riskLevels } from '~/model/rules/projects'
+import { projectFacts } from '../common/fields'
 
 export const levels = riskLevels.map((name, code) => ({ code, name }))
 export const historyPath = '/subpkgProject2/pages/RiskManagement/RiskHistory'
 
 export const riskFacts: Field[] = [
-  { key: 'projectName', label: '所属项目', kind: 'text' },
+  ...projectFacts,
   { key: 'recordName', label: '申请人', kind: 'text' },
   { key: 'pmUrgencyLevel', label: '紧急程度', kind: 'choice', options: levels },
   { key: 'riskTypeName', label: '汇报项', kind: 'text' },
