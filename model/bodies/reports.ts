@@ -19,6 +19,6 @@ export const reportBodies = {
   }),
   myReceive: z.object({ ...list, reportUserIds: ids, isRead: count(0, 1) }),
   mySumbit: z.object(list),
-  statisticsList: z.object({ startDate: moment, endDate: moment, templateId: id }),
+  statisticsList: z.object({ startDate: moment, endDate: moment, templateId: id, brief: count(0, 1) }),
   remindReport: z.object({ reportTemplateId: id, remindUserIds: ids }),
 }

@@ -1,11 +1,14 @@
-import { expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { ReportRule } from '~/model/records/reports'
 import { formatDate, readMoment } from './days'
-import { getTime, isSkipped, periodAt, reminderAt, reportKinds, rulesOf } from './reports'
+import { getTime, isSkipped, periodAt, periodsIn, reminderAt, reportKinds, rulesOf } from './reports'
 
 const rules = (repeatInterval: number, reportEndCurrent: number, more: Record<string, string | number> = {}): ReportRule[] =>
   Object.entries({ repeatInterval, reportEndCurrent, reportEndTime: '10:00', ...more }).map(([code, value]) => ({ code, value: String(value) }))
 const text = (moment: number) => `${formatDate(new Date(moment))} ${new Date(moment).toTimeString().slice(0, 5)}`
+
+beforeAll(() => void vi.useFakeTimers({ toFake: ['Date'], now: readMoment('2027-02-01').getTime() }))
+afterAll(() => void vi.useRealTimers())
 
 test.each([
   // rules, written, period, deadline, in words
@@ -24,6 +27,9 @@ test.each([
   expect([found.text, text(found.deadline), getTime(given)]).toEqual([period, deadline, words])
   expect(periodAt(given, found.to - 1).text).toBe(period)
   expect(periodAt(given, found.to).from).toBe(found.to)
+  // Pages ask for one period by the first day in its name.
+  const day = period.slice(0, 10).padEnd(10, '-01')
+  expect(periodsIn(given.filter(({ code }) => !code.startsWith('skip')), day, day, () => undefined).map(it => it.text)).toContain(period)
 })
 
 test('days off owe nothing; reminders come before the deadline', () => {

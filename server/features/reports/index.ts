@@ -240,9 +240,11 @@ export default ({ office, serve }: Rooms) => {
     },
     statisticsList(asked) {
       asked.needs(...managers)
-      const { startDate, endDate, templateId } = asked.query
+      const { startDate, endDate, templateId, brief } = asked.query
       const template = open(asked, templateId)
-      return cyclesOf(template, periodsIn(template.rules, startDate?.slice(0, 10) ?? getFormattedDate(), endDate?.slice(0, 10) ?? getFormattedDate(), calendar))
+      const found = cyclesOf(template, periodsIn(template.rules, startDate?.slice(0, 10) ?? getFormattedDate(), endDate?.slice(0, 10) ?? getFormattedDate(), calendar))
+      // Everybody once for each day of two months is too much for a phone.
+      return brief ? found.map(cycle => ({ ...cycle, haveReportUsers: [], noReportUsers: [], reports: [] })) : found
     },
     remindReport(asked) {
       asked.needs(...managers)
