@@ -1,6 +1,6 @@
 import { timestampToDateTimeString } from '~/model/rules/days'
 import type { Office } from '../../core/office'
-import type { Kind } from '../../core/records'
+import { type Kind, nextId } from '../../core/records'
 import type { Distribution, KeptMaterial } from './index'
 
 interface Warehouse {
@@ -12,7 +12,7 @@ interface Warehouse {
 }
 
 /** A stocked warehouse, and something to collect. */
-export const furnishMaterials = ({ staff }: Office, { materials, movements, newCode, handOut, reserve }: Warehouse) => {
+export const furnishMaterials = ({ staff, store }: Office, { materials, movements, newCode, handOut, reserve }: Warehouse) => {
   const organizationId = staff.organizations.first({ name: '海澜演艺有限公司' })!.id
   const [boss, tech, brand] = ['陈立远', '周子昂', '何雨桐'].map(name => staff.accounts.first({ name })!.id)
   const createTime = timestampToDateTimeString(Date.now() - 6 * 86_400_000)
@@ -24,9 +24,10 @@ export const furnishMaterials = ({ staff }: Office, { materials, movements, newC
     ['对讲机耳麦', '个', 'K型接口', '讯通', '68.00', 'C-01', 16],
     ['舞台地贴', '卷', '50mm×33m', '恒力', '22.00', 'C-04', 0],
   ]
+  const picture = { id: nextId(store), url: '/static/other/cangku.png', name: '仓库.png', fileName: '仓库.png', contentType: 'image/png', size: 0 }
   const made = things.map(([name, unit, specification, brandName, price, shelves, quantity]) => {
     const code = newCode('WP')
-    const material = materials.add({ organizationId, code, name, unit, specification, brand: brandName, price, startDate: '', endDate: '', shelves, url: '/static/other/cangku.png', attachments: [], stockQuantity: quantity, waitOutQuantity: 0 })
+    const material = materials.add({ organizationId, code, name, unit, specification, brand: brandName, price, startDate: '', endDate: '', shelves, url: picture.url, attachments: [picture], stockQuantity: quantity, waitOutQuantity: 0 })
     if (quantity) movements.add({ organizationId, materialId: material.id, name, code, quantity, stockType: 1, userId: boss, createTime })
     return material.id
   })

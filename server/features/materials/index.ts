@@ -50,7 +50,9 @@ export default ({ office, serve }: Rooms) => {
   const has = (wanted: string, ...texts: string[]) => texts.some(it => it.toLowerCase().includes(wanted.toLowerCase()))
 
   const fieldsOf = ({ body, user }: Pick<Asked<(typeof materialBodies)['addWrite']['_output']>, 'body' | 'user'>, known: Taken[] = []) => {
-    const attachments = files.taken(body.attachments.slice(0, 1), user.id, known)
+    const [picture] = body.attachments
+    const before = known.filter(({ id }) => id === picture.id)
+    const attachments = before.length ? before : files.taken([picture], user.id)
     return { ...body, startDate: body.startDate ?? '', endDate: body.endDate ?? '', attachments, url: attachments[0].url }
   }
 

@@ -12,6 +12,7 @@ const water = async () => (await call(boss, 'GET', '/list?type=2&name=矿泉水'
 
 test('what is handed out leaves the stock, comes back when cancelled, and is collected once', async () => {
   const item = await water()
+  expect((await call(boss, 'PUT', `/${item.id}`, { ...item, price: '35' })).msg).toBe('修改成功')
   const before = { stockQuantity: item.stockQuantity, waitOutQuantity: item.waitOutQuantity }
   const hand = (quantity: number) => ({ employees: [{ userId: idOf(tech) }, { userId: idOf(brand) }, { userId: idOf(tech) }], distributeDetails: [{ materialId: item.id, quantity }] })
   expect((await call(tech, 'POST', '/distribute', hand(1))).code).toBe(403)
