@@ -166,6 +166,7 @@ export const glyphs = /* @__PURE__ */ paths<Drawing>({
     jigouMy: ['buildings', gold],
     jigousq: ['user-plus', gold],
     shiming: ['identification-card', gold],
+    renlian: ['scan-smiley', gold],
     settingyMy: ['gear-six', gold],
     banben: ['arrow-circle-up', gold],
     tuichu: ['sign-out', gold],
