@@ -177,6 +177,9 @@ export const openNotices = (store: Store, changed: (userIds: Iterable<number>) =
       changed(holders.map(({ userId }) => userId))
     },
 
+    /** What they tell of is gone, and they with it. */
+    withdraw: (linkId: number) => remove('text IN (SELECT id FROM notice_text WHERE linkId = ?)', [linkId]),
+
     /** Each category that holds something: its newest, and how many are unread. */
     categories(userId: number, organizationId: Place) {
       const { text, values } = mine(userId, organizationId)

@@ -72,7 +72,7 @@ const groupOfCompanies = ({ staff }: Office, password: string) => {
         organizationId: all[place].id,
         departmentId,
         heads: person.heads && departmentId ? [departmentId] : undefined,
-        roles: person.superAdmin ? [superAdmin] : person.manages ? managerRoles : [],
+        roles: person.superAdmin ? [superAdmin] : person.manages ? managerRoles : (person.roles ?? []),
         position,
         employeeType: 1,
         status: 1,

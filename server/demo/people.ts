@@ -7,6 +7,7 @@ export interface DemoPerson {
   places: Place[]
   heads?: boolean
   manages?: boolean
+  roles?: string[]
   superAdmin?: boolean
   disabled?: boolean
   real?: boolean
@@ -35,7 +36,7 @@ export const managerRoles = [
 
 export const fixed: (DemoPerson & { about: string })[] = [
   { mobile: '13800000001', name: '陈立远', places: [[1, '总经理办公室', '总经理']], heads: true, manages: true, about: '陈立远, holds every manager role' },
-  { mobile: '13800000002', name: '林晓雯', places: [[1, '人力资源部', '人事主管']], heads: true, about: '林晓雯, heads 人力资源部' },
+  { mobile: '13800000002', name: '林晓雯', places: [[1, '人力资源部', '人事主管']], heads: true, roles: ['ROLE_HUMAN_MANAGER'], about: '林晓雯, heads 人力资源部 and its HR assistant' },
   { mobile: '13800000003', name: '周子昂', places: [[1, '演出运营部/舞台技术组', '舞台技师']], about: '周子昂, staff' },
   { mobile: '13800000004', name: '何雨桐', places: [[1, '市场营销部/品牌组', '品牌专员']], about: '何雨桐, staff' },
   { mobile: '13800000005', name: '宋嘉宁', places: [[1, '演出运营部', '演出统筹'], [2, '项目管理部', '项目顾问']], about: '宋嘉宁, works for two organizations' },

@@ -108,8 +108,12 @@ export const bindChanges = ({ office }: Pick<Rooms, 'office'>, { joins }: Reques
         const day = formatDate(readMoment(Number(paramOf(record, days[type])) || Date.now()))
         const approvers = record.steps.filter((step: Step) => !step.isCopy && step.result === passed).map(({ userId }) => userId)
         const change = changes.add({ type, date: day, applicationId: record.id, userId: record.userId, organizationId: record.organizationId, approvers, status: pending })
-        const place = type === departure ? membership(record.userId, record.organizationId) : undefined
-        if (place) memberships.change(place.id, { lastDay: day })
+        if (type === departure) {
+          // Who leaves later than first agreed stays until then.
+          for (const { id } of changes.find({ status: pending, type, userId: record.userId, organizationId: record.organizationId })) if (id !== change.id) changes.remove(id)
+          const place = membership(record.userId, record.organizationId)
+          if (place) memberships.change(place.id, { lastDay: day })
+        }
         if (type === departure ? day < getFormattedDate() : day <= getFormattedDate()) carryOut(change)
       },
     })

@@ -60,6 +60,7 @@ export const serveBulletins = ({ office, serve }: Rooms) => {
       const bulletin = open(asked)
       if (!runs(asked.user.id, bulletin.organizationId)) refuse('权限不足', codes.noRight)
       bulletins.remove(bulletin.id)
+      notices.withdraw(bulletin.id)
       return done('删除成功！')
     },
     fbulletin: checked(

@@ -22,14 +22,14 @@ const manager = 'ROLE_HUMAN_MANAGER'
 const names = options['请假类型']
 const yearOf = ({ query }: Pick<Asked, 'query'>) => Number((query.startDate ?? '').slice(0, 4)) || new Date().getFullYear()
 
-/** How much leave of each kind somebody has in a year; without an entry there is no limit. */
+/** How much leave of each kind somebody has in a year: what was set last holds on, and without an entry there is no limit. */
 export const serveLeave = ({ office, serve }: Rooms) => {
   const { staff, store } = office
   const quotas = kind<Quota>(store, 'leave quota', ['organizationId year', 'userId'])
 
   const rowsOf = (userId: number, organizationId: number, year: number, known: Quota[]) =>
     names.map((name, leaveType) => {
-      const quota = known.find(other => other.userId === userId && other.leaveType === leaveType)
+      const quota = known.findLast(other => other.userId === userId && other.leaveType === leaveType)
       const { isLimit = 0, leaveUnit = 1, duration = 0 } = quota ?? {}
       return { userId, organizationId, year, leaveType, name, isLimit, leaveUnit, duration }
     })
@@ -39,7 +39,7 @@ export const serveLeave = ({ office, serve }: Rooms) => {
       asked.needs(manager)
       const [organizationId, year] = [asked.here(), yearOf(asked)]
       const known = new Map<number, Quota[]>()
-      for (const quota of quotas.find({ organizationId, year })) known.set(quota.userId, [...(known.get(quota.userId) ?? []), quota])
+      for (const quota of quotas.find({ organizationId, year: { to: year } }, 'year')) known.set(quota.userId, [...(known.get(quota.userId) ?? []), quota])
       return staff.people(organizationId).map(({ userId, account }) => ({
         employeeVo: { id: userId, userId, name: account.name, avatar: account.avatar },
         leaveMembers: rowsOf(userId, organizationId, year, known.get(userId) ?? []),
@@ -47,7 +47,7 @@ export const serveLeave = ({ office, serve }: Rooms) => {
     },
     getLeaveMemberMe(asked) {
       const [organizationId, year] = [asked.here(), yearOf(asked)]
-      return rowsOf(asked.user.id, organizationId, year, quotas.find({ userId: asked.user.id, organizationId, year }))
+      return rowsOf(asked.user.id, organizationId, year, quotas.find({ userId: asked.user.id, organizationId, year: { to: year } }, 'year'))
     },
     setLeaveMemberList: checked(
       z.object({

@@ -67,6 +67,21 @@ test('a bulletin is for those it names', async () => {
   expect((await office.as(tech)('GET', `release/bulletin/detail/${data.id}`)).data).toMatchObject({ likeNumber: 1, ifLike: 1, readNumber: 1 })
   expect((await office.as(boss)('POST', 'release/bulletin', { ...body, visibleUserIds: [] })).code).toBe(0)
   expect(await list(brand)).toBe(0)
+  const told = async () => (await office.as(tech)('GET', 'message/notice/list?typeCode=BULLETIN')).data.records.map(({ name }: { name: string }) => name)
+  expect(await told()).toContain(body.title)
+  expect((await office.as(boss)('DELETE', `release/bulletin/${data.id}`)).code).toBe(0)
+  expect(await told(), 'nothing asks people to read what is gone').not.toContain(body.title)
+})
+
+test('a limit of leave holds until HR sets another one, the next year too', async () => {
+  const set = (year: number, duration: number) => office.as(boss)('POST', 'leave/member', { members: [{ userId: idOf(tech), year, leaveType: 0, isLimit: 1, leaveUnit: 1, duration }] })
+  const own = async (year: number) => (await office.as(tech)('GET', `leave/member/list/me?startDate=${year}-01-01 00:00:00`)).data[0]
+  expect((await set(2030, 5)).code).toBe(0)
+  expect([await own(2029), await own(2030), await own(2031)]).toMatchObject([{ isLimit: 0 }, { duration: 5 }, { isLimit: 1, duration: 5, year: 2031 }])
+  await set(2031, 7)
+  expect([await own(2030), await own(2032)]).toMatchObject([{ duration: 5 }, { duration: 7 }])
+  const all = (await office.as(boss)('GET', 'leave/member/list?startDate=2032-01-01')).data
+  expect(all.find(({ employeeVo }: { employeeVo: { id: number } }) => employeeVo.id === idOf(tech)).leaveMembers[0]).toMatchObject({ duration: 7, year: 2032 })
 })
 
 test('approved entries, transfers and departures take place on their day', async () => {
@@ -81,7 +96,7 @@ test('approved entries, transfers and departures take place on their day', async
     expect((await office.as(boss)('PUT', 'audit/pass', { applicationId: waiting.id })).code).toBe(0)
   }
   await pass(head, 41, { employeeName: '新来的', gender: '1', mobile: '15512345678', employeeType: '2', department: [{ name: '票务组' }], directSuperior: [{ name: '曹雪晴' }], position: '票务员', joinDate: '2026-11-04' })
-  await pass(brand, 44, { department: [{ name: '品牌组' }], leaveOfficeDate: '2026-11-04' })
+  for (const leaveOfficeDate of ['2026-11-03', '2026-11-04']) await pass(brand, 44, { department: [{ name: '品牌组' }], leaveOfficeDate })
   await pass(tech, 43, { newDepartment: [{ name: '品牌组' }], transferDate: '2026-11-02', position: '舞台经理' })
 
   const { staff, clock } = office.office
