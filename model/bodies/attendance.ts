@@ -175,7 +175,7 @@ export const attendanceBodies = {
   saveShiftSchedule: z.object({
     ruleId: id,
     ...range,
-    userClockShiftSchedules: z.array(z.object({ userId: id, clockShiftSchedules: z.array(z.object({ shiftDate: day, shiftId: id })).max(2000) })).max(5000),
+    userClockShiftSchedules: z.array(z.object({ userId: id, days: z.array(day).max(2000).optional(), clockShiftSchedules: z.array(z.object({ shiftDate: day, shiftId: id })).max(2000) })).max(5000),
   }),
 
   getCalendar: z.object(range),

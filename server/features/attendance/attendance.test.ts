@@ -122,6 +122,10 @@ test('shifts are scheduled from tomorrow on; a night ends on the day it began', 
   const body = { ruleId, startDate: '2026-11-10 00:00:00', endDate: '2027-01-31 23:59:59', userClockShiftSchedules: [{ userId, clockShiftSchedules: days }] }
   expect(await manager('POST', 'rule/clock/shift/schedule', body)).toMatchObject({ code: 0, msg: '保存成功' })
   expect((await manager('GET', `rule/clock/shift/schedule/all?ruleId=${ruleId}&startDate=2026-11-01&endDate=2026-11-30`)).data.userClockShiftChedules[0].clockShiftSchedules).toHaveLength(2)
+  // Another manager, who still saw nothing planned, gives a later day only.
+  const later = { userId, days: ['2026-11-12'], clockShiftSchedules: [{ shiftDate: '2026-11-12', shiftId: shifts[1].id }] }
+  await manager('POST', 'rule/clock/shift/schedule', { ...body, userClockShiftSchedules: [later] })
+  expect((await manager('GET', `rule/clock/shift/schedule/all?ruleId=${ruleId}&startDate=2026-11-01&endDate=2026-11-30`)).data.userClockShiftChedules[0].clockShiftSchedules).toHaveLength(3)
   expect(await manager('DELETE', `rule/clock/shift/${shifts[0].id}`)).toMatchObject({ code: 1000 })
   await manager('POST', 'rule/clock/shift/cycle', { ruleId, name: '轮班', clockShiftCycleDays: shifts.map(({ id: shiftId }: { id: number }) => ({ shiftId })) })
   expect(await manager('PUT', `rule/clock/shift/${shifts[0].id}`, { ...shifts[0], name: '大夜班' })).toMatchObject({ code: 0 })

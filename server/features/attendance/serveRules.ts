@@ -139,7 +139,7 @@ export const serveRules = ({ office, serve }: Rooms, rules: Rules) => {
         days.get(userId)?.push({ userId, shiftDate: date, shiftId, shiftName: names.get(shiftId) ?? '' })
       return { userClockShiftChedules: [...days].map(([userId, clockShiftSchedules]) => ({ userId, clockShiftSchedules })) }
     },
-    /** Whoever is sent has no other shifts in these days afterwards; days that have begun stay. */
+    /** Whoever is sent has no other shifts in these days afterwards; days that have begun stay, and what another manager planned beside the `days` named. */
     saveShiftSchedule(asked) {
       const { ruleId, startDate, endDate, userClockShiftSchedules } = asked.body
       const rule = managed(asked, ruleId)
@@ -147,12 +147,13 @@ export const serveRules = ({ office, serve }: Rooms, rules: Rules) => {
       const from = dayOf(startDate) > tomorrow ? dayOf(startDate) : tomorrow
       const to = dayOf(endDate)
       const shifts = new Set(rule.clockShifts.map(({ id }) => Number(id)))
-      for (const { userId, clockShiftSchedules } of userClockShiftSchedules) {
+      for (const { userId, days, clockShiftSchedules } of userClockShiftSchedules) {
+        const named = days && new Set(days.filter(date => date && from <= date && date <= to))
         // Whoever has left meanwhile doesn't stop the others' shifts.
         if (!office.staff.membership(userId, rule.organizationId)) continue
-        rules.clearShifts(rule.id, userId, from, to)
+        for (const [first, last] of named ? [...named].map(date => [date, date]) : [[from, to]]) rules.clearShifts(rule.id, userId, first!, last!)
         for (const { shiftDate, shiftId } of clockShiftSchedules) {
-          if (!shiftDate || shiftDate < from || shiftDate > to) continue
+          if (!shiftDate || shiftDate < from || shiftDate > to || (named && !named.has(shiftDate))) continue
           if (!shifts.has(shiftId)) refuse('班次不存在，请刷新后重试')
           rules.setShift(rule.id, userId, shiftDate, shiftId)
         }

@@ -15,7 +15,9 @@ interface Loaded {
 /** Who works which shift on which day; what was changed here stands until the office has it. */
 export const useSchedule = () => {
   const people = shallowRef(new Map<string, Map<string, Entry>>())
-  const changed = new Set<string>()
+  /** The days of each person that the office doesn't know yet. */
+  const changed = new Map<string, Set<string>>()
+  const note = (userId: Id, days: string[]) => changed.set(String(userId), new Set([...(changed.get(String(userId)) ?? []), ...days]))
   const of = (userId: Id) => {
     const known = people.value.get(String(userId))
     if (known) return known
@@ -32,7 +34,7 @@ export const useSchedule = () => {
         if (entry) own.set(date, { ...entry, isNew: true })
         else own.delete(date)
       }
-      changed.add(String(userId))
+      note(userId, days.map(([date]) => date))
       triggerRef(people)
     },
 
@@ -47,13 +49,13 @@ export const useSchedule = () => {
       triggerRef(people)
     },
 
-    /** People with changes, each whole. What changes while they are on their way belongs to the next turn. */
+    /** People with changes, each whole; `days` are those that count. What changes while they are on their way belongs to the next turn. */
     take() {
-      const ids = [...changed]
+      const taken = [...changed]
       changed.clear()
-      return ids.map(userId => ({ userId, clockShiftSchedules: [...of(userId)].map(([shiftDate, { shiftId, shiftName }]) => ({ shiftDate, shiftId, shiftName })) }))
+      return taken.map(([userId, days]) => ({ userId, days: [...days], clockShiftSchedules: [...of(userId)].map(([shiftDate, { shiftId, shiftName }]) => ({ shiftDate, shiftId, shiftName })) }))
     },
     /** The office refused them. */
-    giveBack: (sent: { userId: string }[]) => sent.forEach(({ userId }) => changed.add(userId)),
+    giveBack: (sent: { userId: string; days: string[] }[]) => sent.forEach(({ userId, days }) => note(userId, days)),
   }
 }
