@@ -33,6 +33,7 @@ export const serveArchives = ({ office, serve }: Rooms, projects: Projects) => {
     role: roles.archives,
     only: ['isArchviesManagementExist', '当前项目已创建档案'],
     many: true,
+    late: true,
     told: { operateType: 1 },
     about: record => ({ creatorUserName: nameOf(record.userId), attachmentCount: record.documents.length, creatorCreatTime: Date.parse(record.createTime) }),
     aboutChange: (_, proposal) => ({

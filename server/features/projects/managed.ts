@@ -30,6 +30,8 @@ interface Description<T> {
   aboutChange?(record: Kept<T>, proposal: Stored<Proposed & Decided>, project: KeptProject): Record<string, unknown>
   /** Several changes may wait at once. */
   many?: boolean
+  /** Projects that have ended still take it. */
+  late?: boolean
   /** What a passed change makes of the record as it stands by then. */
   applied?(record: Kept<T>, proposed: never): Partial<T>
   passed?(record: Kept<T>, by: number, decision: Decision): void
@@ -100,7 +102,7 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
     file(asked: Pick<Asked, 'user' | 'here'>, pmProjectId: unknown, fields: T, more: Partial<Chain> = {}): Kept<T> {
       const project = projects.open(asked, pmProjectId)
       if (project.status !== passed) refuse('项目尚未通过审批')
-      if (!projects.isOpen(project)) refuse('项目已终止或结项')
+      if (!kind.late && !projects.isOpen(project)) refuse('项目已终止或结项')
       if (!mayFile(project, asked.user.id)) refuse(kind.role ? '您不是当前项目负责人无权操作' : '您并非该项目的成员，请重新选择项目！', codes.noRight)
       if (kind.only && live(project.id)) refuse(kind.only[1])
       return chain.file({ ...fields, pmProjectId: project.id, createTime: getDate(), userId: asked.user.id, organizationId: project.organizationId }, { ...projects.approvers(project), ...more }) as Kept<T>
@@ -141,7 +143,7 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
       const record = open(asked, id)
       const project = projectOf(record)
       if (record.userId !== asked.user.id && !mayFile(project, asked.user.id)) refuse('权限不足', codes.noRight)
-      if (!projects.isOpen(project)) refuse('项目已终止或结项')
+      if (!kind.late && !projects.isOpen(project)) refuse('项目已终止或结项')
       return changes.propose(
         record,
         { content: JSON.stringify(content), proposed, pmProjectId: project.id, createTime: getDate(), userId: asked.user.id, organizationId: record.organizationId },
