@@ -81,6 +81,7 @@ const fetchOne = async (key: string) => {
     const arrived = { ...find(key)!, url: keepFile(reply.data, fileName), percent: 100, isAccomplish: true, date }
     state.done = newestFirst(arrMerge(state.done, [{ ...group, arr: [arrived], updateTime: date }]))
     state.queue = without(state.queue, key)
+    if (arrived.contentType === 'application/pdf') void import('~/app/features/viewers/pdf').then(({ keepViewer }) => keepViewer()).catch(() => {})
   } else {
     failed.add(key)
     if (reply) find(key)!.percent = 0
