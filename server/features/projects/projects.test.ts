@@ -58,6 +58,8 @@ test('a baseline stands once; changes keep what reports have finished, and versi
   expect((await call(tech, 'POST', `progress/${baseline.id}/change`, sent([stages[0], renamed, stages[2], { ...stages[3], id: undefined, name: '演出' }]))).code).toBe(0)
   // Agreed while the change waits: the change mustn't undo it.
   expect((await call(tech, 'POST', `progress/detail/${stages[1].id}/report`, { progressDetailStatus: 2, content: '已完成全部排练', attachments: [] })).code).toBe(0)
+  // On a stage that the change takes away.
+  expect((await call(tech, 'POST', `progress/detail/${stages[3].id}/report`, { progressDetailStatus: 1, content: '已定场地', attachments: [] })).code).toBe(0)
   for (const report of await list(boss, 'progress/report/list')) {
     expect((await call(boss, 'PUT', 'progress/report/audit:pass', decide(report.id, report.pmAuditProcessVo.id))).code).toBe(0)
   }
@@ -68,6 +70,7 @@ test('a baseline stands once; changes keep what reports have finished, and versi
   const now = (await call(tech, 'GET', `progress/${baseline.id}/detail`)).data.progressDetails
   expect(now[1]).toMatchObject({ id: stages[1].id, name: '排练', status: 2 })
   expect(stages.map(({ id }: { id: number }) => id)).not.toContain(now[3].id)
+  expect((await list(tech, 'progress/report/list'))[0].progressDetails.name).toBe(stages[3].name)
   const [version] = (await call(tech, 'GET', `progress/${baseline.id}/change/version/history`)).data
   expect(JSON.parse(version.content).progressDetails).toMatchObject([{}, { id: stages[1].id, name: '排练与制作' }, {}, { id: stages[3].id }])
 })
