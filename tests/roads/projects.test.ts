@@ -174,11 +174,15 @@ test('groups and documents of a project are declared, decided and added to', asy
   await button(one, '添加附件').click()
   await button(one, '上传文件').click()
   await said(one, '请先选择档案分类')
-  await pick(one, /^文件类型/, '会议纪要')
-  const chooser = one.waitForEvent('filechooser')
-  await button(one, '上传文件').click()
-  await (await chooser).setFiles({ name: '纪要.docx', mimeType: 'application/vnd.openxmlformats-officedocument.wordprocessingml.document', buffer: Buffer.from('第一次例会') })
-  await button(one, '重命名').waitFor()
+  for (const [at, [type, name]] of [['会议纪要', '纪要.docx'], ['设计图纸', '图纸.docx']].entries()) {
+    await pick(one, /^文件类型/, type)
+    const chooser = one.waitForEvent('filechooser')
+    await button(one, '上传文件').click()
+    await (await chooser).setFiles({ name, mimeType: 'application/vnd.openxmlformats-officedocument.wordprocessingml.document', buffer: Buffer.from(name) })
+    await button(one, '重命名').nth(at).waitFor()
+  }
+  // Each keeps its type.
+  await top(one).getByText('附件上传（会议纪要、设计图纸）').waitFor()
   await button(one, '提交').click()
   await said(one, '提交成功')
   await open(leader, 'archivesManagement/archivesManagement')
