@@ -90,7 +90,8 @@ test('a portrait is an own, open picture, stored by its short address', async ()
   expect(office.account(colleague).avatar).toBe(url)
   const card = await send(colleague, formOf(3), '/api/v1/real/idcard/upload')
   const secret = office.office.files.address(office.office.files.attachments.get(card.data.id)!)
-  for (const wrong of [secret, `${url}${'x'.repeat(1e6)}`]) expect(await set(wrong)).not.toBe(0)
+  const letter = (await send(colleague, formOf(3, '简历.pdf'))).data.url
+  for (const wrong of [secret, letter, `${url}${'x'.repeat(1e6)}`]) expect(await set(wrong)).not.toBe(0)
 })
 
 test('people without a company store 50 MB, however many files come at once; a flood of fields stops nobody', async () => {

@@ -33,7 +33,7 @@ export default ({ app, office, serve }: Rooms) => {
   serve(userApi, {
     putImage: checked(z.object({ avarter: z.string().max(3000).startsWith('/files/', '请重新上传图片') }), ({ body, user }) => {
       const picture = office.files.attachments.first({ key: body.avarter.split('/')[2] })
-      if (picture?.userId !== user.id || picture.secret) return refuse('请重新上传图片')
+      if (picture?.userId !== user.id || picture.secret || !picture.contentType.startsWith('image/')) return refuse('请重新上传图片')
       accounts.change(user.id, { avatar: office.files.address(picture) })
       office.after(() => office.staff.changed(user.id))
       return done('修改成功')

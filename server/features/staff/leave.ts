@@ -25,7 +25,7 @@ const yearOf = ({ query }: Pick<Asked, 'query'>) => Number((query.startDate ?? '
 /** How much leave of each kind somebody has in a year: what was set last holds on, and without an entry there is no limit. */
 export const serveLeave = ({ office, serve }: Rooms) => {
   const { staff, store } = office
-  const quotas = kind<Quota>(store, 'leave quota', ['organizationId year', 'userId'])
+  const quotas = kind<Quota>(store, 'leave quota', ['organizationId year', 'userId organizationId year'])
 
   const rowsOf = (userId: number, organizationId: number, year: number, known: Quota[]) =>
     names.map((name, leaveType) => {
