@@ -18,7 +18,7 @@ const chatWith = async (page: Page, ...names: string[]) => {
   }
   await page.getByRole('button', { name: '确定' }).click()
   await top(page).getByRole('textbox', { name: '消息', exact: true }).waitFor()
-  await top(page).getByRole('button', { name: '更多', exact: true }).click()
+  await press(page, '更多')
 }
 const press = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true }).click()
 const talks = (page: Page) => page.locator('.call time').waitFor()
@@ -100,6 +100,8 @@ test('a voice call: rung, answered, heard on both sides, put aside, ended', asyn
   await isOver(one, other)
   await top(one).getByText(/通话时长 : \d+$/).waitFor()
 
+  // Whatever opens closes the panel below it.
+  await press(one, '更多')
   await press(one, '视频通话')
   await other.getByText('邀请你视频聊天').waitFor()
   await press(other, '挂断')
@@ -107,6 +109,7 @@ test('a voice call: rung, answered, heard on both sides, put aside, ended', asyn
   await top(one).getByText('对方未接听').waitFor()
 
   await one.evaluate(() => (navigator.mediaDevices.getUserMedia = () => Promise.reject(new DOMException('', 'NotAllowedError'))))
+  await press(one, '更多')
   await press(one, '语音通话')
   await one.getByText('需要相关权限').waitFor()
   expect(await one.locator('.call').count()).toBe(0)
@@ -123,6 +126,7 @@ test('calls that cross, come at a bad time, or are taken back end for everybody'
   await press(one, '挂断')
   await isOver(one, other)
 
+  await Promise.all([press(one, '更多'), press(other, '更多')])
   // Both press before either hears of the other.
   const call = (page: Page) => page.evaluate(() => [...document.querySelectorAll('button')].find(button => button.textContent === '语音通话')!.click())
   await Promise.all([call(one), call(other)])
