@@ -6,10 +6,8 @@ import { managerTypes, performanceType, projectTypes, roles } from '~/model/rule
 import type { Rooms } from '../../app'
 import { passed, rejected } from '../../core/decisions'
 import { type Asked, done } from '../../core/http'
-import { pageOf } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
 import { furnishProjects } from './demo'
-import { matches } from './managed'
 import { serveArchives } from './archives'
 import { serveContracts } from './contracts'
 import { serveFinance } from './finance'
@@ -17,7 +15,7 @@ import { serveLogs } from './logs'
 import { serveMembers } from './members'
 import { serveProgress } from './progress'
 import { serveRisks, type Team } from './risks'
-import { asMs, decideWith, type KeptProject, midnight, openProjects, type Project, type Proposal, reach, resultOf } from './project'
+import { asMs, decideWith, type KeptProject, midnight, openProjects, type Project, type Proposal, reach, wantedProjects, wantedResults } from './project'
 
 type Sent = (typeof projectBodies)['addProject']['_output']
 
@@ -58,6 +56,7 @@ export default (rooms: Rooms) => {
   const shown = (project: KeptProject, userId: number): PmProject => ({
     ...projects.audited(project, userId, chain.trail(project, userId)),
     ...wordsOf(project),
+    isApplicationUser: projects.mayChange(project, userId),
     organizationId: project.organizationId ?? 0,
     applicationDate: midnight(project.applicationDate),
     startDate: midnight(project.startDate),
@@ -106,8 +105,7 @@ export default (rooms: Rooms) => {
     getProjectManager: () => managerTypes,
     getProjectListAll({ query, user, here }) {
       const organizationId = here()
-      const found = records.find({ organizationId }, '-id').filter(project => matches(project, query) && (!query.auditResult.length || query.auditResult.includes(resultOf(project))))
-      const page = pageOf(found, query)
+      const page = records.page(query, { organizationId, ...wantedProjects(query), ...wantedResults(query.auditResult) }, '-id')
       return { ...page, records: page.records.map(project => shown(project, user.id)) }
     },
     getProjectDetail: asked => shown(projects.open(asked, asked.params.id), asked.user.id),
@@ -123,8 +121,8 @@ export default (rooms: Rooms) => {
     projectChange(asked) {
       const { body, user } = asked
       const project = projects.open(asked, asked.params.id)
-      if (project.userId !== user.id) refuse('权限不足', codes.noRight)
-      if (!projects.isOpen(project)) refuse('项目已终止或结项')
+      if (!projects.mayChange(project, user.id)) refuse('权限不足', codes.noRight)
+      projects.needsOpen(project, true)
       const fields = { ...fieldsOf(body, asked, project.organizationId ?? 0, project), state: body.status ?? project.state }
       const content = { ...wordsOf(fields), organizationId: project.organizationId, ...asMs(fields, 'applicationDate', 'startDate', 'endDate') }
       changes.propose(
@@ -150,13 +148,11 @@ export default (rooms: Rooms) => {
   const waits = (type: number, id: number) => [undefined, changes, contracts.changes, progress.baselines.changes, finance.changes][type]?.waiting(id)
   const contracts: ReturnType<typeof serveContracts> = serveContracts(rooms, projects, (type, id) => !!waits(type, id))
 
-  const isThere = ({ userId, organizationId }: Parameters<Team['isThere']>[0]) => staff.isActive(userId) && (!organizationId || !!staff.membership(userId, organizationId))
   const team: Team = {
-    isThere,
     of(project) {
       const { leaders, managers, userId, organizationId } = project
       const groups = members.live(project.id)?.groups.flatMap(group => group.members) ?? []
-      return [...new Map([...leaders, ...managers, ...groups, { userId, organizationId }].map(person => [person.userId, person])).values()].filter(isThere)
+      return [...new Map([...leaders, ...managers, ...groups, { userId, organizationId }].map(person => [person.userId, person])).values()].filter(projects.isThere)
     },
     has: (project, userId) => team.of(project).some(person => person.userId === userId),
   }

@@ -6,7 +6,7 @@ import type { Office } from '../../core/office'
 import { pageOf, type Stored, type Where } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
 import type { Category, Said } from '../../core/notices'
-import { type KeptProject, type Projects, type Proposal, type Proposed, reach, wantedResults } from './project'
+import { type Filter, type KeptProject, type Projects, type Proposal, type Proposed, reach, wantedProjects, wantedResults } from './project'
 
 /** What every record of a project has. */
 export interface Managed {
@@ -39,14 +39,6 @@ interface Description<T> {
   copied?(record: Kept<T>, project: KeptProject): Partial<Said> & Pick<Said, 'name' | 'params'>
   /** Of all its notices. */
   told?: Partial<Said>
-}
-
-interface Filter {
-  pmProjectName?: string
-  auditResult?: number[]
-  pmProjectIds?: number[]
-  status?: number[]
-  pmProjectType?: number
 }
 
 /** A kind of record that belongs to a project: filed by those who answer for it, decided by its leaders, changed by proposals. */
@@ -102,7 +94,7 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
     file(asked: Pick<Asked, 'user' | 'here'>, pmProjectId: unknown, fields: T, more: Partial<Chain> = {}): Kept<T> {
       const project = projects.open(asked, pmProjectId)
       if (project.status !== passed) refuse('项目尚未通过审批')
-      if (!kind.late && !projects.isOpen(project)) refuse('项目已终止或结项')
+      if (!kind.late) projects.needsOpen(project)
       if (!mayFile(project, asked.user.id)) refuse(kind.role ? '您不是当前项目负责人无权操作' : '您并非该项目的成员，请重新选择项目！', codes.noRight)
       if (kind.only && live(project.id)) refuse(kind.only[1])
       return chain.file({ ...fields, pmProjectId: project.id, createTime: getDate(), userId: asked.user.id, organizationId: project.organizationId }, { ...projects.approvers(project), ...more }) as Kept<T>
@@ -127,12 +119,12 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
       }
     },
 
-    list<Row>({ query, here }: Pick<Asked, 'here'> & { query: Filter & Parameters<typeof pageOf>[1] }, shown: (record: Kept<T>) => Row, where: Where<T & Managed & Decided> = {}) {
+    list<Row>({ query, here }: Pick<Asked, 'here'> & { query: Filter & { auditResult?: number[] } & Parameters<typeof pageOf>[1] }, shown: (record: Kept<T>) => Row, where: Where<T & Managed & Decided> = {}) {
       const organizationId = here()
-      const { pmProjectName = '', auditResult = [], pmProjectIds = [], status = [], pmProjectType } = query
-      const narrows = pmProjectName || pmProjectIds.length || status.length || pmProjectType
-      const ids = narrows ? projects.records.find({ organizationId }).filter(project => matches(project, query)).map(({ id }) => id) : undefined
-      const { records: found, total } = records.page(query, { organizationId, ...(ids ? { pmProjectId: ids } : {}), ...wantedResults(auditResult), ...where } as Where<T & Managed & Decided>, '-id')
+      const wanted = wantedProjects(query)
+      const narrows = Object.values(wanted).some(value => value !== undefined)
+      const pmProjectId = narrows ? projects.records.find({ organizationId, ...wanted }).map(({ id }) => id) : undefined
+      const { records: found, total } = records.page(query, { organizationId, pmProjectId, ...wantedResults(query.auditResult), ...where } as Where<T & Managed & Decided>, '-id')
       return { records: found.map(record => shown(record as Kept<T>)), total }
     },
 
@@ -143,7 +135,7 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
       const record = open(asked, id)
       const project = projectOf(record)
       if (record.userId !== asked.user.id && !mayFile(project, asked.user.id)) refuse('权限不足', codes.noRight)
-      if (!kind.late && !projects.isOpen(project)) refuse('项目已终止或结项')
+      if (!kind.late) projects.needsOpen(project)
       return changes.propose(
         record,
         { content: JSON.stringify(content), proposed, pmProjectId: project.id, createTime: getDate(), userId: asked.user.id, organizationId: record.organizationId },
@@ -166,9 +158,3 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
   }
   return it
 }
-
-export const matches = (project: KeptProject, { pmProjectName, pmProjectIds = [], status = [], pmProjectType }: Filter) =>
-  (!pmProjectName || project.name.toLowerCase().includes(pmProjectName.toLowerCase())) &&
-  (!pmProjectIds.length || pmProjectIds.includes(project.id)) &&
-  (!status.length || status.includes(project.state)) &&
-  (!pmProjectType || project.projectType === pmProjectType)

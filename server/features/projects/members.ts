@@ -47,12 +47,13 @@ export const serveMembers = ({ office, serve }: Rooms, projects: Projects) => {
 
   const groupsOf = (sent: Sent, { organizationId }: KeptProject, by: number, known: Group[] = []): Group[] => {
     const isColleague = staff.colleagues(by)
-    const isKnown = (userId: number) => known.some(({ members }) => members.some(member => member.userId === userId))
+    const before = new Map(known.flatMap(({ members }) => members).map(member => [member.userId, member]))
     const seen = new Set<number>()
     const repeated: string[] = []
     for (const { userId } of sent.flatMap(({ groupMembers }) => groupMembers)) {
       const name = staff.accounts.get(userId)?.name ?? ''
-      if (isKnown(userId) ? !staff.isActive(userId) : !isColleague(userId)) refuse(`${isKnown(userId) ? name : '所选人员'}已离职，请重新选择`)
+      const member = before.get(userId)
+      if (member ? !projects.isThere(member) : !isColleague(userId)) refuse(`${member ? name : '所选人员'}已离职，请重新选择`)
       if (seen.has(userId)) repeated.push(name)
       seen.add(userId)
     }
@@ -62,7 +63,7 @@ export const serveMembers = ({ office, serve }: Rooms, projects: Projects) => {
       const rowOf = ({ userId, userOrganizationId }: Sent[number]['groupMembers'][number], rows: Somebody[] = []): Somebody => ({
         id: rows.find(row => row.userId === userId)?.id ?? nextId(store),
         userId,
-        organizationId: userOrganizationId && staff.membership(userId, userOrganizationId) ? userOrganizationId : organizationId,
+        organizationId: [userOrganizationId, organizationId].find(place => place && staff.membership(userId, place)) ?? null,
       })
       const [leader] = groupLeaders
       if (!groupMembers.some(({ userId }) => userId === leader?.userId)) refuse('小组信息不能有空值')

@@ -48,20 +48,23 @@ export const serveProgress = ({ office, serve }: Rooms, projects: Projects) => {
     projectId: 1, pmProjectId: project.id, pmProjectName: project.name, pmProjectType: project.projectType,
     progressDetails: stages.map(({ id, ...stage }) => ({ ...(id ? { id } : {}), ...stage, ...asMs(stage, 'startDate', 'endDate') })),
   })
-  /** Stages as sent, in an order that holds; those that are known keep their status. */
+  /** Stages in an order that holds; those that are known keep their status, and finished ones all that they say. */
   const stagesOf = (sent: Sent, project: KeptProject, known: Stage[] = []): Stage[] => {
-    sent.forEach((stage, at) => {
-      const next = sent[at + 1]
+    const isDone = ({ status }: { status?: number }) => status === 2
+    const stages: (Sent[number] & { status?: number })[] = sent.map(stage => known.find(before => before.id === stage.id && isDone(before)) ?? stage)
+    stages.forEach((stage, at) => {
+      const next = stages[at + 1]
       if (stage.startDate > stage.endDate || (next && stage.endDate > next.startDate)) refuse('基准时间格式错误')
     })
-    sent.forEach(({ startDate, endDate }, at) => {
-      if (startDate < project.startDate || endDate > project.endDate) refuse(`第${at + 1}阶段时间未在项目规定时间内`)
+    stages.forEach((stage, at) => {
+      // The project may have been moved since a stage was finished.
+      if (!isDone(stage) && (stage.startDate < project.startDate || stage.endDate > project.endDate)) refuse(`第${at + 1}阶段时间未在项目规定时间内`)
     })
-    sent.forEach(({ projectStage = 0 }, at) => {
-      if (projectStage > (sent[at + 1]?.projectStage ?? 100)) refuse('基准项目进度格式错误')
+    stages.forEach(({ projectStage = 0 }, at) => {
+      if (projectStage > (stages[at + 1]?.projectStage ?? 100)) refuse('基准项目进度格式错误')
     })
-    return sent.map((stage, at) => {
-      const before = known.find(({ id }) => id === stage.id && sent.findIndex(other => other.id === id) === at)
+    return stages.map((stage, at) => {
+      const before = known.find(({ id }) => id === stage.id && stages.findIndex(other => other.id === id) === at)
       return { ...stage, id: before?.id ?? 0, title: `进度基准${at + 1}`, orderNumber: at + 1, projectStage: stage.projectStage ?? 0, isMilestone: stage.isMilestone ?? 0, status: before?.status ?? 0 }
     })
   }

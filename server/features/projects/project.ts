@@ -66,7 +66,19 @@ export const midnight = (date: string | undefined) => (date ? `${date} 00:00:00`
 export const asMs = <Key extends string>(record: Record<Key, string>, ...keys: Key[]) => Object.fromEntries(keys.map(key => [key, Date.parse(record[key])])) as Record<Key, number>
 /** Withdrawn and ended ones read as rejected. */
 export const resultOf = ({ status }: Pick<Decided, 'status'>) => Math.min(status, 2)
-export const wantedResults = (results: number[]) => (results.length ? { status: results.flatMap(result => (result === 2 ? [2, 3, 4] : [result])) } : {})
+export const wantedResults = (results: number[] = []) => (results.length ? { status: results.flatMap(result => (result === 2 ? [2, 3, 4] : [result])) } : {})
+
+/** What narrows a list of projects, or of their records. */
+export interface Filter {
+  pmProjectName?: string
+  pmProjectIds?: number[]
+  status?: number[]
+  pmProjectType?: number
+}
+const listed = <T>(wanted: T[] = []) => (wanted.length ? wanted : undefined)
+export const wantedProjects = ({ pmProjectName, pmProjectIds, status, pmProjectType }: Filter) => ({
+  ...(pmProjectName ? { name: { like: pmProjectName } } : {}), id: listed(pmProjectIds), state: listed(status), projectType: pmProjectType || undefined,
+})
 
 /** Projects, with who leads them and who answers for what. */
 export const openProjects = ({ staff, decisions }: Office) => {
@@ -89,6 +101,13 @@ export const openProjects = ({ staff, decisions }: Office) => {
     applied: (_, { proposed }) => proposed,
   })
 
+  /** Still in the company for which they take part. */
+  const isThere = ({ userId, organizationId }: Pick<Somebody, 'userId' | 'organizationId'>) => staff.isActive(userId) && (!organizationId || !!staff.membership(userId, organizationId))
+  /** Who goes on with what somebody has left behind: the project's manager, or else its leaders, or else whoever decides. */
+  const heirs = ({ managers, leaders, organizationId }: KeptProject): Pick<Somebody, 'userId' | 'organizationId'>[] =>
+    [managers.filter(({ managerType }) => managerType === roles.manager), leaders].map(people => people.filter(isThere)).find(people => people.length) ??
+    staff.deciders(organizationId!).userIds.map(userId => ({ userId, organizationId: null }))
+
   const nameOfProject = (id: number) => chain.records.get(id)?.name ?? ''
   const it = {
     chain,
@@ -97,12 +116,19 @@ export const openProjects = ({ staff, decisions }: Office) => {
     open: (asked: Pick<Asked, 'user' | 'here'>, id: unknown): KeptProject => reach(chain, asked, id, '项目不存在'),
     /** Those who have left decide nothing more: without any left, the managers of the organization step in. */
     approvers: ({ leaders }: Pick<Project, 'leaders'>) => ({
-      approvers: leaders.filter(({ userId, organizationId }) => staff.isActive(userId) && (!organizationId || staff.membership(userId, organizationId))).map(({ userId, organizationId }) => ({ id: userId, organizationId })),
+      approvers: leaders.filter(isThere).map(({ userId, organizationId }) => ({ id: userId, organizationId })),
       appointed: true,
     }),
     /** The manager, and whoever answers for that part. */
     answersFor: ({ managers }: Project, userId: number, role: number) => managers.some(manager => manager.userId === userId && (manager.managerType === roles.manager || manager.managerType === role)),
-    isOpen: ({ state }: Project) => state < 3,
+    /** Refuses what a project takes only while it runs; its own changes end a pause. */
+    needsOpen({ state }: Project, isOwn = false) {
+      if (state > 2) refuse('项目已终止或结项')
+      if (state === 2 && !isOwn) refuse('项目已暂停')
+    },
+    isThere,
+    heirs,
+    mayChange: (project: KeptProject, userId: number) => (isThere(project) ? [project] : heirs(project)).some(person => person.userId === userId),
 
     /** Of any record that leaders decide on. */
     audited(record: Stored<Decided & { createTime: string }>, userId: number, trail: ReturnType<typeof chain.trail>) {

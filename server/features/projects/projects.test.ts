@@ -52,10 +52,10 @@ test('a baseline stands once; changes keep what reports have finished, and versi
   const stages = baseline.progressDetails
   expect((await call(tech, 'POST', 'progress', sent(stages))).msg).toBe('当前项目已有进度基准')
   expect((await call(tech, 'POST', `progress/${baseline.id}/change`, sent([stages[1], stages[0]]))).msg).toBe('基准时间格式错误')
-  expect((await call(tech, 'POST', `progress/${baseline.id}/change`, sent([{ ...stages[0], projectStage: 60 }, stages[1]]))).msg).toBe('基准项目进度格式错误')
+  expect((await call(tech, 'POST', `progress/${baseline.id}/change`, sent([stages[0], { ...stages[1], projectStage: 5 }]))).msg).toBe('基准项目进度格式错误')
 
   const renamed = { ...stages[1], name: '排练', status: 0 }
-  expect((await call(tech, 'POST', `progress/${baseline.id}/change`, sent([stages[0], renamed, stages[2], { ...stages[3], id: undefined, name: '演出' }]))).code).toBe(0)
+  expect((await call(tech, 'POST', `progress/${baseline.id}/change`, sent([{ ...stages[0], name: '立项' }, renamed, stages[2], { ...stages[3], id: undefined, name: '演出' }]))).code).toBe(0)
   // Agreed while the change waits: the change mustn't undo it.
   expect((await call(tech, 'POST', `progress/detail/${stages[1].id}/report`, { progressDetailStatus: 2, content: '已完成全部排练', attachments: [] })).code).toBe(0)
   // On a stage that the change takes away.
@@ -68,7 +68,7 @@ test('a baseline stands once; changes keep what reports have finished, and versi
   expect((await call(boss, 'PUT', 'progress/change/audit:pass', decide(change.id, change.pmAuditProcessVo.id))).code).toBe(0)
 
   const now = (await call(tech, 'GET', `progress/${baseline.id}/detail`)).data.progressDetails
-  expect(now[1]).toMatchObject({ id: stages[1].id, name: '排练', status: 2 })
+  expect(now).toMatchObject([{ name: '策划立项', status: 2 }, { id: stages[1].id, name: '排练', status: 2 }, {}, {}])
   expect(stages.map(({ id }: { id: number }) => id)).not.toContain(now[3].id)
   expect((await list(tech, 'progress/report/list'))[0].progressDetails.name).toBe(stages[3].name)
   const [version] = (await call(tech, 'GET', `progress/${baseline.id}/change/version/history`)).data
@@ -165,4 +165,36 @@ test('a project goes on after its leader has left, and names nobody from outside
 
   expect((await call(tech, 'POST', `project/${made.id}/change`, { ...form, status: 1 })).msg).toBe('何雨桐已离职，请重新选择')
   expect((await call(tech, 'POST', `project/${made.id}/change`, { ...form, status: 1, projectLeaders: [{ leaderUserId: id(boss) }] })).msg).toBe('提交成功')
+})
+
+test('a paused project takes nothing new until its heirs go on with it', async () => {
+  const { staff } = office.office
+  const id = (mobile: string) => office.account(mobile).id
+  const [filer, leader] = ['13900000007', boss]
+  const form = {
+    name: '夏季公演', projectLeaders: [{ leaderUserId: id(leader) }], projectManagers: [{ managerUserId: id(tech), managerType: 1 }],
+    projectType: 5, departmentId: -1, applicationDate: ms('2026-12-01'), startDate: ms('2027-01-01'), endDate: ms('2027-07-01'), description: '六场', attachments: [], projectId: 1,
+  }
+  expect((await call(filer, 'POST', 'project', form)).code).toBe(0)
+  const made = async () => (await list(leader, 'project/list?pmProjectName=夏季公演'))[0]
+  const { id: pmProjectId, auditProcess } = await made()
+  expect((await call(leader, 'PUT', 'project/create/audit:pass', decide(pmProjectId, auditProcess.id))).code).toBe(0)
+  const become = async (who: string, status: number) => {
+    const { msg } = await call(who, 'POST', `project/${pmProjectId}/change`, { ...form, status })
+    const [proposal] = await list(leader, 'project/change/list')
+    await call(leader, 'PUT', 'project/change/audit:pass', decide(proposal.id, proposal.pmAuditProcessVo.id))
+    return msg
+  }
+  const log = () => call(tech, 'POST', 'daily/record', { pmProjectId, pmDailyRecordType: 1, reportDate: '2027-01-31 00:00:00', projectId: 1 })
+  expect(await become(tech, 2)).toBe('权限不足')
+  expect(await become(filer, 2)).toBe('提交成功')
+  expect((await log()).msg).toBe('项目已暂停')
+
+  staff.memberships.remove(staff.membership(id(filer), staff.organizationsOf(id(filer))[0].id)!.id)
+  staff.changed(id(filer))
+  expect(await become(tech, 1)).toBe('提交成功')
+  expect(await made()).toMatchObject({ status: 1 })
+  expect((await log()).msg).toBe('提交成功')
+  expect(await become(tech, 4)).toBe('提交成功')
+  expect([(await log()).msg, await become(tech, 1)]).toEqual(['项目已终止或结项', '项目已终止或结项'])
 })

@@ -2,7 +2,7 @@ import { pmRiskApi } from '~/model/api'
 import { riskBodies } from '~/model/bodies/finance'
 import type { Taken } from '~/model/records/files'
 import { getDate } from '~/model/rules/days'
-import { riskTypes, roles } from '~/model/rules/projects'
+import { riskTypes } from '~/model/rules/projects'
 import type { Rooms } from '../../app'
 import { type Decided, ended, passed, pending, rejected } from '../../core/decisions'
 import { type Asked, done } from '../../core/http'
@@ -43,8 +43,6 @@ interface Handling {
 }
 type Assignee = { assignUserId: number; assignOrganizationId?: number }
 export interface Team {
-  /** Still in the company for which they take part. */
-  isThere(person: { userId: number; organizationId: number | null }): boolean
   of(project: KeptProject): { userId: number; organizationId: number | null }[]
   has(project: KeptProject, userId: number): boolean
 }
@@ -100,12 +98,10 @@ export const serveRisks = ({ office, serve }: Rooms, projects: Projects, team: T
   staff.onChange(userId => {
     if (staff.accounts.get(userId)?.state === 'disabled') return
     for (const assignment of assignments.find({ userId })) {
-      const { handlingId, pmProjectId, organizationId, userOrganizationId } = assignment
+      const { handlingId, pmProjectId, userOrganizationId } = assignment
       const isOpen = !handlingId || handlings.records.get(handlingId)?.status === ended
-      if (!isOpen || team.isThere({ userId, organizationId: userOrganizationId })) continue
-      const { managers, leaders } = projects.records.get(pmProjectId)!
-      const deciders = staff.deciders(organizationId!).userIds.map(id => ({ userId: id, organizationId: null }))
-      const next = [...managers.filter(({ managerType }) => managerType === roles.manager), ...leaders, ...deciders].find(team.isThere)
+      if (!isOpen || projects.isThere({ userId, organizationId: userOrganizationId })) continue
+      const [next] = projects.heirs(projects.records.get(pmProjectId)!)
       if (!next) continue
       const handed = assignments.change(assignment.id, { userId: next.userId, userOrganizationId: next.organizationId, handlingId: undefined, trailId: nextId(store) })
       tellHandler(handed, risks.records.get(assignment.riskId)!, userId)

@@ -82,7 +82,7 @@ export const rowReports = <T extends object, R extends Row>(
       const baseline = baselines.find({ organizationId, status: passed } as never).find(isIts) ?? refuse('基准不存在或尚未通过审批', codes.notFound)
       const project = projects.records.get(baseline.pmProjectId)!
       if (!projects.answersFor(project, asked.user.id, role)) refuse('权限不足', codes.noRight)
-      if (!projects.isOpen(project)) refuse('项目已终止或结项')
+      projects.needsOpen(project)
       const row = rowsOf(baseline as T).find(({ id }) => id === Number(rowId))!
       if (row.status === 2) refuse(finished)
       if (fields.state === undefined) refuse('阶段状态不能为空')

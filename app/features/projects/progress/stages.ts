@@ -37,7 +37,8 @@ export const stageChecks = (daysOf: () => { startDate: string; endDate: string }
     const disorder = stages.findIndex(({ startDate, endDate }, at) => startDate > endDate || (stages[at + 1] && endDate > stages[at + 1].startDate))
     if (disorder >= 0) return wrong(disorder, 'endDate', '基准时间格式错误')
     const { startDate: from, endDate: until } = daysOf() ?? { startDate: '', endDate: '' }
-    const outside = stages.findIndex(({ startDate, endDate }) => startDate < from.slice(0, 10) || endDate > until.slice(0, 10))
+    // The project may have been moved since a stage was finished.
+    const outside = stages.findIndex(({ status, startDate, endDate }) => Number(status) !== 2 && (startDate < from.slice(0, 10) || endDate > until.slice(0, 10)))
     if (outside >= 0) return wrong(outside, 'startDate', `第${outside + 1}阶段时间未在项目规定时间内`)
     const back = stages.findIndex(({ projectStage }, at) => stages[at + 1] && Number(projectStage) > Number(stages[at + 1].projectStage))
     if (back >= 0) return wrong(back, 'projectStage', '基准项目进度格式错误')
