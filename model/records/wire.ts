@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { formatDate, readMoment, timestampToDateTimeString } from '../rules/days'
+import { ungrouped } from '../rules/fields'
 
 /**
  * How values travel in requests: the app and the phones before it send numbers as texts, days in several shapes and
@@ -42,7 +43,7 @@ export const count = (min = 0, max = 1e9) =>
 /** Text with two places: floats lose cents. */
 export const money = given.transform((value, context) => {
   if (isAbsent(value)) return undefined
-  const [, sign, whole, part = ''] = /^(-?)(\d{1,12})(?:\.(\d{1,2})0*)?$/.exec(String(value).trim()) ?? []
+  const [, sign, whole, part = ''] = /^(-?)(\d{1,12})(?:\.(\d{1,2})0*)?$/.exec(ungrouped(value)) ?? []
   return whole === undefined ? refuse(context, '请输入正确的金额') : `${sign}${whole.replace(/^0+(?=\d)/, '')}.${part.padEnd(2, '0')}`
 })
 

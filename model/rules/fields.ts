@@ -112,7 +112,12 @@ export const refusalOf = (fields: Field[], values: Values, checks: Check[] = fie
 }
 
 const amount = /^-?\d{1,12}(\.\d{1,2}0*)?$/
-const isAmount = (value: unknown) => amount.test(String(value).trim())
+/** People group their thousands: "1,200.50". */
+export const ungrouped = (value: unknown) => {
+  const text = String(value).trim()
+  return /^-?\d{1,3}([,，]\d{3})+(\.\d*)?$/.test(text) ? text.replaceAll(/[,，]/g, '') : text
+}
+const isAmount = (value: unknown) => amount.test(ungrouped(value))
 
 const optionOf = (options: Option[] | undefined, code: unknown) => options?.find(option => String(option.code) === String(code))
 const positionOf = (options: Option[] | undefined, code: unknown, first: number) => (options ?? []).findIndex(option => option.code === code) + first

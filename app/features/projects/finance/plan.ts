@@ -1,6 +1,6 @@
 import type { PmFinancial } from '~/model/records/finance'
 import type { PmStage } from '~/model/records/projects'
-import type { Check, Field, Values } from '~/model/rules/fields'
+import { type Check, type Field, ungrouped, type Values } from '~/model/rules/fields'
 import { areStagesInOrder, stageLabel, stageStates, type StageOf } from '~/model/rules/projects'
 import { projectFiles } from '../common/fields'
 
@@ -67,7 +67,7 @@ export const planChecks = (project: Check, stages: () => (PmStage | StageOf)[]):
     for (const [at, row] of ((rows ?? []) as Values[]).entries()) {
       if (!(row.stages as number[]).length) return { key: `rows.${at}.stages`, text: `请选择财务基准信息.${at + 1}的项目阶段！` }
       if (row.projectFund === '') return { key: `rows.${at}.projectFund`, text: `请输入财务基准信息.${at + 1}的项目资金！` }
-      if (!(Number(row.projectFund) >= 0)) return { key: `rows.${at}.projectFund`, text: '请输入正确的金额' }
+      if (!(Number(ungrouped(row.projectFund)) >= 0)) return { key: `rows.${at}.projectFund`, text: '请输入正确的金额' }
     }
   },
   ({ rows }) => (areStagesInOrder(((rows ?? []) as Values[]).map(row => stagesOf(row, stages()))) ? undefined : { key: 'rows', text: '选择项目阶段应依次递增且不可重复！' }),
@@ -77,7 +77,7 @@ export const rowsBody = (rows: Values[], stages: (PmStage | StageOf)[], changes:
   rows.map((row, at) => {
     const covered = stagesOf(row, stages)
     return {
-      financialDetailName: stageLabel(covered), orderNumber: at + 1, projectFund: Number(row.projectFund), progressDetails: covered,
+      financialDetailName: stageLabel(covered), orderNumber: at + 1, projectFund: Number(ungrouped(row.projectFund)), progressDetails: covered,
       ...(row.description ? { description: row.description } : {}),
       ...(changes ? { status: Number(row.status) || 0 } : {}),
       ...(row.id ? { id: row.id } : {}),
