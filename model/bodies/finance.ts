@@ -58,7 +58,8 @@ export const riskBodies = {
   riskassignreject: z.object({ riskAssignId: id, auditProcessId: maybeId, auditOpinion: text(200) }),
 }
 
-const words = (what: string) => text(100, `${what}不能为空`)
+/** As typed: blanks count, too. */
+const words = (what: string) => z.union([z.string(), z.number()]).transform(String).pipe(z.string().min(1, `${what}不能为空`).max(100))
 const performance = z.object({
   performName: words('演出名称'), performSponsor: words('演出主办单位'), rondaCount: words('演出场次数'), seatCount: words('本场座位数'), peopleCount: words('本场观众人数'),
   performDate: day.refine(value => !!value, '演出时间不能为空').transform(String), businessType: count(1, 2), performType: count(1, 7),
