@@ -2,6 +2,8 @@ import type { Taken } from '~/model/records/files'
 import type { Field } from '~/model/rules/fields'
 import { projectTypes } from '~/model/rules/projects'
 
+export const nameOfType = (type: number) => projectTypes.find(({ value }) => value === type)?.name ?? ''
+
 /** Whose record this is, among what it says. */
 export const projectFacts: Field[] = [
   { key: 'projectType', label: '项目类型', kind: 'choice', options: projectTypes.map(({ value, name }) => ({ code: value, name })) },
