@@ -67,8 +67,15 @@ export const serveArchives = ({ office, serve }: Rooms, projects: Projects) => {
 
   const documentsOf = (found: Document[], query: { fileName: string } & Parameters<typeof pageOf>[1]) =>
     pageOf(found.filter(({ fileName }) => fileName.toLowerCase().includes(query.fileName.toLowerCase())).map(rowOf), query)
-  /** Whoever filed the archive or answers for the project's documents. */
-  const keeps = (record: Kept<Archive>, userId: number) => record.userId === userId || archives.mayFile(archives.projectOf(record), userId)
+  /** With those who read along by now: each change names them anew. */
+  const detailOf = (record: Kept<Archive>, userId: number) => {
+    const found = shown(record, userId)
+    const steps = found.auditProcess.auditProcessDetails
+    const last = archives.changes.records.first({ objectId: record.id, status: passed }, '-id')
+    const isCopy = ({ type }: (typeof steps)[number]) => type === 2
+    const copies = (last ? archives.changes.trail(last, userId).auditProcessDetails : steps).filter(isCopy)
+    return { ...found, auditProcess: { ...found.auditProcess, auditProcessDetails: [...steps.filter(step => !isCopy(step)), ...copies] } }
+  }
 
   serve(pmArchivesApi, archiveBodies, {
     getArchivesTypeList: () => archiveTypes,
@@ -80,7 +87,7 @@ export const serveArchives = ({ office, serve }: Rooms, projects: Projects) => {
       return done('提交成功')
     },
     getArchivesList: asked => archives.list(asked, record => shown(record, asked.user.id)),
-    getArchivesListDetail: asked => shown(archives.open(asked, asked.params.id), asked.user.id),
+    getArchivesListDetail: asked => detailOf(archives.open(asked, asked.params.id), asked.user.id),
     archivesPass: decideWith(archives.chain, passed),
     archivesReject: decideWith(archives.chain, rejected),
 
@@ -108,7 +115,7 @@ export const serveArchives = ({ office, serve }: Rooms, projects: Projects) => {
       const found = archives.records.find({ organizationId: asked.here(), status: passed }).filter(({ documents }) => documents.some(({ rowId }) => wanted.includes(rowId))) as Kept<Archive>[]
       const [record] = found
       if (!record || found.length > 1 || !wanted.every(id => record.documents.some(({ rowId }) => rowId === id))) return refuse('附件不存在', codes.notFound)
-      if (!keeps(record, asked.user.id)) refuse('您无权进行删除', codes.noRight)
+      if (!archives.mayChange(record, asked.user.id)) refuse('您无权进行删除', codes.noRight)
       archives.records.change(record.id, { documents: record.documents.filter(({ rowId }) => !wanted.includes(rowId)) })
       return done('删除成功')
     },

@@ -74,6 +74,9 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
   const mayFile = kind.mayFile ?? ((project: KeptProject, userId: number) => projects.answersFor(project, userId, kind.role ?? roles.manager))
   const live = (pmProjectId: number) => records.first({ pmProjectId, status: [pending, passed] } as Where<T & Managed & Decided>) as Kept<T> | undefined
 
+  /** Goes with the responsibility, where there is one: whoever hands that over changes nothing more. */
+  const mayChange = (record: Kept<T>, userId: number) => (kind.role ? mayFile(projectOf(record), userId) : record.userId === userId)
+
   const open = (asked: Pick<Asked, 'user' | 'here'>, id: unknown) => reach(chain, asked, id, `${kind.title}不存在`) as Kept<T>
 
   const it = {
@@ -84,6 +87,7 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
     open,
     live,
     mayFile,
+    mayChange,
 
     /** For the pages that choose a project. */
     check(asked: Pick<Asked, 'user' | 'here'>, pmProjectId: unknown) {
@@ -105,8 +109,7 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
       const project = projectOf(record)
       return {
         ...projects.audited(record, userId, chain.trail(record, userId)),
-        // Whoever answers for that part by now may change it, too.
-        isApplicationUser: record.userId === userId || (!!kind.role && mayFile(project, userId)),
+        isApplicationUser: mayChange(record, userId),
         projectId: 1,
         pmProjectId: project.id,
         pmProjectName: project.name,
@@ -134,7 +137,7 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
     propose(asked: Pick<Asked, 'user' | 'here'>, id: unknown, content: unknown, proposed: unknown, more: Partial<Chain> = {}) {
       const record = open(asked, id)
       const project = projectOf(record)
-      if (record.userId !== asked.user.id && !mayFile(project, asked.user.id)) refuse('权限不足', codes.noRight)
+      if (!mayChange(record, asked.user.id)) refuse('权限不足', codes.noRight)
       if (!kind.late) projects.needsOpen(project)
       return changes.propose(
         record,

@@ -164,7 +164,14 @@ test('a project goes on after its leader has left, and names nobody from outside
   expect((await call(boss, 'PUT', 'progress/create/audit:pass', decide(baseline.id, baseline.auditProcess.id))).code).toBe(0)
 
   expect((await call(tech, 'POST', `project/${made.id}/change`, { ...form, status: 1 })).msg).toBe('何雨桐已离职，请重新选择')
-  expect((await call(tech, 'POST', `project/${made.id}/change`, { ...form, status: 1, projectLeaders: [{ leaderUserId: id(boss) }] })).msg).toBe('提交成功')
+  const [clerk, handed] = ['13800000002', { projectLeaders: [{ leaderUserId: id(boss) }], projectManagers: [{ managerUserId: id('13800000002'), managerType: 1 }] }]
+  expect((await call(tech, 'POST', `project/${made.id}/change`, { ...form, status: 1, ...handed })).msg).toBe('提交成功')
+  // What the project's manager may do goes over to the new one.
+  const [change] = await list(boss, 'project/change/list')
+  expect((await call(boss, 'PUT', 'project/change/audit:pass', decide(change.id, change.pmAuditProcessVo.id))).code).toBe(0)
+  const longer = { pmProjectId: made.id, progressDetails: [{ ...stage, name: '校对' }] }
+  expect((await call(tech, 'POST', `progress/${baseline.id}/change`, longer)).msg).toBe('权限不足')
+  expect((await call(clerk, 'POST', `progress/${baseline.id}/change`, longer)).msg).toBe('提交成功')
 })
 
 test('a paused project takes nothing new until its heirs go on with it', async () => {
