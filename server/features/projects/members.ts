@@ -47,13 +47,13 @@ export const serveMembers = ({ office, serve }: Rooms, projects: Projects) => {
 
   const groupsOf = (sent: Sent, { organizationId }: KeptProject, by: number, known: Group[] = []): Group[] => {
     const isColleague = staff.colleagues(by)
-    const before = new Map(known.flatMap(({ members }) => members).map(member => [member.userId, member]))
+    const declared = new Map(known.flatMap(({ members }) => members).map(member => [member.userId, member]))
     const seen = new Set<number>()
     const repeated: string[] = []
     for (const { userId } of sent.flatMap(({ groupMembers }) => groupMembers)) {
       const name = staff.accounts.get(userId)?.name ?? ''
-      const member = before.get(userId)
-      if (member ? !projects.isThere(member) : !isColleague(userId)) refuse(`${member ? name : '所选人员'}已离职，请重新选择`)
+      const member = declared.get(userId)
+      if (!isColleague(userId) && !(member && projects.isThere(member))) refuse(`${member ? name : '所选人员'}已离职，请重新选择`)
       if (seen.has(userId)) repeated.push(name)
       seen.add(userId)
     }
