@@ -49,8 +49,8 @@ export const actionsOf = (name: keyof typeof kinds, facts: RowFacts): { action: 
   const isPassed = auditResult === 1
   const found: Action[] = []
   if (isApplicationUser && isAuditUser) {
-    if (auditResult === 0 && isOpen) found.push('audit')
-    else if (isPassed && isOpen) found.push(...kind.both)
+    if (isPassed && isOpen) found.push(...kind.both)
+    else if (isOpen && kind.auditor(facts, isOpen)) found.push('audit')
   } else if (isApplicationUser) {
     if (isPassed && isOpen && kind.change) found.push('change')
   } else if (isAuditUser) {
