@@ -15,7 +15,10 @@ export const isLoggedIn = () => !!storage.get('token')
 export const loggedIn = (reply: LoginReply): boolean => {
   const before = storage.get('userId')
   const other = before !== undefined && String(before) !== String(reply.userId)
-  if (other) for (const key of ['OrganizingId', 'Organizing', 'userdata']) storage.remove(key)
+  if (other) {
+    for (const key of ['OrganizingId', 'Organizing', 'userdata']) storage.remove(key)
+    dropDrafts()
+  }
   storage.set('imLoginResponse', reply.imLoginResponse)
   storage.set('token', reply.token)
   storage.set('isRealName', reply.isRealName)

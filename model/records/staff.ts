@@ -12,7 +12,7 @@ export interface WageUser {
   organizationId: Id
   projectId: Id
   /** What the next payslip will say; null: not filled in. */
-  personWages: (Amounts & { id: Id }) | null
+  personWages: (Amounts & { id: Id; /** Goes back with changes: two who fill it in hear of each other. */ turn?: unknown }) | null
 }
 
 export interface PayslipEntry {

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { personnelProfileApi } from '~/model/api'
-import { figure, flag, id, maybeId } from '~/model/records/wire'
+import { figure, flag, id, maybeId, text } from '~/model/records/wire'
 import { options } from '~/model/rules/applications'
 import type { Rooms } from '../../app'
 import { type Asked, checked, done } from '../../core/http'
@@ -20,6 +20,7 @@ interface Quota {
 }
 const manager = 'ROLE_HUMAN_MANAGER'
 const names = options['请假类型']
+const stateOf = ({ isLimit, leaveUnit, duration }: Pick<Quota, 'isLimit' | 'leaveUnit' | 'duration'>) => [isLimit, leaveUnit, duration].join()
 const yearOf = ({ query }: Pick<Asked, 'query'>) => Number((query.startDate ?? '').slice(0, 4)) || new Date().getFullYear()
 
 /** How much leave of each kind somebody has in a year: what was set last holds on, and without an entry there is no limit. */
@@ -31,7 +32,7 @@ export const serveLeave = ({ office, serve }: Rooms) => {
     names.map((name, leaveType) => {
       const quota = known.findLast(other => other.userId === userId && other.leaveType === leaveType)
       const { isLimit = 0, leaveUnit = 1, duration = 0 } = quota ?? {}
-      return { userId, organizationId, year, leaveType, name, isLimit, leaveUnit, duration }
+      return { userId, organizationId, year, leaveType, name, isLimit, leaveUnit, duration, seen: stateOf({ isLimit, leaveUnit, duration }) }
     })
 
   serve(personnelProfileApi, {
@@ -53,17 +54,19 @@ export const serveLeave = ({ office, serve }: Rooms) => {
       z.object({
         organizationId: maybeId,
         members: z
-          .array(z.object({ userId: id, year: z.coerce.number().int().min(2000).max(2100), leaveType: z.coerce.number().int().min(0).max(names.length - 1), isLimit: flag, leaveUnit: flag, duration: figure(0, 10_000, '时长填写有误') }))
+          .array(z.object({ userId: id, year: z.coerce.number().int().min(2000).max(2100), leaveType: z.coerce.number().int().min(0).max(names.length - 1), isLimit: flag, leaveUnit: flag, duration: figure(0, 10_000, '时长填写有误'), seen: text(40) }))
           .max(100),
       }),
       ({ body, needs, here }) => {
         needs(manager)
         const organizationId = here()
-        for (const { userId, year, leaveType, ...limits } of body.members) {
+        for (const { userId, year, leaveType, seen, ...limits } of body.members) {
           if (!staff.membership(userId, organizationId)) refuse('该员工不在组织机构中')
           if (limits.isLimit && limits.duration === undefined) refuse(`请填写${names[leaveType]}的时长`)
           const own = { userId, organizationId, year, leaveType }
           const values = { ...limits, duration: limits.duration ?? 0 }
+          // All kinds travel together: what somebody else has set meanwhile stays.
+          if (seen === stateOf(values)) continue
           const known = quotas.first(own)
           if (known) quotas.change(known.id, values)
           else quotas.add({ ...own, ...values })

@@ -55,6 +55,27 @@ test('a released payslip stays as it is; only its owner signs it, once', async (
   expect(JSON.parse(notice.paramsJSON)).toMatchObject({ title: '12月工资条', status: 1 })
 })
 
+test('two who fill in the same pay or leave keep each other’s figures', async () => {
+  const [one, other] = [office.as(boss), office.as(head)]
+  const userId = idOf(brand)
+  const pay = (basicSalary: string, turn?: number) => ({ userId, basicSalary, payableSalary: '1', leftAmount: '1', turn })
+  expect((await one('POST', 'person/wages', pay('5000'))).code).toBe(0)
+  expect((await other('POST', 'person/wages', pay('6000'))).msg).toBe('陈立远刚修改过该工资条，请返回后重新打开')
+  const seen = async () => (await other('GET', `person/wages/manager/user?userId=${userId}`)).data[0].personWages
+  const { id, turn } = await seen()
+  expect((await one('PUT', `person/wages/${id}`, pay('5500', turn))).code).toBe(0)
+  expect((await other('PUT', `person/wages/${id}`, pay('6000', turn))).code).toBe(1000)
+  expect((await other('PUT', `person/wages/${id}`, pay('6000', (await seen()).turn))).code).toBe(0)
+  expect((await seen()).basicSalary).toBe('6000.00')
+
+  const own = async () => (await office.as(brand)('GET', 'leave/member/list/me')).data
+  const rows = await own()
+  const change = (at: number) => ({ members: rows.map((row: object, place: number) => (place === at ? { ...row, isLimit: 1, duration: '3' } : row)) })
+  await one('POST', 'leave/member', change(0))
+  await other('POST', 'leave/member', change(2))
+  expect((await own()).map(({ duration }: { duration: number }) => duration)).toEqual([3, 0, 3, 0, 0, 0, 0, 0])
+})
+
 test('a bulletin is for those it names', async () => {
   const body = { title: '停电通知', authorName: '工程部', content: '周六停电', visibleUserIds: [idOf(tech), idOf(tech)] }
   expect((await office.as(tech)('POST', 'release/bulletin', body)).code).toBe(403)

@@ -1,12 +1,12 @@
 import { z } from 'zod'
 import { personnelApi } from '~/model/api'
-import { id, maybeId, text } from '~/model/records/wire'
+import { count, id, maybeId, text } from '~/model/records/wire'
 import { getDate } from '~/model/rules/days'
 import { wageFields } from '~/model/rules/staff'
 import type { Rooms } from '../../app'
 import { schemaOf } from '../../core/fields'
 import { type Asked, checked, done } from '../../core/http'
-import { kind } from '../../core/records'
+import { kind, type Stored } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
 import { receiveOne } from '../files'
 
@@ -17,6 +17,10 @@ interface Slip {
   amounts: Amounts
   /** Who wrote these figures. */
   by: number
+}
+interface Draft extends Slip {
+  /** Grows with every change: whoever still sees earlier figures is told. */
+  turn?: number
 }
 interface Released extends Slip {
   title: string
@@ -30,7 +34,7 @@ const manager = 'ROLE_HUMAN_MANAGER'
 /** Pay: a draft for each employee, of which a release makes copies that nobody changes any more. */
 export const serveWages = ({ office, serve, uploads }: Rooms) => {
   const { staff, store, notices } = office
-  const drafts = kind<Slip>(store, 'wages draft', ['organizationId userId'])
+  const drafts = kind<Draft>(store, 'wages draft', ['organizationId userId'])
   const slips = kind<Released>(store, 'payslip', ['userId', 'organizationId title'])
 
   notices.withState(notice => {
@@ -39,9 +43,9 @@ export const serveWages = ({ office, serve, uploads }: Rooms) => {
   })
 
   const amountsOf = schemaOf(wageFields)
-  const body = z.looseObject({ userId: id, organizationId: maybeId }).transform(({ userId, organizationId, ...more }, context) => {
+  const body = z.looseObject({ userId: id, organizationId: maybeId, turn: count() }).transform(({ userId, organizationId, turn, ...more }, context) => {
     const read = amountsOf.safeParse(more)
-    if (read.success) return { userId, organizationId, amounts: read.data as Amounts }
+    if (read.success) return { userId, organizationId, turn, amounts: read.data as Amounts }
     context.addIssue({ code: 'custom', message: read.error.issues[0].message })
     return z.NEVER
   })
@@ -50,6 +54,12 @@ export const serveWages = ({ office, serve, uploads }: Rooms) => {
     const place = organizationId ? belongs(organizationId) : here()
     if (place !== here()) refuse('权限不足', codes.noRight)
     return staff.membership(userId, place) ?? refuse('该员工不在组织机构中')
+  }
+
+  const change = (draft: Stored<Draft>, amounts: Amounts, by: number, seen?: number) => {
+    const { turn = 0, by: before } = draft
+    if (seen !== undefined && seen !== turn && before !== by) refuse(`${staff.accounts.get(before)?.name ?? '其他人'}刚修改过该工资条，请返回后重新打开`)
+    drafts.change(draft.id, { amounts, by, turn: turn + 1 })
   }
 
   serve(personnelApi, {
@@ -64,7 +74,7 @@ export const serveWages = ({ office, serve, uploads }: Rooms) => {
         const people = staff.people(organizationId).filter(({ userId }) => !one || userId === one)
         return people.map(({ userId, account }) => {
           const draft = known.get(userId)
-          return { userId, name: account.name, avatar: account.avatar, organizationName, organizationId, projectId: 1, personWages: draft ? { id: draft.id, ...draft.amounts } : null }
+          return { userId, name: account.name, avatar: account.avatar, organizationName, organizationId, projectId: 1, personWages: draft ? { id: draft.id, turn: draft.turn ?? 0, ...draft.amounts } : null }
         })
       },
     },
@@ -73,14 +83,14 @@ export const serveWages = ({ office, serve, uploads }: Rooms) => {
       const place = employee(asked as unknown as Asked, userId, organizationId)
       const own = { userId, organizationId: place.organizationId }
       const known = drafts.first(own)
-      if (known) drafts.change(known.id, { amounts, by: asked.user.id })
-      else drafts.add({ ...own, amounts, by: asked.user.id })
+      if (known) change(known, amounts, asked.user.id, 0)
+      else drafts.add({ ...own, amounts, by: asked.user.id, turn: 1 })
       return done('添加成功！')
     }),
     putwages: checked(body, asked => {
       const draft = drafts.get(asked.params.id) ?? refuse('工资条不存在', codes.notFound)
       employee(asked as unknown as Asked, draft.userId, draft.organizationId)
-      drafts.change(draft.id, { amounts: asked.body.amounts, by: asked.user.id })
+      change(draft, asked.body.amounts, asked.user.id, asked.body.turn)
       return done('修改成功！')
     }),
     sendwages: checked(
