@@ -61,6 +61,10 @@ test('pay from HR to the signature, and nobody else reads it', async () => {
   await employee.mouse.down()
   await employee.mouse.move(pad.x + 220, pad.y + 120, { steps: 6 })
   await employee.mouse.up()
+  // The office has it, but its answer is lost.
+  await employee.route('**/wages/sign', route => route.fetch().then(() => route.abort()), { times: 1 })
+  await inSheet(employee, '确认')
+  await says(employee, '网络错误，请稍后重试！')
   await inSheet(employee, '确认')
   await says(employee, '确认成功！')
   await top(employee).getByText('已确认').waitFor()
