@@ -43,8 +43,15 @@ export const openDocument = (path: string) => {
 }
 
 export const previewImages = async (addresses: string[], at = 0) => {
-  const [{ showImagePreview }] = await Promise.all([import('vant/es/image-preview'), import('vant/es/image-preview/style')])
-  const closed = openAbove(() => preview?.close())
+  // The back key may come before the first preview has loaded.
+  let isOver = false
+  let close = () => void (isOver = true)
+  const closed = openAbove(() => close())
+  const [{ showImagePreview }] = await Promise.all([import('vant/es/image-preview'), import('vant/es/image-preview/style')]).catch(error => {
+    closed()
+    throw error
+  })
+  if (isOver) return
   const preview = showImagePreview({
     images: addresses.map(shown),
     startPosition: at,
@@ -54,6 +61,7 @@ export const previewImages = async (addresses: string[], at = 0) => {
     teleport: '#app',
     onClose: closed,
   })
+  close = () => preview?.close()
 }
 
 /** Downloads to a file of this device; undefined, and said so, when that fails. */

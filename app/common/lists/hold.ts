@@ -1,4 +1,5 @@
 import { onUnmounted, ref } from 'vue'
+import { useAbove } from '~/app/frame/above'
 
 /** A row that is held for half a second offers what can be done with it; the finger that lifts then opens nothing. */
 export const useHold = () => {
@@ -12,6 +13,7 @@ export const useHold = () => {
     held.value = id
   }
   onUnmounted(release)
+  useAbove(() => held.value !== undefined, () => (held.value = undefined))
   return {
     /** The id of the marked row. */
     held,
