@@ -28,10 +28,13 @@ export const delList = <T extends Node>(tree: T[] | undefined | null, id: T['id'
 export const eliminateSection = <T extends Node>(tree: T[] | undefined | null): T[] =>
   (tree ?? []).flatMap(node => [...(node.type === 4 ? [node] : []), ...eliminateSection(node.children as T[])])
 
+/** Chosen for somebody who stands directly under the organization. */
+export const noDepartment = '无'
+
 /** The departments alone; `addNone` puts a "none" at the end. */
 export const eliminate = <T extends Node>(tree: T[], addNone = false): T[] => [
   ...tree
     .filter(node => node.type !== 4)
     .map(node => (node.children?.length ? { ...node, children: eliminate(node.children as T[]) } : { ...node })),
-  ...(addNone ? [{ type: 3, id: -1, name: '无' } as T] : []),
+  ...(addNone ? [{ type: 3, id: -1, name: noDepartment } as T] : []),
 ]

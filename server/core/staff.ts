@@ -46,6 +46,8 @@ export interface Membership {
   /** 0 on trial, 1 regular */
   status: number
   joined: number
+  /** yyyy-MM-dd, as their entry was approved; else the day they joined here. */
+  firstDay?: string
   /** yyyy-MM-dd */
   lastDay?: string
   superiorId?: number

@@ -1,4 +1,5 @@
 import { formatDate, getFormattedDate, readMoment } from '~/model/rules/days'
+import { noDepartment } from '~/model/rules/tree'
 import type { Rooms } from '../../app'
 import { daysAt } from '../../core/clock'
 import { passed, pending, type Step } from '../../core/decisions'
@@ -21,7 +22,7 @@ const [entry, regular, transfer, departure] = [41, 42, 43, 44]
 const days: Record<number, string> = { [entry]: 'joinDate', [regular]: 'toRegularWorker', [transfer]: 'transferDate', [departure]: 'leaveOfficeDate' }
 
 /** What approved applications change in who works where, on the day that they name. */
-export const bindChanges = ({ office }: Pick<Rooms, 'office'>, { joins }: Requests) => {
+export const bindChanges = ({ office }: Pick<Rooms, 'office'>, { joins, letIn, requests }: Requests) => {
   const { staff, store, effects, notices, clock } = office
   const { accounts, departments, memberships, membership } = staff
   const changes = kind<Change>(store, 'staff change', ['status date'])
@@ -32,36 +33,33 @@ export const bindChanges = ({ office }: Pick<Rooms, 'office'>, { joins }: Reques
 
   /** Forms name departments and people; only a name that is there once says which. */
   const only = <T>(found: T[]) => (found.length === 1 ? found[0] : undefined)
-  const departmentOf = (organizationId: number, name: string) => only(departments.find({ organizationId, name }))
+  const departmentOf = (organizationId: number, name: string) => (name === noDepartment ? null : only(departments.find({ organizationId, name }))?.id)
   const superiorOf = (organizationId: number, name: string) => (name ? only(staff.people(organizationId).filter(person => person.account.name === name))?.userId : undefined)
 
-  const enter = ({ organizationId, approvers }: Change, application: Stored<Filed>) => {
+  /** Any colleague may be named as approver: only managers and HR let people in by it. */
+  const letsIn = (organizationId: number) => (id: number) => staff.runs(id, organizationId)(organizationId) || staff.rolesOf(id, organizationId).includes('ROLE_HUMAN_MANAGER')
+
+  const enter = ({ organizationId, approvers, date }: Change, application: Stored<Filed>) => {
     const param = (code: string) => paramOf(application, code)
     const mobile = param('mobile')
-    if (!/^1\d{10}$/.test(mobile)) return tell(organizationId, `${param('employeeName')}的入职未办理：手机号有误`)
-    const account = accounts.first({ mobile }) ?? staff.addAccount({ mobile, name: param('employeeName') })
-    if (membership(account.id, organizationId)) return
-    if (account.state === 'left') accounts.change(account.id, { state: 'active' })
-    if (param('gender')) staff.changeFile(account.id, { gender: param('gender') === '1' ? 1 : 0 })
-    const department = departmentOf(organizationId, param('department'))
-    // Any colleague may be named as approver: only who may let people in does so by this.
-    if (!approvers.some(id => staff.runs(id, organizationId)(organizationId))) {
-      joins.ask({ what: 'organization', userId: account.id, organizationId, departmentId: null, originalName: '', nowName: staff.organizations.get(organizationId)!.name, status: pending, created: Date.now() })
-      return
-    }
-    memberships.add({
-      userId: account.id,
-      organizationId,
-      departmentId: department?.id ?? null,
-      roles: [],
+    const known = accounts.first({ mobile })
+    const { id, name } = known ?? staff.addAccount({ mobile, name: param('employeeName') })
+    if (!known) staff.changeFile(id, { gender: param('gender') === '1' ? 1 : 0 })
+    const departmentId = departmentOf(organizationId, param('department'))
+    const place = {
+      departmentId: departmentId ?? null,
       position: param('position'),
-      employeeType: Number(param('employeeType')) || 1,
-      status: 0,
-      joined: Date.now(),
+      employeeType: Number(param('employeeType')),
+      firstDay: date,
       superiorId: superiorOf(organizationId, param('directSuperior')),
-    })
-    if (!department && param('department')) tell(organizationId, `${account.name}已入职，请为其安排部门：${param('department')}`)
-    office.after(() => staff.changed(account.id))
+    }
+    if (approvers.some(letsIn(organizationId))) {
+      letIn(id, organizationId, place)
+      if (departmentId === undefined && param('department')) tell(organizationId, `${name}已入职，请为其安排部门：${param('department')}`)
+    } else if (!membership(id, organizationId)) {
+      const asked = joins.ask({ what: 'organization', userId: id, organizationId, departmentId: null, originalName: '', nowName: staff.organizations.get(organizationId)!.name, status: pending, created: Date.now() })
+      requests.change(asked.id, { place })
+    }
   }
 
   const leave = ({ userId, organizationId }: Change) => {
@@ -87,21 +85,25 @@ export const bindChanges = ({ office }: Pick<Rooms, 'office'>, { joins }: Reques
     if (!place) return
     if (type === regular) return void memberships.change(place.id, { status: 1 })
     const wanted = paramOf(application, 'newDepartment')
-    const department = departmentOf(organizationId, wanted)
+    const departmentId = departmentOf(organizationId, wanted)
     const superiorId = superiorOf(organizationId, paramOf(application, 'newDirectSuperior'))
     memberships.change(place.id, {
-      ...(department && department.id !== place.departmentId ? { departmentId: department.id, heads: [] } : {}),
+      ...(departmentId !== undefined && departmentId !== place.departmentId ? { departmentId, heads: [] } : {}),
       ...(superiorId ? { superiorId } : {}),
       ...(paramOf(application, 'position') ? { position: paramOf(application, 'position') } : {}),
     })
-    if (wanted && !department) tell(organizationId, `${accounts.get(userId)?.name}的调动待安排部门：${wanted}`)
+    if (wanted && departmentId === undefined) tell(organizationId, `${accounts.get(userId)?.name}的调动待安排部门：${wanted}`)
     office.after(() => staff.changed(userId))
   }
 
   for (const type of [entry, regular, transfer, departure])
     effects.on(type, {
       check(application) {
-        if (type === entry && !/^1\d{10}$/.test(paramOf(application, 'mobile'))) refuse('请输入正确的手机号')
+        if (type !== entry) return
+        const mobile = paramOf(application, 'mobile')
+        if (!/^1\d{10}$/.test(mobile)) refuse('请输入正确的手机号')
+        const known = accounts.first({ mobile })
+        if (known && application.organizationId && membership(known.id, application.organizationId)?.departmentId) refuse(`${known.name}已在职`)
       },
       apply(record) {
         if (!record.organizationId) return

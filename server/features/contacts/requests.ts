@@ -2,6 +2,7 @@ import type { Rooms } from '../../app'
 import { passed } from '../../core/decisions'
 import { kind, type Stored } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
+import type { Membership } from '../../core/staff'
 
 /** Something that one person asks and another decides, once. */
 export interface Request {
@@ -15,6 +16,8 @@ export interface Request {
   nowName: string
   status: number
   created: number
+  /** Settled by an approved entry before they were let in. */
+  place?: Partial<Membership>
   /** The edition for projects lists no applications: there they come as system notices. */
   isProject?: boolean
 }
@@ -41,6 +44,15 @@ export const openRequests = ({ office }: Rooms) => {
     office.after(() => staff.changed(userId))
   }
 
+  /** Whoever came before their entry was approved gets their place by it now. */
+  const letIn = (userId: number, organizationId: number, place: Partial<Membership> = {}) => {
+    const known = membership(userId, organizationId)
+    if (!known) memberships.add({ userId, organizationId, departmentId: null, roles: [], employeeType: 1, status: 0, joined: Date.now(), ...place })
+    else if (!known.departmentId && !known.status) memberships.change(known.id, place)
+    if (accounts.get(userId)?.state === 'left') accounts.change(userId, { state: 'active' })
+    office.after(() => staff.changed(userId))
+  }
+
   const card = (request: Stored<Request>, name: string, joinType: number, more: object = {}) => ({
     typeCode: 'NOTICE' as const,
     name,
@@ -61,6 +73,7 @@ export const openRequests = ({ office }: Rooms) => {
 
   return {
     requests,
+    letIn,
 
     /** One's own department, for the card and the request. */
     placeOf(userId: number, organizationId: number) {
@@ -124,11 +137,7 @@ export const openRequests = ({ office }: Rooms) => {
       },
       nobody: '该组织机构暂无管理员，无法审核申请',
       mayDecide: (it, who) => staff.runs(who, it.organizationId)(it.organizationId),
-      passed({ userId, organizationId }) {
-        if (membership(userId, organizationId)) return
-        memberships.add({ userId, organizationId, departmentId: null, roles: [], employeeType: 1, status: 0, joined: Date.now() })
-        office.after(() => staff.changed(userId))
-      },
+      passed: ({ userId, organizationId, place }) => letIn(userId, organizationId, place),
       tells: (it, status) => ({
         userIds: [it.userId],
         says: {

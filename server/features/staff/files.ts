@@ -58,7 +58,7 @@ export const serveFiles = ({ office, serve }: Rooms) => {
         ...known,
         type: place.employeeType,
         status: place.status,
-        entryDate: timestampToDateTimeString(place.joined).slice(0, 10),
+        entryDate: place.firstDay ?? timestampToDateTimeString(place.joined).slice(0, 10),
         resignationDate: place.lastDay ?? '',
         departmentName: department?.name ?? '',
         directSuperiorName: staff.accounts.get(place.superiorId ?? head?.userId)?.name ?? '',

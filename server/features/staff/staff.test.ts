@@ -105,18 +105,44 @@ test('a limit of leave holds until HR sets another one, the next year too', asyn
   expect(all.find(({ employeeVo }: { employeeVo: { id: number } }) => employeeVo.id === idOf(tech)).leaveMembers[0]).toMatchObject({ duration: 7, year: 2032 })
 })
 
+const file = (who: string, type: number, values: object, approver = boss) => {
+  const params = paramsOf(fieldsOf(kindOf(type)!), { reason: '-', summary: '-', handover: '-', TransferType: '1', leaveOfficeReason: '1', ...values })
+  return office.as(who)('POST', 'application/submit', { applicationType: type, params, auditUser: [{ id: idOf(approver) }] })
+}
+const pass = async (who: string, type: number, values: object, approver = boss) => {
+  expect((await file(who, type, values, approver)).msg).toBe('提交成功')
+  const [waiting] = (await office.as(approver)('GET', 'application/audit/list/me?result=0,3&pageSize=1')).data.records
+  expect((await office.as(approver)('PUT', 'audit/pass', { applicationId: waiting.id })).code).toBe(0)
+}
+const newcomer = { employeeName: '新来的', gender: '1', employeeType: '2', department: [{ name: '票务组' }], directSuperior: [{ name: '曹雪晴' }], position: '票务员' }
+
+test('HR lets people in by an entry; after other approvers a manager decides, and their place is kept until then', async () => {
+  const joinDate = '2024-02-29'
+  const own = async (mobile: string) => (await office.as(mobile)('GET', 'employee/own')).data
+  const place = { departmentName: '票务组', position: '票务员', directSuperiorName: '曹雪晴', type: 2, status: 0, entryDate: joinDate }
+  await pass(boss, 41, { ...newcomer, mobile: '15511111111', joinDate }, head)
+  expect(await own('15511111111')).toMatchObject({ ...place, gender: 1 })
+  expect((await file(head, 41, { ...newcomer, mobile: '15511111111', joinDate })).msg).toBe('新来的已在职')
+
+  const known = '13800000009'
+  await pass(tech, 41, { ...newcomer, mobile: known, joinDate }, brand)
+  expect(await own(known)).toBeNull()
+  const [request] = (await office.as(boss)('GET', 'organization/join/list?status=0')).data.records
+  expect((await office.as(boss)('PUT', `organization/join/${request.organizationUserId}/audit:pass`)).code).toBe(0)
+  const theirs = await own(known)
+  expect(theirs).toMatchObject(place)
+  expect(theirs.gender, 'what people tell of themselves stays theirs').toBeUndefined()
+
+  await pass(head, 41, { ...newcomer, mobile: '15522222222', department: [{ id: -1, name: '无' }], joinDate })
+  expect(await own('15522222222')).toMatchObject({ departmentName: '', position: '票务员' })
+  expect((await office.as(boss)('GET', 'message/notice/list?typeCode=NOTICE')).data.records.map(({ name }: { name: string }) => name)).not.toContain('新来的已入职，请为其安排部门：无')
+})
+
 test('approved entries, transfers and departures take place on their day', async () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   vi.setSystemTime(new Date('2026-11-02T10:00:00+08:00'))
   await office.office.clock.tick()
-  const pass = async (who: string, type: number, values: object) => {
-    const fields = fieldsOf(kindOf(type)!)
-    const filed = await office.as(who)('POST', 'application/submit', { applicationType: type, params: paramsOf(fields, { reason: '-', summary: '-', handover: '-', TransferType: '1', leaveOfficeReason: '1', ...values }), auditUser: [{ id: idOf(boss) }] })
-    expect(filed.msg).toBe('提交成功')
-    const [waiting] = (await office.as(boss)('GET', 'application/audit/list/me?result=0,3&pageSize=1')).data.records
-    expect((await office.as(boss)('PUT', 'audit/pass', { applicationId: waiting.id })).code).toBe(0)
-  }
-  await pass(head, 41, { employeeName: '新来的', gender: '1', mobile: '15512345678', employeeType: '2', department: [{ name: '票务组' }], directSuperior: [{ name: '曹雪晴' }], position: '票务员', joinDate: '2026-11-04' })
+  await pass(head, 41, { ...newcomer, mobile: '15512345678', joinDate: '2026-11-04' })
   for (const leaveOfficeDate of ['2026-11-03', '2026-11-04']) await pass(brand, 44, { department: [{ name: '品牌组' }], leaveOfficeDate })
   await pass(tech, 43, { newDepartment: [{ name: '品牌组' }], transferDate: '2026-11-02', position: '舞台经理' })
 
