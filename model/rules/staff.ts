@@ -45,13 +45,13 @@ export const sections: Record<SectionName, Section> = {
     title: '紧急联系人',
     none: '暂无紧急联系人',
     calls: ['queryemergency', 'addemergency', 'putemergency', 'delemergency'],
-    fields: [field('contactName', '紧急联系人姓名'), field('contactRelationship', '紧急联系人关系'), field('contactMobile', '紧急联系人手机', 'phone'), field('contactAddress', '紧急联系人住址', 'text', 200)],
+    fields: [field('contactName', '紧急联系人姓名'), field('contactRelationship', '紧急联系人关系'), field('contactMobile', '紧急联系人手机', 'phone'), field('contactAddress', '紧急联系人住址', 'lines', 200)],
   },
   family: {
     title: '家庭成员',
     none: '暂无家庭成员信息',
     calls: ['queryfamily', 'addfamily', 'putfamily', 'delfamily'],
-    fields: [field('memberName', '家人姓名'), field('memberRelationships', '家人关系'), field('memberMobile', '家人手机', 'phone'), field('memberAddress', '家人住址', 'text', 200)],
+    fields: [field('memberName', '家人姓名'), field('memberRelationships', '家人关系'), field('memberMobile', '家人手机', 'phone'), field('memberAddress', '家人住址', 'lines', 200)],
   },
 }
 /** Of several empty fields the last one is named. */
@@ -81,7 +81,7 @@ export const personFields: Field[] = [
   own('warkAgeInterval', '工龄区间', 'choice', { options: options(['0.5年以下', '0.5-1年', '1-3年', '3-5年', '5-10年', '10年以上']) }),
   own('domicileLocationType', '户口类型', 'choice', { options: options(['本地城镇', '本地农村', '外地城镇(省内)', '外地农村(省内)', '外地城镇(省外)', '外地农村(省外)']) }),
   own('email', '邮箱'),
-  own('currentResidence', '现居住地址'),
+  own('currentResidence', '现居住地址', 'lines'),
   own('socialSecurityAccount', '社保账号'),
   own('providentFundAccount', '公积金账号'),
 ]
