@@ -116,3 +116,54 @@ test('a bulletin reaches those whom it names', async () => {
   await says(manager, '删除成功！')
   await card(manager).waitFor({ state: 'detached' })
 })
+
+test('an employee keeps their own file; nothing of it stays on the phone after the logout', async () => {
+  const me = await as('13900000015')
+  await me.goto('/subpkg/pages/userInfo/userInfo')
+  await row(me, '教育经历').click()
+  await press(me, '编辑教育经历1')
+  await press(me, '保存')
+  await says(me, '学位不能为空！')
+  for (const [label, text] of Object.entries({ 学历: '本科', 毕业院校: '上海戏剧学院', 专业: '灯光', 学位: '学士' })) await top(me).getByLabel(label, { exact: true }).fill(text)
+  const pick = async (label: string, year: string) => {
+    await row(me, label).click()
+    await sheet(me).locator('.van-picker-column').first().getByText(year, { exact: true }).dispatchEvent('click')
+    await inSheet(me, '确定')
+    await row(me, label).getByText(`${year}-`).waitFor()
+  }
+  const year = new Date().getFullYear()
+  for (const label of ['入学时间', '毕业时间']) await pick(label, `${year}`)
+  await press(me, '保存')
+  await says(me, '入学时间应小于毕业时间!')
+  await pick('入学时间', `${year - 4}`)
+  // The office has it, and nobody hears.
+  await me.route('**/educational/experience', async route => (await route.fetch(), await route.abort()), { times: 1 })
+  await press(me, '保存')
+  await says(me, '网络错误，请稍后重试！')
+  await press(me, '保存')
+  await says(me, '保存成功！')
+  await row(me, '教育经历').getByText('上海戏剧学院').waitFor()
+  expect(await row(me, '教育经历').getByText('上海戏剧学院').count()).toBe(1)
+
+  const account = '622202110000234567'
+  await row(me, '社保账号').click()
+  await top(me).getByLabel('社保账号').fill(account)
+  await press(me, '确认保存')
+  await row(me, '社保账号').getByText(account).waitFor()
+  await me.goto('/pages/my/my')
+  await me.getByText('设置', { exact: true }).click()
+  await me.getByText('退出登录').click()
+  await me.getByRole('tab', { name: '账号密码' }).waitFor()
+  const kept = await me.evaluate(async () => {
+    const found = [JSON.stringify([{ ...localStorage }, { ...sessionStorage }, history.state])]
+    for (const { name } of await indexedDB.databases()) {
+      const answer = <T>(asked: IDBRequest<T>) => new Promise<T>(resolve => (asked.onsuccess = () => resolve(asked.result)))
+      const database = await answer(indexedDB.open(name!))
+      for (const store of database.objectStoreNames) found.push(JSON.stringify(await answer(database.transaction(store).objectStore(store).getAll())))
+    }
+    for (const name of await caches.keys()) for (const { url } of await (await caches.open(name)).keys()) found.push(url)
+    return found.join()
+  })
+  expect(kept).toContain('device.consent')
+  for (const secret of [account, '上海戏剧学院', 'api/v1/employee']) expect(kept).not.toContain(secret)
+})

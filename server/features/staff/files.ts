@@ -95,7 +95,7 @@ export const serveFiles = ({ office, serve }: Rooms) => {
     }
     const schema = schemaOf(section.fields)
     serve(userApi, {
-      [own]: ({ user }: Asked) => records.find({ userId: user.id }),
+      [own]: { secret: true, run: ({ user }: Asked) => records.find({ userId: user.id }) },
       [add]: checked(schema, ({ body, user }) => {
         if (records.count({ userId: user.id }) >= 50) refuse('最多添加50条')
         records.add({ ...whole(body), userId: user.id })
