@@ -43,7 +43,7 @@ export const bindChanges = ({ office }: Pick<Rooms, 'office'>, { joins, letIn, r
     const param = (code: string) => paramOf(application, code)
     const mobile = param('mobile')
     const known = accounts.first({ mobile })
-    const { id, name } = known ?? staff.addAccount({ mobile, name: param('employeeName') })
+    const { id, isRealName } = known ?? staff.addAccount({ mobile, name: param('employeeName') })
     if (!known) staff.changeFile(id, { gender: param('gender') === '1' ? 1 : 0 })
     const departmentId = departmentOf(organizationId, param('department'))
     const place = {
@@ -54,8 +54,10 @@ export const bindChanges = ({ office }: Pick<Rooms, 'office'>, { joins, letIn, r
       superiorId: superiorOf(organizationId, param('directSuperior')),
     }
     if (approvers.some(letsIn(organizationId))) {
+      // Whoever has looked in before their first day is still called by their number.
+      if (!isRealName) accounts.change(id, { name: param('employeeName') })
       letIn(id, organizationId, place)
-      if (departmentId === undefined && param('department')) tell(organizationId, `${name}已入职，请为其安排部门：${param('department')}`)
+      if (departmentId === undefined && param('department')) tell(organizationId, `${param('employeeName')}已入职，请为其安排部门：${param('department')}`)
     } else if (!membership(id, organizationId)) {
       const asked = joins.ask({ what: 'organization', userId: id, organizationId, departmentId: null, originalName: '', nowName: staff.organizations.get(organizationId)!.name, status: pending, created: Date.now() })
       requests.change(asked.id, { place })
@@ -88,7 +90,8 @@ export const bindChanges = ({ office }: Pick<Rooms, 'office'>, { joins, letIn, r
     const departmentId = departmentOf(organizationId, wanted)
     const superiorId = superiorOf(organizationId, paramOf(application, 'newDirectSuperior'))
     memberships.change(place.id, {
-      ...(departmentId !== undefined && departmentId !== place.departmentId ? { departmentId, heads: [] } : {}),
+      // The superior of before isn't theirs any more: unless one is named, the new department's head is.
+      ...(departmentId !== undefined && departmentId !== place.departmentId ? { departmentId, heads: [], superiorId } : {}),
       ...(superiorId ? { superiorId } : {}),
       ...(paramOf(application, 'position') ? { position: paramOf(application, 'position') } : {}),
     })

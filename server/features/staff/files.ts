@@ -39,7 +39,8 @@ export const serveFiles = ({ office, serve }: Rooms) => {
     if (given.length !== 1 || !field || field.still) return refuse('该信息不支持修改')
     const read = schemaOf([field]).safeParse(body)
     if (!read.success) return refuse(`${field.label}填写有误`)
-    if (field.kind === 'day' && String(read.data[field.key] ?? '') > getFormattedDate()) refuse(`${field.label}填写有误`)
+    const day = field.kind === 'day' && read.data[field.key]
+    if (day && (String(day) < String(field.from) || String(day) > getFormattedDate())) refuse(`${field.label}填写有误`)
     return read.data
   }
 

@@ -13,7 +13,7 @@ test('people change what is theirs, one field at a time, and nothing that others
   const call = office.as(tech)
   expect(await call('POST', 'employee/person/change', { nation: '汉族' })).toMatchObject({ code: 0 })
   expect(await call('POST', 'employee/change', { seatCode: 'B-12' })).toMatchObject({ code: 0 })
-  for (const body of [{ status: 1 }, { age: 20 }, { seatCode: '1', telephone: '2' }, { gender: 7 }, { birthday: '2999-01-01' }, null])
+  for (const body of [{ status: 1 }, { age: 20 }, { seatCode: '1', telephone: '2' }, { gender: 7 }, { birthday: '2999-01-01' }, { birthday: '1949-12-31' }, null])
     expect((await call('POST', Object.keys(body ?? {})[0] === 'status' ? 'employee/change' : 'employee/person/change', body as object)).code, JSON.stringify(body)).not.toBe(0)
   expect((await call('GET', 'employee/own')).data).toMatchObject({ nation: '汉族', seatCode: 'B-12', status: 1, departmentName: '舞台技术组' })
 
@@ -133,9 +133,14 @@ test('HR lets people in by an entry; after other approvers a manager decides, an
   expect(theirs).toMatchObject(place)
   expect(theirs.gender, 'what people tell of themselves stays theirs').toBeUndefined()
 
+  office.office.staff.addAccount({ mobile: '15522222222' })
   await pass(head, 41, { ...newcomer, mobile: '15522222222', department: [{ id: -1, name: '无' }], joinDate })
+  expect(office.account('15522222222').name, 'looked in before their first day').toBe('新来的')
   expect(await own('15522222222')).toMatchObject({ departmentName: '', position: '票务员' })
   expect((await office.as(boss)('GET', 'message/notice/list?typeCode=NOTICE')).data.records.map(({ name }: { name: string }) => name)).not.toContain('新来的已入职，请为其安排部门：无')
+
+  await pass('15511111111', 43, { newDepartment: [{ name: '品牌组' }], transferDate: joinDate, position: '策划' })
+  expect(await own('15511111111'), 'the superior of before is left behind').toMatchObject({ departmentName: '品牌组', position: '策划', directSuperiorName: '' })
 })
 
 test('approved entries, transfers and departures take place on their day', async () => {
