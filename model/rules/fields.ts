@@ -46,6 +46,8 @@ export interface Field {
   clears?: string[]
   from?: string | ((values: Values) => string | undefined)
   until?: string | ((values: Values) => string | undefined)
+  /** The field of the same form at whose value the wheels of an empty one begin. */
+  near?: string
   /** Whose choice of people it is. */
   pick?: string
   /** Of rows: their fields, what each is called and how many there may be. */
