@@ -1,5 +1,6 @@
 import { type Component, markRaw, shallowReactive } from 'vue'
 import { openAbove } from './above'
+import { toast } from './messages'
 
 interface Overlay {
   id: number
@@ -28,3 +29,14 @@ export const showSheet = <T>(content: Component, props: object = {}) =>
     const closed = openAbove(() => overlay.answer(undefined))
     overlays.push(overlay)
   })
+
+let isLoading = false
+/** One whose code loads at its first use: a second tap meanwhile opens no second one. */
+export const loadSheet = async <T>(load: () => Promise<{ default: Component }>, props: object = {}) => {
+  if (isLoading) return
+  isLoading = true
+  const found = await load()
+    .catch(() => toast('网络错误，请稍后重试！'))
+    .finally(() => (isLoading = false))
+  return found ? showSheet<T>(found.default, props) : undefined
+}

@@ -1,9 +1,7 @@
-import type { Component } from 'vue'
 import type { Code, Option } from '~/model/rules/fields'
-import { showSheet } from '~/app/frame/overlay'
+import { loadSheet as open } from '~/app/frame/overlay'
 
-/** Promises of a choice: undefined when it was given up. The sheets and their wheels load at the first tap. */
-const open = async <T>(load: () => Promise<{ default: Component }>, props: object) => showSheet<T>((await load()).default, props)
+// Promises of a choice: undefined when it was given up.
 
 interface Bounds {
   title?: string

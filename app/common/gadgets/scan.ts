@@ -1,4 +1,4 @@
-import { showSheet } from '~/app/frame/overlay'
+import { loadSheet } from '~/app/frame/overlay'
 
 /** The text of a QR code that the user holds before the camera or has as a picture; undefined when they give it up. */
-export const scan = async () => showSheet<string>((await import('./Scanner.vue')).default)
+export const scan = () => loadSheet<string>(() => import('./Scanner.vue'))

@@ -1,4 +1,4 @@
-import { showSheet } from '~/app/frame/overlay'
+import { loadSheet } from '~/app/frame/overlay'
 
 export interface FacePicture {
   /** As a data URL. */
@@ -7,6 +7,6 @@ export interface FacePicture {
 }
 
 /** A picture of the face before the phone; undefined when the user gives it up. */
-export const takeFace = async () => showSheet<FacePicture>((await import('./FaceCamera.vue')).default)
+export const takeFace = () => loadSheet<FacePicture>(() => import('./FaceCamera.vue'))
 /** As it travels. */
 export const base64Of = ({ picture }: FacePicture) => picture.slice(picture.indexOf(',') + 1)
