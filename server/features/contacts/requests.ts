@@ -45,9 +45,11 @@ export const openRequests = ({ office }: Rooms) => {
   }
 
   /** Whoever came before their entry was approved gets their place by it now. */
-  const letIn = (userId: number, organizationId: number, place: Partial<Membership> = {}) => {
+  const letIn = (userId: number, organizationId: number, settled: Partial<Membership> = {}) => {
+    // The department may have gone since.
+    const place = { ...settled, departmentId: departments.get(settled.departmentId)?.id ?? null }
     const known = membership(userId, organizationId)
-    if (!known) memberships.add({ userId, organizationId, departmentId: null, roles: [], employeeType: 1, status: 0, joined: Date.now(), ...place })
+    if (!known) memberships.add({ userId, organizationId, roles: [], employeeType: 1, status: 0, joined: Date.now(), ...place })
     else if (!known.departmentId && !known.status) memberships.change(known.id, place)
     if (accounts.get(userId)?.state === 'left') accounts.change(userId, { state: 'active' })
     office.after(() => staff.changed(userId))
