@@ -40,6 +40,15 @@ const uid = {
   read: (value?: string) => (value ? longValue(value) : undefined),
 }
 
+interface Participant {
+  userId: string
+}
+/** Each device adds fields of its own. */
+const participant = (value: unknown) => {
+  text((value as Participant | null)?.userId)
+  return value as Participant
+}
+
 /** What the fields hold that aren't texts. */
 const kinds: Record<string, Field> = {
   connectTime: number,
@@ -55,7 +64,7 @@ const kinds: Record<string, Field> = {
   videoMuted: flag,
   participants: list(text),
   targets: list(text),
-  existParticipants: list(anything),
+  existParticipants: list(participant),
   autoAnswer: anything,
   pin: anything,
 }
@@ -173,10 +182,6 @@ export class CallByeMessageContent extends call<{ reason?: number; inviteMsgUid?
 
 export class CallSignalMessageContent extends call<{ payload: string }>(Type.VOIP_CONTENT_TYPE_SIGNAL, { text: 'payload', digest: '' }) {
   override payload = ''
-}
-
-interface Participant {
-  userId: string
 }
 
 export class CallAddParticipantNotification extends call<{

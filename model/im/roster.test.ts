@@ -44,7 +44,8 @@ test('what comes twice counts once, and what nobody can read not at all', () => 
   const calls = play(steps)
   play(steps.slice(0, 2), calls)
   expect(inside(calls.get('c')!)).toEqual(['a'])
-  for (const content of [{ type: 402, content: 'c', binaryContent: '%' }, { type: 400 }, { type: 499, content: 'c' }])
+  const nobody = { type: 406, content: 'd', binaryContent: btoa('{"participants":["b"],"existParticipants":[null]}') }
+  for (const content of [{ type: 402, content: 'c', binaryContent: '%' }, { type: 400 }, { type: 499, content: 'c' }, nobody])
     expect(follow(calls, { uid: '9', from: 'a', conversation: group, content, time: 9 })).toBeUndefined()
   const elsewhere = new CallByeMessageContent()
   elsewhere.callId = 'c'

@@ -107,7 +107,8 @@ export const follow = (calls: Calls, message: CallMessage): Call | undefined => 
     if (known && !inside(known).includes(from)) return
     const call = known ?? begin(said.initiator ?? from)
     // Who is added may have come to the group after the call began.
-    if (!known) for (const { userId, state } of (said.existParticipants ?? []) as { userId: string; state?: number }[]) if (state === 4) call.people.set(userId, { state: 'in', since: time })
+    const present = known ? [] : ((said.existParticipants ?? []) as { userId: string; state?: number }[]).filter(({ state }) => state === 4)
+    for (const { userId } of present.slice(0, mostInCall)) call.people.set(userId, { state: 'in', since: time })
     Object.assign(call, { last: uid, inviter: from })
     ask(call, said.participants ?? [])
     return call
