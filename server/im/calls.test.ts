@@ -13,6 +13,7 @@ const openDesk = () => {
   const letters: Letter[] = []
   const here = new Set(['a', 'b', 'c'])
   const loggedOut = new Set<string>()
+  const sentAway = new Set<string>()
   let calls: ReturnType<typeof openCalls>
   const write = (sender: string, content: WirePayload, clientId?: string) => {
     const uid = Date.now() * 1000 + letters.length
@@ -23,6 +24,7 @@ const openDesk = () => {
     (calls = openCalls({
       recent: () => [...letters],
       isHere: person => here.has(person),
+      belongs: person => !sentAway.has(person),
       hasLeft: (_, clientId) => loggedOut.has(clientId),
       record(uid, change) {
         const letter = letters.find(it => String(it.uid) === uid)!
@@ -35,6 +37,7 @@ const openDesk = () => {
   return {
     here,
     loggedOut,
+    sentAway,
     open,
     device: (person: string, call: string) => calls.isIn({ person, clientId: person }, call),
     say: (person: string, content: MessageContent, fields: object = {}) => write(person, Object.assign(content, { callId: 'call' }, fields).encode(), person),
@@ -78,6 +81,7 @@ test('the record says how a call went, over a restart of the office too', () => 
 test.each<[what: string, happens: (desk: Desk) => void, after: number]>([
   ['whose phone is gone', ({ here }) => here.delete('b'), 15_000],
   ['who has logged out', ({ here, loggedOut }) => here.delete('b') && loggedOut.add('b'), 0],
+  ['who was sent away from the group', ({ sentAway }) => sentAway.add('b'), 0],
   ['whose app has crashed and is back', desk => desk.device('b', ''), -1000],
 ])('the office hangs up for somebody %s', (_, happens, after) => {
   const desk = openDesk()

@@ -10,6 +10,8 @@ interface Parts {
   recent(since: number): Letter[]
   /** Whether somebody's device is connected; any of theirs when none is named. */
   isHere(person: string, clientId?: string): boolean
+  /** Whether somebody may still talk there: neither sent away nor locked out. */
+  belongs(person: string, talk: string): boolean
   /** Logged out: this device won't come back into the call. */
   hasLeft(person: string, clientId: string): boolean
   /** Puts the outcome into the message that opened the call. */
@@ -50,7 +52,7 @@ export const isSignal = (type: number) => type > Type.VOIP_CONTENT_TYPE_START &&
 const followed = (type: number) => type === Type.VOIP_CONTENT_TYPE_START || (isSignal(type) && type !== Type.VOIP_CONTENT_TYPE_SIGNAL)
 
 /** The office follows each call from its messages, as the phones do: it writes the outcome, hangs up for who is gone, and calls closed phones. */
-export const openCalls = ({ recent, isHere, hasLeft, record, say, ring }: Parts) => {
+export const openCalls = ({ recent, isHere, belongs, hasLeft, record, say, ring }: Parts) => {
   const calls: Calls = new Map()
   const running = new Map<string, Running>()
   let timer: NodeJS.Timeout | undefined
@@ -88,6 +90,7 @@ export const openCalls = ({ recent, isHere, hasLeft, record, say, ring }: Parts)
   const look = (run: Running, now = Date.now()) => {
     const { call, missing, devices, letters } = run
     const isGone = (person: string) => {
+      if (!belongs(person, letters[0].talk)) return true
       const device = devices.get(person)
       const since = isHere(person, device) ? undefined : (missing.get(person) ?? now)
       if (since) missing.set(person, since)
@@ -139,6 +142,11 @@ export const openCalls = ({ recent, isHere, hasLeft, record, say, ring }: Parts)
       if (!run) return
       if (run.call.connected && !wasConnected) outcome(run.call)
       look(run)
+    },
+    /** Phones that hear of a call only when they are added to it believe who adds them. */
+    mayAdd(person: string, talk: string, callId = '') {
+      const run = running.get(callId)
+      return run?.letters[0].talk === talk && inside(run.call).includes(person)
     },
     /** A device that is back says in which call it is: it has left any other one. */
     isIn({ person, clientId }: { person: string; clientId: string }, callId: string) {

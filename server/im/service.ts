@@ -1,5 +1,6 @@
 import type { Duplex } from 'node:stream'
 import type { WebSocket } from 'ws'
+import { MessageContentType as Type } from '~/model/im/constants'
 import { type AskName, type ConversationKey, type Question, refusal, type Say, type Welcome, type WirePayload } from '~/model/im/wire'
 import type { Apart } from '../core/apart'
 import type { Store } from '../core/database'
@@ -71,6 +72,7 @@ export const openService = ({ store, staff, files, apart, push, tokens, atomic, 
   const calls = openCalls({
     recent: mail.calls,
     isHere: (person, clientId) => devices.of(person).some(device => !clientId || device.clientId === clientId),
+    belongs: (person, place) => people.isActive(person) && (!place.startsWith('g ') || groups.members(place.slice(2)).has(person)),
     hasLeft: (person, clientId) => !tokens.isGood(staff.accounts.first({ imId: person })?.id ?? 0, clientId),
     record: talk.rewrite,
     say: (person, place, content) => send(person, keyOf(person, place), content),
@@ -168,6 +170,11 @@ export const openService = ({ store, staff, files, apart, push, tokens, atomic, 
 
   const often = {
     ...talk.often,
+    send(asked: Question<'send'>, device: Device, reply: Reply<'send'>) {
+      const { content, conversation } = asked
+      if (content.type === Type.VOIP_CONTENT_TYPE_ADD_PARTICIPANT && !calls.mayAdd(device.person, talkOf(device.person, conversation), content.content)) refuse(refusal.noRight)
+      talk.often.send(asked, device, reply)
+    },
     search({ word, conversation }: Question<'search'>, { person }: Device, reply: Reply<'search'>) {
       if (searching.has(person)) refuse(refusal.tooLarge)
       searching.add(person)

@@ -75,6 +75,7 @@ const endings: Record<number, string> = {
   [EndReason.SignalError]: '呼叫失败，请稍后再试',
   [EndReason.RemoteNetworkError]: '网络已断开，通话结束',
   [EndReason.MediaError]: '麦克风或摄像头无法使用',
+  [EndReason.RoomDestroyed]: '您已不在群聊中，通话结束',
 }
 
 export class AvengineCallback {

@@ -70,8 +70,8 @@ const addressesOf = (all: Welcome['ice']): RTCIceServer[] => all.filter(({ uri }
  */
 export const createCalls = ({ mirror, connection }: Engine, post: Post) => {
   const calls: Calls = new Map()
-  /** Done with on this device, though the office may not know it yet. */
-  const done = new Set<string>()
+  /** Done with on this device, though the office may not know it yet; and the last message of it that counted. */
+  const done = new Map<string, bigint>()
   const people = new Map<string, Person>()
   const media = createMedia()
   const added: Welcome['ice'] = []
@@ -102,10 +102,13 @@ export const createCalls = ({ mirror, connection }: Engine, post: Post) => {
       post(JSON.stringify(conversation), JSON.stringify(content), to, 0, undefined, undefined, sent, reject)
     })
   const say = (...given: Parameters<typeof send>) => send(...given).catch(code => console.debug('call', code))
+  const forget = (callId: string) => {
+    done.set(callId, calls.get(callId)?.last ?? 0n)
+    calls.delete(callId)
+  }
   /** At once it counts no more here; the office may hear of it later. */
   const leave = (call: Pick<Session, 'conversation' | 'callId'>, reason: number) => {
-    done.add(call.callId)
-    calls.delete(call.callId)
+    forget(call.callId)
     return say(call, new CallByeMessageContent(), { reason })
   }
 
@@ -210,8 +213,7 @@ export const createCalls = ({ mirror, connection }: Engine, post: Post) => {
     if (told !== undefined) return leave(ended, told)
     // Answered on another device it goes on: there we are busy.
     if (reason === Reason.AcceptByOtherClient) return
-    done.add(ended.callId)
-    calls.delete(ended.callId)
+    forget(ended.callId)
   }
 
   /** What was off before a reload stays off. */
@@ -315,11 +317,7 @@ export const createCalls = ({ mirror, connection }: Engine, post: Post) => {
   /** Two call each other: the earlier call stands, and whose is later goes into it. */
   const meet = (call: Call) => {
     const own = roster()
-    if (own && BigInt(own.uid) < BigInt(call.uid)) {
-      done.add(call.callId)
-      calls.delete(call.callId)
-      return
-    }
+    if (own && BigInt(own.uid) < BigInt(call.uid)) return forget(call.callId)
     if (own) void leave(own, Reason.Hangup)
     Object.assign(current!, { callId: call.callId, initiator: call.initiator, inviter: call.initiator })
     if (call.audioOnly) toVoice()
@@ -357,8 +355,10 @@ export const createCalls = ({ mirror, connection }: Engine, post: Post) => {
     // Everybody in the group knows the call's id, and could listen.
     if (content.content !== current?.callId || !isIn() || !inside(roster()!).includes(from)) return
     let said: Signal
+    let videoMuted: boolean
     try {
       said = JSON.parse(readCall<CallSignalMessageContent>({ content })!.payload)
+      videoMuted = said.look.videoMuted
     } catch {
       return
     }
@@ -371,7 +371,7 @@ export const createCalls = ({ mirror, connection }: Engine, post: Post) => {
     if (said.run !== person.run && !isOffer) return
     // Both offer at once: of two people the same one always gives way.
     if (isOffer && person.peer && !person.peer.isAnswered() && me() > from && Date.now() - person.begun < patience) return
-    if (said.look.videoMuted !== person.look.videoMuted) tell('didVideoMuted', from, said.look.videoMuted)
+    if (videoMuted !== person.look.videoMuted) tell('didVideoMuted', from, videoMuted)
     person.look = said.look
     const peer = isOffer ? connect(from, said.run) : person.peer
     peer?.take(said)
@@ -380,7 +380,12 @@ export const createCalls = ({ mirror, connection }: Engine, post: Post) => {
   const hear = (message: CallMessage) => {
     const { content } = message
     if (content.type === Type.VOIP_CONTENT_TYPE_SIGNAL) return takeSignal(message)
-    if (done.has(content.content ?? '')) return
+    const left = done.get(content.content ?? '')
+    if (left !== undefined) {
+      const isAsked = readCall<CallAddParticipantNotification>(message)?.participants?.includes(me())
+      if (!isAsked || BigInt(message.uid) <= left) return
+      done.delete(content.content!)
+    }
     const before = others()
     const call = follow(calls, message)
     if (!call) return
@@ -406,6 +411,8 @@ export const createCalls = ({ mirror, connection }: Engine, post: Post) => {
       if (Date.now() - own.startTime > lost && own.state !== 1) void end(Reason.RemoteNetworkError)
       return
     }
+    // The office tells the others.
+    if (own.multiCall && mirror.members.get(own.conversation.target)?.has(me()) === false) return void end(Reason.RoomDestroyed)
     const before = shown
     shown = others()
     for (const id of before) if (!shown.includes(id) && call.people.get(id)?.state === 'asked') drop(id, Reason.Timeout)
@@ -552,7 +559,7 @@ export const createCalls = ({ mirror, connection }: Engine, post: Post) => {
       if (!participants.length || !isIn()) return
       const existParticipants = [me(), ...present].map(id => ({ ...profile(id), state: roster()!.people.get(id)?.state === 'in' ? 4 : 1 }))
       const { initiator, audioOnly } = own
-      void send(own, new CallAddParticipantNotification(), { initiator, audioOnly, participants, existParticipants }).then(() => {
+      void say(own, new CallAddParticipantNotification(), { initiator, audioOnly, participants, existParticipants }).then(() => {
         for (const id of others()) if (!present.includes(id)) tell('didParticipantJoined', id, false)
       })
     }),
