@@ -4,7 +4,8 @@ import { onPageShow } from '~/app/frame/moments'
 import { backPages, topPage, usePage } from '~/app/frame/pages'
 import { avengineKit } from '~/app/im'
 import type { CallSession, ParticipantProfile } from '~/app/im/client/avengine'
-import { checkAVPermission } from './permission'
+import { store } from '~/app/im/store'
+import { askForPermission } from './permission'
 
 const two = (value: number) => String(value).padStart(2, '0')
 /** Minutes and seconds; hours once there are any. */
@@ -38,6 +39,10 @@ export const useCall = () => {
   const { call, read } = session
   const id = () => call.value?.callId ?? ''
 
+  // Nothing talks into the call.
+  store.playVoice(null)
+  for (const film of document.querySelectorAll<HTMLVideoElement>('video[controls]')) film.pause()
+
   const listen = () => {
     const names = ['didChangeState', 'didChangeMode', 'didParticipantJoined', 'didParticipantLeft', 'didReceiveRemoteVideoTrack', 'didCreateLocalVideoTrack', 'didVideoMuted', 'didCallEndWithReason'] as const
     avengineKit.setSessionCallback(Object.fromEntries(names.map(name => [name, read])))
@@ -56,9 +61,11 @@ export const useCall = () => {
     id,
     hangUp,
     async answer() {
-      const own = id()
-      if (await checkAVPermission(call.value!.audioOnly)) avengineKit.answerCall(own, false)
-      else avengineKit.endCall(own)
+      const { callId, audioOnly } = call.value!
+      if (await avengineKit.plugin.check(audioOnly)) return avengineKit.answerCall(callId, false)
+      avengineKit.endCall(callId)
+      // The page takes with it what stands open above.
+      setTimeout(askForPermission, 0, audioOnly)
     },
     mute: () => avengineKit.muteAudio(id(), !call.value!.audioMuted),
     switchCamera: () => avengineKit.switchCamera(id()),
