@@ -93,6 +93,7 @@ test('a voice call: rung, answered, heard on both sides, put aside, ended', asyn
   await talks(one)
   await press(one, '最小化')
   await top(one).getByText('通话中').waitFor()
+  await one.reload()
   await one.getByRole('button', { name: '返回通话' }).click()
   await talks(one)
 

@@ -1,3 +1,4 @@
+import { watch } from 'vue'
 import { Config, Conversation, ConversationType } from '~/model/im'
 import { EndReason } from '~/model/im/roster'
 import { toast } from '~/app/frame/messages'
@@ -111,8 +112,8 @@ export class AVEngineKit {
       ({ args: [name, ...values] }) => (this.avengineCallback as Named | null)?.[name as string]?.(...values),
       ({ args }) => this.#hear(args),
     )
-    // A reload while it was minimised.
-    if (this.currentCallSession() && !Object.values(pageFor).includes(location.pathname)) float()
+    // A reload while it was minimised: there are no pages yet to lie above.
+    if (this.currentCallSession() && !Object.values(pageFor).includes(location.pathname)) watch(topPage, float, { once: true })
   }
   #hear([name, ...values]: unknown[]) {
     if (name === 'resumeVoipPage') {
