@@ -28,8 +28,9 @@ export const startCall = async ({ type, target }: Pick<Conversation, 'type' | 't
     successCB(users) {
       if (users.length >= mostInCall) return toast(`最多${mostInCall}人同时通话`)
       const session = avengineKit.startMultiCall(target, users.map(({ uid }) => uid), audioOnly)
-      // The picker goes first.
-      setTimeout(() => show(session && avengineKit.currentCallSession()), 50)
+      if (!session) return show(session)
+      // The picker goes first. Refused meanwhile, the call has said so itself.
+      setTimeout(() => avengineKit.currentCallSession() && show(avengineKit.currentCallSession()), 50)
     },
   })
 }
