@@ -30,6 +30,8 @@ export class CallSession {
   multiCall!: boolean
   videoMuted!: boolean
   audioMuted!: boolean
+  /** The loudspeaker is on. */
+  isLoud?: boolean
 }
 
 export class ParticipantProfile {

@@ -31,6 +31,7 @@ interface Session {
   conference: boolean
   audioMuted: boolean
   videoMuted: boolean
+  isLoud: boolean
 }
 
 /** Somebody else in the call. */
@@ -79,7 +80,6 @@ export const createCalls = ({ mirror, connection }: Engine, post: Post) => {
   let current: Session | undefined
   /** Our answer is on its way; another device's may be faster. */
   let isAnswering = false
-  let isLoud = false
   let rounds: ReturnType<typeof setInterval> | undefined
   let toEngine: CallHandler = () => {}
   let toPage: CallHandler = () => {}
@@ -168,7 +168,7 @@ export const createCalls = ({ mirror, connection }: Engine, post: Post) => {
       heard(track) {
         if (track.kind === 'audio') {
           person.voice.srcObject = new MediaStream([track])
-          person.voice.volume = isLoud ? 1 : quiet
+          person.voice.volume = own.isLoud ? 1 : quiet
           // A page that uses the microphone may play without a touch.
           return void person.voice.play().catch(error => console.debug('call', error))
         }
@@ -187,9 +187,8 @@ export const createCalls = ({ mirror, connection }: Engine, post: Post) => {
     tell('didChangeState', state)
   }
   const begin = (session: Pick<Session, 'callId' | 'state' | 'conversation' | 'audioOnly' | 'initiator' | 'inviter'>) => {
-    const more = { startTime: Date.now(), connectedTime: 0, endTime: 0, endReason: 0, conference: false, audioMuted: false, videoMuted: false }
+    const more = { startTime: Date.now(), connectedTime: 0, endTime: 0, endReason: 0, conference: false, audioMuted: false, videoMuted: false, isLoud: false }
     current = { ...session, multiCall: session.conversation.type === 1, ...more }
-    isLoud = false
     rounds ??= setInterval(round, 1000)
     return current
   }
@@ -277,7 +276,7 @@ export const createCalls = ({ mirror, connection }: Engine, post: Post) => {
 
   const toVoice = () => {
     if (!current || current.audioOnly) return
-    current.audioOnly = true
+    Object.assign(current, { audioOnly: true, videoMuted: true })
     media.cameraOff()
     for (const { peer } of people.values()) peer?.put('video')
     tell('didChangeMode', true)
@@ -292,6 +291,16 @@ export const createCalls = ({ mirror, connection }: Engine, post: Post) => {
     limits()
     for (const { peer } of people.values()) peer?.put('video')
     tell('didCreateLocalVideoTrack', false)
+  }
+
+  /** Who came into a group's video call by voice may still show themselves. */
+  const isFilmed = ({ multiCall }: Session) => multiCall && roster()?.audioOnly === false
+  const film = async (own: Session) => {
+    own.audioOnly = false
+    tell('didChangeMode', false)
+    await camera(media.cameraOn)
+    // The connections so far have no place for a picture.
+    if (own === current) for (const [id, { peer }] of people) if (peer) call(id)
   }
 
   // ——— What is heard
@@ -532,17 +541,18 @@ export const createCalls = ({ mirror, connection }: Engine, post: Post) => {
       tell('didMuteStateChanged', [me()])
     }),
     muteVideo: whenCurrent((own, muted: boolean) => {
-      if (own.audioOnly || own.videoMuted === muted) return
+      if (own.videoMuted === muted || (own.audioOnly && !isFilmed(own))) return
       own.videoMuted = muted
       void say(own, new CallMuteVideoNotification(), { videoMuted: muted, existParticipants: [] })
       tell('didVideoMuted', me(), muted)
+      if (own.audioOnly) return void film(own)
       if (!muted) return void camera(media.cameraOn)
       media.cameraOff()
       for (const { peer } of people.values()) peer?.put('video')
     }),
     /** A browser has no earpiece: there the call is just quieter. */
-    setSpeakerOn: whenCurrent((_, on: boolean) => {
-      isLoud = on
+    setSpeakerOn: whenCurrent((own, on: boolean) => {
+      own.isLoud = on
       for (const { voice } of people.values()) voice.volume = on ? 1 : quiet
     }),
     switchCamera: whenCurrent(own => void (!own.audioOnly && !own.videoMuted && camera(media.switchCamera))),
