@@ -20,7 +20,7 @@ export interface Call {
   last: bigint
 }
 export type Calls = Map<string, Call>
-export type CallMessage = Pick<WireMessage, 'uid' | 'from' | 'conversation' | 'content' | 'time'>
+export type CallMessage = Pick<WireMessage, 'uid' | 'from' | 'conversation' | 'content' | 'time' | 'key'>
 
 /** A call rings so long. */
 export const ringing = 60_000

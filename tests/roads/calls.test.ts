@@ -139,6 +139,18 @@ test('calls that cross, come at a bad time, or are taken back end for everybody'
   await hears(one)
   await press(one, '挂断')
   await isOver(one, other)
+
+  // The network goes with the answer, and comes back.
+  await press(one, '更多')
+  await press(one, '语音通话')
+  await other.getByText('邀请你语音聊天').waitFor()
+  await other.context().setOffline(true)
+  await press(other, '接听')
+  await other.waitForTimeout(4000)
+  await other.context().setOffline(false)
+  await Promise.all([talks(one), talks(other)])
+  await press(one, '挂断')
+  await isOver(one, other)
 })
 
 test('a group sees each other, with cameras off, somebody gone, and a page reloaded', async () => {

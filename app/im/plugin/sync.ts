@@ -18,11 +18,13 @@ export const createSync = (mirror: Mirror, emit: (name: string, ...values: unkno
   let toCalls: (message: WireMessage) => void = () => {}
   let toTalk: (said: Extract<Say, { say: 'talk' }>) => void = () => {}
 
+  const isOwn = ({ key = '' }: Pick<WireMessage, 'key'>) => key.startsWith(run)
+
   /** Answers the message as the app reads it, unless this device knows it. */
   const receive = (message: WireMessage): object | undefined => {
     const { uid, key = '', content, time } = message
     // What isn't stored has no local id; this device's own comes back to it.
-    if (!mirror.isStored(content.type)) return key.startsWith(run) ? undefined : { ...mirror.messageOf(mirror.keep(message)), messageId: 0 }
+    if (!mirror.isStored(content.type)) return isOwn(message) ? undefined : { ...mirror.messageOf(mirror.keep(message)), messageId: 0 }
     const known = mirror.uids().get(uid)
     if ((known && !known.apart) || mirror.isGone(message)) return
     if (known) mirror.displace(known)
@@ -109,6 +111,8 @@ export const createSync = (mirror: Mirror, emit: (name: string, ...values: unkno
   return {
     change,
     takeUsers,
+    /** Whether this device has sent it. */
+    isOwn,
     nextKey: () => `${run}.${++keys}`,
     /** The call engine hears of all call messages, and before the app does. */
     listenToCalls: (listener: typeof toCalls) => void (toCalls = listener),

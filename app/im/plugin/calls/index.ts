@@ -69,7 +69,7 @@ const addressesOf = (all: Welcome['ice']): RTCIceServer[] => all.filter(({ uri }
  * The calls of this device, one at a time. Who is in a call follows from its messages, which all phones
  * and the office read alike; here are this device's part in it, its media, and the connections to the others.
  */
-export const createCalls = ({ mirror, connection }: Engine, post: Post) => {
+export const createCalls = ({ mirror, sync, connection }: Engine, post: Post) => {
   const calls: Calls = new Map()
   /** Done with on this device, though the office may not know it yet; and the last message of it that counted. */
   const done = new Map<string, bigint>()
@@ -78,8 +78,8 @@ export const createCalls = ({ mirror, connection }: Engine, post: Post) => {
   const added: Welcome['ice'] = []
   let ice: Welcome['ice'] = []
   let current: Session | undefined
-  /** Our answer is on its way; another device's may be faster. */
-  let isAnswering = false
+  /** Since when our answer is on its way; another device's may be faster. */
+  let answering = 0
   let rounds: ReturnType<typeof setInterval> | undefined
   let toEngine: CallHandler = () => {}
   let toPage: CallHandler = () => {}
@@ -88,7 +88,7 @@ export const createCalls = ({ mirror, connection }: Engine, post: Post) => {
   const me = () => mirror.userId
   const now = () => connection.now()
   const roster = () => (current ? calls.get(current.callId) : undefined)
-  const isIn = () => !isAnswering && roster()?.people.get(me())?.state === 'in'
+  const isIn = () => !answering && roster()?.people.get(me())?.state === 'in'
   const text = () => (current ? JSON.stringify(current) : '')
 
   /** What this device sends isn't told to it again: it counts once the office has it. */
@@ -200,7 +200,7 @@ export const createCalls = ({ mirror, connection }: Engine, post: Post) => {
     clearInterval(rounds)
     rounds = undefined
     current = undefined
-    isAnswering = false
+    answering = 0
     for (const person of people.values()) part(person)
     people.clear()
     media.close()
@@ -255,14 +255,14 @@ export const createCalls = ({ mirror, connection }: Engine, post: Post) => {
       return void (isHere() && end(Reason.MediaError, Reason.Hangup))
     }
     if (!isHere()) return
-    isAnswering = true
+    answering = Date.now()
     try {
       await send({ conversation, callId }, new CallAnswerMessageContent(), { audioOnly, inviteMessageUid: BigInt(roster()?.uid ?? 0) })
     } catch {
       return void (isHere() && end(Reason.SignalError))
     }
     if (!isHere()) return
-    isAnswering = false
+    answering = 0
     if (!isIn()) return void end(Reason.Timeout)
     for (const id of inside(roster()!)) if (id !== me()) call(id)
     limits()
@@ -335,10 +335,11 @@ export const createCalls = ({ mirror, connection }: Engine, post: Post) => {
   }
 
   /** Tells the page what a message has changed in the call under way. */
-  const react = ({ from, content, time }: CallMessage, call: Call, before: string[]) => {
+  const react = (message: CallMessage, call: Call, before: string[]) => {
+    const { from, content, time } = message
     const own = current!
     if (content.type === Type.VOIP_CONTENT_TYPE_ACCEPT) {
-      if (from === me()) return void ((own.state === 2 || isAnswering) && end(Reason.AcceptByOtherClient))
+      if (from === me()) return void ((own.state === 2 || answering) && !sync.isOwn(message) && end(Reason.AcceptByOtherClient))
       const byVoice = !!readCall<CallAnswerMessageContent>({ content })?.audioOnly
       personOf(from).look.videoMuted = byVoice
       personOf(from).isLost = false
@@ -427,6 +428,7 @@ export const createCalls = ({ mirror, connection }: Engine, post: Post) => {
     for (const id of before) if (!shown.includes(id) && call.people.get(id)?.state === 'asked') drop(id, Reason.Timeout)
     if (own.state === 2 && !asked(call, now()).includes(me())) return void end(Reason.Timeout)
     if (isOver(call, now())) return void end(own.state > 1 && own.multiCall ? Reason.AllLeft : Reason.RemoteTimeout, Reason.RemoteTimeout)
+    if (answering && Date.now() - answering > lost) return void end(Reason.RemoteNetworkError, Reason.Hangup)
     if (!isIn()) return
     for (const id of inside(call)) if (id !== me()) tend(id, call.people.get(id)!.since)
     if (own.state > 2 && !others().length) void end(Reason.RemoteNetworkError, Reason.RemoteNetworkError)
