@@ -208,7 +208,7 @@ export interface AttendanceDetail {
   applicationVos?: DayApplication[]
 }
 export interface AttendanceDay {
-  attendanceDate: string
+  attendanceDate?: string
   clockType: number
   ruleName: string
   attendanceDetails: AttendanceDetail[]

@@ -153,7 +153,7 @@ const before = (time: string) => timeText(minutesOf(time) - 1)
 const after = (time: string) => timeText(minutesOf(time) + 1)
 
 /** Single dates go before ranges, later entries before earlier ones; a single one comes again every two weeks. */
-const specialOn = (date: string, specials: SpecialDate[]) => {
+const specialOn = (date: string, specials: SpecialDate[] = []) => {
   const holds = (it: SpecialDate) => {
     const [first, last = first] = it.specialDate.split(',').map(text => formatDate(readMoment(text)))
     if (it.isTimeInterval) return first <= date && date <= last
