@@ -22,9 +22,23 @@ export const prepare = () =>
     throw error
   }))
 
+/** People hold the phone close; the model finds faces that have room around them. */
+const withRoom = (picture: HTMLCanvasElement, part: number) => {
+  const side = Math.round(picture.width / part)
+  const canvas = Object.assign(document.createElement('canvas'), { width: side, height: side })
+  const pen = canvas.getContext('2d')!
+  pen.fillStyle = '#777'
+  pen.fillRect(0, 0, side, side)
+  const at = (side - picture.width) / 2
+  pen.drawImage(picture, at, at)
+  return canvas
+}
+
 /** 128 numbers that lie close together for one person; undefined where the picture shows no face. */
 export const measure = async (picture: HTMLCanvasElement) => {
   await prepare()
-  const found = await faces.detectSingleFace(picture, new faces.TinyFaceDetectorOptions({ inputSize: 320, scoreThreshold: 0.5 })).withFaceLandmarks().withFaceDescriptor()
-  return found && Array.from(found.descriptor)
+  for (const part of [0.7, 0.5]) {
+    const found = await faces.detectSingleFace(withRoom(picture, part), new faces.TinyFaceDetectorOptions({ inputSize: 128, scoreThreshold: 0.4 })).withFaceLandmarks().withFaceDescriptor()
+    if (found) return Array.from(found.descriptor)
+  }
 }
