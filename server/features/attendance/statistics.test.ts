@@ -39,7 +39,13 @@ test('figures of others are for those who run their department', async () => {
   expect((await office.as(clerk)('GET', `statistics/commuting/total?${range}`)).code).toBe(403)
   expect((await office.as(head)('GET', theirs(clerk))).code).toBe(403)
   expect((await office.as(boss)('GET', theirs(clerk))).code).toBe(0)
-  const own: Row[] = (await office.as(head)('GET', `statistics/commuting/detail?${range}`)).data
-  const people = new Set(own.map(({ clockUserId }) => office.office.staff.accounts.get(clockUserId)!.name))
-  expect(people).toEqual(new Set(['林晓雯', '唐一鸣', '叶思琪']))
+  const { staff } = office.office
+  const own = async () => (await office.as(head)('GET', `statistics/commuting/detail?${range}`)).data.map(({ clockUserName }: { clockUserName: string }) => clockUserName)
+  expect(await own()).toEqual(['林晓雯', '唐一鸣', '叶思琪'])
+
+  const { id } = office.account('13900000005')
+  staff.memberships.remove(staff.membership(id, staff.organizationsOf(id)[0].id)!.id)
+  expect(await own(), 'who has left').toEqual(['林晓雯', '叶思琪'])
+  const all: Row[] = (await office.as(boss)('GET', `statistics/commuting/detail?${range}`)).data
+  expect(all.map(({ clockUserId }) => clockUserId)).not.toContain(id)
 })

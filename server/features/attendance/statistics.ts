@@ -46,15 +46,15 @@ export const serveStatistics = ({ office, serve }: Rooms, rules: Rules, days: Da
     return [from, to] as const
   }
 
-  /** Managers count everybody, heads of departments their own people. */
+  /** Managers count everybody who is there, heads of departments their own people. */
   const team = ({ user, here }: Who) => {
     const organizationId = here()
     const runs = staff.runs(user.id, organizationId)
     const all = runs(organizationId)
-    const people = all ? [] : staff.people(organizationId).filter(({ departmentId }) => departmentId !== null && runs(departmentId))
+    const people = staff.people(organizationId).filter(({ departmentId }) => all || (departmentId !== null && runs(departmentId)))
     if (!all && !people.length) refuse('权限不足', codes.noRight)
     const ids = new Set(people.map(({ userId }) => userId))
-    return { organizationId, has: (userId: number) => all || ids.has(userId) }
+    return { organizationId, has: (userId: number) => ids.has(userId) }
   }
   /** Somebody's own figures, or those of one of their people. */
   const one = ({ user, here }: Who, userId = user.id) => {
