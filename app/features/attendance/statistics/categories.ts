@@ -58,7 +58,7 @@ const teamDays = (rows: CommutingDayRecord[], state: number): Line[] =>
     .filter(({ isNormal, detail }) => !state || (state === 1 ? isNormal === 1 : detail.some(({ result }) => result === state)))
     .map(row => {
       const own = row.detail.filter(({ result }) => result === state)
-      const bad = state > 1 ? `${faults[state]}${sum(own, 'time')}次(${sum(own, 'duration')}分钟)` : `异常${row.detail.length}次`
+      const bad = state > 1 ? `${faults[state]}${sum(own, 'time')}次(${sum(own, 'duration')}分钟)` : `异常${sum(row.detail, 'time')}次`
       return { key: String(row.clockUserId), title: row.clockUserName, says: row.isNormal === 0 ? bad : row.isNormal === 2 ? '结算中' : '正常', row, wrong: row.isNormal === 0 }
     })
 
