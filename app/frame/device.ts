@@ -34,16 +34,17 @@ export const pickFiles = (accept = '', { several = false, camera = false } = {})
     input.click()
   })
 
-/** The phone's position (WGS-84); undefined without a right to it, or over plain http. */
-export const whereAmI = () =>
-  new Promise<{ latitude: number; longitude: number; accuracy: number } | undefined>(resolve => {
-    if (!navigator.geolocation) return resolve(undefined)
+const position = (options: PositionOptions) =>
+  new Promise<{ latitude: number; longitude: number; accuracy: number } | undefined>(resolve =>
     navigator.geolocation.getCurrentPosition(
       ({ coords: { latitude, longitude, accuracy } }) => resolve({ latitude, longitude, accuracy }),
       () => resolve(undefined),
-      { enableHighAccuracy: true, timeout: 10_000, maximumAge: 5000 },
-    )
-  })
+      options,
+    ),
+  )
+/** The phone's position (WGS-84); undefined without a right to it, or over plain http. Indoors often only a rough one is to be had. */
+export const whereAmI = async () =>
+  navigator.geolocation && ((await position({ enableHighAccuracy: true, timeout: 8000, maximumAge: 5000 })) ?? (await position({ timeout: 4000, maximumAge: 60_000 })))
 
 /** The user or the browser forbids it, whatever the phone could find. */
 export const isPlaceForbidden = async () =>

@@ -154,6 +154,8 @@ test('who is away may clock elsewhere; a missing punch is mended by an applicati
   expect(await call('POST', 'application/submit', mend('0'))).toMatchObject({ msg: '该异常类型不支持补卡' })
   expect(await call('POST', 'application/submit', mend('1'))).toMatchObject({ code: 0 })
   expect(await call('POST', 'application/submit', mend('1'))).toMatchObject({ msg: '补卡次数已上限' })
+  const [day] = (await call('GET', 'attendance/area/me?startDate=2026-11-12&endDate=2026-11-12')).data.records
+  expect(day, 'still missing, but filed').toMatchObject({ attendanceDetails: [{ clockInResult: 6, applicationVos: [] }], applicationVos: [{ name: '补卡', status: 0 }] })
   const [waiting] = (await as(boss)('GET', 'application/audit/list/me?result=0,3&pageSize=10')).data.records
   // Long after the deadline it may still pass.
   at('2027-02-01T10:00:00')

@@ -25,10 +25,15 @@ const textOf = (time: number | undefined) => (time === undefined ? undefined : t
 /** In days: what one request may make the office judge. */
 const longest = 400
 
+/** A re-clock is for a moment. */
+const periodOf = (application: Filed) => {
+  const [from, to] = (application.applicationType === 51 ? ['clockAgainDate', 'clockAgainDate'] : ['startDate', 'endDate']).map(code => Number(paramOf(application, code)))
+  return { from, to }
+}
+
 /** A leave, trip, overtime or re-clock that has passed is part of the days it touches. */
 const bindApplications = ({ effects, store }: Office, rules: Rules, days: Days) => {
   const applications = kind<Filed>(store, 'application')
-  const periodOf = (application: Filed) => ({ from: Number(paramOf(application, 'startDate')), to: Number(paramOf(application, 'endDate')) })
   for (const type of [11, 12, 13, 14])
     effects.on(type, {
       check(application) {
@@ -63,9 +68,8 @@ const bindApplications = ({ effects, store }: Office, rules: Rules, days: Days) 
       if (!fault || !settingOf(commute!, 'SPULLY_CLOCK_IN_TYPE', '1,2,3,4').split(',').includes(String(fault))) refuse('该异常类型不支持补卡')
     },
     apply(record) {
-      const moment = Number(paramOf(record, 'clockAgainDate'))
       if (record.organizationId)
-        days.excuse({ applicationId: record.id, userId: record.userId, organizationId: record.organizationId, type: 51, from: moment, to: moment, side: sideOf(record), spanId: record.clockTimeIntervalId, hours: 0 })
+        days.excuse({ applicationId: record.id, userId: record.userId, organizationId: record.organizationId, type: 51, ...periodOf(record), side: sideOf(record), spanId: record.clockTimeIntervalId, hours: 0 })
     },
   })
   return applications
@@ -101,6 +105,13 @@ export default (rooms: Rooms) => {
     if (userIds.some(id => id !== user.id && !may(id))) refuse('权限不足', codes.noRight)
   }
 
+  /** What still waits excuses nothing, but its days show it. */
+  const waitingOf = (userId: number, organizationId: number) =>
+    applications
+      .find({ userId, status: 0 })
+      .filter(other => other.organizationId === organizationId && [11, 12, 13, 14, 51].includes(other.applicationType))
+      .map(record => ({ applicationId: record.id, ...periodOf(record) }))
+
   const recordsOf = (ids: Iterable<number>) =>
     [...new Set(ids)].flatMap(id => {
       const record = applications.get(id)
@@ -111,11 +122,13 @@ export default (rooms: Rooms) => {
     })
 
   /** The day as lists show it; undefined where there is nothing to tell. */
-  const rowOf = (userId: number, organizationId: number, date: string) => {
+  const rowOf = (userId: number, organizationId: number, date: string, waiting: ReturnType<typeof waitingOf>) => {
     const day = days.of(userId, organizationId, date)
-    const touching = days.excusesOf(userId, organizationId, date).filter(({ from, to }) => from < momentAt(date, 1440) && to >= momentAt(date, 0))
+    const isThen = ({ from, to }: { from: number; to: number }) => from < momentAt(date, 1440) && to >= momentAt(date, 0)
+    const touching = days.excusesOf(userId, organizationId, date).filter(isThen)
+    const filed = [...touching, ...waiting.filter(isThen)].map(({ applicationId }) => applicationId)
     const details = (day?.duty.isOff && !day.details.some(it => it.in.time ?? it.out.time) ? undefined : day)?.details ?? []
-    if (!details.length && !touching.length) return
+    if (!details.length && !filed.length) return
     const { commute } = rules.forPerson(userId, organizationId)
     const rule = day ? rules.rules.get(day.duty.ruleId) : commute
     const side = ({ time, result, scope, id }: Side, name: 'In' | 'Out') => ({
@@ -144,13 +157,17 @@ export default (rooms: Rooms) => {
       isNormal: day?.isNormal,
       detail: day?.detail ?? [],
       attendanceDetails: details.map(detail),
-      applicationVos: recordsOf(touching.map(({ applicationId }) => applicationId)),
+      applicationVos: recordsOf(filed),
     }
   }
   const rowsOf = (userIds: number[], organizationId: number, query: Parameters<typeof datesOf>[0] & Parameters<typeof pageOf>[1]) => {
     const dates = datesOf(query, getFormattedDate())
     if (userIds.length * dates.length > 10 * longest) refuse('查询范围过大，请减少人员或天数')
-    return pageOf(userIds.flatMap(id => dates.flatMap(date => rowOf(id, organizationId, date) ?? [])), query.pageSize ? query : { pageSize: -1 })
+    const found = userIds.flatMap(id => {
+      const waiting = waitingOf(id, organizationId)
+      return dates.flatMap(date => rowOf(id, organizationId, date, waiting) ?? [])
+    })
+    return pageOf(found, query.pageSize ? query : { pageSize: -1 })
   }
 
   /** A punch as the phone shows it, with what it came to. */
