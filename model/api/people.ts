@@ -5,6 +5,7 @@ import type {
   OrganizationRecord,
   RealNameRecord,
 } from '~/model/records/people'
+import type { Option } from '~/model/rules/fields'
 import { type Id, type Page, service } from './service'
 
 /** One of a list in somebody's file. */
@@ -113,8 +114,13 @@ export const organizationAdminApi = service()('O', {
   putOrganization: 'PUT organization/{.id} body',
 })
 
+interface RoleReplies {
+  querymanager: Option[]
+  roleallocation: AddressBookNode[]
+}
+
 /** Function roles and their holders. */
-export const roleManagerApi = service()('LO', {
+export const roleManagerApi = service<RoleReplies>()('LO', {
   querymanager: 'GET role/manager/list',
   roleallocation: 'GET user/role ?',
   addrole: 'POST authorize/organize body',

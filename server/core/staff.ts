@@ -75,6 +75,16 @@ export const isPassword = async (word: string, kept: string | undefined) => {
 }
 
 export const superAdmin = 'ROLE_SUPPER_ADMIN'
+/** What people may be trusted with in their organization; two codes are misspelt everywhere and stay so. */
+export const functions: Record<string, string> = {
+  ROLE_ORGANIZATION_MANAGER: '组织机构管理员',
+  ROLE_PERSONNEL_MANAGER: '人事管理员（考勤）',
+  ROLE_HUMAN_MANAGER: '人事助手管理员',
+  ROLE_GOVERNING_MANAGER: '行政管理员（公告、会议室）',
+  ROLE_REPORT_MANAGER: '汇报管理员',
+  ROLE_LOGISTICS_SUPEWRVISOR_MANAGER: '物品管理员',
+  ROLE_OPERATION_MANAGER: '巡检管理员',
+}
 /** May do all departments' work without heading them. */
 export const managers = ['ROLE_ORGANIZATION_MANAGER', 'ROLE_PERSONNEL_MANAGER', superAdmin]
 

@@ -1,6 +1,6 @@
 import type { Office } from '../core/office'
-import { hashPassword, superAdmin } from '../core/staff'
-import { departments, fixed, managerRoles, organizations, people } from './people'
+import { functions, hashPassword, superAdmin } from '../core/staff'
+import { departments, fixed, organizations, people } from './people'
 
 /** What a first start creates; answers the text that tells the operator how to log in. */
 export const furnish = async (office: Office): Promise<string> => {
@@ -21,6 +21,8 @@ export const furnish = async (office: Office): Promise<string> => {
   if (!staff.organizations.count()) return '\n  No administrator yet: start with ADMIN_MOBILE set to a phone number.\n'
   return isFirst ? `\n  Administrator: ${settings.adminMobile}, password ${settings.demoPassword} (shown only now: note it down)\n` : ''
 }
+
+const managerRoles = Object.keys(functions)
 
 const emptyOffice = ({ staff, settings }: Office, password: string) => {
   if (!settings.adminMobile) return

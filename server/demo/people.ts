@@ -23,17 +23,6 @@ export const departments = [
   ['总经理办公室', '景区运营部/游客服务组', '景区运营部/安全巡查组/日班', '景区运营部/安全巡查组/夜班', '项目管理部/前期组', '项目管理部/建设组', '后勤保障部'],
 ]
 
-/** Everything that somebody may be trusted with; two codes are misspelt everywhere and stay so. */
-export const managerRoles = [
-  'ROLE_ORGANIZATION_MANAGER',
-  'ROLE_PERSONNEL_MANAGER',
-  'ROLE_OPERATION_MANAGER',
-  'ROLE_LOGISTICS_SUPEWRVISOR_MANAGER',
-  'ROLE_HUMAN_MANAGER',
-  'ROLE_GOVERNING_MANAGER',
-  'ROLE_REPORT_MANAGER',
-]
-
 export const fixed: (DemoPerson & { about: string })[] = [
   { mobile: '13800000001', name: '陈立远', places: [[1, '总经理办公室', '总经理']], heads: true, manages: true, about: '陈立远, holds every manager role' },
   { mobile: '13800000002', name: '林晓雯', places: [[1, '人力资源部', '人事主管']], heads: true, roles: ['ROLE_HUMAN_MANAGER'], about: '林晓雯, heads 人力资源部 and its HR assistant' },

@@ -5,6 +5,7 @@ import { serveOrganizations } from './organizations'
 import { serveRealNames } from './realName'
 import { bindChanges } from './changes'
 import { openRequests } from './requests'
+import { serveRoles } from './roles'
 
 export default (rooms: Rooms) => {
   const requests = openRequests(rooms)
@@ -12,5 +13,6 @@ export default (rooms: Rooms) => {
   serveDepartments(rooms, requests)
   serveOrganizations(rooms, requests)
   serveRealNames(rooms)
+  serveRoles(rooms)
   bindChanges(rooms, requests)
 }

@@ -10,4 +10,5 @@ export default {
   '/subpkgRoomClient/pages/managerIdcard/IdcardList': () => import('./audits/RealNameList.vue'),
   '/subpkgRoomClient/pages/managerIdcard/IdcardDetail': () => import('./audits/RealNameDetail.vue'),
   '/subpkgRoomClient/pages/managerOrganize/OrganizeList': () => import('./audits/JoinRequestList.vue'),
+  '/subpkgRoomClient/pages/RoleAllocation/RoleAllocation': () => import('./RolesPage.vue'),
 } satisfies Pages

@@ -1,0 +1,31 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { openTestOffice } from '~/tests/office'
+
+let office: Awaited<ReturnType<typeof openTestOffice>>
+beforeAll(async () => void (office = await openTestOffice()))
+afterAll(() => office.close())
+
+const [manager, head, staff, foreigner, stranger] = ['13800000001', '13800000002', '13800000003', '13900000022', '13800000009']
+
+test('exactly those who are named hold a function, in their own company', async () => {
+  const code = 'ROLE_LOGISTICS_SUPEWRVISOR_MANAGER'
+  const give = (who: string, to: string[], role = code) => office.as(who)('POST', 'authorize/organize', { code: role, userIds: to.map(mobile => office.account(mobile).id) })
+  const holders = async (who = manager) => (await office.as(who)('GET', `user/role?code=${code}`)).data?.map(({ id }: { id: number }) => id)
+  const id = (mobile: string) => office.account(mobile).id
+
+  expect((await office.as(manager)('GET', 'role/manager/list')).data).toContainEqual({ code, name: '物品管理员' })
+  expect(await holders()).toEqual([id(manager)])
+  expect((await give(manager, [head, staff])).code).toBe(0)
+  expect(await holders()).toEqual([id(head), id(staff)])
+  expect(await holders(foreigner), 'elsewhere nothing has changed').toEqual([id(foreigner)])
+  expect((await office.as(staff)('GET', 'material/stock/list?pageNumber=1&pageSize=10')).code, 'it counts at once').toBe(0)
+
+  expect((await give(manager, [])).msg).toBe('分配对象不能为空!')
+  for (const [who, to, role] of [
+    [staff, [staff], 'ROLE_ORGANIZATION_MANAGER'],
+    [manager, [foreigner]],
+    [manager, [stranger]],
+    [manager, [staff], 'ROLE_SUPPER_ADMIN'],
+  ] as const) expect((await give(who, [...to], role)).code).not.toBe(0)
+  expect(await holders()).toEqual([id(head), id(staff)])
+})

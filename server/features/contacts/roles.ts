@@ -1,0 +1,38 @@
+import { z } from 'zod'
+import { roleManagerApi } from '~/model/api'
+import type { Rooms } from '../../app'
+import { done } from '../../core/http'
+import { refuse } from '../../core/refusal'
+import { functions } from '../../core/staff'
+
+const manager = 'ROLE_ORGANIZATION_MANAGER'
+const id = z.coerce.number().int()
+const code = z.string().refine(role => role in functions, '职能不存在')
+const bodies = { roleallocation: z.object({ code }), addrole: z.object({ code, userIds: z.array(id).min(1, '分配对象不能为空!').max(5000) }) }
+
+/** Organization managers say who else may do what. */
+export const serveRoles = ({ office, serve }: Rooms) => {
+  const { people, memberships, changed } = office.staff
+
+  serve(roleManagerApi, bodies, {
+    querymanager: () => Object.entries(functions).map(([code, name]) => ({ code, name })),
+    roleallocation({ query, needs, here }) {
+      needs(manager)
+      return people(here())
+        .filter(({ roles }) => roles.includes(query.code))
+        .map(({ userId, account: { name, avatar } }) => ({ id: userId, type: 4, name, avatar }))
+    },
+    addrole({ body: { code, userIds }, needs, here }) {
+      needs(manager)
+      const staff = people(here())
+      const holders = new Set(userIds)
+      if (userIds.some(userId => !staff.some(person => person.userId === userId))) refuse('所选人员已不在组织机构中，请重新选择')
+      for (const { id, userId, roles } of staff) {
+        if (roles.includes(code) === holders.has(userId)) continue
+        memberships.change(id, { roles: holders.has(userId) ? [...roles, code] : roles.filter(role => role !== code) })
+        office.after(() => changed(userId))
+      }
+      return done('分配成功')
+    },
+  })
+}
