@@ -33,8 +33,10 @@ const office = orTell(() => openOffice(settings))
 const welcome = await furnish(office)
 const app = await buildServer(office)
 await app.listen({ port: settings.port, host: '0.0.0.0' }).catch((error: NodeJS.ErrnoException) => {
-  if (error.code !== 'EADDRINUSE') throw error
-  stop(`Port ${settings.port} is taken: name another one in PORT.`)
+  const reason = { EADDRINUSE: 'is taken', EACCES: "isn't open to this user" }[error.code ?? '']
+  if (!reason) throw error
+  // The first administrator's password isn't shown again.
+  stop(`${settings.demo ? '' : welcome}Port ${settings.port} ${reason}: name another one in PORT.`)
 })
 
 office.clock.start()

@@ -2,11 +2,22 @@ import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { getLunarFestivals, getSolarTermDate } from 'chinese-days'
 import known from 'chinese-days/dist/chinese-days.json'
+import { z } from 'zod'
 import type { CalendarDay } from '~/model/records/attendance'
 import { dayAfter } from '~/model/rules/attendance'
+import { Obstacle } from './obstacle'
 
 type Days = Record<string, string>
-type Lists = { holidays: Days; workdays: Days }
+const days = z.record(z.iso.date(), z.string())
+const lists = z.strictObject({ holidays: days.optional(), workdays: days.optional() })
+
+const readLists = (file: string) => {
+  try {
+    return lists.parse(JSON.parse(readFileSync(file, 'utf8')))
+  } catch {
+    throw new Obstacle(`${file} isn't as the README shows it ("Data and backup"): mend it or take it away.`)
+  }
+}
 
 /** The days that the law itself names; all others around them move from year to year. */
 const legalDays = (year: string): string[] => {
@@ -23,7 +34,7 @@ const legalDays = (year: string): string[] => {
  */
 export const openCalendar = (folder: string) => {
   const file = join(folder, 'holidays.json')
-  const own = folder !== ':memory:' && existsSync(file) ? (JSON.parse(readFileSync(file, 'utf8')) as Partial<Lists>) : {}
+  const own = folder !== ':memory:' && existsSync(file) ? readLists(file) : {}
   const holidays: Days = { ...known.holidays, ...own.holidays }
   const workdays: Days = { ...known.workdays, ...own.workdays }
   const years = new Set(Object.keys(holidays).map(date => date.slice(0, 4)))

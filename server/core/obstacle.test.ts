@@ -2,6 +2,7 @@ import { closeSync, mkdtempSync, openSync, readFileSync, rmSync, statSync, write
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { openCalendar } from './calendar'
 import { openStore } from './database'
 import { kind } from './records'
 import { readSettings } from './settings'
@@ -55,4 +56,24 @@ test("an administrator's password isn't kept", () => {
   const { secret, demoPassword } = readSettings({ DATA_DIR: folder, DEMO: '0' })
   expect(kept()).toContain(secret)
   expect([word, demoPassword].filter(text => kept().includes(text))).toEqual([])
+})
+
+test('a wrong setting is told in a sentence', () => {
+  for (const [env, text] of [
+    [{ PORT: 'abc' }, /^PORT must/],
+    [{ TIME_ZONE: 'Beijing' }, /^TIME_ZONE must/],
+    [{ ADMIN_MOBILE: '12345' }, /^ADMIN_MOBILE must/],
+    [{ SMS_URL: 'sms.example.com' }, /^SMS_URL must/],
+    [{ TLS_CERT: 'package.json' }, /set both/],
+    [{ TLS_CERT: 'none.pem', TLS_KEY: 'none.pem' }, /none\.pem can't be read/],
+    [{ TLS_CERT: 'package.json', TLS_KEY: 'package.json' }, /must hold a certificate/],
+  ] as const) expect(() => readSettings({ DATA_DIR: folder, ...env }), JSON.stringify(env)).toThrow(text)
+  expect(readSettings({ DATA_DIR: folder, DEMO: 'false', ADMIN_MOBILE: '+86 138 1111 2222' })).toMatchObject({ demo: false, adminMobile: '13811112222' })
+
+  const own = (text: string) => {
+    writeFileSync(join(folder, 'holidays.json'), text)
+    return openCalendar(folder)
+  }
+  for (const text of ['{', '["2031-01-02"]', '{"holidays": {"2031-1-2": "元旦"}}']) expect(() => own(text), text).toThrow(/holidays\.json isn't/)
+  expect(own('{"holidays": {"2031-01-02": "元旦"}}')('2031-01-02')).toMatchObject({ isHoliday: 1 })
 })

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { isIP } from 'node:net'
 import { join } from 'node:path'
+import { createSecureContext } from 'node:tls'
 import { generateVAPIDKeys } from 'web-push'
 import { explained, Obstacle } from './obstacle'
 import type { PushSettings } from './push'
@@ -70,26 +71,57 @@ const openSecrets = (folder: string) => {
 /** Easy to read aloud: no letters that look like digits. */
 const password = () => [...randomBytes(10)].map(byte => 'abcdefghjkmnpqrstuvwxyz23456789'[byte % 31]).join('')
 
+const wrong = (text: string): never => {
+  throw new Obstacle(text)
+}
+const tried = <T>(use: () => T): T | undefined => {
+  try {
+    return use()
+  } catch {
+    return undefined
+  }
+}
+
+const readTls = ({ TLS_CERT, TLS_KEY }: NodeJS.ProcessEnv) => {
+  if (!TLS_CERT && !TLS_KEY) return
+  if (!TLS_CERT || !TLS_KEY) return wrong('TLS_CERT and TLS_KEY belong together: set both or none.')
+  const [cert, key] = [TLS_CERT, TLS_KEY].map(file => tried(() => readFileSync(file, 'utf8')) ?? wrong(`${file} can't be read: TLS_CERT and TLS_KEY name two files.`))
+  if (!tried(() => createSecureContext({ cert, key }))) wrong(`${TLS_CERT} and ${TLS_KEY} must hold a certificate and its key (PEM).`)
+  return { cert, key }
+}
+
+/** As it stands in the contacts: with blanks and the country's code. */
+const readMobile = (text: string | undefined) => {
+  const mobile = text?.replace(/[\s-]/g, '').replace(/^(\+|00)86/, '')
+  return !mobile || /^1\d{10}$/.test(mobile) ? mobile || undefined : wrong(`ADMIN_MOBILE must be a mobile number of 11 digits, not "${text}".`)
+}
+
 export const readSettings = (env: NodeJS.ProcessEnv = process.env): Settings => {
+  const port = Number(env.PORT || 8080)
+  if (!Number.isInteger(port) || port < 0 || port > 65_535) wrong(`PORT must be a number up to 65535, not "${env.PORT}".`)
+  const timeZone = env.TIME_ZONE || 'Asia/Shanghai'
+  if (!tried(() => new Intl.DateTimeFormat('en', { timeZone }))) wrong(`TIME_ZONE must be a name such as Asia/Shanghai, not "${timeZone}".`)
+  if (env.SMS_URL && !URL.canParse(env.SMS_URL)) wrong(`SMS_URL must be a whole address such as https://sms.example.com/send, not "${env.SMS_URL}".`)
+  const [tls, adminMobile] = [readTls(env), readMobile(env.ADMIN_MOBILE)]
   const data = env.DATA_DIR || 'data'
-  const demo = env.DEMO !== '0'
+  const demo = !/^(0|no|off|false)$/i.test(env.DEMO ?? '')
   const secrets = openSecrets(data)
   // An administrator's password is nobody else's business: the first start prints it once.
   if (!demo) secrets.forget('demoPassword')
   const unknown = (env.TRUSTED_PROXY || undefined)?.split(',').find(address => !isIP(address.trim().split('/')[0]))
-  if (unknown !== undefined) throw new Obstacle(`TRUSTED_PROXY must name addresses such as 127.0.0.1 or 10.0.0.0/8, not "${unknown}".`)
+  if (unknown !== undefined) wrong(`TRUSTED_PROXY must name addresses such as 127.0.0.1 or 10.0.0.0/8, not "${unknown}".`)
   const firstPassword = () => env.DEMO_PASSWORD || password()
   return {
-    port: Number(env.PORT || 8080),
+    port,
     data,
-    tls: env.TLS_CERT && env.TLS_KEY ? { cert: readFileSync(env.TLS_CERT, 'utf8'), key: readFileSync(env.TLS_KEY, 'utf8') } : undefined,
+    tls,
     proxy: env.TRUSTED_PROXY || undefined,
-    timeZone: env.TIME_ZONE || 'Asia/Shanghai',
+    timeZone,
     demo,
     // The accounts keep the password of the first start, whatever later ones are given.
     demoPassword: demo ? secrets.keep('demoPassword', firstPassword) : firstPassword(),
     company: env.COMPANY_NAME,
-    adminMobile: env.ADMIN_MOBILE,
+    adminMobile,
     statesNames: env.VITE_EDITION === 'PROJECT',
     sms: env.SMS_URL ? { url: env.SMS_URL, key: env.SMS_KEY } : undefined,
     turn: env.TURN_URI && env.TURN_SECRET ? { uri: env.TURN_URI, secret: env.TURN_SECRET } : undefined,

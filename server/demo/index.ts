@@ -11,7 +11,7 @@ export const furnish = async (office: Office): Promise<string> => {
     store.atomic(() => (settings.demo ? groupOfCompanies(office, password) : emptyOffice(office, password)))
     office.demo.isFresh = settings.demo
   }
-  if (settings.demo)
+  if (settings.demo && staff.accounts.first({ mobile: fixed[0].mobile }))
     return [
       '',
       ...fixed.map(({ mobile, about }) => `  ${mobile}  ${about}`),
