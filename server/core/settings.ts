@@ -20,6 +20,7 @@ export interface Settings {
   /** Name of the company that a first start without demo creates. */
   company?: string
   adminMobile?: string
+  adminName?: string
   /** People state their names themselves: nobody audits ID cards in the edition for projects. */
   statesNames?: boolean
   sms?: { url: string; key?: string }
@@ -122,6 +123,7 @@ export const readSettings = (env: NodeJS.ProcessEnv = process.env): Settings => 
     demoPassword: demo ? secrets.keep('demoPassword', firstPassword) : firstPassword(),
     company: env.COMPANY_NAME,
     adminMobile,
+    adminName: env.ADMIN_NAME?.trim(),
     statesNames: env.VITE_EDITION === 'PROJECT',
     sms: env.SMS_URL ? { url: env.SMS_URL, key: env.SMS_KEY } : undefined,
     turn: env.TURN_URI && env.TURN_SECRET ? { uri: env.TURN_URI, secret: env.TURN_SECRET } : undefined,

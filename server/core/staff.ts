@@ -74,6 +74,8 @@ export const isPassword = async (word: string, kept: string | undefined) => {
   return hash.length === made.length && timingSafeEqual(hash, made)
 }
 
+/** Until the first administrator has another name. */
+export const nameless = '管理员'
 export const superAdmin = 'ROLE_SUPPER_ADMIN'
 /** What people may be trusted with in their organization; two codes are misspelt everywhere and stay so. */
 export const functions: Record<string, string> = {

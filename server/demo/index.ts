@@ -1,5 +1,5 @@
 import type { Office } from '../core/office'
-import { functions, hashPassword, superAdmin } from '../core/staff'
+import { functions, hashPassword, nameless, superAdmin } from '../core/staff'
 import { departments, fixed, organizations, people } from './people'
 
 /** What a first start creates; answers the text that tells the operator how to log in. */
@@ -27,7 +27,7 @@ const managerRoles = Object.keys(functions)
 const emptyOffice = ({ staff, settings }: Office, password: string) => {
   if (!settings.adminMobile) return
   const organization = staff.organizations.add({ name: settings.company || '我的公司', parentId: null })
-  const { id } = staff.addAccount({ mobile: settings.adminMobile, name: '管理员', password, isRealName: 1 })
+  const { id } = staff.addAccount({ mobile: settings.adminMobile, name: settings.adminName || nameless, password, isRealName: 1 })
   staff.memberships.add({
     userId: id,
     organizationId: organization.id,

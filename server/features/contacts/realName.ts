@@ -6,7 +6,7 @@ import { passed, pending, rejected } from '../../core/decisions'
 import { type Asked, checked, done } from '../../core/http'
 import { kind, pageOf, type Stored } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
-import { managers, superAdmin } from '../../core/staff'
+import { type Account, managers, nameless, superAdmin } from '../../core/staff'
 import { receiveOne } from '../files'
 
 interface RealName {
@@ -20,6 +20,8 @@ interface RealName {
 }
 
 const titles = { [passed]: '您的实名认证已通过', [rejected]: '您的实名认证未通过' }
+
+const hasName = ({ isRealName, name }: Account) => !!isRealName && name !== nameless
 
 export const serveRealNames = ({ uploads, office, serve }: Rooms) => {
   const { accounts, memberships, deciders, organizations } = office.staff
@@ -93,7 +95,7 @@ export const serveRealNames = ({ uploads, office, serve }: Rooms) => {
     getReal({ user }) {
       const latest = submissions.first({ userId: user.id }, '-id')
       // The demo's staff and the first administrator never handed in a card.
-      if (user.isRealName && latest?.status !== passed) return { id: user.id, name: user.name, idNo: user.idNo ?? '', status: passed, attachments: [] }
+      if (hasName(user) && latest?.status !== passed) return { id: user.id, name: user.name, idNo: user.idNo ?? '', status: passed, attachments: [] }
       return latest ? record(latest) : null
     },
 
@@ -105,7 +107,7 @@ export const serveRealNames = ({ uploads, office, serve }: Rooms) => {
       }),
       ({ body, user }) => {
         const latest = submissions.first({ userId: user.id }, '-id')
-        if (user.isRealName) refuse('您已通过实名认证')
+        if (hasName(user)) refuse('您已通过实名认证')
         if (latest?.status === pending) refuse('信息正在人工审核中请稍后')
         for (const id of body.ids) {
           const picture = office.files.attachments.get(id)
