@@ -8,3 +8,11 @@ export const servedBuild = async () => {
   const reply = await fetch('/', { cache: 'no-store', signal: AbortSignal.timeout(5000) }).catch(() => undefined)
   return reply?.ok ? script.exec(await reply.text())?.[1] : undefined
 }
+
+/** The office has another build than this phone; said once of each, so that nobody reloads for ever. */
+export const isOutdated = async () => {
+  const build = await servedBuild()
+  const isNews = !!build && build !== ownBuild() && sessionStorage.getItem('build') !== build
+  if (isNews) sessionStorage.setItem('build', build)
+  return isNews
+}

@@ -1,6 +1,6 @@
 import { type Component, inject, type InjectionKey, markRaw, reactive, shallowReactive } from 'vue'
 import { closeAbove } from './above'
-import { servedBuild, ownBuild } from './build'
+import { isOutdated, ownBuild, servedBuild } from './build'
 import { type Channel, channelPair } from './channel'
 import * as browser from './history'
 import { toast } from './messages'
@@ -102,6 +102,8 @@ export const load = async (page: Page): Promise<boolean> => {
   page.failed = false
   try {
     page.content = fetchIt ? markRaw((await fetchIt()).default) : missing
+    // The app may have stood open since before the office got this page.
+    if (!fetchIt) void isOutdated().then(old => old && topPage() === page && browser.reload())
     return true
   } catch (error) {
     console.error(error)
