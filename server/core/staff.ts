@@ -80,6 +80,7 @@ export const superAdmin = 'ROLE_SUPPER_ADMIN'
 /** What people may be trusted with in their organization; two codes are misspelt everywhere and stay so. */
 export const functions: Record<string, string> = {
   ROLE_ORGANIZATION_MANAGER: '组织机构管理员',
+  ROLE_GENERAL_MANAGER: '总经理（团队统计）',
   ROLE_PERSONNEL_MANAGER: '人事管理员（考勤）',
   ROLE_HUMAN_MANAGER: '人事助手管理员',
   ROLE_GOVERNING_MANAGER: '行政管理员（公告、会议室）',
@@ -107,13 +108,24 @@ export const openStaff = (store: Store) => {
   const rolesOf = (userId: number, organizationId?: number, own = memberships.find({ userId })): string[] => {
     const everywhere = own.some(member => member.roles.includes(superAdmin)) ? [superAdmin] : []
     const here = own.find(member => member.organizationId === organizationId)
-    return [...new Set([...(here ? ['ROLE_EMPLOYEE', ...here.roles] : []), ...everywhere])]
+    const heads = here?.heads?.length ? ['ROLE_DEPARTMENT_MANAGER'] : []
+    return [...new Set([...(here ? ['ROLE_EMPLOYEE', ...here.roles] : []), ...heads, ...everywhere])]
   }
 
   /** Holders of one of these roles, in the organization or anywhere. */
   const holders = (organizationId: number | undefined, ...roles: string[]): number[] => {
     const found = memberships.find({ organizationId, roles: { has: roles } }).map(({ userId }) => userId)
     return [...new Set(found)].filter(isActive)
+  }
+
+  /** The departments that somebody heads, with all below. */
+  const headed = (userId: number, organizationId: number) => {
+    const heads = membership(userId, organizationId)?.heads ?? []
+    const isBelow = (id: number): boolean => {
+      const found = heads.length ? departments.get(id) : undefined
+      return !!found && (heads.includes(id) || isBelow(found.parentId))
+    }
+    return isBelow
   }
 
   return {
@@ -199,15 +211,19 @@ export const openStaff = (store: Store) => {
       return own.length ? { userIds: own, organizationId } : { userIds: holders(undefined, superAdmin), organizationId: null }
     },
 
-    /** Which departments somebody may run: those that they head, with all below, or as a manager every one. */
+    /** Which departments somebody may run: those that they head, or as a manager every one. */
     runs(userId: number, organizationId: number) {
       const manages = rolesOf(userId, organizationId).some(role => managers.includes(role))
-      const heads = membership(userId, organizationId)?.heads ?? []
-      const isBelow = (id: number): boolean => {
-        const found = heads.length ? departments.get(id) : undefined
-        return !!found && (heads.includes(id) || isBelow(found.parentId))
-      }
-      return (id: number) => manages || isBelow(id)
+      const heads = headed(userId, organizationId)
+      return (id: number) => manages || heads(id)
+    },
+
+    /** Whose days and reports somebody follows: everybody's in one of these roles, else those of the departments that they head. */
+    follows(userId: number, organizationId: number, ...roles: string[]): ((id: number) => boolean) | undefined {
+      if (rolesOf(userId, organizationId).some(role => roles.includes(role))) return () => true
+      const heads = headed(userId, organizationId)
+      const ids = new Set(this.people(organizationId).flatMap(person => (person.departmentId !== null && heads(person.departmentId) ? [person.userId] : [])))
+      return ids.size ? id => ids.has(id) : undefined
     },
   }
 }

@@ -8,6 +8,7 @@ import { getFormattedDate, timestampToDateTimeString } from '~/model/rules/days'
 import type { Rooms } from '../../app'
 import { type Asked, file } from '../../core/http'
 import { codes, refuse } from '../../core/refusal'
+import { managers } from '../../core/staff'
 import type { Days, ExcuseRow } from './days'
 import type { Rules } from './rules'
 import { attendanceSheet } from './sheet'
@@ -49,11 +50,8 @@ export const serveStatistics = ({ office, serve }: Rooms, rules: Rules, days: Da
   /** Managers count everybody who is there, heads of departments their own people. */
   const team = ({ user, here }: Who) => {
     const organizationId = here()
-    const runs = staff.runs(user.id, organizationId)
-    const all = runs(organizationId)
-    const people = staff.people(organizationId).filter(({ departmentId }) => all || (departmentId !== null && runs(departmentId)))
-    if (!all && !people.length) refuse('权限不足', codes.noRight)
-    const ids = new Set(people.map(({ userId }) => userId))
+    const follows = staff.follows(user.id, organizationId, 'ROLE_GENERAL_MANAGER', ...managers) ?? refuse('权限不足', codes.noRight)
+    const ids = new Set(staff.people(organizationId).flatMap(({ userId }) => (follows(userId) ? [userId] : [])))
     return { organizationId, has: (userId: number) => ids.has(userId) }
   }
   /** Somebody's own figures, or those of one of their people. */

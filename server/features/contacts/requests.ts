@@ -118,7 +118,10 @@ export const openRequests = ({ office }: Rooms) => {
       mayDecide: isAsked,
       passed(it) {
         for (const member of memberships.find({ organizationId: it.organizationId }))
-          if (member.heads?.includes(it.departmentId!)) memberships.change(member.id, { heads: member.heads.filter(id => id !== it.departmentId) })
+          if (member.heads?.includes(it.departmentId!)) {
+            memberships.change(member.id, { heads: member.heads.filter(id => id !== it.departmentId) })
+            office.after(() => staff.changed(member.userId))
+          }
         move(it, [it.departmentId!])
       },
     }),

@@ -42,8 +42,7 @@ export interface Report {
 }
 export const reportIndexes = ['userId reportDate', 'reportTemplateId createTime', 'organizationId reportType', 'receivers[]', 'unread[]']
 
-const managers = ['ROLE_REPORT_MANAGER', 'ROLE_ORGANIZATION_MANAGER', 'ROLE_GENERAL_MANAGER', 'ROLE_DEPARTMENT_MANAGER']
-const editors = managers.slice(0, 2)
+const editors = ['ROLE_REPORT_MANAGER', 'ROLE_ORGANIZATION_MANAGER']
 /** Days and moments travel in ms. */
 const shapes: Partial<Record<FieldKind, RegExp>> = { digits: /^\d{1,12}(\.\d+)?$/, moment: /^\d{9,14}$/, phone: /^\d{1,11}$/ }
 const archives = service()('', { reports: 'GET report/export ?' })
@@ -105,11 +104,11 @@ export default ({ office, serve }: Rooms) => {
     createTime: { from: timestampToDateTimeString(from), to: timestampToDateTimeString(to - 1) },
   })
   /** Who wrote for each period, and who still owes it. */
-  const cyclesOf = (template: Stored<Template>, periods: Period[]) => {
-    const members = membersOf(template).map(({ userId, account: { name, avatar }, joined }) => ({ joined, person: { id: userId, name, avatar } }))
+  const cyclesOf = (template: Stored<Template>, periods: Period[], follows: (userId: number) => boolean = () => true) => {
+    const members = membersOf(template).filter(({ userId }) => follows(userId)).map(({ userId, account: { name, avatar }, joined }) => ({ joined, person: { id: userId, name, avatar } }))
     return periods.map(period => {
       const written = writtenIn(template, period)
-      const authors = new Map(reports.sums(['userId'], [], written).map(({ userId, count }) => [userId, count]))
+      const authors = new Map(reports.sums(['userId'], [], written).flatMap(({ userId, count }) => (follows(userId) ? [[userId, count]] : [])))
       const several = [...authors].filter(([, count]) => count > 1).map(([userId]) => userId)
       const haveReportUsers = [...authors.keys()].map(personOf)
       const noReportUsers = members.filter(({ joined, person }) => joined < period.to && !authors.has(person.id)).map(({ person }) => person)
@@ -117,7 +116,10 @@ export default ({ office, serve }: Rooms) => {
       return { reportDate: period.text, haveReport: haveReportUsers.length, noReport: noReportUsers.length, haveReportUsers, noReportUsers, reports: again.map(itemOf) }
     })
   }
-  const cycleOf = (template: Stored<Template>, period: Period) => cyclesOf(template, [period])[0]
+  const cycleOf = (template: Stored<Template>, period: Period, follows?: (userId: number) => boolean) => cyclesOf(template, [period], follows)[0]
+  /** Whose reports somebody counts and reads, whoever they are written to. */
+  const followed = (userId: number, organizationId: number) => staff.follows(userId, organizationId, 'ROLE_GENERAL_MANAGER', ...editors)
+  const team = ({ user, here }: Pick<Asked, 'user' | 'here'>) => followed(user.id, here()) ?? refuse('权限不足', codes.noRight)
   const remind = (template: Stored<Template>, userIds: number[]) =>
     notices.send(userIds, { typeCode: 'NOTICE', approvalType: 38, name: `请填写${reportKindOf(template.reportType)!.name}`, organizationId: template.organizationId, params: { createTime: Date.now() } }, true)
 
@@ -213,8 +215,7 @@ export default ({ office, serve }: Rooms) => {
     mySumbit: ({ query, user, here }) => byDay(query, { ...filter(query), organizationId: here(), userId: user.id }),
     reportDetail({ params, user }) {
       const report = reports.get(params.id) ?? refuse('汇报不存在', codes.notFound)
-      const follows = staff.rolesOf(user.id, report.organizationId).some(role => managers.includes(role))
-      if (report.userId !== user.id && !report.receivers.includes(user.id) && !follows) refuse('权限不足', codes.noRight)
+      if (report.userId !== user.id && !report.receivers.includes(user.id) && !followed(user.id, report.organizationId)?.(report.userId)) refuse('权限不足', codes.noRight)
       return {
         ...itemOf(report),
         reportAttachments: report.reportAttachments,
@@ -231,26 +232,27 @@ export default ({ office, serve }: Rooms) => {
     },
 
     /** Who follows nobody gets an empty answer: the page says so itself. */
-    statistics({ roles, here }) {
-      if (!roles.some(role => managers.includes(role))) return []
+    statistics({ user, here }) {
+      const follows = followed(user.id, here())
+      if (!follows) return []
       return templatesOf(here()).map(template => {
-        const { haveReport, noReport } = cycleOf(template, periodAt(template.rules, Date.now()))
+        const { haveReport, noReport } = cycleOf(template, periodAt(template.rules, Date.now()), follows)
         return { reportTemplateVo: shown(template, false), haveReport, noReport }
       })
     },
     statisticsList(asked) {
-      asked.needs(...managers)
+      const follows = team(asked)
       const { startDate, endDate, templateId, brief } = asked.query
       const template = open(asked, templateId)
-      const found = cyclesOf(template, periodsIn(template.rules, startDate?.slice(0, 10) ?? getFormattedDate(), endDate?.slice(0, 10) ?? getFormattedDate(), calendar))
+      const found = cyclesOf(template, periodsIn(template.rules, startDate?.slice(0, 10) ?? getFormattedDate(), endDate?.slice(0, 10) ?? getFormattedDate(), calendar), follows)
       // Everybody once for each day of two months is too much for a phone.
       return brief ? found.map(cycle => ({ ...cycle, haveReportUsers: [], noReportUsers: [], reports: [] })) : found
     },
     remindReport(asked) {
-      asked.needs(...managers)
+      const follows = team(asked)
       const template = open(asked, asked.body.reportTemplateId)
       const members = new Set(membersOf(template).map(({ userId }) => userId))
-      const missing = asked.body.remindUserIds.filter(id => members.has(id))
+      const missing = asked.body.remindUserIds.filter(id => members.has(id) && follows(id))
       if (!missing.length) refuse('暂无需要提醒的人员')
       remind(template, missing)
       return done('提醒成功')
@@ -259,11 +261,11 @@ export default ({ office, serve }: Rooms) => {
 
   serve(archives, { reports: archiveQuery }, {
     async reports(asked: Asked<unknown, output<typeof archiveQuery>>) {
-      asked.needs(...managers)
+      const follows = team(asked)
       const { startDate, endDate, reportType = 1, reportUserIds } = asked.query
       const organizationId = asked.here()
       const name = reportKindOf(reportType)!.name
-      const bytes = await office.apart(reportArchive, { organizationId, reportType, userIds: reportUserIds, from: startDate ?? '', to: endDate ?? getDate() })
+      const bytes = await office.apart(reportArchive, { organizationId, reportType, userIds: reportUserIds.filter(follows), from: startDate ?? '', to: endDate ?? getDate() })
       return file(`${name}.zip`, bytes)
     },
   })

@@ -93,3 +93,14 @@ test('cycles count who wrote; a plain member gets none of it', async () => {
   expect(Object.keys(unzipSync(new Uint8Array(zip.rawPayload)))).toEqual(['周子昂-日报.xlsx'])
   expect((await office.app.inject({ url: path, headers: { authorization: `Bearer ${office.token(tech)}` } })).json().code).toBe(403)
 })
+
+test('who heads a department follows its people, and nobody else', async () => {
+  const { staff } = office.office
+  const own = staff.people(staff.organizationsOf(idOf(head))[0].id).find(({ account }) => account.name === '唐一鸣')!.account.mobile
+  const ids = await Promise.all([own, tech].map(async who => (await write(who, 4, { content: '见附件' }, { recipientUsers: [{ id: idOf(boss) }] })).data.id as number))
+  expect(await Promise.all(ids.map(async id => (await office.as(head)('GET', `report/${id}/detail?`)).code))).toEqual([0, 403])
+  const counted = async (who: string) => (await office.as(who)('GET', 'statistics/report/type/total')).data.find((it: { reportTemplateVo: Template }) => it.reportTemplateVo.reportType === 4)?.haveReport
+  expect([await counted(head), await counted(tech)]).toEqual([1, undefined])
+  const { roles } = (await office.as(head)('POST', 'common/token/refresh')).data
+  expect(roles).toContain('ROLE_DEPARTMENT_MANAGER')
+})
