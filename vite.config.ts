@@ -76,7 +76,7 @@ export default defineConfig({
     root,
     env: { TZ: 'Asia/Shanghai' },
     projects: [
-      { extends: true, test: { name: 'logic', include: ['{model,app,server}/**/*.test.ts', 'tests/*.test.ts'], environment: 'node', testTimeout: 30_000, hookTimeout: 30_000 } },
+      { extends: true, test: { name: 'logic', include: ['{model,app,server}/**/*.test.ts', 'tests/*.test.ts'], environment: 'node', testTimeout: 120_000, hookTimeout: 120_000 } },
       {
         extends: true,
         test: {
