@@ -67,7 +67,8 @@ export const tabs = shallowReactive(new Map<string, Page>())
 export const motion = reactive({ name: 'slide' as 'slide' | 'still' })
 
 export const describePages = (table: Record<string, Route>, loads: Record<string, Load>, notThere: Component) => {
-  Object.assign(routes, table)
+  // Where there is no page, nobody hears the bar's button.
+  for (const [path, route] of Object.entries(table)) routes[path] = loads[path] ? route : { ...route, button: undefined }
   Object.assign(contents, loads)
   missing = markRaw(notThere)
 }
