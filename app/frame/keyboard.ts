@@ -12,8 +12,12 @@ export const watchKeyboard = () => {
     if (view.scale > 1.01) return
     if (innerWidth !== full.width || view.height > full.height) full = { width: innerWidth, height: view.height }
     const taken = full.height - view.height
+    const opens = !keyboard.value
     keyboard.value = taken > 120 ? taken : 0
     document.documentElement.style.setProperty('--app-height', keyboard.value ? `${view.height}px` : '100dvh')
-    if (keyboard.value) scrollTo(0, 0)
+    if (!keyboard.value) return
+    scrollTo(0, 0)
+    // What is typed in may lie below the room that is left.
+    if (opens) requestAnimationFrame(() => document.activeElement?.scrollIntoView({ block: 'center' }))
   })
 }
