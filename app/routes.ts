@@ -1,3 +1,4 @@
+import { themeStyle } from './common/theme'
 import type { Route } from './frame/pages'
 import type { Tab } from './frame/TabBar.vue'
 
@@ -376,7 +377,7 @@ export const routes: Record<string, Route> = Object.fromEntries(
   packages.flatMap(([root, usual, rows]) =>
     rows.map(([name, title = '', look = usual]) => {
       const path = root + name
-      return [path, { path, title, ...looks[look], ...windows[path] }]
+      return [path, { path, title, ...looks[look], style: root.startsWith('/subpkgProject') ? themeStyle : undefined, ...windows[path] }]
     }),
   ),
 )

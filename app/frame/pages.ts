@@ -17,6 +17,8 @@ export interface Route {
   /** `own`: the page draws its header itself; `none`: it covers the screen. */
   bar?: 'own' | 'none'
   button?: { glyph: string; size?: string; color?: string }
+  /** Colours that all of the page takes. */
+  style?: () => string
   /** The page itself doesn't scroll. */
   still?: boolean
   /** So far before the end, in px, the page hears that it is near. */
