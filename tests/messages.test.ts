@@ -23,10 +23,13 @@ beforeAll(async () => {
 })
 afterAll(() => office.close())
 
-/** A device on which this account is connected. */
+const devices = new Map<string, MessagingPlugin>()
+/** A device on which this account is connected; the one before would take its place back after a second. */
 const device = async (mobile: string): Promise<MessagingPlugin> => {
   const { createPlugin } = await import('~/app/im/plugin')
+  devices.get(mobile)?.disconnect(false, false)
   const plugin = createPlugin(() => office.address)
+  devices.set(mobile, plugin)
   const heard: [string, ...unknown[]][] = []
   events.set(mobile, heard)
   plugin.listen(({ args }) => heard.push(args as [string]))
