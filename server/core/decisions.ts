@@ -246,7 +246,7 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
             const acted = [...new Set([...record.acted, userId])]
             const goesOn = answer === passed && steps.some(it => !it.isCopy && it.result !== passed)
             if (goesOn) {
-              notices.touch(record.id)
+              notices.touch(record.id, record.userId)
               return advance(change(record, { steps, acted, turn: turnOf(steps, record) }))
             }
             const copies = answer === passed ? steps.filter(({ isCopy }) => isCopy).map(it => it.userId) : []

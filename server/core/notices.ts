@@ -171,10 +171,10 @@ export const openNotices = (store: Store, changed: (userIds: Iterable<number>) =
       })
     },
 
-    /** Something has changed that cards show of their subject: all who hold one read again. */
-    touch(linkId: number) {
+    /** Something has changed that cards show of their subject: all who hold one read again, and whoever else looks at it. */
+    touch(linkId: number, ...others: number[]) {
       const holders = query<{ userId: number }>('SELECT DISTINCT n.userId FROM notice_text t JOIN notice n ON n.text = t.id WHERE t.linkId = ?').all(linkId)
-      changed(holders.map(({ userId }) => userId))
+      changed(new Set([...holders.map(({ userId }) => userId), ...others]))
     },
 
     /** What they tell of is gone, and they with it. */

@@ -60,6 +60,7 @@ test('what no form of ours would send is refused, and nothing is stored', async 
     [body(12, { ...trip, endDate: '2027-01-03 08:00:00' }, [head]), '开始时间必须小于结束时间'],
     [body(12, { ...trip, duration: 99 }, [head]), '出差时长填写有误'],
     [body(32, { costType: '1', applicationReason: 'a', costAmount: '1.234' }, [head]), '请输入正确的金额'],
+    [body(32, { costType: '1', applicationReason: 'a', costAmount: '-1' }, [head]), '费用金额填写有误'],
     [body(12, trip, []), '审批人不能为空'],
     [body(12, trip, [head, head]), '审批人或抄送人重复'],
     [{ ...good, attchments: [{ annexId: 1 }] }, '附件不存在，请重新上传'],

@@ -17,8 +17,8 @@ import { applicationBodies } from '~/model/bodies/applications'
 import { furnishApplications } from './demo'
 
 const document = 24
-/** What fields of a type hold: people or copies, days and moments, hours. */
-const shapes: Record<number, RegExp> = { 3: /^\d{1,9}$/, 5: /^\d{9,14}$/, 6: /^\d{9,14}$/, 7: /^\d{1,6}(\.\d+)?$/ }
+/** What fields of a type hold: people or copies, amounts, days and moments, hours. */
+const shapes: Record<number, RegExp> = { 3: /^\d{1,9}$/, 4: /^\d/, 5: /^\d{9,14}$/, 6: /^\d{9,14}$/, 7: /^\d{1,6}(\.\d+)?$/ }
 
 /** The chains of all applications. */
 export const openApplications = ({ staff, decisions, effects }: Office) => {
