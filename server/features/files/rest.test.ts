@@ -44,9 +44,10 @@ test('a large file goes on after cuts, silence and races, and comes out byte for
     expect(at.from).toBeGreaterThanOrEqual(before)
     expect(at.from).toBeLessThanOrEqual(until)
   }
-  // A phone that is wrong about what the office has is told, and nothing is written there.
-  expect((await rest(owner, at.key, at.from - 1).reply)?.data.from).toBe(at.from)
-  const done = (await rest(owner, at.key, at.from).reply)!
+  // A phone that is wrong about what the office has is told, and nothing is written there; more may have come meanwhile.
+  const from = (await rest(owner, at.key, at.from - 1).reply)!.data.from!
+  expect(from).toBeGreaterThanOrEqual(at.from)
+  const done = (await rest(owner, at.key, from).reply)!
   expect(print(stored(done.data.id))).toBe(print(bytes))
 
   // The answer may have been lost; a deleted one begins anew.
