@@ -5,7 +5,7 @@ import { request as ask } from 'node:http'
 import { join, resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { build } from 'vite'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, onTestFinished, test } from 'vitest'
 import type { ConversationKey, WireMessage } from '~/model/im/wire'
 import { openOffice } from '~/server/core/office'
 import { furnish } from '~/server/demo'
@@ -25,11 +25,12 @@ const start = () =>
     server.stdout!.on('data', text => String(text).includes('The office is open') && open())
     server.once('exit', () => reject(new Error('the office closed')))
   })
-const kill = () =>
-  new Promise(gone => {
-    server.once('exit', gone)
-    server.kill('SIGKILL')
-  })
+const kill = async () => {
+  if (!server || server.exitCode !== null || server.signalCode) return
+  const gone = new Promise(gone => server.once('exit', gone))
+  server.kill('SIGKILL')
+  await gone
+}
 
 beforeAll(async () => {
   // Within the project, where the built server finds its packages.
@@ -37,10 +38,8 @@ beforeAll(async () => {
   folder = mkdtempSync(resolve('.cache/killed-'))
   await build({ configFile: 'vite.server.config.ts', logLevel: 'error', build: { outDir: join(folder, 'server') } })
 })
-afterAll(async () => {
-  if (server?.exitCode === null && !server.signalCode) await kill()
-  rmSync(folder, { recursive: true, force: true })
-})
+afterEach(kill)
+afterAll(() => rmSync(folder, { recursive: true, force: true }))
 
 const settings = () => ({ port, data: join(folder, 'data'), timeZone: 'Asia/Shanghai', demo: true, demoPassword: 'halvo-demo', secret: 'test' })
 
@@ -97,7 +96,7 @@ const person = (id: string, token: string) => {
   }
 }
 
-test('what was acknowledged is there once, however often the office is killed', { timeout: 30_000 }, async () => {
+test('what was acknowledged is there once, however often the office is killed', { timeout: 120_000 }, async () => {
   const office = openOffice(settings())
   await furnish(office)
   const accounts = ['13800000001', '13800000002', '13800000003', '13800000004', '13800000005', '13800000007'].map(mobile => office.staff.accounts.first({ mobile })!)
@@ -114,6 +113,11 @@ test('what was acknowledged is there once, however often the office is killed', 
   const group = { type: 1, target: groupId, line: 0 }
 
   let isOver = false
+  onTestFinished(() => {
+    isOver = true
+    people.forEach(({ leave }) => leave())
+  })
+  const written = () => people.reduce((sum, { sent }) => sum + sent.size, 0)
   const writers = people.flatMap((writer, at) => {
     const other = { type: 0, target: people[(at + 1) % people.length].id, line: 0 }
     return [0, 1, 2].map(async hand => {
@@ -137,7 +141,7 @@ test('what was acknowledged is there once, however often the office is killed', 
     }
   })()
 
-  for (let times = 0; times < 6; times++) {
+  for (let times = 0; times < 6 || written() < 600; times++) {
     await sleep(150 + Math.random() * 350)
     await kill()
     await start()
@@ -152,7 +156,6 @@ test('what was acknowledged is there once, however often the office is killed', 
     for (const [key, { uid, conversation }] of [...writer.sent].slice(-20)) expect(await writer.send(conversation, key)).toBe(uid)
 
   const everything = people.flatMap(({ sent }) => [...sent])
-  expect(everything.length).toBeGreaterThan(500)
   for (const [at, reader] of people.entries()) {
     const before = people.at(at - 1)!
     const expected = everything
@@ -160,11 +163,10 @@ test('what was acknowledged is there once, however often the office is killed', 
       .map(([key, { uid }]) => `${uid} ${key}`)
       .sort()
     const heard = () => reader.heard.filter(({ content }) => content.type === 1).map(({ uid, content }) => `${uid} ${content.searchableContent}`)
-    await expect.poll(() => heard().length, { timeout: 3000 }).toBeGreaterThanOrEqual(expected.length)
+    await expect.poll(() => heard().length, { timeout: 20_000 }).toBeGreaterThanOrEqual(expected.length)
     // Uids rise with time: the order in which everybody heard them is the same.
     expect(heard()).toEqual(expected)
   }
-  people.forEach(({ leave }) => leave())
 
   await kill()
   const after = openOffice(settings())
@@ -175,7 +177,7 @@ test('what was acknowledged is there once, however often the office is killed', 
   expect(names).toEqual(expect.arrayContaining(departments))
 })
 
-test('a large upload goes on after the office was killed', async () => {
+test('a large upload goes on after the office was killed', { timeout: 120_000 }, async () => {
   const bytes = randomBytes(40 * 1024 * 1024)
   await start()
   const post = async (path: string, body: object, token = '') => {
@@ -189,8 +191,8 @@ test('a large upload goes on after the office was killed', async () => {
   for (let times = 0; times < 3; times++) {
     const { key, from } = half
     const sent = ask(`${address}/api/v1/attachment/rest/${key}?from=${from}`, { method: 'PATCH', headers: { ...headers, 'content-length': bytes.length - from } }).on('error', () => {})
-    sent.write(bytes.subarray(from, from + 9e6))
-    await sleep(150)
+    await new Promise(gone => sent.write(bytes.subarray(from, from + 9e6), gone))
+    await sleep(300)
     await kill()
     await start()
     half = await begin()

@@ -49,11 +49,15 @@ test('whatever a list is asked by, no list walks through the whole kind for a fe
   const store = openStore(':memory:')
   const tasks = kind<Task>(store, 'task', ['owner place'])
   store.atomic(() => Array.from({ length: 40_000 }, (_, at) => tasks.add({ owner: at % 10_000, place: at, title: '' })))
-  const time = (work: () => unknown) => {
-    const begun = performance.now()
-    for (let owner = 0; owner < 20; owner++) work()
-    return performance.now() - begun
-  }
+  // The quickest of many: other work on the machine may hold up some.
+  const time = (work: () => unknown) =>
+    Math.min(
+      ...Array.from({ length: 20 }, () => {
+        const begun = performance.now()
+        work()
+        return performance.now() - begun
+      }),
+    )
   let owner = 0
   const few = time(() => expect(tasks.find({ owner: owner++ })).toHaveLength(4))
   const whole = time(() => tasks.count({ title: String(owner++) }))
