@@ -1,7 +1,6 @@
 import { attendanceResults, timeText } from '~/model/rules/attendance'
 import { timestampToDateTimeString } from '~/model/rules/days'
 import { large } from '../../core/apart'
-import { refuse } from '../../core/refusal'
 import { type Column, sheetOf } from '../../core/sheets'
 import { openStaff } from '../../core/staff'
 import { openDays } from './days'
@@ -59,6 +58,5 @@ export const attendanceSheet = large('attendance sheet', (store, { organizationI
     { header: '加班（小时）', value: ({ overtime }) => (overtime ? Math.round((overtime / 60) * 100) / 100 : undefined) },
     { header: '假勤', width: 16, value: line => line.applications },
   ]
-  const found = [...lines()]
-  return found.length ? sheetOf('考勤', columns, found) : refuse('所选时间内没有考勤记录')
+  return sheetOf('考勤', columns, [...lines()])
 })
