@@ -32,16 +32,18 @@ export const paramOf = ({ params }: Pick<DayApplication, 'params'>, code: string
 export const useDay = (person?: Id) => {
   const day = shallowRef<AttendanceDay>()
   const outside = shallowRef<ClockRecord[]>([])
-  const isRead = ref(false)
+  /** The line broke: `again` asks once more. */
+  const failed = ref(false)
+  let again = () => {}
   let turn = 0
   let shown = ''
   const read = async (date: string, clockType?: number) => {
+    again = () => void read(date, clockType)
     const mine = ++turn
     // The same day again changes in one step.
     if (date !== shown) {
       day.value = undefined
       outside.value = []
-      isRead.value = false
     }
     shown = date
     const range = dayRange(date)
@@ -53,8 +55,8 @@ export const useDay = (person?: Id) => {
     if (mine !== turn) return
     if (days) day.value = days.data?.records?.[0]
     if (punches) outside.value = punches.data?.records ?? []
-    isRead.value = true
+    failed.value = !days
   }
-  return { day, outside, isRead, read }
+  return { day, outside, failed, again: () => again(), read }
 }
 export type DayOf = ReturnType<typeof useDay>

@@ -29,43 +29,54 @@ export const useTotals = (isTeam: boolean) => {
   const leave = shallowRef<LeaveTotal[]>([])
   const overtime = ref<number>()
   const outside = ref<number>()
+  /** The line broke: `again` asks once more. */
+  const failed = ref(false)
+  let again = () => {}
   let turn = 0
 
   const clear = () => {
     turn++
+    failed.value = false
     commuting.value = undefined
     leave.value = []
     overtime.value = outside.value = undefined
   }
   /** `outsideRange`: out of office today counts, too. */
-  const read = (range: Range, { person, outsideRange = range }: { person?: Id; outsideRange?: Range } = {}) => {
+  const read = async (range: Range, { person, outsideRange = range }: { person?: Id; outsideRange?: Range } = {}) => {
+    again = () => void read(range, { person, outsideRange })
     const mine = ++turn
     const take = async <T>(asked: Promise<Envelope<T>>, apply: (data: T) => void) => {
       const reply = await asked.catch(() => undefined)
-      if (mine !== turn || !reply) return
+      if (mine !== turn || !reply) return false
       if (reply.code === 0) apply(reply.data)
       else if (!isExplained(reply.code)) toast(reply.msg)
+      return true
     }
     const here = { ...range, ...placeHere() }
     const who = person === undefined ? {} : { userId: person }
-    if (isTeam)
-      return Promise.all([
-        take(attendanceApi.getAbnormalAll(range), data => (commuting.value = data)),
-        take(attendanceApi.getAttendanceListAll(here), data => (leave.value = data)),
-        take(attendanceApi.getOvertimeTotalAll(here), data => (overtime.value = data.popleNumber)),
-        take(attendanceApi.getEgressTotal({ ...here, clockType: 2 }), data => (outside.value = data.pepoleNumber)),
-      ])
-    return Promise.all([
-      take(attendanceApi.getAbnormal({ ...range, ...who }), data => (commuting.value = data)),
-      take(attendanceApi.getAttendanceList({ ...here, ...who }), data => (leave.value = data)),
-      take(attendanceApi.getOvertimeTotal({ ...here, ...who }), data => (overtime.value = data.duration)),
-      take(attendanceApi.getAttendanceRecordListMe({ ...outsideRange, ...placeHere(), clockType: 2, ...who }), data => (outside.value = data.total)),
-    ])
+    const arrived = await Promise.all(
+      isTeam
+        ? [
+            take(attendanceApi.getAbnormalAll(range), data => (commuting.value = data)),
+            take(attendanceApi.getAttendanceListAll(here), data => (leave.value = data)),
+            take(attendanceApi.getOvertimeTotalAll(here), data => (overtime.value = data.popleNumber)),
+            take(attendanceApi.getEgressTotal({ ...here, clockType: 2 }), data => (outside.value = data.pepoleNumber)),
+          ]
+        : [
+            take(attendanceApi.getAbnormal({ ...range, ...who }), data => (commuting.value = data)),
+            take(attendanceApi.getAttendanceList({ ...here, ...who }), data => (leave.value = data)),
+            take(attendanceApi.getOvertimeTotal({ ...here, ...who }), data => (overtime.value = data.duration)),
+            take(attendanceApi.getAttendanceRecordListMe({ ...outsideRange, ...placeHere(), clockType: 2, ...who }), data => (outside.value = data.total)),
+          ],
+    )
+    if (mine === turn) failed.value = arrived.includes(false)
   }
   return {
     commuting,
     overtime,
     outside,
+    failed,
+    again: () => again(),
     clear,
     read,
     faults: () => faults.map(([label, key]) => ({ label, value: commuting.value?.[key] || '-' })),
