@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { fieldsOf, kindOf } from '~/model/rules/applications'
 import { paramsOf } from '~/model/rules/templates'
 import { openTestOffice } from '~/tests/office'
+import { kind } from '../../core/records'
 
 const [boss, head, tech, brand] = ['13800000001', '13800000002', '13800000003', '13800000004']
 let office: Awaited<ReturnType<typeof openTestOffice>>
@@ -53,6 +54,10 @@ test('a released payslip stays as it is; only its owner signs it, once', async (
   expect((await sign(tech)).msg).toBe('该工资条已确认')
   const [notice] = (await office.as(tech)('GET', 'message/notice/list?typeCode=STAFFASSISTANT')).data.records
   expect(JSON.parse(notice.paramsJSON)).toMatchObject({ title: '12月工资条', status: 1 })
+
+  const slips = kind<{ releaseTime: string }>(office.office.store, 'payslip')
+  slips.change(slip.id, { releaseTime: '2020-12-28 10:00:00' })
+  expect((await hr('POST', 'person/wages/release', send)).code, 'another year has a December too').toBe(0)
 })
 
 test('two who fill in the same pay or leave keep each other’s figures', async () => {

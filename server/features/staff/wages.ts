@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { personnelApi } from '~/model/api'
 import { count, id, maybeId, text } from '~/model/records/wire'
-import { getDate } from '~/model/rules/days'
+import { getDate, timestampToDateTimeString } from '~/model/rules/days'
 import { wageFields } from '~/model/rules/staff'
 import type { Rooms } from '../../app'
 import { schemaOf } from '../../core/fields'
@@ -98,13 +98,16 @@ export const serveWages = ({ office, serve, uploads }: Rooms) => {
       asked => {
         const { title, personWagesDtos } = asked.body
         asked.needs(manager)
-        const served = new Set(slips.find({ organizationId: asked.here(), title }).map(({ userId }) => userId))
-        for (const userId of new Set(personWagesDtos.map(entry => entry.userId))) {
+        const wanted = new Set(personWagesDtos.map(entry => entry.userId))
+        // Next year's December has the same title.
+        const lately = timestampToDateTimeString(Date.now() - 180 * 86_400_000)
+        const served = slips.find({ organizationId: asked.here(), title, releaseTime: { from: lately } }).filter(({ userId }) => wanted.has(userId))
+        if (served.length) refuse(`${served[0].userName}${served.length > 1 ? `等${served.length}人` : ''}已收到该工资条，请更换标题`)
+        for (const userId of wanted) {
           const place = employee(asked as unknown as Asked, userId)
           const { organizationId } = place
           const name = staff.accounts.get(userId)!.name
           const draft = drafts.first({ userId, organizationId }) ?? refuse(`${name}的工资条未填写`)
-          if (served.has(userId)) refuse(`${name}已收到该工资条，请更换标题`)
           const slip = slips.add({
             userId, organizationId, title, amounts: draft.amounts, by: asked.user.id,
             releaseTime: getDate(), userName: name, departmentName: staff.departments.get(place.departmentId)?.name ?? '',
