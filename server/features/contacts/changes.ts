@@ -106,7 +106,8 @@ export const bindChanges = ({ office }: Pick<Rooms, 'office'>, { joins, letIn, r
         const mobile = paramOf(application, 'mobile')
         if (!/^1\d{10}$/.test(mobile)) refuse('请输入正确的手机号')
         const known = accounts.first({ mobile })
-        if (known && application.organizationId && membership(known.id, application.organizationId)?.departmentId) refuse(`${known.name}已在职`)
+        const place = known && application.organizationId && membership(known.id, application.organizationId)
+        if (place && (place.departmentId || place.status)) refuse(`${known.name}已在职`)
       },
       apply(record) {
         if (!record.organizationId) return
