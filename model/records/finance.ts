@@ -67,6 +67,8 @@ export interface PmRisk extends Named {
   reportTime: string
   description: string
   recordName: string
+  /** Whom an earlier approver wants to deal with it. */
+  named?: PmProjectMember
 }
 /** One person's turn at dealing with a risk. */
 export interface PmRiskAssignment {
@@ -92,6 +94,8 @@ export interface PmRiskAssignment {
   assignUserName: string
   assignUserAvatar: string
   assignOrganizationId: Id | null
+  /** Whom an earlier approver wants to go on with it. */
+  named?: PmProjectMember
   createTime: string
   riskAssignHandleVo?: PmRiskHandling
 }

@@ -122,6 +122,19 @@ test('a risk goes from hand to hand until it is solved', async () => {
   expect((await call(boss, 'GET', `risk/assign/handle/${open.riskId}/list`)).data.map(({ auditResult }: { auditResult: number }) => auditResult)).toEqual([2, 1, 0])
 })
 
+test('the next leader finds whom the last one wants to deal with a risk', async () => {
+  const [{ id: pmProjectId }] = await list(tech, 'project/list?pmProjectName=开放日')
+  expect((await call(tech, 'POST', 'risk', { pmProjectId, name: '雨天', pmUrgencyLevel: 1, riskType: 1, reportTime: '2027-01-05', description: '', projectId: 1 })).code).toBe(0)
+  const pass = async (who: string, assignUserId: number) => {
+    const [{ id, auditProcess, named }] = await list(who, 'risk/list')
+    expect((await call(who, 'PUT', 'risk/create/audit:pass', { ...decide(id, auditProcess.id), riskAssignUserDtos: [{ assignUserId }] })).code).toBe(0)
+    return named
+  }
+  expect(await pass(boss, office.account(tech).id)).toBeUndefined()
+  expect(await pass(brand, office.account(brand).id)).toMatchObject({ userId: office.account(tech).id, userName: '周子昂' })
+  expect((await list(boss, 'risk/assign/list'))[0]).toMatchObject({ riskName: '雨天', assignUserId: office.account(brand).id })
+})
+
 test('what somebody who leaves had to deal with goes to the manager of the project', async () => {
   const risk = (await list(boss, 'risk/list')).find(({ auditResult }: { auditResult: number }) => !auditResult)
   const both = office.account('13800000005').id

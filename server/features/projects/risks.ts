@@ -108,10 +108,17 @@ export const serveRisks = ({ office, serve }: Rooms, projects: Projects, team: T
     }
   })
 
+  const memberOf = ({ userId, organizationId }: { userId: number; organizationId: number | null }) => ({ userId, userName: nameOf(userId), userAvatar: staff.accounts.get(userId)?.avatar ?? '', userOrganizationId: organizationId })
+  /** What the last approver chose, for the next one to keep. */
+  const namedIn = ({ status, next }: { status: number; next?: Assignee }, project: KeptProject) => {
+    const member = status === pending && next ? team.of(project).find(({ userId }) => userId === next.assignUserId) : undefined
+    return member ? { named: memberOf(member) } : {}
+  }
+
   const typeOf = (value: number) => riskTypes.find(type => type.value === value)?.name ?? ''
-  const shown = (risk: Kept<Risk>, userId: number) => {
+  const shown = (risk: Kept<Risk & { next?: Assignee }>, userId: number) => {
     const { name, pmUrgencyLevel, riskType, reportTime, description, attachments } = risk
-    return { ...risks.base(risk, userId), name, pmUrgencyLevel, riskType, riskTypeName: typeOf(riskType), reportTime, description, attachments, recordName: nameOf(risk.userId) }
+    return { ...risks.base(risk, userId), name, pmUrgencyLevel, riskType, riskTypeName: typeOf(riskType), reportTime, description, attachments, recordName: nameOf(risk.userId), ...namedIn(risk, risks.projectOf(risk)) }
   }
   const handled = (handling: Stored<Handling & Decided>) => ({
     id: handling.id, assignUserName: nameOf(handling.userId), createTime: handling.createTime, isSolve: handling.isSolve, auditResult: resultOf(handling), handleAttachments: handling.attachments, description: handling.description,
@@ -131,7 +138,7 @@ export const serveRisks = ({ office, serve }: Rooms, projects: Projects, team: T
       auditProcess: handling ? handlings.trail(handling, userId) : { id: trailId, auditProcessDetails: [] },
       assignUserId: assignment.userId, assignUserName: account?.name ?? '', assignUserAvatar: account?.avatar ?? '', assignOrganizationId: assignment.userOrganizationId,
       createTime: assignment.createTime,
-      ...(handling ? { riskAssignHandleVo: handled(handling) } : {}),
+      ...(handling ? { riskAssignHandleVo: handled(handling), ...namedIn(handling, project) } : {}),
     }
   }
   /** Everybody reads what their organization has; who handles or decides may work elsewhere. */
@@ -159,7 +166,7 @@ export const serveRisks = ({ office, serve }: Rooms, projects: Projects, team: T
     queryrisktype: () => riskTypes,
     querymemberList(asked) {
       const project = projects.open(asked, asked.params.id)
-      return team.of(project).map(({ userId, organizationId }) => ({ userId, userName: nameOf(userId), userAvatar: staff.accounts.get(userId)?.avatar ?? '', userOrganizationId: organizationId }))
+      return team.of(project).map(memberOf)
     },
     riskcheck: asked => team.has(projects.open(asked, asked.params.id), asked.user.id),
     addrisk(asked) {
