@@ -1,5 +1,5 @@
 import { TransferError } from '~/app/frame/http'
-import { backPages, topPage, usePage } from '~/app/frame/pages'
+import { backPages, stack, topPage, usePage } from '~/app/frame/pages'
 
 /** One press at a time: the next one counts after a refusal, never while the page is about to leave. */
 export const useSubmit = () => {
@@ -18,13 +18,18 @@ export const useSubmit = () => {
         busy = false
       }
     },
-    /** Leaves the user time to read; whoever has gone on by then stays where they are. */
+    /** Leaves the user time to read; whoever has closed the page by then stays where they are. */
     leave: (after: number, go: () => unknown = backPages) =>
-      new Promise<void>(resolve =>
-        setTimeout(() => {
+      new Promise<void>(resolve => {
+        const end = () => {
+          page.listeners.show.delete(later)
+          // A call covers it: what was sent must not wait there to be sent again.
+          if (topPage() !== page && stack.includes(page)) return void page.listeners.show.add(later)
           if (topPage() === page) go()
           resolve()
-        }, after),
-      ),
+        }
+        const later = () => setTimeout(end)
+        setTimeout(end, after)
+      }),
   }
 }

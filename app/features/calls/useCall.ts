@@ -55,6 +55,12 @@ export const useCall = () => {
     if (!call.value && topPage() === page) backPages()
   })
 
+  // Whatever closed the page, its call must not go on unseen.
+  onUnmounted(() => {
+    const callId = id()
+    if (callId && avengineKit.currentCallSession()?.callId === callId) avengineKit.minimize(callId)
+  })
+
   const hangUp = () => avengineKit.endCall(id())
   return {
     ...session,
