@@ -36,6 +36,7 @@ test('nothing that a device sends harms the others', async () => {
   const forged = { type: 80, content: b.id, extra: 'no json' }
   expect(await refused(a.ask('update', { uid, content: forged }))).toBe(refusal.noRight)
   expect(await refused(a.ask('send', { key: '2', conversation, content: forged }))).toBe(refusal.badRequest)
+  expect(await refused(a.ask('send', { key: '3', conversation, content: { type: 406, content: 'a call of others' } }))).toBe(refusal.noRight)
   expect(await refused(a.ask('history', { conversation, before: '0', count: -1 }))).toBe(refusal.badRequest)
   expect(await refused(a.ask('constructor' as 'ping', {}))).toBe(refusal.notSupported)
 
