@@ -81,8 +81,16 @@ export const createMedia = () => {
     async switchCamera() {
       const before = tracks.video?.getSettings().deviceId
       drop('video')
-      facing = facing === 'user' ? 'environment' : 'user'
-      await ask({ video: camera() })
+      const turnRound = () => {
+        facing = facing === 'user' ? 'environment' : 'user'
+        return ask({ video: camera() })
+      }
+      try {
+        await turnRound()
+      } catch {
+        // Another app may hold that one.
+        return turnRound()
+      }
       if (!before || media.track('video')?.getSettings().deviceId !== before) return
       const cameras = (await navigator.mediaDevices.enumerateDevices()).filter(({ kind }) => kind === 'videoinput')
       const next = cameras[(cameras.findIndex(({ deviceId }) => deviceId === before) + 1) % cameras.length]
