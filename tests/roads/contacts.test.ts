@@ -95,6 +95,29 @@ test('a department invites somebody, who finds themselves there after their yes'
   expect(await top(boss).getByText('彭思远').count()).toBe(0)
 })
 
+test('who is given a function finds its entry at once', async () => {
+  const [boss, keeper] = [await as(manager), await as('13900000013')]
+  await keeper.getByRole('button', { name: '工作台' }).click()
+  await top(keeper).getByText('物品核销').waitFor()
+  expect(await top(keeper).getByText('物品管理').count()).toBe(0)
+  await boss.getByRole('button', { name: '工作台' }).click()
+  await top(boss).getByText('职能分配').click()
+  await press(boss, '选择分配对象')
+  await says(boss, '请先选择需要分配的职能!')
+  await top(boss).getByText('选择职能').click()
+  await boss.getByRole('radio', { name: '物品管理员' }).click()
+  await boss.getByRole('dialog').getByRole('button', { name: '确定' }).click()
+  await top(boss).getByText('陈立远').waitFor()
+  await press(boss, '选择分配对象')
+  await top(boss).getByRole('checkbox', { name: /冯海燕/ }).click()
+  await press(boss, '确认选择')
+  await press(boss, '确认分配')
+  await says(boss, '分配成功!')
+  await keeper.getByRole('button', { name: '消息' }).click()
+  await keeper.getByRole('button', { name: '工作台' }).click()
+  await top(keeper).getByText('物品管理').waitFor()
+})
+
 test('after a change of company the address book is the new one, without the last search', async () => {
   const me = await phone()
   await logIn(me, '13800000005')
