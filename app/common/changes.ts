@@ -1,5 +1,5 @@
 /** What the office says has changed: names, no data. Whoever shows it reads again. */
-export type Changed = 'notices' | 'me'
+export type Changed = 'notices' | 'me' | 'roles'
 
 interface Listener {
   what: Changed

@@ -1,6 +1,6 @@
 import { personnelApi } from '~/model/api'
 import { storage } from '~/app/frame/storage'
-import { whenChanged } from './changes'
+import { heardOfChanges, whenChanged } from './changes'
 import { isLoggedIn, refreshed } from './session'
 import { util } from './util'
 
@@ -12,6 +12,8 @@ const renew = async () => {
   // Meanwhile the user may have gone to another organization.
   if (storage.get('token') !== token) return
   if (!person.code) storage.set('isRealName', person.data.isRealName === 1)
-  if (!session.code) refreshed(session.data)
+  if (session.code) return
+  refreshed(session.data)
+  heardOfChanges(['roles'])
 }
 whenChanged('me', () => renew().catch(() => {}))
