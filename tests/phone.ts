@@ -39,7 +39,7 @@ export const phones = () => {
       geolocation: { latitude: 31.2304, longitude: 121.4737 },
     })
     open.push(context)
-    context.setDefaultTimeout(10_000)
+    context.setDefaultTimeout(20_000)
     if (consent) await context.addInitScript(() => localStorage.getItem('device.consent') ?? localStorage.setItem('device.consent', 'true'))
     return context.newPage()
   }

@@ -175,13 +175,15 @@ test('whoever decides second, on an old page, is told so and sees how it stands'
     await card(phone, '巡演批文').click()
     await sign(phone)
   }
-  await other.route('**/audit/detail*', route => route.abort())
+  // The page hears of the decision, but the answer takes its time.
+  let arrive = () => {}
+  const arrives = new Promise<void>(now => (arrive = now))
+  await other.route('**/audit/detail*', route => arrives.then(() => route.continue()))
   await press(one, '驳回')
   await says(one, '审批驳回')
   await press(other, '同意')
   await says(other, '该申请已处理')
-  await other.unroute('**/audit/detail*')
-  await press(other, '同意')
+  arrive()
   await top(other).getByRole('button', { name: '同意' }).waitFor({ state: 'detached' })
   await top(other).locator('.state').getByText('驳回').waitFor()
 })
