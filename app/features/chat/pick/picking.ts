@@ -1,5 +1,6 @@
+import { onUnmounted, shallowRef } from 'vue'
 import type { UserInfo } from '~/model/im'
-import { openPage } from '~/app/frame/pages'
+import { backPages, openPage, usePage } from '~/app/frame/pages'
 import { store } from '~/app/im/store'
 
 export interface PickOptions {
@@ -27,3 +28,14 @@ const pick = async <Result>(path: string, event: string, { successCB, ...given }
 /** Lets the user pick several people; the callback runs at most once. */
 export const $pickUsers = (options: Given<UserInfo[]>) => void pick('/pages/pick/PickUserPage', 'pickedUsers', options)
 export const $pickUser = (options: Given<UserInfo>) => void pick('/pages/pick/PickSingleUserPage', 'pickedUser', options)
+
+/** For the pages that pick: what their opener offers. */
+export const usePickOptions = () => {
+  const { opener } = usePage()
+  const options = shallowRef<PickOptions>()
+  opener.on<PickOptions>('pickOptions', given => (options.value = given))
+  // After a reload nobody waits for the choice any more.
+  const alone = setTimeout(() => options.value || backPages(), 1000)
+  onUnmounted(() => clearTimeout(alone))
+  return { opener, options }
+}
