@@ -31,7 +31,6 @@ export const businessTypes = [{ code: 1, name: '自主策划运营' }, { code: 2
 
 export const projectStates = ['项目立项', '项目进行中', '项目暂停', '项目终止', '项目结项']
 /** Of a record or a change. */
-export const auditStates = ['待审批', '审批通过', '审批驳回']
 export const contractStates = ['合同签订', '合同履行', '合同暂停', '合同解除', '合同完成']
 /** How urgent a risk is. */
 export const riskLevels = ['特急', '紧急', '普通']

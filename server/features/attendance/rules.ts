@@ -2,7 +2,7 @@ import type { output } from 'zod'
 import type { attendanceBodies, MemberBody, ShiftBody } from '~/model/bodies/attendance'
 import type { ClockInterval, ClockRule, ClockShift, ClockShiftCycle, RuleMember, SpecialDate } from '~/model/records/attendance'
 import { type Employed, flatMembers, isSpared, minutesOf, ruleFor } from '~/model/rules/attendance'
-import { listOfParams, outsideParams, overtimeTemplate } from '~/model/rules/clockRules'
+import { outsideParams } from '~/model/rules/clockRules'
 import { getFormattedDate } from '~/model/rules/days'
 import { areInOrder, daysOf } from '~/model/rules/workTimes'
 import type { Office } from '../../core/office'
@@ -290,4 +290,3 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
   return it
 }
 export type Rules = ReturnType<typeof openRules>
-export const defaultOvertimes = () => overtimeTemplate().map(({ overtimeParams, ...more }) => ({ ...more, overtimeParams: listOfParams(overtimeParams) }))
