@@ -127,3 +127,45 @@ test('a change waits alone, is applied to what stands then, and leaves a version
   expect(attempt(propose)).toBe('ok')
   close()
 })
+
+test('who comes back finds what waits for them, and the managers no longer do', async () => {
+  const { office, close, leaves, file, attempt, one, boss } = await open()
+  const { id } = file([one])
+  const place = office.staff.membership(one, office.staff.organizationsOf(one)[0].id)!
+  office.staff.memberships.remove(place.id)
+  office.staff.changed(one)
+  expect(leaves.records.get(id)!.turn).toContain(boss)
+  expect(leaves.maySee(leaves.records.get(id)!, one)).toBe(false)
+  office.staff.memberships.add(place)
+  office.staff.changed(one)
+  expect(leaves.records.get(id)!.turn).toEqual([one])
+  expect([attempt(() => leaves.decide(id, boss, passed)), attempt(() => leaves.decide(id, one, passed))]).toEqual(['权限不足', 'ok'])
+  close()
+})
+
+test("the office's own matters outlive who filed them, and new people answer for them", async () => {
+  const { office, close, organizationId, asker, one, two, three } = await open()
+  const plans = office.decisions.chain<Leave>('plan', [], { says: () => undefined, outlives: true })
+  const file = (...people: number[]) => plans.file({ userId: asker, organizationId, days: 1 }, { approvers: people.map(id => ({ id })) })
+  const appoint = (id: number, ...people: number[]) => plans.appoint(plans.records.get(id)!, people.map(id => ({ id })))
+  const [fresh, half, all] = [file(one, two), file(one, two), file(one, two)]
+  office.staff.accounts.change(asker, { state: 'left' })
+  office.staff.changed(asker)
+  expect(plans.records.get(fresh.id)!.status).toBe(pending)
+  for (const { id } of [half, all]) plans.decide(id, one, passed)
+  expect([appoint(fresh.id, three).turn, appoint(half.id, one, three).turn, appoint(all.id, one).turn]).toEqual([[three], [three], [one]])
+  for (const [{ id }, who] of [[fresh, three], [half, three], [all, one]] as const) expect(plans.decide(id, who, passed).status).toBe(passed)
+  close()
+})
+
+test('nobody grants themselves alone what others may decide', async () => {
+  const { office, close, attempt, organizationId, asker, one, boss } = await open()
+  const favours = office.decisions.chain<Leave>('favour', [], { says: () => undefined, byOthers: true })
+  const file = (userId: number, ...people: number[]) => favours.file({ userId, organizationId, days: 1 }, { approvers: people.map(id => ({ id })) })
+  expect(attempt(() => file(asker, asker))).toBe('审批人不能只有自己')
+  expect(attempt(() => file(asker, asker, one))).toBe('ok')
+  for (const { userId, id } of office.staff.people(organizationId)) if (userId !== boss) office.staff.memberships.change(id, { roles: [] })
+  expect(attempt(() => file(boss, boss))).toBe('ok')
+  expect(attempt(() => file(boss))).toBe('ok')
+  close()
+})

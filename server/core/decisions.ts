@@ -66,9 +66,14 @@ export interface Decided {
   copied: number[]
 }
 
+interface Person {
+  id: number
+  organizationId?: number | null
+}
+
 export interface Chain {
-  approvers: { id: number; organizationId?: number | null }[]
-  copies?: { id: number; organizationId?: number | null }[]
+  approvers: Person[]
+  copies?: Person[]
   /** All at once, in any order. */
   together?: boolean
   /** By the record, not by whoever files: they may work elsewhere. */
@@ -90,11 +95,15 @@ interface Subject<T> {
   rejected?(record: Stored<T & Decided>, by: number): void
   /** This step can't agree yet, such as without a signature. */
   lacks?(record: Stored<T & Decided>, step: Step): string | undefined
+  /** The office's own matter, such as a project's: it goes on waiting when who filed it has left. */
+  outlives?: boolean
+  /** Nobody grants it to themselves alone, as long as somebody else may decide. */
+  byOthers?: boolean
 }
 
 export const openDecisions = ({ store, staff, notices }: Parts) => {
   const { atomic } = store
-  const subjects: { leave(userId: number): void }[] = []
+  const subjects: { moved(userId: number): void }[] = []
 
   /** Whose people step in for an approver who has left. */
   const standIns = (organizationId: number | null) => (organizationId ? staff.deciders(organizationId).userIds : staff.holders(undefined, ...managers))
@@ -102,8 +111,8 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
   /** Still in the company for which they act; another one may employ them, too. */
   const isThere = ({ userId, organizationId }: Pick<Decided, 'userId' | 'organizationId'>) => staff.isActive(userId) && (!organizationId || !!staff.membership(userId, organizationId))
 
-  // An office that loses an approver mustn't keep anybody waiting for ever.
-  staff.onChange(userId => subjects.forEach(({ leave }) => leave(userId)))
+  // An office that loses an approver mustn't keep anybody waiting for ever; who comes back finds what waits for them.
+  staff.onChange(userId => subjects.forEach(({ moved }) => moved(userId)))
 
   const decisions = {
     /** Questions with one answer. `status` is kept in the record. */
@@ -144,9 +153,9 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
     },
 
     /** Records that a chain of people decides. */
-    chain<T extends object>(name: string, indexed: string[], { says, check, passed: effect, rejected: refused, lacks }: Subject<T>) {
+    chain<T extends object>(name: string, indexed: string[], { says, check, passed: effect, rejected: refused, lacks, outlives, byOthers }: Subject<T>) {
       type Record_ = Stored<T & Decided>
-      const records = kind<T & Decided>(store, name, [...indexed, 'userId', 'turn[]', 'acted[]', 'copied[]'])
+      const records = kind<T & Decided>(store, name, [...indexed, 'userId', 'turn[]', 'acted[]', 'copied[]', 'steps[].userId'])
       const change = (record: Record_, fields: Partial<Decided>) => records.change(record.id, fields as Partial<T & Decided>)
 
       const tell = (userIds: number[], record: Record_, event: Parameters<typeof says>[1], replaces = false) => {
@@ -158,8 +167,13 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
         notices.send(userIds.filter(userId => !isHere(userId)), { linkId: record.id, ...telling, organizationId: null }, replaces)
       }
 
-      const turnOf = (steps: Step[], { organizationId }: Decided) => [
-        ...new Set(steps.flatMap(step => (step.result !== 3 ? [] : isThere(step) ? [step.userId] : standIns(step.organizationId ?? organizationId)))),
+      const decidersFor = ({ userId }: Pick<Decided, 'userId'>, organizationId: number | null) => {
+        const found = standIns(organizationId)
+        const others = byOthers ? found.filter(id => id !== userId) : []
+        return others.length ? others : found
+      }
+      const turnOf = (steps: Step[], record: Decided) => [
+        ...new Set(steps.flatMap(step => (step.result !== 3 ? [] : isThere(step) ? [step.userId] : decidersFor(record, step.organizationId ?? record.organizationId)))),
       ]
       /** Opens the next steps and tells their people. */
       const advance = (record: Record_): Record_ => {
@@ -173,9 +187,19 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
         return opened
       }
 
-      const trailOf = ({ approvers, copies = [], together, appointed }: Chain, { userId, organizationId }: Pick<Decided, 'userId' | 'organizationId'>) => {
-        const people = approvers.length ? approvers : standIns(organizationId).map(id => ({ id, organizationId }))
+      const stepOf =
+        (organizationId: number | null, isCopy = false) =>
+        ({ id, organizationId: home }: Person): Step => {
+          const place = [home, organizationId].find(place => place && staff.membership(id, place)) ?? null
+          return { id: nextId(store), userId: id, organizationId: place, result: 0, ...(isCopy ? { isCopy } : {}) }
+        }
+
+      const trailOf = ({ approvers, copies = [], together, appointed }: Chain, record: Pick<Decided, 'userId' | 'organizationId'>) => {
+        const { userId, organizationId } = record
+        const people: Person[] = approvers.length ? approvers : decidersFor(record, organizationId).map(id => ({ id, organizationId }))
         if (!people.length) refuse('请选择审批人')
+        const isAlone = people.every(({ id }) => id === userId)
+        if (byOthers && isAlone && standIns(organizationId).some(id => id !== userId)) refuse('审批人不能只有自己')
         // They read all that it says.
         const isColleague = staff.colleagues(userId)
         for (const [list, whom] of [[approvers, '审批人'], [copies, '抄送人']] as const) {
@@ -184,12 +208,10 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
           const at = appointed && list === approvers ? -1 : list.findIndex(it => !isColleague(it.id, it.organizationId))
           if (at >= 0) refuse(`第${at + 1}位${whom}已不在组织机构中，请重新选择`)
         }
-        const placeOf = ({ id, organizationId: home }: Chain['approvers'][number]) => [home, organizationId].find(place => place && staff.membership(id, place)) ?? null
-        const step = (isCopy: boolean) => (person: Chain['approvers'][number]): Step => ({ id: nextId(store), userId: person.id, organizationId: placeOf(person), result: 0, ...(isCopy ? { isCopy } : {}) })
         return {
           auditProcessId: nextId(store),
           isSequence: together ? (0 as const) : (1 as const),
-          steps: [...people.map(step(false)), ...copies.map(step(true))],
+          steps: [...people.map(stepOf(organizationId)), ...copies.map(stepOf(organizationId, true))],
           status: pending,
           turn: [],
           acted: [],
@@ -204,10 +226,16 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
       }
 
       subjects.push({
-        leave(userId) {
-          for (const record of records.find({ turn: { has: userId } } as Where<T & Decided>)) if (turnOf(record.steps, record).join() !== record.turn.join()) advance(record)
+        moved(userId) {
+          const named = records.find({ steps: { has: userId }, status: pending } as Where<T & Decided>)
+          const standing = records.find({ turn: { has: userId } } as Where<T & Decided>).filter(({ id }) => !named.some(record => record.id === id))
+          for (const record of [...named, ...standing]) {
+            if (turnOf(record.steps, record).join() === record.turn.join()) continue
+            advance(record)
+            notices.touch(record.id)
+          }
           // Who is only locked out comes back to them.
-          if (staff.accounts.get(userId)?.state === 'disabled') return
+          if (outlives || staff.accounts.get(userId)?.state === 'disabled') return
           for (const record of records.find({ userId, status: pending } as Where<T & Decided>)) if (!isThere(record)) it.end(record)
         },
       })
@@ -263,6 +291,18 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
             return result
           }),
 
+        /** Others answer for it from now on: whoever hasn't decided yet makes way for those of them who haven't either. */
+        appoint(record: Record_, people: Person[]): Record_ {
+          if (record.status !== pending || !people.length) return record
+          const done = record.steps.filter(step => !step.isCopy && step.result === passed)
+          const asked = people.filter(({ id }) => !done.some(step => step.userId === id))
+          const known = (person: Person) => record.steps.find(step => !step.isCopy && step.userId === person.id && step.result !== passed)
+          // Who has agreed already does so once more, rather than nobody.
+          const waiting = (asked.length ? asked : people.slice(0, 1)).map(person => ({ ...(known(person) ?? stepOf(record.organizationId)(person)), result: 0 as const }))
+          notices.touch(record.id)
+          return advance(change(record, { steps: [...done, ...waiting, ...record.steps.filter(({ isCopy }) => isCopy)] }))
+        },
+
         /** Keeps what a step has to bring before it can agree. */
         prove(id: unknown, userId: number, proof: number) {
           const record = records.get(id) ?? refuse('审批不存在', codes.notFound)
@@ -296,7 +336,7 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
         /** Who filed it, decides or reads along; the managers of its organization. */
         maySee: (record: Record_, userId: number) =>
           record.userId === userId ||
-          record.steps.some(step => step.userId === userId && (!step.isCopy || record.status === passed)) ||
+          record.steps.some(step => step.userId === userId && isThere(step) && (!step.isCopy || record.status === passed)) ||
           record.turn.includes(userId) ||
           (record.organizationId !== null && staff.rolesOf(userId, record.organizationId).some(role => managers.includes(role))),
 

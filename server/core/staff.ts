@@ -53,6 +53,11 @@ export interface Membership {
   superiorId?: number
 }
 
+/** A place as it was when somebody left it. */
+interface Left extends Membership {
+  time: number
+}
+
 /** What people tell of themselves, wherever they work. */
 export interface PersonFile extends Record<string, unknown> {
   userId: number
@@ -95,7 +100,16 @@ export const openStaff = (store: Store) => {
   const accounts = kind<Account>(store, 'account', ['mobile', 'imId'])
   const organizations = kind<Organization>(store, 'organization', ['parentId'])
   const departments = kind<Department>(store, 'department', ['organizationId', 'parentId'])
-  const memberships = kind<Membership>(store, 'membership', ['userId organizationId', 'organizationId', 'departmentId', 'roles[]'])
+  const places = kind<Membership>(store, 'membership', ['userId organizationId', 'organizationId', 'departmentId', 'roles[]'])
+  const left = kind<Left>(store, 'left membership', ['userId', 'organizationId'])
+  const memberships = {
+    ...places,
+    remove(id: unknown) {
+      const gone = places.get(id)
+      if (gone) left.add({ ...gone, time: Date.now() })
+      places.remove(id)
+    },
+  }
   const files = kind<PersonFile>(store, 'person file', ['userId'])
   const listeners: ((userId: number) => void)[] = []
   /** Thousands of records, read by many lists: good until an account or a place changes. */
@@ -117,6 +131,9 @@ export const openStaff = (store: Store) => {
     const found = memberships.find({ organizationId, roles: { has: roles } }).map(({ userId }) => userId)
     return [...new Set(found)].filter(isActive)
   }
+
+  /** Companies where somebody has worked and does no more. */
+  const leftBy = (userId: number) => [...new Set(left.find({ userId }).map(place => place.organizationId))].filter(id => !membership(userId, id) && !rolesOf(userId).includes(superAdmin))
 
   /** The departments that somebody heads, with all below. */
   const headed = (userId: number, organizationId: number) => {
@@ -196,10 +213,17 @@ export const openStaff = (store: Store) => {
         isActive(id) && memberships.find({ userId: id }).some(({ organizationId }) => (everywhere || own.has(organizationId)) && (!at || at === organizationId))
     },
 
-    /** Approvers and readers may work elsewhere: a company's list leaves out only what concerns somebody in another one of theirs. */
-    heardIn(userId: number, organizationId: number | undefined) {
-      const others = memberships.find({ userId }).map(place => place.organizationId).filter(id => id !== organizationId)
-      return organizationId && others.length ? { organizationId: organizations.find().map(({ id }) => id).filter(id => !others.includes(id)) } : {}
+    left,
+    leftBy,
+
+    /**
+     * Approvers and readers may work elsewhere: a company's list leaves out only what concerns somebody in another one of
+     * theirs, and what is over in one that they have left.
+     */
+    heardIn(userId: number, organizationId: number | undefined, isOver = true): { organizationId?: (number | null)[] } {
+      const others = organizationId ? memberships.find({ userId }).map(place => place.organizationId).filter(id => id !== organizationId) : []
+      const out = [...others, ...(isOver ? leftBy(userId) : [])]
+      return out.length ? { organizationId: [...organizations.find().map(({ id }) => id).filter(id => !out.includes(id)), null] } : {}
     },
 
     /**

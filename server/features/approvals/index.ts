@@ -24,6 +24,7 @@ const shapes: Record<number, RegExp> = { 3: /^\d{1,9}$/, 4: /^\d/, 5: /^\d{9,14}
 export const openApplications = ({ staff, decisions, effects }: Office) => {
   const nameOf = (userId: number) => staff.accounts.get(userId)?.name ?? ''
   return decisions.chain<Application>('application', ['organizationId applicationType', 'createTime'], {
+    byOthers: true,
     says(record, event) {
       const kind = kindOf(record.applicationType)
       const whose = `${nameOf(record.userId)}的${record.name}`
@@ -179,7 +180,7 @@ export default ({ uploads, office, serve }: Rooms) => {
     audit: ({ query, user }) => {
       const isOpen = query.result.some(result => result === 0 || result === 3)
       const where = isOpen ? { turn: { has: user.id }, status: pending } : { acted: { has: user.id } }
-      return list(query, { ...filter(query), ...where, ...staff.heardIn(user.id, query.organizationId) }, user.id)
+      return list(query, { ...filter(query), ...where, ...staff.heardIn(user.id, query.organizationId, !isOpen) }, user.id)
     },
     /** Copies go out when it has passed: its state tells no two apart. */
     copy: ({ query, user }) => list(query, { ...filter({ ...query, status: [] }), copied: { has: user.id }, ...staff.heardIn(user.id, query.organizationId) }, user.id),
