@@ -83,9 +83,9 @@ export const nextId = (store: Store) => store.query<{ id: number }>('UPDATE last
 /** Ids come as texts too, out of paths and stored choices: both find the same. */
 const linked = (value: unknown) => (typeof value === 'string' && /^\d{1,15}$/.test(value) ? Number(value) : value)
 
-const valuesIn = (list: unknown, inner?: string): Set<unknown> => {
-  const values = Array.isArray(list) ? list.map(entry => linked(inner ? (entry as Record<string, unknown> | null)?.[inner] : entry)) : []
-  return new Set(values.filter(value => typeof value === 'number' || typeof value === 'string'))
+const valuesIn = (list: unknown, inner: string[] = []): Set<unknown> => {
+  const entries = inner.reduce<unknown[]>((found, key) => found.flatMap(entry => (entry as Record<string, unknown> | null)?.[key]), Array.isArray(list) ? list : [])
+  return new Set(entries.map(linked).filter(value => typeof value === 'number' || typeof value === 'string'))
 }
 
 /** Links of this number lead from a file's key to the records that show it. */
@@ -177,8 +177,8 @@ const memory = () => {
 }
 interface Own {
   memory: ReturnType<typeof memory>
-  /** By the field that holds the list: the number of its links, and the field of its entries that is linked. */
-  lists: Map<string, { number: number; inner?: string }>
+  /** By the field that holds the list: the number of its links, and the way to what is linked of its entries. */
+  lists: Map<string, { number: number; inner: string[] }>
 }
 const owns = new WeakMap<Store, Map<string, Own>>()
 /** One for each kind, from wherever it is opened. */
@@ -191,7 +191,8 @@ const ownOf = (store: Store, name: string) => {
 
 /**
  * A kind of record, stored as the JSON that travels. `indexed` names the fields that lists ask for; two fields joined
- * by a blank make one index for both. `copyUsers[]` and `patrolman[].userId` are lists that may be asked what they have.
+ * by a blank make one index for both. `copyUsers[]`, `patrolman[].userId` and `groups[].members[].userId` are lists that
+ * may be asked what they have.
  */
 export const kind = <T extends object>(store: Store, name: string, indexed: (keyof T & string)[] | string[] = []): Kind<T> => {
   const table = tableOf(name)
@@ -216,7 +217,7 @@ export const kind = <T extends object>(store: Store, name: string, indexed: (key
       store.sql.exec(`CREATE INDEX IF NOT EXISTS "${name} by ${fields.join(' ')}" ON ${table}(${fields.map(field).join(', ')})`)
   }
   for (const list of indexed.filter(isList)) {
-    const [field, inner] = list.split(/\[\]\.?/)
+    const [field, ...inner] = list.split(/\[\]\.?/).filter(Boolean)
     if (!store.readOnly && !numberOf(list))
       store.atomic(() => {
         query('INSERT INTO list (name) VALUES (?)').run(`${name}.${list}`)

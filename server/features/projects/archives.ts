@@ -31,6 +31,7 @@ export const serveArchives = ({ office, serve }: Rooms, projects: Projects) => {
     title: '档案',
     notice: 'ARCHIVESAPPROVAL',
     role: roles.archives,
+    indexed: ['documents[].rowId'],
     only: ['isArchviesManagementExist', '当前项目已创建档案'],
     many: true,
     late: true,
@@ -112,7 +113,7 @@ export const serveArchives = ({ office, serve }: Rooms, projects: Projects) => {
     changeFileList: asked => documentsOf((archives.change(asked, asked.params.id).proposed as Archive).documents, asked.query),
     delFileList(asked) {
       const wanted = (asked.query.archivesDetailIds ?? '').split(',').map(Number)
-      const found = archives.records.find({ organizationId: asked.here(), status: passed }).filter(({ documents }) => documents.some(({ rowId }) => wanted.includes(rowId))) as Kept<Archive>[]
+      const found = archives.records.find({ documents: { has: wanted }, status: passed }) as Kept<Archive>[]
       const [record] = found
       if (!record || found.length > 1 || !wanted.every(id => record.documents.some(({ rowId }) => rowId === id))) return refuse('附件不存在', codes.notFound)
       if (!archives.mayChange(record, asked.user.id)) refuse('您无权进行删除', codes.noRight)

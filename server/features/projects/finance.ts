@@ -10,7 +10,7 @@ import { refuse } from '../../core/refusal'
 import { type Kept, managed } from './managed'
 import type { serveProgress } from './progress'
 import { decideWith, type KeptProject, type Projects } from './project'
-import { type KeptReport, rowReports } from './rowReports'
+import { changedRows, type KeptReport, rowReports } from './rowReports'
 
 interface Row {
   id: number
@@ -38,19 +38,18 @@ export const serveFinance = ({ office, serve }: Rooms, projects: Projects, { bas
     title: '财务基准',
     notice: 'FINANCIALAPPROVAL',
     role: roles.finance,
+    indexed: ['rows[].id'],
     only: ['isFinancialExist', '当前项目中已有财务基准！'],
     about: record => ({ name: record.name, creatorName: nameOf(record.userId), createDate: Date.parse(record.createTime) }),
     aboutChange: ({ name }, proposal) => ({ name, changeUserName: nameOf(proposal.userId), changeCreateTime: Date.parse(proposal.createTime) }),
-    // Reports may have been agreed while the change waited.
-    applied: (record, { rows, ...more }: Plan) => ({ ...more, rows: rows.map(row => ({ ...row, status: record.rows.find(({ id }) => id === row.id)?.status ?? 0 })) }),
+    applied: (record, { rows, ...more }: Plan) => ({ ...more, rows: changedRows(record.rows, rows) }),
   })
   const reports = rowReports<Plan, Row>(office, projects, plans, {
     name: 'pm financial report',
     title: '财务汇报',
     notice: 'FINANCIALAPPROVAL',
     role: roles.finance,
-    rowsOf: ({ rows }) => rows,
-    withRows: rows => ({ rows }),
+    rows: 'rows',
     about: (report, row) => ({ name: row?.name ?? '', creatorName: nameOf(report.userId), createDate: Date.parse(report.createTime) }),
     finished: '当前财务基准阶段已完成，请重新选择！',
   })

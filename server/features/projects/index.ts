@@ -14,8 +14,8 @@ import { serveFinance } from './finance'
 import { serveLogs } from './logs'
 import { serveMembers } from './members'
 import { serveProgress } from './progress'
-import { serveRisks, type Team } from './risks'
-import { asMs, decideWith, type KeptProject, midnight, openProjects, type Project, type Proposal, reach, wantedProjects, wantedResults } from './project'
+import { serveRisks } from './risks'
+import { asMs, decideWith, type KeptProject, midnight, openProjects, type Project, type Proposal, wantedResults } from './project'
 
 type Sent = (typeof projectBodies)['addProject']['_output']
 
@@ -103,9 +103,9 @@ export default (rooms: Rooms) => {
   serve(pmProjectApi, projectBodies, {
     getProjectList: () => projectTypes,
     getProjectManager: () => managerTypes,
-    getProjectListAll({ query, user, here }) {
-      const organizationId = here()
-      const page = records.page(query, { organizationId, ...wantedProjects(query), ...wantedResults(query.auditResult) }, '-id')
+    getProjectListAll(asked) {
+      const { query, user } = asked
+      const page = records.page(query, { ...projects.found(asked, query), ...wantedResults(query.auditResult) }, '-id')
       return { ...page, records: page.records.map(project => shown(project, user.id)) }
     },
     getProjectDetail: asked => shown(projects.open(asked, asked.params.id), asked.user.id),
@@ -132,11 +132,11 @@ export default (rooms: Rooms) => {
       )
       return done('提交成功')
     },
-    projectChangeList({ query, user, here }) {
-      const page = changes.records.page(query, { organizationId: here() }, '-id')
-      return { ...page, records: page.records.map(proposal => changeRow(proposal, user.id)) }
+    projectChangeList(asked) {
+      const page = changes.records.page(asked.query, projects.foundIn(asked), '-id')
+      return { ...page, records: page.records.map(proposal => changeRow(proposal, asked.user.id)) }
     },
-    projectchangedetail: asked => changeRow(reach(changes, asked, asked.params.id, '变更不存在'), asked.user.id),
+    projectchangedetail: asked => changeRow(projects.reach(changes, asked, asked.params.id, '变更不存在'), asked.user.id),
     projectChangePass: decideWith(changes, passed),
     projectChangeReject: decideWith(changes, rejected),
   })
@@ -148,16 +148,8 @@ export default (rooms: Rooms) => {
   const waits = (type: number, id: number) => [undefined, changes, contracts.changes, progress.baselines.changes, finance.changes][type]?.waiting(id)
   const contracts: ReturnType<typeof serveContracts> = serveContracts(rooms, projects, (type, id) => !!waits(type, id))
 
-  const team: Team = {
-    of(project) {
-      const { leaders, managers, userId, organizationId } = project
-      const groups = members.live(project.id)?.groups.flatMap(group => group.members) ?? []
-      return [...new Map([...leaders, ...managers, ...groups, { userId, organizationId }].map(person => [person.userId, person])).values()].filter(projects.isThere)
-    },
-    has: (project, userId) => team.of(project).some(person => person.userId === userId),
-  }
-  const { risks } = serveRisks(rooms, projects, team)
-  const logs = serveLogs(rooms, projects, team)
+  const { risks } = serveRisks(rooms, projects)
+  const logs = serveLogs(rooms, projects)
 
   office.demo.scenes.push(() => furnishProjects(office, projects, { progress, members, archives, contracts, finance, risks, logs }))
 }

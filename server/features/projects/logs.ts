@@ -10,7 +10,6 @@ import { refuse } from '../../core/refusal'
 import { analysisOf, type Performance } from './analysis'
 import { type Kept, managed } from './managed'
 import { decideWith, midnight, type Projects } from './project'
-import type { Team } from './risks'
 
 interface Log {
   type: number
@@ -21,7 +20,8 @@ interface Log {
 }
 
 /** What happened in a project on a day, with its performances. */
-export const serveLogs = ({ office, serve }: Rooms, projects: Projects, team: Team) => {
+export const serveLogs = ({ office, serve }: Rooms, projects: Projects) => {
+  const { team } = projects
   const { files, staff } = office
   const nameOf = (userId: number) => staff.accounts.get(userId)?.name ?? ''
   const typeOf = (value: number) => dailyTypes.find(type => type.value === value)?.name ?? ''

@@ -6,7 +6,7 @@ import type { Office } from '../../core/office'
 import { pageOf, type Stored, type Where } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
 import type { Category, Said } from '../../core/notices'
-import { type Filter, type KeptProject, type Projects, type Proposal, type Proposed, reach, wantedProjects, wantedResults } from './project'
+import { type Filter, type KeptProject, type Projects, type Proposal, type Proposed, wantedResults } from './project'
 
 /** What every record of a project has. */
 export interface Managed {
@@ -28,6 +28,8 @@ interface Description<T> {
   /** What the notices of the record and of a change say, where not who filed it and when. */
   about?(record: Kept<T>, project: KeptProject): Record<string, unknown>
   aboutChange?(record: Kept<T>, proposal: Stored<Proposed & Decided>, project: KeptProject): Record<string, unknown>
+  /** Lists in it by which it is found. */
+  indexed?: string[]
   /** Several changes may wait at once. */
   many?: boolean
   /** Projects that have ended still take it. */
@@ -53,7 +55,7 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
     return { ...kind.told, typeCode: kind.notice, name: `${project.name}的${kind.title}等待您的审批`, targetType, organizationId, params: kind.about?.(record, project) ?? { name: project.name, creatorUserName: nameOf(record.userId), creatorCreatTime: Date.parse(record.createTime) } }
   }
 
-  const chain = decisions.chain<T & Managed>(kind.name, ['pmProjectId status', 'organizationId createTime'], {
+  const chain = decisions.chain<T & Managed>(kind.name, ['pmProjectId status', 'organizationId createTime', ...(kind.indexed ?? [])], {
     says: (record, event) => about(record as Kept<T>, event, 1),
     passed: (record, by, decision) => kind.passed?.(record as Kept<T>, by, decision),
   })
@@ -77,7 +79,7 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
   /** Goes with the responsibility, where there is one: whoever hands that over changes nothing more. */
   const mayChange = (record: Kept<T>, userId: number) => (kind.role ? mayFile(projectOf(record), userId) : record.userId === userId)
 
-  const open = (asked: Pick<Asked, 'user' | 'here'>, id: unknown) => reach(chain, asked, id, `${kind.title}不存在`) as Kept<T>
+  const open = (asked: Pick<Asked, 'user' | 'here'>, id: unknown) => projects.reach(chain, asked, id, `${kind.title}不存在`) as Kept<T>
 
   const it = {
     chain,
@@ -122,12 +124,9 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
       }
     },
 
-    list<Row>({ query, here }: Pick<Asked, 'here'> & { query: Filter & { auditResult?: number[] } & Parameters<typeof pageOf>[1] }, shown: (record: Kept<T>) => Row, where: Where<T & Managed & Decided> = {}) {
-      const organizationId = here()
-      const wanted = wantedProjects(query)
-      const narrows = Object.values(wanted).some(value => value !== undefined)
-      const pmProjectId = narrows ? projects.records.find({ organizationId, ...wanted }).map(({ id }) => id) : undefined
-      const { records: found, total } = records.page(query, { organizationId, pmProjectId, ...wantedResults(query.auditResult), ...where } as Where<T & Managed & Decided>, '-id')
+    list<Row>(asked: Pick<Asked, 'user' | 'here'> & { query: Filter & { auditResult?: number[] } & Parameters<typeof pageOf>[1] }, shown: (record: Kept<T>) => Row, where: Where<T & Managed & Decided> = {}) {
+      const { query } = asked
+      const { records: found, total } = records.page(query, { ...projects.foundIn(asked, query), ...wantedResults(query.auditResult), ...where } as Where<T & Managed & Decided>, '-id')
       return { records: found.map(record => shown(record as Kept<T>)), total }
     },
 
@@ -146,11 +145,11 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
       )
     },
     changeRow: (proposal: Proposal, userId: number) => projects.changed(proposal, userId, changes.trail(proposal as never, userId)),
-    changeList({ query, user, here }: Pick<Asked, 'user' | 'here'> & { query: Parameters<typeof pageOf>[1] }) {
-      const { records: found, total } = changes.records.page(query, { organizationId: here() }, '-id')
-      return { records: found.map(proposal => it.changeRow(proposal, user.id)), total }
+    changeList(asked: Pick<Asked, 'user' | 'here'> & { query: Parameters<typeof pageOf>[1] }) {
+      const { records: found, total } = changes.records.page(asked.query, projects.foundIn(asked), '-id')
+      return { records: found.map(proposal => it.changeRow(proposal, asked.user.id)), total }
     },
-    change: (asked: Pick<Asked, 'user' | 'here'>, id: unknown) => reach(changes, asked, id, '变更不存在') as Proposal,
+    change: (asked: Pick<Asked, 'user' | 'here'>, id: unknown) => projects.reach(changes, asked, id, '变更不存在') as Proposal,
     /** What the record said before each passed change, the newest first, with who had made that state. */
     versions(record: Kept<T>, contentOf: (content: Kept<T>) => unknown) {
       return changes.versions(record.id).map(({ id, content, time }) => {

@@ -8,17 +8,8 @@ import { nextId } from '../../core/records'
 import { refuse } from '../../core/refusal'
 import { type Kept, managed } from './managed'
 import { decideWith, type KeptProject, type Projects, type Somebody } from './project'
+import type { Group, Groups } from './team'
 
-interface Group {
-  id: number
-  name: string
-  duty: string
-  leader: Somebody
-  members: Somebody[]
-}
-interface Groups {
-  groups: Group[]
-}
 type Sent = (typeof memberBodies)['personnelCreate']['_output']['memberGroups']
 
 /** Who works on a project, in groups with a leader each. */

@@ -9,13 +9,15 @@ import { nextId } from '../../core/records'
 import { refuse } from '../../core/refusal'
 import { type Kept, managed } from './managed'
 import { asMs, decideWith, type KeptProject, midnight, type Projects } from './project'
-import { rowReports } from './rowReports'
+import { changedRows, rowReports } from './rowReports'
 
 export type Stage = PmStage & { id: number; status: number }
 export interface Baseline {
   stages: Stage[]
 }
 type Sent = (typeof progressBodies)['getPmProgress']['_output']['progressDetails']
+
+const placeOf = (at: number) => ({ title: `进度基准${at + 1}`, orderNumber: at + 1 })
 
 /** Baselines of a project's progress, and reports on their stages. */
 export const serveProgress = ({ office, serve }: Rooms, projects: Projects) => {
@@ -26,9 +28,12 @@ export const serveProgress = ({ office, serve }: Rooms, projects: Projects) => {
     title: '进度基准',
     notice: 'PROGRESSAPPROVAL',
     role: roles.progress,
+    indexed: ['stages[].id'],
     only: ['isProgressExist', '当前项目已有进度基准'],
     applied: (record, proposed: Stage[]) => ({
-      stages: proposed.map(stage => ({ ...stage, id: stage.id || nextId(store), status: record.stages.find(({ id }) => id === stage.id)?.status ?? 0 })),
+      stages: changedRows(record.stages, proposed.map(stage => ({ ...stage, id: stage.id || nextId(store) })))
+        .toSorted((one, other) => one.startDate.localeCompare(other.startDate))
+        .map((stage, at) => ({ ...stage, ...placeOf(at) })),
     }),
   })
   const reports = rowReports<Baseline, Stage>(office, projects, baselines, {
@@ -36,8 +41,7 @@ export const serveProgress = ({ office, serve }: Rooms, projects: Projects) => {
     title: '进度汇报',
     notice: 'PROGRESSAPPROVAL',
     role: roles.progress,
-    rowsOf: ({ stages }) => stages,
-    withRows: stages => ({ stages }),
+    rows: 'stages',
     about: (report, _, { name }) => ({ name, reportUserName: nameOf(report.userId), reportCreatTime: Date.parse(report.createTime) }),
     finished: '当前阶段已完成无需汇报',
   })
@@ -65,7 +69,7 @@ export const serveProgress = ({ office, serve }: Rooms, projects: Projects) => {
     })
     return stages.map((stage, at) => {
       const before = known.find(({ id }) => id === stage.id && stages.findIndex(other => other.id === id) === at)
-      return { ...stage, id: before?.id ?? 0, title: `进度基准${at + 1}`, orderNumber: at + 1, projectStage: stage.projectStage ?? 0, isMilestone: stage.isMilestone ?? 0, status: before?.status ?? 0 }
+      return { ...stage, id: before?.id ?? 0, ...placeOf(at), projectStage: stage.projectStage ?? 0, isMilestone: stage.isMilestone ?? 0, status: before?.status ?? 0 }
     })
   }
   const reportShown = (report: Parameters<typeof reports.shown>[0], userId: number) => {

@@ -3,8 +3,9 @@ import { roles } from '~/model/rules/projects'
 import { type Decided, passed, rejected } from '../../core/decisions'
 import { type Asked, done } from '../../core/http'
 import type { Office } from '../../core/office'
-import type { Stored } from '../../core/records'
+import type { Stored, Where } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
+import { openTeam } from './team'
 
 export interface Somebody {
   id: number
@@ -39,14 +40,9 @@ export interface Proposed<T = unknown> {
 }
 export type Proposal = Stored<Proposed & Decided & { objectId: number }>
 
-interface Chained<T> {
-  records: { get(id: unknown): Stored<T & Decided> | undefined }
-  maySee(record: Stored<T & Decided>, userId: number): boolean
-}
-/** Everybody reads what their organization has; leaders may work elsewhere. */
-export const reach = <T extends object>({ records, maySee }: Chained<T>, { user, here }: Pick<Asked, 'user' | 'here'>, id: unknown, text: string) => {
-  const record = records.get(id)
-  return record && (maySee(record, user.id) || record.organizationId === here()) ? record : refuse(text, codes.notFound)
+interface Seen<T> {
+  records: { get(id: unknown): T | undefined }
+  maySee(record: T, userId: number): boolean
 }
 
 interface Deciding {
@@ -76,18 +72,19 @@ export interface Filter {
   pmProjectType?: number
 }
 const listed = <T>(wanted: T[] = []) => (wanted.length ? wanted : undefined)
-export const wantedProjects = ({ pmProjectName, pmProjectIds, status, pmProjectType }: Filter) => ({
+const wantedProjects = ({ pmProjectName, pmProjectIds, status, pmProjectType }: Filter) => ({
   ...(pmProjectName ? { name: { like: pmProjectName } } : {}), id: listed(pmProjectIds), state: listed(status), projectType: pmProjectType || undefined,
 })
 
 /** Projects, with who leads them and who answers for what. */
-export const openProjects = ({ staff, decisions }: Office) => {
+export const openProjects = (office: Office) => {
+  const { staff, decisions } = office
   const projectNotice = (record: KeptProject, event: string) =>
     event === 'decided'
       ? { typeCode: 'PROJECTAPPROVAL' as const, name: `项目${record.name}${record.status === 1 ? '已通过审批' : '被驳回'}`, ifInvite: 1, targetType: 1, organizationId: record.organizationId }
       : { typeCode: 'PROJECTAPPROVAL' as const, name: `${record.name}等待您的审批`, targetType: 1, organizationId: record.organizationId, params: { name: record.name, startDate: Date.parse(record.startDate), endDate: Date.parse(record.endDate) } }
 
-  const chain = decisions.chain<Project>('pm project', ['organizationId createTime'], { says: projectNotice })
+  const chain = decisions.chain<Project>('pm project', ['organizationId createTime', 'leaders[].userId', 'managers[].userId'], { says: projectNotice })
   const changes = chain.changes<Proposed<Partial<Project>>>('项目', {
     says(proposal, event) {
       const project = chain.records.get(proposal.objectId)
@@ -108,11 +105,37 @@ export const openProjects = ({ staff, decisions }: Office) => {
     [managers.filter(({ managerType }) => managerType === roles.manager), leaders].map(people => people.filter(isThere)).find(people => people.length) ??
     staff.deciders(organizationId!).userIds.map(userId => ({ userId, organizationId: null }))
 
+  const team = openTeam(office, chain.records, isThere)
+  /** Everybody reads what their organization has; those who have a part in a project may work elsewhere. */
+  const reach = <T extends { id: number; organizationId: number | null; pmProjectId?: number }>({ records, maySee }: Seen<T>, { user, here }: Pick<Asked, 'user' | 'here'>, id: unknown, text: string) => {
+    const record = records.get(id) ?? refuse(text, codes.notFound)
+    const project = chain.records.get(record.pmProjectId ?? record.id)
+    return maySee(record, user.id) || (project && team.has(project, user.id)) || record.organizationId === here() ? record : refuse(text, codes.notFound)
+  }
+  /** The same for lists: the company's projects, and those elsewhere. */
+  const found = ({ user, here }: Pick<Asked, 'user' | 'here'>, filter: Filter = {}): Where<Project & Decided> => {
+    const organizationId = here()
+    const wanted = wantedProjects(filter)
+    const others = team.elsewhere(user.id)
+    if (!others.length) return { organizationId, ...wanted }
+    const ids = [...chain.records.find({ organizationId }).map(({ id }) => id), ...others]
+    return { ...wanted, id: wanted.id ? ids.filter(id => wanted.id!.includes(id)) : ids }
+  }
+
   const nameOfProject = (id: number) => chain.records.get(id)?.name ?? ''
   const it = {
     chain,
     changes,
     records: chain.records,
+    team,
+    reach,
+    found,
+    /** What belongs to them. */
+    foundIn(asked: Pick<Asked, 'user' | 'here'>, filter?: Filter): { organizationId?: number; pmProjectId?: number[] } {
+      const { organizationId, ...where } = found(asked, filter)
+      const isAll = organizationId && Object.values(where).every(value => value === undefined)
+      return isAll ? { organizationId: asked.here() } : { pmProjectId: chain.records.find({ organizationId, ...where }).map(({ id }) => id) }
+    },
     open: (asked: Pick<Asked, 'user' | 'here'>, id: unknown): KeptProject => reach(chain, asked, id, '项目不存在'),
     /** Those who have left decide nothing more: without any left, the managers of the organization step in. */
     approvers: ({ leaders }: Pick<Project, 'leaders'>) => ({
@@ -120,7 +143,7 @@ export const openProjects = ({ staff, decisions }: Office) => {
       appointed: true,
     }),
     /** The manager, and whoever answers for that part. */
-    answersFor: ({ managers }: Project, userId: number, role: number) => managers.some(manager => manager.userId === userId && (manager.managerType === roles.manager || manager.managerType === role)),
+    answersFor: ({ managers }: Project, userId: number, role: number) => managers.some(manager => manager.userId === userId && isThere(manager) && (manager.managerType === roles.manager || manager.managerType === role)),
     /** Refuses what a project takes only while it runs; its own changes end a pause. */
     needsOpen({ state }: Project, isOwn = false) {
       if (state > 2) refuse('项目已终止或结项')

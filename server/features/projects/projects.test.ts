@@ -68,7 +68,7 @@ test('a baseline stands once; changes keep what reports have finished, and versi
   expect((await call(boss, 'PUT', 'progress/change/audit:pass', decide(change.id, change.pmAuditProcessVo.id))).code).toBe(0)
 
   const now = (await call(tech, 'GET', `progress/${baseline.id}/detail`)).data.progressDetails
-  expect(now).toMatchObject([{ name: '策划立项', status: 2 }, { id: stages[1].id, name: '排练', status: 2 }, {}, {}])
+  expect(now).toMatchObject([{ name: '策划立项', status: 2 }, { id: stages[1].id, name: '排练与制作', status: 2 }, {}, {}])
   expect(stages.map(({ id }: { id: number }) => id)).not.toContain(now[3].id)
   expect((await list(tech, 'progress/report/list'))[0].progressDetails.name).toBe(stages[3].name)
   const [version] = (await call(tech, 'GET', `progress/${baseline.id}/change/version/history`)).data

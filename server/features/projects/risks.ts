@@ -42,13 +42,10 @@ interface Handling {
   next?: Assignee
 }
 type Assignee = { assignUserId: number; assignOrganizationId?: number }
-export interface Team {
-  of(project: KeptProject): { userId: number; organizationId: number | null }[]
-  has(project: KeptProject, userId: number): boolean
-}
 
 /** What may go wrong in a project: reported by its people, given to one of them, and done when its leaders agree. */
-export const serveRisks = ({ office, serve }: Rooms, projects: Projects, team: Team) => {
+export const serveRisks = ({ office, serve }: Rooms, projects: Projects) => {
+  const { team } = projects
   const { decisions, files, notices, staff, store } = office
   const nameOf = (userId: number) => staff.accounts.get(userId)?.name ?? ''
   const assignments = kind<Assignment>(store, 'pm risk assignment', ['organizationId', 'riskId', 'userId'])
@@ -142,10 +139,12 @@ export const serveRisks = ({ office, serve }: Rooms, projects: Projects, team: T
     }
   }
   /** Everybody reads what their organization has; who handles or decides may work elsewhere. */
-  const openAssignment = ({ user, here }: Pick<Asked, 'user' | 'here'>, id: unknown) => {
-    const found = assignments.get(id) ?? refuse('指派不存在', codes.notFound)
-    const handling = found.handlingId ? handlings.records.get(found.handlingId) : undefined
-    return found.userId === user.id || (handling && handlings.maySee(handling, user.id)) || found.organizationId === here() ? found : refuse('指派不存在', codes.notFound)
+  const openAssignment = (asked: Pick<Asked, 'user' | 'here'>, id: unknown) => {
+    const isTheirs = ({ userId, handlingId }: Stored<Assignment>, asking: number) => {
+      const handling = handlingId ? handlings.records.get(handlingId) : undefined
+      return userId === asking || (!!handling && handlings.maySee(handling, asking))
+    }
+    return projects.reach({ records: assignments, maySee: isTheirs }, asked, id, '指派不存在')
   }
   const decideHandling =
     (answer: typeof passed | typeof rejected) =>
@@ -188,9 +187,9 @@ export const serveRisks = ({ office, serve }: Rooms, projects: Projects, team: T
     },
     riskreject: decideWith(risks.chain, rejected),
 
-    riskassignlist({ query, user, here }) {
-      const { records, total } = assignments.page(query, { organizationId: here() }, '-id')
-      return { records: records.map(assignment => assigned(assignment, user.id)), total }
+    riskassignlist(asked) {
+      const { records, total } = assignments.page(asked.query, projects.foundIn(asked), '-id')
+      return { records: records.map(assignment => assigned(assignment, asked.user.id)), total }
     },
     riskassigndetail: asked => assigned(openAssignment(asked, asked.params.id), asked.user.id),
     riskassignhandle(asked) {

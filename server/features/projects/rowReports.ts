@@ -7,7 +7,7 @@ import type { Office } from '../../core/office'
 import { pageOf, type Stored } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
 import type { Kept, managed } from './managed'
-import { type KeptProject, type Projects, reach } from './project'
+import { type KeptProject, type Projects } from './project'
 
 interface Row {
   id: number
@@ -28,13 +28,28 @@ export interface RowReport {
 }
 export type KeptReport = Stored<RowReport & Decided>
 
+/** What a change makes of the rows: what reports have finished while it waited stays whole, and in its place. */
+export const changedRows = <R extends Row>(now: R[], proposed: R[]): R[] => {
+  const known = new Map(now.map(row => [row.id, row]))
+  const rows = proposed.map(row => {
+    const before = known.get(row.id)
+    return before?.status === 2 ? before : { ...row, status: before?.status ?? 0 }
+  })
+  for (const [at, row] of now.entries()) {
+    if (row.status !== 2 || rows.some(({ id }) => id === row.id)) continue
+    const earlier = new Set(now.slice(0, at).map(({ id }) => id))
+    rows.splice(rows.findLastIndex(({ id }) => earlier.has(id)) + 1, 0, row)
+  }
+  return rows
+}
+
 interface Description<T, R extends Row> {
   name: string
   title: string
   notice: Category
   role: number
-  rowsOf(record: T): R[]
-  withRows(rows: R[]): Partial<T>
+  /** The list in the baseline that holds its rows. */
+  rows: keyof T & string
   about(report: KeptReport, row: R | undefined, project: KeptProject): Record<string, unknown>
   /** Refuses what is finished. */
   finished: string
@@ -45,8 +60,9 @@ export const rowReports = <T extends object, R extends Row>(
   { decisions, files }: Office,
   projects: Projects,
   { records: baselines }: Pick<ReturnType<typeof managed<T>>, 'records'>,
-  { name, title, notice, role, rowsOf, withRows, about, finished }: Description<T, R>,
+  { name, title, notice, role, about, finished, rows }: Description<T, R>,
 ) => {
+  const rowsOf = (record: T) => record[rows] as R[]
   const rowOf = (report: RowReport) => {
     const baseline = baselines.get(report.objectId) as Kept<T> | undefined
     return (baseline && rowsOf(baseline).find(({ id }) => id === report.rowId)) ?? (report.row as R | undefined)
@@ -61,7 +77,7 @@ export const rowReports = <T extends object, R extends Row>(
     passed(report) {
       const baseline = baselines.get(report.objectId)
       // What is finished stays so, whatever an older report says.
-      if (baseline) baselines.change(baseline.id, withRows(rowsOf(baseline as T).map(row => (row.id === report.rowId && row.status !== 2 ? { ...row, status: report.state } : row))) as never)
+      if (baseline) baselines.change(baseline.id, { [rows]: rowsOf(baseline as T).map(row => (row.id === report.rowId && row.status !== 2 ? { ...row, status: report.state } : row)) } as never)
     },
   })
   const shown = (report: KeptReport, userId: number) => {
@@ -75,11 +91,9 @@ export const rowReports = <T extends object, R extends Row>(
     chain,
     rowOf,
     shown,
-    open: (asked: Pick<Asked, 'user' | 'here'>, id: unknown) => reach(chain, asked, id, `${title}不存在`),
+    open: (asked: Pick<Asked, 'user' | 'here'>, id: unknown) => projects.reach(chain, asked, id, `${title}不存在`),
     file(asked: Pick<Asked, 'user' | 'here'>, rowId: unknown, fields: { state?: number; content: string; attachments: { id: number; name?: string }[] }) {
-      const organizationId = asked.here()
-      const isIts = (record: object) => rowsOf(record as T).some(({ id }) => id === Number(rowId))
-      const baseline = baselines.find({ organizationId, status: passed } as never).find(isIts) ?? refuse('基准不存在或尚未通过审批', codes.notFound)
+      const baseline = baselines.first({ [rows]: { has: Number(rowId) }, status: passed } as never) ?? refuse('基准不存在或尚未通过审批', codes.notFound)
       const project = projects.records.get(baseline.pmProjectId)!
       if (!projects.answersFor(project, asked.user.id, role)) refuse('权限不足', codes.noRight)
       projects.needsOpen(project)
@@ -94,8 +108,8 @@ export const rowReports = <T extends object, R extends Row>(
         projects.approvers(project),
       )
     },
-    list<Shown>({ query, here }: Pick<Asked, 'here'> & { query: Parameters<typeof pageOf>[1] }, row: (report: KeptReport) => Shown) {
-      const { records, total } = chain.records.page(query, { organizationId: here() }, '-id')
+    list<Shown>(asked: Pick<Asked, 'user' | 'here'> & { query: Parameters<typeof pageOf>[1] }, row: (report: KeptReport) => Shown) {
+      const { records, total } = chain.records.page(asked.query, projects.foundIn(asked), '-id')
       return { records: records.map(row), total }
     },
   }

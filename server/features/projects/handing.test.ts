@@ -1,0 +1,100 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { openTestOffice } from '~/tests/office'
+
+/** `both` works for two companies, `sister` for the second one alone. */
+const [boss, tech, both, sister] = ['13800000001', '13800000003', '13800000005', '13900000022']
+let office: Awaited<ReturnType<typeof openTestOffice>>
+beforeAll(async () => void (office = await openTestOffice()))
+afterAll(() => office.close())
+
+const call = (who: string, method: string, path: string, body?: object) => office.as(who)(method, `pm/${path}`, body)
+const list = async (who: string, path: string) => (await call(who, 'GET', path)).data.records
+const day = (text: string) => Date.parse(text)
+const idOf = (mobile: string) => office.account(mobile).id
+const trailOf = (record: Record<string, { id: number }>) => (record.pmAuditProcessVo ?? record.auditProcess).id
+/** Agrees to the newest of a list, or to the one with this id. */
+const pass = async (who: string, path: string, way: string, id?: number) => {
+  const record = (await list(who, path)).find((row: { id: number }) => !id || row.id === id)
+  return (await call(who, 'PUT', way, { pmAuditObjectId: record.id, pmAuditProcessId: trailOf(record), pmProjectId: 1, projectId: 1 })).msg
+}
+
+const formOf = (name: string, leaders: string[], managers: Record<number, string>) => ({
+  name, projectLeaders: leaders.map(mobile => ({ leaderUserId: idOf(mobile) })), projectManagers: Object.entries(managers).map(([type, mobile]) => ({ managerUserId: idOf(mobile), managerType: Number(type) })),
+  projectType: 5, departmentId: -1, applicationDate: day('2026-12-01'), startDate: day('2027-01-01'), endDate: day('2027-06-30'), description: '说明', attachments: [], projectId: 1,
+})
+const running = async (filer: string, form: ReturnType<typeof formOf>) => {
+  expect((await call(filer, 'POST', 'project', form)).msg).toBe('提交成功')
+  const leaders = form.projectLeaders.map(({ leaderUserId }) => office.office.staff.accounts.get(leaderUserId)!.mobile)
+  for (const leader of leaders) expect(await pass(leader, `project/list?pmProjectName=${form.name}`, 'project/create/audit:pass')).toBe('审批通过')
+  return (await list(leaders[0], `project/list?pmProjectName=${form.name}`))[0].id as number
+}
+const change = async (filer: string, leader: string, id: number, form: ReturnType<typeof formOf>) => {
+  expect((await call(filer, 'POST', `project/${id}/change`, { ...form, status: 1 })).msg).toBe('提交成功')
+  expect(await pass(leader, 'project/change/list', 'project/change/audit:pass')).toBe('审批通过')
+}
+const stage = (name: string, from: string, until: string, more = {}) => ({ name, projectStage: 50, startDate: day(from), endDate: day(until), isMilestone: 0, description: '', ...more })
+const months = ['2027-01', '2027-02', '2027-03', '2027-04']
+const fourStages = months.map((month, at) => stage(`阶段${at + 1}`, `${month}-01`, `${month}-28`))
+
+test('who has a part in a project reaches it from wherever they work, as long as they have it', async () => {
+  const checks = ['progress/check', 'member/check', 'archives/check', 'financial/check', 'contract/check', 'risk/check', 'daily/record/check']
+  const form = formOf('巡演', [boss], { 1: tech, 5: sister })
+  const id = await running(both, form)
+  const reached = async () => Promise.all(checks.map(async path => (await call(sister, 'GET', `${path}/${id}`)).code === 0))
+  const found = async () => (await list(sister, 'project/list?auditResult=1&status=0,1')).some((project: { id: number }) => project.id === id)
+
+  expect([await reached(), await found()]).toEqual([checks.map(() => true), true])
+  expect((await call(tech, 'POST', 'progress', { pmProjectId: id, progressDetails: fourStages })).msg).toBe('提交成功')
+  await pass(boss, 'progress/list', 'progress/create/audit:pass')
+  const { progressDetails } = (await call(sister, 'GET', `project/${id}/progress`)).data
+  const plan = { pmProjectId: id, name: '预算', projectId: 1, financialDetailDtos: [{ projectFund: '5', description: '', progressDetails: [{ id: progressDetails[0].id }] }] }
+  expect((await call(sister, 'POST', 'financial', plan)).msg).toBe('提交成功')
+  await pass(boss, 'financial/list', 'financial/create/audit:pass')
+  const [{ id: row }] = (await call(sister, 'GET', `project/${id}/financial`)).data
+  expect((await call(sister, 'POST', `financial/${row}/report`, { status: 1, content: '已付定金' })).msg).toBe('提交成功')
+  expect(await list(sister, 'financial/report/list')).toHaveLength(1)
+
+  // Only a member of a group, then a leader who names who deals with a risk, then nothing any more.
+  await change(both, boss, id, formOf('巡演', [boss], { 1: tech }))
+  expect(await found()).toBe(false)
+  const group = [{ userId: idOf(both) }, { userId: idOf(sister) }]
+  expect((await call(both, 'POST', 'member', { pmProjectId: id, memberGroups: [{ name: '一组', duty: '票务', groupLeaders: [group[0]], groupMembers: group }] })).msg).toBe('您不是当前项目负责人无权操作')
+  await change(both, boss, id, formOf('巡演', [boss], { 1: both }))
+  expect((await call(both, 'POST', 'member', { pmProjectId: id, memberGroups: [{ name: '一组', duty: '票务', groupLeaders: [group[0]], groupMembers: group }] })).msg).toBe('提交成功')
+  expect([await reached(), await found()]).toEqual([checks.map(() => true), true])
+  await change(both, boss, id, formOf('巡演', [sister], { 1: both }))
+  expect((await call(sister, 'GET', `project/${id}/detail`)).code).toBe(0)
+  expect((await call(sister, 'GET', `project/${id}/member`)).data.map(({ userId }: { userId: number }) => userId)).toContain(idOf(both))
+})
+
+test('a change that waited keeps what was finished meanwhile', async () => {
+  const id = await running(tech, formOf('展览', [boss], { 1: tech }))
+  await call(tech, 'POST', 'progress', { pmProjectId: id, progressDetails: fourStages })
+  await pass(boss, 'progress/list', 'progress/create/audit:pass')
+  const progress = async () => (await call(tech, 'GET', `project/${id}/progress`)).data
+  const { id: baseline, progressDetails: stages } = await progress()
+  const along = (at: number, projectFund: string, more = {}) => ({ projectFund, description: '', progressDetails: [{ id: stages[at].id }], ...more })
+  const plan = (rows: object[]) => ({ pmProjectId: id, name: '预算', projectId: 1, financialDetailDtos: rows })
+  await call(tech, 'POST', 'financial', plan([along(0, '10'), along(1, '20'), along(2, '30')]))
+  await pass(boss, 'financial/list', 'financial/create/audit:pass')
+  const rows = async () => (await call(tech, 'GET', `project/${id}/financial`)).data
+  const [one, two, three] = await rows()
+  const [{ id: money }] = await list(tech, 'financial/list')
+
+  // Both changes drop a row, rename or reprice another one and add a new one.
+  const kept = (at: number, more = {}) => ({ ...fourStages[at], id: stages[at].id, ...more })
+  expect((await call(tech, 'POST', `progress/${baseline}/change`, { pmProjectId: id, progressDetails: [kept(0), kept(2, { name: '改名' }), stage('新增', '2027-05-01', '2027-05-28')] })).msg).toBe('提交成功')
+  expect((await call(tech, 'POST', `financial/${money}/change`, plan([along(0, '11', { id: one.id }), along(2, '33', { id: three.id }), along(3, '40')]))).msg).toBe('提交成功')
+  for (const at of [1, 2]) {
+    await call(tech, 'POST', `progress/detail/${stages[at].id}/report`, { progressDetailStatus: 2, content: '完成', attachments: [] })
+    await pass(boss, 'progress/report/list', 'progress/report/audit:pass')
+    await call(tech, 'POST', `financial/${[one, two, three][at].id}/report`, { status: 2, content: '结清' })
+    await pass(boss, 'financial/report/list', 'financial/report/audit:pass')
+  }
+  expect(await pass(boss, 'progress/change/list', 'progress/change/audit:pass')).toBe('审批通过')
+  expect(await pass(boss, 'financial/change/list', 'financial/change/audit:pass')).toBe('审批通过')
+
+  const now = (await progress()).progressDetails as typeof stages
+  expect(now.map(({ name, status, orderNumber }: (typeof stages)[0]) => [name, status, orderNumber])).toEqual([['阶段1', 0, 1], ['阶段2', 2, 2], ['阶段3', 2, 3], ['新增', 0, 4]])
+  expect((await rows()).map(({ projectFund, status }: typeof one) => [projectFund, status])).toEqual([[11, 0], [20, 2], [30, 2], [40, 0]])
+})

@@ -1,0 +1,41 @@
+import { type Decided, passed, pending } from '../../core/decisions'
+import type { Office } from '../../core/office'
+import { type Kind, kind, type Stored } from '../../core/records'
+import type { Managed } from './managed'
+import type { Project, Somebody } from './project'
+
+export interface Group {
+  id: number
+  name: string
+  duty: string
+  leader: Somebody
+  members: Somebody[]
+}
+export interface Groups {
+  groups: Group[]
+}
+type Person = Pick<Somebody, 'userId' | 'organizationId'>
+
+/** Who has a part in a project today: its leaders and managers, its groups, and who filed it. */
+export const openTeam = ({ staff, store }: Office, projects: Kind<Project & Decided>, isThere: (person: Person) => boolean) => {
+  const groups = kind<Groups & Managed & Decided>(store, 'pm member', ['pmProjectId status', 'groups[].members[].userId'])
+  const live = { status: [pending, passed] }
+
+  const it = {
+    of({ id, leaders, managers, userId, organizationId }: Stored<Project & Decided>): Person[] {
+      const members = groups.first({ pmProjectId: id, ...live })?.groups.flatMap(group => group.members) ?? []
+      return [...new Map([...leaders, ...managers, ...members, { userId, organizationId }].map(person => [person.userId, person])).values()].filter(isThere)
+    },
+    has: (project: Stored<Project & Decided>, userId: number) => it.of(project).some(person => person.userId === userId),
+
+    /** Projects of companies for which somebody doesn't work, but has a part in them: they find them wherever they are. */
+    elsewhere(userId: number): number[] {
+      const has = { has: userId }
+      const joined = groups.find({ groups: has, ...live }).flatMap(({ pmProjectId }) => projects.get(pmProjectId) ?? [])
+      const found = [...projects.find({ leaders: has }), ...projects.find({ managers: has }), ...joined]
+      const isOutside = ({ organizationId }: Person) => !!organizationId && !staff.membership(userId, organizationId)
+      return [...new Set(found.filter(project => isOutside(project) && it.has(project, userId)).map(({ id }) => id))]
+    },
+  }
+  return it
+}
