@@ -14,6 +14,7 @@ import { codes, refuse } from '../../core/refusal'
 import { furnishAttendance } from './demo'
 import { type Days, openDays, type PunchRow, settleDays } from './days'
 import { openFaces } from './faces'
+import { limitLeave } from './leaveLimits'
 import { addressOf } from './places'
 import { remind } from './reminders'
 import { openRules, type Rules } from './rules'
@@ -82,6 +83,7 @@ export default (rooms: Rooms) => {
   const days = openDays(office, rules, calendar)
   const faces = openFaces(office)
   const applications = bindApplications(office, rules, days)
+  limitLeave(office, applications, days)
   settleDays(office, rules, days)
   remind(office, rules, days)
   serveRules(rooms, rules)

@@ -1,0 +1,62 @@
+import type { LeaveQuota } from '~/model/records/staff'
+import { options } from '~/model/rules/applications'
+import { dayAfter, type Duty, extraSpan, workBetween } from '~/model/rules/attendance'
+import { formatDate } from '~/model/rules/days'
+import { passed, pending } from '../../core/decisions'
+import { type Filed, paramOf } from '../../core/effects'
+import type { Office } from '../../core/office'
+import { type Kind, kind } from '../../core/records'
+import { refuse } from '../../core/refusal'
+import type { Days } from './days'
+
+type Quota = LeaveQuota & { userId: number; organizationId: number; year: number; leaveType: number }
+const leave = 11
+const freeDay = 480
+
+/** What a leave takes of a day's work, in hours or in parts of the day. */
+const takenOf = (duty: Duty, from: number, to: number, inDays: boolean) => {
+  const { spans, workDuration } = duty
+  const hours = workBetween(from, to, [{ ...duty, workDuration: undefined }])
+  const minutes = workDuration === undefined ? spans.reduce((sum, span) => sum + span.out - span.in, 0) : workDuration > 0 ? workDuration : freeDay
+  return inDays ? Math.min(1, (hours * 60) / minutes) : hours
+}
+
+/** Nobody files more leave than their company grants them in a calendar year. */
+export const limitLeave = ({ store, effects }: Pick<Office, 'store' | 'effects'>, applications: Kind<Filed>, days: Days) => {
+  const quotas = kind<Quota>(store, 'leave quota')
+
+  const takenIn = (year: number, inDays: boolean, application: Filed) => {
+    const [from, to] = ['startDate', 'endDate'].map(code => Number(paramOf(application, code)))
+    const [first, last] = [from, to].map(moment => formatDate(new Date(moment)))
+    let taken = 0
+    // The night before may reach into the first morning.
+    for (let date = dayAfter(first, -1); date <= last; date = dayAfter(date)) {
+      if (Number(date.slice(0, 4)) !== year) continue
+      const duty = days.of(application.userId, application.organizationId!, date)?.duty
+      if (duty?.spans.length && !duty.isOff && duty.spans[0].id !== extraSpan) taken += takenOf(duty, from, to, inDays)
+    }
+    return taken
+  }
+
+  effects.on(leave, {
+    check(application) {
+      const { userId, organizationId } = application
+      // What was filed within the limit may pass when it has changed.
+      if ('id' in application || !organizationId) return
+      const typeOf = (other: Filed) => Number(paramOf(other, 'leaveType')) - 1
+      const leaveType = typeOf(application)
+      const [first, last] = ['startDate', 'endDate'].map(code => new Date(Number(paramOf(application, code))).getFullYear())
+      for (let year = first; year <= last; year++) {
+        const quota = quotas.find({ userId, organizationId, leaveType, year: { to: year } }, '-year')[0]
+        if (!quota?.isLimit) continue
+        const inDays = quota.leaveUnit === 1
+        const others = applications.find({ userId, applicationType: leave, status: [pending, passed] }).filter(other => other.organizationId === organizationId && typeOf(other) === leaveType)
+        const round = (amount: number) => Math.round(amount * 10) / 10
+        const own = takenIn(year, inDays, application)
+        const wanted = round(others.reduce((sum, other) => sum + takenIn(year, inDays, other), own))
+        const unit = inDays ? '天' : '小时'
+        if (own && wanted > Number(quota.duration)) refuse(`${year}年${options['请假类型'][leaveType]}限额${Number(quota.duration)}${unit}，连同本次已申请${wanted}${unit}`)
+      }
+    },
+  })
+}
