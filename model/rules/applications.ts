@@ -186,7 +186,7 @@ export const rows: Record<number, Field> = {
       text('licensePlate', '车牌号', { max: 20 }),
       text('carOwner', '车主信息'),
       { key: 'arriveDate', label: '到达时间', kind: 'moment', need: '到达时间不能为空' },
-      { key: 'leaveDate', label: '离开时间', kind: 'moment', need: '离开时间不能为空', near: 'arriveDate' },
+      { key: 'leaveDate', label: '离开时间', kind: 'moment', need: '离开时间不能为空', near: 'arriveDate', after: 'arriveDate' },
     ],
   },
   31: {

@@ -48,6 +48,8 @@ export interface Field {
   until?: string | ((values: Values) => string | undefined)
   /** The field of the same form at whose value the wheels of an empty one begin. */
   near?: string
+  /** The moment of the same form that this one can't lie before. */
+  after?: string
   /** Whose choice of people it is. */
   pick?: string
   /** Of rows: their fields, what each is called and how many there may be. */
@@ -103,6 +105,8 @@ export const refusalOf = (fields: Field[], values: Values, checks: Check[] = fie
       continue
     }
     if (field.kind === 'money' && !isAmount(value)) return { key: field.key, text: '请输入正确的金额' }
+    const start = field.after && values[field.after]
+    if (start && String(value) < String(start)) return { key: field.key, with: field.after, text: `${field.label}不能早于${fields.find(({ key }) => key === field.after)!.label}` }
     if (field.kind !== 'rows') continue
     for (const [at, row] of (value as Values[]).entries()) {
       const refused = refusalOf(field.columns!, row)

@@ -1,4 +1,5 @@
 import type { ApplicationDetails } from '~/model/records/applications'
+import { getDate } from '~/model/rules/days'
 import type { Param } from '~/model/rules/templates'
 import type { Decided } from './decisions'
 import type { Stored } from './records'
@@ -17,8 +18,14 @@ export interface Application extends ApplicationDetails {
   clockTimeIntervalId?: number
 }
 export type Filed = Application & Decided
+/** As it arrives, before anybody is asked. */
+export type Sent = Application & Pick<Decided, 'userId' | 'organizationId'>
 
 interface Effect {
+  /** What the office knows itself, whatever the phone has written. */
+  fill?(application: Sent): Partial<Application>
+  /** From this moment on nobody can agree to it any more: what still waits then is taken back. */
+  until?(application: Filed): string
   /** Refuses what can't be done; asked when it is filed, and again before it takes effect. */
   check?(application: Filed): void
   /** In the transaction of the last approval: a refusal undoes that, and the approver reads why. */
@@ -33,6 +40,10 @@ export const openEffects = () => {
     on(type: number, effect: Effect) {
       effects.set(type, [...of(type), effect])
     },
+    fill: (application: Sent): Sent => of(application.applicationType).reduce((filled, { fill }) => ({ ...filled, ...fill?.(filled) }), application),
+    /** Those that end by themselves if nobody decides in time. */
+    timed: () => [...effects].filter(([, all]) => all.some(({ until }) => until)).map(([type]) => type),
+    isOver: (application: Filed) => of(application.applicationType).some(({ until }) => until && until(application) <= getDate()),
     check: (application: Filed) => of(application.applicationType).forEach(({ check }) => check?.(application)),
     apply: (application: Stored<Filed>, by: number) => of(application.applicationType).forEach(({ apply }) => apply?.(application, by)),
   }

@@ -53,6 +53,7 @@ test('a search finds people and kinds, however many others wait', async () => {
 test('what no form of ours would send is refused, and nothing is stored', async () => {
   const count = async () => (await office.as(brand)('GET', 'application/list/me?pageSize=10')).data.total
   const before = await count()
+  const upload = (fileName: string) => office.office.files.attachments.add({ fileName, key: fileName, contentType: '', size: 1, bizCode: '2', bizId: '', organizationId: null, userId: id(brand) }).id
   const good = body(12, trip, [head])
   for (const [sent, msg] of [
     [{ ...good, params: good.params.slice(1) }, '申请的内容与模板不符，请重新填写'],
@@ -67,6 +68,9 @@ test('what no form of ours would send is refused, and nothing is stored', async 
     [body(32, { costType: '9', applicationReason: 'a', costAmount: '1' }, [head]), '费用类型填写有误'],
     [body(31, { reimbursementType: '1', reimbursementReason: 'a', totaExpenselAmount: '1' }, [head], { reimbursementDetails: [{ expensType: 2 }] }), '报销明细不能为空'],
     [body(36, { activityName: 'a', activityDescription: 'a', startDate: trip.startDate, endDate: trip.endDate }, [head], { eventBudgetDetails: [{ budgetItemName: 'a', budgetCast: '3,5' }] }), '请输入正确的金额'],
+    [body(29, { purpose: 'a' }, [head], { carAccessDetails: [{ licensePlate: '沪A1', carOwner: '张', arriveDate: trip.endDate, leaveDate: trip.startDate }] }), '离开时间不能早于到达时间'],
+    [body(24, { fileName: 'a', urgencyLevel: '1', fileFromCompany: 'a' }, [head], { attchments: [{ annexId: upload('合同.txt'), annexName: '合同.pdf' }] }), '暂不支持txt类型文件上传'],
+    [body(32, { costType: '1', applicationReason: 'a', costAmount: '1' }, [head], { attchments: [{ annexId: upload('票据.PNG') }, { annexId: upload('票据.exe') }] }), '暂不支持exe类型文件上传'],
     [{ applicationType: 99, params: [], auditUser: [] }, '申请类型不存在'],
   ] as const) expect((await office.as(brand)('POST', 'application/submit', sent)).msg).toBe(msg)
   expect(await count()).toBe(before)

@@ -5,7 +5,7 @@ import { getDate, getFormattedDate } from '~/model/rules/days'
 import { refusalOf } from '~/model/rules/fields'
 import { valuesOf } from '~/model/rules/templates'
 import type { Rooms } from '../../app'
-import { passed, pending, rejected, type Step } from '../../core/decisions'
+import { ended, passed, pending, rejected, type Step } from '../../core/decisions'
 import { type Application, type Filed, paramOf } from '../../core/effects'
 import { schemaOf } from '../../core/fields'
 import { type Asked, done, explain } from '../../core/http'
@@ -19,42 +19,57 @@ import { furnishApplications } from './demo'
 const document = 24
 /** What fields of a type hold: people or copies, amounts, days and moments, hours. */
 const shapes: Record<number, RegExp> = { 3: /^\d{1,9}$/, 4: /^\d/, 5: /^\d{9,14}$/, 6: /^\d{9,14}$/, 7: /^\d{1,6}(\.\d+)?$/ }
+const pictures = new Set(['png', 'jpg', 'jpeg', 'gif', 'webp', 'bmp', 'heic', 'heif', 'avif', 'svg', 'tif', 'tiff'])
 
 /** The chains of all applications. */
-export const openApplications = ({ staff, decisions, effects }: Office) => {
+export const openApplications = ({ staff, decisions, effects, notices }: Office) => {
   const nameOf = (userId: number) => staff.accounts.get(userId)?.name ?? ''
-  return decisions.chain<Application>('application', ['organizationId applicationType', 'createTime'], {
-    byOthers: true,
-    says(record, event) {
-      const kind = kindOf(record.applicationType)
-      const whose = `${nameOf(record.userId)}的${record.name}`
-      const titles = { turn: `${whose}等待您的审批`, urged: `${nameOf(record.userId)}催办：${record.name}`, decided: `您的${record.name}${record.status === passed ? '已通过' : '被驳回'}`, copied: `${whose}抄送给您` }
-      return {
-        typeCode: 'APPROVAL',
-        name: titles[event],
-        approvalType: kind?.notice ?? 0,
-        ifUrging: event === 'urged' ? 1 : 0,
+  const results: Record<number, string> = { [passed]: '已通过', [rejected]: '被驳回', [ended]: '未能及时审批，已自动撤销' }
+  const says = (record: Stored<Filed>, event: 'turn' | 'urged' | 'decided' | 'copied') => {
+    const kind = kindOf(record.applicationType)
+    const whose = `${nameOf(record.userId)}的${record.name}`
+    const titles = { turn: `${whose}等待您的审批`, urged: `${nameOf(record.userId)}催办：${record.name}`, decided: `您的${record.name}${results[record.status]}`, copied: `${whose}抄送给您` }
+    return {
+      typeCode: 'APPROVAL' as const,
+      name: titles[event],
+      approvalType: kind?.notice ?? 0,
+      ifUrging: event === 'urged' ? 1 : 0,
+      organizationId: record.organizationId,
+      projectId: record.projectId,
+      params: {
+        ...noticeParamsOf(record),
+        personType: event === 'turn' || event === 'urged' ? 1 : event === 'decided' ? 2 : 3,
+        auditProcessId: record.auditProcessId,
+        jobCategory: record.jobCategory,
         organizationId: record.organizationId,
-        projectId: record.projectId,
-        params: {
-          ...noticeParamsOf(record),
-          personType: event === 'turn' || event === 'urged' ? 1 : event === 'decided' ? 2 : 3,
-          auditProcessId: record.auditProcessId,
-          jobCategory: record.jobCategory,
-          organizationId: record.organizationId,
-        },
-      }
-    },
+      },
+    }
+  }
+  const chain = decisions.chain<Application>('application', ['organizationId applicationType', 'applicationType status', 'createTime'], {
+    byOthers: true,
+    says,
     check: effects.check,
     passed: effects.apply,
     lacks: (record, step) => (record.applicationType === document && !step.proof ? '请先进行签名确认！' : undefined),
   })
+  return {
+    ...chain,
+    /** Nobody decided while it could still be granted. */
+    expire: (record: Stored<Filed>) => notices.send([record.userId], { linkId: record.id, ...says(chain.end(record), 'decided') }),
+  }
 }
 
 export default ({ uploads, office, serve }: Rooms) => {
-  const { staff, files, notices } = office
+  const { staff, files, notices, effects } = office
   const chain = openApplications(office)
   const { records } = chain
+
+  office.clock.at('applications out of time', {
+    run() {
+      for (const applicationType of effects.timed())
+        for (const record of records.find({ applicationType, status: pending })) if (effects.isOver(record)) chain.expire(record)
+    },
+  })
 
   notices.withState(notice => {
     const record = notice.typeCode === 'APPROVAL' ? records.get(notice.linkId) : undefined
@@ -107,7 +122,18 @@ export default ({ uploads, office, serve }: Rooms) => {
     const detail = rows[kind.type]
     if (!detail) return {}
     const read = schemaOf([detail]).safeParse(application)
-    return read.success ? read.data : refuse(refusalOf([detail], application)?.text ?? explain(read.error))
+    const wrong = refusalOf([detail], read.data ?? application)
+    return read.success && !wrong ? read.data : refuse(wrong?.text ?? explain(read.error!))
+  }
+
+  const checkFiles = (kind: (typeof applications)[number], sent: { id: number }[]) => {
+    const fields = fieldsOf(kind)
+    const allowed = fields.flatMap(({ format = [] }) => format)
+    const takesPictures = fields.some(({ kind }) => kind === 'pictures')
+    for (const { id } of sent) {
+      const ending = /\.(\w+)$/.exec(files.attachments.get(id)!.fileName)?.[1].toLowerCase() ?? ''
+      if (!allowed.includes(ending) && !(takesPictures && pictures.has(ending))) refuse(`暂不支持${ending}类型文件上传`)
+    }
   }
 
   /** A text means people or kinds; where it may be either, the phone looks through the rows. */
@@ -154,8 +180,10 @@ export default ({ uploads, office, serve }: Rooms) => {
       const kind = kindOf(applicationType) ?? refuse('申请类型不存在')
       const details = checkForm(kind, body)
       if (!auditUser.length) refuse('审批人不能为空')
+      const attachments = files.taken(attchments, user.id)
+      checkFiles(kind, attachments)
       chain.file(
-        {
+        effects.fill({
           name: kind.name,
           code: nextCode(),
           applicationType,
@@ -164,13 +192,13 @@ export default ({ uploads, office, serve }: Rooms) => {
           createTime: getDate(),
           // Titles are the template's: approvers read them.
           params: body.params.map(param => ({ ...param, name: kind.fields.find(([code]) => code === param.code)![2] })),
-          attachments: files.taken(attchments, user.id),
+          attachments,
           ...details,
           ...(meetingRoomId ? { meetingRoomId } : {}),
           ...(clockTimeIntervalId ? { clockTimeIntervalId } : {}),
           userId: user.id,
           organizationId: organizationId ? belongs(organizationId) : here(),
-        },
+        }),
         { approvers: auditUser, copies: copyUser, together: applicationType === document },
       )
       return done('提交成功')

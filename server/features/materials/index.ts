@@ -191,6 +191,12 @@ export default ({ office, serve }: Rooms) => {
 
   const wantedIn = (details: Record<string, unknown>[] = []) => merged(details.map(({ materialId, quantity }) => ({ materialId: Number(materialId), quantity: Number(quantity) })))
   effects.on(requisition, {
+    fill: ({ itemDetails, organizationId }) => ({
+      itemDetails: wantedIn(itemDetails).map(({ materialId, quantity }) => {
+        const { name, url, stockQuantity } = material(materialId, organizationId ?? 0)
+        return { materialId, name, quantity, url, stockQuantity }
+      }),
+    }),
     check({ itemDetails, organizationId }) {
       for (const { materialId, quantity } of wantedIn(itemDetails)) {
         const found = material(materialId, organizationId ?? 0)

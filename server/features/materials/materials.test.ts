@@ -36,12 +36,13 @@ test('what is handed out leaves the stock, comes back when cancelled, and is col
 test('an approved requisition is one to collect; who comes too late is refused, and may be approved later', async () => {
   const item = await water()
   const submit = (quantity: number) =>
-    office.as(tech)('POST', 'application/submit', { applicationType: 22, params: [{ code: 'purpose', value: '排练', name: '用途' }], itemDetails: [{ materialId: item.id, name: item.name, quantity, url: '', stockQuantity: 999 }], auditUser: [{ id: idOf(boss) }] })
+    office.as(tech)('POST', 'application/submit', { applicationType: 22, params: [{ code: 'purpose', value: '排练', name: '用途' }], itemDetails: [{ materialId: item.id, name: '音箱', quantity, url: '', stockQuantity: 999 }], auditUser: [{ id: idOf(boss) }] })
   expect((await submit(item.stockQuantity + 1)).msg).toBe('矿泉水库存不足')
   expect((await submit(item.stockQuantity)).code).toBe(0)
   expect((await submit(1)).code).toBe(0)
   const waiting = async () => (await office.as(boss)('GET', 'application/audit/list/me?result=0,3&pageSize=50')).data.records.filter(({ applicationType }: { applicationType: number }) => applicationType === 22)
   const [one, all] = await waiting()
+  expect(one.itemDetails, 'the approver reads the warehouse’s own words').toEqual([{ materialId: item.id, name: item.name, quantity: 1, url: item.url, stockQuantity: item.stockQuantity }])
   const pass = (id: number) => office.as(boss)('PUT', 'audit/pass', { applicationId: id })
   expect((await pass(one.id)).code).toBe(0)
   expect((await pass(all.id)).msg).toBe('矿泉水库存不足')
