@@ -60,10 +60,13 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
   const othersThan = (userId: number, { participants }: Pick<Booking, 'participants'>) => participants.map(it => it.userId).filter(id => id !== userId)
 
   /** The organizer stays if they are there, and so do the answers of those who are named again. */
-  const invited = ({ userId, participants, organizationId }: Booking, userIds: number[]) => {
+  const invited = ({ userId, participants, organizationId, roomId }: Booking, userIds: number[]) => {
     const known = participants.filter(it => it.userId === userId || userIds.includes(it.userId))
     const added = userIds.filter(id => !known.some(it => it.userId === id))
     if (added.some(id => !staff.isActive(id) || !staff.membership(id, organizationId))) refuse('所选人员已不在该组织机构，请重新选择')
+    const room = rooms.get(roomId)!
+    const coming = known.filter(it => it.status !== declined).length + added.length
+    if (added.length && coming > room.containNumber) refuse(`参会人数超限，${room.name}最多容纳${room.containNumber}人`)
     return [...known, ...added.map(id => ({ userId: id, status: id === userId ? accepted : undecided }))]
   }
 
@@ -124,6 +127,11 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
       bookings.remove(booking.id)
     },
 
+    /** Whoever has the room in days to come reads what has become of it. */
+    tellBookers(roomId: number, name: string) {
+      for (const booking of bookings.find({ roomId, meetingStartTime: { from: getDate() } })) tell([booking.userId], booking, name, 'MEETINGROOM')
+    },
+
     /** What somebody booked or takes part in, wherever they are, or in one organization. */
     of(userId: number, where: Parameters<typeof bookings.find>[0]) {
       const found = [...bookings.find({ ...where, userId }), ...bookings.find({ ...where, participants: { has: userId } })]
@@ -145,18 +153,23 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
     }),
   )
 
+  const dayOf = (application: Filed) => new Date(Number(paramOf(application, 'scheduleDate'))).toISOString().slice(0, 10)
   /** What an application asks for; whoever agrees late still finds the rest of the time of use. */
   const wanted = (application: Filed) => {
     const room = rooms.get(application.meetingRoomId)
     if (!room || room.removed || room.organizationId !== application.organizationId) return refuse('会议室不存在，请重新选择')
     if (room.status) refuse(`${room.name}已停用，请重新选择`)
-    const day = new Date(Number(paramOf(application, 'scheduleDate'))).toISOString().slice(0, 10)
+    const day = dayOf(application)
     const span = readSpan(paramOf(application, 'scheduleTime')) ?? refuse('预定时间填写有误')
     return { room, day, span, booked: bookedOn(day, span) }
   }
   return {
     ...it,
     effect: {
+      until(application: Filed) {
+        const span = readSpan(paramOf(application, 'scheduleTime'))
+        return span ? bookedOn(dayOf(application), span).meetingEndTime : ''
+      },
       check(application: Filed) {
         const { room, day, span, booked } = wanted(application)
         const isNew = !('id' in application)
@@ -174,6 +187,8 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
     moved(booking: Stored<Booking>, start: string | undefined, end: string | undefined): Booked {
       const { meetingStartTime, meetingEndTime } = booking
       if (!start || !end || (start === meetingStartTime && end === meetingEndTime)) return { meetingStartTime, meetingEndTime }
+      const room = rooms.get(booking.roomId)!
+      if (room.status || room.removed) refuse(`${room.name}已停用，请取消预定后另选会议室`)
       const day = formatTimestamp(start)
       const span = spanOn(day, { meetingStartTime: start, meetingEndTime: end })
       if (span.from >= span.to) refuse('会议开始时间需小于结束时间！')

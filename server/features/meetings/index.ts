@@ -24,11 +24,12 @@ export default ({ office, serve }: Rooms) => {
     return room && !room.removed ? room : refuse('会议室不存在', codes.notFound)
   }
   const changeRoom =
-    (changes: Partial<Room>, msg: string) =>
+    (changes: Partial<Room>, msg: string, told?: string) =>
     ({ params, user }: Asked) => {
       const room = roomAt(params.id)
       needsManager({ user }, room.organizationId)
       rooms.change(room.id, changes)
+      if (told && room.status !== changes.status) plan.tellBookers(room.id, `${room.name}${told}`)
       return done(msg)
     }
 
@@ -108,9 +109,9 @@ export default ({ office, serve }: Rooms) => {
       const { organizationId: _, projectId: __, ...room } = body
       return changeRoom(room, '会议室修改成功')({ params, user } as Asked)
     },
-    disablemeet: changeRoom({ status: 1 }, '停用会议室成功'),
-    enablemeet: changeRoom({ status: 0 }, '启用会议室成功'),
-    delmeet: changeRoom({ removed: true }, '删除会议室成功'),
+    disablemeet: changeRoom({ status: 1 }, '停用会议室成功', '已停用，请为会议另选地点'),
+    enablemeet: changeRoom({ status: 0 }, '启用会议室成功', '恢复使用，会议照常进行'),
+    delmeet: changeRoom({ removed: true }, '删除会议室成功', '已停用，请为会议另选地点'),
 
     /** One's own, and those that one takes part in. */
     queryschedule({ query, user }) {

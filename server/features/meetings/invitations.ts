@@ -34,6 +34,22 @@ export const openInvitations = ({ store, staff, notices }: Pick<Office, 'store' 
     if (endTime < getDate()) refuse('会议已结束')
   }
 
+  /** The invited read why; the inviter knows. */
+  const end = (invitation: Stored<Invitation>, name: string) => {
+    records.change(invitation.id, { status: 0 })
+    notices.touch(invitation.id)
+    const invitees = invitation.invitees.map(it => it.userId).filter(id => id !== invitation.userId)
+    notices.send(invitees, { typeCode: 'MEETINGINVITATION', name, linkId: invitation.id, ifInvite: 1 })
+  }
+
+  /** Nobody else can call off what somebody leaves behind. */
+  staff.onChange(userId =>
+    store.atomic(() => {
+      for (const invitation of records.find({ userId, status: 1, endTime: { from: getDate() } }))
+        if (!staff.membership(userId, invitation.organizationId)) end(invitation, `${nameOf(userId)}已离职，会议“${invitation.meetingName}”已取消`)
+    }),
+  )
+
   notices.withState(({ typeCode, linkId }) => (typeCode === 'MEETINGINVITATION' && records.get(linkId)?.status === 0 ? { isCancelled: true } : undefined))
 
   return {
@@ -66,10 +82,7 @@ export const openInvitations = ({ store, staff, notices }: Pick<Office, 'store' 
       const invitation = find(id)
       if (invitation.userId !== userId) refuse('只有邀请人可以撤销', codes.noRight)
       checkOpen(invitation)
-      records.change(invitation.id, { status: 0 })
-      notices.touch(invitation.id)
-      const invitees = invitation.invitees.map(it => it.userId).filter(id => id !== userId)
-      notices.send(invitees, { typeCode: 'MEETINGINVITATION', name: `${nameOf(userId)}撤销了会议“${invitation.meetingName}”的邀请`, linkId: invitation.id, ifInvite: 1 })
+      end(invitation, `${nameOf(userId)}撤销了会议“${invitation.meetingName}”的邀请`)
     },
   }
 }

@@ -1,6 +1,7 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { BookingDetail, MeetingRoom } from '~/model/records/meetings'
 import { fieldsOf, kindOf } from '~/model/rules/applications'
+import { formatDate, readMoment } from '~/model/rules/days'
 import { paramsOf } from '~/model/rules/templates'
 import { openTestOffice } from '~/tests/office'
 
@@ -72,6 +73,42 @@ test('a booking changes by its organizer alone, keeps what is left out, and stay
   expect((await answer(brand, 'accepted')).code).not.toBe(0)
 })
 
+test('what nobody decided until its time was over is taken back', async () => {
+  const tomorrow = formatDate(new Date(Date.now() + 86_400_000))
+  expect((await apply(brand, '23:00-23:30', { scheduleDate: tomorrow })).code).toBe(0)
+  const state = async () => (await office.as(brand)('GET', 'application/list/me?applicationType=21')).data.records[0].status as number
+  vi.useFakeTimers({ toFake: ['Date'] })
+  try {
+    for (const [time, status] of [['23:29:00', 0], ['23:30:00', 4]] as const) {
+      vi.setSystemTime(readMoment(`${tomorrow} ${time}`))
+      await office.office.clock.tick()
+      expect(await state()).toBe(status)
+    }
+  } finally {
+    vi.useRealTimers()
+  }
+  expect((await office.as(brand)('GET', 'message/notice/list?typeCode=APPROVAL')).data.records[0].name).toBe('您的会议室预定未能及时审批，已自动撤销')
+})
+
+test('a room takes as many as it has seats; a closed one keeps its meetings, tells their bookers and gets no new times', async () => {
+  const { staff } = office.office
+  const people = [id(tech), ...staff.people(staff.organizationsOf(id(tech))[0].id).map(({ userId }) => userId).filter(other => other !== id(tech))].slice(0, 7)
+  await apply(tech, '18:00-18:30')
+  await decide(tech)
+  const booking = (await mine(tech)).find(({ meetingStartTime }) => meetingStartTime.includes('18:00'))!
+  const invite = async (some: number[]) => (await office.as(tech)('PUT', `meeting/room/schedule/partake/user/${booking.id}`, some)).msg
+  expect(await invite(people)).toBe('参会人数超限，剧本讨论室最多容纳6人')
+  expect(await invite(people.slice(1, 6))).toBe('修改参会人成功！')
+
+  const { id: roomId } = await room('剧本讨论室')
+  const told = async () => (await office.as(tech)('GET', 'message/notice/list?typeCode=MEETINGROOM')).data.records.find(({ linkId }: { linkId: number }) => linkId === booking.id).name
+  const move = () => office.as(tech)('PUT', `meeting/room/schedule/${booking.id}`, { title: '碰头会', partakeUserIds: [id(tech)], meetingStartTime: `${day} 18:30:00`, meetingEndTime: `${day} 19:00:00` })
+  await office.as(boss)('PUT', `meeting/room/disable/${roomId}`)
+  expect([await told(), (await move()).msg]).toEqual(['剧本讨论室已停用，请为会议另选地点', '剧本讨论室已停用，请取消预定后另选会议室'])
+  await office.as(boss)('PUT', `meeting/room/enable/${roomId}`)
+  expect([await told(), (await move()).msg]).toEqual(['剧本讨论室恢复使用，会议照常进行', '修改会议成功！'])
+})
+
 test('rooms are their organization’s, and its managers’ to change', async () => {
   const { id: found } = await room('一号会议室')
   const body = { name: '密室', containNumber: 3, position: '地下', deviceType: '1' }
@@ -113,6 +150,7 @@ test('whoever leaves takes no room with them', async () => {
   await office.as(tech)('DELETE', `meeting/room/schedule/user/${shared.id}`)
   expect((await mine(tech)).map(it => it.id), 'the organizer finds it still').toContain(shared.id)
   expect((await apply(tech, '15:00-16:00')).code).toBe(0)
+  await office.as(tech)('POST', 'meeting/invitation', { meetingName: '走台', meetingAddress: '小厅', startTime: Date.parse(day), endTime: Date.parse(day) + 3_600_000, userBaseVos: [{ id: id(brand) }] })
 
   const { staff } = office.office
   staff.memberships.remove(staff.memberships.first({ userId: id(tech) })!.id)
@@ -120,6 +158,7 @@ test('whoever leaves takes no room with them', async () => {
   expect((await mine(head)).find(it => it.id === shared.id), 'goes on with who comes').toMatchObject({ ifSelfCreate: 1 })
   const taken = (await office.as(boss)('GET', `meeting/room/detail/${(await room('剧本讨论室')).id}?roomStartTime=${day} 00:00:00&roomEndTime=${day} 23:59:59`)).data.roomSchedules as { id: number }[]
   expect(taken.map(it => it.id)).not.toContain(alone.id)
+  expect((await office.as(brand)('GET', 'meeting/invitation/join')).data.records[0], 'nobody comes in vain').toMatchObject({ meetingName: '走台', status: 0 })
   const asked = (await office.as(boss)('GET', 'application/audit/list/me?result=0,3&applicationType=21')).data.records as { userId: number }[]
   expect(asked.map(({ userId }) => userId), 'what they asked for is over').not.toContain(id(tech))
 })
