@@ -4,21 +4,16 @@ import { resolve } from 'node:path'
 import { finished } from 'node:stream/promises'
 import multipart from '@fastify/multipart'
 import files from '@fastify/static'
-import fastify, { type FastifyInstance } from 'fastify'
-import { bearer, failure, server } from './core/http'
+import fastify, { type FastifyInstance, type FastifyReply, type FastifyRequest } from 'fastify'
 import { largest } from './core/files'
+import { bearer, failure, server } from './core/http'
+import { isTooDeep } from './core/json'
 import type { Office } from './core/office'
 import { codes, refuse } from './core/refusal'
+import type { Rooms } from './core/rooms'
 import { features } from './features'
 
-/** What every feature of the server gets: the router, the shared office, and the way to answer a service object. */
-export interface Rooms {
-  app: FastifyInstance
-  /** For requests that bring files. */
-  uploads: FastifyInstance
-  office: Office
-  serve: ReturnType<typeof server>['serve']
-}
+export type { Rooms }
 
 /** The app may be built for a REST server elsewhere. */
 const rest = new URL((import.meta.env.VITE_BASE_URL as string) || '/', 'http://self')
@@ -57,6 +52,8 @@ const drawing = (url: string, built: string) => {
 /** So long a body may take, and a file may fall silent. */
 const patience = 30_000
 const silence = 60_000
+/** A sheet of chosen people names thousands of ids in its address. Whoever never ends a head is let go. */
+const heads = { maxHeaderSize: 262_144, headersTimeout: 20_000, connectionsCheckingInterval: 5000 }
 
 export const buildServer = async (office: Office) => {
   const { tls, proxy } = office.settings
@@ -64,14 +61,14 @@ export const buildServer = async (office: Office) => {
   const hasApp = existsSync(built)
   const app: FastifyInstance = fastify({
     logger: false,
-    bodyLimit: 8 * 1024 * 1024,
+    // Routes that know who asks take more.
+    bodyLimit: 64 * 1024,
     trustProxy: proxy ?? false,
     // An unfinished request doesn't keep the server from ending.
     forceCloseConnections: true,
     rewriteUrl: ({ url = '/' }: { url?: string }) => drawing(url, built),
     routerOptions: { ignoreTrailingSlash: true, maxParamLength: 500 },
-    // A sheet of chosen people names thousands of ids in its address.
-    ...(tls ? { https: { ...tls, maxHeaderSize: 262_144 } } : { http: { maxHeaderSize: 262_144 } }),
+    ...(tls ? { https: { ...tls, ...heads } } : { http: heads }),
   } as object)
 
   await app.register(files, {
@@ -86,8 +83,21 @@ export const buildServer = async (office: Office) => {
     },
   })
 
+  const parse = app.getDefaultJsonParser('error', 'error')
+  app.removeContentTypeParser('application/json')
+  app.addContentTypeParser('application/json', { parseAs: 'buffer' }, (request, body, done) => {
+    if (isTooDeep(body as Buffer)) return done(Object.assign(new Error('too deep'), { statusCode: 400 }))
+    parse(request, String(body), done)
+  })
+
+  const isNowhere = (request: FastifyRequest, reply: FastifyReply) => {
+    const isPage = request.method === 'GET' && request.headers.accept?.includes('text/html') && !request.url.startsWith('/api/')
+    if (hasApp && isPage) return reply.header('cache-control', 'no-cache').sendFile('index.html')
+    return reply.code(request.url.startsWith('/api/') ? 200 : 404).send({ code: 404, msg: '请求的资源不存在', data: null })
+  }
   const bodies = new WeakMap<IncomingMessage, NodeJS.Timeout>()
-  app.addHook('onRequest', ({ url, protocol, raw }, reply, next) => {
+  app.addHook('onRequest', (request, reply, next) => {
+    const { url, protocol, raw } = request
     // What a page may do is no matter of the many small answers.
     if (url.startsWith('/api/')) reply.header('x-content-type-options', 'nosniff')
     else reply.headers(safety)
@@ -97,14 +107,12 @@ export const buildServer = async (office: Office) => {
       bodies.set(raw, timer)
       raw.once('close', () => clearTimeout(timer))
     }
+    // Before its body is read: nobody waits for what is for nobody.
+    if (request.is404) return void isNowhere(request, reply)
     next()
   })
   app.setErrorHandler((error, request, reply) => reply.code(200).send(failure(error, request)))
-  app.setNotFoundHandler((request, reply) => {
-    const isPage = request.method === 'GET' && request.headers.accept?.includes('text/html') && !request.url.startsWith('/api/')
-    if (hasApp && isPage) return reply.header('cache-control', 'no-cache').sendFile('index.html')
-    return reply.code(request.url.startsWith('/api/') ? 200 : 404).send({ code: 404, msg: '请求的资源不存在', data: null })
-  })
+  app.setNotFoundHandler(isNowhere)
 
   office.files.serve(app)
   // Apart from all others: what takes files costs every request of its place.

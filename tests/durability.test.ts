@@ -131,13 +131,16 @@ test('what was acknowledged is there once, however often the office is killed', 
   const records = (async () => {
     for (let n = 0; !isOver; n++) {
       const name = `部门 ${n}`
-      const reply = await fetch(`${address}/api/v1/department`, {
-        method: 'POST',
-        headers: { authorization: `Bearer ${session}`, 'content-type': 'application/json' },
-        body: JSON.stringify({ name, organizationId }),
-      }).then(reply => reply.json(), () => sleep(5))
-      if (reply) expect(reply.code).toBe(0)
-      if (reply) departments.push(name)
+      // A press whose answer was lost comes again under its name: it was written once or not at all.
+      for (let reply; !reply && !isOver; ) {
+        reply = await fetch(`${address}/api/v1/department`, {
+          method: 'POST',
+          headers: { authorization: `Bearer ${session}`, 'content-type': 'application/json', once: `press ${n}` },
+          body: JSON.stringify({ name, organizationId }),
+        }).then(reply => reply.json(), () => sleep(5))
+        if (reply) expect(reply.code).toBe(0)
+        if (reply) departments.push(name)
+      }
     }
   })()
 

@@ -73,8 +73,7 @@ export const openApart = (store: Store, folder: string) => {
     return started
   }
 
-  /** Rights are checked before: the work asks nobody. */
-  return async <Asked, Found>({ name, work }: Large<Asked, Found>, asked: Asked): Promise<Found> => {
+  const run = async <Asked, Found>({ name, work }: Large<Asked, Found>, asked: Asked): Promise<Found> => {
     if (folder === ':memory:' || !existsSync(program)) return work(store, asked)
     worker ??= start()
     worker.ref()
@@ -82,6 +81,21 @@ export const openApart = (store: Store, folder: string) => {
     const found = new Promise<unknown>((resolve, reject) => waiting.set(mine, { resolve, reject }))
     worker.postMessage({ turn: mine, name, asked })
     return found as Promise<Found>
+  }
+
+  const last = new Map<number, Promise<unknown>>()
+  /**
+   * Rights are checked before: the work asks nobody. For whom it is done: each person's reads wait for one another, so
+   * that they never hold up those of the others.
+   */
+  return <Asked, Found>(read: Large<Asked, Found>, asked: Asked, userId?: number): Promise<Found> => {
+    if (!userId) return run(read, asked)
+    const go = () => run(read, asked)
+    const mine = (last.get(userId) ?? Promise.resolve()).then(go, go)
+    last.set(userId, mine)
+    const end = () => void (last.get(userId) === mine && last.delete(userId))
+    mine.then(end, end)
+    return mine
   }
 }
 

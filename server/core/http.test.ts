@@ -65,3 +65,19 @@ test('a press that got no answer and comes again is done once', async () => {
   expect([(await press('two')).data, (await press('one', '13800000003')).data]).not.toContain(first.data)
   expect((await office.as('13800000002')('GET', 'note?owner=4')).data.total).toBe(3)
 })
+
+test('brackets by the megabyte hold nobody up, from wherever they come', async () => {
+  const deep = '['.repeat(1_500_000)
+  const authorization = `Bearer ${office.token('13800000002')}`
+  const send = async (path: string, body: string, headers = {}) => {
+    const start = performance.now()
+    const reply = await fetch(office.address + path, { method: 'POST', headers: { 'content-type': 'application/json', ...headers }, body }).then(reply => reply.json(), () => ({ code: 'closed' }))
+    expect(performance.now() - start, path).toBeLessThan(500)
+    return reply.code
+  }
+  expect([await send('/nope', deep), await send('/api/v1/nope', deep)]).toEqual([404, 404])
+  expect(await send('/api/v1/note', deep, { authorization })).toBe(400)
+  expect(await send('/api/v1/note', `{"title":${'['.repeat(60)}${']'.repeat(60)}}`, { authorization })).toBe(400)
+  expect(await send('/api/v1/note', '{"title":"[[\\"{{","owner":5}', { authorization })).toBe(0)
+  expect(await send('/files/pass', `"${'a'.repeat(70_000)}"`)).toBe(1000)
+})

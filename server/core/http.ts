@@ -133,6 +133,7 @@ const standing = ({ staff }: Office, session: Session, named: number | undefined
 }
 
 const little = 65_536
+const much = 2 * 1024 * 1024
 
 export const sessionOf = (office: Office, request: FastifyRequest) => office.sessions.find(bearer(request)) ?? refuse('登录过期，请重新登录', codes.ended)
 
@@ -210,17 +211,16 @@ const doors = new Set<string>()
 /** Has the line a handler? Some stand in two service objects. */
 export const isServed = (line: Line) => doors.has(door(line))
 
-const repeatable = 10_000
-/** Results of what was written last, by who asked and the name of the press: a phone that got no answer asks again. */
-const written = new Map<string, unknown>()
+const repeatable = 1000
+/** What was answered to strangers, such as the token of a login whose answer was lost: it is never written down. */
+const logins = new Map<string, unknown>()
 const doOnce = (press: string, run: () => unknown) => {
-  if (written.has(press)) return written.get(press)
+  if (logins.has(press)) return logins.get(press)
   const result = run()
-  written.set(press, result)
-  if (written.size > repeatable) written.delete(written.keys().next().value!)
-  const forget = () => written.delete(press)
-  // Whatever failed may be tried again; sheets are too large to keep.
-  if (result instanceof Promise) result.then(found => found instanceof Sheet && forget(), forget)
+  logins.set(press, result)
+  if (logins.size > repeatable) logins.delete(logins.keys().next().value!)
+  // Whatever failed may be tried again.
+  if (result instanceof Promise) result.catch(() => logins.delete(press))
   return result
 }
 
@@ -241,7 +241,7 @@ export const server = (app: FastifyInstance, office: Office) => ({
         method: line.method,
         url: `/${line.path.split('?')[0].replaceAll(':', '::').replace(/\{\.?(\w+)\}/g, ':$1')}`,
         // Strangers send little, and nothing that is read before they are known.
-        bodyLimit: handler.open ? little : undefined,
+        bodyLimit: handler.open ? little : much,
         onRequest: handler.open || line.method === 'GET' ? [] : (request, _, next) => next(void admit(office, request)),
         handler(request: FastifyRequest, reply: FastifyReply) {
           const asked = (handler.open ? { query: present(request.query as Record<string, unknown>) } : whoAsks(office, request)) as Asked
@@ -263,9 +263,17 @@ export const server = (app: FastifyInstance, office: Office) => ({
                 .send(Buffer.from(result.bytes))
             return post(request, reply, result, () => toText(answer(result, line)), handler.secret)
           }
-          const { once } = request.headers
-          const run = () => (handler.slow || (line.method === 'GET' && !handler.writes) ? handler.run(asked) : office.atomic(() => handler.run(asked)))
-          const result = once && line.method !== 'GET' ? doOnce(`${handler.open ? '' : asked.user.id} ${String(once)}`, run) : run()
+          const once = line.method === 'GET' ? '' : String(request.headers.once ?? '').slice(0, 100)
+          const press = once && !handler.open ? `${asked.user.id} ${once}` : ''
+          const before = press && office.presses.answerTo(press)
+          if (before) return reply.type('application/json; charset=utf-8').header('cache-control', 'no-store').send(before)
+          const write = () => {
+            const result = handler.run(asked)
+            if (press && !(result instanceof Sheet) && !(result instanceof Promise)) office.presses.keep(press, toText(answer(result, line)))
+            return result
+          }
+          const run = () => (handler.slow || (line.method === 'GET' && !handler.writes) ? handler.run(asked) : office.atomic(write))
+          const result = once && handler.open ? doOnce(once, run) : run()
           // Most answers are ready at once: a promise would only delay them.
           return result instanceof Promise ? result.then(send) : send(result)
         },

@@ -8,6 +8,7 @@ import { openEffects } from './effects'
 import { openFiles } from './files'
 import { limits } from './limits'
 import { openNotices } from './notices'
+import { openPresses } from './presses'
 import { openPush } from './push'
 import { openSessions } from './sessions'
 import type { Settings } from './settings'
@@ -59,6 +60,7 @@ export const openOffice = (settings: Settings) => {
     /** Phones of these people read again what they show of it. */
     changed,
     sessions: openSessions(store, settings.secret),
+    presses: openPresses(store),
     notices,
     decisions: openDecisions({ store, staff, notices }),
     files,

@@ -28,7 +28,7 @@ const drawing = { 'content-type': 'image/svg+xml', 'cache-control': 'public, max
 
 export const serveMessages = ({ app, uploads, office }: Rooms) => {
   // Beside the routes: thousands of idle phones keep nothing of the request that opened their line.
-  const lines = new WebSocketServer({ noServer: true, maxPayload: 4 * 1024 * 1024, perMessageDeflate: false })
+  const lines = new WebSocketServer({ noServer: true, maxPayload: 600_000, perMessageDeflate: false })
   app.server.on('upgrade', (request, socket, head) => {
     if (request.url?.split('?')[0] !== '/im') return socket.destroy()
     lines.handleUpgrade(request, socket, head, line => office.im.connect(line, socket))

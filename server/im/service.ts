@@ -6,6 +6,7 @@ import type { Apart } from '../core/apart'
 import type { Store } from '../core/database'
 import type { Files } from '../core/files'
 import type { Push } from '../core/push'
+import { isTooDeep } from '../core/json'
 import type { Staff } from '../core/staff'
 import type { Answers } from './answers'
 import { openCalls } from './calls'
@@ -267,6 +268,7 @@ export const openService = ({ store, staff, files, apart, push, tokens, atomic, 
     }
 
     socket.on('message', (data: Buffer) => {
+      if (isTooDeep(data)) return socket.close()
       let frame: { n: number; ask: AskName } | null
       try {
         frame = JSON.parse(String(data))

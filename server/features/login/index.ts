@@ -146,6 +146,7 @@ export default ({ office, serve }: Rooms) => {
     run(span) {
       if (!daysAt('03:00', span).length) return
       office.sessions.dropEnded()
+      office.presses.dropOld()
       office.im.tokens.dropEnded()
     },
   })
