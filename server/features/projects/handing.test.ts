@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { openTestOffice } from '~/tests/office'
 
 /** `both` works for two companies, `sister` for the second one alone. */
-const [boss, tech, both, sister] = ['13800000001', '13800000003', '13800000005', '13900000022']
+const [boss, clerk, tech, brand, both, sister] = ['13800000001', '13800000002', '13800000003', '13800000004', '13800000005', '13900000022']
 let office: Awaited<ReturnType<typeof openTestOffice>>
 beforeAll(async () => void (office = await openTestOffice()))
 afterAll(() => office.close())
@@ -97,4 +97,64 @@ test('a change that waited keeps what was finished meanwhile', async () => {
   const now = (await progress()).progressDetails as typeof stages
   expect(now.map(({ name, status, orderNumber }: (typeof stages)[0]) => [name, status, orderNumber])).toEqual([['阶段1', 0, 1], ['阶段2', 2, 2], ['阶段3', 2, 3], ['新增', 0, 4]])
   expect((await rows()).map(({ projectFund, status }: typeof one) => [projectFund, status])).toEqual([[11, 0], [20, 2], [30, 2], [40, 0]])
+})
+
+/** Takes somebody out of all their companies, until they come back. */
+const leave = (mobile: string) => {
+  const { staff } = office.office
+  const places = staff.memberships.find({ userId: idOf(mobile) })
+  for (const { id } of places) staff.memberships.remove(id)
+  staff.changed(idOf(mobile))
+  return () => {
+    for (const place of places) staff.memberships.add(place)
+    staff.changed(idOf(mobile))
+  }
+}
+const waits = [
+  ['progress/change/list', 'progress/change/audit:pass'],
+  ['progress/report/list', 'progress/report/audit:pass'],
+  ['daily/record/list', 'daily/record/create/audit:pass'],
+  ['risk/list', 'risk/create/audit:pass'],
+] as const
+test.each([
+  { event: 'the leader is replaced', before: brand, after: boss, happens: (id: number) => change(clerk, brand, id, formOf('路演', [boss], { 1: clerk })) },
+  { event: 'the leader has left', before: brand, after: boss, happens: () => leave(brand) },
+  { event: 'who filed it has left', before: brand, after: brand, happens: () => leave(clerk) },
+  { event: 'the leader has left and is replaced', before: brand, after: tech, happens: async (id: number) => [leave(brand), await change(clerk, boss, id, formOf('路演', [tech], { 1: clerk }))][0] as () => void },
+])('what waits in a project goes on when $event', async ({ before, after, happens }) => {
+  const form = formOf('路演', [before], { 1: clerk })
+  const id = await running(clerk, form)
+  await call(clerk, 'POST', 'progress', { pmProjectId: id, progressDetails: fourStages })
+  await pass(before, 'progress/list', 'progress/create/audit:pass')
+  const { id: baseline, progressDetails: [{ id: first }] } = (await call(clerk, 'GET', `project/${id}/progress`)).data
+  await call(clerk, 'POST', `progress/${baseline}/change`, { pmProjectId: id, progressDetails: fourStages })
+  await call(clerk, 'POST', `progress/detail/${first}/report`, { progressDetailStatus: 1, content: '已开始', attachments: [] })
+  await call(clerk, 'POST', 'daily/record', { pmProjectId: id, pmDailyRecordType: 1, reportDate: '2027-01-31 00:00:00', projectId: 1 })
+  await call(clerk, 'POST', 'risk', { pmProjectId: id, name: '雨天', pmUrgencyLevel: 1, riskType: 1, reportTime: '2027-01-05', description: '', projectId: 1 })
+
+  const comeBack = await happens(id)
+  const [{ userId: assignUserId }] = (await call(after, 'GET', `project/${id}/member`)).data
+  for (const [path, way] of waits) {
+    const [record] = await list(after, path)
+    expect(record).toMatchObject({ auditResult: 0, isAuditUser: true })
+    const decision = { pmAuditObjectId: record.id, pmAuditProcessId: trailOf(record), pmProjectId: id, projectId: 1, riskAssignUserDtos: [{ assignUserId }] }
+    if (before !== after) expect((await call(before, 'PUT', way, decision)).msg).toBe('权限不足')
+    expect((await call(after, 'PUT', way, decision)).msg).toBe('审批通过')
+  }
+  if (typeof comeBack === 'function') comeBack()
+})
+
+test('a repair that is refused after its author has left goes to the manager of the project', async () => {
+  const id = await running(tech, formOf('灯光', [boss], { 1: tech, 2: clerk }))
+  await call(tech, 'POST', 'risk', { pmProjectId: id, name: '断电', pmUrgencyLevel: 1, riskType: 1, reportTime: '2027-01-05', description: '', projectId: 1 })
+  const [risk] = await list(boss, 'risk/list')
+  await call(boss, 'PUT', 'risk/create/audit:pass', { pmAuditObjectId: risk.id, pmAuditProcessId: risk.auditProcess.id, pmProjectId: id, projectId: 1, riskAssignUserDtos: [{ assignUserId: idOf(clerk) }] })
+  const assignment = async () => (await list(boss, 'risk/assign/list'))[0]
+  const { id: riskAssignId, auditProcess } = await assignment()
+  expect((await call(clerk, 'POST', 'risk/assign/handle/audit', { riskAssignId, auditProcessId: auditProcess.id, isSolve: 1, description: '已修好' })).msg).toBe('提交成功')
+  const comeBack = leave(clerk)
+  expect(await assignment()).toMatchObject({ isHandle: 1, auditResult: 0, isAuditUser: true })
+  expect((await call(boss, 'POST', 'risk/assign/change/audit:reject', { riskAssignId, auditProcessId: (await assignment()).auditProcess.id, auditOpinion: '又断了' })).msg).toBe('审批驳回')
+  expect(await assignment()).toMatchObject({ isHandle: 0, assignUserId: idOf(tech) })
+  comeBack()
 })

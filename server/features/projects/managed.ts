@@ -56,12 +56,14 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
   }
 
   const chain = decisions.chain<T & Managed>(kind.name, ['pmProjectId status', 'organizationId createTime', ...(kind.indexed ?? [])], {
+    outlives: true,
     says: (record, event) => about(record as Kept<T>, event, 1),
     passed: (record, by, decision) => kind.passed?.(record as Kept<T>, by, decision),
   })
   const records = chain.records
   const changes = chain.changes<Proposed>(kind.title, {
     many: kind.many,
+    outlives: true,
     says(proposal, event) {
       const record = records.get(proposal.objectId) as Kept<T>
       const project = projectOf(record)
@@ -72,6 +74,9 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
     },
     applied: (record, { proposed }) => (kind.applied?.(record as Kept<T>, proposed as never) ?? proposed) as Partial<T & Managed>,
   })
+
+  projects.decides(chain, ({ id }) => ({ pmProjectId: id }) as Where<T & Managed>)
+  projects.decides(changes, ({ id }) => ({ pmProjectId: id }))
 
   const mayFile = kind.mayFile ?? ((project: KeptProject, userId: number) => projects.answersFor(project, userId, kind.role ?? roles.manager))
   const live = (pmProjectId: number) => records.first({ pmProjectId, status: [pending, passed] } as Where<T & Managed & Decided>) as Kept<T> | undefined

@@ -1,9 +1,9 @@
 import type { Taken } from '~/model/records/files'
 import { roles } from '~/model/rules/projects'
-import { type Decided, passed, rejected } from '../../core/decisions'
+import { type Decided, passed, pending, rejected } from '../../core/decisions'
 import { type Asked, done } from '../../core/http'
 import type { Office } from '../../core/office'
-import type { Stored, Where } from '../../core/records'
+import type { Kind, Stored, Where } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
 import { openTeam } from './team'
 
@@ -40,6 +40,10 @@ export interface Proposed<T = unknown> {
 }
 export type Proposal = Stored<Proposed & Decided & { objectId: number }>
 
+interface Waiting<T> {
+  records: Kind<T & Decided>
+  appoint(record: Stored<T & Decided>, people: { id: number; organizationId: number | null }[]): unknown
+}
 interface Seen<T> {
   records: { get(id: unknown): T | undefined }
   maySee(record: T, userId: number): boolean
@@ -84,8 +88,10 @@ export const openProjects = (office: Office) => {
       ? { typeCode: 'PROJECTAPPROVAL' as const, name: `项目${record.name}${record.status === 1 ? '已通过审批' : '被驳回'}`, ifInvite: 1, targetType: 1, organizationId: record.organizationId }
       : { typeCode: 'PROJECTAPPROVAL' as const, name: `${record.name}等待您的审批`, targetType: 1, organizationId: record.organizationId, params: { name: record.name, startDate: Date.parse(record.startDate), endDate: Date.parse(record.endDate) } }
 
-  const chain = decisions.chain<Project>('pm project', ['organizationId createTime', 'leaders[].userId', 'managers[].userId'], { says: projectNotice })
+  const chain = decisions.chain<Project>('pm project', ['organizationId createTime', 'leaders[].userId', 'managers[].userId'], { outlives: true, says: projectNotice })
+  const waiting: ((project: KeptProject) => void)[] = []
   const changes = chain.changes<Proposed<Partial<Project>>>('项目', {
+    outlives: true,
     says(proposal, event) {
       const project = chain.records.get(proposal.objectId)
       const name = project?.name ?? ''
@@ -96,6 +102,12 @@ export const openProjects = (office: Office) => {
       }
     },
     applied: (_, { proposed }) => proposed,
+    passed(proposal) {
+      const project = chain.records.get(proposal.objectId)!
+      const before = changes.versions(project.id)[0].content.leaders
+      const namesOf = (leaders: Somebody[]) => leaders.map(({ userId }) => userId).join()
+      if (namesOf(before) !== namesOf(project.leaders)) for (const handOver of waiting) handOver(project)
+    },
   })
 
   /** Still in the company for which they take part. */
@@ -122,6 +134,8 @@ export const openProjects = (office: Office) => {
     return { ...wanted, id: wanted.id ? ids.filter(id => wanted.id!.includes(id)) : ids }
   }
 
+  const approvers = ({ leaders }: Pick<Project, 'leaders'>) => leaders.filter(isThere).map(({ userId, organizationId }) => ({ id: userId, organizationId }))
+
   const nameOfProject = (id: number) => chain.records.get(id)?.name ?? ''
   const it = {
     chain,
@@ -138,10 +152,13 @@ export const openProjects = (office: Office) => {
     },
     open: (asked: Pick<Asked, 'user' | 'here'>, id: unknown): KeptProject => reach(chain, asked, id, '项目不存在'),
     /** Those who have left decide nothing more: without any left, the managers of the organization step in. */
-    approvers: ({ leaders }: Pick<Project, 'leaders'>) => ({
-      approvers: leaders.filter(isThere).map(({ userId, organizationId }) => ({ id: userId, organizationId })),
-      appointed: true,
-    }),
+    approvers: (project: Pick<Project, 'leaders'>) => ({ approvers: approvers(project), appointed: true }),
+    /** New leaders find there what the old ones haven't decided. */
+    decides<T extends object>({ records, appoint }: Waiting<T>, of: (project: KeptProject) => Where<T>) {
+      waiting.push(project => {
+        for (const record of records.find({ ...of(project), status: pending } as Where<T & Decided>)) appoint(record, approvers(project))
+      })
+    },
     /** The manager, and whoever answers for that part. */
     answersFor: ({ managers }: Project, userId: number, role: number) => managers.some(manager => manager.userId === userId && isThere(manager) && (manager.managerType === roles.manager || manager.managerType === role)),
     /** Refuses what a project takes only while it runs; its own changes end a pause. */

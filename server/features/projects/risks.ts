@@ -4,7 +4,7 @@ import type { Taken } from '~/model/records/files'
 import { getDate } from '~/model/rules/days'
 import { riskTypes } from '~/model/rules/projects'
 import type { Rooms } from '../../app'
-import { type Decided, ended, passed, pending, rejected } from '../../core/decisions'
+import { type Decided, passed, pending, rejected } from '../../core/decisions'
 import { type Asked, done } from '../../core/http'
 import { kind, nextId, type Stored } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
@@ -75,6 +75,7 @@ export const serveRisks = ({ office, serve }: Rooms, projects: Projects) => {
   })
 
   const handlings = decisions.chain<Handling>('pm risk handling', ['riskId', 'assignmentId'], {
+    outlives: true,
     says(handling, event) {
       const risk = risks.records.get(handling.riskId)!
       const told = { typeCode: 'RISKAPPROVAL' as const, linkId: handling.assignmentId, organizationId: handling.organizationId }
@@ -85,23 +86,23 @@ export const serveRisks = ({ office, serve }: Rooms, projects: Projects) => {
       if (!handling.isSolve) assign(risks.records.get(handling.riskId)!, handling.next!, by)
     },
     // Back to the same person, whoever else was chosen.
-    rejected(handling, by) {
-      const again = assignments.change(handling.assignmentId, { handlingId: undefined, trailId: nextId(store) })
-      tellHandler(again, risks.records.get(handling.riskId)!, by)
-    },
+    rejected: (handling, by) => handBack(assignments.get(handling.assignmentId)!, by),
   })
+  projects.decides(handlings, ({ id }) => ({ riskId: risks.records.find({ pmProjectId: id }).map(risk => risk.id) }))
 
-  // What somebody who leaves had to deal with goes to the project's manager, or else to whoever decides.
+  /** Awaits an answer again: of the same person, or after they have left of the project's manager, or else of whoever decides. */
+  const handBack = (assignment: Stored<Assignment>, by: number) => {
+    const { userId, userOrganizationId: organizationId } = assignment
+    // Who is only locked out comes back to it.
+    const stays = staff.accounts.get(userId)?.state === 'disabled' || projects.isThere({ userId, organizationId })
+    const next = (stays ? undefined : projects.heirs(projects.records.get(assignment.pmProjectId)!)[0]) ?? { userId, organizationId }
+    const again = assignments.change(assignment.id, { userId: next.userId, userOrganizationId: next.organizationId, handlingId: undefined, trailId: nextId(store) })
+    tellHandler(again, risks.records.get(assignment.riskId)!, by)
+  }
   staff.onChange(userId => {
     if (staff.accounts.get(userId)?.state === 'disabled') return
     for (const assignment of assignments.find({ userId })) {
-      const { handlingId, pmProjectId, userOrganizationId } = assignment
-      const isOpen = !handlingId || handlings.records.get(handlingId)?.status === ended
-      if (!isOpen || projects.isThere({ userId, organizationId: userOrganizationId })) continue
-      const [next] = projects.heirs(projects.records.get(pmProjectId)!)
-      if (!next) continue
-      const handed = assignments.change(assignment.id, { userId: next.userId, userOrganizationId: next.organizationId, handlingId: undefined, trailId: nextId(store) })
-      tellHandler(handed, risks.records.get(assignment.riskId)!, userId)
+      if (!assignment.handlingId && !projects.isThere({ userId, organizationId: assignment.userOrganizationId })) handBack(assignment, userId)
     }
   })
 

@@ -67,7 +67,8 @@ export const rowReports = <T extends object, R extends Row>(
     const baseline = baselines.get(report.objectId) as Kept<T> | undefined
     return (baseline && rowsOf(baseline).find(({ id }) => id === report.rowId)) ?? (report.row as R | undefined)
   }
-  const chain = decisions.chain<RowReport>(name, ['organizationId createTime'], {
+  const chain = decisions.chain<RowReport>(name, ['organizationId createTime', 'pmProjectId status'], {
+    outlives: true,
     says(report, event) {
       const project = projects.records.get(report.pmProjectId)!
       const told = { typeCode: notice, targetType: 3, organizationId: report.organizationId }
@@ -80,6 +81,8 @@ export const rowReports = <T extends object, R extends Row>(
       if (baseline) baselines.change(baseline.id, { [rows]: rowsOf(baseline as T).map(row => (row.id === report.rowId && row.status !== 2 ? { ...row, status: report.state } : row)) } as never)
     },
   })
+  projects.decides(chain, ({ id }) => ({ pmProjectId: id }))
+
   const shown = (report: KeptReport, userId: number) => {
     const { pmProjectId, content, attachments } = report
     const project = projects.records.get(pmProjectId)!
