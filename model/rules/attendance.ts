@@ -58,6 +58,8 @@ export interface Duty {
   isOff?: boolean
   /** Time before this minute counts like leave. */
   since?: number
+  /** They came under the rule on this day: what they didn't clock wasn't needed. */
+  isFirst?: boolean
   /** What a punch outside all places comes to: 1 abnormal, 2 field work, 3 refused. */
   outside: number
   /** Leave excuses only intervals that it covers whole. */
@@ -194,7 +196,7 @@ export const dutyOf = (date: string, rule: ClockRule, { calendar, schedule, isSp
     rest: [],
     outside: Number(settingOf(rule, 'OUT_CIRCLE_AREA_CLOCK_RESULT', '3')),
     ...(settingOf(rule, 'LEAVE_BACK_NEED_CLOCK_IN', '0') === '1' ? { leaveNeedsPunches: true } : {}),
-    ...(since > momentAt(date, 0) ? { since: minuteIn(date, since) } : {}),
+    ...(since > momentAt(date, 0) ? { since: minuteIn(date, since), isFirst: true } : {}),
     ...more,
   })
   const ofShift = (shift: ClockShift): Duty => {
@@ -233,7 +235,7 @@ export const dutyOf = (date: string, rule: ClockRule, { calendar, schedule, isSp
 }
 
 /** The kind of a day that asks nothing, for its overtime. */
-export const dateTypeOf = (duty: Duty | undefined, festival: CalendarDay | undefined): 1 | 2 | 3 => (festival?.isLegal ? 3 : duty?.spans.length ? 1 : 2)
+export const freeDayType = (festival: CalendarDay | undefined): 2 | 3 => (festival?.isLegal ? 3 : 2)
 
 // ——— What the punches make of it
 
@@ -280,7 +282,10 @@ export interface Day {
   detail: { result: number; time: number; duration: number }[]
 }
 
-export const closesAt = ({ date, spans }: Duty) => momentAt(date, Math.max(day, ...spans.map(span => span.outWindow[1] + 1)))
+export const closesAt = ({ date, spans }: Pick<Duty, 'date' | 'spans'>) => momentAt(date, Math.max(day, ...spans.map(span => span.outWindow[1] + 1)))
+/** Moments at which something of a day becomes certain: a window ends, the day is over. */
+export const turnsOf = (duty: Pick<Duty, 'date' | 'spans'>) =>
+  [...duty.spans.flatMap(({ inWindow, outWindow }) => [inWindow, outWindow].map(([, end]) => momentAt(duty.date, end + 1))), momentAt(duty.date, day), closesAt(duty)].sort((one, other) => one - other)
 
 const away = [12, 13]
 const excuses = [11, ...away]
@@ -348,7 +353,7 @@ export const judge = (duty: Duty, { punches, applications, wasElsewhere }: { pun
       if (!punch) {
         const isGone = now >= momentAt(date, (isIn ? span.inWindow : span.outWindow)[1] + 1)
         if (!isNeeded || covers(set, isIn)) return { result: 7, minutes: 0 }
-        return isGone || isClosed ? { result: 6, minutes: 0 } : { minutes: 0 }
+        return isGone || isClosed ? { result: duty.isFirst ? 7 : 6, minutes: 0 } : { minutes: 0 }
       }
       const scope = scopeOf(punch, set)
       const minutes = isNeeded && !isFree ? (isIn ? lateBy : earlyBy)(punch) : 0

@@ -10,8 +10,12 @@ export interface Span {
 interface Task {
   /** Minutes after which it makes no sense any more, such as a reminder; else what was missed is made up for. */
   late?: number
+  /** Before the others, which may change who is there. */
+  isFirst?: boolean
   /** True: there is more of the same, for another turn, so that nobody waits for thousands. */
   run(span: Span): boolean | void
+  /** The machine's clock was ahead: takes back what was done for times that are still to come. */
+  back?(to: number): void
 }
 
 const minute = 60_000
@@ -40,17 +44,24 @@ export const openClock = (store: Store, atomic: <T>(work: () => T) => T) => {
       store.query('INSERT OR IGNORE INTO clock_task VALUES (?, ?)').run(name, Date.now())
     },
 
+    /** How far a task has come. */
+    doneUntil: (name: string) => store.query<{ until: number }>('SELECT until FROM clock_task WHERE name = ?').get(name)?.until ?? 0,
+
     async tick(now = Date.now()) {
       const to = Math.floor(now / minute) * minute
-      for (const [name, { late = Infinity, run }] of tasks) {
+      const inOrder = [...tasks].sort(([, one], [, other]) => Number(!!other.isFirst) - Number(!!one.isFirst))
+      for (const [name, { late = Infinity, run, back }] of inOrder) {
         let goesOn = true
         while (goesOn)
           try {
             goesOn = atomic(() => {
-              const { until } = store.query<{ until: number }>('SELECT until FROM clock_task WHERE name = ?').get(name)!
+              const until = clock.doneUntil(name)
               const keep = (time: number) => store.query('UPDATE clock_task SET until = ? WHERE name = ?').run(time, name)
               // The machine's clock ran ahead for a while: the task goes on from now.
-              if (until > to + minute) keep(to)
+              if (until > to + minute) {
+                back?.(to)
+                keep(to)
+              }
               if (until >= to) return false
               if (run({ from: Math.max(until, to - late * minute), to })) return true
               keep(to)

@@ -91,7 +91,7 @@ export const furnishAttendance = ({ store, staff }: Office, rules: Rules, days: 
         const isTried = fixed.some(({ mobile }) => mobile === account.mobile)
         for (let step = 0; step <= 7 * weeks - Number(isTried); step++) {
           const date = dayAfter(start, step)
-          const [span] = days.of(userId, organizationId, date, momentAt(date, 0), own)?.duty.spans ?? []
+          const [span] = days.asked(own, userId, date, momentAt(date, 0))?.spans ?? []
           if (!span || Number(span.id) < 0) continue
           const { late, early, comes, leaves } = habit(userId, step)
           const away = days.excusesOf(userId, organizationId, date).some(({ from, to }) => from <= momentAt(date, span.in) && to >= momentAt(date, span.out))
@@ -104,7 +104,7 @@ export const furnishAttendance = ({ store, staff }: Office, rules: Rules, days: 
           if (leaves) punch(0, span.out - early)
           if (own.outside && (userId + step) % 41 === 0 && date < today)
             days.add({ organizationId, userId, date, time: momentAt(date, 14 * 60 + 20), side: null, spanId: null, clockType: 2, scope: 2, ruleId: own.outside.id, lat: 31.2172, lon: 121.4454, address: '上海市静安区延安中路1000号' })
-          days.refresh(userId, organizationId, date, Date.now(), own)
+          days.refresh(userId, organizationId, date, Date.now(), own, true)
         }
       }
   })

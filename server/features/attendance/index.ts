@@ -1,7 +1,7 @@
 import { attendanceApi } from '~/model/api'
 import { attendanceBodies } from '~/model/bodies/attendance'
 import type { CalendarDay, ClockShift } from '~/model/records/attendance'
-import { type Day, dayAfter, type DayDetail, dutyOf, momentAt, reclockRefusal, settingOf, type Side, timeText } from '~/model/rules/attendance'
+import { closesAt, type Day, dayAfter, type DayDetail, dutyOf, momentAt, reclockRefusal, settingOf, type Side, timeText } from '~/model/rules/attendance'
 import { distance } from '~/model/rules/coordinates'
 import { formatDate, getFormattedDate, timestampToDateTimeString } from '~/model/rules/days'
 import type { Rooms } from '../../app'
@@ -12,7 +12,8 @@ import type { Office } from '../../core/office'
 import { kind, pageOf } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
 import { furnishAttendance } from './demo'
-import { type Days, openDays, type PunchRow, settleDays } from './days'
+import type { PunchRow } from './dayBook'
+import { type Days, openDays, settleDays } from './days'
 import { openFaces } from './faces'
 import { limitLeave } from './leaveLimits'
 import { addressOf } from './places'
@@ -59,14 +60,14 @@ const bindApplications = ({ effects, store }: Office, rules: Rules, days: Days) 
       const { userId, organizationId } = application
       const moment = Number(paramOf(application, 'clockAgainDate'))
       const date = formatDate(new Date(moment))
-      const { commute } = rules.forPerson(userId, organizationId)
+      const rule = rules.forPerson(userId, organizationId).commute ?? days.termsOn(userId, organizationId, date)
       const filed = applications
         .find({ userId, applicationType: 51 })
         .filter(other => other.status < 2 && other.organizationId === organizationId && formatDate(new Date(Number(paramOf(other, 'clockAgainDate')))).slice(0, 7) === date.slice(0, 7))
-      const refused = reclockRefusal(commute, date, filed.length, Date.now())
+      const refused = reclockRefusal(rule, date, filed.length, Date.now())
       if (refused) refuse(refused)
       const fault = faultOf(days.of(userId, organizationId, date), application)
-      if (!fault || !settingOf(commute!, 'SPULLY_CLOCK_IN_TYPE', '1,2,3,4').split(',').includes(String(fault))) refuse('该异常类型不支持补卡')
+      if (!fault || !settingOf(rule!, 'SPULLY_CLOCK_IN_TYPE', '1,2,3,4').split(',').includes(String(fault))) refuse('该异常类型不支持补卡')
     },
     apply(record) {
       if (record.organizationId)
@@ -80,14 +81,14 @@ export default (rooms: Rooms) => {
   const { office, serve } = rooms
   const { calendar } = office
   const rules = openRules(office)
-  const days = openDays(office, rules, calendar)
+  const days = openDays(office, rules)
   const faces = openFaces(office)
   const applications = bindApplications(office, rules, days)
   limitLeave(office, applications, days)
   settleDays(office, rules, days)
   remind(office, rules, days)
   serveRules(rooms, rules)
-  serveStatistics(rooms, rules, days)
+  serveStatistics(rooms, days)
 
   const datesOf = ({ startDate, endDate }: { startDate?: string; endDate?: string }, last = '9999') => {
     const [from, to] = [startDate ?? getFormattedDate(), endDate ?? getFormattedDate()].map(text => text.slice(0, 10))
@@ -132,7 +133,7 @@ export default (rooms: Rooms) => {
     const details = (day?.duty.isOff && !day.details.some(it => it.in.time ?? it.out.time) ? undefined : day)?.details ?? []
     if (!details.length && !filed.length) return
     const { commute } = rules.forPerson(userId, organizationId)
-    const rule = day ? rules.rules.get(day.duty.ruleId) : commute
+    const rule = day ? days.ruleThen(day.duty.ruleId) : commute
     const side = ({ time, result, scope, id }: Side, name: 'In' | 'Out') => ({
       [`clock${name}Time`]: textOf(time),
       [`clock${name}Result`]: result,
@@ -199,10 +200,11 @@ export default (rooms: Rooms) => {
     /** At most one rule for work and the one for elsewhere, as they hold today. */
     getCommuting({ query, user, organizationId }) {
       if (!organizationId) return []
-      const { commute, outside } = rules.forPerson(user.id, organizationId)
+      const { commute: current, outside } = rules.forPerson(user.id, organizationId)
       const own = outside && { ...outside, ruleMembers: [], ruleWhiteList: [] }
-      if (query.clockType === 2 || !commute) return own && (!query.clockType || query.clockType === 2) ? [own] : []
       const today = getFormattedDate()
+      const commute = query.clockType === 2 ? undefined : days.clockingRule(user.id, organizationId, current)
+      if (!commute) return own && (!query.clockType || query.clockType === 2) ? [own] : []
       const held = [dayAfter(today, -1), today].flatMap(date => days.of(user.id, organizationId, date)?.duty ?? [])
       const duty = held.find(({ date }) => date === today)
       const extra = duty?.spans.filter(({ id }) => Number(id) < 0) ?? []
@@ -216,7 +218,7 @@ export default (rooms: Rooms) => {
             })),
           }]
         : []
-      const rule = { ...commute, ruleMembers: [], ruleWhiteList: [], leftOut: undefined, clockShifts: [...front, ...commute.clockShifts], days: held }
+      const rule = { clockShiftCycles: [], ...commute, ruleMembers: [], ruleWhiteList: [], leftOut: undefined, clockShifts: [...front, ...commute.clockShifts], days: held }
       return own && !query.clockType ? [rule, own] : [rule]
     },
     getEgress({ user, here }) {
@@ -225,11 +227,11 @@ export default (rooms: Rooms) => {
     },
     clockCheck({ body, user, here }) {
       const organizationId = here()
-      const { commute, outside, isSpared } = rules.forPerson(user.id, organizationId)
-      if (body.clockType === 2) return !!outside
-      if (!commute || isSpared) return false
-      const today = days.of(user.id, organizationId, getFormattedDate())
-      return (!!today && !today.duty.isOff) || !!days.place(user.id, organizationId, Date.now())
+      if (body.clockType === 2) return !!rules.forPerson(user.id, organizationId).outside
+      const now = Date.now()
+      const [yesterday, today] = [dayAfter(getFormattedDate(), -1), getFormattedDate()].map(date => days.of(user.id, organizationId, date)?.duty)
+      // A night may still be clocked out of, however long that takes.
+      return (!!today && !today.isOff) || (!!yesterday?.spans.length && !yesterday.isOff && now < closesAt(yesterday))
     },
 
     /** Where, when and which way is decided here: the phone only shows it. */
@@ -238,18 +240,18 @@ export default (rooms: Rooms) => {
       if (body.clockType === 2) return done('打卡成功', clockOutside(asked))
       const organizationId = here()
       const now = Date.now()
-      const { commute } = rules.forPerson(user.id, organizationId)
-      const place = (commute && days.place(user.id, organizationId, now)) || refuse('未到打卡时间')
+      const place = days.place(user.id, organizationId, now) ?? refuse('未到打卡时间')
+      const rule = days.termsOn(user.id, organizationId, place.date) ?? refuse('未到打卡时间')
       const { lat, lon, address } = body
       if (lat === undefined || lon === undefined) return refuse('位置信息获取失败')
-      const isInside = commute!.clockPositions.some(position => distance([lon, lat], [Number(position.lon), Number(position.lat)]) <= Number(position.rangeLimit))
-      const option = Number(settingOf(commute!, 'OUT_CIRCLE_AREA_CLOCK_RESULT', '1'))
+      const isInside = rule.clockPositions.some(position => distance([lon, lat], [Number(position.lon), Number(position.lat)]) <= Number(position.rangeLimit))
+      const option = Number(settingOf(rule, 'OUT_CIRCLE_AREA_CLOCK_RESULT', '1'))
       const isAway = !isInside && days.isAway(user.id, organizationId, now)
       if (!isInside && option === 3 && !isAway) refuse('未到打卡范围')
-      if (settingOf(commute!, 'CLOCK_IN_TAKE_PHOTOS', '0') === '1') faces.check(user.id, body.faceMeasure)
+      if (settingOf(rule, 'CLOCK_IN_TAKE_PHOTOS', '0') === '1') faces.check(user.id, body.faceMeasure)
       const punch = days.add({
         organizationId, userId: user.id, date: place.date, time: now, side: place.side, spanId: Number(place.span.id),
-        clockType: commute!.clockType, scope: isInside ? 3 : isAway ? 2 : option, ruleId: commute!.id, lat, lon, address,
+        clockType: rule.clockType, scope: isInside ? 3 : isAway ? 2 : option, ruleId: Number(rule.id), lat, lon, address,
       })
       const day = days.refresh(user.id, organizationId, place.date, now)
       // Who presses again in the morning still has clocked in at that time.

@@ -17,6 +17,8 @@ export interface KeptRule extends ClockRule {
   ruleWhiteList: RuleMember[]
   /** People of chosen departments who were left out. */
   leftOut: number[]
+  /** Whom the white list spared until lately. */
+  unspared?: Member[]
 }
 type Body<Name extends keyof typeof attendanceBodies> = output<(typeof attendanceBodies)[Name]>
 
@@ -105,6 +107,13 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
     return leftOutOf(members, organizationId).filter(id => !joined.has(id))
   }
 
+  /** Only days that aren't over ask since when somebody has to clock again. */
+  const unsparedBy = (whiteList: RuleMember[], { ruleWhiteList, unspared = [] }: KeptRule): Member[] => {
+    const listed = new Set(whiteList.map(keyOf))
+    const gone = ruleWhiteList.filter(member => !listed.has(keyOf(member))).map(member => ({ ...member, since: Date.now() }))
+    return [...unspared.filter(({ since }) => since > Date.now() - 2 * 86_400_000), ...gone]
+  }
+
   const refuseDoubles = (members: Member[], organizationId: number, own?: number) => {
     const wanted = new Set(members.map(keyOf))
     const double = of(organizationId)
@@ -190,13 +199,15 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
       if (!isOutside) refuseDoubles(members, organizationId, known.id)
       const [workdays] = known.clockType === 4 ? (body.clockShifts ?? []) : []
       if (workdays) checkShift(workdays, 4)
+      const whiteList = body.ruleWhiteList === undefined ? known.ruleWhiteList : membersFrom(body.ruleWhiteList, organizationId)
       const given = new Map(body.ruleCommutingParams?.map(param => [param.code, param]))
       return rules.change(known.id, {
         name: body.name || known.name,
         selfChooseShift: body.selfChooseShift ?? known.selfChooseShift,
         ruleMembers: members,
         leftOut: body.ruleMembers === undefined ? known.leftOut : isOutside ? [] : stillLeftOut(members, known),
-        ruleWhiteList: body.ruleWhiteList === undefined ? known.ruleWhiteList : membersFrom(body.ruleWhiteList, organizationId),
+        ruleWhiteList: whiteList,
+        unspared: unsparedBy(whiteList, known),
         ruleCommutingParams: known.ruleCommutingParams.map(param => given.get(param.code) ?? param),
         ...(workdays ? { clockShifts: [shiftFrom(workdays, known.id, known.clockShifts.find(({ isWorkday }) => isWorkday))] } : {}),
       })
@@ -261,10 +272,11 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
       const { commute, outside: elsewhere } = ruleFor(person, of(organizationId))
       return { commute, outside: elsewhere, since: commute && it.since(person, commute), isSpared: !!commute && isSpared(commute, person) }
     },
-    since({ id, departments, joined }: Employed & { joined: number }, { ruleMembers }: KeptRule) {
+    since({ id, departments, joined }: Employed & { joined: number }, { ruleMembers, unspared = [] }: KeptRule) {
       const own = ruleMembers.find(member => member.objectType === 4 && Number(member.objectId) === Number(id))
       const near = own ?? departments.flatMap(department => ruleMembers.find(member => member.objectType !== 4 && Number(member.objectId) === Number(department)) ?? [])[0]
-      return Math.max(near?.since ?? 0, joined)
+      const again = unspared.filter(({ objectType, objectId }) => (objectType === 4 ? [id] : departments).some(other => Number(other) === Number(objectId)))
+      return Math.max(near?.since ?? 0, joined, ...again.map(member => member.since))
     },
     /** With the people of now: without those who have left, with those who joined a listed department since. */
     current(known: Stored<KeptRule>): Stored<KeptRule> {

@@ -3,7 +3,7 @@ import { timestampToDateTimeString } from '~/model/rules/days'
 import { large } from '../../core/apart'
 import { type Column, sheetOf } from '../../core/sheets'
 import { openStaff } from '../../core/staff'
-import { openDays } from './days'
+import { openDayBook } from './dayBook'
 import { openRules } from './rules'
 
 export interface SheetAsked {
@@ -21,24 +21,26 @@ const clock = (minute: number) => `${minute >= 1440 ? '次日' : ''}${timeText(m
 /** A line for each interval of each day, for thousands of people. */
 export const attendanceSheet = large('attendance sheet', (store, { organizationId, from, to, userIds, result }: SheetAsked) => {
   const staff = openStaff(store)
-  const rules = openRules({ store, staff })
-  const days = openDays({ store }, rules, () => undefined)
-  const overtimes = new Map(
-    store.query<{ userId: number; date: string; minutes: number }>('SELECT userId, date, minutes FROM overtime WHERE organizationId = ? AND date >= ? AND date <= ?').all(organizationId, from, to).map(it => [`${it.userId} ${it.date}`, it.minutes]),
-  )
-  const names = new Map(rules.of(organizationId).map(({ id, name }) => [id, name]))
+  const days = openDayBook(store)
+  const names = new Map(openRules({ store, staff }).of(organizationId).map(({ id, name }) => [id, name]))
   const places = new Map(staff.people(organizationId).map(person => [person.userId, { name: person.account.name, department: staff.departments.get(person.departmentId)?.name ?? '' }]))
 
-  function* lines() {
-    for (const { userId, day, excuses } of days.kept(organizationId, from, to, userIds)) {
-      if ((result === 2 && day.isNormal !== 1) || (result === 3 && day.isNormal !== 0)) continue
-      const { date } = day.duty
-      const applications = [...new Set(excuses.map(({ type }) => kinds[type]))].join('、')
-      for (const [at, detail] of day.details.entries())
-        yield { ...places.get(userId), rule: names.get(Number(day.duty.ruleId)), date, detail, day, applications, overtime: at ? undefined : overtimes.get(`${userId} ${date}`) }
+  async function* lines() {
+    for (const [turn, userId] of [...userIds].sort((one, other) => one - other).entries()) {
+      // Others read in this thread, too.
+      if (turn % 50 === 49) await new Promise(resolve => setImmediate(resolve))
+      for (const { day, terms, excuses } of days.kept(organizationId, from, to, userId)) {
+        if ((result === 2 && day.isNormal !== 1) || (result === 3 && day.isNormal !== 0)) continue
+        const { date, ruleId } = day.duty
+        const applications = [...new Set(excuses.map(({ type }) => kinds[type]))].join('、')
+        const rule = names.get(Number(ruleId)) ?? terms?.name
+        // What a day has once stands on its first line: columns are summed up for payroll.
+        const once = { absent: day.detail.find(entry => entry.result === 5)?.duration, overtime: days.overtime(userId, organizationId, date) }
+        for (const [at, detail] of day.details.entries()) yield { ...places.get(userId), rule, date, detail, applications, ...(at ? {} : once) }
+      }
     }
   }
-  type Line = ReturnType<typeof lines> extends Generator<infer T> ? T : never
+  type Line = ReturnType<typeof lines> extends AsyncGenerator<infer T> ? T : never
   const time = (side: 'in' | 'out') => ({ detail }: Line) => (detail[side].time === undefined ? '' : timestampToDateTimeString(detail[side].time).slice(5, 16))
   const said = (side: 'in' | 'out') => ({ detail }: Line) => attendanceResults[(detail[side].result ?? 6) - 1]
   const columns: Column<Line>[] = [
@@ -54,9 +56,9 @@ export const attendanceSheet = large('attendance sheet', (store, { organizationI
     { header: '下班结果', value: said('out') },
     { header: '迟到（分钟）', value: ({ detail }) => (detail.in.result === 3 ? detail.in.minutes : undefined) },
     { header: '早退（分钟）', value: ({ detail }) => (detail.out.result === 4 ? detail.out.minutes : undefined) },
-    { header: '旷工（分钟）', value: ({ day }) => day.detail.find(entry => entry.result === 5)?.duration },
+    { header: '旷工（分钟）', value: ({ absent }) => absent },
     { header: '加班（小时）', value: ({ overtime }) => (overtime ? Math.round((overtime / 60) * 100) / 100 : undefined) },
     { header: '假勤', width: 16, value: line => line.applications },
   ]
-  return sheetOf('考勤', columns, [...lines()])
+  return sheetOf('考勤', columns, lines())
 })

@@ -9,8 +9,8 @@ import type { Rooms } from '../../app'
 import { type Asked, file } from '../../core/http'
 import { codes, refuse } from '../../core/refusal'
 import { managers } from '../../core/staff'
-import type { Days, ExcuseRow } from './days'
-import type { Rules } from './rules'
+import type { ExcuseRow } from './dayBook'
+import type { Days } from './days'
 import { attendanceSheet } from './sheet'
 import { daySums, sumsOf } from './sums'
 
@@ -37,7 +37,7 @@ const hours = (minutes: number) => Math.round((minutes / 60) * 100) / 100
 const textOf = (time: number | undefined) => (time === undefined ? undefined : timestampToDateTimeString(time))
 
 /** How people came and went: one's own days, and those of the people one manages. */
-export const serveStatistics = ({ office, serve }: Rooms, rules: Rules, days: Days) => {
+export const serveStatistics = ({ office, serve }: Rooms, days: Days) => {
   const { staff } = office
   const { query: sql } = office.store
 
@@ -52,7 +52,12 @@ export const serveStatistics = ({ office, serve }: Rooms, rules: Rules, days: Da
     const organizationId = here()
     const follows = staff.follows(user.id, organizationId, 'ROLE_GENERAL_MANAGER', ...managers) ?? refuse('权限不足', codes.noRight)
     const ids = new Set(staff.people(organizationId).flatMap(({ userId }) => (follows(userId) ? [userId] : [])))
-    return { organizationId, has: (userId: number) => ids.has(userId) }
+    return {
+      organizationId,
+      has: (userId: number) => ids.has(userId),
+      /** Who has left since must still be paid for the days that they had. */
+      left: (from: string, to: string) => days.peopleIn(organizationId, from, to).filter(userId => !ids.has(userId) && follows(userId) && !staff.membership(userId, organizationId)),
+    }
   }
   /** Somebody's own figures, or those of one of their people. */
   const one = ({ user, here }: Who, userId = user.id) => {
@@ -66,9 +71,11 @@ export const serveStatistics = ({ office, serve }: Rooms, rules: Rules, days: Da
     return { [`${name}Id`]: userId, [`${name}Name`]: account?.name ?? '', [`${name}Avatar`]: account?.avatar ?? '' }
   }
 
-  /** A long time is read where nobody waits for it. */
-  const teamSums = async (organizationId: number, from: string, to: string) =>
-    to > dayAfter(from, 62) ? office.apart(daySums, { organizationId, from, to }) : daySums.work(office.store, { organizationId, from, to })
+  /** Many days of many people are read where nobody waits for them. */
+  const teamSums = async (organizationId: number, from: string, to: string) => {
+    const amount = (1 + (momentAt(to, 0) - momentAt(from, 0)) / 86_400_000) * staff.people(organizationId).length
+    return amount > 10_000 ? office.apart(daySums, { organizationId, from, to }) : daySums.work(office.store, { organizationId, from, to })
+  }
 
   const kinds = [
     { result: 2, key: 'lateCLock', times: 'late', minutes: 'lateMinutes' },
@@ -78,11 +85,14 @@ export const serveStatistics = ({ office, serve }: Rooms, rules: Rules, days: Da
     { result: 6, key: 'others', times: 'other', minutes: undefined },
   ] as const
 
-  /** Hours of an application inside a range; its own figure when all of it lies there. */
-  const hoursIn = ({ from, to, hours: own }: ExcuseRow, first: string, last: string) => {
-    const [start, end] = [momentAt(first, 0), momentAt(last, 1440)]
-    const inside = Math.max(0, Math.min(to, end) - Math.max(from, start))
-    return from >= start && to <= end ? own : Math.round(((own * inside) / Math.max(1, to - from)) * 10) / 10
+  /** Hours of an application inside a range; its own figure when all of it lies there. Leave takes work, the others every hour. */
+  const hoursIn = ({ userId, organizationId, type, from, to, hours: own }: ExcuseRow, first: string, last: string) => {
+    const [start, end] = [Math.max(from, momentAt(first, 0)), Math.min(to, momentAt(last, 1440))]
+    if (start === from && end === to) return own
+    const work = (since: number, until: number) => (type === 11 && days.workHours(userId, organizationId, since, until)) || 0
+    const whole = work(from, to)
+    const share = whole ? work(start, end) / whole : Math.max(0, end - start) / Math.max(1, to - from)
+    return Math.round(own * share * 10) / 10
   }
   const isAttendance = (type: number) => [11, 12, 13, 51].includes(type)
 
@@ -97,10 +107,11 @@ export const serveStatistics = ({ office, serve }: Rooms, rules: Rules, days: Da
     { team: sheetQuery, own: sheetQuery },
     {
       team(asked) {
-        const { organizationId, has } = team(asked)
+        const { organizationId, has, left } = team(asked)
         const { userIds } = asked.query
         if (!userIds.length) refuse('请选择导出人员')
-        if (!userIds.every(has)) refuse('权限不足', codes.noRight)
+        const gone = userIds.every(has) ? [] : left(...rangeOf(asked.query))
+        if (!userIds.every(id => has(id) || gone.includes(id))) refuse('权限不足', codes.noRight)
         return sheet(organizationId, asked.query, userIds)
       },
       own: asked => sheet(asked.here(), asked.query, [asked.user.id]),
@@ -126,10 +137,10 @@ export const serveStatistics = ({ office, serve }: Rooms, rules: Rules, days: Da
     getStatisticStaff(asked) {
       const { userId, organizationId } = one(asked, asked.query.userId)
       const person = personOf(userId, 'clockUser')
-      return [...days.kept(organizationId, ...rangeOf(asked.query), [userId])].flatMap(({ day }) => {
+      return [...days.kept(organizationId, ...rangeOf(asked.query), userId)].flatMap(({ day }) => {
         const { duty, details, isNormal } = day
         const isAbsent = day.detail.some(({ result }) => result === 5)
-        const ruleCommutingVo = { name: rules.rules.get(duty.ruleId)?.name ?? '' }
+        const ruleCommutingVo = { name: days.ruleThen(duty.ruleId)?.name ?? '' }
         return (isAbsent ? details.slice(0, 1) : details).map(it => {
           const detail = isAbsent ? day.detail : faultsOf(it, day)
           return {
@@ -157,7 +168,7 @@ export const serveStatistics = ({ office, serve }: Rooms, rules: Rules, days: Da
       return (await teamSums(organizationId, from, to))
         .filter(({ userId }) => has(userId))
         .map(found => {
-          const rule = rules.rules.get(found.ruleId)
+          const rule = days.ruleThen(found.ruleId)
           return {
             ...personOf(found.userId, 'clockUser'),
             clockDate: from,
@@ -173,7 +184,7 @@ export const serveStatistics = ({ office, serve }: Rooms, rules: Rules, days: Da
 
     getAttendanceList(asked) {
       const { userId, organizationId } = one(asked, asked.query.userId)
-      const found = days.excusesIn(organizationId, ...rangeOf(asked.query), [userId])
+      const found = days.excusesIn(organizationId, ...rangeOf(asked.query), userId)
       return [11, 51, 12, 13].map(attandanceType => ({ attandanceType, time: found.filter(({ type }) => type === attandanceType).length }))
     },
     getAttendanceListAll(asked) {
@@ -189,7 +200,7 @@ export const serveStatistics = ({ office, serve }: Rooms, rules: Rules, days: Da
       const [from, to] = rangeOf(asked.query)
       const { attendanceType } = asked.query
       return days
-        .excusesIn(organizationId, from, to, [userId])
+        .excusesIn(organizationId, from, to, userId)
         .filter(({ type }) => isAttendance(type) && (!attendanceType.length || attendanceType.includes(type)))
         .map(it => ({ attandanceDate: timestampToDateTimeString(it.from).slice(0, 10), attandanceType: it.type, ...(it.type === 51 ? { time: 1 } : { duration: hoursIn(it, from, to) }) }))
     },
