@@ -13,6 +13,8 @@ export const reportBodies = {
     reportTemplateId: id,
     organizationId: maybeId,
     recipientUsers: people,
+    /** A moment of an earlier period, for a late one; in ms. */
+    period: count(0, 1e14),
     reportParams: z.array(z.object({ code: text(60), value: text(5000), name: text(100) })).max(60).nullish().transform(params => params ?? []),
     attchments: files,
     performDetails: z.array(z.record(z.string(), z.unknown())).max(100).nullish(),
@@ -20,5 +22,5 @@ export const reportBodies = {
   myReceive: z.object({ ...list, reportUserIds: ids, isRead: count(0, 1) }),
   mySumbit: z.object(list),
   statisticsList: z.object({ startDate: moment, endDate: moment, templateId: id, brief: count(0, 1) }),
-  remindReport: z.object({ reportTemplateId: id, remindUserIds: ids }),
+  remindReport: z.object({ reportTemplateId: id, remindUserIds: ids, period: count(0, 1e14) }),
 }

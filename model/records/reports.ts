@@ -19,6 +19,13 @@ export interface ReportTemplate {
   templateParams: TemplateField[]
   templateRules: ReportRule[]
   members: ReportMember[]
+  /** What can be written for: the running one, then those that are missed. */
+  periods?: ReportPeriod[]
+}
+export interface ReportPeriod {
+  reportDate: string
+  /** Its start, in ms. */
+  period: number
 }
 
 export interface ReportAttachment {
@@ -62,8 +69,7 @@ export interface ReportStatUser {
   name: string
   avatar: string
 }
-export interface ReportCycleStat {
-  reportDate: string
+export interface ReportCycleStat extends ReportPeriod {
   haveReport: number
   noReport: number
   haveReportUsers: ReportStatUser[]

@@ -1,10 +1,9 @@
-import type { CalendarDay } from '~/model/records/attendance'
 import type { ReportRule } from '~/model/records/reports'
-import { formatDate, readMoment } from './days'
+import { formatDate } from './days'
 import { type Field, refusalOf, type Values } from './fields'
 import { fieldOf, type Param, type TemplateField } from './templates'
 
-/** Work reports: what each kind asks, and when its periods begin and end. Page, server and timer read them here. */
+/** Work reports: what each kind asks, and by which rules. */
 
 interface ReportKind {
   type: number
@@ -118,7 +117,7 @@ const shapes: Record<string, RegExp> = {
 /** Periods are counted by them: a time that no day has would never end. */
 export const areRules = (rules: ReportRule[]) => rules.every(({ code, value }) => shapes[code]?.test(value) ?? true)
 export const ruleValue = (rules: ReportRule[], code: string, otherwise = '') => rules.findLast(it => it.code === code)?.value ?? otherwise
-const isOn = (rules: ReportRule[], code: string) => Number(ruleValue(rules, code, '0')) === 1
+export const isOn = (rules: ReportRule[], code: string) => Number(ruleValue(rules, code, '0')) === 1
 
 /** When a report is due, in words. */
 export const getTime = (rules: ReportRule[]): string => {
@@ -134,79 +133,4 @@ export const getTime = (rules: ReportRule[]): string => {
     '3 1': `每月${day}日 ${time} - 下月${day}日 ${time}`,
   }
   return texts[`${Number(cycle)} ${Number(choice)}`] ?? ''
-}
-
-export interface Period {
-  /** Names it, and tells it apart from the others of its template. */
-  text: string
-  /** In ms: what is written from its start up to its end counts for it. */
-  from: number
-  to: number
-  deadline: number
-}
-
-const at = (date: Date, days: number, time = '00:00') => {
-  const [hours, minutes] = time.split(':').map(Number)
-  return new Date(date.getFullYear(), date.getMonth(), date.getDate() + days, hours, minutes || 0).getTime()
-}
-const monthDay = (date: Date, months: number, day: number, time: string) => {
-  const last = new Date(date.getFullYear(), date.getMonth() + months + 1, 0).getDate()
-  return at(new Date(date.getFullYear(), date.getMonth() + months, Math.min(day, last)), 0, time)
-}
-const dayText = (moment: number) => formatDate(new Date(moment))
-
-/** The period that a moment belongs to; by rules of the next day, week or month one begins when the one before is due. */
-export const periodAt = (rules: ReportRule[], moment: number): Period => {
-  const cycle = Number(ruleValue(rules, 'repeatInterval', '1'))
-  const isNext = isOn(rules, 'reportEndCurrent')
-  const time = ruleValue(rules, 'reportEndTime', '10:00')
-  const now = new Date(moment)
-
-  if (cycle === 2) {
-    const monday = new Date(at(now, -((now.getDay() + 6) % 7)))
-    const due = (Number(ruleValue(rules, 'reportEndWeek', '1')) + 6) % 7
-    if (!isNext) {
-      const deadline = at(monday, due, time)
-      return { text: `${dayText(monday.getTime())}至${dayText(deadline)}`, from: monday.getTime(), to: at(monday, 7), deadline }
-    }
-    const begun = at(monday, due, time) <= moment ? 0 : -7
-    const [from, to] = [at(monday, due + begun, time), at(monday, due + begun + 7, time)]
-    return { text: `${dayText(from)}至${dayText(to)}`, from, to, deadline: to }
-  }
-  if (cycle === 3) {
-    const day = Number(ruleValue(rules, 'reportEndDay', '1'))
-    const month = (by: number) => at(new Date(now.getFullYear(), now.getMonth() + by, 1), 0)
-    if (!isNext) return { text: dayText(month(0)).slice(0, 7), from: month(0), to: month(1), deadline: monthDay(now, 0, day, time) }
-    const begun = monthDay(now, 0, day, time) <= moment ? 0 : -1
-    const [from, to] = [monthDay(now, begun, day, time), monthDay(now, begun + 1, day, time)]
-    return { text: from === month(begun) ? dayText(from).slice(0, 7) : `${dayText(from)}至${dayText(to)}`, from, to, deadline: to }
-  }
-  if (!isNext) return { text: dayText(moment), from: at(now, 0), to: at(now, 1), deadline: at(now, 0, time) }
-  const begun = at(now, 0, time) <= moment ? 0 : -1
-  return { text: dayText(at(now, begun)), from: at(now, begun, time), to: at(now, begun + 1, time), deadline: at(now, begun + 1, time) }
-}
-
-/** Nobody owes a report of a day off. */
-export const isSkipped = (rules: ReportRule[], { text }: Period, calendar: (date: string) => CalendarDay | undefined) => {
-  if (Number(ruleValue(rules, 'repeatInterval', '1')) !== 1) return false
-  const festival = calendar(text)?.isHoliday
-  if (festival === 0) return false
-  return (isOn(rules, 'skipFestivalAndHoliday') && festival === 1) || (isOn(rules, 'skipWeekend') && [0, 6].includes(readMoment(text).getDay()))
-}
-
-/** The periods that begin between two days, the latest first, without those of days off. */
-export const periodsIn = (rules: ReportRule[], from: string, to: string, calendar: (date: string) => CalendarDay | undefined): Period[] => {
-  const found: Period[] = []
-  const first = readMoment(from).getTime()
-  for (let period = periodAt(rules, Math.min(Date.now(), at(readMoment(to), 1) - 1)); period.to > first; period = periodAt(rules, period.from - 1)) {
-    if (!isSkipped(rules, period, calendar)) found.push(period)
-    if (found.length > 500) break
-  }
-  return found
-}
-/** When people are reminded: before the deadline, on its day or the day before; late if the period has no such moment. */
-export const reminderAt = (rules: ReportRule[], { from, deadline }: Period): number | undefined => {
-  if (!isOn(rules, 'reminderWrite')) return
-  const [sameDay, dayBefore] = [0, -1].map(days => at(new Date(deadline), days, ruleValue(rules, 'reminderTime', '10:00')))
-  return sameDay < deadline || dayBefore < from ? sameDay : dayBefore
 }

@@ -117,9 +117,9 @@ const modules: Record<number, (it: Params) => Target> = {
     return ['/pages/EquipmentIntegration/index', { data: { name, img: '', value, code: '' } }]
   },
 }
-const reminders: Record<number, Target> = {
-  31: ['/subpkg1/pages/clockIn/clockIn'],
-  38: ['/subpkgApprove/pages/report/report'],
+const reminders: Record<number, (it: Params) => Target> = {
+  31: () => ['/subpkg1/pages/clockIn/clockIn'],
+  38: ({ reportTemplateId: id, title, period }) => (id ? ['/subpkgApprove/pages/report/reportWrite', { id, title, period }] : ['/subpkgApprove/pages/report/report']),
 }
 const speaking = [64, 73, 81]
 
@@ -129,7 +129,7 @@ const joined = (it: Params): Card => (it.ifJoinOrganization === 0 || it.ifJoinOr
 const general = (notice: NoticeRecord, it: Params): Card => {
   const kind = notice.approvalType ?? 0
   const rows = notice.paramsJSON ? ((subjects[kind] ?? requests[it.applicationNoticeType as number])?.(it) ?? []) : []
-  const bubble = { picture: entrance('xxtongzhi'), opens: notice.ifInvite === 1 ? undefined : reminders[kind] }
+  const bubble = { picture: entrance('xxtongzhi'), opens: notice.ifInvite === 1 ? undefined : reminders[kind]?.(it) }
   const speaks = notice.ifInvite === 1 || kind in reminders
   if (kind in modules) return { rows, details: '查看详情', opens: modules[kind](it), bubble: speaks && kind !== 100 ? bubble : undefined }
   if (speaks) return { bubble }

@@ -1,47 +1,58 @@
 import { zipSync } from 'fflate'
-import { textOf } from '~/model/rules/fields'
+import { type Field, textOf } from '~/model/rules/fields'
 import { performance, reportFields, reportKindOf } from '~/model/rules/reports'
 import { valuesOf } from '~/model/rules/templates'
 import { large } from '../../core/apart'
-import { kind } from '../../core/records'
+import { kind, type Stored } from '../../core/records'
 import { refuse } from '../../core/refusal'
 import { type Column, sheetOf } from '../../core/sheets'
 import type { Account } from '../../core/staff'
 import type { Report } from './index'
 
 export interface ArchiveAsked {
-  organizationId: number
+  reportTemplateId: number
   reportType: number
   userIds: number[]
   from: string
   to: string
 }
+type Row = [report: Stored<Report>, performance?: Record<string, string>]
+
+/** Sums can be made of figures only: their unit stands above them. */
+const columnOf = (fields: Field[], field: Field): Column<Row> => {
+  const isFigure = field.kind === 'digits' || field.kind === 'money'
+  return {
+    header: isFigure && field.unit && !field.label.includes(field.unit) ? `${field.label}(${field.unit})` : field.label,
+    width: isFigure ? 16 : 30,
+    value([report]) {
+      const values = valuesOf(fields, report.reportParams)
+      const figure = isFigure && values[field.key] ? Number(values[field.key]) : NaN
+      return isNaN(figure) ? textOf(field, values[field.key], {}) : figure
+    },
+  }
+}
 
 /** A sheet for each person, with a line for each of their reports. */
-export const reportArchive = large('report archive', async (store, { organizationId, reportType, userIds, from, to }: ArchiveAsked) => {
+export const reportArchive = large('report archive', async (store, { reportTemplateId, reportType, userIds, from, to }: ArchiveAsked) => {
   const accounts = kind<Account>(store, 'account')
-  const reports = kind<Report>(store, 'report')
+  const found = new Map<number, Stored<Report>[]>(userIds.map(userId => [userId, []]))
+  for (const report of kind<Report>(store, 'report').find({ reportTemplateId, period: { from, to } }, 'period')) found.get(report.userId)?.push(report)
   const { fields: template, name } = reportKindOf(reportType)!
   const fields = reportFields(template).filter(({ kind }) => kind !== 'pictures')
-  const common: Column<Report>[] = [
-    { header: '提交时间', width: 20, value: report => report.createTime },
-    { header: '汇报周期', width: 24, value: report => report.reportDateInterval },
+  const columns: Column<Row>[] = [
+    { header: '提交时间', width: 20, value: ([report]) => report.createTime },
+    { header: '汇报周期', width: 24, value: ([report]) => report.reportDateInterval },
+    ...(reportType === performance
+      ? template.map(({ code, name: header }, at): Column<Row> => ({ header, width: at < 2 ? 24 : 20, value: ([, row]) => row![code] }))
+      : fields.map(field => columnOf(fields, field))),
   ]
   const files: Record<string, Uint8Array> = {}
-  for (const userId of userIds) {
-    const found = reports.find({ organizationId, reportType, userId, createTime: { from, to } })
-    if (!found.length) continue
+  for (const [userId, reports] of found) {
+    if (!reports.length) continue
     const person = accounts.get(userId)?.name ?? String(userId)
     const title = `${person.replace(/[\\/:*?"<>|]/g, '')}-${name}`
-    const bytes =
-      reportType === performance
-        ? await sheetOf(
-            name,
-            [...common.map(({ value, ...column }) => ({ ...column, value: ({ report }: { report: Report }) => value(report) })), ...template.map(({ code, name: header }, at) => ({ header, width: at < 2 ? 24 : 20, value: ({ row }: { row: Record<string, string> }) => row[code] }))] as Column<{ report: Report; row: Record<string, string> }>[],
-            found.flatMap(report => report.performDetails.map(row => ({ report, row }))),
-          )
-        : await sheetOf(name, [...common, ...fields.map((field): Column<Report> => ({ header: field.label, width: 30, value: report => textOf(field, valuesOf(fields, report.reportParams)[field.key], {}) }))], found)
-    files[title in files ? `${title}-${userId}.xlsx` : `${title}.xlsx`] = bytes
+    const rows = reports.flatMap((report): Row[] => (reportType === performance ? report.performDetails.map(row => [report, row]) : [[report]]))
+    files[`${title}.xlsx` in files ? `${title}-${userId}.xlsx` : `${title}.xlsx`] = await sheetOf(name, columns, rows)
   }
   return Object.keys(files).length ? zipSync(files, { level: 0 }) : refuse('所选时间内没有汇报')
 })

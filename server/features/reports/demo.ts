@@ -1,32 +1,30 @@
 import { formatDate, timestampToDateTimeString } from '~/model/rules/days'
-import { periodAt, reportKindOf } from '~/model/rules/reports'
+import { reportKindOf } from '~/model/rules/reports'
 import type { Office } from '../../core/office'
-import type { Kind, Stored } from '../../core/records'
+import type { Kind } from '../../core/records'
 import type { Report } from './index'
+import type { Templates } from './templates'
 
-interface Template {
-  reportType: number
-  rules: Parameters<typeof periodAt>[0]
-}
 const work = ['整理舞台设备台账，完成灯光回路检查', '与巡演方确认装台时间，更新技术清单', '跟进票务系统对账，处理两起退票', '完成宣传海报终稿，提交印刷']
 const plans = ['继续核对音响线路', '准备周末演出的人员排班', '走访两家渠道伙伴', '整理本月费用票据']
 
 /** Some weeks of reports, so that lists and statistics show something. */
-export const furnishReports = ({ staff, store }: Office, templatesOf: (organizationId: number) => Stored<Template>[], reports: Kind<Report>) => {
+export const furnishReports = ({ staff, store }: Office, templates: Templates, reports: Kind<Report>) => {
   const organizationId = staff.organizations.first({ name: '海澜演艺有限公司' })!.id
   const people = staff.people(organizationId)
   const head = (name: string) => staff.accounts.first({ name })!.id
   const receivers = [head('陈立远'), head('林晓雯')]
-  const templates = templatesOf(organizationId)
+  const kinds = templates.of(organizationId)
 
   const write = (type: number, userId: number, time: number, values: string[]) => {
-    const template = templates.find(({ reportType }) => reportType === type)!
+    const template = kinds.find(({ reportType }) => reportType === type)!
     const fields = reportKindOf(type)!.fields
     const readers = receivers.filter(id => id !== userId)
+    const period = templates.periodAt(template, time)
     const isOld = Date.now() - time > 3 * 86_400_000
     reports.add({
       organizationId, reportTemplateId: template.id, reportType: type, userId,
-      createTime: timestampToDateTimeString(time), reportDate: formatDate(new Date(time)), reportDateInterval: periodAt(template.rules, time).text,
+      createTime: timestampToDateTimeString(time), reportDate: formatDate(new Date(time)), period: timestampToDateTimeString(period.from), reportDateInterval: period.text,
       reportParams: values.map((value, at) => ({ code: fields[at].code, value, name: fields[at].name })),
       performDetails: [], reportAttachments: [], receivers: readers, unread: isOld ? [] : readers,
       readTimes: isOld ? Object.fromEntries(readers.map(id => [id, timestampToDateTimeString(time + 7_200_000)])) : {},

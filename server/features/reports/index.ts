@@ -2,11 +2,13 @@ import { type output, z } from 'zod'
 import { reportApi } from '~/model/api'
 import { service } from '~/model/api/service'
 import { reportBodies } from '~/model/bodies/reports'
-import type { ReportListItem, ReportRule } from '~/model/records/reports'
+import type { ReportListItem } from '~/model/records/reports'
 import { count, ids, moment } from '~/model/records/wire'
+import { dayAfter } from '~/model/rules/attendance'
 import { getDate, getFormattedDate, timestampToDateTimeString } from '~/model/rules/days'
 import type { FieldKind } from '~/model/rules/fields'
-import { areRules, isSkipped, performance, performanceRows, type Period, periodAt, periodsIn, reminderAt, reportFields, reportKindOf, reportKinds, reportRefusal, ruleValue, rulesOf } from '~/model/rules/reports'
+import { type Period, reminderAt } from '~/model/rules/reportPeriods'
+import { areRules, performance, performanceRows, reportFields, reportKindOf, reportRefusal, ruleValue } from '~/model/rules/reports'
 import { type Param, valuesOf } from '~/model/rules/templates'
 import type { Rooms } from '../../app'
 import { schemaOf } from '../../core/fields'
@@ -15,14 +17,8 @@ import { kind, pageOf, type Stored } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
 import { reportArchive } from './archive'
 import { furnishReports } from './demo'
+import { openTemplates, type Template } from './templates'
 
-interface Template {
-  organizationId: number
-  reportType: number
-  rules: ReportRule[]
-  /** Everybody, until a manager names some. */
-  members?: number[]
-}
 export interface Report {
   organizationId: number
   reportTemplateId: number
@@ -31,6 +27,8 @@ export interface Report {
   createTime: string
   /** The day of its writing: lists show them by day. */
   reportDate: string
+  /** A moment of the period that it is for, mostly its start: whatever is counted goes by it. */
+  period: string
   reportDateInterval: string
   reportParams: Param[]
   performDetails: { performName: string; rondaName: string; performTime: string }[]
@@ -40,7 +38,7 @@ export interface Report {
   /** When each has read it. */
   readTimes: Record<string, string>
 }
-export const reportIndexes = ['userId reportDate', 'reportTemplateId createTime', 'organizationId reportType', 'receivers[]', 'unread[]']
+export const reportIndexes = ['userId reportDate', 'reportTemplateId period', 'organizationId reportType', 'receivers[]', 'unread[]']
 
 const editors = ['ROLE_REPORT_MANAGER', 'ROLE_ORGANIZATION_MANAGER']
 /** Days and moments travel in ms. */
@@ -51,30 +49,19 @@ const archiveQuery = z.object({ startDate: moment, endDate: moment, reportType: 
 /** Work reports: written for a period to chosen people, counted for those who follow them. */
 export default ({ office, serve }: Rooms) => {
   const { staff, store, notices, files, clock, calendar } = office
-  const templates = kind<Template>(store, 'report template', ['organizationId reportType'])
+  const templates = openTemplates(office)
   const reports = kind<Report>(store, 'report', reportIndexes)
+  store.steps([{ name: 'reports know their period', run: `DROP INDEX IF EXISTS "report by reportTemplateId createTime"; UPDATE ${reports.table} SET data = json_set(data, '$.period', data ->> 'createTime')` }])
 
-  /** An office has a template of each kind from the first time it asks. */
-  const templatesOf = (organizationId: number) => {
-    const known = templates.find({ organizationId })
-    if (known.length === reportKinds.length) return known
-    return office.atomic(() =>
-      reportKinds.map(it => known.find(({ reportType }) => reportType === it.type) ?? templates.add({ organizationId, reportType: it.type, rules: rulesOf(it) })),
-    )
-  }
-  const membersOf = ({ organizationId, members }: Template) => {
-    const people = staff.people(organizationId)
-    const named = members && new Set(members)
-    return named ? people.filter(({ userId }) => named.has(userId)) : people
-  }
   const personOf = (id: number) => {
     const account = staff.accounts.get(id)
     return { id, name: account?.name ?? '', avatar: account?.avatar ?? '' }
   }
   const shown = (template: Stored<Template>, isWhole = true) => {
     const { code, name, fields } = reportKindOf(template.reportType)!
-    const members = isWhole ? membersOf(template).map(({ userId, account }) => ({ objectId: userId, objectType: 4, memberType: 1, name: account.name, avatar: account.avatar })) : []
-    return { id: template.id, organizationId: template.organizationId, code, name, reportType: template.reportType, templateParams: fields, templateRules: template.rules, members }
+    const asks = templates.asks(template)
+    const members = isWhole ? staff.people(template.organizationId).filter(({ userId }) => asks(userId)).map(({ userId, account }) => ({ objectId: userId, objectType: 4, memberType: 1, name: account.name, avatar: account.avatar })) : []
+    return { id: template.id, organizationId: template.organizationId, code, name, reportType: template.reportType, templateParams: fields, templateRules: templates.rules(template), members }
   }
   const open = ({ here }: Pick<Asked, 'here'>, id: unknown) => {
     const template = templates.get(id)
@@ -98,62 +85,73 @@ export default ({ office, serve }: Rooms) => {
     ...(startDate || endDate ? { createTime: { from: startDate, to: endDate } } : {}),
   })
 
-  /** By time: after a change of the rules the periods have other names than those on earlier reports. */
-  const writtenIn = ({ id }: Stored<Template>, { from, to }: Period) => ({
-    reportTemplateId: id,
-    createTime: { from: timestampToDateTimeString(from), to: timestampToDateTimeString(to - 1) },
-  })
-  /** Who wrote for each period, and who still owes it. */
+  const text = (moment: number) => timestampToDateTimeString(moment)
+  const writtenFor = ({ id }: Stored<Template>, { from, to }: Pick<Period, 'from' | 'to'>) => ({ reportTemplateId: id, period: { from: text(from), to: text(to - 1) } })
+  /** Who wrote for each period, and who owed it. */
   const cyclesOf = (template: Stored<Template>, periods: Period[], follows: (userId: number) => boolean = () => true) => {
-    const members = membersOf(template).filter(({ userId }) => follows(userId)).map(({ userId, account: { name, avatar }, joined }) => ({ joined, person: { id: userId, name, avatar } }))
+    const owing = templates.owing(template)
     return periods.map(period => {
-      const written = writtenIn(template, period)
+      const written = writtenFor(template, period)
       const authors = new Map(reports.sums(['userId'], [], written).flatMap(({ userId, count }) => (follows(userId) ? [[userId, count]] : [])))
-      const several = [...authors].filter(([, count]) => count > 1).map(([userId]) => userId)
-      const haveReportUsers = [...authors.keys()].map(personOf)
-      const noReportUsers = members.filter(({ joined, person }) => joined < period.to && !authors.has(person.id)).map(({ person }) => person)
-      const again = several.length ? reports.find({ ...written, userId: several }) : []
-      return { reportDate: period.text, haveReport: haveReportUsers.length, noReport: noReportUsers.length, haveReportUsers, noReportUsers, reports: again.map(itemOf) }
+      return { period, written, authors, missing: owing(period).filter(userId => follows(userId) && !authors.has(userId)) }
     })
   }
   const cycleOf = (template: Stored<Template>, period: Period, follows?: (userId: number) => boolean) => cyclesOf(template, [period], follows)[0]
   /** Whose reports somebody counts and reads, whoever they are written to. */
   const followed = (userId: number, organizationId: number) => staff.follows(userId, organizationId, 'ROLE_GENERAL_MANAGER', ...editors)
   const team = ({ user, here }: Pick<Asked, 'user' | 'here'>) => followed(user.id, here()) ?? refuse('权限不足', codes.noRight)
-  const remind = (template: Stored<Template>, userIds: number[]) =>
-    notices.send(userIds, { typeCode: 'NOTICE', approvalType: 38, name: `请填写${reportKindOf(template.reportType)!.name}`, organizationId: template.organizationId, params: { createTime: Date.now() } }, true)
+  const remind = (template: Stored<Template>, period: Period, userIds: number[]) => {
+    const { name } = reportKindOf(template.reportType)!
+    const about = period.to > Date.now() ? name : `${name}（${period.text}）`
+    const params = { createTime: Date.now(), reportTemplateId: template.id, title: name, period: period.from }
+    notices.send(userIds, { typeCode: 'NOTICE', approvalType: 38, name: `请填写${about}`, linkId: template.id, organizationId: template.organizationId, params }, true)
+  }
+  const isOn = (template: Template, code: string) => Number(ruleValue(templates.rules(template), code, '1')) === 1
+  const periodFor = (template: Template, moment = Date.now()) => {
+    const period = templates.periodAt(template, Math.min(moment, Date.now()))
+    if (Date.now() > period.deadline && !isOn(template, 'allowRepairResult')) refuse('已超过汇报截止时间')
+    return period
+  }
+
+  /** What somebody can write for: the period that runs, and those that they still owe. */
+  const openPeriods = (template: Stored<Template>, userId: number) => {
+    const [running, ...before] = [templates.periodAt(template), ...templates.periodsIn(template, dayAfter(getFormattedDate(), -366), getFormattedDate()).slice(0, 45)]
+    const owing = templates.owing(template, userId)
+    const isMissed = (period: Period) => period.to <= running.from && owing(period).length && !reports.count({ ...writtenFor(template, period), userId })
+    return [running, ...(isOn(template, 'allowRepairResult') ? before.filter(isMissed) : [])].map(period => ({ reportDate: period.text, period: period.from }))
+  }
 
   serve(reportApi, reportBodies, {
-    getReportList: ({ user, here }) => templatesOf(here()).filter(({ members }) => !members || members.includes(user.id)).map(template => shown(template, false)),
+    getReportList: ({ user, here }) => templates.of(here()).filter(template => templates.asks(template)(user.id)).map(template => shown(template, false)),
     getReportListAll({ query, here, needs }) {
       needs(...editors)
-      return pageOf(templatesOf(here()).map(template => shown(template, false)), query.pageSize ? query : { pageSize: -1 })
+      return pageOf(templates.of(here()).map(template => shown(template, false)), query.pageSize ? query : { pageSize: -1 })
     },
     /** Who writes or reads a report needs no list of everybody. */
-    getTemplate: asked => shown(open(asked, asked.params.id), asked.roles.some(role => editors.includes(role))),
+    getTemplate(asked) {
+      const template = open(asked, asked.params.id)
+      return { ...shown(template, asked.roles.some(role => editors.includes(role))), periods: openPeriods(template, asked.user.id) }
+    },
     putReportRule(asked) {
       asked.needs(...editors)
       const template = open(asked, asked.params.id)
       const { reportTemplateRules, members } = asked.body
       const chosen = members.filter(id => staff.membership(id, template.organizationId))
-      if (!chosen.length) refuse('请选择汇报人员')
       if (!areRules(reportTemplateRules)) refuse('汇报规则填写有误')
-      const everybody = staff.people(template.organizationId)
-      // Somebody who joins later is among everybody.
-      const named = new Set(chosen)
-      const isAll = everybody.every(({ userId }) => named.has(userId))
-      templates.change(template.id, { rules: reportTemplateRules, members: isAll ? undefined : chosen })
+      templates.change(template, reportTemplateRules, chosen)
       return done('修改成功')
     },
 
     reportSumbit(asked) {
       const { body, user } = asked
       const template = open(asked, body.reportTemplateId)
-      const { organizationId, reportType, rules } = template
-      if (template.members && !template.members.includes(user.id)) refuse('您不在该汇报的汇报人员中')
+      const { organizationId, reportType } = template
+      if (!templates.asks(template)(user.id)) refuse('您不在该汇报的汇报人员中')
       const isColleague = staff.colleagues(user.id)
-      const receivers = body.recipientUsers.filter(id => isColleague(id))
+      const receivers = body.recipientUsers
       if (!receivers.length) refuse('汇报给不能为空')
+      const gone = receivers.find(id => !isColleague(id))
+      if (gone !== undefined) refuse(`${staff.accounts.get(gone)?.name ?? '所选人员'}已离职，请重新选择`)
       const own = reportKindOf(reportType)!
       const isPerformance = reportType === performance
       let performDetails: Report['performDetails'] = []
@@ -176,10 +174,8 @@ export default ({ office, serve }: Rooms) => {
         })
       }
       const now = Date.now()
-      const period = periodAt(rules, now)
-      if (now > period.deadline && Number(ruleValue(rules, 'allowRepairResult', '1')) !== 1) refuse('已超过汇报截止时间')
-      if (Number(ruleValue(rules, 'allowMutilpeSubmission', '1')) !== 1 && reports.count({ ...writtenIn(template, period), userId: user.id }))
-        refuse('本周期已提交汇报')
+      const period = periodFor(template, body.period)
+      if (!isOn(template, 'allowMutilpeSubmission') && reports.count({ ...writtenFor(template, period), userId: user.id })) refuse('本周期已提交汇报')
       const made = reports.add({
         organizationId,
         reportTemplateId: template.id,
@@ -187,6 +183,7 @@ export default ({ office, serve }: Rooms) => {
         userId: user.id,
         createTime: getDate(),
         reportDate: getFormattedDate(),
+        period: text(period.from),
         reportDateInterval: period.text,
         reportParams,
         performDetails,
@@ -195,7 +192,7 @@ export default ({ office, serve }: Rooms) => {
         unread: receivers,
         readTimes: {},
       })
-      if (Number(ruleValue(rules, 'ReceiveReportNotifyRecipientimmediately', '1')) === 1)
+      if (isOn(template, 'ReceiveReportNotifyRecipientimmediately'))
         for (const isHere of [true, false])
           notices.send(receivers.filter(id => !!staff.membership(id, organizationId) === isHere), {
             typeCode: 'NOTICE', approvalType: 40, name: `${user.name}提交了${own.name}`, linkId: made.id, organizationId: isHere ? organizationId : null,
@@ -235,26 +232,34 @@ export default ({ office, serve }: Rooms) => {
     statistics({ user, here }) {
       const follows = followed(user.id, here())
       if (!follows) return []
-      return templatesOf(here()).map(template => {
-        const { haveReport, noReport } = cycleOf(template, periodAt(template.rules, Date.now()), follows)
-        return { reportTemplateVo: shown(template, false), haveReport, noReport }
+      return templates.of(here()).map(template => {
+        const { authors, missing } = cycleOf(template, templates.periodAt(template), follows)
+        return { reportTemplateVo: shown(template, false), haveReport: authors.size, noReport: missing.length }
       })
     },
     statisticsList(asked) {
       const follows = team(asked)
       const { startDate, endDate, templateId, brief } = asked.query
       const template = open(asked, templateId)
-      const found = cyclesOf(template, periodsIn(template.rules, startDate?.slice(0, 10) ?? getFormattedDate(), endDate?.slice(0, 10) ?? getFormattedDate(), calendar), follows)
+      const periods = startDate ? templates.periodsIn(template, startDate, endDate ?? getDate()) : [templates.periodAt(template)]
       // Everybody once for each day of two months is too much for a phone.
-      return brief ? found.map(cycle => ({ ...cycle, haveReportUsers: [], noReportUsers: [], reports: [] })) : found
+      if (!brief && periods.length > 31) refuse('日期范围过大')
+      return cyclesOf(template, periods, follows).map(({ period, written, authors, missing }) => {
+        const counts = { reportDate: period.text, period: period.from, haveReport: authors.size, noReport: missing.length }
+        if (brief) return { ...counts, haveReportUsers: [], noReportUsers: [], reports: [] }
+        const several = [...authors].filter(([, count]) => count > 1).map(([userId]) => userId)
+        const again = several.length ? reports.find({ ...written, userId: several }) : []
+        return { ...counts, haveReportUsers: [...authors.keys()].map(personOf), noReportUsers: missing.map(personOf), reports: again.map(itemOf) }
+      })
     },
     remindReport(asked) {
       const follows = team(asked)
       const template = open(asked, asked.body.reportTemplateId)
-      const members = new Set(membersOf(template).map(({ userId }) => userId))
-      const missing = asked.body.remindUserIds.filter(id => members.has(id) && follows(id))
+      const period = periodFor(template, asked.body.period)
+      const asks = templates.asks(template)
+      const missing = asked.body.remindUserIds.filter(id => staff.membership(id, template.organizationId) && staff.isActive(id) && asks(id) && follows(id))
       if (!missing.length) refuse('暂无需要提醒的人员')
-      remind(template, missing)
+      remind(template, period, missing)
       return done('提醒成功')
     },
   })
@@ -263,9 +268,9 @@ export default ({ office, serve }: Rooms) => {
     async reports(asked: Asked<unknown, output<typeof archiveQuery>>) {
       const follows = team(asked)
       const { startDate, endDate, reportType = 1, reportUserIds } = asked.query
-      const organizationId = asked.here()
-      const name = reportKindOf(reportType)!.name
-      const bytes = await office.apart(reportArchive, { organizationId, reportType, userIds: reportUserIds.filter(follows), from: startDate ?? '', to: endDate ?? getDate() })
+      const { name } = reportKindOf(reportType)!
+      const { id } = templates.of(asked.here()).find(template => template.reportType === reportType)!
+      const bytes = await office.apart(reportArchive, { reportTemplateId: id, reportType, userIds: reportUserIds.filter(follows), from: startDate ?? '', to: endDate ?? getDate() })
       return file(`${name}.zip`, bytes)
     },
   })
@@ -274,27 +279,29 @@ export default ({ office, serve }: Rooms) => {
   clock.at('report reminders', {
     late: 60,
     run({ from, to }) {
-      for (const template of templates.find()) {
-        const period = periodAt(template.rules, to)
-        const moment = isSkipped(template.rules, period, calendar) ? undefined : reminderAt(template.rules, period)
-        if (moment !== undefined && moment > from && moment <= to) remind(template, cycleOf(template, period).noReportUsers.map(({ id }) => id))
+      for (const template of templates.all()) {
+        const period = templates.periodAt(template, to)
+        const moment = reminderAt(templates.rules(template), period, calendar)
+        if (moment !== undefined && moment > from && moment <= to) remind(template, period, cycleOf(template, period).missing)
       }
     },
   })
   clock.at('report summaries', {
     late: 600,
     run({ from, to }) {
-      for (const template of templates.find()) {
-        if (Number(ruleValue(template.rules, 'sendSummaryNotificationAtReportDeadline', '1')) !== 1) continue
-        const period = [periodAt(template.rules, to), periodAt(template.rules, periodAt(template.rules, to).from - 1)].find(({ deadline }) => deadline > from && deadline <= to)
-        if (!period || isSkipped(template.rules, period, calendar)) continue
-        const { haveReport, noReport } = cycleOf(template, period)
+      for (const template of templates.all()) {
+        templates.keepUp(template.organizationId)
+        if (!isOn(template, 'sendSummaryNotificationAtReportDeadline')) continue
+        const running = templates.periodAt(template, to)
+        const period = [running, templates.periodAt(template, running.from - 1)].find(({ deadline }) => deadline > from && deadline <= to)
+        if (!period) continue
+        const { authors, missing } = cycleOf(template, period)
         const managing = staff.holders(template.organizationId, 'ROLE_REPORT_MANAGER')
         // Nobody writes reports of this kind here.
-        if (haveReport) notices.send(managing, { typeCode: 'NOTICE', approvalType: 64, name: `${reportKindOf(template.reportType)!.name}（${period.text}）：已提交${haveReport}人，未提交${noReport}人`, organizationId: template.organizationId, params: { createTime: Date.now() } })
+        if (authors.size) notices.send(managing, { typeCode: 'NOTICE', approvalType: 64, name: `${reportKindOf(template.reportType)!.name}（${period.text}）：已提交${authors.size}人，未提交${missing.length}人`, organizationId: template.organizationId, params: { createTime: Date.now() } })
       }
     },
   })
 
-  office.demo.scenes.push(() => furnishReports(office, organizationId => templatesOf(organizationId), reports))
+  office.demo.scenes.push(() => furnishReports(office, templates, reports))
 }

@@ -1,0 +1,77 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import type { ReportRule } from '~/model/records/reports'
+import { formatDate, readMoment } from './days'
+import { periodAt, periodsIn, plannedAt, reminderAt, replanned } from './reportPeriods'
+import { getTime, reportKinds, rulesOf } from './reports'
+
+const rules = (repeatInterval: number, reportEndCurrent: number, more: Record<string, string | number> = {}): ReportRule[] =>
+  Object.entries({ repeatInterval, reportEndCurrent, reportEndTime: '10:00', ...more }).map(([code, value]) => ({ code, value: String(value) }))
+const text = (moment: number) => `${formatDate(new Date(moment))} ${new Date(moment).toTimeString().slice(0, 5)}`
+
+beforeAll(() => void vi.useFakeTimers({ toFake: ['Date'], now: readMoment('2027-02-01').getTime() }))
+afterAll(() => void vi.useRealTimers())
+
+test.each([
+  // rules, written, period, deadline, in words
+  [rules(1, 0), '2026-12-23 09:00', '2026-12-23', '2026-12-23 10:00', '今日 00:00 - 今日10:00'],
+  [rules(1, 0), '2026-12-23 22:00', '2026-12-23', '2026-12-23 10:00', '今日 00:00 - 今日10:00'],
+  [rules(1, 1), '2026-12-23 09:59', '2026-12-22', '2026-12-23 10:00', '今日 10:00 - 明日10:00'],
+  [rules(1, 1), '2026-12-23 10:00', '2026-12-23', '2026-12-24 10:00', '今日 10:00 - 明日10:00'],
+  [rules(2, 0, { reportEndWeek: 5 }), '2027-01-03 20:00', '2026-12-28至2027-01-01', '2027-01-01 10:00', '周一00:00 - 每周五 10:00'],
+  [rules(2, 0, { reportEndWeek: 0 }), '2026-12-21 00:00', '2026-12-21至2026-12-27', '2026-12-27 10:00', '周一00:00 - 每周日 10:00'],
+  [rules(2, 1, { reportEndWeek: 0 }), '2026-12-23 12:00', '2026-12-20至2026-12-27', '2026-12-27 10:00', '周日 10:00 - 下周日 10:00'],
+  [rules(3, 0, { reportEndDay: 31 }), '2026-02-03 12:00', '2026-02', '2026-02-28 10:00', '每月31日 10:00 - 每月31日 10:00'],
+  [rules(3, 1, { reportEndDay: 31 }), '2026-03-01 12:00', '2026-02-28至2026-03-31', '2026-03-31 10:00', '每月31日 10:00 - 下月31日 10:00'],
+  [rulesOf(reportKinds[2]), '2026-12-31 23:59', '2026-12', '2027-01-01 00:00', '每月1日 00:00 - 下月1日 00:00'],
+])('a report counts for its period (%#)', (given, written, period, deadline, words) => {
+  const found = periodAt(given, readMoment(written).getTime())
+  expect([found.text, text(found.deadline), getTime(given)]).toEqual([period, deadline, words])
+  expect(periodAt(given, found.to - 1).text).toBe(period)
+  expect(periodAt(given, found.to).from).toBe(found.to)
+  // Pages ask for one period by the first day in its name.
+  const day = period.slice(0, 10).padEnd(10, '-01')
+  expect(periodsIn([{ rules: given }], day, day, () => undefined).map(it => it.text)).toContain(period)
+})
+
+const at = (moment: string) => readMoment(moment).getTime()
+// Thursday and Friday are a festival, Saturday is worked for it.
+const calendar = (date: string) => (date === '2026-12-26' ? { exactDate: date, isHoliday: 0 } : ['2026-12-24', '2026-12-25'].includes(date) ? { exactDate: date, isHoliday: 1 } : undefined)
+const skips = { skipWeekend: 1, skipFestivalAndHoliday: 1 }
+
+test.each([
+  // rules, written, period, its end, deadline
+  [rules(1, 0, skips), '2026-12-25 12:00', '2026-12-23', '2026-12-26 00:00', '2026-12-23 10:00'],
+  [rules(1, 0, skips), '2026-12-27 12:00', '2026-12-26', '2026-12-28 00:00', '2026-12-26 10:00'],
+  [rules(1, 1, skips), '2026-12-25 12:00', '2026-12-23', '2026-12-26 10:00', '2026-12-26 10:00'],
+])('days off belong to the working day before them (%#)', (given, written, period, to, deadline) => {
+  const found = plannedAt([{ rules: given }], at(written), calendar)
+  expect([found.text, text(found.to), text(found.deadline)]).toEqual([period, to, deadline])
+})
+
+test.each([
+  // rules, within, reminder time, reminded
+  [rules(1, 1), '2026-12-22 12:00', '09:00', '2026-12-23 09:00'],
+  [rules(1, 1), '2026-12-22 12:00', '10:00', '2026-12-23 09:00'],
+  [rules(1, 1), '2026-12-22 12:00', '18:00', '2026-12-22 18:00'],
+  [rules(1, 0), '2026-12-23 08:00', '17:00', '2026-12-23 09:00'],
+  [rules(2, 0, { reportEndWeek: 5 }), '2026-12-23 08:00', '10:00', '2026-12-25 09:00'],
+  [rules(1, 1, skips), '2026-12-23 12:00', '18:00', '2026-12-23 18:00'],
+])('a reminder comes before its deadline, on a working day (%#)', (given, within, reminderTime, reminded) => {
+  const asked = [...given, ...rules(0, 0, { reminderWrite: 1, reminderTime }).slice(3)]
+  expect(text(reminderAt(asked, plannedAt([{ rules: asked }], at(within), calendar), calendar)!)).toBe(reminded)
+})
+
+test.each([
+  // before, after, changed, periods around it
+  [rules(1, 0), rules(1, 1), '2026-12-23 15:00', ['2026-12-21', '2026-12-22', '2026-12-23', '2026-12-24']],
+  [rules(1, 0), rules(1, 1), '2026-12-23 09:00', ['2026-12-21', '2026-12-22', '2026-12-23', '2026-12-24']],
+  [rules(1, 1), rules(1, 0), '2026-12-23 15:00', ['2026-12-21', '2026-12-22', '2026-12-23', '2026-12-24']],
+  [rules(1, 1), rules(1, 0), '2026-12-23 09:00', ['2026-12-21', '2026-12-22', '2026-12-23', '2026-12-24']],
+  [rules(1, 0), rules(2, 0, { reportEndWeek: 5 }), '2026-12-23 09:00', ['2026-12-21', '2026-12-22', '2026-12-21至2026-12-25']],
+  [rules(2, 0, { reportEndWeek: 5 }), rules(1, 0), '2026-12-23 09:00', ['2026-12-21至2026-12-25', '2026-12-23', '2026-12-24']],
+])('new rules leave closed periods alone (%#)', (before, after, changed, names) => {
+  const plans = replanned([{ rules: before }], after, at(changed), () => undefined)
+  const found = periodsIn(plans, '2026-12-21', '2026-12-24', () => undefined).reverse()
+  expect(found.map(it => it.text)).toEqual(names)
+  for (const [index, { to }] of found.slice(0, -1).entries()) expect(to).toBe(found[index + 1].from)
+})

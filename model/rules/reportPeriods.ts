@@ -1,0 +1,117 @@
+import type { CalendarDay } from '~/model/records/attendance'
+import type { ReportRule } from '~/model/records/reports'
+import { formatDate, readMoment } from './days'
+import { isOn, ruleValue } from './reports'
+
+/** When the periods of work reports begin and end: server and timer read them here. */
+
+export interface Period {
+  /** Names it, and tells it apart from the others of its template. */
+  text: string
+  /** In ms: what is written from its start up to its end counts for it. */
+  from: number
+  to: number
+  deadline: number
+}
+
+const at = (date: Date, days: number, time = '00:00') => {
+  const [hours, minutes] = time.split(':').map(Number)
+  return new Date(date.getFullYear(), date.getMonth(), date.getDate() + days, hours, minutes || 0).getTime()
+}
+const monthDay = (date: Date, months: number, day: number, time: string) => {
+  const last = new Date(date.getFullYear(), date.getMonth() + months + 1, 0).getDate()
+  return at(new Date(date.getFullYear(), date.getMonth() + months, Math.min(day, last)), 0, time)
+}
+const dayText = (moment: number) => formatDate(new Date(moment))
+
+/** The period that a moment belongs to; by rules of the next day, week or month one begins when the one before is due. */
+export const periodAt = (rules: ReportRule[], moment: number): Period => {
+  const cycle = Number(ruleValue(rules, 'repeatInterval', '1'))
+  const isNext = isOn(rules, 'reportEndCurrent')
+  const time = ruleValue(rules, 'reportEndTime', '10:00')
+  const now = new Date(moment)
+
+  if (cycle === 2) {
+    const monday = new Date(at(now, -((now.getDay() + 6) % 7)))
+    const due = (Number(ruleValue(rules, 'reportEndWeek', '1')) + 6) % 7
+    if (!isNext) {
+      const deadline = at(monday, due, time)
+      return { text: `${dayText(monday.getTime())}至${dayText(deadline)}`, from: monday.getTime(), to: at(monday, 7), deadline }
+    }
+    const begun = at(monday, due, time) <= moment ? 0 : -7
+    const [from, to] = [at(monday, due + begun, time), at(monday, due + begun + 7, time)]
+    return { text: `${dayText(from)}至${dayText(to)}`, from, to, deadline: to }
+  }
+  if (cycle === 3) {
+    const day = Number(ruleValue(rules, 'reportEndDay', '1'))
+    const month = (by: number) => at(new Date(now.getFullYear(), now.getMonth() + by, 1), 0)
+    if (!isNext) return { text: dayText(month(0)).slice(0, 7), from: month(0), to: month(1), deadline: monthDay(now, 0, day, time) }
+    const begun = monthDay(now, 0, day, time) <= moment ? 0 : -1
+    const [from, to] = [monthDay(now, begun, day, time), monthDay(now, begun + 1, day, time)]
+    return { text: from === month(begun) ? dayText(from).slice(0, 7) : `${dayText(from)}至${dayText(to)}`, from, to, deadline: to }
+  }
+  if (!isNext) return { text: dayText(moment), from: at(now, 0), to: at(now, 1), deadline: at(now, 0, time) }
+  const begun = at(now, 0, time) <= moment ? 0 : -1
+  return { text: dayText(at(now, begun)), from: at(now, begun, time), to: at(now, begun + 1, time), deadline: at(now, begun + 1, time) }
+}
+
+type Calendar = (date: string) => CalendarDay | undefined
+
+/** Nobody owes a report of a day off. */
+export const isSkipped = (rules: ReportRule[], date: string, calendar: Calendar) => {
+  if (Number(ruleValue(rules, 'repeatInterval', '1')) !== 1) return false
+  const festival = calendar(date)?.isHoliday
+  if (festival === 0) return false
+  return (isOn(rules, 'skipFestivalAndHoliday') && festival === 1) || (isOn(rules, 'skipWeekend') && [0, 6].includes(readMoment(date).getDay()))
+}
+
+/** As `periodAt`, where days off belong to the working day before them. */
+export const owedAt = (rules: ReportRule[], moment: number, calendar: Calendar): Period => {
+  const isOff = ({ text }: Period) => isSkipped(rules, text, calendar)
+  let period = periodAt(rules, moment)
+  while (isOff(period)) period = periodAt(rules, period.from - 1)
+  let next = periodAt(rules, period.to)
+  while (isOff(next)) next = periodAt(rules, next.to)
+  return { ...period, to: next.from, deadline: period.deadline === period.to ? next.from : period.deadline }
+}
+
+/** Rules, and the first period that they hold for; none: since ever. */
+export interface Plan {
+  rules: ReportRule[]
+  first?: Period
+}
+/** A closed period stays as it was when the rules change after it. */
+export const plannedAt = (plans: Plan[], moment: number, calendar: Calendar): Period => {
+  const at = Math.max(0, plans.findLastIndex(({ first }) => !first || first.from <= moment))
+  const { rules, first } = plans[at]
+  const period = first && moment < first.to ? first : owedAt(rules, moment, calendar)
+  return { ...period, to: Math.min(period.to, plans[at + 1]?.first?.from ?? Infinity) }
+}
+const isDay = ({ text }: Period) => text.length === 10
+/** New rules hold for the period that runs. */
+export const replanned = (plans: Plan[], rules: ReportRule[], now: number, calendar: Calendar): Plan[] => {
+  const running = plannedAt(plans, now, calendar)
+  let first = owedAt(rules, now, calendar)
+  // By a later deadline yesterday would run once more.
+  if (isDay(first) && isDay(running) && first.text < running.text) first = owedAt(rules, first.to, calendar)
+  const from = Math[first.text === running.text ? 'min' : 'max'](first.from, running.from)
+  return [...plans.filter(plan => !plan.first || plan.first.from < from), { rules, first: { ...first, from } }]
+}
+/** The periods that begin between two days, the latest first. */
+export const periodsIn = (plans: Plan[], from: string, to: string, calendar: Calendar): Period[] => {
+  const found: Period[] = []
+  const first = readMoment(from).getTime()
+  let period = plannedAt(plans, Math.min(Date.now(), at(readMoment(to), 1) - 1), calendar)
+  for (; period.from >= first && found.length < 500; period = plannedAt(plans, period.from - 1, calendar)) found.push(period)
+  return found
+}
+
+/** When people are reminded: at their time of day, the last working one before the deadline; else an hour before it. */
+export const reminderAt = (rules: ReportRule[], { from, deadline }: Period, calendar: Calendar): number | undefined => {
+  if (!isOn(rules, 'reminderWrite')) return
+  const [sameDay, dayBefore] = [0, -1].map(days => at(new Date(deadline), days, ruleValue(rules, 'reminderTime', '10:00')))
+  let moment = sameDay < deadline ? sameDay : dayBefore
+  const isDayEarly = deadline - moment >= 86_400_000
+  while (isSkipped(rules, dayText(moment), calendar)) moment = at(new Date(moment), -1, ruleValue(rules, 'reminderTime', '10:00'))
+  return isDayEarly || moment <= from ? deadline - 3_600_000 : moment
+}

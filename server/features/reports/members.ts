@@ -1,0 +1,60 @@
+import type { Period } from '~/model/rules/reportPeriods'
+import type { Office } from '../../core/office'
+import { kind } from '../../core/records'
+
+/** Who writes a kind of report, since when: those who are named, or everybody but some; colleagues who join later are among everybody. */
+export interface Members {
+  since: number
+  named?: number[]
+  leftOut?: number[]
+}
+/** Whoever has left still owes what was due before. */
+interface Stay {
+  organizationId: number
+  userId: number
+  from: number
+  to: number | null
+}
+
+export const openMembers = ({ staff, store, after }: Office) => {
+  const stays = kind<Stay>(store, 'report member', ['organizationId', 'userId'])
+  const seen = new Map<number, number>()
+
+  /** Notes who has come and gone. */
+  const keepUp = (organizationId: number) => {
+    const turn = staff.accounts.turn() + staff.memberships.turn()
+    if (seen.get(organizationId) === turn) return
+    store.atomic(() => {
+      const now = Date.now()
+      const before = stays.find({ organizationId })
+      const there = new Map(staff.people(organizationId).map(({ userId, joined }) => [userId, joined]))
+      for (const { id, userId, to } of before) if (to === null && !there.delete(userId)) stays.change(id, { to: now })
+      const known = new Set(before.map(({ userId }) => userId))
+      for (const [userId, joined] of there) stays.add({ organizationId, userId, from: known.has(userId) ? now : joined, to: null })
+    })
+    after(() => seen.set(organizationId, turn))
+  }
+
+  const among = ({ named, leftOut }: Members) => {
+    const [wanted, spared] = [named && new Set(named), new Set(leftOut)]
+    return (userId: number) => (wanted ? wanted.has(userId) : !spared.has(userId))
+  }
+
+  return {
+    keepUp,
+    asked: (lists: Members[]) => among(lists.at(-1)!),
+    /** Who owes a period, of all or of one: those who were asked when it was due, or are while it runs. */
+    owing(organizationId: number, lists: Members[], userId?: number) {
+      keepUp(organizationId)
+      const all = stays.find({ organizationId, userId })
+      const rules = lists.map(among)
+      return ({ deadline, to }: Period) => {
+        // The rules were changed before it was due.
+        if (deadline > to) return []
+        const time = Math.min(deadline, Date.now())
+        const isAsked = rules[Math.max(0, lists.findLastIndex(({ since }) => since <= time))]
+        return all.flatMap(stay => (stay.from <= time && (stay.to === null || stay.to > time) && isAsked(stay.userId) ? [stay.userId] : []))
+      }
+    },
+  }
+}

@@ -1,0 +1,131 @@
+import { unzipSync } from 'fflate'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { openTestOffice } from '~/tests/office'
+
+const [boss, head, tech, brand] = ['13800000001', '13800000002', '13800000003', '13800000004']
+let office: Awaited<ReturnType<typeof openTestOffice>>
+const at = (text: string) => vi.setSystemTime(new Date(`${text}:00+08:00`))
+beforeAll(async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  at('2026-11-02T08:00')
+  office = await openTestOffice()
+})
+afterAll(async () => {
+  await office.close()
+  vi.useRealTimers()
+})
+const idOf = (mobile: string) => office.account(mobile).id
+const ask = (who: string, method: string, path: string, body?: object) => office.as(who)(method, path, body)
+type Template = { id: number; reportType: number; templateRules: { code: string; value: string }[] }
+const templateOf = async (type: number): Promise<Template> => (await ask(boss, 'GET', 'report/template/list?')).data.records.find(({ reportType }: Template) => reportType === type)
+const members = async (type: number, ids: number[], changes: Record<string, string> = {}) => {
+  const { id, templateRules } = await templateOf(type)
+  const reportTemplateRules = templateRules.map(rule => ({ ...rule, value: changes[rule.code] ?? rule.value }))
+  expect((await ask(boss, 'PUT', `report/template/${id}/rule`, { reportTemplateRules, members: ids.map(objectId => ({ objectId })) })).msg).toBe('修改成功')
+}
+const write = async (who: string, type: number, period?: string) =>
+  ask(who, 'POST', 'report/submit', {
+    reportTemplateId: (await templateOf(type)).id, recipientUsers: [{ id: idOf(boss) }], period: period && new Date(`${period}T12:00:00+08:00`).getTime(),
+    reportParams: ['doneWork', 'nextPlan', 'content'].map(code => ({ code, value: '装台', name: code })),
+  })
+type Cycle = { reportDate: string; haveReportUsers: { name: string }[]; noReportUsers: { name: string }[] }
+const cycles = async (type: number, from: string, to: string) => {
+  const { id } = await templateOf(type)
+  const { data } = await ask(boss, 'GET', `statistics/report/type/list?templateId=${id}&startDate=${from} 00:00:00&endDate=${to} 23:59:59`)
+  const names = (people: { name: string }[]) => people.map(({ name }) => name).join()
+  return (data as Cycle[]).map(it => [it.reportDate.slice(5), names(it.haveReportUsers), names(it.noReportUsers)]).reverse()
+}
+const totals = async (type: number) => {
+  const { data } = await ask(boss, 'GET', 'statistics/report/type/total')
+  const { haveReport, noReport } = data.find((it: { reportTemplateVo: Template }) => it.reportTemplateVo.reportType === type)
+  return [haveReport, noReport]
+}
+
+test('each day is counted by whom it asked, whatever comes later', async () => {
+  await members(1, [tech, head].map(idOf))
+  at('2026-11-04T10:00')
+  await members(1, [tech, head, brand].map(idOf))
+  at('2026-11-05T10:00')
+  await members(1, [tech, brand].map(idOf))
+  at('2026-11-07T09:00')
+  // Saturday: Friday's is late, and nobody owes another one.
+  expect(await totals(1)).toEqual([0, 2])
+  expect((await write(tech, 1)).msg).toBe('提交成功')
+  expect(await totals(1)).toEqual([1, 1])
+  at('2026-11-09T10:00')
+  const offered = async () => (await ask(brand, 'GET', `report/template/${(await templateOf(1)).id}`)).data.periods.map(({ reportDate }: Cycle) => reportDate.slice(5)).slice(0, 4)
+  expect(await offered()).toEqual(['11-09', '11-06', '11-05', '11-04'])
+  expect((await write(brand, 1, '2026-11-05')).msg).toBe('提交成功')
+  expect(await offered()).toEqual(['11-09', '11-06', '11-04', '10-30'])
+  at('2026-11-10T12:00')
+  const { staff } = office.office
+  staff.memberships.remove(staff.memberships.first({ userId: idOf(brand) })!.id)
+  await office.office.clock.tick()
+  at('2026-11-11T15:00')
+  await members(1, [idOf(tech)], { reportEndCurrent: '1', reportEndTime: '10:00' })
+  at('2026-11-12T12:00')
+
+  expect(await cycles(1, '2026-11-01', '2026-11-12')).toEqual([
+    ['11-02', '', '林晓雯,周子昂'],
+    ['11-03', '', '林晓雯,周子昂'],
+    ['11-04', '', '林晓雯,周子昂,何雨桐'],
+    ['11-05', '何雨桐', '周子昂'],
+    ['11-06', '周子昂', '何雨桐'],
+    ['11-09', '', '周子昂,何雨桐'],
+    ['11-10', '', '周子昂'],
+    ['11-11', '', '周子昂'],
+    ['11-12', '', '周子昂'],
+  ])
+  const inbox = (await ask(boss, 'GET', 'report/recipient/list/me?')).data.records
+  expect(inbox.map(({ reportDate, reports: [{ reportDateInterval }] }: { reportDate: string; reports: { reportDateInterval: string }[] }) => [reportDate, reportDateInterval])).toEqual([
+    ['2026-11-09', '2026-11-05'],
+    ['2026-11-07', '2026-11-06'],
+  ])
+  const archive = async (day: string) => {
+    const url = `/api/v1/report/export?reportType=1&reportUserIds=${idOf(tech)},${idOf(brand)}&startDate=${day}%2000:00:00&endDate=${day}%2023:59:59`
+    const reply = await office.app.inject({ url, headers: { authorization: `Bearer ${office.token(boss)}` } })
+    return reply.headers['content-type'] === 'application/json; charset=utf-8' ? reply.json().msg : Object.keys(unzipSync(new Uint8Array(reply.rawPayload)))
+  }
+  expect([await archive('2026-11-05'), await archive('2026-11-06'), await archive('2026-11-09')]).toEqual([['何雨桐-日报.xlsx'], ['周子昂-日报.xlsx'], '所选时间内没有汇报'])
+})
+
+test('who joins writes too where only some are spared; a kind can be switched off', async () => {
+  const { staff } = office.office
+  const { organizationId } = staff.membership(idOf(boss), staff.organizationsOf(idOf(boss))[0].id)!
+  const all = staff.people(organizationId).map(({ userId }) => userId)
+  await members(4, all.filter(id => id !== idOf(boss)))
+  await members(10, [])
+  at('2026-11-13T09:00')
+  const { id: userId, mobile } = staff.addAccount({ mobile: '13700000099', name: '新同事' })
+  staff.memberships.add({ userId, organizationId, departmentId: null, roles: [], employeeType: 1, status: 0, joined: Date.now() })
+  expect(await totals(4)).toEqual([0, all.length])
+  expect((await cycles(4, '2026-11-12', '2026-11-13')).map(([, , missing]) => missing.includes('新同事'))).toEqual([false, true])
+  const kinds = async (who: string) => (await ask(who, 'GET', 'report/template/me')).data.map(({ reportType }: Template) => reportType)
+  expect([await kinds(mobile), (await kinds(boss)).includes(4)]).toEqual([[2, 3, 4, 5, 6, 7, 8, 9], false])
+})
+
+test('a late report needs leave; a reminder names its period', async () => {
+  const { id } = await templateOf(4)
+  const period = new Date('2026-11-12T00:00:00+08:00').getTime()
+  const remind = () => ask(boss, 'POST', 'report/remind', { reportTemplateId: id, remindUserIds: [idOf(tech)], period })
+  expect((await remind()).msg).toBe('提醒成功')
+  const [notice] = (await ask(tech, 'GET', 'message/notice/list?typeCode=NOTICE')).data.records
+  expect([notice.name, JSON.parse(notice.paramsJSON)]).toEqual(['请填写自主汇报（2026-11-12）', expect.objectContaining({ reportTemplateId: id, period })])
+  const everybody = office.office.staff.people((await ask(boss, 'GET', `report/template/${id}`)).data.organizationId).map(({ userId }) => userId)
+  await members(4, everybody, { allowRepairResult: '0' })
+  expect([(await remind()).msg, (await write(tech, 4, '2026-11-12')).msg, (await write(tech, 4)).msg]).toEqual(['已超过汇报截止时间', '已超过汇报截止时间', '提交成功'])
+})
+
+test('the archive has everybody, also two of one name, and figures that can be summed', async () => {
+  const { id } = await templateOf(5)
+  const { staff } = office.office
+  staff.accounts.change(idOf(head), { name: staff.accounts.get(idOf(tech))!.name })
+  for (const who of [tech, head])
+    await ask(who, 'POST', 'report/submit', { reportTemplateId: id, recipientUsers: [{ id: idOf(boss) }], reportParams: [{ code: 'daySales', value: '200', name: '' }, { code: 'dayVolume', value: '3', name: '' }] })
+  const url = `/api/v1/report/export?reportType=5&reportUserIds=${idOf(tech)},${idOf(head)}&startDate=2026-11-13%2000:00:00&endDate=2026-11-13%2023:59:59`
+  const files = unzipSync(new Uint8Array((await office.app.inject({ url, headers: { authorization: `Bearer ${office.token(boss)}` } })).rawPayload))
+  expect(Object.keys(files)).toEqual(['周子昂-营业报告.xlsx', `周子昂-营业报告-${idOf(head)}.xlsx`])
+  const sheet = unzipSync(files['周子昂-营业报告.xlsx'])
+  expect(new TextDecoder().decode(sheet['xl/worksheets/sheet1.xml'])).toContain('<v>200</v>')
+  expect(new TextDecoder().decode(sheet['xl/sharedStrings.xml'])).toContain('今日销售额(元)')
+})

@@ -1,0 +1,65 @@
+import type { ReportRule } from '~/model/records/reports'
+import { type Period, periodsIn, type Plan, plannedAt, replanned } from '~/model/rules/reportPeriods'
+import { reportKinds, rulesOf } from '~/model/rules/reports'
+import type { Office } from '../../core/office'
+import { kind, type Stored } from '../../core/records'
+import { type Members, openMembers } from './members'
+
+/** A kind of report in one company, with its rules and members since ever: a closed period is counted by its own. */
+export interface Template {
+  organizationId: number
+  reportType: number
+  plans: Plan[]
+  lists: Members[]
+}
+type Kept = Stored<Template>
+
+export const openTemplates = (office: Office) => {
+  const { store, staff, calendar } = office
+  const templates = kind<Template>(store, 'report template', ['organizationId reportType'])
+  const members = openMembers(office)
+  store.steps([
+    {
+      name: 'report templates know their past',
+      run: `UPDATE ${templates.table} SET data = json_object('organizationId', data -> 'organizationId', 'reportType', data -> 'reportType',
+              'plans', json_array(json_object('rules', data -> 'rules')),
+              'lists', json_array(json_patch('{"since":0}', json_object('named', data -> 'members'))))`,
+    },
+  ])
+
+  return {
+    get: templates.get,
+    all: () => templates.find(),
+    /** An office has a template of each kind from the first time it asks. */
+    of(organizationId: number): Kept[] {
+      const known = templates.find({ organizationId })
+      if (known.length === reportKinds.length) return known
+      return office.atomic(() =>
+        reportKinds.map(it => known.find(({ reportType }) => reportType === it.type) ?? templates.add({ organizationId, reportType: it.type, plans: [{ rules: rulesOf(it) }], lists: [{ since: 0 }] })),
+      )
+    },
+
+    rules: ({ plans }: Template) => plans.at(-1)!.rules,
+    periodAt: ({ plans }: Template, moment = Date.now()): Period => plannedAt(plans, moment, calendar),
+    periodsIn: ({ plans }: Template, from: string, to: string) => periodsIn(plans, from, to, calendar),
+
+    /** Who writes it now. */
+    asks: ({ lists }: Template) => members.asked(lists),
+    owing: ({ organizationId, lists }: Template, userId?: number) => members.owing(organizationId, lists, userId),
+    keepUp: members.keepUp,
+
+    change({ id, organizationId, plans, lists }: Kept, rules: ReportRule[], chosen: number[]) {
+      const now = Date.now()
+      const named = new Set(chosen)
+      const leftOut = staff.people(organizationId).flatMap(({ userId }) => (named.has(userId) ? [] : [userId]))
+      // Where few are spared, colleagues who join later write too.
+      const list = { since: now, ...(leftOut.length < named.size ? { leftOut } : { named: chosen }) }
+      const isSame = (one: object, other: object) => JSON.stringify(one) === JSON.stringify(other)
+      templates.change(id, {
+        plans: isSame(plans.at(-1)!.rules, rules) ? plans : replanned(plans, rules, now, calendar),
+        lists: isSame({ ...lists.at(-1), since: now }, list) ? lists : [...lists, list],
+      })
+    },
+  }
+}
+export type Templates = ReturnType<typeof openTemplates>
