@@ -256,6 +256,7 @@ export const scenes: Record<string, [thing: string, beside: string]> = {
   'empty/search': ['binoculars', 'question'],
   'empty/offline': ['wifi-slash', 'plugs'],
   'empty/nothing': ['coffee', 'leaf'],
+  'empty/customers': ['address-book', 'handshake'],
   'clockState/rule': ['compass', 'question'],
   'clockState/nodaka': ['couch', 'sun-horizon'],
   'other/shift': ['calendar-blank', 'clock'],

@@ -48,15 +48,3 @@ export const meetingApi = service<Replies, typeof meetingBodies>()('LO', {
   invitationRefuse: 'O: PUT meeting/refuse body',
   invitationRevoke: 'O: PUT meeting/revoke/{id}',
 })
-
-/** Customer contacts and their hand-over. */
-export const ownCustomApi = service()('LO', {
-  addowncustom: 'POST custom/own/add body',
-  querycustom: 'GET custom/own/list ?',
-  putowncustom: 'PUT custom/own/{id} body',
-  delowncustom: 'DELETE custom/own/{id}',
-  queryquantity: 'GET custom/own/quantity ?',
-  addinheritcustom: 'POST custom/own/inherit body',
-  queryinheritcustom: 'GET custom/own/inherit/list ?',
-  queryowninheritquantity: 'GET custom/own/inherit/quantity',
-})

@@ -116,6 +116,7 @@ const modules: Record<number, (it: Params) => Target> = {
     const [name, value] = devices[it.deviceType as number] ?? ['', '']
     return ['/pages/EquipmentIntegration/index', { data: { name, img: '', value, code: '' } }]
   },
+  110: it => [`/subpkgRoomClient/pages/resignInheritance/${it.inherits ? 'InheritDetail' : 'resignInheritance'}`],
 }
 const reminders: Record<number, (it: Params) => Target> = {
   31: () => ['/subpkg1/pages/clockIn/clockIn'],

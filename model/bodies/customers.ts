@@ -1,0 +1,30 @@
+import { z } from 'zod'
+import { count, id, ids, maybeId, moment, text } from '~/model/records/wire'
+
+const place = { organizationId: maybeId, projectId: maybeId }
+/** 1: one's own; 0: those of the organization. */
+const origin = count(0, 1)
+
+const customer = z.object({
+  ...place,
+  name: text(50, '请输入姓名！'),
+  phone: text(11, '请输入联系方式！'),
+  gender: count(0, 1),
+  belongCompany: text(100),
+  position: text(50),
+  comment: text(1000),
+})
+
+/** What the requests of `ownCustomApi` take. */
+export const customerBodies = {
+  addowncustom: customer,
+  putowncustom: customer,
+  querycustom: z.object({ ...place, origin, isOffice: count(0, 1), name: text(50) }),
+  queryquantity: z.object(place),
+  addinheritcustom: z.object({ ...place, customIds: ids, inheritUserId: id }),
+  queryinheritcustom: z.object({ ...place, origin }),
+}
+
+const filter = z.object({ ...place, startTime: moment, endTime: moment })
+/** What the requests of `dataCenterApi` take. */
+export const dataCenterBodies = { queryreport: filter, queryperform: filter }

@@ -1,0 +1,36 @@
+/** Somebody outside the company whom one of its people looks after. */
+export interface OwnCustom {
+  id: number
+  name: string
+  phone: string
+  /** 0 female, 1 male */
+  gender?: number
+  belongCompany: string
+  position: string
+  comment: string
+  /** Who looks after them, or did before leaving. */
+  ownerName: string
+}
+
+/** A hand-over as it was: later changes of the customer don't show here. */
+export interface CustomInheritance {
+  id: number
+  inheritUserId: number
+  inheritName: string
+  originalUserName: string
+  name: string
+  phone: string
+  gender?: number
+}
+
+export interface DataCenterReport {
+  orderTotal: number
+  /** Yuan. */
+  incomeTotal: number
+}
+
+export interface DataCenterPerformance {
+  performName: string
+  rondaName: string
+  performTime: string
+}

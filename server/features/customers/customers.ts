@@ -1,0 +1,99 @@
+import type { OwnCustom } from '~/model/records/customers'
+import { getDate } from '~/model/rules/days'
+import type { Office } from '../../core/office'
+import { kind, type Stored } from '../../core/records'
+import { codes, refuse } from '../../core/refusal'
+
+export interface Customer extends Omit<OwnCustom, 'id' | 'ownerName'> {
+  organizationId: number
+  /** Who looks after them. */
+  userId: number
+  /** 1: the owner has left the organization, and nobody has taken over yet. */
+  isOffice: 0 | 1
+  createTime: string
+  /** What a search looks through. */
+  words: string
+}
+
+/** Names and number as they were at the hand-over. */
+export interface HandOver {
+  organizationId: number
+  customerId: number
+  name: string
+  phone: string
+  gender?: number
+  originalUserId: number
+  originalUserName: string
+  inheritUserId: number
+  inheritName: string
+  /** Who decided it. */
+  userId: number
+  createTime: string
+}
+
+export const heirs = ['ROLE_ORGANIZATION_MANAGER', 'ROLE_PERSONNEL_MANAGER']
+/** Leads to what waits, or to what one has taken over. */
+const customerNotice = 110
+
+type Typed = Pick<Customer, 'name' | 'phone' | 'gender' | 'belongCompany' | 'position' | 'comment'>
+
+/** Customers, each with an owner; those of a leaver wait for the next one. */
+export const openCustomers = ({ store, staff, notices }: Pick<Office, 'store' | 'staff' | 'notices'>) => {
+  const customers = kind<Customer>(store, 'customer', ['userId organizationId', 'userId organizationId createTime', 'userId organizationId words', 'organizationId isOffice', 'organizationId'])
+  const deleted = kind<Customer & { customerId: number; deletedBy: number }>(store, 'deleted customer')
+  const handOvers = kind<HandOver>(store, 'customer hand-over', ['organizationId', 'inheritUserId organizationId'])
+  const nameOf = (userId: number) => staff.accounts.get(userId)?.name ?? ''
+
+  const written = ({ name, phone, gender, belongCompany, position, comment }: Typed) => ({
+    name, phone, gender, belongCompany, position, comment, words: `${name} ${phone} ${belongCompany}`,
+  })
+  const tell = (userIds: number[], organizationId: number, name: string, inherits: boolean) =>
+    notices.send(userIds, { typeCode: 'NOTICE', approvalType: customerNotice, name, organizationId, params: { inherits, createTime: Date.now() } })
+
+  // Whoever comes back finds those that nobody has taken over.
+  staff.onChange(userId =>
+    store.atomic(() => {
+      for (const { organizationId, isOffice, count } of customers.sums(['organizationId', 'isOffice'], [], { userId })) {
+        const hasLeft = staff.membership(userId, organizationId) ? 0 : 1
+        if (hasLeft === isOffice) continue
+        for (const { id } of customers.find({ userId, organizationId, isOffice })) customers.change(id, { isOffice: hasLeft })
+        if (hasLeft) tell(staff.holders(organizationId, ...heirs), organizationId, `${nameOf(userId)}已离职，有${count}位客户待分配`, false)
+      }
+    }),
+  )
+
+  return {
+    customers,
+    handOvers,
+    nameOf,
+
+    add: (typed: Typed, userId: number, organizationId: number, createTime = getDate()) =>
+      customers.add({ ...written(typed), userId, organizationId, isOffice: 0, createTime }),
+    change: (customer: Stored<Customer>, typed: Typed) => customers.change(customer.id, written(typed)),
+
+    /** Taken out of all lists, and kept. */
+    remove(customer: Stored<Customer>, deletedBy: number) {
+      deleted.add({ ...customer, customerId: customer.id, deletedBy })
+      customers.remove(customer.id)
+    },
+
+    handOver(ids: number[], inheritUserId: number, organizationId: number, userId: number) {
+      if (!staff.isActive(inheritUserId) || !staff.membership(inheritUserId, organizationId)) refuse('所选人员已不在该组织机构，请重新选择')
+      const inheritName = nameOf(inheritUserId)
+      const from = new Map<string, number>()
+      for (const id of ids) {
+        const customer = customers.get(id)
+        if (customer && customer.organizationId !== organizationId) refuse('权限不足', codes.noRight)
+        if (!customer?.isOffice) return refuse('所选客户已由他人跟进，请重新选择')
+        const { name, phone, gender, userId: originalUserId } = customer
+        const originalUserName = nameOf(originalUserId)
+        customers.change(id, { userId: inheritUserId, isOffice: 0 })
+        handOvers.add({ organizationId, customerId: id, name, phone, gender, originalUserId, originalUserName, inheritUserId, inheritName, userId, createTime: getDate() })
+        from.set(originalUserName, (from.get(originalUserName) ?? 0) + 1)
+      }
+      tell([inheritUserId], organizationId, `您继承了${[...from].map(([name, count]) => `${name}的${count}位客户`).join('、')}`, true)
+    },
+  }
+}
+
+export type Customers = ReturnType<typeof openCustomers>

@@ -1,0 +1,40 @@
+import { timestampToDateTimeString } from '~/model/rules/days'
+import type { Office } from '../../core/office'
+import type { Customers } from './customers'
+
+type Row = [name: string, phone: string, gender: number | undefined, belongCompany: string, position: string, comment?: string]
+
+const own: Record<string, Row[]> = {
+  何雨桐: [
+    ['沈嘉怡', '13655710236', 0, '江南日报社', '文化版记者', '首演前一周联系，喜欢后台探访的选题。'],
+    ['Marc Dubois', '13916880452', 1, '', '独立摄影师'],
+  ],
+  吕志远: [
+    ['周海宁', '13505712088', 1, '云栖国际旅行社', '采购经理', '每季度谈一次团体票，价格按座区。'],
+    ['苏文静', '13738146620', 0, '西溪湿地酒店', '市场总监'],
+    ['顾先生', '0571871234', undefined, '', ''],
+  ],
+  陈立远: [['高明远', '13805710019', 1, '省演出行业协会', '秘书长', '春季巡演的剧场由协会牵线。']],
+}
+/** Whose owner has left: some are handed over, the others wait. */
+const left: Row[] = [
+  ['范思齐', '13588030147', 0, '星河票务', '渠道主管', '合同每年三月续签。'],
+  ['卢国栋', '13857190063', 1, '东城剧院', '副经理'],
+  ['唐小棠', '13675880921', 0, '青禾少儿艺术中心', '校长', '寒暑假包场，至少提前两个月。'],
+  ['金先生', '13906510778', 1, '', ''],
+  ['Anna Weber', '13816029935', 0, '柏林青年剧团', '巡演统筹'],
+]
+
+/** Customers of some colleagues, and those that a former one left behind. */
+export const furnishCustomers = ({ staff }: Office, { add, handOver }: Customers) => {
+  const organizationId = staff.organizations.first({ name: '海澜演艺有限公司' })!.id
+  const id = (name: string) => staff.accounts.first({ name })!.id
+  const record = (userId: number, [name, phone, gender, belongCompany, position, comment = '']: Row, days = 90) =>
+    add({ name, phone, gender, belongCompany, position, comment }, userId, organizationId, timestampToDateTimeString(Date.now() - days * 86_400_000)).id
+
+  for (const [who, rows] of Object.entries(own)) for (const [at, row] of rows.entries()) record(id(who), row, 12 * (rows.length - 1 - at))
+  const former = staff.addAccount({ mobile: '13900000099', name: '贺明轩', state: 'left', isRealName: 1 }).id
+  const ids = left.map(row => record(former, row))
+  staff.changed(former)
+  handOver(ids.slice(0, 2), id('何雨桐'), organizationId, id('陈立远'))
+}

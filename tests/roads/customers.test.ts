@@ -1,0 +1,88 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { fieldsOf, kindOf } from '~/model/rules/applications'
+import { paramsOf } from '~/model/rules/templates'
+import { phones, top } from '../phone'
+
+const { as } = phones()
+const [boss, tech, brand] = ['13800000001', '13800000003', '13800000004']
+
+const press = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true }).click()
+const says = (page: Page, text: string) => page.getByRole('alert').getByText(text, { exact: true }).last().waitFor()
+const stored = (page: Page, key: string) => page.evaluate(key => JSON.parse(localStorage.getItem(`office.${key}`)!), key)
+const open = async (page: Page, entry: string) => {
+  await page.goto('/')
+  await page.getByRole('button', { name: '工作台' }).click()
+  await top(page).getByText(entry, { exact: true }).click()
+}
+
+/** Their departure is approved, and yesterday was the last day. */
+const leave = async (leaver: Page, manager: Page) => {
+  const yesterday = new Date(Date.now() - 86_400_000).toISOString().slice(0, 10)
+  const params = paramsOf(fieldsOf(kindOf(44)!), { department: [{ name: '舞台技术组' }], leaveOfficeDate: yesterday, leaveOfficeReason: 2, handover: '无' })
+  const body = { applicationType: 44, params, auditUser: [{ id: await stored(manager, 'userId') }] }
+  await leaver.evaluate(
+    async ([token, organization, text]) => {
+      await fetch('/api/v1/application/submit', { method: 'POST', headers: { 'content-type': 'application/json', authorization: `Bearer ${token}`, id: organization }, body: text })
+    },
+    [await stored(leaver, 'token'), String(await stored(leaver, 'OrganizingId')), JSON.stringify(body)],
+  )
+  await manager.goto('/subpkgApprove/pages/exaMine/exaMine')
+  await top(manager).getByText('我审批的', { exact: true }).click()
+  await top(manager).getByRole('button').filter({ hasText: '周子昂的离职申请' }).first().click()
+  await press(manager, '同意')
+  await says(manager, '审批通过')
+}
+
+test('a customer finds somebody new when their owner leaves', async () => {
+  const [owner, manager, successor] = [await as(tech), await as(boss), await as(brand)]
+  await owner.getByRole('button', { name: '通讯录' }).click()
+  await top(owner).getByText('添加客户').click()
+  await press(owner, '确认添加')
+  await says(owner, '请输入姓名！')
+  await top(owner).getByLabel('姓名').fill('沈灯光')
+  await press(owner, '确认添加')
+  await says(owner, '请输入联系方式！')
+  await top(owner).getByLabel('联系方式').fill('13588001122')
+  await top(owner).getByText('性别').click()
+  await owner.getByRole('radio', { name: '男' }).click()
+  await owner.getByRole('dialog').getByRole('button', { name: '确定' }).click()
+  await press(owner, '确认添加')
+  await says(owner, '添加成功！')
+  await open(owner, '客户联系')
+  await top(owner).getByText('沈灯光').waitFor()
+  expect(await top(owner).locator('.figures').innerText()).toMatch(/1\s*客户总数\s*1\s*今日新增/)
+
+  await leave(owner, manager)
+  await open(manager, '离职继承')
+  await top(manager).getByText('有离职成员的客户待分配').waitFor()
+  await press(manager, '去分配')
+  await press(manager, '确认分配')
+  await says(manager, '请选择分配成员！')
+  await press(manager, '选择分配成员')
+  await top(manager).getByRole('checkbox', { name: '选择市场营销部' }).click()
+  await press(manager, '确认选择')
+  await says(manager, '重新选择，请勿选择部门！')
+  // The picker closes, and opens by itself.
+  await top(manager).getByText('可分配成员').waitFor()
+  await top(manager).getByRole('searchbox').fill('何雨桐')
+  await top(manager).getByRole('searchbox').press('Enter')
+  await top(manager).getByText('何雨桐', { exact: true }).click()
+  await press(manager, '确认选择')
+  await press(manager, '确认分配')
+  await says(manager, '请选择要分配的客户！')
+  await top(manager).getByRole('checkbox', { name: /沈灯光/ }).click()
+  await press(manager, '确认分配')
+  await says(manager, '分配成功！')
+  await top(manager).getByRole('checkbox', { name: /沈灯光/ }).waitFor({ state: 'detached' })
+
+  await open(successor, '离职继承')
+  await top(successor).getByText('查看详情').click()
+  await top(successor).getByText('周子昂').waitFor()
+  await successor.goto('/subpkgRoomClient/pages/customerContact/myclient')
+  const card = top(successor).locator('.card').filter({ hasText: '沈灯光' })
+  await card.getByLabel('更多').click()
+  await successor.getByRole('menuitem', { name: '删除' }).click()
+  await says(successor, '删除成功！')
+  await card.waitFor({ state: 'detached' })
+})
