@@ -100,6 +100,7 @@ const member: z.ZodType<Member> = z.lazy(() =>
   }),
 )
 const members = z.array(member).max(50_000).nullish()
+const memberChanges = z.object({ came: members, went: members }).optional()
 const params = z.array(z.object({ code: text(80), value: text(100), name: text(100), description: text(300) })).max(60)
 
 const cycle = z.object({
@@ -152,6 +153,8 @@ export const attendanceBodies = {
     ruleCommutingParams: params.nullish(),
     ruleMembers: members,
     ruleWhiteList: members,
+    /** Counts before the lists, which may be older than another manager's change. */
+    changed: z.object({ ruleMembers: memberChanges, ruleWhiteList: memberChanges }).nullish(),
     clockShifts: z.array(shift).max(50).nullish(),
   }),
 

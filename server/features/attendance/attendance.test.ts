@@ -178,14 +178,25 @@ test('who joins a department of a rule is covered, also after the rule was chang
 
   memberships.change(membership(joining.id, organizationId)!.id, { departmentId: objectId })
   expect(await rulesOf(joining.mobile)).toContain('票务')
-  const listed = async () => (await manager('GET', `clock/rule/list?ruleId=${made.id}`)).data.records[0].ruleMembers.map((member: { objectName: string }) => member.objectName)
-  expect(await listed(), 'the schedule has a row for them').toEqual(['票务组', head.name, joining.name])
-  expect(await manager('PUT', `clock/rule/${made.id}`, { name: '票务考勤', ruleMembers })).toMatchObject({ code: 0 })
-  expect(await rulesOf(joining.mobile)).toContain('票务考勤')
+  const listed = async () => (await manager('GET', `clock/rule/list?ruleId=${made.id}`)).data.records[0].ruleMembers.map((member: { objectName: string }) => member.objectName).sort()
+  expect(await listed(), 'the schedule has a row for them').toEqual(['票务组', head.name, joining.name].sort())
+  // Two managers had the rule open: each sends the list as they saw it, with their own change.
+  const [ann, ben] = ['13900000005', '13900000006'].map(mobile => ({ objectType: 4, objectId: office.account(mobile).id }))
+  for (const came of [[ann], [ben]])
+    expect(await manager('PUT', `clock/rule/${made.id}`, { name: '票务考勤', ruleMembers: [...ruleMembers, ...came], changed: { ruleMembers: { came, went: [] } } })).toMatchObject({ code: 0 })
+  for (const mobile of [joining.mobile, '13900000005', '13900000006']) expect(await rulesOf(mobile), mobile).toContain('票务考勤')
   expect(await rulesOf(colleague)).not.toContain('票务考勤')
+  await manager('PUT', `clock/rule/${made.id}`, { changed: { ruleMembers: { came: [{ objectType: 4, objectId: office.account(colleague).id }], went: [ann, { objectType: 4, objectId: joining.id }] } } })
+  expect(await rulesOf(colleague)).toContain('票务考勤')
+  for (const mobile of [joining.mobile, '13900000005']) expect(await rulesOf(mobile)).not.toContain('票务考勤')
 
-  memberships.remove(membership(head.id, organizationId)!.id)
-  expect(await listed()).toEqual(['票务组', joining.name])
+  // Whoever goes to another department leaves its rule, though the list once named them.
+  memberships.change(membership(head.id, organizationId)!.id, { departmentId: departments.first({ organizationId, name: '舞台技术组' })!.id })
+  expect(await rulesOf(head.mobile)).not.toContain('票务考勤')
+  memberships.remove(membership(office.account(colleague).id, organizationId)!.id)
+  const { name } = office.account('13900000006')
+  expect(await listed()).toEqual(['票务组', name].sort())
+  expect((await manager('DELETE', `clock/rule/${made.id}`)).msg).toBe(`删除成功，${name}现在没有打卡规则`)
 })
 
 test('two managers can\'t give a day two sets of times, nor take the last one away', async () => {

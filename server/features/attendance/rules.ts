@@ -1,24 +1,20 @@
 import type { output } from 'zod'
 import type { attendanceBodies, MemberBody, ShiftBody } from '~/model/bodies/attendance'
-import type { ClockInterval, ClockRule, ClockShift, ClockShiftCycle, RuleMember, SpecialDate } from '~/model/records/attendance'
-import { type Employed, flatMembers, isSpared, minutesOf, ruleFor } from '~/model/rules/attendance'
+import type { ClockInterval, ClockRule, ClockShift, ClockShiftCycle, SpecialDate } from '~/model/records/attendance'
+import { type Employed, isSpared, minutesOf, ruleFor } from '~/model/rules/attendance'
 import { outsideParams } from '~/model/rules/clockRules'
 import { getFormattedDate } from '~/model/rules/days'
 import { areInOrder, daysOf } from '~/model/rules/workTimes'
 import type { Office } from '../../core/office'
 import { kind, nextId, type Stored } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
+import { type Bound, keyOf, type Member, openMembers } from './members'
 
-type Member = RuleMember & { /** Under the rule from this moment on, in ms. */ since: number }
-export interface KeptRule extends ClockRule {
+export interface KeptRule extends ClockRule, Bound {
   id: number
   organizationId: number
   ruleMembers: Member[]
-  ruleWhiteList: RuleMember[]
-  /** People of chosen departments who were left out. */
-  leftOut: number[]
-  /** Whom the white list spared until lately. */
-  unspared?: Member[]
+  ruleWhiteList: Member[]
 }
 type Body<Name extends keyof typeof attendanceBodies> = output<(typeof attendanceBodies)[Name]>
 
@@ -54,14 +50,20 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
   const rules = kind<KeptRule>(store, 'clockRule', ['organizationId', 'clockShifts[].id', 'clockShiftCycles[].id'])
   store.steps([{ name: 'scheduled shifts', run: 'CREATE TABLE shift_day (ruleId INTEGER, userId INTEGER, date TEXT, shiftId INTEGER, PRIMARY KEY (ruleId, userId, date)) WITHOUT ROWID' }])
   const { query } = store
+  const members = openMembers(staff)
+  const { departmentsOf } = members
+  store.steps([
+    {
+      name: 'people of a rule by their departments',
+      run() {
+        for (const { id, organizationId, ruleMembers, ruleWhiteList } of rules.find()) {
+          const { leftOut: _, ...own } = members.settled(ruleMembers, organizationId)
+          rules.change(id, { ...own, ruleWhiteList: members.settled(ruleWhiteList, organizationId).ruleMembers })
+        }
+      },
+    },
+  ])
 
-  const keyOf = ({ objectType, objectId }: RuleMember) => `${Number(objectType) === 4 ? 4 : 3}:${objectId}`
-
-  const departmentsOf = (organizationId: number, departmentId: number | null | undefined) => {
-    const found: number[] = []
-    for (let at = departmentId ?? undefined; at && at !== organizationId; at = staff.departments.get(at)?.parentId) found.push(at)
-    return [...found, organizationId]
-  }
   const employed = (userId: number, organizationId: number): (Employed & { joined: number }) | undefined => {
     const place = staff.membership(userId, organizationId)
     return place && staff.isActive(userId) ? { id: userId, departments: departmentsOf(organizationId, place.departmentId), joined: place.joined } : undefined
@@ -73,49 +75,8 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
     return found?.organizationId === organizationId ? found : refuse('打卡规则不存在', codes.notFound)
   }
 
-  /** Names come from the office's own books; who isn't there can't be bound. */
-  const membersFrom = (given: MemberBody[] | null | undefined, organizationId: number, before: Member[] = []) => {
-    const known = new Map(before.map(member => [keyOf(member), member]))
-    const found = new Map<string, Member>()
-    for (const member of flatMembers(given as RuleMember[])) {
-      const id = Number(member.objectId)
-      const isPerson = Number(member.objectType) === 4
-      const name = isPerson
-        ? staff.membership(id, organizationId) && staff.accounts.get(id)?.name
-        : id === organizationId
-          ? staff.organizations.get(id)?.name
-          : staff.departments.first({ organizationId, id })?.name
-      if (!name) continue
-      const made = { objectType: isPerson ? 4 : 3, objectId: id, objectName: name, since: Date.now() }
-      found.set(keyOf(made), { ...made, since: known.get(keyOf(made))?.since ?? made.since })
-    }
-    return [...found.values()]
-  }
-
-  /** A list with people below its departments means just those; who joins a department later comes along. */
-  const leftOutOf = (members: Member[], organizationId: number) => {
-    const departments = new Set(members.filter(({ objectType }) => objectType !== 4).map(({ objectId }) => Number(objectId)))
-    if (!departments.size) return []
-    const named = new Set(members.filter(({ objectType }) => objectType === 4).map(({ objectId }) => Number(objectId)))
-    const below = staff.people(organizationId).filter(place => departmentsOf(organizationId, place.departmentId).some(id => departments.has(id)))
-    return below.some(({ userId }) => named.has(userId)) ? below.map(({ userId }) => userId).filter(id => !named.has(id)) : []
-  }
-
-  /** Whoever has joined a department since the last change stays covered, though no list names them. */
-  const stillLeftOut = (members: Member[], { organizationId, ruleMembers, leftOut }: KeptRule) => {
-    const joined = new Set(leftOutOf(ruleMembers, organizationId).filter(id => !leftOut.includes(id)))
-    return leftOutOf(members, organizationId).filter(id => !joined.has(id))
-  }
-
-  /** Only days that aren't over ask since when somebody has to clock again. */
-  const unsparedBy = (whiteList: RuleMember[], { ruleWhiteList, unspared = [] }: KeptRule): Member[] => {
-    const listed = new Set(whiteList.map(keyOf))
-    const gone = ruleWhiteList.filter(member => !listed.has(keyOf(member))).map(member => ({ ...member, since: Date.now() }))
-    return [...unspared.filter(({ since }) => since > Date.now() - 2 * 86_400_000), ...gone]
-  }
-
-  const refuseDoubles = (members: Member[], organizationId: number, own?: number) => {
-    const wanted = new Set(members.map(keyOf))
+  const refuseDoubles = ({ ruleMembers }: Bound, organizationId: number, own?: number) => {
+    const wanted = new Set(ruleMembers.map(keyOf))
     const double = of(organizationId)
       .filter(({ id, clockType }) => id !== own && clockType !== outside)
       .flatMap(({ ruleMembers }) => ruleMembers)
@@ -157,9 +118,9 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
 
     create(body: Body<'addRule'>, organizationId: number) {
       const { clockType } = body
-      const members = membersFrom(body.ruleMembers, organizationId)
-      if (!members.length) refuse('请选择打卡人员')
-      refuseDoubles(members, organizationId)
+      const bound = members.bound(body.ruleMembers, organizationId)
+      if (!bound.ruleMembers.length) refuse('请选择打卡人员')
+      refuseDoubles(bound, organizationId)
       body.clockShifts.forEach((shift, at) => checkShift(shift, clockType, body.clockShifts.slice(0, at)))
       const needsClock = body.ruleCommutingParams.find(({ code }) => code === holidaySwitch)?.value === '1'
       const made = rules.add({
@@ -172,9 +133,8 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
         selfChooseShift: body.selfChooseShift,
         festivalHolidayNoClock: needsClock ? 0 : 1,
         ruleCommutingParams: body.ruleCommutingParams,
-        ruleMembers: members,
-        leftOut: leftOutOf(members, organizationId),
-        ruleWhiteList: membersFrom(body.ruleWhiteList, organizationId),
+        ...bound,
+        ruleWhiteList: members.spared([], { came: body.ruleWhiteList }, organizationId),
         clockPositions: [],
         clockShifts: [],
         clockShiftCycles: [],
@@ -194,20 +154,26 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
     update(known: Stored<KeptRule>, body: Body<'putClockAll'>) {
       const { organizationId } = known
       const isOutside = known.clockType === outside
-      const members = body.ruleMembers === undefined ? known.ruleMembers : membersFrom(body.ruleMembers, organizationId, it.current(known).ruleMembers)
-      if (!members.length) refuse(isOutside ? '可见范围不能为空' : '请选择打卡人员')
-      if (!isOutside) refuseDoubles(members, organizationId, known.id)
+      const { ruleMembers, ruleWhiteList, changed } = body
+      const bound = changed?.ruleMembers
+        ? members.rebound(known, changed.ruleMembers, organizationId)
+        : ruleMembers === undefined
+          ? undefined
+          : members.bound(ruleMembers, organizationId, members.whole(known, organizationId))
+      if (bound && !bound.ruleMembers.length) refuse(isOutside ? '可见范围不能为空' : '请选择打卡人员')
+      if (bound && !isOutside) refuseDoubles(bound, organizationId, known.id)
       const [workdays] = known.clockType === 4 ? (body.clockShifts ?? []) : []
       if (workdays) checkShift(workdays, 4)
-      const whiteList = body.ruleWhiteList === undefined ? known.ruleWhiteList : membersFrom(body.ruleWhiteList, organizationId)
       const given = new Map(body.ruleCommutingParams?.map(param => [param.code, param]))
       return rules.change(known.id, {
         name: body.name || known.name,
         selfChooseShift: body.selfChooseShift ?? known.selfChooseShift,
-        ruleMembers: members,
-        leftOut: body.ruleMembers === undefined ? known.leftOut : isOutside ? [] : stillLeftOut(members, known),
-        ruleWhiteList: whiteList,
-        unspared: unsparedBy(whiteList, known),
+        ...bound,
+        ...(changed?.ruleWhiteList
+          ? { ruleWhiteList: members.spared(known.ruleWhiteList, changed.ruleWhiteList, organizationId) }
+          : ruleWhiteList === undefined
+            ? {}
+            : { ruleWhiteList: members.spared([], { came: ruleWhiteList }, organizationId) }),
         ruleCommutingParams: known.ruleCommutingParams.map(param => given.get(param.code) ?? param),
         ...(workdays ? { clockShifts: [shiftFrom(workdays, known.id, known.clockShifts.find(({ isWorkday }) => isWorkday))] } : {}),
       })
@@ -215,10 +181,15 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
 
     setHolidays: (known: Stored<KeptRule>, isFree: boolean) => rules.change(known.id, { festivalHolidayNoClock: isFree ? 1 : 0 }),
 
+    /** Answers who is left without any. */
     remove(known: Stored<KeptRule>) {
-      if (known.clockType === outside) refuse('外出打卡规则不能删除')
-      rules.remove(known.id)
-      query('DELETE FROM shift_day WHERE ruleId = ? AND date > ?').run(known.id, getFormattedDate())
+      const { id, organizationId, clockType } = known
+      if (clockType === outside) refuse('外出打卡规则不能删除')
+      const people = it.covered(known)
+      rules.remove(id)
+      query('DELETE FROM shift_day WHERE ruleId = ? AND date > ?').run(id, getFormattedDate())
+      const others = of(organizationId)
+      return people.filter(({ userId, departmentId }) => !ruleFor({ id: userId, departments: departmentsOf(organizationId, departmentId) }, others).commute).map(({ account }) => account.name)
     },
 
     // ——— Shifts, cycles, schedule
@@ -272,11 +243,10 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
       const { commute, outside: elsewhere } = ruleFor(person, of(organizationId))
       return { commute, outside: elsewhere, since: commute && it.since(person, commute), isSpared: !!commute && isSpared(commute, person) }
     },
-    since({ id, departments, joined }: Employed & { joined: number }, { ruleMembers, unspared = [] }: KeptRule) {
+    since({ id, departments, joined }: Employed & { joined: number }, { ruleMembers, arrived }: KeptRule) {
       const own = ruleMembers.find(member => member.objectType === 4 && Number(member.objectId) === Number(id))
       const near = own ?? departments.flatMap(department => ruleMembers.find(member => member.objectType !== 4 && Number(member.objectId) === Number(department)) ?? [])[0]
-      const again = unspared.filter(({ objectType, objectId }) => (objectType === 4 ? [id] : departments).some(other => Number(other) === Number(objectId)))
-      return Math.max(near?.since ?? 0, joined, ...again.map(member => member.since))
+      return Math.max(near?.since ?? 0, arrived?.[Number(id)] ?? 0, joined)
     },
     /** With the people of now: without those who have left, with those who joined a listed department since. */
     current(known: Stored<KeptRule>): Stored<KeptRule> {
@@ -287,8 +257,8 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
         const person = listed.has(keyOf(member)) ? undefined : employed(userId, organizationId)
         return person ? [{ ...member, since: it.since(person, known) }] : []
       })
-      const members = [...ruleMembers, ...joined]
-      return { ...known, ruleMembers: membersFrom(members as MemberBody[], organizationId, members), ruleWhiteList: membersFrom(ruleWhiteList as MemberBody[], organizationId) }
+      const there = (list: Member[]) => members.from(list as MemberBody[], organizationId, list)
+      return { ...known, ruleMembers: there([...ruleMembers, ...joined]), ruleWhiteList: there(members.whole({ ruleMembers: ruleWhiteList }, organizationId)) }
     },
     /** Everybody whom this rule asks to clock in. */
     covered: (known: Stored<KeptRule>) => {

@@ -68,7 +68,11 @@ export const serveRules = ({ office, serve }: Rooms, rules: Rules) => {
       rules.update(managed(asked, asked.params.id), read.success ? read.data : refuse('提交的内容有误'))
       return done('修改成功')
     },
-    delRule: asked => (rules.remove(managed(asked, asked.params.id)), done('删除成功')),
+    delRule(asked) {
+      const alone = rules.remove(managed(asked, asked.params.id))
+      const names = alone.length > 3 ? `${alone.slice(0, 3).join('、')}等${alone.length}人` : alone.join('、')
+      return done(names ? `删除成功，${names}现在没有打卡规则` : '删除成功')
+    },
     putHolidays(asked) {
       const { isHolidayNoClock } = asked.query as { isHolidayNoClock?: string }
       rules.setHolidays(managed(asked, asked.params.ruleId), isHolidayNoClock === '1')

@@ -7,9 +7,9 @@ test('only what was changed is sent of a saved rule', () => {
   const [ann, ben] = [{ objectType: 4, objectId: 7, objectName: 'Ann' }, { objectType: 4, objectId: '8', objectName: 'Ben' }]
   const before = { ...ruleTemplate(), id: 1, ruleMembers: [ann, ben], clockShifts: [{ id: 3, week: '1' }] } as unknown as ClockRule
   const same = { ...before, ruleMembers: [{ ...ben, objectId: 8 }, ann], ruleWhiteList: [] }
-  expect(changesOf(before, same)).toEqual({ clockType: 1, ruleCommutingParams: [] })
+  expect(changesOf(before, same)).toEqual({ clockType: 1, changed: {}, ruleCommutingParams: [] })
 
   const [photo, ...others] = before.ruleCommutingParams
-  const changed = { ...same, clockType: 4, name: '新', ruleMembers: [ann], clockShifts: [{ id: 3, week: '2', clockShiftTimeIntervals: [] }], ruleCommutingParams: [{ ...photo, value: '1' }, ...others] }
-  expect(changesOf(before, changed as never)).toEqual({ clockType: 4, name: '新', ruleMembers: [ann], clockShifts: changed.clockShifts, ruleCommutingParams: [{ ...photo, value: '1' }] })
+  const changed = { ...same, clockType: 4, name: '新', ruleMembers: [ann], changed: { ruleMembers: { came: [], went: [ben] } }, clockShifts: [{ id: 3, week: '2', clockShiftTimeIntervals: [] }], ruleCommutingParams: [{ ...photo, value: '1' }, ...others] }
+  expect(changesOf(before, changed as never)).toEqual({ clockType: 4, name: '新', ruleMembers: [ann], changed: { ruleMembers: { came: [], went: [ben] } }, clockShifts: changed.clockShifts, ruleCommutingParams: [{ ...photo, value: '1' }] })
 })

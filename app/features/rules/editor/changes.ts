@@ -6,10 +6,19 @@ const parts = ['name', 'selfChooseShift', 'ruleMembers', 'ruleWhiteList'] as con
 export const keyOf = ({ objectId, objectType }: RuleMember) => `${objectId}-${objectType}`
 const plain = (value: unknown) => JSON.stringify(Array.isArray(value) ? flatMembers(value as RuleMember[]).map(keyOf).sort() : (value ?? []))
 
+/** Who was ticked and unticked here. */
+export const membersChange = (before: RuleMember[] | null | undefined, now: RuleMember[] | null | undefined) => {
+  const lists = [before, now].map(flatMembers)
+  const [known, wanted] = lists.map(list => new Set(list.map(keyOf)))
+  return { came: lists[1].filter(member => !known.has(keyOf(member))), went: lists[0].filter(member => !wanted.has(keyOf(member))) }
+}
+const lists = ['ruleMembers', 'ruleWhiteList'] as const
+
 /** What the editor's button sends of a saved rule: the rest may be another manager's by now. */
 export const changesOf = (before: ClockRule, now: Omit<Draft, 'id'>) => ({
   clockType: now.clockType,
   ...Object.fromEntries(parts.filter(part => plain(before[part]) !== plain(now[part])).map(part => [part, now[part]])),
+  changed: Object.fromEntries(lists.filter(part => plain(before[part]) !== plain(now[part])).map(part => [part, membersChange(before[part], now[part])])),
   // Other types change their times on pages of their own.
   ...(now.clockType === 4 && JSON.stringify(before.clockShifts) !== JSON.stringify(now.clockShifts) ? { clockShifts: now.clockShifts } : {}),
   ruleCommutingParams: now.ruleCommutingParams.filter(({ code, value }) => value !== settingOf(before, code, '')),

@@ -1,0 +1,108 @@
+import type { MemberBody } from '~/model/bodies/attendance'
+import type { RuleMember } from '~/model/records/attendance'
+import { flatMembers } from '~/model/rules/attendance'
+import type { Office } from '../../core/office'
+
+export type Member = RuleMember & { /** Under the rule from this moment on, in ms. */ since: number }
+/** What a manager ticked and unticked: the rest may be another manager's work by now. */
+export interface MemberChanges {
+  came?: MemberBody[] | null
+  went?: MemberBody[] | null
+}
+/** Whom a rule binds. Only who was picked by themselves has an entry: the others come and go with their department. */
+export interface Bound {
+  ruleMembers: Member[]
+  /** People of these departments whom the rule doesn't mean. */
+  leftOut: number[]
+  /** Who came to the rule later than their department did, and when. */
+  arrived?: Record<number, number>
+}
+
+const isPerson = ({ objectType }: RuleMember) => Number(objectType) === 4
+export const keyOf = (member: RuleMember) => `${isPerson(member) ? 4 : 3}:${member.objectId}`
+
+export const openMembers = (staff: Office['staff']) => {
+  /** The nearest first, up to the organization itself. */
+  const departmentsOf = (organizationId: number, departmentId: number | null | undefined) => {
+    const found: number[] = []
+    for (let at = departmentId ?? undefined; at && at !== organizationId; at = staff.departments.get(at)?.parentId) found.push(at)
+    return [...found, organizationId]
+  }
+
+  /** Names come from the office's own books; who isn't there can't be bound. */
+  const from = (given: MemberBody[] | null | undefined, organizationId: number, before: Member[] = []) => {
+    const now = Date.now()
+    const known = new Map(before.map(member => [keyOf(member), member.since]))
+    const found = new Map<string, Member>()
+    for (const member of flatMembers(given as RuleMember[])) {
+      const id = Number(member.objectId)
+      const name = isPerson(member)
+        ? staff.membership(id, organizationId) && staff.accounts.get(id)?.name
+        : id === organizationId
+          ? staff.organizations.get(id)?.name
+          : staff.departments.first({ organizationId, id })?.name
+      const key = keyOf(member)
+      if (name) found.set(key, { objectType: isPerson(member) ? 4 : 3, objectId: id, objectName: name, since: known.get(key) ?? now })
+    }
+    return [...found.values()]
+  }
+
+  /** Everybody below the listed departments, with the nearest of these. */
+  const below = (members: Member[], organizationId: number) => {
+    const listed = new Map(members.filter(member => !isPerson(member)).map(member => [Number(member.objectId), member]))
+    const found = new Map<number, Member>()
+    if (!listed.size) return found
+    for (const { userId, departmentId } of staff.people(organizationId)) {
+      const near = departmentsOf(organizationId, departmentId).find(id => listed.has(id))
+      if (near) found.set(userId, listed.get(near)!)
+    }
+    return found
+  }
+
+  /** The list with everybody whom its departments mean. */
+  const whole = ({ ruleMembers, leftOut = [], arrived = {} }: Partial<Bound> & Pick<Bound, 'ruleMembers'>, organizationId: number) => {
+    const without = new Set(leftOut)
+    const people = [...below(ruleMembers, organizationId)].filter(([id]) => !without.has(id))
+    const members = people.map(([id, { since }]): Member => ({ objectType: 4, objectId: id, objectName: staff.accounts.get(id)?.name, since: Math.max(since, arrived[id] ?? 0) }))
+    return [...new Map([...members, ...ruleMembers].map(member => [keyOf(member), member])).values()]
+  }
+
+  const settled = (members: Member[], organizationId: number): Bound => {
+    const inside = below(members, organizationId)
+    const named = new Map(members.filter(isPerson).map(({ objectId, since }) => [Number(objectId), since]))
+    return {
+      ruleMembers: members.filter(member => !isPerson(member) || !inside.has(Number(member.objectId))),
+      leftOut: [...inside.keys()].filter(id => !named.has(id)),
+      arrived: Object.fromEntries([...inside].flatMap(([id, { since }]) => ((named.get(id) ?? 0) > since ? [[id, named.get(id)!]] : []))),
+    }
+  }
+
+  const changed = (before: Member[], { came, went }: MemberChanges, organizationId: number) => {
+    const gone = new Set(flatMembers(went as RuleMember[]).map(keyOf))
+    const all = new Map([...whole({ ruleMembers: from(came, organizationId) }, organizationId), ...before].map(member => [keyOf(member), member]))
+    return [...all.values()].filter(member => !gone.has(keyOf(member)))
+  }
+
+  return {
+    departmentsOf,
+    from,
+    whole,
+    settled,
+
+    /** A list that names somebody below its departments means just those, one of departments alone everybody. */
+    bound(given: MemberBody[] | null | undefined, organizationId: number, before?: Member[]): Bound {
+      const members = from(given, organizationId, before)
+      const inside = below(members, organizationId)
+      return settled(members.some(member => isPerson(member) && inside.has(Number(member.objectId))) ? members : whole({ ruleMembers: members }, organizationId), organizationId)
+    },
+    rebound: (known: Bound, changes: MemberChanges, organizationId: number) => settled(changed(whole(known, organizationId), changes, organizationId), organizationId),
+
+    /** A white list leaves nobody out: a department that isn't spared whole gives way to those of it who are. */
+    spared(before: Member[], changes: MemberChanges, organizationId: number) {
+      const members = changed(whole({ ruleMembers: before }, organizationId), changes, organizationId)
+      const named = new Set(members.filter(isPerson).map(({ objectId }) => Number(objectId)))
+      const broken = new Set(staff.people(organizationId).flatMap(({ userId, departmentId }) => (named.has(userId) ? [] : departmentsOf(organizationId, departmentId))))
+      return settled(members.filter(member => isPerson(member) || !broken.has(Number(member.objectId))), organizationId).ruleMembers
+    },
+  }
+}
