@@ -5,6 +5,7 @@ import { openPage, topPage } from '~/app/frame/pages'
 import { fetchFile, send, sendBody, sendFile, TransferError } from '~/app/frame/http'
 import { storage } from '~/app/frame/storage'
 import { codeTexts, isEnded, isExplained } from './codes'
+import { officeTime } from './officeTime'
 import { endSession } from './session'
 import { util } from './util'
 
@@ -79,15 +80,16 @@ export const request = async (line: Line, path: string, data?: Query): Promise<E
   const body = line.takes === 'body' ? (data ?? {}) : undefined
   const what = line.method !== 'GET' && isOwnOffice() ? `${line.method} ${url} ${JSON.stringify(body)}` : ''
   const once = what && nameOf(what)
+  const sent = Date.now()
   try {
-    const reply = envelope(
-      await send(url, {
-        method: line.method,
-        headers: { ...headers(line), ...(once ? { once } : {}) },
-        data: body,
-        timeout: 20_000,
-      }),
-    )
+    const answer = await send(url, {
+      method: line.method,
+      headers: { ...headers(line), ...(once ? { once } : {}) },
+      data: body,
+      timeout: 20_000,
+    })
+    officeTime.hear(answer.headers?.get('office-time'), sent)
+    const reply = envelope(answer)
     if (once) lost = undefined
     if (reply.code) setTimeout(hide, 500)
     else hide()

@@ -2,6 +2,7 @@
 export interface Reply<T = unknown> {
   status: number
   data: T
+  headers?: Headers
 }
 
 /** What arrives in place of a reply: no network, no answer in time, or given up by the caller. */
@@ -72,7 +73,7 @@ export const send = async <T>(
     body: data === undefined ? undefined : JSON.stringify(data),
     signal: AbortSignal.timeout(timeout),
   }).then(
-    async reply => ({ status: reply.status, data: parsed(await reply.text()) as T }),
+    async reply => ({ status: reply.status, data: parsed(await reply.text()) as T, headers: reply.headers }),
     error => {
       throw new TransferError(error?.name === 'TimeoutError' ? 'timeout' : 'network')
     },

@@ -16,7 +16,13 @@ test('the clock follows the windows of a rule while it stays open, into the next
   let isWorkday = true
   // An office that tells of the rule and the calendar alone.
   const answers: [path: string, data: () => unknown][] = [['clock/rule/match/me', () => [rule]], ['clock/check', () => isWorkday], ['calendar/range', () => []], ['attendance/area/me', () => ({ records: [] })]]
-  for (const [path, data] of answers) await page.route(`**/api/v1/${path}**`, route => route.fulfill({ json: { code: 0, msg: '', data: data() } }))
+  let ahead = 0
+  const time = async () => ({ 'office-time': `${(await page.evaluate(() => Date.now())) + ahead} 480` })
+  await page.route('**/api/v1/**', async route => {
+    const response = await route.fetch()
+    await route.fulfill({ response, headers: { ...response.headers(), ...(await time()) } })
+  })
+  for (const [path, data] of answers) await page.route(`**/api/v1/${path}**`, async route => route.fulfill({ json: { code: 0, msg: '', data: data() }, headers: await time() }))
 
   await page.clock.install({ time: new Date('2026-12-02T09:00:00+08:00') })
   await open(page)
@@ -28,8 +34,15 @@ test('the clock follows the windows of a rule while it stays open, into the next
   await says('2026-12-02T09:00:00', '上班打卡')
   await says('2026-12-02T12:00:00', '未到打卡时间')
   await says('2026-12-02T17:00:00', '请18:00后打卡')
+  // A phone that is a day and three hours slow: the office's time counts.
+  ahead = 27 * 3_600_000
+  await page.clock.setSystemTime(new Date('2026-12-01T15:05:00+08:00'))
+  await top(page).getByRole('tab', { name: '外出打卡' }).click()
+  await top(page).getByRole('tab', { name: '上下班打卡' }).click()
+  await says('2026-12-01T15:05:00', '请18:00后打卡')
+  expect(await disc(page).innerText()).toContain('18:05')
   isWorkday = false
-  await says('2026-12-03T00:01:00', '今天好好休息无需打卡哟~')
+  await says('2026-12-01T21:01:00', '今天好好休息无需打卡哟~')
 })
 
 test('a punch whose answer was lost is made once', async () => {

@@ -218,7 +218,7 @@ export default (rooms: Rooms) => {
             })),
           }]
         : []
-      const rule = { clockShiftCycles: [], ...commute, ruleMembers: [], ruleWhiteList: [], leftOut: undefined, clockShifts: [...front, ...commute.clockShifts], days: held }
+      const rule = { clockShiftCycles: [], ...commute, ruleMembers: [], ruleWhiteList: [], leftOut: undefined, arrived: undefined, clockShifts: [...front, ...commute.clockShifts], days: held }
       return own && !query.clockType ? [rule, own] : [rule]
     },
     getEgress({ user, here }) {

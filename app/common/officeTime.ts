@@ -1,0 +1,25 @@
+import { formatDate } from '~/model/rules/days'
+
+/** From the phone's clock to the office's, in ms, and the office's minutes before UTC. */
+let ahead = 0
+let zone: number | undefined
+const apart = (moment: number) => (zone === undefined ? 0 : (zone + new Date(moment).getTimezoneOffset()) * 60_000)
+
+/**
+ * The office decides by its own clock, whatever a phone's says. `now` is a moment whose local date and time of day on this
+ * phone are those of the office.
+ */
+export const officeTime = {
+  /** Each reply tells the office's time somewhere between sending and receiving. */
+  hear(told: string | null | undefined, sent: number, received = Date.now()) {
+    const [moment, minutes] = (told ?? '').split(' ').map(Number)
+    if (!moment) return
+    ahead = Math.min(Math.max(ahead, moment - received), moment - sent)
+    zone = minutes
+  },
+  moment: () => Date.now() + ahead,
+  now: () => officeTime.moment() + apart(officeTime.moment()),
+  /** When it really is as late as that there. */
+  momentOf: (now: number) => now - apart(now),
+  today: () => formatDate(new Date(officeTime.now())),
+}
