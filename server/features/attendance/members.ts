@@ -14,7 +14,7 @@ export interface Bound {
   ruleMembers: Member[]
   /** People of these departments whom the rule doesn't mean. */
   leftOut: number[]
-  /** Who came to the rule later than their department did, and when. */
+  /** Who came to the rule later than their department did, or off its white list, and when. */
   arrived?: Record<number, number>
 }
 
@@ -64,7 +64,8 @@ export const openMembers = (staff: Office['staff']) => {
     const without = new Set(leftOut)
     const people = [...below(ruleMembers, organizationId)].filter(([id]) => !without.has(id))
     const members = people.map(([id, { since }]): Member => ({ objectType: 4, objectId: id, objectName: staff.accounts.get(id)?.name, since: Math.max(since, arrived[id] ?? 0) }))
-    return [...new Map([...members, ...ruleMembers].map(member => [keyOf(member), member])).values()]
+    const own = ruleMembers.map(member => (isPerson(member) ? { ...member, since: Math.max(member.since, arrived[Number(member.objectId)] ?? 0) } : member))
+    return [...new Map([...members, ...own].map(member => [keyOf(member), member])).values()]
   }
 
   const settled = (members: Member[], organizationId: number): Bound => {
@@ -103,6 +104,12 @@ export const openMembers = (staff: Office['staff']) => {
       const named = new Set(members.filter(isPerson).map(({ objectId }) => Number(objectId)))
       const broken = new Set(staff.people(organizationId).flatMap(({ userId, departmentId }) => (named.has(userId) ? [] : departmentsOf(organizationId, departmentId))))
       return settled(members.filter(member => isPerson(member) || !broken.has(Number(member.objectId))), organizationId).ruleMembers
+    },
+    /** Coming off the white list counts like coming under the rule. */
+    unspared(before: Member[], now: Member[], organizationId: number): Record<number, number> {
+      const people = (ruleMembers: Member[]) => whole({ ruleMembers }, organizationId).filter(isPerson).map(({ objectId }) => Number(objectId))
+      const spared = new Set(people(now))
+      return Object.fromEntries(people(before).flatMap(id => (spared.has(id) ? [] : [[id, Date.now()]])))
     },
   }
 }

@@ -154,7 +154,12 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
     update(known: Stored<KeptRule>, body: Body<'putClockAll'>) {
       const { organizationId } = known
       const isOutside = known.clockType === outside
-      const { ruleMembers, ruleWhiteList, changed } = body
+      const { ruleMembers, changed } = body
+      const whiteList = changed?.ruleWhiteList
+        ? members.spared(known.ruleWhiteList, changed.ruleWhiteList, organizationId)
+        : body.ruleWhiteList === undefined
+          ? known.ruleWhiteList
+          : members.spared([], { came: body.ruleWhiteList }, organizationId)
       const bound = changed?.ruleMembers
         ? members.rebound(known, changed.ruleMembers, organizationId)
         : ruleMembers === undefined
@@ -169,11 +174,8 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
         name: body.name || known.name,
         selfChooseShift: body.selfChooseShift ?? known.selfChooseShift,
         ...bound,
-        ...(changed?.ruleWhiteList
-          ? { ruleWhiteList: members.spared(known.ruleWhiteList, changed.ruleWhiteList, organizationId) }
-          : ruleWhiteList === undefined
-            ? {}
-            : { ruleWhiteList: members.spared([], { came: ruleWhiteList }, organizationId) }),
+        ruleWhiteList: whiteList,
+        arrived: { ...(bound ?? known).arrived, ...members.unspared(known.ruleWhiteList, whiteList, organizationId) },
         ruleCommutingParams: known.ruleCommutingParams.map(param => given.get(param.code) ?? param),
         ...(workdays ? { clockShifts: [shiftFrom(workdays, known.id, known.clockShifts.find(({ isWorkday }) => isWorkday))] } : {}),
       })
