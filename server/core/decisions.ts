@@ -121,7 +121,7 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
         const { userIds, says } = asks(record)
         const receivers = userIds.filter(staff.isActive)
         if (!receivers.length) refuse(nobody)
-        notices.send(receivers, { linkId: record.id, ...says }, true)
+        notices.send(receivers, { linkId: record.id, asks: true, ...says }, true)
       }
       return {
         waiting: (record: T) => records.first({ ...same(record), status: pending } as Where<T>, '-id'),
@@ -159,8 +159,9 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
       const change = (record: Record_, fields: Partial<Decided>) => records.change(record.id, fields as Partial<T & Decided>)
 
       const tell = (userIds: number[], record: Record_, event: Parameters<typeof says>[1], replaces = false) => {
-        const telling = userIds.length ? says(record, event) : undefined
-        if (!telling) return
+        const said = userIds.length ? says(record, event) : undefined
+        if (!said) return
+        const telling = { asks: event === 'turn' || event === 'urged', ...said }
         // Who works elsewhere reads it wherever they are.
         const isHere = (userId: number) => !telling.organizationId || !!staff.membership(userId, Number(telling.organizationId))
         notices.send(userIds.filter(isHere), { linkId: record.id, ...telling }, replaces)

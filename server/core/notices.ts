@@ -33,11 +33,17 @@ type Params = Record<string, unknown>
 export interface Said extends Omit<NoticeRecord, 'id' | 'paramsJSON' | 'typeCode'> {
   typeCode: Category
   params: Params
+  /** Somebody waits for the reader's decision; told, not kept. */
+  asks?: boolean
 }
 export interface Notice extends Said {
   id: number
   userId: number
 }
+
+/** Wants something of its readers: the others inform, which makes no sound. */
+export const asksSomething = ({ typeCode, ifInvite, ifUrging, asks }: Pick<Said, 'typeCode' | 'ifInvite' | 'ifUrging' | 'asks'>) =>
+  !!(asks || ifInvite || ifUrging || typeCode === 'CLOCKED' || typeCode === 'MEETINGINVITATION')
 
 interface Row {
   id: number
@@ -54,7 +60,7 @@ type Place = string | number | null | undefined
  * What the office tells people. The text is kept once, with a short row for each receiver: a bulletin goes to
  * thousands, and some millions gather in a few years.
  */
-export const openNotices = (store: Store, changed: (userIds: Iterable<number>) => void = () => {}) => {
+export const openNotices = (store: Store, changes: (userIds: Iterable<number>) => void = () => {}, told: (userIds: Iterable<number>, said: Said) => void = () => {}) => {
   const { query, atomic } = store
   const rows = kind<{ userId: number; code: Category }>(store, 'notice category', ['userId'])
   store.steps([
@@ -78,15 +84,44 @@ export const openNotices = (store: Store, changed: (userIds: Iterable<number>) =
       },
     },
   ])
+  /** What was asked for somebody, good until their notices change. */
+  const answers = new Map<number, Map<string, unknown>>()
+  const remembered = <T>(userId: number, question: string, ask: () => T): T => {
+    const own = answers.get(userId) ?? new Map<string, unknown>()
+    if (own.has(question)) return own.get(question) as T
+    const found = ask()
+    // What a transaction reads may yet be undone.
+    if (store.sql.inTransaction) return found
+    if (answers.size > 5000) answers.clear()
+    if (own.size > 50) own.clear()
+    answers.set(userId, own.set(question, found))
+    return found
+  }
+  const changed = (userIds: Iterable<number>) => {
+    for (const userId of userIds) answers.delete(userId)
+    changes(userIds)
+  }
+
   const states: ((notice: Notice) => Params | undefined)[] = []
 
   const columns = 'n.id, n.userId, n.category, t.said, t.params FROM notice n JOIN notice_text t ON t.id = n.text'
   const whole = ({ id, userId, said, params }: Row): Notice => ({ ...(JSON.parse(said) as Said), id, userId, params: JSON.parse(params) as Params })
-  const record = (row: Row): NoticeRecord => {
+  /** Most pages are read far more often than they change: a notice is put together once, and again when it says more. */
+  const cards = new Map<number, { text: number; notice: Notice; record: NoticeRecord }>()
+  const card = (id: number, userId: number, text: number) => {
+    const known = cards.get(id)
+    if (known?.text === text) return known
+    const row = query<Row>(`SELECT ${columns} WHERE n.userId = ? AND n.id = ?`).get(userId, id)!
     const notice = whole(row)
-    const now = states.flatMap(state => state(notice) ?? [])
-    const { userId: _, params, ...fields } = notice
-    return { ...fields, paramsJSON: now.length ? JSON.stringify(Object.assign({}, params, ...now)) : row.params }
+    const { userId: _, params: __, ...fields } = notice
+    const made = { text, notice, record: Object.freeze({ ...fields, paramsJSON: row.params }) }
+    if (cards.size >= 5000) cards.clear()
+    cards.set(id, made)
+    return made
+  }
+  const now = ({ notice, record }: ReturnType<typeof card>): NoticeRecord => {
+    const news = states.flatMap(state => state(notice) ?? [])
+    return news.length ? { ...record, paramsJSON: JSON.stringify(Object.assign({}, notice.params, ...news)) } : record
   }
 
   /** Conditions and values for what somebody reads in a place. */
@@ -101,7 +136,7 @@ export const openNotices = (store: Store, changed: (userIds: Iterable<number>) =
     for (const text of new Set(texts)) query('DELETE FROM notice_text WHERE id = ? AND NOT EXISTS (SELECT 1 FROM notice WHERE text = ?)').run(text, text)
   }
   const write = (said: Said) => {
-    const { params, ...fields } = said
+    const { params, asks: _, ...fields } = said
     const text = nextId(store)
     query('INSERT INTO notice_text VALUES (?, ?, ?, ?)').run(text, said.linkId, JSON.stringify(fields), JSON.stringify(params))
     return text
@@ -151,6 +186,7 @@ export const openNotices = (store: Store, changed: (userIds: Iterable<number>) =
         const add = query('INSERT INTO notice VALUES (?, ?, ?, ?, ?, 1)')
         for (const userId of receivers) add.run(userId, nextId(store), text, codes.indexOf(said.typeCode), said.organizationId)
         changed(receivers)
+        told(receivers, said)
       })
     },
 
@@ -177,6 +213,11 @@ export const openNotices = (store: Store, changed: (userIds: Iterable<number>) =
       changed(new Set([...holders.map(({ userId }) => userId), ...others]))
     },
 
+    /** With a place in a company its notices go. */
+    leave(userId: number, organizationIds: number[]) {
+      if (organizationIds.length) remove('n.userId = ? AND n.organizationId IN (SELECT value FROM json_each(?))', [userId, JSON.stringify(organizationIds)])
+    },
+
     /** What they tell of is gone, and they with it. */
     withdraw: (linkId: number) => remove('text IN (SELECT id FROM notice_text WHERE linkId = ?)', [linkId]),
 
@@ -192,20 +233,26 @@ export const openNotices = (store: Store, changed: (userIds: Iterable<number>) =
     page(asked: Asked, userId: number, organizationId: Place, code: Category) {
       const { text, values } = mine(userId, organizationId, code)
       const { size, from } = partOf(asked)
-      const found = query<Row>(`SELECT ${columns} WHERE ${text} ORDER BY n.id DESC LIMIT ? OFFSET ?`).all(...values, size, from)
-      return { records: found.map(record), total: query<{ n: number }>(`SELECT count(*) n FROM notice n WHERE ${text}`).get(...values)!.n }
+      const { found, total } = remembered(userId, `page ${code} ${organizationId} ${size} ${from}`, () => ({
+        found: query<{ id: number; text: number }>(`SELECT id, text FROM notice n WHERE ${text} ORDER BY n.id DESC LIMIT ? OFFSET ?`).all(...values, size, from),
+        total: query<{ n: number }>(`SELECT count(*) n FROM notice n WHERE ${text}`).get(...values)!.n,
+      }))
+      return { records: found.map(it => now(card(it.id, userId, it.text))), total }
     },
 
     unread(userId: number, organizationId: Place) {
       const { text, values } = mine(userId, organizationId)
-      return query<{ n: number; id: number | null }>(`SELECT count(*) n, max(id) id FROM notice n WHERE ${text} AND unread`).get(...values)!
+      return remembered(userId, `unread ${organizationId}`, () => query<{ n: number; id: number | null }>(`SELECT count(*) n, max(id) id FROM notice n WHERE ${text} AND unread`).get(...values)!)
     },
 
     markRead(userId: number, organizationId: Place, code: Category) {
       const { text, values } = mine(userId, organizationId, code)
-      if (!query(`SELECT 1 FROM notice n WHERE ${text} AND unread LIMIT 1`).get(...values)) return
-      query(`UPDATE notice AS n SET unread = 0 WHERE ${text} AND unread`).run(...values)
-      changed([userId])
+      const isNews = remembered(userId, `news ${code} ${organizationId}`, () => !!query(`SELECT 1 FROM notice n WHERE ${text} AND unread LIMIT 1`).get(...values))
+      if (!isNews) return
+      atomic(() => {
+        query(`UPDATE notice AS n SET unread = 0 WHERE ${text} AND unread`).run(...values)
+        changed([userId])
+      })
     },
 
     remove: (id: unknown, userId: number) => remove('n.userId = ? AND n.id = ?', [userId, Number(id)]),

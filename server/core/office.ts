@@ -47,7 +47,8 @@ export const openOffice = (settings: Settings) => {
   const changed = openSigns(after, im.say)
   staff.onChange(userId => changed([userId], 'me'))
 
-  const notices = openNotices(store, userIds => changed(userIds, 'notices'))
+  const notices = openNotices(store, userIds => changed(userIds, 'notices'), (userIds, said) => after(() => im.tellClosed(userIds, said)))
+  staff.onChange(userId => notices.leave(userId, staff.leftBy(userId)))
 
   return {
     settings,

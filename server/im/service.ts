@@ -348,6 +348,7 @@ export const openService = ({ store, staff, files, apart, push, tokens, atomic, 
 
   return {
     connect,
+    tellClosed: wake.notice,
     people,
     groups,
     enter: mail.enter,

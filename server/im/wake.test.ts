@@ -89,3 +89,27 @@ test('only push services are written to, and only as long as they know the phone
   office.office.im.end(office.account('13800000005').id)
   expect(reaches()).toBe(false)
 })
+
+test('who has closed the app hears what the office wants of them, with details only if they wish', async () => {
+  const approver = await device('13800000004')
+  await approver.subscribe()
+  approver.close()
+  await approver.closed
+  const { notices, staff } = office.office
+  const { id } = office.account('13800000004')
+  office.office.push.forget(id, 'pad')
+  const opens = '/pages/index/noticeDetails'
+  const [company] = staff.organizationsOf(id)
+  const send = (more = {}) => notices.send([id, office.account('13800000002').id], { typeCode: 'APPROVAL', name: '请假', organizationId: company.id, ...more })
+  send({ asks: true })
+  expect((await arrived(1))[0].notice).toEqual({ title: '智慧办公通知消息', text: '请假', tag: opens, opens, quiet: false })
+  staff.memberships.add({ ...staff.membership(id, company.id)!, organizationId: staff.organizations.find().find(other => other.id !== company.id)!.id })
+  send()
+  expect((await arrived(1))[0].notice).toMatchObject({ text: `${company.name}：请假`, quiet: true })
+  const again = await device('13800000004')
+  await again.ask('setting', { scope: 4, key: '', value: '1' })
+  again.close()
+  await again.closed
+  send()
+  expect((await arrived(1))[0].notice.text).toBe('')
+})

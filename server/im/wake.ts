@@ -2,6 +2,7 @@ import { friendAliasScope, PersistFlag, UserSettingScope as Scope } from '~/mode
 import type { MessagePayload } from '~/model/im/content'
 import { Conversation, MessageConfig } from '~/model/im'
 import { summaryOf } from '~/model/im/summary'
+import { asksSomething, type Said } from '../core/notices'
 import type { Push } from '../core/push'
 import type { Staff } from '../core/staff'
 import type { Ring } from './calls'
@@ -24,6 +25,12 @@ interface Parts {
 /** A message to a large group leaves the others a turn after so many. */
 const slice = 100
 const hiddenText = '新消息来了'
+const noticePage = '/pages/index/noticeDetails'
+
+const inSlices = <T>(all: T[], tell: (one: T) => void) => {
+  for (const one of all.splice(0, slice)) tell(one)
+  if (all.length) setImmediate(inSlices, all, tell)
+}
 
 const digestOf = ({ content, sender }: Letter, { type, target, line }: ReturnType<typeof keyOf>, nameOf: (person: string) => string) => {
   try {
@@ -49,6 +56,8 @@ export const openWake = ({ push, staff, mail, people, groups, settings, devices 
   const isOn = (person: string, scope: number, key = '') => settings.value(person, scope, key) === '1'
   const chat = ({ type, target, line }: ReturnType<typeof keyOf>) => `/pages/conversation/ConversationPage?${new URLSearchParams({ type: String(type), target, line: String(line) })}`
 
+  const isAway = (person: string) => devices.of(person).every(({ hidden }) => hidden)
+
   const tell = (person: string, letter: Letter) => {
     const userId = userOf(person)
     if (!userId) return
@@ -64,12 +73,20 @@ export const openWake = ({ push, staff, mail, people, groups, settings, devices 
     /** A new message, to everybody who looks at none of their devices. */
     message(letter: Letter, receivers: Iterable<string>) {
       if (letter.flag !== PersistFlag.Persist_And_Count) return
-      const away = [...receivers].filter(person => person !== letter.sender && mail.maySee(person, letter) && devices.of(person).every(({ hidden }) => hidden))
-      const next = () => {
-        for (const person of away.splice(0, slice)) tell(person, letter)
-        if (away.length) setImmediate(next)
-      }
-      next()
+      inSlices([...receivers].filter(person => person !== letter.sender && mail.maySee(person, letter) && isAway(person)), person => tell(person, letter))
+    },
+
+    /** A notice of the office, to the same people; who works for several companies reads which one it is. */
+    notice(receivers: Iterable<number>, said: Said) {
+      const isQuiet = !asksSomething(said)
+      const company = staff.organizations.get(said.organizationId)?.name
+      inSlices([...receivers], userId => {
+        const person = staff.accounts.get(userId)?.imId
+        if (!person || !userOf(person) || isOn(person, Scope.GlobalSilent) || !isAway(person)) return
+        const isHidden = isOn(person, Scope.HiddenNotificationDetail)
+        const name = company && staff.memberships.count({ userId }) > 1 ? `${company}：${said.name}` : said.name
+        push.tell(userId, { title: '智慧办公通知消息', text: isHidden ? '' : name, tag: noticePage, opens: noticePage, quiet: isQuiet })
+      })
     },
 
     ring(person: string, { callId, from, talk, audioOnly, until, isMissed }: Ring, only?: string[]): string[] {

@@ -28,15 +28,12 @@ export default ({ office, serve }: Rooms) => {
       return { records, total: records.length }
     },
 
-    querynoticelist: {
-      writes: true,
-      run({ user, query }) {
-        const { typeCode, organizationId } = query
-        if (!isCategory(typeCode)) return refuse('没有这类通知')
-        // Nothing else tells that they were seen.
-        notices.markRead(user.id, organizationId, typeCode)
-        return notices.page(query, user.id, organizationId, typeCode)
-      },
+    querynoticelist({ user, query }) {
+      const { typeCode, organizationId } = query
+      if (!isCategory(typeCode)) return refuse('没有这类通知')
+      // Nothing else tells that they were seen.
+      notices.markRead(user.id, organizationId, typeCode)
+      return notices.page(query, user.id, organizationId, typeCode)
     },
 
     delnotice({ params, user }) {
