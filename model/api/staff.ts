@@ -30,6 +30,7 @@ export const personnelApi = service<PersonnelReplies>()('LO', {
   addwages: 'POST person/wages body',
   putwages: 'PUT person/wages/{id} body',
   sendwages: 'POST person/wages/release body',
+  delwages: 'DELETE person/wages/release/{id}',
   queryownwageslist: 'GET person/wages/own/list',
   queryownwagesdetail: 'GET person/wages/detail/{id} ?',
 })

@@ -29,7 +29,7 @@ export const applicationBodies = {
     name: text(60),
     projectId: maybeId,
     organizationId: maybeId,
-    params: z.array(z.object({ code: text(60), value: text(5000), name: text(60) })).max(100),
+    params: z.array(z.object({ code: text(60), value: text(5000), name: text(60), id: z.coerce.number().int().optional() })).max(100),
     attchments: files,
     auditUser: chain,
     copyUser: chain,

@@ -53,6 +53,8 @@ export interface ApplicationRecord extends ApplicationDetails {
   params: Param[]
   attachments: (AttachmentRecord & { fileName: string; contentType: string })[]
   auditProcess: { id: Id; isSequence: number; auditProcessDetails: ApplicationNode[] }
+  /** It has passed, but its applicant may still take it back. */
+  mayRecall?: boolean
   /** A document: the current approver has signed. */
   ifSign?: boolean
   meetingRoomId?: Id

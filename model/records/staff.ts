@@ -9,8 +9,15 @@ export interface WageUser {
   name: string
   avatar: string
   organizationName: string
+  departmentName: string
   organizationId: Id
   projectId: Id
+  /** Has left lately, and still gets their last pay. */
+  hasLeft?: boolean
+  /** The figures are those of the last payslip. */
+  isSame?: boolean
+  /** Their last payslip. */
+  last?: { id: Id; title: string; /** 0: not confirmed. */ ifSigned: number }
   /** What the next payslip will say; null: not filled in. */
   personWages: (Amounts & { id: Id; /** Goes back with changes: two who fill it in hear of each other. */ turn?: unknown }) | null
 }
@@ -38,7 +45,7 @@ export interface StaffApplication {
   organizationName: string
 }
 
-/** How much leave of one kind somebody has in a year. The office finds both by the fields that no page shows. */
+/** How much leave of one kind somebody has in a year. */
 export interface LeaveQuota {
   name: string
   /** 0 without limit */
@@ -49,7 +56,8 @@ export interface LeaveQuota {
   duration: number | string
 }
 export interface EmployeeLeaveQuotas {
-  employeeVo: { id: Id; name: string; avatar: string }
+  employeeVo: { id: Id; name: string; avatar: string; departmentName?: string }
+  year: number
   leaveMembers: LeaveQuota[]
 }
 

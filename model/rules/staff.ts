@@ -5,6 +5,9 @@ const options = (names: string[]): Option[] => names.map((name, code) => ({ code
 export const employeeTypes = ['-', '全职', '实习', '其他']
 export const employeeStatuses = ['试用', '正式']
 
+/** How much leave somebody has, told apart from what it was before. */
+export const quotaState = ({ isLimit, leaveUnit, duration }: { isLimit: number; leaveUnit: number; duration: unknown }) => [isLimit, leaveUnit, duration].join()
+
 const field = (key: string, label: string, kind: Field['kind'] = 'text', max = 100): Field => ({ key, label, kind, max, need: `${label}不能为空！` })
 
 export type SectionName = 'Idcard' | 'education' | 'work' | 'emergencyContact' | 'family'

@@ -16,6 +16,8 @@ export interface Param {
   code: string
   value: string
   name: string
+  /** Of the person or department that was chosen: names may be there twice. */
+  id?: number
 }
 
 const kinds: Record<number, FieldKind> = {
@@ -58,15 +60,19 @@ const isParam = ({ kind }: Field) => kind !== 'pictures' && kind !== 'files' && 
 /** One entry for each field that has a value of its own, in order, every value as text. */
 export const paramsOf = (fields: Field[], values: Values): Param[] => {
   const body = toWire(fields, values)
-  return fields.filter(isParam).map(({ key, label }) => ({ code: key, value: String((key in body ? body[key] : values[key]) ?? ''), name: label }))
+  return fields.filter(isParam).map(({ key, label, kind }) => {
+    const id = kind === 'people' && Number((values[key] as { id?: unknown }[] | undefined)?.[0]?.id)
+    return { code: key, value: String((key in body ? body[key] : values[key]) ?? ''), name: label, ...(id ? { id } : {}) }
+  })
 }
 
 /** What the params of a stored record say, by the fields of the same codes. */
 export const valuesOf = (fields: Field[], params: Param[]): Values => {
   const sent = new Map(params.map(({ code, value }) => [code, value]))
+  const chosen = new Map(params.map(({ code, id }) => [code, id]))
   return fromWire(
     fields.filter(isParam),
-    Object.fromEntries(fields.map(field => [field.key, field.kind === 'people' && sent.get(field.key) ? [{ name: sent.get(field.key) }] : sent.get(field.key)])),
+    Object.fromEntries(fields.map(field => [field.key, field.kind === 'people' && sent.get(field.key) ? [{ name: sent.get(field.key), id: chosen.get(field.key) }] : sent.get(field.key)])),
   )
 }
 

@@ -69,9 +69,10 @@ test('an effect that refuses leaves nothing behind, and its approver can still r
 })
 
 test('nobody waits for ever for somebody who has left, and a chain names real people once', async () => {
-  const { office, close, leaves, file, attempt, one, two, boss, asker } = await open()
+  const { office, close, leaves, file, attempt, one, two, boss, asker, organizationId } = await open()
   const { id } = file([one, two])
-  office.staff.accounts.change(one, { state: 'left' })
+  const leave = (userId: number) => office.staff.memberships.remove(office.staff.membership(userId, organizationId)!.id)
+  leave(one)
   office.staff.changed(one)
   expect(leaves.records.get(id)!.turn).toContain(boss)
   expect(leaves.standing(leaves.records.get(id)!, boss)).toBe(pending)
@@ -80,7 +81,7 @@ test('nobody waits for ever for somebody who has left, and a chain names real pe
   expect(attempt(() => file([two, one]))).toBe('第2位审批人已不在组织机构中，请重新选择')
   expect(attempt(() => file([two, two]))).toBe('审批人或抄送人重复')
 
-  office.staff.accounts.change(asker, { state: 'left' })
+  leave(asker)
   office.staff.changed(asker)
   expect(leaves.records.get(id)).toMatchObject({ status: ended, turn: [] })
   close()
@@ -149,7 +150,7 @@ test("the office's own matters outlive who filed them, and new people answer for
   const file = (...people: number[]) => plans.file({ userId: asker, organizationId, days: 1 }, { approvers: people.map(id => ({ id })) })
   const appoint = (id: number, ...people: number[]) => plans.appoint(plans.records.get(id)!, people.map(id => ({ id })))
   const [fresh, half, all] = [file(one, two), file(one, two), file(one, two)]
-  office.staff.accounts.change(asker, { state: 'left' })
+  office.staff.memberships.remove(office.staff.membership(asker, organizationId)!.id)
   office.staff.changed(asker)
   expect(plans.records.get(fresh.id)!.status).toBe(pending)
   for (const { id } of [half, all]) plans.decide(id, one, passed)

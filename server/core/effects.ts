@@ -30,6 +30,8 @@ interface Effect {
   check?(application: Filed): void
   /** In the transaction of the last approval: a refusal undoes that, and the approver reads why. */
   apply?(application: Stored<Filed>, by: number): void
+  /** How the applicant takes back what has been agreed, as long as it hasn't happened. */
+  recall?(application: Stored<Filed>): (() => void) | undefined
 }
 
 /** What the approval of an application does, by its type: each feature says it for its own. */
@@ -46,8 +48,11 @@ export const openEffects = () => {
     isOver: (application: Filed) => of(application.applicationType).some(({ until }) => until && until(application) <= getDate()),
     check: (application: Filed) => of(application.applicationType).forEach(({ check }) => check?.(application)),
     apply: (application: Stored<Filed>, by: number) => of(application.applicationType).forEach(({ apply }) => apply?.(application, by)),
+    recall: (application: Stored<Filed>) => of(application.applicationType).flatMap(({ recall }) => recall?.(application) ?? [])[0],
   }
 }
 
 /** The value of a field, "" when it isn't there. */
 export const paramOf = ({ params }: Pick<Application, 'params'>, code: string) => params.find(param => param.code === code)?.value ?? ''
+/** The person or department that was chosen in a field; earlier forms sent the name alone. */
+export const chosenIn = ({ params }: Pick<Application, 'params'>, code: string) => params.find(param => param.code === code)?.id

@@ -119,7 +119,6 @@ const standing = ({ staff }: Office, session: Session, named: number | undefined
   const known = standings.get(session)
   if (known?.turn === turn && known.named === named) return known
   const user = staff.accounts.get(session.userId) ?? refuse('登录过期，请重新登录', codes.ended)
-  if (user.state === 'left') refuse('您已离职请重新登录', codes.left)
   if (user.state === 'disabled') refuse('账号已被禁用', codes.disabled)
   const places = staff.memberships.find({ userId: user.id })
   const isEverywhere = staff.rolesOf(user.id, undefined, places).includes(superAdmin)

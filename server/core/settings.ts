@@ -21,6 +21,8 @@ export interface Settings {
   company?: string
   adminMobile?: string
   adminName?: string
+  /** Numbers whose accounts are closed as long as they stand here. */
+  locked?: string[]
   /** People state their names themselves: nobody audits ID cards in the edition for projects. */
   statesNames?: boolean
   sms?: { url: string; key?: string }
@@ -92,9 +94,9 @@ const readTls = ({ TLS_CERT, TLS_KEY }: NodeJS.ProcessEnv) => {
 }
 
 /** As it stands in the contacts: with blanks and the country's code. */
-const readMobile = (text: string | undefined) => {
+const readMobile = (name: string, text: string | undefined) => {
   const mobile = text?.replace(/[\s-]/g, '').replace(/^(\+|00)86/, '')
-  return !mobile || /^1\d{10}$/.test(mobile) ? mobile || undefined : wrong(`ADMIN_MOBILE must be a mobile number of 11 digits, not "${text}".`)
+  return !mobile || /^1\d{10}$/.test(mobile) ? mobile || undefined : wrong(`${name} must be a mobile number of 11 digits, not "${text}".`)
 }
 
 export const readSettings = (env: NodeJS.ProcessEnv = process.env): Settings => {
@@ -103,7 +105,7 @@ export const readSettings = (env: NodeJS.ProcessEnv = process.env): Settings => 
   const timeZone = env.TIME_ZONE || 'Asia/Shanghai'
   if (!tried(() => new Intl.DateTimeFormat('en', { timeZone }))) wrong(`TIME_ZONE must be a name such as Asia/Shanghai, not "${timeZone}".`)
   if (env.SMS_URL && !URL.canParse(env.SMS_URL)) wrong(`SMS_URL must be a whole address such as https://sms.example.com/send, not "${env.SMS_URL}".`)
-  const [tls, adminMobile] = [readTls(env), readMobile(env.ADMIN_MOBILE)]
+  const [tls, adminMobile] = [readTls(env), readMobile('ADMIN_MOBILE', env.ADMIN_MOBILE)]
   const data = env.DATA_DIR || 'data'
   const demo = !/^(0|no|off|false)$/i.test(env.DEMO ?? '')
   const secrets = openSecrets(data)
@@ -124,6 +126,7 @@ export const readSettings = (env: NodeJS.ProcessEnv = process.env): Settings => 
     company: env.COMPANY_NAME,
     adminMobile,
     adminName: env.ADMIN_NAME?.trim(),
+    locked: env.LOCKED_ACCOUNTS?.split(',').flatMap(text => readMobile('Each of LOCKED_ACCOUNTS', text) ?? []),
     statesNames: env.VITE_EDITION === 'PROJECT',
     sms: env.SMS_URL ? { url: env.SMS_URL, key: env.SMS_KEY } : undefined,
     turn: env.TURN_URI && env.TURN_SECRET ? { uri: env.TURN_URI, secret: env.TURN_SECRET } : undefined,

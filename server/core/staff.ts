@@ -14,7 +14,9 @@ export interface Account {
   /** Only where people state it themselves; else it lies with the submission. */
   idNo?: string
   imId: string
-  state: 'active' | 'disabled' | 'left'
+  state: 'active' | 'disabled'
+  /** Disabled by the operator's list, and only as long as it stands there. */
+  isLocked?: boolean
 }
 
 export interface Organization {
@@ -111,6 +113,7 @@ export const openStaff = (store: Store) => {
     },
   }
   const files = kind<PersonFile>(store, 'person file', ['userId'])
+  store.steps([{ name: 'leavers keep their accounts', run: `UPDATE ${accounts.table} SET data = json_set(data, '$.state', 'active') WHERE data ->> 'state' = 'left'` }])
   const listeners: ((userId: number) => void)[] = []
   /** Thousands of records, read by many lists: good until an account or a place changes. */
   let staffs = { turn: -1, of: new Map<number, Employee[]>() }
@@ -203,6 +206,16 @@ export const openStaff = (store: Store) => {
       // A store that only reads hears of no change.
       if (!store.readOnly) staffs.of.set(organizationId, found)
       return found
+    },
+
+    /** Who isn't among the organization's people, though it may still owe them something: who is locked out, or has left since then. */
+    absent(organizationId: number, since: number): (Employee & { time?: number })[] {
+      const locked = memberships.find({ organizationId }).filter(({ userId }) => !isActive(userId))
+      const gone = new Map(left.find({ organizationId, time: { from: since } }).map(place => [place.userId, place]))
+      return [...locked, ...[...gone.values()].filter(({ userId }) => !membership(userId, organizationId))].flatMap(place => {
+        const account = accounts.get(place.userId)
+        return account ? [{ ...place, account }] : []
+      })
     },
 
     /** Whom somebody may name as approver, reader or guest: who works where they do, and there if a place is named. */

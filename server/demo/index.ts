@@ -18,6 +18,8 @@ export const furnish = async (office: Office): Promise<string> => {
       `  Password of them all: ${settings.demoPassword}`,
       '',
     ].join('\n')
+  const heir = isFirst || settings.demo ? '' : await giveManager(office)
+  if (heir) return heir
   if (!staff.organizations.count()) return '\n  No administrator yet: start with ADMIN_MOBILE set to a phone number.\n'
   return isFirst ? `\n  Administrator: ${settings.adminMobile}, password ${settings.demoPassword} (shown only now: note it down)\n` : ''
 }
@@ -37,6 +39,25 @@ const emptyOffice = ({ staff, settings }: Office, password: string) => {
     status: 1,
     joined: Date.now(),
   })
+}
+
+/** A company without a manager lets nobody in, and nobody there can name one: the operator does. */
+const giveManager = async ({ staff, settings, store }: Office) => {
+  const { adminMobile: mobile, demoPassword } = settings
+  const lost = staff.organizations.find().filter(({ id }) => !staff.holders(id, 'ROLE_ORGANIZATION_MANAGER').length)
+  if (!mobile || !lost.length) return ''
+  const known = staff.accounts.first({ mobile })
+  const password = known ? undefined : await hashPassword(demoPassword)
+  store.atomic(() => {
+    const { id: userId } = known ?? staff.addAccount({ mobile, name: settings.adminName || nameless, password, isRealName: 1 })
+    for (const { id: organizationId } of lost) {
+      const place = staff.membership(userId, organizationId)
+      if (place) staff.memberships.change(place.id, { roles: [...new Set([...place.roles, ...managerRoles])] })
+      else staff.memberships.add({ userId, organizationId, departmentId: null, roles: managerRoles, employeeType: 1, status: 1, joined: Date.now() })
+    }
+  })
+  const how = known ? '' : `, password ${demoPassword} (shown only now: note it down)`
+  return `\n  ${mobile} now manages ${lost.map(({ name }) => name).join(', ')}, which had no manager${how}\n`
 }
 
 const groupOfCompanies = ({ staff }: Office, password: string) => {

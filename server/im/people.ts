@@ -46,7 +46,7 @@ export const openPeople = ({ store, staff, mail }: Parts) => {
     email: '',
     extra: '',
     type: 0,
-    deleted: account.state === 'left' ? 1 : 0,
+    deleted: 0,
     updateDt: changed,
   })
   const changes = () => new Map(query<{ uid: string; changed: number }>('SELECT * FROM im_person').all().map(row => [row.uid, row.changed]))
@@ -72,7 +72,9 @@ export const openPeople = ({ store, staff, mail }: Parts) => {
   const people = {
     changed(userId: number) {
       const account = staff.accounts.get(userId)
-      colleagues = undefined
+      // Alone: who else leaves in the same night is still told apart from who was never a colleague.
+      if (account?.state === 'active' && staff.memberships.first({ userId })) colleagues?.add(account.imId)
+      else if (account) colleagues?.delete(account.imId)
       if (account) query('INSERT OR REPLACE INTO im_person VALUES (?, ?)').run(account.imId, Date.now())
       return account?.imId
     },

@@ -342,7 +342,7 @@ export const openService = ({ store, staff, files, apart, push, tokens, atomic, 
     if (!person) return
     if (state !== 'active') for (const device of devices.of(person)) devices.close(device, -3)
     // Who is only locked out keeps their groups.
-    if (state === 'left' || (state === 'active' && wasColleague && !people.isColleague(person))) groupWork.quitAll(person)
+    if (state === 'active' && wasColleague && !people.isColleague(person)) groupWork.quitAll(person)
     tellOfPeople(person)
   })
 

@@ -46,4 +46,4 @@ export const pickSeveral = (options: Option[], now: Code[] = [], how: Choosing =
 export const pickRegion = (now?: string, title = '选择地区') => open<string>(() => import('./sheets/RegionSheet.vue'), { now, title })
 export const pickPlace = (now?: string, title?: string) => open<string>(() => import('./sheets/PlaceSheet.vue'), { now, title })
 /** A name, a title: one line. */
-export const askText = (title: string, how: { now?: string; hint?: string; max?: number; need?: string; confirm?: string } = {}) => open<string>(() => import('./sheets/TextSheet.vue'), { title, ...how })
+export const askText = (title: string, how: { now?: string; hint?: string; /** What to know before it is confirmed. */ note?: string; max?: number; need?: string; confirm?: string } = {}) => open<string>(() => import('./sheets/TextSheet.vue'), { title, ...how })

@@ -5,7 +5,7 @@ import { getDate, getFormattedDate } from '~/model/rules/days'
 import { refusalOf } from '~/model/rules/fields'
 import { valuesOf } from '~/model/rules/templates'
 import type { Rooms } from '../../app'
-import { ended, passed, pending, rejected, type Step } from '../../core/decisions'
+import { ended, passed, pending, rejected, type Step, withdrawn } from '../../core/decisions'
 import { type Application, type Filed, paramOf } from '../../core/effects'
 import { schemaOf } from '../../core/fields'
 import { type Asked, done, explain } from '../../core/http'
@@ -94,6 +94,8 @@ export default ({ uploads, office, serve }: Rooms) => {
     const record = records.get(id) ?? refuse('申请不存在', codes.notFound)
     return chain.maySee(record, user.id) ? record : refuse('权限不足', codes.noRight)
   }
+
+  const recallOf = (record: Stored<Filed>) => (record.status === passed ? office.effects.recall(record) : undefined)
 
   /** Numbers count anew each day. */
   const nextCode = () => {
@@ -214,10 +216,22 @@ export default ({ uploads, office, serve }: Rooms) => {
     copy: ({ query, user }) => list(query, { ...filter({ ...query, status: [] }), copied: { has: user.id }, ...staff.heardIn(user.id, query.organizationId) }, user.id),
     myApplication: ({ query, user }) => list(query, { ...filter({ ...query, applicationUserIds: [user.id] }), organizationId: query.organizationId }, user.id),
 
-    auditDetail: ({ query, user }) => shown(open({ user }, query.applicationId), user.id),
+    auditDetail({ query, user }) {
+      const record = open({ user }, query.applicationId)
+      return { ...shown(record, user.id), ...(record.userId === user.id && recallOf(record) ? { mayRecall: true } : {}) }
+    },
     auditPass: decide(passed),
     auditReject: decide(rejected),
-    applicationRevoke: ({ params, user }) => (chain.withdraw(params.id, user.id), done('撤回成功')),
+    applicationRevoke({ params, user }) {
+      const record = records.get(params.id)
+      const recall = record?.userId === user.id ? recallOf(record) : undefined
+      if (record && recall) {
+        recall()
+        records.change(record.id, { status: withdrawn })
+        notices.touch(record.id, user.id)
+      } else chain.withdraw(params.id, user.id)
+      return done('撤回成功')
+    },
     expedite: ({ params, user }) => (chain.urge(params.id, user.id), done('催办成功')),
 
     seesign({ query, user }) {

@@ -1,6 +1,7 @@
 import { addressBookApi } from '~/model/api'
 import type { AddressBookNode, EmployeeRecord } from '~/model/records/people'
 import type { Rooms } from '../../app'
+import { keeper } from '../../core/keeper'
 import { pageOf, type Stored } from '../../core/records'
 import type { Department, Employee } from '../../core/staff'
 
@@ -29,16 +30,8 @@ const person = ({ account, ...member }: Employee, all: Map<number, Stored<Depart
 export const openBook = ({ office }: Pick<Rooms, 'office'>) => {
   const { accounts, departments, memberships, organizations, people } = office.staff
 
-  const kept = new Map<string, unknown>()
-  let turn = 0
-  /** The book is read far more often than it changes: what was made of it holds until then. */
-  const keep = <T>(key: string, make: () => T): T => {
-    const now = accounts.turn() + departments.turn() + memberships.turn()
-    if (now !== turn) kept.clear()
-    turn = now
-    if (!kept.has(key)) kept.set(key, make())
-    return kept.get(key) as T
-  }
+  /** The book is read far more often than it changes. */
+  const keep = keeper(accounts, departments, memberships)
 
   const read = (organizationId: number) =>
     keep(`${organizationId}`, () => {

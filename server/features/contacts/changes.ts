@@ -3,7 +3,7 @@ import { noDepartment } from '~/model/rules/tree'
 import type { Rooms } from '../../app'
 import { daysAt } from '../../core/clock'
 import { passed, pending, type Step } from '../../core/decisions'
-import { type Filed, paramOf } from '../../core/effects'
+import { chosenIn, type Filed, paramOf } from '../../core/effects'
 import { kind, type Stored } from '../../core/records'
 import { refuse } from '../../core/refusal'
 import type { Requests } from './requests'
@@ -22,19 +22,45 @@ const [entry, regular, transfer, departure] = [41, 42, 43, 44]
 const days: Record<number, string> = { [entry]: 'joinDate', [regular]: 'toRegularWorker', [transfer]: 'transferDate', [departure]: 'leaveOfficeDate' }
 
 /** What approved applications change in who works where, on the day that they name. */
-export const bindChanges = ({ office }: Pick<Rooms, 'office'>, { joins, letIn, requests }: Requests) => {
+export const bindChanges = ({ office }: Pick<Rooms, 'office'>, { joins, letIn, requests, leave: endRequests }: Requests) => {
   const { staff, store, effects, notices, clock } = office
   const { accounts, departments, memberships, membership } = staff
   const changes = kind<Change>(store, 'staff change', ['status date'])
   const applications = kind<Filed>(store, 'application')
+  store.steps([
+    {
+      name: 'places left before',
+      run() {
+        for (const { userId, organizationId, date } of changes.find({ status: passed, type: departure }))
+          if (!membership(userId, organizationId) && !staff.left.first({ userId, organizationId }))
+            staff.left.add({ userId, organizationId, departmentId: null, roles: [], employeeType: 1, status: 1, joined: 0, time: readMoment(`${date} 23:59:59`).getTime() })
+      },
+    },
+  ])
 
-  const tell = (organizationId: number, name: string) =>
-    notices.send(staff.deciders(organizationId).userIds, { typeCode: 'NOTICE', name, approvalType: 64, organizationId, params: { createTime: Date.now() } })
+  const tell = (organizationId: number, name: string, others: number[] = []) =>
+    notices.send([...staff.deciders(organizationId).userIds, ...others], { typeCode: 'NOTICE', name, approvalType: 64, organizationId, params: { createTime: Date.now() } })
 
-  /** Forms name departments and people; only a name that is there once says which. */
+  /** Earlier forms sent names alone: only one that is there once says who is meant. */
   const only = <T>(found: T[]) => (found.length === 1 ? found[0] : undefined)
-  const departmentOf = (organizationId: number, name: string) => (name === noDepartment ? null : only(departments.find({ organizationId, name }))?.id)
-  const superiorOf = (organizationId: number, name: string) => (name ? only(staff.people(organizationId).filter(person => person.account.name === name))?.userId : undefined)
+  /** `null`: directly under the organization; `undefined`: there is no such department. */
+  const departmentIn = (application: Filed, code: string) => {
+    const [organizationId, name, id] = [application.organizationId!, paramOf(application, code), chosenIn(application, code)]
+    if (name === noDepartment) return null
+    const found = id ? departments.get(id) : only(departments.find({ organizationId, name }))
+    return found?.organizationId === organizationId ? found.id : undefined
+  }
+  const superiorIn = (application: Filed, code: string) => {
+    const [people, name, id] = [staff.people(application.organizationId!), paramOf(application, code), chosenIn(application, code)]
+    return (id ? people.find(({ userId }) => userId === id) : name ? only(people.filter(({ account }) => account.name === name)) : undefined)?.userId
+  }
+  /** What an approval couldn't settle is left to the managers. */
+  const leaveOpen = (application: Filed, event: string, department: string, superior: string) => {
+    for (const [code, found, what] of [[department, departmentIn, '部门'], [superior, superiorIn, '直属上级']] as const) {
+      const name = paramOf(application, code)
+      if (name && found(application, code) === undefined) tell(application.organizationId!, `${event}，请为其安排${what}：${name}`)
+    }
+  }
 
   /** Any colleague may be named as approver: only managers and HR let people in by it. */
   const letsIn = (organizationId: number) => (id: number) => staff.runs(id, organizationId)(organizationId) || staff.rolesOf(id, organizationId).includes('ROLE_HUMAN_MANAGER')
@@ -45,19 +71,19 @@ export const bindChanges = ({ office }: Pick<Rooms, 'office'>, { joins, letIn, r
     const known = accounts.first({ mobile })
     const { id, isRealName } = known ?? staff.addAccount({ mobile, name: param('employeeName') })
     if (!known) staff.changeFile(id, { gender: param('gender') === '1' ? 1 : 0 })
-    const departmentId = departmentOf(organizationId, param('department'))
+    const departmentId = departmentIn(application, 'department')
     const place = {
       departmentId: departmentId ?? null,
       position: param('position'),
       employeeType: Number(param('employeeType')),
       firstDay: date,
-      superiorId: superiorOf(organizationId, param('directSuperior')),
+      superiorId: superiorIn(application, 'directSuperior'),
     }
     if (approvers.some(letsIn(organizationId))) {
       // Whoever has looked in before their first day is still called by their number.
       if (!isRealName) accounts.change(id, { name: param('employeeName') })
       letIn(id, organizationId, place)
-      if (departmentId === undefined && param('department')) tell(organizationId, `${param('employeeName')}已入职，请为其安排部门：${param('department')}`)
+      leaveOpen(application, `${param('employeeName')}已入职`, 'department', 'directSuperior')
     } else if (!membership(id, organizationId)) {
       const asked = joins.ask({ what: 'organization', userId: id, organizationId, departmentId: null, originalName: '', nowName: staff.organizations.get(organizationId)!.name, status: pending, created: Date.now() })
       requests.change(asked.id, { place })
@@ -68,11 +94,10 @@ export const bindChanges = ({ office }: Pick<Rooms, 'office'>, { joins, letIn, r
     const place = membership(userId, organizationId)
     if (!place) return
     memberships.remove(place.id)
+    endRequests(place)
+    // Should they come back, an old transfer doesn't follow them.
+    for (const { id, type } of changes.find({ status: pending, userId, organizationId })) if (type !== entry) changes.remove(id)
     for (const other of memberships.find({ organizationId })) if (other.superiorId === userId) memberships.change(other.id, { superiorId: undefined })
-    if (!memberships.count({ userId })) {
-      accounts.change(userId, { state: 'left' })
-      office.sessions.endAll(userId)
-    }
     office.after(() => staff.changed(userId))
   }
 
@@ -86,22 +111,31 @@ export const bindChanges = ({ office }: Pick<Rooms, 'office'>, { joins, letIn, r
     const place = membership(userId, organizationId)
     if (!place) return
     if (type === regular) return void memberships.change(place.id, { status: 1 })
-    const wanted = paramOf(application, 'newDepartment')
-    const departmentId = departmentOf(organizationId, wanted)
-    const superiorId = superiorOf(organizationId, paramOf(application, 'newDirectSuperior'))
+    const departmentId = departmentIn(application, 'newDepartment')
+    const superiorId = superiorIn(application, 'newDirectSuperior')
     memberships.change(place.id, {
       // The superior of before isn't theirs any more: unless one is named, the new department's head is.
       ...(departmentId !== undefined && departmentId !== place.departmentId ? { departmentId, heads: [], superiorId } : {}),
       ...(superiorId ? { superiorId } : {}),
       ...(paramOf(application, 'position') ? { position: paramOf(application, 'position') } : {}),
     })
-    if (wanted && departmentId === undefined) tell(organizationId, `${accounts.get(userId)?.name}的调动待安排部门：${wanted}`)
+    leaveOpen(application, `${accounts.get(userId)?.name}已调动`, 'newDepartment', 'newDirectSuperior')
     office.after(() => staff.changed(userId))
   }
+
+  /** Without one nobody is let in any more, and nobody can name another. */
+  const isLastManager = ({ userId, organizationId }: Pick<Filed, 'userId' | 'organizationId'>) => {
+    const all = organizationId ? staff.holders(organizationId, 'ROLE_ORGANIZATION_MANAGER') : []
+    return all.includes(userId) && !all.some(id => id !== userId && !membership(id, organizationId!)?.lastDay)
+  }
+  const isMisnamed = ({ id, value }: Filed['params'][number]) => !!id && id > 0 && (accounts.get(id) ?? departments.get(id))?.name !== value
 
   for (const type of [entry, regular, transfer, departure])
     effects.on(type, {
       check(application) {
+        if (type === departure && isLastManager(application)) refuse('请先移交组织机构管理员')
+        // Approvers read the name, the office goes by the id.
+        if (application.status === pending && application.params.some(isMisnamed)) refuse('所选人员或部门已变更，请重新选择')
         if (type !== entry) return
         const mobile = paramOf(application, 'mobile')
         if (!/^1\d{10}$/.test(mobile)) refuse('请输入正确的手机号')
@@ -121,6 +155,16 @@ export const bindChanges = ({ office }: Pick<Rooms, 'office'>, { joins, letIn, r
           if (place) memberships.change(place.id, { lastDay: day })
         }
         if (type === departure ? day < getFormattedDate() : day <= getFormattedDate()) carryOut(change)
+      },
+      recall(record) {
+        const waiting = type === departure && changes.find({ status: pending, userId: record.userId }).find(({ applicationId }) => applicationId === record.id)
+        if (!waiting) return
+        return () => {
+          changes.remove(waiting.id)
+          const place = membership(waiting.userId, waiting.organizationId)
+          if (place) memberships.change(place.id, { lastDay: undefined })
+          tell(waiting.organizationId, `${accounts.get(waiting.userId)?.name}已撤回离职申请，继续在职`, waiting.approvers)
+        }
       },
     })
 

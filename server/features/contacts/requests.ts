@@ -1,5 +1,5 @@
 import type { Rooms } from '../../app'
-import { passed } from '../../core/decisions'
+import { passed, pending } from '../../core/decisions'
 import { kind, type Stored } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
 import type { Membership } from '../../core/staff'
@@ -51,7 +51,6 @@ export const openRequests = ({ office }: Rooms) => {
     const known = membership(userId, organizationId)
     if (!known) memberships.add({ userId, organizationId, roles: [], employeeType: 1, status: 0, joined: Date.now(), ...place })
     else if (!known.departmentId && !known.status) memberships.change(known.id, place)
-    if (accounts.get(userId)?.state === 'left') accounts.change(userId, { state: 'active' })
     office.after(() => staff.changed(userId))
   }
 
@@ -73,9 +72,16 @@ export const openRequests = ({ office }: Rooms) => {
   })
   const isAsked = ({ userId }: Request, who: number) => userId === who
 
-  return {
+  const it = {
     requests,
     letIn,
+
+    /** What waited for somebody in an organization that they have left ends; what they had to decide goes to others. */
+    leave({ userId, organizationId, heads = [] }: Membership) {
+      for (const waiting of requests.find({ userId, organizationId, status: pending })) if (waiting.what !== 'organization') it.heads.end(waiting)
+      if (!staff.deciders(organizationId).userIds.length) return
+      for (const departmentId of heads) for (const waiting of requests.find({ what: 'application', departmentId, status: pending })) it.applications.ask(waiting)
+    },
 
     /** One's own department, for the card and the request. */
     placeOf(userId: number, organizationId: number) {
@@ -160,6 +166,7 @@ export const openRequests = ({ office }: Rooms) => {
       return request?.what === what ? request.id : refuse('通知不存在', codes.notFound)
     },
   }
+  return it
 }
 
 export type Requests = ReturnType<typeof openRequests>

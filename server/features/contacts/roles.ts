@@ -26,6 +26,8 @@ export const serveRoles = ({ office, serve }: Rooms) => {
       needs(manager)
       const staff = people(here())
       const holders = new Set(userIds)
+      // Who leaves soon would leave the company without any.
+      if (code === manager && staff.every(({ userId, lastDay }) => !holders.has(userId) || lastDay)) refuse('所选人员即将离职，请再选择一人')
       if (userIds.some(userId => !staff.some(person => person.userId === userId))) refuse('所选人员已不在组织机构中，请重新选择')
       for (const { id, userId, roles } of staff) {
         if (roles.includes(code) === holders.has(userId)) continue

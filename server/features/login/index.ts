@@ -7,6 +7,7 @@ import { checked, done } from '../../core/http'
 import type { Limit } from '../../core/limits'
 import { codes, refuse } from '../../core/refusal'
 import { isPassword } from '../../core/staff'
+import { lockAccounts } from './locks'
 
 const minute = 60_000
 const day = 24 * 60 * minute
@@ -22,7 +23,7 @@ interface Ticket {
 /** One household or firm holds a whole block of IPv6 addresses: it counts as one. */
 const networkOf = (address: string) => address.replace(/^::ffff:/i, '').split('::')[0].split(':').concat('0', '0', '0').slice(0, 4).join(':')
 
-export default ({ office, serve }: Rooms) => {
+export default ({ app, office, serve }: Rooms) => {
   const { accounts, organizationsOf } = office.staff
   const { use, count, isReached } = office.limits
   const tickets = new Map<string, Ticket>()
@@ -98,7 +99,6 @@ export default ({ office, serve }: Rooms) => {
         // Whoever proves a new number by SMS gets an account, still without an organization.
         account ??= office.atomic(() => office.staff.addAccount({ mobile }))
         if (account.state === 'disabled') refuse('账号已被禁用', codes.disabled)
-        if (account.state === 'left') refuse('您已离职，无法登录', codes.noLogin)
 
         const token = office.atomic(() =>
           office.sessions.open({ userId: account.id, organizationId: null, deviceToken: null, clientId: body.clientId ?? null }),
@@ -141,6 +141,9 @@ export default ({ office, serve }: Rooms) => {
       return { token: imToken(user.id, clientId, Number(query.platform) || 0) }
     },
   })
+
+  // Once all rooms are open: each has something to do when somebody can't come any more.
+  app.addHook('onReady', async () => office.atomic(() => lockAccounts(office, office.settings.locked)))
 
   office.clock.at('ended sessions', {
     run(span) {

@@ -2,8 +2,10 @@ import { z } from 'zod'
 import { personnelProfileApi } from '~/model/api'
 import { figure, flag, id, maybeId, text } from '~/model/records/wire'
 import { options } from '~/model/rules/applications'
+import { quotaState } from '~/model/rules/staff'
 import type { Rooms } from '../../app'
 import { type Asked, checked, done } from '../../core/http'
+import { keeper } from '../../core/keeper'
 import { kind } from '../../core/records'
 import { refuse } from '../../core/refusal'
 
@@ -20,7 +22,6 @@ interface Quota {
 }
 const manager = 'ROLE_HUMAN_MANAGER'
 const names = options['请假类型']
-const stateOf = ({ isLimit, leaveUnit, duration }: Pick<Quota, 'isLimit' | 'leaveUnit' | 'duration'>) => [isLimit, leaveUnit, duration].join()
 const yearOf = ({ query }: Pick<Asked, 'query'>) => Number((query.startDate ?? '').slice(0, 4)) || new Date().getFullYear()
 
 /** How much leave of each kind somebody has in a year: what was set last holds on, and without an entry there is no limit. */
@@ -28,27 +29,34 @@ export const serveLeave = ({ office, serve }: Rooms) => {
   const { staff, store } = office
   const quotas = kind<Quota>(store, 'leave quota', ['organizationId year', 'userId organizationId year'])
 
-  const rowsOf = (userId: number, organizationId: number, year: number, known: Quota[]) =>
-    names.map((name, leaveType) => {
-      const quota = known.findLast(other => other.userId === userId && other.leaveType === leaveType)
-      const { isLimit = 0, leaveUnit = 1, duration = 0 } = quota ?? {}
-      return { userId, organizationId, year, leaveType, name, isLimit, leaveUnit, duration, seen: stateOf({ isLimit, leaveUnit, duration }) }
+  const keep = keeper(quotas, staff.accounts, staff.memberships, staff.departments)
+
+  const rowsOf = (known: Quota[]) =>
+    names.map((name, type) => {
+      const { isLimit = 0, leaveUnit = 1, duration = 0 } = known.findLast(({ leaveType }) => leaveType === type) ?? {}
+      return { name, isLimit, leaveUnit, duration }
     })
 
   serve(personnelProfileApi, {
     getLeaveMemberList(asked) {
       asked.needs(manager)
       const [organizationId, year] = [asked.here(), yearOf(asked)]
-      const known = new Map<number, Quota[]>()
-      for (const quota of quotas.find({ organizationId, year: { to: year } }, 'year')) known.set(quota.userId, [...(known.get(quota.userId) ?? []), quota])
-      return staff.people(organizationId).map(({ userId, account }) => ({
-        employeeVo: { id: userId, userId, name: account.name, avatar: account.avatar },
-        leaveMembers: rowsOf(userId, organizationId, year, known.get(userId) ?? []),
-      }))
+      return keep(`${organizationId} ${year}`, () => {
+        const known = new Map<number, Quota[]>()
+        for (const quota of quotas.find({ organizationId, year: { to: year } }, 'year')) known.set(quota.userId, [...(known.get(quota.userId) ?? []), quota])
+        const departments = new Map(staff.departments.find({ organizationId }).map(({ id, name }) => [id, name]))
+        const everybody = staff.people(organizationId).map(({ userId, departmentId, account }) => ({
+          employeeVo: { id: userId, name: account.name, avatar: account.avatar, departmentName: departments.get(departmentId ?? 0) },
+          year,
+          leaveMembers: rowsOf(known.get(userId) ?? []),
+        }))
+        // Thousands of rows are written and packed once for all who ask.
+        return Object.freeze(everybody)
+      })
     },
     getLeaveMemberMe(asked) {
       const [organizationId, year] = [asked.here(), yearOf(asked)]
-      return rowsOf(asked.user.id, organizationId, year, quotas.find({ userId: asked.user.id, organizationId, year: { to: year } }, 'year'))
+      return rowsOf(quotas.find({ userId: asked.user.id, organizationId, year: { to: year } }, 'year'))
     },
     setLeaveMemberList: checked(
       z.object({
@@ -66,7 +74,7 @@ export const serveLeave = ({ office, serve }: Rooms) => {
           const own = { userId, organizationId, year, leaveType }
           const values = { ...limits, duration: limits.duration ?? 0 }
           // All kinds travel together: what somebody else has set meanwhile stays.
-          if (seen === stateOf(values)) continue
+          if (seen === quotaState(values)) continue
           const known = quotas.first(own)
           if (known) quotas.change(known.id, values)
           else quotas.add({ ...own, ...values })

@@ -21,6 +21,8 @@ interface Slip {
 interface Draft extends Slip {
   /** Grows with every change: whoever still sees earlier figures is told. */
   turn?: number
+  /** The last payslip made of it, and the figures that it took. */
+  released?: { slip: number; turn?: number }
 }
 interface Released extends Slip {
   title: string
@@ -30,12 +32,30 @@ interface Released extends Slip {
   signature?: number
 }
 const manager = 'ROLE_HUMAN_MANAGER'
+/** So long the last pay of a leaver may take. */
+const settles = 62 * 86_400_000
 
 /** Pay: a draft for each employee, of which a release makes copies that nobody changes any more. */
 export const serveWages = ({ office, serve, uploads }: Rooms) => {
   const { staff, store, notices } = office
   const drafts = kind<Draft>(store, 'wages draft', ['organizationId userId'])
   const slips = kind<Released>(store, 'payslip', ['userId', 'organizationId title'])
+
+  store.steps([
+    {
+      name: 'last payslips',
+      run() {
+        for (const { id, userId, organizationId, amounts, turn } of drafts.find()) {
+          const slip = slips.first({ userId, organizationId }, '-id')
+          if (slip) drafts.change(id, { released: { slip: slip.id, turn: JSON.stringify(slip.amounts) === JSON.stringify(amounts) ? turn : -1 } })
+        }
+      },
+    },
+  ])
+
+  /** Who is paid: leavers, too, for a while. */
+  const payees = (organizationId: number) => [...staff.people(organizationId), ...staff.absent(organizationId, Date.now() - settles)]
+  const goneText = (userIds: number[]) => `${staff.accounts.get(userIds[0])?.name ?? '该员工'}${userIds.length > 1 ? `等${userIds.length}人` : ''}已不在组织机构中`
 
   notices.withState(notice => {
     const slip = notice.typeCode === 'STAFFASSISTANT' ? slips.get(notice.linkId) : undefined
@@ -53,7 +73,7 @@ export const serveWages = ({ office, serve, uploads }: Rooms) => {
     needs(manager)
     const place = organizationId ? belongs(organizationId) : here()
     if (place !== here()) refuse('权限不足', codes.noRight)
-    return staff.membership(userId, place) ?? refuse('该员工不在组织机构中')
+    return staff.membership(userId, place) ?? staff.absent(place, Date.now() - settles).find(person => person.userId === userId) ?? refuse(goneText([userId]))
   }
 
   const change = (draft: Stored<Draft>, amounts: Amounts, by: number, seen?: number) => {
@@ -71,10 +91,19 @@ export const serveWages = ({ office, serve, uploads }: Rooms) => {
         const one = Number(query.userId) || undefined
         const known = new Map(drafts.find({ organizationId, userId: one }).map(draft => [draft.userId, draft]))
         const organizationName = staff.organizations.get(organizationId)!.name
-        const people = staff.people(organizationId).filter(({ userId }) => !one || userId === one)
-        return people.map(({ userId, account }) => {
+        const departments = new Map(staff.departments.find({ organizationId }).map(({ id, name }) => [id, name]))
+        const last = new Map(slips.find({ id: [...known.values()].flatMap(({ released }) => released?.slip ?? []) }).map(slip => [slip.id, slip]))
+        const people = payees(organizationId).filter(({ userId }) => !one || userId === one)
+        return people.map(({ userId, account, departmentId, ...place }) => {
           const draft = known.get(userId)
-          return { userId, name: account.name, avatar: account.avatar, organizationName, organizationId, projectId: 1, personWages: draft ? { id: draft.id, turn: draft.turn ?? 0, ...draft.amounts } : null }
+          const slip = last.get(draft?.released?.slip ?? 0)
+          return {
+            userId, name: account.name, avatar: account.avatar, organizationName, departmentName: departments.get(departmentId ?? 0) ?? '', organizationId, projectId: 1,
+            ...('time' in place ? { hasLeft: true } : {}),
+            ...(draft?.released && draft.released.turn === draft.turn ? { isSame: true } : {}),
+            ...(slip ? { last: { id: slip.id, title: slip.title, ifSigned: slip.signature ? 1 : 0 } } : {}),
+            personWages: draft ? { id: draft.id, turn: draft.turn ?? 0, ...draft.amounts } : null,
+          }
         })
       },
     },
@@ -103,20 +132,39 @@ export const serveWages = ({ office, serve, uploads }: Rooms) => {
         const lately = timestampToDateTimeString(Date.now() - 180 * 86_400_000)
         const served = slips.find({ organizationId: asked.here(), title, releaseTime: { from: lately } }).filter(({ userId }) => wanted.has(userId))
         if (served.length) refuse(`${served[0].userName}${served.length > 1 ? `等${served.length}人` : ''}已收到该工资条，请更换标题`)
+        const organizationId = asked.here()
+        const people = new Map(payees(organizationId).map(person => [person.userId, person]))
+        const gone = [...wanted].filter(userId => !people.has(userId))
+        if (gone.length) refuse(`${goneText(gone)}，请重新选择`)
         for (const userId of wanted) {
-          const place = employee(asked as unknown as Asked, userId)
-          const { organizationId } = place
-          const name = staff.accounts.get(userId)!.name
+          const { account: { name }, departmentId } = people.get(userId)!
           const draft = drafts.first({ userId, organizationId }) ?? refuse(`${name}的工资条未填写`)
           const slip = slips.add({
             userId, organizationId, title, amounts: draft.amounts, by: asked.user.id,
-            releaseTime: getDate(), userName: name, departmentName: staff.departments.get(place.departmentId)?.name ?? '',
+            releaseTime: getDate(), userName: name, departmentName: staff.departments.get(departmentId)?.name ?? '',
           })
-          notices.send([userId], { typeCode: 'STAFFASSISTANT', name: title, linkId: slip.id, organizationId, params: { title, name, status: 0, createTime: Date.now() } })
+          drafts.change(draft.id, { released: { slip: slip.id, turn: draft.turn } })
+          // Who has left reads it wherever they are now.
+          const place = staff.membership(userId, organizationId) ? organizationId : null
+          notices.send([userId], { typeCode: 'STAFFASSISTANT', name: title, linkId: slip.id, organizationId: place, params: { title, name, status: 0, createTime: Date.now() } })
         }
         return done('发送成功！')
       },
     ),
+
+    delwages({ params, needs, here }) {
+      needs(manager)
+      const slip = slips.get(params.id)
+      if (slip?.organizationId !== here()) return refuse('工资条不存在', codes.notFound)
+      if (slip.signature) refuse(`${slip.userName}已确认该工资条，无法撤回`)
+      slips.remove(slip.id)
+      notices.withdraw(slip.id)
+      const { userId, organizationId } = slip
+      const [draft, before] = [drafts.first({ userId, organizationId }), slips.first({ userId, organizationId }, '-id')]
+      // Its figures are still to go out.
+      if (draft?.released?.slip === slip.id) drafts.change(draft.id, { released: before && { slip: before.id, turn: -1 } })
+      return done('撤回成功！')
+    },
 
     queryownwageslist: ({ user }) => slips.find({ userId: user.id }, '-id').map(({ id, title, releaseTime }) => ({ id, title, releaseTime })),
     queryownwagesdetail({ params, user }) {

@@ -1,0 +1,140 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { fieldsOf, kindOf } from '~/model/rules/applications'
+import { paramsOf } from '~/model/rules/templates'
+import { openTestOffice } from '~/tests/office'
+import { openOffice } from '../../core/office'
+import { furnish } from '../../demo'
+import { lockAccounts } from '../login/locks'
+
+const [boss, tech, brand, both] = ['13800000001', '13800000003', '13800000004', '13800000005']
+let office: Awaited<ReturnType<typeof openTestOffice>>
+beforeAll(async () => void (office = await openTestOffice()))
+afterAll(() => office.close())
+const idOf = (mobile: string) => office.account(mobile).id
+const day = (from: number) => new Date(Date.now() + from * 86_400_000).toISOString().slice(0, 10)
+let answer: { code: number; msg: string }
+
+const file = (who: string, type: number, values: object, approver = boss) => {
+  const params = paramsOf(fieldsOf(kindOf(type)!), { reason: '-', summary: '-', handover: '-', TransferType: '1', leaveOfficeReason: '1', ...values })
+  return office.as(who)('POST', 'application/submit', { applicationType: type, params, auditUser: [{ id: idOf(approver) }] })
+}
+/** Filed and agreed to; the id of the application. */
+const pass = async (who: string, type: number, values: object, approver = boss): Promise<number> => {
+  answer = await file(who, type, values, approver)
+  expect(answer.msg).toBe('提交成功')
+  const [waiting] = (await office.as(approver)('GET', 'application/audit/list/me?result=0,3&pageSize=1')).data.records
+  answer = await office.as(approver)('PUT', 'audit/pass', { applicationId: waiting.id })
+  return waiting.id
+}
+const leave = (who: string, leaveOfficeDate = day(-2)) => pass(who, 44, { department: [{ name: '品牌组' }], leaveOfficeDate })
+const login = async (mobile: string) => {
+  const reply = await office.app.inject({ method: 'POST', url: '/api/v1/oauth/sms', payload: { mobile, code: 'halvo-demo' } })
+  return reply.json()
+}
+
+/** What each side reads of somebody. */
+const reads = async (mobile: string) => {
+  const [{ code, data }, hr, userId] = [await login(mobile), office.as(boss), idOf(mobile)]
+  const row = (await hr('GET', 'person/wages/manager/user')).data.find((it: { userId: number }) => it.userId === userId)
+  const own = async (path: string) => (await office.app.inject({ url: `/api/v1/${path}`, headers: { authorization: `Bearer ${data?.token}` } })).json()
+  return {
+    login: code,
+    works: data?.ifBelongToEnterprise,
+    pay: !row ? 'none' : row.hasLeft ? 'left' : 'here',
+    book: (await hr('GET', 'employee/list?pageSize=100')).data.records.some((it: { userId: number }) => it.userId === userId),
+    slips: code ? undefined : (await own('person/wages/own/list')).data.length,
+    waits: code ? undefined : (await own('application/list/me?status=0')).data.total,
+  }
+}
+const payFor = async (mobile: string, title: string) => {
+  const userId = idOf(mobile)
+  await office.as(boss)('POST', 'person/wages', { userId, basicSalary: '1', payableSalary: '1', leftAmount: '1' })
+  return office.as(boss)('POST', 'person/wages/release', { title, personWagesDtos: [{ userId }] })
+}
+
+test('who leaves, stays elsewhere, comes back or is locked: what each side reads', async () => {
+  const here = { login: 0, works: true, pay: 'here', book: true }
+  const gone = { login: 0, works: false, pay: 'left', book: false }
+  for (const mobile of [brand, both]) {
+    await payFor(mobile, '11月工资条')
+    expect((await file(mobile, 42, { department: [{ name: '品牌组' }], joinDate: day(-9), toRegularWorker: day(9) })).code).toBe(0)
+  }
+  expect(await reads(brand)).toMatchObject({ ...here, slips: 1, waits: 1 })
+
+  const session = office.as(brand)
+  await leave(brand)
+  expect((await session('GET', 'user/person')).msg).toBe('您已离职请重新登录')
+  expect(await reads(brand)).toMatchObject({ ...gone, slips: 1, waits: 0 })
+  expect((await payFor(brand, '12月工资条')).msg, 'the last month is still paid').toBe('发送成功！')
+  expect(await reads(brand)).toMatchObject({ ...gone, slips: 2 })
+
+  await leave(both)
+  expect(await reads(both)).toMatchObject({ ...gone, works: true, slips: 1 })
+
+  await pass(boss, 41, { employeeName: '-', gender: '1', employeeType: '1', department: [{ id: -1, name: '无' }], directSuperior: [], position: '-', mobile: brand, joinDate: day(-1) }, boss)
+  expect(await reads(brand)).toMatchObject({ ...here, slips: 2 })
+
+  const lock = (mobiles: string[]) => office.office.atomic(() => lockAccounts(office.office, mobiles))
+  const stolen = office.as(tech)
+  lock([tech, '13800000008'])
+  expect(await reads(tech)).toMatchObject({ login: 70027, pay: 'here', book: false })
+  lock([])
+  expect(await reads(tech)).toMatchObject(here)
+  expect((await stolen('GET', 'user/person')).code, 'the stolen phone stays out').not.toBe(0)
+  expect((await login('13800000008')).code, 'was closed before').toBe(70027)
+})
+
+test('a company keeps a manager, or the operator names one', async () => {
+  const { staff } = office.office
+  const managers = () => staff.holders(staff.organizationsOf(idOf(boss))[0].id, 'ROLE_ORGANIZATION_MANAGER')
+  const name = (userIds: number[]) => office.as(boss)('POST', 'authorize/organize', { code: 'ROLE_ORGANIZATION_MANAGER', userIds })
+  await name([idOf(boss)])
+  expect(managers()).toEqual([idOf(boss)])
+  const departure = { department: [{ name: '品牌组' }], leaveOfficeDate: day(9) }
+  expect((await file(boss, 44, departure, brand)).msg).toBe('请先移交组织机构管理员')
+  await name([idOf(boss), idOf(tech)])
+  await leave(tech, day(9))
+  expect((await file(boss, 44, departure, brand)).msg, 'the other one leaves, too').toBe('请先移交组织机构管理员')
+  expect((await name([idOf(tech)])).msg).toBe('所选人员即将离职，请再选择一人')
+
+  const first = { port: 0, data: ':memory:', timeZone: 'Asia/Shanghai', demo: false, demoPassword: 'halvo-demo', secret: 'test', adminMobile: '15500000001' }
+  const small = openOffice(first)
+  await furnish(small)
+  const [place] = small.staff.memberships.find()
+  small.staff.memberships.remove(place.id)
+  expect(await furnish(small)).toContain('15500000001 now manages 我的公司')
+  small.settings.adminMobile = '15500000002'
+  expect(await furnish(small), 'there is one').toBe('')
+  small.store.close()
+})
+
+test('an agreed departure can be taken back until its day', async () => {
+  const id = await leave(tech, day(5))
+  const own = office.as(tech)
+  const state = async () => (await own('GET', `audit/detail?applicationId=${id}`)).data
+  expect(await state()).toMatchObject({ status: 1, mayRecall: true })
+  expect((await office.as(boss)('PUT', `application/${id}/revoke`)).code).not.toBe(0)
+  expect((await own('PUT', `application/${id}/revoke`)).msg).toBe('撤回成功')
+  expect((await state()).status).toBe(3)
+  expect((await own('PUT', `application/${id}/revoke`)).msg).toBe('该申请已处理')
+  expect((await own('GET', 'employee/own')).data.resignationDate).toBe('')
+})
+
+test('of two people or departments of one name the chosen one counts; without a choice the managers are told', async () => {
+  const { staff } = office.office
+  const organizationId = staff.organizationsOf(idOf(tech))[0].id
+  const [one, two] = staff.people(organizationId).filter(({ userId }) => ![boss, tech].map(idOf).includes(userId))
+  for (const { userId } of [one, two]) staff.accounts.change(userId, { name: '王五' })
+  const [left, right] = ['甲', '乙'].map(() => staff.departments.add({ name: '后勤', organizationId, parentId: organizationId }).id)
+  const own = () => staff.membership(idOf(tech), organizationId)!
+  const move = (department: object, superior: object) => pass(tech, 43, { newDepartment: [{ name: '后勤', ...department }], newDirectSuperior: [{ name: '王五', ...superior }], transferDate: day(-1), position: '-' })
+  await move({ id: right }, { id: two.userId })
+  expect(own()).toMatchObject({ departmentId: right, superiorId: two.userId })
+  await move({ id: left }, {})
+  expect(own()).toMatchObject({ departmentId: left })
+  expect(own().superiorId).toBeUndefined()
+  const [told] = (await office.as(boss)('GET', 'message/notice/list?typeCode=NOTICE')).data.records
+  expect(told.name).toContain('请为其安排直属上级：王五')
+  const forged = await file(tech, 43, { newDepartment: [{ name: '后勤', id: left }], newDirectSuperior: [{ name: '王五', id: idOf(boss) }], transferDate: day(-1), position: '-' })
+  expect(forged.msg).toBe('所选人员或部门已变更，请重新选择')
+})
