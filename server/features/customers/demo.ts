@@ -33,7 +33,7 @@ export const furnishCustomers = ({ staff }: Office, { add, handOver }: Customers
     add({ name, phone, gender, belongCompany, position, comment }, userId, organizationId, timestampToDateTimeString(Date.now() - days * 86_400_000)).id
 
   for (const [who, rows] of Object.entries(own)) for (const [at, row] of rows.entries()) record(id(who), row, 12 * (rows.length - 1 - at))
-  const former = staff.addAccount({ mobile: '13900000099', name: '贺明轩', state: 'left', isRealName: 1 }).id
+  const former = staff.addAccount({ mobile: '13900000099', name: '贺明轩', isRealName: 1 }).id
   const ids = left.map(row => record(former, row))
   staff.changed(former)
   handOver(ids.slice(0, 2), id('何雨桐'), organizationId, id('陈立远'))
