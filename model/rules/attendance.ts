@@ -447,6 +447,9 @@ export const overtimeOf = (date: string, dateType: 1 | 2 | 3, day_: Day | undefi
   return { date, dateType, minutes, checkComputation: rule.isAccounting ? Number(paramOf(rule, 'ACCOUNTING_TYPE', '1')) : 3 }
 }
 
+/** Trips, outings, overtime and cars count every hour. */
+export const plainHours = (from: number, to: number) => Math.round((to - from) / 36_000) / 100
+
 /** Hours of a leave: what the days ask between its ends, breaks included. */
 export const workBetween = (from: number, to: number, duties: Duty[]) => {
   if (duties.some(({ workDuration }) => workDuration !== undefined)) return Math.round((to - from) / 360_000) / 10

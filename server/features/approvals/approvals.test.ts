@@ -115,7 +115,9 @@ test('every kind can be filed as its form sends it', async () => {
   const needs: Record<number, string> = { 21: '会议室不存在，请重新选择', 22: '物品不存在', 51: '管理员未设置可补卡功能' }
   for (const kind of applications) {
     const fields = fieldsOf(kind)
-    const value: Record<string, unknown> = { text: '甲', lines: '甲', digits: '3', money: '3', day: '2027-01-04', moment: '2027-01-04 08:00:00', endDate: '2027-01-04 18:00:00', computed: '9.0', phone: '13911112222', place: '苏州', part: '一号会议室', people: [{ name: '林晓雯' }] }
+    // Nobody is on leave and on a trip at once.
+    const day = `2027-01-${10 + (kind.type % 10)}`
+    const value: Record<string, unknown> = { text: '甲', lines: '甲', digits: '3', money: '3', day: '2027-01-04', moment: `${day} 08:00:00`, endDate: `${day} 18:00:00`, computed: '9.0', phone: '13911112222', place: '苏州', part: '一号会议室', people: [{ name: '林晓雯' }] }
     const values = Object.fromEntries(fields.map(field => [field.key, field.kind === 'choice' ? field.options![0].code : (value[field.key] ?? value[field.kind])]))
     const rows = [{ name: '水', quantity: '2', licensePlate: '沪A12345', carOwner: '张', arriveDate: '2027-01-04 08:00:00', leaveDate: '2027-01-04 09:00:00', expensType: 1, expenseAmount: '3', expenseDescription: '票', itemName: '灯', modeSpecification: 'L', amount: '5', budgetItemName: '茶歇', budgetCast: '8' }]
     const details = Object.fromEntries(['itemDetails', 'carAccessDetails', 'reimbursementDetails', 'purchaseDetails', 'eventBudgetDetails'].map(key => [key, rows]))

@@ -1,81 +1,27 @@
 import { attendanceApi } from '~/model/api'
 import { attendanceBodies } from '~/model/bodies/attendance'
 import type { CalendarDay, ClockShift } from '~/model/records/attendance'
-import { closesAt, type Day, dayAfter, type DayDetail, dutyOf, momentAt, reclockRefusal, settingOf, type Side, timeText } from '~/model/rules/attendance'
+import { closesAt, dayAfter, type DayDetail, dutyOf, momentAt, settingOf, type Side, timeText } from '~/model/rules/attendance'
 import { distance } from '~/model/rules/coordinates'
-import { formatDate, getFormattedDate, timestampToDateTimeString } from '~/model/rules/days'
+import { getFormattedDate, timestampToDateTimeString } from '~/model/rules/days'
 import type { Rooms } from '../../app'
 import { ended, withdrawn } from '../../core/decisions'
-import { type Filed, paramOf } from '../../core/effects'
 import { type Asked, done } from '../../core/http'
-import type { Office } from '../../core/office'
-import { kind, pageOf } from '../../core/records'
+import { pageOf } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
+import { bindApplications, longest, periodOf } from './applications'
 import { furnishAttendance } from './demo'
 import type { PunchRow } from './dayBook'
-import { type Days, openDays, settleDays } from './days'
+import { openDays, settleDays } from './days'
 import { openFaces } from './faces'
 import { limitLeave } from './leaveLimits'
 import { addressOf } from './places'
 import { remind } from './reminders'
-import { openRules, type Rules } from './rules'
+import { openRules } from './rules'
 import { serveRules } from './serveRules'
 import { serveStatistics } from './statistics'
 
 const textOf = (time: number | undefined) => (time === undefined ? undefined : timestampToDateTimeString(time))
-
-/** In days: what one request may make the office judge. */
-const longest = 400
-
-/** A re-clock is for a moment. */
-const periodOf = (application: Filed) => {
-  const [from, to] = (application.applicationType === 51 ? ['clockAgainDate', 'clockAgainDate'] : ['startDate', 'endDate']).map(code => Number(paramOf(application, code)))
-  return { from, to }
-}
-
-/** A leave, trip, overtime or re-clock that has passed is part of the days it touches. */
-const bindApplications = ({ effects, store }: Office, rules: Rules, days: Days) => {
-  const applications = kind<Filed>(store, 'application')
-  for (const type of [11, 12, 13, 14])
-    effects.on(type, {
-      check(application) {
-        // Each day of it is judged anew when it passes.
-        const { from, to } = periodOf(application)
-        if (to - from > longest * 86_400_000) refuse(`时间跨度不能超过${longest}天`)
-      },
-      apply: record => record.organizationId && days.excuse({ applicationId: record.id, userId: record.userId, organizationId: record.organizationId, type, ...periodOf(record), hours: Number(paramOf(record, 'duration')) || 0 }),
-    })
-
-  const sideOf = (application: Filed) => (paramOf(application, 'repairType') === '1' ? 1 : 0)
-  /** What may be mended: 1 missing or absent, 2 late, 3 early, 4 else. */
-  const faultOf = (day: Day | undefined, application: Filed) => {
-    const detail = day?.details.find(({ span }) => !application.clockTimeIntervalId || Number(span.id) === application.clockTimeIntervalId)
-    const result = detail && (sideOf(application) ? detail.in : detail.out).result
-    return { 3: 2, 4: 3, 5: 4, 6: 1 }[result ?? 0]
-  }
-  effects.on(51, {
-    check(application) {
-      // Once filed in time it may pass later.
-      if ('id' in application || !application.organizationId) return
-      const { userId, organizationId } = application
-      const moment = Number(paramOf(application, 'clockAgainDate'))
-      const date = formatDate(new Date(moment))
-      const rule = rules.forPerson(userId, organizationId).commute ?? days.termsOn(userId, organizationId, date)
-      const filed = applications
-        .find({ userId, applicationType: 51 })
-        .filter(other => other.status < 2 && other.organizationId === organizationId && formatDate(new Date(Number(paramOf(other, 'clockAgainDate')))).slice(0, 7) === date.slice(0, 7))
-      const refused = reclockRefusal(rule, date, filed.length, Date.now())
-      if (refused) refuse(refused)
-      const fault = faultOf(days.of(userId, organizationId, date), application)
-      if (!fault || !settingOf(rule!, 'SPULLY_CLOCK_IN_TYPE', '1,2,3,4').split(',').includes(String(fault))) refuse('该异常类型不支持补卡')
-    },
-    apply(record) {
-      if (record.organizationId)
-        days.excuse({ applicationId: record.id, userId: record.userId, organizationId: record.organizationId, type: 51, ...periodOf(record), side: sideOf(record), spanId: record.clockTimeIntervalId, hours: 0 })
-    },
-  })
-  return applications
-}
 
 export default (rooms: Rooms) => {
   const { office, serve } = rooms

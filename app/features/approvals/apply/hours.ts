@@ -1,13 +1,10 @@
 import { attendanceApi } from '~/model/api'
 import type { ClockRule } from '~/model/records/attendance'
-import { dayAfter, workBetween } from '~/model/rules/attendance'
+import { dayAfter, plainHours, workBetween } from '~/model/rules/attendance'
 import { formatDate } from '~/model/rules/days'
 import { readDuties } from '~/app/common/duties'
 
 const freeHours = 4
-
-/** Trips, outings, overtime and cars count every hour. */
-export const plainHours = (from: number, to: number) => Math.round((to - from) / 36_000) / 100
 
 /** The rule by which this person clocks; the one for work outside says nothing of working hours. */
 export const commuteRule = async () => {

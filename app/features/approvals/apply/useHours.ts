@@ -1,11 +1,12 @@
 import { type Ref, watch } from 'vue'
 import type { ClockRule } from '~/model/records/attendance'
+import { plainHours } from '~/model/rules/attendance'
 import { readMoment } from '~/model/rules/days'
 import type { Field, Refused } from '~/model/rules/fields'
 import type { FormOf } from '~/app/common/form/useForm'
 import { useSubmit } from '~/app/common/submit'
 import { toast } from '~/app/frame/messages'
-import { commuteRule, leaveHours, plainHours } from './hours'
+import { commuteRule, leaveHours } from './hours'
 
 const leave = 11
 

@@ -1,0 +1,94 @@
+import { type Day, plainHours, reclockRefusal, settingOf } from '~/model/rules/attendance'
+import { formatDate, timestampToDateTimeString } from '~/model/rules/days'
+import { passed, pending } from '../../core/decisions'
+import { type Filed, paramOf, type Sent } from '../../core/effects'
+import type { Office } from '../../core/office'
+import { kind } from '../../core/records'
+import { refuse } from '../../core/refusal'
+import type { Days } from './days'
+import type { Rules } from './rules'
+
+/** In days: what one request may make the office judge. */
+export const longest = 400
+
+/** A re-clock is for a moment. */
+export const periodOf = (application: Sent) => {
+  const [from, to] = (application.applicationType === 51 ? ['clockAgainDate', 'clockAgainDate'] : ['startDate', 'endDate']).map(code => Number(paramOf(application, code)))
+  return { from, to }
+}
+
+const leave = 11
+/** Nobody is away for two reasons at once. */
+const absences = [leave, 12, 13]
+
+/** A leave, trip, overtime or re-clock that has passed is part of the days it touches. */
+export const bindApplications = ({ effects, store }: Office, rules: Rules, days: Days) => {
+  const applications = kind<Filed>(store, 'application')
+
+  /** By the office's own count: nobody takes a day as an hour. */
+  const hoursOf = (application: Sent) => {
+    const { userId, organizationId, applicationType } = application
+    const { from, to } = periodOf(application)
+    if (applicationType !== leave) return String(plainHours(from, to))
+    return organizationId ? days.workHours(userId, organizationId, from, to)?.toFixed(1) : undefined
+  }
+  /** Of two that wait only one can pass. */
+  const refuseOverlap = (application: Filed) => {
+    const { from, to } = periodOf(application)
+    const { userId, organizationId } = application
+    const status = 'id' in application ? passed : [pending, passed]
+    const other = applications.find({ userId, organizationId, status, applicationType: absences }).find(it => {
+      const period = periodOf(it)
+      return it.id !== (application as Partial<typeof it>).id && period.from < to && from < period.to
+    })
+    if (!other) return
+    const [start, end] = Object.values(periodOf(other)).map(moment => timestampToDateTimeString(moment, false))
+    refuse(`与${start}至${end}的${other.name}时间重叠`)
+  }
+  for (const type of [leave, 12, 13, 14])
+    effects.on(type, {
+      fill(application) {
+        if (periodOf(application).to - periodOf(application).from > longest * 86_400_000) return {}
+        const hours = hoursOf(application)
+        return hours === undefined ? {} : { params: application.params.map(param => (param.code === 'duration' ? { ...param, value: hours } : param)) }
+      },
+      check(application) {
+        // Each day of it is judged anew when it passes.
+        const { from, to } = periodOf(application)
+        if (to - from > longest * 86_400_000) refuse(`时间跨度不能超过${longest}天`)
+        if (absences.includes(type)) refuseOverlap(application)
+      },
+      apply: record => record.organizationId && days.excuse({ applicationId: record.id, userId: record.userId, organizationId: record.organizationId, type, ...periodOf(record), hours: Number(paramOf(record, 'duration')) || 0 }),
+    })
+
+  const sideOf = (application: Filed) => (paramOf(application, 'repairType') === '1' ? 1 : 0)
+  /** What may be mended: 1 missing or absent, 2 late, 3 early, 4 else. */
+  const faultOf = (day: Day | undefined, application: Filed) => {
+    const detail = day?.details.find(({ span }) => !application.clockTimeIntervalId || Number(span.id) === application.clockTimeIntervalId)
+    const result = detail && (sideOf(application) ? detail.in : detail.out).result
+    return { 3: 2, 4: 3, 5: 4, 6: 1 }[result ?? 0]
+  }
+  effects.on(51, {
+    check(application) {
+      // Once filed in time it may pass later.
+      if ('id' in application || !application.organizationId) return
+      const { userId, organizationId } = application
+      const moment = Number(paramOf(application, 'clockAgainDate'))
+      const date = formatDate(new Date(moment))
+      const rule = rules.forPerson(userId, organizationId).commute ?? days.termsOn(userId, organizationId, date)
+      const filed = applications
+        .find({ userId, applicationType: 51 })
+        .filter(other => other.status < 2 && other.organizationId === organizationId && formatDate(new Date(Number(paramOf(other, 'clockAgainDate')))).slice(0, 7) === date.slice(0, 7))
+      const refused = reclockRefusal(rule, date, filed.length, Date.now())
+      if (refused) refuse(refused)
+      const fault = faultOf(days.of(userId, organizationId, date), application)
+      if (!fault || !settingOf(rule!, 'SPULLY_CLOCK_IN_TYPE', '1,2,3,4').split(',').includes(String(fault))) refuse('该异常类型不支持补卡')
+    },
+    apply(record) {
+      if (record.organizationId)
+        days.excuse({ applicationId: record.id, userId: record.userId, organizationId: record.organizationId, type: 51, ...periodOf(record), side: sideOf(record), spanId: record.clockTimeIntervalId, hours: 0 })
+    },
+  })
+  return applications
+}
+
