@@ -35,6 +35,7 @@ interface Replies {
   getOvertimeDetailAll: PersonRow[]
   getEgressTotal: { pepoleNumber: number }
   getEgressDetail: PersonRow[]
+  getLeavers: { userId: Id; name: string }[]
   getlocationToAddress: { showapi_res_body?: { formatted_address?: string } } | null
   faceCheck: boolean
 }
@@ -99,6 +100,7 @@ export const attendanceApi = service<Replies>()('', {
   getEgressDetail: 'GET statistics/egress/detail/group ?',
   getCalendar: 'GET calendar/range ?',
   getAttendanceExl: 'POST attendance/export body',
+  getLeavers: 'GET attendance/export/left ?',
   getlocationToAddress: 'L: GET location/location-to-address ?',
   faceCheck: 'L: GET face/check',
   addFaceInfo: 'L: POST face/add body',

@@ -1,6 +1,8 @@
 import { unzipSync } from 'fflate'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { fieldsOf, kindOf } from '~/model/rules/applications'
 import { listOfParams, ruleTemplate } from '~/model/rules/clockRules'
+import { paramsOf } from '~/model/rules/templates'
 import { openTestOffice } from '~/tests/office'
 
 const boss = '13800000001'
@@ -110,22 +112,35 @@ afterAll(async () => {
   vi.useRealTimers()
 })
 
-const range = 'startDate=2026-09-28%2000:00:00&endDate=2026-10-16%2023:59:59'
-const cells = (sheet: string) => [...sheet.matchAll(/<row .*?<\/row>/g)].map(([row]) => [...row.matchAll(/<c [^>]*?(?:\/>|>.*?<\/c>)/g)].map(([cell]) => cell.replace(/<[^>]*>/g, '')))
+const span = (from: string, to: string) => `startDate=${from}%2000:00:00&endDate=${to}%2023:59:59`
+
+/** The days with faults that a sheet lists. */
+const sheetOf = async (id: number, range: string) => {
+  const sheet = await office.app.inject({ url: `/api/v1/attendance/export?result=3&userIds=${id}&${range}`, headers: { authorization: `Bearer ${office.token(boss)}`, id: String(organizationId) } })
+  const files = unzipSync(new Uint8Array(sheet.rawPayload))
+  const read = (name: string) => new TextDecoder().decode(files[name])
+  const texts = [...read('xl/sharedStrings.xml').matchAll(/<si>.*?<\/si>/g)].map(([text]) => text.replace(/<[^>]*>/g, ''))
+  const dates = [...read('xl/worksheets/sheet1.xml').matchAll(/<c r="C\d+"[^>]*>(.*?)<\/c>/g)].map(([, cell]) => texts[Number(cell.replace(/<[^>]*>/g, ''))])
+  return dates.slice(1).map(date => date.slice(-2))
+}
 
 /** Days with faults, as each side tells them. */
-const readBy = async ({ id }: Person) => {
+const readBy = async ({ id }: Pick<Person, 'id'>, range = span('2026-09-28', '2026-10-16')) => {
   const faults = (rows: { date: string; detail: { result: number }[] }[]) => rows.filter(({ detail }) => detail.length).map(({ date, detail }) => `${date.slice(-2)}${detail.map(({ result }) => (result === 5 ? '' : `:${result}`)).join('')}`).join(' ')
   const view = (await get(`attendance/list?${range}&userIds=${id}`)).records.map(({ attendanceDate: date, detail }: any) => ({ date, detail }))
   const list = (await get(`statistics/commuting/detail/me?${range}&userId=${id}`)).map(({ clockDate: date, detail }: any) => ({ date, detail }))
   const total = await get(`statistics/commuting/total/me?${range}&userId=${id}`)
-  const sheet = await office.app.inject({ url: `/api/v1/attendance/export?result=3&userIds=${id}&${range}`, headers: { authorization: `Bearer ${office.token(boss)}`, id: String(organizationId) } })
-  const files = unzipSync(new Uint8Array(sheet.rawPayload))
-  const texts = new TextDecoder().decode(files['xl/sharedStrings.xml'] ?? new Uint8Array()).match(/<si>.*?<\/si>/g)?.map(text => text.replace(/<[^>]*>/g, '')) ?? []
-  const lines = cells(new TextDecoder().decode(files['xl/worksheets/sheet1.xml'])).slice(1)
-  const dates = lines.map(line => (texts[Number(line[2])] ?? line[2]).slice(-2)).join(' ')
   const overtime = (await get(`statistics/overtime/detail/me?${range}&userIds=${id}`)).map((it: any) => `${it.attandanceDate.slice(-2)}:${it.duration}`).join(' ')
-  return { view: faults(view), list: faults(list), abnormal: total.abnormal, absent: total.absenteeism, lack: total.lackClock, sheet: dates, overtime }
+  return { view: faults(view), list: faults(list), abnormal: total.abnormal, absent: total.absenteeism, lack: total.lackClock, sheet: (await sheetOf(id, range)).join(' '), overtime }
+}
+
+/** Filed by the person, then passed by the boss; says what the office said. */
+const apply = async ({ id, mobile }: Pick<Person, 'id' | 'mobile'>, type: number, from: string, to: string, values: object) => {
+  const params = paramsOf(fieldsOf(kindOf(type)!), { startDate: `${from}:00`, endDate: `${to}:00`, duration: '0.1', ...values })
+  const filed = await office.as(mobile)('POST', 'application/submit', { applicationType: type, params, auditUser: [{ id: office.account(boss).id }] })
+  if (filed.code) return filed.msg
+  const [{ id: applicationId }] = (await get(`application/audit/list/me?result=0,3&pageSize=1&applicationUserIds=${id}`)).records
+  return (await call('PUT', 'audit/pass', { applicationId })).msg
 }
 
 test('a day keeps what it asked, whatever happens in the middle, and all sides tell the same', async () => {
@@ -156,17 +171,73 @@ test('a day keeps what it asked, whatever happens in the middle, and all sides t
   }
   await checkAll('as the days closed')
   // An application that passes has all of them judged anew.
-  const moment = (text: string) => new Date(`${text}+08:00`).getTime()
-  for (const { id, mobile } of people) {
-    const params = [['reason', '值班'], ['startDate', moment('2026-09-28T22:00')], ['endDate', moment('2026-10-16T23:00')], ['duration', 1]].map(([code, value]) => ({ code, value: String(value), name: '' }))
-    await office.as(mobile)('POST', 'application/submit', { applicationType: 14, params, auditUser: [{ id: office.account(boss).id }] })
-    const [{ id: applicationId }] = (await get(`application/audit/list/me?result=0,3&pageSize=1&applicationUserIds=${id}`)).records
-    expect(await call('PUT', 'audit/pass', { applicationId })).toMatchObject({ code: 0 })
-  }
+  for (const person of people) expect(await apply(person, 14, '2026-09-28 22:00', '2026-10-16 23:00', { reason: '值班' })).toBe('审批通过')
   for (const [turn, { about, past = '28 29 08 09 10 12 13 14', friday = '16' }] of events.entries()) {
     const { overtime, ...sides } = await readBy(people[turn])
     const days = [past, friday].filter(Boolean).join(' ')
     expect(sides, `${about}, judged anew`).toMatchObject({ view: days, list: days, sheet: days })
     if (past) expect(overtime, about).toContain('30:2.25')
   }
+})
+
+test('leave takes the hours that the days ask, in each month its own, and nobody is away twice', async () => {
+  const [worker] = people
+  expect(await apply(worker, 11, '2026-10-30 13:00', '2026-11-02 18:00', { leaveType: '1', reason: '回家' })).toBe('审批通过')
+  const hours = async (from: string, to: string) => (await get(`statistics/attendance/detail/me?${span(from, to)}&userIds=${worker.id}&attendanceType=11`)).map(({ duration }: { duration: number }) => duration)
+  expect([await hours('2026-10-01', '2026-10-31'), await hours('2026-11-01', '2026-11-30'), await hours('2026-10-01', '2026-11-30')]).toEqual([[5], [9], [14]])
+  expect(await apply(worker, 12, '2026-11-02 17:00', '2026-11-03 18:00', { location: '南京', reason: '巡演' })).toBe('与10-30 13:00至11-02 18:00的请假时间重叠')
+  expect(await apply(worker, 12, '2026-11-02 18:00', '2026-11-03 18:00', { location: '南京', reason: '巡演' })).toBe('审批通过')
+})
+
+test('the last night of a month may be clocked out of in the next, and all sides know its leave', async () => {
+  at('2026-10-30T12:00:00')
+  const guard = people[2]
+  const night = { name: '夜班', isWorkday: 1, clockShiftTimeIntervals: [{ clockInTime: '22:00', clockOutTime: '06:00', clockInLimitStart: '21:00', clockInLimitEnd: '23:00', clockOutLimitStart: '05:00', clockOutLimitEnd: '08:00', clockOutLimitStartNextDay: 1, clockOutLimitEndNextDay: 1 }] }
+  const ruleId = await make(ruleOf('夜里', [guard], { clockType: 3, clockShifts: [night] }))
+  const [{ id: nightId }, { id: rest }] = (await get(`rule/clock/shift/list?ruleId=${ruleId}`)).records
+  const clockShiftSchedules = [{ shiftDate: '2026-10-31', shiftId: nightId }, { shiftDate: '2026-11-01', shiftId: rest }]
+  await call('POST', 'rule/clock/shift/schedule', { ruleId, startDate: '2026-10-31 00:00:00', endDate: '2026-11-30 23:59:59', userClockShiftSchedules: [{ userId: guard.id, clockShiftSchedules }] })
+  const own = office.as(guard.mobile)
+  const mustClock = async () => (await own('POST', 'clock/check', { ruleId, clockType: 3 })).data
+  at('2026-10-31T21:50:00')
+  expect((await own('POST', 'clock/in', inside)).msg).toBe('打卡成功')
+  at('2026-11-01T00:30:00')
+  expect(await mustClock(), 'before the window opens').toBe(true)
+  expect(await apply(guard, 11, '2026-11-01 03:00', '2026-11-01 07:00', { leaveType: '3', reason: '不适' })).toBe('审批通过')
+  at('2026-11-01T08:01:00')
+  await office.office.clock.tick()
+  expect(await mustClock()).toBe(false)
+  expect(await readBy(guard, span('2026-10-31', '2026-10-31'))).toMatchObject({ view: '', list: '', abnormal: 0, sheet: '' })
+})
+
+test('whoever has left is paid by a sheet, but is nobody\'s team', async () => {
+  const { id } = people[3]
+  const { staff } = office.office
+  const before = await readBy({ id })
+  staff.memberships.remove(staff.membership(id, organizationId)!.id)
+  const range = span('2026-09-28', '2026-10-16')
+  expect((await get(`statistics/commuting/detail?${range}`)).map(({ clockUserId }: { clockUserId: number }) => clockUserId)).not.toContain(id)
+  expect((await sheetOf(id, range)).join(' ')).toBe(before.sheet)
+  expect((await get(`attendance/export/left?${range}`)).map(({ userId }: { userId: number }) => userId)).toEqual([id])
+})
+
+test('a clock that ran ahead leaves no faults on days that haven\'t been', async () => {
+  const [worker] = people
+  at('2026-11-04T08:55:00')
+  await office.office.clock.tick()
+  await office.as(worker.mobile)('POST', 'clock/in', inside)
+  const year = span('2026-10-20', '2026-12-31')
+  const before = await readBy(worker, year)
+  at('2026-11-14T10:00:00')
+  await office.office.clock.tick()
+  expect((await readBy(worker, year)).absent).toBeGreaterThan(before.absent)
+  at('2026-11-04T10:00:00')
+  await office.office.clock.tick()
+  at('2026-11-04T10:01:00')
+  await office.office.clock.tick()
+  expect(await readBy(worker, year)).toEqual(before)
+  at('2026-11-04T18:02:00')
+  expect((await office.as(worker.mobile)('POST', 'clock/in', inside)).msg).toBe('打卡成功')
+  await midnight('2026-11-05')
+  expect(await readBy(worker, year)).toEqual(before)
 })

@@ -29,6 +29,7 @@ export const attendanceSheet = large('attendance sheet', (store, { organizationI
     for (const [turn, userId] of [...userIds].sort((one, other) => one - other).entries()) {
       // Others read in this thread, too.
       if (turn % 50 === 49) await new Promise(resolve => setImmediate(resolve))
+      const who = places.get(userId) ?? { name: `${staff.accounts.get(userId)?.name ?? ''}（已离职）`, department: '' }
       for (const { day, terms, excuses } of days.kept(organizationId, from, to, userId)) {
         if ((result === 2 && day.isNormal !== 1) || (result === 3 && day.isNormal !== 0)) continue
         const { date, ruleId } = day.duty
@@ -36,7 +37,7 @@ export const attendanceSheet = large('attendance sheet', (store, { organizationI
         const rule = names.get(Number(ruleId)) ?? terms?.name
         // What a day has once stands on its first line: columns are summed up for payroll.
         const once = { absent: day.detail.find(entry => entry.result === 5)?.duration, overtime: days.overtime(userId, organizationId, date) }
-        for (const [at, detail] of day.details.entries()) yield { ...places.get(userId), rule, date, detail, applications, ...(at ? {} : once) }
+        for (const [at, detail] of day.details.entries()) yield { ...who, rule, date, detail, applications, ...(at ? {} : once) }
       }
     }
   }
@@ -44,7 +45,7 @@ export const attendanceSheet = large('attendance sheet', (store, { organizationI
   const time = (side: 'in' | 'out') => ({ detail }: Line) => (detail[side].time === undefined ? '' : timestampToDateTimeString(detail[side].time).slice(5, 16))
   const said = (side: 'in' | 'out') => ({ detail }: Line) => attendanceResults[(detail[side].result ?? 6) - 1]
   const columns: Column<Line>[] = [
-    { header: '姓名', value: line => line.name ?? '已离职' },
+    { header: '姓名', value: line => line.name },
     { header: '部门', width: 16, value: line => line.department },
     { header: '日期', value: line => line.date },
     { header: '考勤规则', width: 18, value: line => line.rule },

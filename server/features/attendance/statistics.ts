@@ -119,6 +119,9 @@ export const serveStatistics = ({ office, serve }: Rooms, days: Days) => {
   )
 
   serve(attendanceApi, attendanceBodies, {
+    /** Whose days a sheet may still tell, though they aren't in the address book any more. */
+    getLeavers: asked => team(asked).left(...rangeOf(asked.query)).map(userId => ({ userId, name: staff.accounts.get(userId)?.name ?? '' })),
+
     getAbnormal(asked) {
       const { userId, organizationId } = one(asked, asked.query.userId)
       const [from, to] = rangeOf(asked.query)
