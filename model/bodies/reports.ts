@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { count, files, id, ids, maybeId, moment, people, text } from '~/model/records/wire'
 
-const list = { reportType: count(), startDate: moment, endDate: moment }
+const list = { reportType: count(), startDate: moment, endDate: moment, most: count(1, 10_000) }
 
 /** What the requests of `reportApi` take. */
 export const reportBodies = {
@@ -16,7 +16,7 @@ export const reportBodies = {
     /** A moment of an earlier period, for a late one; in ms. */
     period: count(0, 1e14),
     reportParams: z.array(z.object({ code: text(60), value: text(5000), name: text(100) })).max(60).nullish().transform(params => params ?? []),
-    attchments: files,
+    attchments: files.refine(list => list.length <= 9, '图片数量至多9个'),
     performDetails: z.array(z.record(z.string(), z.unknown())).max(100).nullish(),
   }),
   myReceive: z.object({ ...list, reportUserIds: ids, isRead: count(0, 1) }),

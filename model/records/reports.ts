@@ -52,6 +52,8 @@ export interface ReportListItem {
 }
 export interface ReportDayGroup {
   reportDate: string
+  /** Of that day in all: as many come as are asked for. */
+  count: number
   reports: ReportListItem[]
 }
 export interface ReportRecord extends ReportListItem {

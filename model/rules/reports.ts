@@ -54,7 +54,7 @@ export const performance = 9
 
 /** Only the last matter may stay empty; an empty one isn't sent. */
 export const reportFields = (template: TemplateField[]): Field[] =>
-  template.map(it => fieldOf(it, { ...(it.code === 'otherMatter' ? { need: undefined, spare: true } : {}), ...(it.type === 13 ? { label: '', hint: it.name } : {}) }))
+  template.map(it => fieldOf(it, { ...(it.code === 'otherMatter' ? { need: undefined, spare: true } : {}), ...(it.type === 13 ? { label: '', hint: `${it.name} 数量至多9个` } : {}) }))
 export const performanceRows: Field = {
   key: 'performDetails', label: '演出', kind: 'rows', heading: '明细', need: '汇报明细不能为空', adds: '添加明细',
   columns: [

@@ -6,9 +6,9 @@ export type Stored<T> = T & { id: number }
 type Id = string | number
 /**
  * A value for equality, a list for "one of" (null among them: or absent), a range, or what a list in the record
- * has. Absent values don't filter.
+ * has or lacks. Absent values don't filter.
  */
-type Wanted = Id | boolean | null | undefined | (Id | null)[] | { from?: Id; to?: Id } | { like: string } | { has: Id | Id[] }
+type Wanted = Id | boolean | null | undefined | (Id | null)[] | { from?: Id; to?: Id } | { like: string } | { has: Id | Id[] } | { lacks: Id }
 export type Where<T> = { [Key in keyof T]?: Wanted } & { id?: Wanted }
 
 export interface Asked {
@@ -252,6 +252,7 @@ export const kind = <T extends object>(store: Store, name: string, indexed: (key
       else if (Array.isArray(value))
         add(`(${column} IN (SELECT value FROM json_each(?))${value.includes(null) ? ` OR ${column} IS NULL` : ''})`, JSON.stringify(value))
       else if (typeof value !== 'object') add(`${column} = ?`, value)
+      else if ('lacks' in value) add('r.id NOT IN (SELECT id FROM link WHERE list = ? AND value = ?)', listOf(key).number, linked(value.lacks))
       else if ('like' in value) {
         if (value.like) add(`instr(lower(${column}), lower(?)) > 0`, value.like)
       } else {

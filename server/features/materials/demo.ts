@@ -1,18 +1,18 @@
 import { timestampToDateTimeString } from '~/model/rules/days'
 import type { Office } from '../../core/office'
-import { type Kind, nextId } from '../../core/records'
+import { type Kind, nextId, type Stored } from '../../core/records'
 import type { Distribution, KeptMaterial } from './index'
 
 interface Warehouse {
   materials: Kind<KeptMaterial>
-  movements: Kind<{ organizationId: number; materialId: number; name: string; code: string; quantity: number; stockType: number; userId: number; createTime: string }>
+  move(material: Stored<KeptMaterial>, quantity: number, stockType: number, userId: number, organizationId: number, createTime: string): unknown
   newCode(start: string): string
   handOut(organizationId: number, ownerId: number, userId: number, type: number, details: Distribution['materialDistributeDetails']): unknown
   reserve(wanted: { materialId: number; quantity: number }[], times: number, organizationId: number): Distribution['materialDistributeDetails']
 }
 
 /** A stocked warehouse, and something to collect. */
-export const furnishMaterials = ({ staff, store }: Office, { materials, movements, newCode, handOut, reserve }: Warehouse) => {
+export const furnishMaterials = ({ staff, store }: Office, { materials, move, newCode, handOut, reserve }: Warehouse) => {
   const organizationId = staff.organizations.first({ name: '海澜演艺有限公司' })!.id
   const [boss, tech, brand] = ['陈立远', '周子昂', '何雨桐'].map(name => staff.accounts.first({ name })!.id)
   const createTime = timestampToDateTimeString(Date.now() - 6 * 86_400_000)
@@ -28,7 +28,7 @@ export const furnishMaterials = ({ staff, store }: Office, { materials, movement
   const made = things.map(([name, unit, specification, brandName, price, shelves, quantity]) => {
     const code = newCode('WP')
     const material = materials.add({ organizationId, code, name, unit, specification, brand: brandName, price, startDate: '', endDate: '', shelves, url: picture.url, attachments: [picture], stockQuantity: quantity, waitOutQuantity: 0 })
-    if (quantity) movements.add({ organizationId, materialId: material.id, name, code, quantity, stockType: 1, userId: boss, createTime })
+    if (quantity) move(material, quantity, 1, boss, organizationId, createTime)
     return material.id
   })
   for (const owner of [tech, brand]) handOut(organizationId, owner, boss, 1, reserve([{ materialId: made[0], quantity: 1 }, { materialId: made[2], quantity: 1 }], 1, organizationId))

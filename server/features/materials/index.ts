@@ -11,12 +11,12 @@ import type { Rooms } from '../../app'
 import { type Asked, done, file } from '../../core/http'
 import { kind, pageOf, type Stored } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
-import { type Column, sheetOf } from '../../core/sheets'
 import { furnishMaterials } from './demo'
+import { materialSheet, sheetNames } from './sheets'
 
 export type KeptMaterial = Omit<Material, 'id' | 'attachments'> & { attachments: Taken[]; organizationId: number; /** Taken out of the catalogue; old records still name it. */ gone?: boolean }
-export type Distribution = Omit<MaterialDistribution, 'id' | 'ownerName' | 'ownerAvatar' | 'creatorName'> & { organizationId: number; ownerId: number; userId: number }
-type Movement = Omit<StockMovement, 'id' | 'creatorName'> & { organizationId: number; materialId: number; userId: number; /** 1 in, 0 out */ stockType: number }
+export type Distribution = Omit<MaterialDistribution, 'id' | 'ownerName' | 'ownerAvatar' | 'creatorName'> & { organizationId: number; ownerId: number; userId: number; /** What a search looks through. */ words: string }
+export type Movement = Omit<StockMovement, 'id' | 'creatorName'> & { organizationId: number; materialId: number; userId: number; /** 1 in, 0 out */ stockType: number; words: string }
 type Wanted = { materialId: number; quantity: number }
 
 const manager = 'ROLE_LOGISTICS_SUPEWRVISOR_MANAGER'
@@ -33,6 +33,14 @@ export default ({ office, serve }: Rooms) => {
   const distributions = kind<Distribution>(store, 'material distribution', ['organizationId', 'ownerId status', 'code'])
   const movements = kind<Movement>(store, 'stock movement', ['organizationId stockType'])
   const nameOf = (id: number) => staff.accounts.get(id)?.name ?? ''
+  store.steps([
+    {
+      name: 'searched words of materials',
+      run: `UPDATE ${movements.table} SET data = json_set(data, '$.words', concat_ws(' ', data ->> 'name', data ->> 'code'));
+            UPDATE ${distributions.table} AS d SET data = json_set(data, '$.words', concat_ws(' ', data ->> 'name', data ->> 'content', data ->> 'code',
+              (SELECT a.data ->> 'name' FROM ${staff.accounts.table} a WHERE a.id = d.data ->> 'ownerId')))`,
+    },
+  ])
 
   const managed = ({ needs, here }: Pick<Asked, 'needs' | 'here'>) => {
     needs(manager)
@@ -43,7 +51,7 @@ export default ({ office, serve }: Rooms) => {
     return found?.organizationId === organizationId && !found.gone ? found : refuse('物品不存在', codes.notFound)
   }
   const shown = (record: Stored<Distribution>): MaterialDistribution => {
-    const { ownerId, userId, organizationId: _, ...more } = record
+    const { ownerId, userId, organizationId: _, words: __, ...more } = record
     const owner = staff.accounts.get(ownerId)
     return { ...more, ownerName: owner?.name ?? '', ownerAvatar: owner?.avatar ?? '', creatorName: nameOf(userId) }
   }
@@ -69,22 +77,24 @@ export default ({ office, serve }: Rooms) => {
     for (const { materialId, quantity } of wanted) found.set(materialId, (found.get(materialId) ?? 0) + quantity)
     return [...found].map(([materialId, quantity]) => ({ materialId, quantity }))
   }
-  const handOut = (organizationId: number, ownerId: number, userId: number, distributeType: number, materialDistributeDetails: Distribution['materialDistributeDetails']) =>
-    distributions.add({
-      organizationId, ownerId, userId, distributeType, status: 0,
-      code: newCode('FF'),
-      name: distributeType === 1 ? '物资分发' : '物资领用',
-      content: materialDistributeDetails.map(({ name, quantity }) => `${name}×${quantity}`).join('、'),
-      createTime: getDate(),
-      materialDistributeDetails,
-    })
-
-  const movementList = (organizationId: number, { stockType, name }: { stockType?: number; name: string }) =>
-    movements.find({ organizationId, stockType }, '-id').filter(it => !name || has(name, it.name, it.code)).map(({ userId, ...more }) => ({ ...more, creatorName: nameOf(userId) }))
-  const distributionList = (organizationId: number, { name, code, distributeType }: { name: string; code: string; distributeType?: number }) =>
-    distributions
-      .find({ organizationId, code: code || undefined, distributeType: distributeType || undefined }, '-id')
-      .filter(it => !name || has(name, it.name, it.content, it.code, nameOf(it.ownerId)))
+  const handOut = (organizationId: number, ownerId: number, userId: number, distributeType: number, materialDistributeDetails: Distribution['materialDistributeDetails']) => {
+    const code = newCode('FF')
+    const name = distributeType === 1 ? '物资分发' : '物资领用'
+    const content = materialDistributeDetails.map(({ name, quantity }) => `${name}×${quantity}`).join('、')
+    const words = [name, content, code, nameOf(ownerId)].join(' ')
+    return distributions.add({ organizationId, ownerId, userId, distributeType, status: 0, code, name, content, words, createTime: getDate(), materialDistributeDetails })
+  }
+  /** What wasn't collected goes back into the stock. */
+  const takeBack = (found: Stored<Distribution>) => {
+    for (const { materialId, quantity } of found.materialDistributeDetails) {
+      const item = materials.get(materialId)!
+      materials.change(item.id, { stockQuantity: item.stockQuantity + quantity, waitOutQuantity: item.waitOutQuantity - quantity })
+    }
+    distributions.remove(found.id)
+    notices.touch(found.id)
+  }
+  const move = ({ id: materialId, name, code }: Stored<KeptMaterial>, quantity: number, stockType: number, userId: number, organizationId: number, createTime = getDate()) =>
+    movements.add({ organizationId, materialId, name, code, quantity, stockType, userId, words: `${name} ${code}`, createTime })
 
   serve(materialApi, materialBodies, {
     /** Who applies for things sees what the warehouse has. */
@@ -110,13 +120,17 @@ export default ({ office, serve }: Rooms) => {
       return done('删除成功')
     },
 
-    getMaterialList: asked => pageOf(movementList(managed(asked), asked.query), asked.query),
+    getMaterialList(asked) {
+      const { stockType, name } = asked.query
+      const { records, total } = movements.page(asked.query, { organizationId: managed(asked), stockType, words: { like: name } }, '-id')
+      return { records: records.map(({ userId, words: _, ...more }) => ({ ...more, creatorName: nameOf(userId) })), total }
+    },
     addMaterial(asked) {
       const organizationId = managed(asked)
       const { materialId, quantity } = asked.body
-      const { id, name, code, stockQuantity } = material(materialId, organizationId)
-      materials.change(id, { stockQuantity: stockQuantity + quantity })
-      movements.add({ organizationId, materialId: id, name, code, quantity, stockType: 1, userId: asked.user.id, createTime: getDate() })
+      const found = material(materialId, organizationId)
+      materials.change(found.id, { stockQuantity: found.stockQuantity + quantity })
+      move(found, quantity, 1, asked.user.id, organizationId)
       return done('入库成功')
     },
 
@@ -136,16 +150,12 @@ export default ({ office, serve }: Rooms) => {
       const found = distributions.get(asked.params.id)
       if (found?.organizationId !== organizationId) return refuse('分发记录不存在', codes.notFound)
       if (found.status) refuse('该物资已领取，不能取消')
-      for (const { materialId, quantity } of found.materialDistributeDetails) {
-        const item = materials.get(materialId)!
-        materials.change(item.id, { stockQuantity: item.stockQuantity + quantity, waitOutQuantity: item.waitOutQuantity - quantity })
-      }
-      distributions.remove(found.id)
-      notices.touch(found.id)
+      takeBack(found)
       return done('取消成功')
     },
     getDistributeList(asked) {
-      const { records, total } = pageOf(distributionList(managed(asked), asked.query), asked.query)
+      const { name, code, distributeType } = asked.query
+      const { records, total } = distributions.page(asked.query, { organizationId: managed(asked), code: code || undefined, distributeType: distributeType || undefined, words: { like: name } }, '-id')
       return { records: records.map(shown), total }
     },
     getDistributeOwnerList({ query, user, here }) {
@@ -163,7 +173,7 @@ export default ({ office, serve }: Rooms) => {
       for (const { materialId, quantity } of found.materialDistributeDetails) {
         const item = materials.get(materialId)!
         materials.change(item.id, { waitOutQuantity: item.waitOutQuantity - quantity })
-        movements.add({ organizationId, materialId: item.id, name: item.name, code: item.code, quantity, stockType: 0, userId: asked.user.id, createTime: getDate() })
+        move(item, quantity, 0, asked.user.id, organizationId)
       }
       return done('核销成功')
     },
@@ -171,23 +181,17 @@ export default ({ office, serve }: Rooms) => {
 
   serve(records, { sheet: sheetQuery }, {
     async sheet(asked) {
-      const organizationId = managed(asked)
       const { type = 1, name } = asked.query
-      if (type === 3) {
-        const columns: Column<MaterialDistribution>[] = [
-          { header: '分发内容', width: 40, value: it => it.content }, { header: '领取用户', value: it => it.ownerName }, { header: '领取状态', value: it => (it.status ? '已领取' : '未领取') },
-          { header: '操作人', value: it => it.creatorName }, { header: '操作时间', width: 20, value: it => it.createTime }, { header: '领取时间', width: 20, value: it => it.updateTime },
-        ]
-        return file('分发记录.xlsx', await sheetOf('分发记录', columns, distributionList(organizationId, { name, code: '', distributeType: 1 }).map(shown)))
-      }
-      const title = type === 1 ? '入库记录' : '出库记录'
-      const columns: Column<ReturnType<typeof movementList>[number]>[] = [
-        { header: '物品名称', width: 24, value: it => it.name }, { header: '商品码', width: 26, value: it => it.code }, { header: `${title.slice(0, 2)}数量`, value: it => it.quantity },
-        { header: '操作人', value: it => it.creatorName }, { header: '操作时间', width: 20, value: it => it.createTime },
-      ]
-      return file(`${title}.xlsx`, await sheetOf(title, columns, movementList(organizationId, { stockType: type === 1 ? 1 : 0, name })))
+      return file(`${sheetNames[type]}.xlsx`, await office.apart(materialSheet, { type, organizationId: managed(asked), words: name }))
     },
   })
+
+  /** Nobody comes for them any more. */
+  const takeBackOf = (ownerId?: number) => {
+    for (const found of distributions.find({ ownerId, status: 0 })) if (!staff.membership(found.ownerId, found.organizationId)) takeBack(found)
+  }
+  staff.onChange(userId => office.atomic(() => takeBackOf(userId)))
+  store.steps([{ name: 'what leavers never collected', run: () => takeBackOf() }])
 
   const wantedIn = (details: Record<string, unknown>[] = []) => merged(details.map(({ materialId, quantity }) => ({ materialId: Number(materialId), quantity: Number(quantity) })))
   effects.on(requisition, {
@@ -209,5 +213,5 @@ export default ({ office, serve }: Rooms) => {
     },
   })
 
-  office.demo.scenes.push(() => furnishMaterials(office, { materials, movements, newCode, handOut, reserve }))
+  office.demo.scenes.push(() => furnishMaterials(office, { materials, move, newCode, handOut, reserve }))
 }

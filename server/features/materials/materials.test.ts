@@ -50,3 +50,21 @@ test('an approved requisition is one to collect; who comes too late is refused, 
   const [mine] = (await call(tech, 'GET', '/distribute/list/owner?status=0')).data.records
   expect(mine).toMatchObject({ distributeType: 2, content: '矿泉水×1' })
 })
+
+test('what a leaver never collected goes back; lists find things by name, code and owner, also those applied for', async () => {
+  const found = async (name: string) => (await call(boss, 'GET', `/distribute/list?name=${encodeURIComponent(name)}`)).data
+  const [open] = (await found('周子昂')).records.filter(({ status }: { status: number }) => !status)
+  expect(open).toMatchObject({ ownerName: '周子昂', distributeType: 2 })
+  expect([(await found(open.code.toLowerCase())).total, (await found('周子昂')).total > 1, (await found('没有')).total]).toEqual([1, true, 0])
+  expect((await call(boss, 'GET', '/stock/list?stockType=1&name=矿泉')).data).toMatchObject({ total: 1, records: [{ name: '矿泉水' }] })
+  const sheet = await office.app.inject({ url: '/api/v1/material/export?type=3&name=', headers: { authorization: `Bearer ${office.token(boss)}` } })
+  expect(sheet.rawPayload.subarray(0, 2).toString()).toBe('PK')
+
+  const before = await water()
+  const { staff } = office.office
+  staff.memberships.remove(staff.memberships.first({ userId: idOf(tech) })!.id)
+  staff.changed(idOf(tech))
+  const waiting = (await found('周子昂')).records.filter(({ status }: { status: number }) => !status)
+  const after = await water()
+  expect([waiting, after.waitOutQuantity < before.waitOutQuantity, after.stockQuantity + after.waitOutQuantity]).toEqual([[], true, before.stockQuantity + before.waitOutQuantity])
+})

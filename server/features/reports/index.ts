@@ -73,12 +73,17 @@ export default ({ office, serve }: Rooms) => {
     const { name, avatar } = personOf(userId)
     return { id, name: reportKindOf(reportType)!.name, reportType, reportTemplateId, organizationId, projectId: 1, creatorName: name, creatorAvatar: avatar, createTime, reportDateInterval, reportParams, performDetails }
   }
-  /** Pages are days, each with all that was written on it. */
-  const byDay = (query: Parameters<typeof pageOf>[1], where: Parameters<typeof reports.find>[0]) => {
-    const days = reports.sums(['reportDate'], [], where).map(({ reportDate }) => reportDate)
-    const { records, total } = pageOf(days.sort().reverse(), query)
-    const found = records.length ? reports.find({ ...where, reportDate: records }, '-id') : []
-    return { records: records.map(reportDate => ({ reportDate, reports: found.filter(report => report.reportDate === reportDate).map(itemOf) })), total }
+  /** What a card shows of it: hundreds may come in one day. */
+  const cardOf = (report: Stored<Report>): ReportListItem => {
+    const last = Math.max(...reportKindOf(report.reportType)!.lines.map(([at]) => at))
+    return { ...itemOf(report), reportParams: report.reportParams.slice(0, last + 1).map(param => ({ ...param, value: param.value.slice(0, 100) })), performDetails: report.performDetails.slice(0, 1) }
+  }
+  /** Pages are days, each with what was written on it: all, or as much as is asked for. */
+  const byDay = (query: Parameters<typeof pageOf>[1] & { most?: number }, where: Parameters<typeof reports.find>[0]) => {
+    const days = reports.sums(['reportDate'], [], where).sort((one, other) => (one.reportDate < other.reportDate ? 1 : -1))
+    const { records, total } = pageOf(days, query)
+    const written = (reportDate: string) => reports.page({ pageSize: query.most ?? -1 }, { ...where, reportDate }, '-id').records
+    return { records: records.map(({ reportDate, count }) => ({ reportDate, count, reports: written(reportDate).map(cardOf) })), total }
   }
   const filter = ({ reportType, startDate, endDate }: { reportType?: number; startDate?: string; endDate?: string }) => ({
     reportType: reportType || undefined,
@@ -202,12 +207,8 @@ export default ({ office, serve }: Rooms) => {
     },
 
     myReceive({ query, user, here }) {
-      const isRead = query.isRead
-      const concerns = isRead === 0 ? { unread: { has: user.id } } : { receivers: { has: user.id } }
-      const where = { ...filter(query), ...staff.heardIn(user.id, here()), ...concerns, ...(query.reportUserIds.length ? { userId: query.reportUserIds } : {}) }
-      if (isRead !== 1) return byDay(query, where)
-      const open = new Set(reports.find({ ...where, unread: { has: user.id } }).map(({ id }) => id))
-      return byDay(query, { ...where, id: reports.find(where).map(({ id }) => id).filter(id => !open.has(id)) })
+      const concerns = query.isRead === 0 ? { unread: { has: user.id } } : { receivers: { has: user.id }, unread: query.isRead ? { lacks: user.id } : undefined }
+      return byDay(query, { ...filter(query), ...staff.heardIn(user.id, here()), ...concerns, ...(query.reportUserIds.length ? { userId: query.reportUserIds } : {}) })
     },
     mySumbit: ({ query, user, here }) => byDay(query, { ...filter(query), organizationId: here(), userId: user.id }),
     reportDetail({ params, user }) {

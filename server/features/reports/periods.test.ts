@@ -81,6 +81,9 @@ test('each day is counted by whom it asked, whatever comes later', async () => {
     ['2026-11-09', '2026-11-05'],
     ['2026-11-07', '2026-11-06'],
   ])
+  const { records } = (await ask(boss, 'GET', 'report/recipient/list/me?most=1&isRead=0')).data
+  expect(records.map(({ count, reports }: { count: number; reports: object[] }) => [count, reports.length])).toEqual([[1, 1], [1, 1]])
+  expect((await ask(boss, 'GET', 'report/recipient/list/me?isRead=1')).data.total).toBe(0)
   const archive = async (day: string) => {
     const url = `/api/v1/report/export?reportType=1&reportUserIds=${idOf(tech)},${idOf(brand)}&startDate=${day}%2000:00:00&endDate=${day}%2023:59:59`
     const reply = await office.app.inject({ url, headers: { authorization: `Bearer ${office.token(boss)}` } })
