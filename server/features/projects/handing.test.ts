@@ -158,3 +158,17 @@ test('a repair that is refused after its author has left goes to the manager of 
   expect(await assignment()).toMatchObject({ isHandle: 0, assignUserId: idOf(tech) })
   comeBack()
 })
+
+test('whoever inherits a project changes it, with a leader of a sister company and a dissolved department', async () => {
+  const { staff } = office.office
+  const { organizationId } = staff.memberships.first({ userId: idOf(tech) })!
+  const department = staff.departments.add({ name: '临时部门', organizationId, parentId: organizationId })
+  const form = { ...formOf('联合出品', [sister], { 1: tech }), departmentId: department.id }
+  const id = await running(both, form)
+  staff.departments.remove(department.id)
+  const comeBack = leave(both)
+  expect((await call(tech, 'POST', `project/${id}/change`, { ...form, status: 2, departmentId: department.id + 1 })).msg).toBe('项目申请部门不能为空')
+  await change(tech, sister, id, form)
+  expect((await call(tech, 'GET', `project/${id}/detail`)).data).toMatchObject({ status: 1, projectLeaders: [{ leaderUserId: idOf(sister) }] })
+  comeBack()
+})

@@ -15,7 +15,7 @@ import { serveLogs } from './logs'
 import { serveMembers } from './members'
 import { serveProgress } from './progress'
 import { serveRisks } from './risks'
-import { asMs, decideWith, type KeptProject, midnight, openProjects, type Project, type Proposal, wantedResults } from './project'
+import { asMs, decideWith, type KeptProject, midnight, openProjects, type Project, type Proposal, type Somebody, wantedResults } from './project'
 
 type Sent = (typeof projectBodies)['addProject']['_output']
 
@@ -71,16 +71,19 @@ export default (rooms: Rooms) => {
     if (!projectTypes.some(({ value }) => value === projectType)) refuse('项目类型不能为空')
     if (projectType === performanceType && !businessType) refuse('运营类型不能为空')
     if (projectManagers.some(({ managerType }) => !managerTypes.some(({ value }) => value === managerType))) refuse('请重新选择项目负责人')
-    if (departmentId !== noDepartment && staff.departments.get(departmentId)?.organizationId !== organizationId) refuse('项目申请部门不能为空')
+    // One that was dissolved since may stay.
+    if (![noDepartment, known?.departmentId].includes(departmentId) && staff.departments.get(departmentId)?.organizationId !== organizationId) refuse('项目申请部门不能为空')
     if (startDate > endDate) refuse('项目结束时间不能小于开始时间')
     // Rows keep their ids: versions are compared by them.
-    let last = Math.max(0, ...[...(known?.leaders ?? []), ...(known?.managers ?? [])].map(({ id }) => id))
+    const standing = [...(known?.leaders ?? []), ...(known?.managers ?? [])]
+    let last = Math.max(0, ...standing.map(({ id }) => id))
     const isColleague = staff.colleagues(asked.user.id)
-    const rowOf = (rows: { id: number; userId: number }[] = [], userId: number, home?: number) => {
-      const before = rows.find(row => row.userId === userId)
-      if (!isColleague(userId)) refuse(`${before ? personOf(userId)[0] : '所选人员'}已离职，请重新选择`)
-      const place = home && staff.membership(userId, home) ? home : staff.membership(userId, organizationId) ? organizationId : staff.organizationsOf(userId)[0]?.id
-      return { id: before?.id ?? ++last, userId, organizationId: place ?? null }
+    const rowOf = (rows: Somebody[] = [], userId: number, home?: number) => {
+      const known = standing.filter(row => row.userId === userId)
+      // Whoever changes the project may not know those whom its filer chose from a sister company.
+      if (!isColleague(userId) && !known.some(projects.isThere)) refuse(`${known.length ? personOf(userId)[0] : '所选人员'}已离职，请重新选择`)
+      const place = [home, known.find(projects.isThere)?.organizationId, organizationId, staff.organizationsOf(userId)[0]?.id].find(id => id && staff.membership(userId, id))
+      return { id: rows.find(row => row.userId === userId)?.id ?? ++last, userId, organizationId: place ?? null }
     }
     const leaderIds = new Map(projectLeaders.map(row => [row.leaderUserId, row]))
     return {
