@@ -1,5 +1,6 @@
 import type { NoticeRecord } from '~/model/records/notices'
 import { getDate } from '~/model/rules/days'
+import { mostOfPage } from '~/model/rules/pages'
 import type { Store } from './database'
 import { type Asked, kind, nextId, partOf } from './records'
 
@@ -232,7 +233,7 @@ export const openNotices = (store: Store, changes: (userIds: Iterable<number>) =
 
     page(asked: Asked, userId: number, organizationId: Place, code: Category) {
       const { text, values } = mine(userId, organizationId, code)
-      const { size, from } = partOf(asked)
+      const { size, from } = partOf(asked, mostOfPage)
       const { found, total } = remembered(userId, `page ${code} ${organizationId} ${size} ${from}`, () => ({
         found: query<{ id: number; text: number }>(`SELECT id, text FROM notice n WHERE ${text} ORDER BY n.id DESC LIMIT ? OFFSET ?`).all(...values, size, from),
         total: query<{ n: number }>(`SELECT count(*) n FROM notice n WHERE ${text}`).get(...values)!.n,

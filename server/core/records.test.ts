@@ -108,6 +108,13 @@ test('a file counts as shown while a record names it', () => {
   expect(isFileShown(store, other)).toBe(false)
 })
 
+test('no request gets thousands of records', () => {
+  const notes = kind<{ at: number }>(openStore(':memory:'), 'note')
+  for (let at = 0; at < 600; at++) notes.add({ at })
+  const sizes = [{ pageSize: -1 }, { pageSize: 1e6 }, { pageSize: 1e6, pageNumber: 2 }].map(asked => notes.page(asked).records.length)
+  expect(sizes).toEqual([500, 500, 100])
+})
+
 test('pages are whole numbers in bounds, whatever is asked', () => {
   const notes = kind<{ at: number }>(openStore(':memory:'), 'note')
   const all = Array.from({ length: 25 }, (_, at) => notes.add({ at }))

@@ -1,3 +1,4 @@
+import { mostOfPage } from '~/model/rules/pages'
 import type { Step, Store } from './database'
 
 /** Every office record has an id out of one sequence: ids of different kinds meet in selections and caches. */
@@ -22,16 +23,17 @@ const whole = (given: unknown, least: number, otherwise: number) => {
   const value = Math.trunc(Number(given ?? otherwise))
   return value >= least ? Math.min(value, 1e6) : otherwise
 }
-/** What part of a list a request asks for: -1 rows a page are all. */
-export const partOf = ({ page, pageNumber = page, pageSize }: Asked) => {
-  const size = Number(pageSize) === -1 ? -1 : whole(pageSize, 1, 10)
-  return { size, from: size < 0 ? 0 : (whole(pageNumber, 1, 1) - 1) * size }
+/** What part of a list a request asks for: -1 rows a page are all, or as many as there may be. */
+export const partOf = ({ page, pageNumber = page, pageSize }: Asked, most = Infinity) => {
+  if (Number(pageSize) === -1) return { size: most, from: 0 }
+  const size = Math.min(whole(pageSize, 1, 10), most)
+  return { size, from: (whole(pageNumber, 1, 1) - 1) * size }
 }
 
 /** A page of what was gathered in memory. */
 export const pageOf = <T>(found: T[], asked: Asked) => {
   const { size, from } = partOf(asked)
-  return { records: size < 0 ? found : found.slice(from, from + size), total: found.length }
+  return { records: found.slice(from, from + size), total: found.length }
 }
 
 export interface Kind<T> {
@@ -344,7 +346,7 @@ export const kind = <T extends object>(store: Store, name: string, indexed: (key
       return known.read(store, `count ${shortOf(where)}`, ask, (row: { n: number }) => row)[0].n
     },
     page(asked, where, order) {
-      const { size, from } = partOf(asked)
+      const { size, from } = partOf(asked, mostOfPage)
       return { records: select(where, order, size, from), total: it.count(where) }
     },
     sums(by, add = [], where) {

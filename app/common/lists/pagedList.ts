@@ -1,5 +1,6 @@
 import { computed, ref, shallowRef } from 'vue'
 import type { Envelope, Page } from '~/model/api/service'
+import { mostOfPage } from '~/model/rules/pages'
 import { isExplained } from '~/app/common/codes'
 import { toast } from '~/app/frame/messages'
 
@@ -50,11 +51,13 @@ export const usePagedList = <T>(ask: (page: PageAsked) => Promise<Envelope<Page<
   }
 
   /** Pages 1 to `count` at once; when there was more to come, something new must be among them. */
-  const whole = (count: number, goesOn = false): Promise<void> => {
-    retry = () => whole(count, goesOn)
+  const whole = (wanted: number, goesOn = false): Promise<void> => {
+    retry = () => whole(wanted, goesOn)
+    // Whoever has scrolled further than one request reaches scrolls on from there.
+    const count = Math.min(wanted, Math.floor(mostOfPage / size))
     return read(1, count * size, ({ records, total: all }) => {
       const known = new Set(items.value.map(id))
-      const isEnd = goesOn && records.every(row => known.has(id(row)))
+      const isEnd = goesOn && count === wanted && records.every(row => known.has(id(row)))
       items.value = once(records)
       total.value = all
       pages = count

@@ -3,15 +3,16 @@ import { dailyBodies } from '~/model/bodies/finance'
 import type { Taken } from '~/model/records/files'
 import { dailyTypes } from '~/model/rules/projects'
 import type { Rooms } from '../../app'
-import { passed, pending, rejected } from '../../core/decisions'
+import { passed, rejected } from '../../core/decisions'
 import { done } from '../../core/http'
 import { pageOf } from '../../core/records'
 import { refuse } from '../../core/refusal'
-import { analysisOf, type Performance } from './analysis'
+import type { Performance } from './analysis'
 import { type Kept, managed } from './managed'
+import { openPerformances, performanceAnalysis } from './performances'
 import { decideWith, midnight, type Projects } from './project'
 
-interface Log {
+export interface Log {
   type: number
   reportDate: string
   description: string
@@ -25,17 +26,20 @@ export const serveLogs = ({ office, serve }: Rooms, projects: Projects) => {
   const { files, staff } = office
   const nameOf = (userId: number) => staff.accounts.get(userId)?.name ?? ''
   const typeOf = (value: number) => dailyTypes.find(type => type.value === value)?.name ?? ''
+  const performances = openPerformances(office.store)
   const logs = managed<Log>(office, projects, {
     name: 'pm daily record',
     title: '日志',
     notice: 'DAILYAPPROVAL',
     mayFile: team.has,
     about: ({ type, userId, createTime }) => ({ dailyTypeName: typeOf(type), recordName: nameOf(userId), recordTime: Date.parse(createTime) }),
+    filed: performances.keep,
+    rejected: performances.drop,
   })
+  performances.gather(logs.records)
   const shown = (log: Kept<Log>, userId: number) => ({
     ...logs.base(log, userId), dailyRecordTypeName: typeOf(log.type), reportDate: midnight(log.reportDate), description: log.description, recordName: nameOf(log.userId), attachments: log.attachments, performDetails: log.performances,
   })
-  const counting = { status: [pending, passed] }
 
   serve(pmDailyRecordApi, dailyBodies, {
     querydailytype: () => dailyTypes,
@@ -55,16 +59,15 @@ export const serveLogs = ({ office, serve }: Rooms, projects: Projects) => {
     rejectdaily: decideWith(logs.chain, rejected),
     getPerformList(asked) {
       const { dailyRecordIds, pmProjectIds } = asked.query
-      const found = dailyRecordIds.length
-        ? dailyRecordIds.map(id => logs.open(asked, id))
-        : pmProjectIds.flatMap(id => logs.records.find({ pmProjectId: projects.open(asked, id).id, ...counting }, '-id'))
+      if (!dailyRecordIds.length) return performances.records.page(asked.query, { pmProjectId: pmProjectIds.map(id => projects.open(asked, id).id) }, '-performDate')
+      // Those of a log that was refused still stand in it.
+      const found = dailyRecordIds.flatMap(id => logs.open(asked, id))
       return pageOf(found.flatMap(({ id, performances }) => performances.map((performance, at) => ({ id: `${id}-${at}`, ...performance }))), asked.query)
     },
-    getPerformAnalysis({ query, here }) {
+    getPerformAnalysis({ query, user, here }) {
       const { startDate, endDate } = query
       if (!startDate || !endDate) return refuse('请选择时间区间')
-      const performances = logs.records.find({ organizationId: here(), ...counting }).flatMap(log => log.performances)
-      return analysisOf(performances.filter(({ performDate }) => performDate >= startDate && performDate <= endDate), startDate, endDate)
+      return office.apart(performanceAnalysis, { organizationId: here(), from: startDate, to: endDate }, user.id)
     },
   })
   return logs

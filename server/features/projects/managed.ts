@@ -36,7 +36,9 @@ interface Description<T> {
   late?: boolean
   /** What a passed change makes of the record as it stands by then. */
   applied?(record: Kept<T>, proposed: never): Partial<T>
+  filed?(record: Kept<T>): void
   passed?(record: Kept<T>, by: number, decision: Decision): void
+  rejected?(record: Kept<T>): void
   /** What those read who got a copy. */
   copied?(record: Kept<T>, project: KeptProject): Partial<Said> & Pick<Said, 'name' | 'params'>
   /** Of all its notices. */
@@ -59,6 +61,7 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
     outlives: true,
     says: (record, event) => about(record as Kept<T>, event, 1),
     passed: (record, by, decision) => kind.passed?.(record as Kept<T>, by, decision),
+    rejected: record => kind.rejected?.(record as Kept<T>),
   })
   const records = chain.records
   const changes = chain.changes<Proposed>(kind.title, {
@@ -108,7 +111,9 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
       if (!kind.late) projects.needsOpen(project)
       if (!mayFile(project, asked.user.id)) refuse(kind.role ? '您不是当前项目负责人无权操作' : '您并非该项目的成员，请重新选择项目！', codes.noRight)
       if (kind.only && live(project.id)) refuse(kind.only[1])
-      return chain.file({ ...fields, pmProjectId: project.id, createTime: getDate(), userId: asked.user.id, organizationId: project.organizationId }, { ...projects.approvers(project), ...more }) as Kept<T>
+      const filed = chain.file({ ...fields, pmProjectId: project.id, createTime: getDate(), userId: asked.user.id, organizationId: project.organizationId }, { ...projects.approvers(project), ...more }) as Kept<T>
+      kind.filed?.(filed)
+      return filed
     },
 
     /** What lists and details say of any of them, with its project. */

@@ -1,0 +1,45 @@
+import { large } from '../../core/apart'
+import type { Store } from '../../core/database'
+import { passed, pending } from '../../core/decisions'
+import { type Kind, kind } from '../../core/records'
+import { analysisOf, type Performance } from './analysis'
+import type { Log } from './logs'
+import type { Kept } from './managed'
+
+interface Played extends Performance {
+  logId: number
+  pmProjectId: number
+  organizationId: number | null
+}
+const recordsOf = (store: Store) => kind<Played>(store, 'pm performance', ['organizationId performDate', 'pmProjectId performDate', 'logId'])
+
+/** What the performances of a span came to; years of them hold nobody up. */
+export const performanceAnalysis = large('performance analysis', (store, { organizationId, from, to }: { organizationId: number; from: string; to: string }) =>
+  analysisOf(recordsOf(store).find({ organizationId, performDate: { from, to } }), from, to),
+)
+
+/** Each performance of the logs that count, to be found by its day. */
+export const openPerformances = (store: Store) => {
+  const records = recordsOf(store)
+  const keep = ({ id: logId, pmProjectId, organizationId, performances }: Kept<Log>) => {
+    for (const performance of performances) records.add({ ...performance, logId, pmProjectId, organizationId })
+  }
+  return {
+    records,
+    keep,
+    drop({ id: logId }: Pick<Kept<Log>, 'id'>) {
+      for (const { id } of records.find({ logId })) records.remove(id)
+    },
+    /** Earlier versions kept them in their logs alone. */
+    gather: (logs: Pick<Kind<Log>, 'table' | 'get'>) =>
+      store.steps([
+        {
+          name: 'performances by day',
+          run: sql => {
+            const found = sql.prepare(`SELECT id FROM ${logs.table} WHERE json_array_length(data, '$.performances') > 0 AND data ->> 'status' IN (${pending}, ${passed})`)
+            for (const id of found.pluck().all()) keep(logs.get(id) as Kept<Log>)
+          },
+        },
+      ]),
+  }
+}
