@@ -33,6 +33,7 @@ export const tiles = /* @__PURE__ */ paths<Tinted>({
     xiangmuguanli: ['kanban', teal],
     zhineng: ['user-gear', red],
     datacenter: ['cloud', blue],
+    shujuzhongxin: ['chart-pie-slice', violet],
     shenqing: ['note-pencil', green],
     xxtongzhi: ['bell-ringing', gold],
     btongzhi: ['bell', gold],

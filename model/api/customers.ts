@@ -22,12 +22,15 @@ export const ownCustomApi = service<Replies, typeof customerBodies>()('LO', {
 })
 
 interface DataCenterReplies {
+  /** Those that the user manages. */
+  queryorganize: { id: number; name: string }[]
   queryreport: DataCenterReport
   queryperform: { performDetails?: DataCenterPerformance[] }
 }
 
 /** What managers see of their companies. */
 export const dataCenterApi = service<DataCenterReplies, typeof dataCenterBodies>()('LO', {
+  queryorganize: 'GET data/center/organization',
   queryreport: 'GET data/center/report ?',
   queryperform: 'GET data/center/perform ?',
 })

@@ -34,7 +34,14 @@ test('a new colleague proves their name, joins and starts to chat', async () => 
   const boss = await as(manager)
   await boss.goto('/subpkgRoomClient/pages/managerIdcard/IdcardList')
   await top(boss).getByText('沈小满').click()
+  await press(boss, '驳回')
+  const reason = boss.getByRole('dialog').filter({ hasText: '驳回原因' })
+  await reason.getByRole('button', { name: '驳回' }).click()
+  await says(boss, '请输入驳回原因！')
+  await reason.getByRole('button', { name: '取消' }).click()
+  await says(boss, '已取消驳回！')
   await press(boss, '同意')
+  await says(boss, '认证已通过！')
   await boss.goto('/pages/my/my')
 
   await me.goto('/pages/my/my')
@@ -49,6 +56,7 @@ test('a new colleague proves their name, joins and starts to chat', async () => 
   await top(boss).getByText('沈小满').waitFor()
   await press(boss, '更多')
   await boss.getByRole('menuitem', { name: '同意' }).click()
+  await says(boss, '同意成功!')
 
   await me.goto('/pages/my/my')
   await me.getByText('海澜演艺有限公司').waitFor()

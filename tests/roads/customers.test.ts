@@ -86,3 +86,22 @@ test('a customer finds somebody new when their owner leaves', async () => {
   await says(successor, '删除成功！')
   await card.waitFor({ state: 'detached' })
 })
+
+test('a manager sees what was sold; nobody else finds the way there', async () => {
+  const [manager, other] = [await as(boss), await as(brand)]
+  await open(manager, '数据中心')
+  const figures = top(manager).locator('.figures')
+  await figures.getByText(/^￥\d{3},\d{3}\.00$/).waitFor()
+  await top(manager).getByText('冬日序曲').first().waitFor()
+  await top(manager).getByText('组织机构').click()
+  await manager.getByRole('radio', { name: '全部' }).click()
+  await manager.getByRole('dialog').getByRole('button', { name: '确定' }).click()
+  await top(manager).getByRole('button').filter({ hasText: '全部' }).waitFor()
+  await figures.getByText(/^￥\d{3},\d{3}\.00$/).waitFor()
+  await press(manager, '更多')
+  expect(await top(manager).locator('.performance').count()).toBeGreaterThan(4)
+
+  await other.getByRole('button', { name: '工作台' }).click()
+  await top(other).getByText('客户联系', { exact: true }).waitFor()
+  expect(await top(other).getByText('数据中心').count()).toBe(0)
+})

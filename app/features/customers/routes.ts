@@ -9,4 +9,6 @@ export default {
   '/subpkgRoomClient/pages/resignInheritance/AllocationRecords': () => import('./inheritance/RecordsPage.vue'),
   '/subpkgRoomClient/pages/resignInheritance/InheritDetail': () => import('./inheritance/InheritedPage.vue'),
   '/subpkgRoomClient/pages/resignInheritance/SelectOrganize': () => import('./inheritance/OrganizationPage.vue'),
+  '/subpkgRoomClient/pages/datacenter/datacenter': () => import('./center/CenterPage.vue'),
+  '/subpkgRoomClient/pages/datacenter/moreData': () => import('./center/MorePage.vue'),
 } satisfies Pages

@@ -5,12 +5,12 @@ export interface PortalEntry {
   value: string
   img: string
   name: string
-  /** Only holders of this role see it. */
-  role?: string
+  /** Only holders of one of these see it. */
+  roles: string[]
 }
 
 const office = util.BASEImage_URL
-const entry = (value: string, name: string, img: string, role?: string): PortalEntry => ({ value, name, img: office + img, role })
+const entry = (value: string, name: string, img: string, ...roles: string[]): PortalEntry => ({ value, name, img: office + img, roles })
 const equipment = (value: string, name: string) => entry(value, name, `image/equipmenticon/${value}.png`)
 
 export const sections: { title: string; entries: PortalEntry[] }[] = [
@@ -38,6 +38,7 @@ export const sections: { title: string; entries: PortalEntry[] }[] = [
       entry('Warehouse', '物品管理', 'other/cangku.png', 'ROLE_LOGISTICS_SUPEWRVISOR_MANAGER'),
       entry('ProgramManagement', '项目管理', 'entranceIcon/xiangmuguanli.png'),
       entry('RoleAllocation', '职能分配', 'entranceIcon/zhineng.png', 'ROLE_ORGANIZATION_MANAGER'),
+      entry('datacenter', '数据中心', 'entranceIcon/shujuzhongxin.png', 'ROLE_ORGANIZATION_MANAGER', 'ROLE_GENERAL_MANAGER'),
     ],
   },
   {
@@ -75,6 +76,7 @@ const pages: Record<string, string> = {
   customerContact: '/subpkgRoomClient/pages/customerContact/customerContact',
   resignInheritance: '/subpkgRoomClient/pages/resignInheritance/resignInheritance',
   boardroom: '/subpkgRoomClient/pages/boardroom/boardroom',
+  datacenter: '/subpkgRoomClient/pages/datacenter/datacenter',
   RoleAllocation: '/subpkgRoomClient/pages/RoleAllocation/RoleAllocation',
   invitmeetList: '/subpkgRoomClient/pages/invitmeet/invitmeetList',
   clockIn: '/subpkg1/pages/clockIn/clockIn',

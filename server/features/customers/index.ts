@@ -8,6 +8,7 @@ import type { Stored } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
 import { managers } from '../../core/staff'
 import { type Customer, type HandOver, openCustomers } from './customers'
+import { serveDataCenter } from './dataCenter'
 import { furnishCustomers } from './demo'
 
 export default ({ office, serve }: Rooms) => {
@@ -71,5 +72,6 @@ export default ({ office, serve }: Rooms) => {
     queryowninheritquantity: ({ user, here }) => handOvers.count({ inheritUserId: user.id, organizationId: here() }),
   })
 
+  serveDataCenter({ office, serve })
   office.demo.scenes.push(() => furnishCustomers(office, book))
 }

@@ -19,6 +19,8 @@ import { reportArchive } from './archive'
 import { furnishReports } from './demo'
 import { openTemplates, type Template } from './templates'
 
+export { openFigures } from './figures'
+
 export interface Report {
   organizationId: number
   reportTemplateId: number
