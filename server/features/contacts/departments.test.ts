@@ -15,7 +15,7 @@ const inside = async (id: number) => findDataById(await tree(), id)!.children!.f
 /** The newest notice that somebody finds in their list. */
 const notice = async (mobile: string) => {
   const { data } = await office.as(mobile)('GET', 'message/notice/list?typeCode=NOTICE&pageNumber=1&pageSize=10')
-  return data.records[0] as { id: string; approvalType: number; paramsJSON: string }
+  return data.records[0] as { id: string; name: string; approvalType: number; paramsJSON: string }
 }
 
 test('managers add departments at the top, a head inside their own, nobody else anywhere', async () => {
@@ -47,7 +47,8 @@ test('an invitation moves the person once they agree, and is answered once', asy
   expect((await office.as(head)('POST', 'department/invite/join', invitation)).code).toBe(0)
   expect(await inside(to)).not.toContain('何雨桐')
 
-  const { id } = await notice(brand)
+  const { id, name } = await notice(brand)
+  expect(name).toBe(`${office.account(head).name}邀请您加入人力资源部`)
   const answer = (mobile: string, how: string) => office.as(mobile)('PUT', `department/invite/join/${id}/audit:${how}`)
   expect((await answer(technician, 'pass')).code, 'of somebody else').not.toBe(0)
   expect((await answer(brand, 'pass')).code).toBe(0)

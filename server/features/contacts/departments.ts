@@ -75,8 +75,13 @@ export const serveDepartments = ({ office, serve }: Rooms, { requests, invitatio
       ({ body, user }) => {
         const place = department(body.departmentId)
         mayRun({ user }, place)
-        for (const userId of new Set(body.userIds))
-          if (employee(userId, place, '邀请的成员不在本组织机构').departmentId !== place.id) invitations.ask(about('invitation', userId, place))
+        for (const userId of new Set(body.userIds)) {
+          if (employee(userId, place, '邀请的成员不在本组织机构').departmentId === place.id) continue
+          const invitation = { ...about('invitation', userId, place), by: user.id }
+          const waiting = invitations.waiting(invitation)
+          if (waiting) requests.change(waiting.id, { by: user.id })
+          invitations.ask(invitation)
+        }
         return done('邀请发送成功')
       },
     ),

@@ -11,6 +11,8 @@ export interface Request {
   userId: number
   organizationId: number
   departmentId: number | null
+  /** Who asked last. */
+  by?: number
   /** Names as they were when it was asked. */
   originalName: string
   nowName: string
@@ -91,7 +93,7 @@ export const openRequests = ({ office }: Rooms) => {
 
     invitations: decisions.once(requests, {
       same,
-      asks: it => ({ userIds: [it.userId], says: card(it, `您被邀请加入${it.nowName}`, 1) }),
+      asks: it => ({ userIds: [it.userId], says: card(it, `${it.by ? `${nameOf(it.by)}邀请您` : '您被邀请'}加入${it.nowName}`, 1) }),
       mayDecide: isAsked,
       passed: it => move(it),
     }),

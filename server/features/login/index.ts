@@ -12,6 +12,7 @@ import { lockAccounts } from './locks'
 const minute = 60_000
 const day = 24 * 60 * minute
 const mobilePhone = /^1\d{10}$/
+const justSent = (mobile: string) => `sms ${mobile}`
 
 interface Ticket {
   mobile: string
@@ -23,7 +24,19 @@ interface Ticket {
 /** One household or firm holds a whole block of IPv6 addresses: it counts as one. */
 const networkOf = (address: string) => address.replace(/^::ffff:/i, '').split('::')[0].split(':').concat('0', '0', '0').slice(0, 4).join(':')
 
+/** From where somebody has logged in before: there others can't use up their codes. */
+const openNetworks = ({ store }: Rooms['office']) => {
+  store.steps([{ name: 'networks of logins', run: 'CREATE TABLE login_network (userId INTEGER NOT NULL, network TEXT NOT NULL, last INTEGER NOT NULL, PRIMARY KEY (userId, network)) WITHOUT ROWID' }])
+  const { query } = store
+  return {
+    isKnown: (userId: number | undefined, network: string) => !!userId && !!query('SELECT 1 FROM login_network WHERE userId = ? AND network = ?').get(userId, network),
+    came: (userId: number, network: string) => void query('INSERT OR REPLACE INTO login_network VALUES (?, ?, ?)').run(userId, network, Date.now()),
+    dropOld: () => void query('DELETE FROM login_network WHERE last < ?').run(Date.now() - 180 * day),
+  }
+}
+
 export default ({ app, office, serve }: Rooms) => {
+  const networks = openNetworks(office)
   const { accounts, organizationsOf } = office.staff
   const { use, count, isReached } = office.limits
   const tickets = new Map<string, Ticket>()
@@ -35,7 +48,10 @@ export default ({ app, office, serve }: Rooms) => {
     const wrong = `wrong codes ${mobile}`
     if (isReached(`${wrong} ${from}`, 20)) refuse('今日验证码错误次数过多，请明天再试')
     const [given, right] = [Buffer.from(code), Buffer.from(ticket.code)]
-    if (given.length === right.length && timingSafeEqual(given, right)) return void tickets.delete(id)
+    if (given.length === right.length && timingSafeEqual(given, right)) {
+      for (const [other, it] of tickets) if (it.mobile === mobile && it.code === ticket.code) tickets.delete(other)
+      return
+    }
     count(day, wrong, `${wrong} ${from}`, `wrong codes from ${from}`)
     if (++ticket.tries < (isReached(wrong, 20) ? 1 : 5)) refuse('验证码错误')
     tickets.delete(id)
@@ -59,16 +75,27 @@ export default ({ app, office, serve }: Rooms) => {
         const from = networkOf(address)
         const tooOften = '获取验证码过于频繁，请稍后再试'
         if (isReached(`wrong codes from ${from}`, 300)) refuse(tooOften)
+        const account = accounts.first({ mobile })
+        const isKnown = networks.isKnown(account?.id, from)
+        const own: Limit = [`sms ${mobile} ${from}`, 10, day, '今日获取验证码次数过多']
+        const id = randomBytes(18).toString('base64url')
+        // Somebody else may have asked just before: the code that the owner reads counts for them.
+        const sent = isKnown && isReached(justSent(mobile), 1) && [...tickets.values()].findLast(ticket => ticket.mobile === mobile && ticket.until > Date.now())
+        if (sent) {
+          use(own)
+          tickets.set(id, { ...sent, tries: 0 })
+          return done('验证码已发送', id)
+        }
         // A whole company may share one address: only numbers that are new here count for it.
-        const newcomers: Limit[] = accounts.first({ mobile }) ? [] : [[`sms from ${from}`, 600, 60 * minute, tooOften]]
+        const newcomers: Limit[] = account ? [] : [[`sms from ${from}`, 600, 60 * minute, tooOften]]
+        const strangers: Limit[] = isKnown ? [] : [[`sms day ${mobile}`, 15, day, '今日获取验证码次数过多']]
         const forgive = use(
           ...newcomers,
-          [`sms ${mobile}`, 1, 50_000, '验证码已发送，请稍后再试'],
-          [`sms ${mobile} ${from}`, 10, day, '今日获取验证码次数过多'],
-          [`sms day ${mobile}`, 15, day, '今日获取验证码次数过多'],
+          [justSent(mobile), 1, 50_000, '验证码已发送，请稍后再试'],
+          own,
+          ...strangers,
         )
         const code = String(randomInt(1_000_000)).padStart(6, '0')
-        const id = randomBytes(18).toString('base64url')
         for (const [old, ticket] of tickets) if (ticket.until < Date.now()) tickets.delete(old)
         try {
           await office.sms.send(mobile, code)
@@ -100,9 +127,10 @@ export default ({ app, office, serve }: Rooms) => {
         account ??= office.atomic(() => office.staff.addAccount({ mobile }))
         if (account.state === 'disabled') refuse('账号已被禁用', codes.disabled)
 
-        const token = office.atomic(() =>
-          office.sessions.open({ userId: account.id, organizationId: null, deviceToken: null, clientId: body.clientId ?? null }),
-        )
+        const token = office.atomic(() => {
+          networks.came(account.id, from)
+          return office.sessions.open({ userId: account.id, organizationId: null, deviceToken: null, clientId: body.clientId ?? null })
+        })
         return done('登录成功', {
           token,
           roles: office.staff.rolesOf(account.id),
@@ -149,6 +177,7 @@ export default ({ app, office, serve }: Rooms) => {
     run(span) {
       if (!daysAt('03:00', span).length) return
       office.sessions.dropEnded()
+      networks.dropOld()
       office.presses.dropOld()
       office.im.tokens.dropEnded()
     },

@@ -65,6 +65,18 @@ test('wrong passwords lock out neither the owner elsewhere nor an SMS code', asy
   expect((await login(mobile, codes.get(mobile)!, ticket)).code).toBe(0)
 })
 
+test('others who ask for codes all day keep nobody out where they have logged in before', async () => {
+  const [mobile, home] = ['13800000007', '10.7.7.7']
+  expect((await login(mobile, 'halvo-demo', undefined, home)).code).toBe(0)
+  for (const from of ['6.6.7.1', '6.6.7.2']) for (let at = 0; at < 10; at++) await ticketOf(mobile, from)
+  expect((await ticketOf(mobile, '6.6.7.3')).msg).toBe('今日获取验证码次数过多')
+  const { data: ticket } = await ticketOf(mobile, home)
+  const again = await ask(`common/sms/ticket?mobile=${mobile}`, undefined, home)
+  expect([again.code, again.data === ticket]).toEqual([0, false])
+  expect((await login(mobile, codes.get(mobile)!, again.data, home)).code).toBe(0)
+  expect((await login(mobile, codes.get(mobile)!, ticket, home)).code, 'one code logs in once').not.toBe(0)
+})
+
 test('a failed SMS is said, and can be asked for again at once', async () => {
   const { send } = office.office.sms
   const logged = vi.spyOn(console, 'error').mockImplementation(() => {})

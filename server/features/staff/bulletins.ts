@@ -3,8 +3,9 @@ import { noticeApi } from '~/model/api'
 import { files, ids, maybeId, text } from '~/model/records/wire'
 import { getDate } from '~/model/rules/days'
 import type { Rooms } from '../../app'
+import type { Store } from '../../core/database'
 import { type Asked, checked, done } from '../../core/http'
-import { kind, type Stored } from '../../core/records'
+import { type Kind, kind, type Stored } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
 
 interface Bulletin {
@@ -17,15 +18,48 @@ interface Bulletin {
   attachments: { id: number; url: string; fileName: string; contentType: string; size: number }[]
   /** Who may read it. */
   visible: number[]
-  liked: number[]
-  reads: number
 }
 const manager = 'ROLE_GOVERNING_MANAGER'
+
+/** Thousands read a bulletin at once: it stays as it is, what they do is counted beside it. */
+const openReadings = (store: Store, bulletins: Kind<Bulletin>) => {
+  const { query } = store
+  const it = {
+    read: (id: number, times = 1) => void query('INSERT INTO bulletin_read VALUES (?, ?) ON CONFLICT DO UPDATE SET times = times + excluded.times').run(id, times),
+    like: (id: number, userId: number) => void query('INSERT OR IGNORE INTO bulletin_like VALUES (?, ?)').run(id, userId),
+    unlike: (id: number, userId: number) => void query('DELETE FROM bulletin_like WHERE bulletin = ? AND userId = ?').run(id, userId),
+    of: (id: number, userId: number) => ({
+      readNumber: query<{ times: number }>('SELECT times FROM bulletin_read WHERE bulletin = ?').get(id)?.times ?? 0,
+      likeNumber: query<{ n: number }>('SELECT count(*) n FROM bulletin_like WHERE bulletin = ?').get(id)!.n,
+      ifLike: query('SELECT 1 FROM bulletin_like WHERE bulletin = ? AND userId = ?').get(id, userId) ? 1 : 0,
+    }),
+    remove(id: number) {
+      for (const table of ['bulletin_read', 'bulletin_like']) query(`DELETE FROM ${table} WHERE bulletin = ?`).run(id)
+    },
+  }
+  store.steps([
+    {
+      name: 'bulletin readings',
+      run(sql) {
+        sql.exec(`CREATE TABLE bulletin_read (bulletin INTEGER PRIMARY KEY, times INTEGER NOT NULL);
+                  CREATE TABLE bulletin_like (bulletin INTEGER NOT NULL, userId INTEGER NOT NULL, PRIMARY KEY (bulletin, userId)) WITHOUT ROWID;`)
+        for (const bulletin of bulletins.find()) {
+          const { id, liked = [], reads = 0 } = bulletin as typeof bulletin & { liked?: number[]; reads?: number }
+          it.read(id, reads)
+          for (const userId of liked) it.like(id, userId)
+          bulletins.change(id, { liked: undefined, reads: undefined } as object)
+        }
+      },
+    },
+  ])
+  return it
+}
 
 /** What the company tells its people. */
 export const serveBulletins = ({ office, serve }: Rooms) => {
   const { staff, store, notices, files: kept } = office
   const bulletins = kind<Bulletin>(store, 'bulletin', ['organizationId', 'visible[]'])
+  const readings = openReadings(store, bulletins)
 
   const runs = (userId: number, organizationId: number) => staff.rolesOf(userId, organizationId).includes(manager)
   const open = ({ params, user }: Pick<Asked, 'params' | 'user'>) => {
@@ -33,11 +67,9 @@ export const serveBulletins = ({ office, serve }: Rooms) => {
     const isReader = (bulletin.visible.includes(user.id) || bulletin.userId === user.id) && !!staff.membership(user.id, bulletin.organizationId)
     return isReader || runs(user.id, bulletin.organizationId) ? bulletin : refuse('公告不存在', codes.notFound)
   }
-  const shown = ({ visible: _, liked, reads, ...bulletin }: Stored<Bulletin>, userId: number) => ({ ...bulletin, readNumber: reads, likeNumber: liked.length, ifLike: Number(liked.includes(userId)) })
+  const shown = ({ visible: _, ...bulletin }: Stored<Bulletin>, userId: number) => ({ ...bulletin, ...readings.of(bulletin.id, userId) })
   const like = (on: boolean) => (asked: Asked) => {
-    const { id, liked } = open(asked)
-    const others = liked.filter(other => other !== asked.user.id)
-    bulletins.change(id, { liked: on ? [...others, asked.user.id] : others })
+    readings[on ? 'like' : 'unlike'](open(asked).id, asked.user.id)
     return done(on ? '点赞成功' : '取消点赞成功')
   }
 
@@ -51,7 +83,8 @@ export const serveBulletins = ({ office, serve }: Rooms) => {
       writes: true,
       run(asked) {
         const bulletin = open(asked)
-        return shown(bulletins.change(bulletin.id, { reads: bulletin.reads + 1 }), asked.user.id)
+        readings.read(bulletin.id)
+        return shown(bulletin, asked.user.id)
       },
     },
     bulletinliked: like(true),
@@ -60,6 +93,7 @@ export const serveBulletins = ({ office, serve }: Rooms) => {
       const bulletin = open(asked)
       if (!runs(asked.user.id, bulletin.organizationId)) refuse('权限不足', codes.noRight)
       bulletins.remove(bulletin.id)
+      readings.remove(bulletin.id)
       notices.withdraw(bulletin.id)
       return done('删除成功！')
     },
@@ -71,11 +105,11 @@ export const serveBulletins = ({ office, serve }: Rooms) => {
         const { title, authorName, content, visibleUserIds, annexs } = body
         const attachments = kept.taken(annexs, user.id)
         const visible = visibleUserIds.filter(id => staff.membership(id, organizationId))
-        const made = bulletins.add({ organizationId, userId: user.id, title, authorName, content, createTime: getDate(), attachments, visible, liked: [], reads: 0 })
+        const made = bulletins.add({ organizationId, userId: user.id, title, authorName, content, createTime: getDate(), attachments, visible })
         notices.send(visible, { typeCode: 'BULLETIN', name: title, linkId: made.id, organizationId, params: { title, content: content.slice(0, 200), authorName, createTime: Date.now() } })
         return done('发布成功', { id: made.id })
       },
     ),
   })
-  return bulletins
+  return { bulletins, readings }
 }
