@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { cpSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -71,6 +71,7 @@ try {
   const first = await open()
   tell('first start, with the demo', first.ms, 'ms', 3000)
   await close(first.child)
+  cpSync(join(folder, 'data'), join(folder, 'phone'), { recursive: true })
   const members = 100
   const { logins, session, list, groupId } = await office.fill(join(folder, 'data'), 1000, members, 300)
   const { child, ms } = await open()
@@ -133,9 +134,10 @@ try {
 
   // `npm run bench server` leaves the phone out.
   if (process.argv[2] !== 'server') {
+    const chats = office.fillChats(join(folder, 'phone'), 1000, 10_000)
     await open('phone')
     const { benchPhone } = await import('./bench/phone.mjs')
-    for (const [what, { value, unit, goal }] of Object.entries(await benchPhone(`http://127.0.0.1:${port}`))) tell(what, value, unit, goal)
+    for (const [what, { value, unit, goal }] of Object.entries(await benchPhone(`http://127.0.0.1:${port}`, chats))) tell(what, value, unit, goal)
   }
 } finally {
   workers.forEach(worker => worker.terminate())

@@ -1,14 +1,28 @@
 import { setTimeout as sleep } from 'node:timers/promises'
+import { flagOf } from '~/model/im/constants'
 import { openOffice } from '~/server/core/office'
+import { openMail, talkOf } from '~/server/im/mail'
 
 export interface Login {
   id: string
   token: string
 }
 
+const open = (data: string) => openOffice({ port: 0, data, timeZone: 'Asia/Shanghai', demo: true, demoPassword: '', secret: '' })
+type Office = ReturnType<typeof open>
+
+const addGroup = ({ im }: Office, target: string, name: string, members: string[]) => {
+  const now = Date.now()
+  for (const member of members) {
+    im.groups.put(target, member)
+    im.enter(member, `g ${target}`)
+  }
+  im.groups.save({ target, name, portrait: '', owner: members[0], type: 1, memberCount: 0, extra: '', mute: 0, joinType: 2, privateChat: 0, searchable: 0, updateDt: now, memberUpdateDt: now })
+}
+
 /** A company of its own within the office: so many people who may log in, a group chat, and a list of notices. */
 export const fill = async (data: string, size: number, members: number, notices: number) => {
-  const office = openOffice({ port: 0, data, timeZone: 'Asia/Shanghai', demo: true, demoPassword: '', secret: '' })
+  const office = open(data)
   const { staff } = office
   const filled = office.atomic(() => {
     const organization = staff.organizations.add({ name: '满载公司', parentId: null })
@@ -20,22 +34,39 @@ export const fill = async (data: string, size: number, members: number, notices:
     const [{ id: userId }] = people
     for (let at = 0; at < notices; at++)
       office.notices.send([userId], { typeCode: 'NOTICE', name: `第 ${at} 号设备需要检查`, organizationId: organization.id, params: { createTime: at } })
-    const now = Date.now()
-    const group = { target: 'bench', name: '全体演职人员', portrait: '', owner: people[200].imId, type: 1, memberCount: 0, extra: '', mute: 0, joinType: 2, privateChat: 0, searchable: 0, updateDt: now, memberUpdateDt: now }
-    for (const { imId } of people.slice(200, 200 + members)) {
-      office.im.groups.put(group.target, imId)
-      office.im.enter(imId, `g ${group.target}`)
-    }
-    office.im.groups.save(group)
+    const groupId = 'bench'
+    addGroup(office, groupId, '全体演职人员', people.slice(200, 200 + members).map(({ imId }) => imId))
     return {
       logins: people.map(({ id, imId }): Login => ({ id: imId, token: office.im.tokens.issue(id, imId, 2) })),
       session: office.sessions.open({ userId, organizationId: organization.id, deviceToken: null, clientId: null }),
       list: `/api/v1/message/notice/list?typeCode=NOTICE&organizationId=${organization.id}&pageNumber=1&pageSize=10`,
-      groupId: group.target,
+      groupId,
     }
   })
   // Phones are told of their notices a moment later.
   await sleep(500)
   office.store.close()
   return filled
+}
+
+/** Two people of the demo with many groups, and a long chat of their own that is the newest. */
+export const fillChats = (data: string, conversations: number, messages: number) => {
+  const office = open(data)
+  const [writer, reader] = ['13900000012', '13900000013'].map(mobile => office.staff.accounts.first({ mobile })!)
+  const mail = openMail(office.store)
+  const say = (talk: string, text: string) => {
+    const uid = mail.nextUid()
+    mail.write({ uid, talk, sender: writer.imId, time: mail.timeOf(uid), content: { type: 1, searchableContent: text }, flag: flagOf(1) })
+  }
+  office.atomic(() => {
+    for (let at = 1; at <= conversations; at++) {
+      addGroup(office, `bench${at}`, `项目群 ${at}`, [writer.imId, reader.imId])
+      say(`g bench${at}`, `第 ${at} 个群的消息`)
+    }
+    const talk = talkOf(writer.imId, { type: 0, target: reader.imId, line: 0 })
+    for (const { imId } of [writer, reader]) mail.enter(imId, talk)
+    for (let at = 0; at < messages; at++) say(talk, `${at} 号设备已检查，${'数据正常。'.repeat(at % 9)}`)
+  })
+  office.store.close()
+  return { writer, reader, conversations, messages }
 }

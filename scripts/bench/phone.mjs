@@ -1,56 +1,7 @@
 import { chromium } from 'playwright-core'
-import { WebSocket } from 'ws'
 import { needBrowser } from '../browser.mjs'
 
 const password = 'halvo-demo'
-const [writer, reader] = [
-  { mobile: '13900000012', name: '袁磊' },
-  { mobile: '13900000013', name: '冯海燕' },
-]
-
-/** A plain client of the message service, for making load. */
-const connect = async (address, { mobile }) => {
-  const clientId = `bench-${mobile}`
-  const reply = await fetch(`${address}/api/v1/oauth/sms`, {
-    method: 'POST',
-    headers: { 'content-type': 'application/json' },
-    body: JSON.stringify({ mobile, code: password, ticket: null, clientId, platform: 2 }),
-  })
-  const { data } = await reply.json()
-  const socket = new WebSocket(`${address.replace('http', 'ws')}/im`)
-  await new Promise(resolve => socket.once('open', resolve))
-  const waiting = new Map()
-  let last = 0
-  socket.on('message', text => {
-    const { re, ...answer } = JSON.parse(text)
-    waiting.get(re)?.(answer)
-    waiting.delete(re)
-  })
-  const ask = (name, question) =>
-    new Promise(resolve => {
-      waiting.set(++last, resolve)
-      socket.send(JSON.stringify({ n: last, ask: name, ...question }))
-    })
-  await ask('hello', { token: data.imLoginResponse.token, clientId, platform: 2, position: 0, records: 0 })
-  return { ask, id: data.imLoginResponse.userId, close: () => socket.close() }
-}
-
-const text = (conversation, words, at) => ({ key: `bench.${conversation.target}.${at}`, conversation, content: { type: 1, searchableContent: words } })
-
-const fill = async (address, conversations, messages) => {
-  const a = await connect(address, writer)
-  const b = await connect(address, reader)
-  for (let at = 0; at < conversations; at++) {
-    const { groupId } = await a.ask('createGroup', { name: `项目群 ${at + 1}`, portrait: '', extra: '', type: 0, members: [b.id] })
-    await a.ask('send', text({ type: 1, target: groupId, line: 0 }, `第 ${at + 1} 个群的消息`, 0))
-  }
-  const chat = { type: 0, target: b.id, line: 0 }
-  for (let at = 0; at < messages; at += 100)
-    await Promise.all(Array.from({ length: 100 }, (_, next) => a.ask('send', text(chat, `${at + next} 号设备已检查，${'数据正常。'.repeat((at + next) % 9)}`, at + next))))
-  a.close()
-  b.close()
-}
-
 const openPhone = async (browser, address, { mobile }) => {
   const context = await browser.newContext({ baseURL: address, viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true, locale: 'zh-CN', timezoneId: 'Asia/Shanghai' })
   await context.addInitScript(() => {
@@ -96,9 +47,8 @@ const openForm = async (browser, address) => {
 
 const median = values => values.sort((a, b) => a - b)[Math.floor(values.length / 2)]
 
-/** What a user of a slow phone waits for. */
-export const benchPhone = async (address, { conversations = 1000, messages = 10_000 } = {}) => {
-  await fill(address, conversations, messages)
+/** What a user of a slow phone waits for, with this chat among so many others. */
+export const benchPhone = async (address, { writer, reader, conversations, messages }) => {
   const browser = await chromium.launch({ executablePath: needBrowser() })
   try {
     const forms = []
@@ -162,6 +112,8 @@ export const benchPhone = async (address, { conversations = 1000, messages = 10_
 
     const other = await openPhone(browser, address, writer)
     await other.getByText(reader.name).first().click()
+    // New messages show where the newest ones are.
+    await page.locator('.chat-list').evaluate(list => list.scrollTo(0, list.scrollHeight))
     const ways = []
     for (let run = 0; run < 7; run++) {
       const words = `到了吗 ${run}`
@@ -193,5 +145,3 @@ export const benchPhone = async (address, { conversations = 1000, messages = 10_
     await browser.close()
   }
 }
-
-if (process.argv[2]) console.table(await benchPhone(process.argv[2]))
