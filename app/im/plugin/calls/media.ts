@@ -106,3 +106,5 @@ export const createMedia = () => {
   }
   return media
 }
+
+export type Media = ReturnType<typeof createMedia>

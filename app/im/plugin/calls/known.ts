@@ -1,0 +1,56 @@
+import { type CallAddParticipantNotification, CallByeMessageContent } from '~/model/im/calls'
+import type { MessageContent } from '~/model/im/content'
+import { type Call, type CallMessage, type Calls, follow, readCall } from '~/model/im/roster'
+import type { Engine } from '../engine'
+import type { Session } from './session'
+
+export type Post = (conversation: string, payload: string, to: string[], zero: number, prepared: undefined, progress: undefined, success: (sent: [uid: string, time: number]) => void, fail: (code: number) => void) => void
+type Named = Pick<Session, 'conversation' | 'callId'>
+
+/** The calls that this device knows of, read from their messages, and what it says in them. */
+export const createKnown = ({ mirror }: Engine, post: Post) => {
+  const calls: Calls = new Map()
+  /** Done with on this device, though the office may not know it yet; and the last message of it that counted. */
+  const done = new Map<string, bigint>()
+
+  /** What this device sends isn't told to it again: it counts once the office has it. */
+  const send = ({ conversation, callId }: Named, message: MessageContent, fields: object, to: string[] = []) =>
+    new Promise<void>((resolve, reject) => {
+      const content = Object.assign(message, { callId }, fields).encode()
+      const sent = ([uid, time]: [string, number]) => {
+        follow(calls, { uid, from: mirror.userId, conversation, content, time })
+        resolve()
+      }
+      post(JSON.stringify(conversation), JSON.stringify(content), to, 0, undefined, undefined, sent, reject)
+    })
+  const say = (...given: Parameters<typeof send>) => send(...given).catch(code => console.debug('call', code))
+  const forget = (callId: string) => {
+    done.set(callId, calls.get(callId)?.last ?? 0n)
+    calls.delete(callId)
+  }
+
+  return {
+    calls,
+    send,
+    say,
+    forget,
+    /** At once it counts no more here; the office may hear of it later. */
+    leave(call: Named, reason: number) {
+      forget(call.callId)
+      return say(call, new CallByeMessageContent(), { reason })
+    },
+    /** Gives the call that the message has changed. */
+    hear(message: CallMessage): Call | undefined {
+      const callId = message.content.content ?? ''
+      const left = done.get(callId)
+      if (left !== undefined) {
+        const isAsked = readCall<CallAddParticipantNotification>(message)?.participants?.includes(mirror.userId)
+        if (!isAsked || BigInt(message.uid) <= left) return
+        done.delete(callId)
+      }
+      return follow(calls, message)
+    },
+  }
+}
+
+export type Known = ReturnType<typeof createKnown>

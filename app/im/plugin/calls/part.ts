@@ -1,0 +1,297 @@
+import {
+  CallAddParticipantNotification,
+  CallAnswerMessageContent,
+  type CallByeMessageContent,
+  CallModifyMessageContent,
+  CallMuteVideoNotification,
+  CallSignalMessageContent,
+  CallStartMessageContent,
+} from '~/model/im/calls'
+import { MessageContentType as Type } from '~/model/im/constants'
+import { asked, type Call, type CallMessage, EndReason as Reason, inside, isOver, mostInCall, readCall } from '~/model/im/roster'
+import type { Engine } from '../engine'
+import type { Known } from './known'
+import type { Media } from './media'
+import { createOthers } from './others'
+import { kept, lost, type Session } from './session'
+
+interface Parts {
+  engine: Engine
+  known: Known
+  media: Media
+  ice(): RTCIceServer[]
+  tell(name: string, ...values: unknown[]): void
+  ended(reason: number, seconds: number): void
+}
+
+/** As the sender's reason looks from the other side. */
+const turned: Record<number, number> = { [Reason.Busy]: Reason.RemoteBusy, [Reason.Hangup]: Reason.RemoteHangup, [Reason.Timeout]: Reason.RemoteTimeout, [Reason.RemoteTimeout]: Reason.Timeout }
+
+/** What this device does in one call, from its first ring to its end. */
+export const createPart = (own: Session, { engine: { mirror, sync, connection }, known, media, ice, tell, ended }: Parts, isRestored = false) => {
+  let isEnded = false
+  /** The page was reloaded: what the office tells again is history, and says only at its end whether we are still in. */
+  let isComingBack = isRestored
+  /** Since when our answer is on its way; another device's may be faster. */
+  let answering = 0
+  let shown: string[] = []
+
+  const me = () => mirror.userId
+  const now = () => connection.now()
+  const roster = () => known.calls.get(own.callId)
+  const isIn = () => !answering && roster()?.people.get(me())?.state === 'in'
+  /** Whether this is still the call for which something was begun: of two that cross, one goes into the other. */
+  const watch = () => {
+    const { callId } = own
+    return () => !isEnded && own.callId === callId
+  }
+  const change = (state: number) => {
+    own.state = state
+    tell('didChangeState', state)
+  }
+
+  const others = createOthers({
+    ...{ own, media, connection, me, ice, tell },
+    signal: (payload, to) => void known.say(own, new CallSignalMessageContent(), { payload }, [to]),
+    connected() {
+      if (own.state === 4) return
+      own.connectedTime ||= Date.now()
+      change(4)
+    },
+  })
+  /** Whom the page shows beside the user. */
+  const present = () => {
+    const call = roster()
+    return call ? [...inside(call), ...asked(call, now())].filter(id => id !== me() && !others.of(id)?.isLost) : []
+  }
+
+  /** Ends this device's part; the others hear of it when there is a reason to tell. */
+  const end = async (reason: number, told?: number) => {
+    if (isEnded) return
+    isEnded = true
+    clearInterval(rounds)
+    others.close()
+    media.close()
+    kept.drop()
+    ended(reason, own.connectedTime ? Math.floor((Date.now() - own.connectedTime) / 1000) : 0)
+    if (told !== undefined) return known.leave(own, told)
+    // Answered on another device it goes on: there we are busy.
+    if (reason !== Reason.AcceptByOtherClient) known.forget(own.callId)
+  }
+
+  // ——— In and out
+
+  /** What was off before a reload stays off. */
+  const openMedia = async () => {
+    await media.open(!own.audioOnly && !own.videoMuted)
+    media.mute('audio', own.audioMuted)
+  }
+
+  /** Goes in: whoever comes later offers, so all who are there hear from us. */
+  const enter = async () => {
+    const isHere = watch()
+    try {
+      await openMedia()
+    } catch {
+      return void (isHere() && end(Reason.MediaError, Reason.Hangup))
+    }
+    if (!isHere()) return
+    answering = Date.now()
+    try {
+      await known.send(own, new CallAnswerMessageContent(), { audioOnly: own.audioOnly, inviteMessageUid: BigInt(roster()?.uid ?? 0) })
+    } catch {
+      return void (isHere() && end(Reason.SignalError))
+    }
+    if (!isHere()) return
+    answering = 0
+    if (!isIn()) return void end(Reason.Timeout)
+    for (const id of inside(roster()!)) if (id !== me()) others.call(id)
+    others.fit()
+  }
+
+  const comeBack = () => {
+    isComingBack = false
+    const call = roster()
+    const place = call?.people.get(me())?.state
+    if (!call || !place || place === 'out' || isOver(call, now())) return void end(Reason.RemoteNetworkError)
+    // The answer was given, but hadn't left yet.
+    if (place === 'asked') return void (own.state === 3 && enter())
+    // It rang here when the page went.
+    if (own.state === 2) return void end(Reason.AcceptByOtherClient)
+    if (inside(call).length > 1) {
+      if (own.state === 1) change(3)
+      void enter()
+    } else void openMedia().catch(() => void end(Reason.MediaError, Reason.Hangup))
+  }
+
+  // ——— The camera
+
+  const toVoice = () => {
+    if (own.audioOnly) return
+    Object.assign(own, { audioOnly: true, videoMuted: true })
+    media.cameraOff()
+    others.film()
+    tell('didChangeMode', true)
+  }
+  const camera = async (work: () => Promise<void>) => {
+    await work().catch(error => console.debug('no camera', error))
+    if (isEnded) return
+    // Switched off again while it opened.
+    if (own.videoMuted) media.cameraOff()
+    others.fit()
+    others.film()
+    tell('didCreateLocalVideoTrack', false)
+  }
+  /** Who came into a group's video call by voice may still show themselves. */
+  const isFilmed = () => own.multiCall && roster()?.audioOnly === false
+  const showOneself = async () => {
+    own.audioOnly = false
+    tell('didChangeMode', false)
+    await camera(media.cameraOn)
+    // The connections so far have no place for a picture.
+    if (!isEnded) others.renew()
+  }
+
+  // ——— Time
+
+  /** Once a second: whoever doesn't answer goes, and what got lost on the line is said again. */
+  const round = () => {
+    const call = roster()
+    if (!call || isComingBack) {
+      // Its messages may still be on their way; a page that waits for ever would be a trap.
+      if (Date.now() - own.startTime > lost && (own.state !== 1 || isComingBack)) void end(Reason.RemoteNetworkError)
+      return
+    }
+    // The office tells the others.
+    if (own.multiCall && mirror.members.get(own.conversation.target)?.has(me()) === false) return void end(Reason.RoomDestroyed)
+    const before = shown
+    shown = present()
+    for (const id of before) if (!shown.includes(id) && call.people.get(id)?.state === 'asked') others.drop(id, Reason.Timeout)
+    if (own.state === 2 && !asked(call, now()).includes(me())) return void end(Reason.Timeout)
+    if (isOver(call, now())) return void end(own.state > 1 && own.multiCall ? Reason.AllLeft : Reason.RemoteTimeout, Reason.RemoteTimeout)
+    if (answering && Date.now() - answering > lost) return void end(Reason.RemoteNetworkError, Reason.Hangup)
+    if (!isIn()) return
+    for (const id of inside(call)) if (id !== me()) others.tend(id, call.people.get(id)!.since)
+    if (own.state > 2 && !present().length) void end(Reason.RemoteNetworkError, Reason.RemoteNetworkError)
+  }
+  const rounds = setInterval(round, 1000)
+
+  const answer = (audioOnly = own.audioOnly) => {
+    if (own.state !== 2) return
+    if (audioOnly !== own.audioOnly) toVoice()
+    change(3)
+    void enter()
+  }
+  const profile = (id: string) => {
+    const { isSeen, look } = others.of(id) ?? { look: { audioMuted: false, videoMuted: false } }
+    const place = roster()?.people.get(id)
+    const isInside = place?.state === 'in'
+    return { userId: id, state: isSeen ? 4 : isInside ? 3 : 1, joinTime: place?.since ?? 0, acceptTime: isInside ? place.since : 0, ...look, audience: false, screenSharing: false }
+  }
+
+  return {
+    own,
+    others,
+    present,
+    profile,
+    end,
+    answer,
+
+    async invite(targetIds: string[]) {
+      const { callId, conversation, audioOnly } = own
+      const isHere = watch()
+      try {
+        await openMedia()
+      } catch {
+        return void (isHere() && end(Reason.MediaError))
+      }
+      if (!isHere()) return
+      others.fit()
+      try {
+        await known.send({ callId, conversation }, new CallStartMessageContent(), { targetIds, audioOnly })
+      } catch {
+        return void (isHere() && end(Reason.SignalError))
+      }
+      // Taken back meanwhile, or theirs came first.
+      if (!isHere()) void known.leave({ callId, conversation }, Reason.Hangup)
+    },
+    hangUp: () => void end(Reason.Hangup, own.state === 1 && !roster() ? undefined : Reason.Hangup),
+    /** Two call each other: the earlier call stands, and whose is later goes into it. */
+    meet(call: Call) {
+      const mine = roster()
+      if (mine && BigInt(mine.uid) < BigInt(call.uid)) return known.forget(call.callId)
+      if (mine) void known.leave(mine, Reason.Hangup)
+      Object.assign(own, { callId: call.callId, initiator: call.initiator, inviter: call.initiator })
+      if (call.audioOnly) toVoice()
+      change(3)
+      void enter()
+    },
+
+    /** Tells the page what a message has changed. */
+    react(message: CallMessage, call: Call, before: string[]) {
+      if (isComingBack) return
+      const { from, content, time } = message
+      if (content.type === Type.VOIP_CONTENT_TYPE_ACCEPT) {
+        if (from === me()) return void ((own.state === 2 || answering) && !sync.isOwn(message) && end(Reason.AcceptByOtherClient))
+        const byVoice = !!readCall<CallAnswerMessageContent>({ content })?.audioOnly
+        others.came(from, byVoice)
+        if (!own.multiCall && byVoice) toVoice()
+        if (!before.includes(from)) tell('didParticipantJoined', from, false)
+        if (own.state === 1) change(3)
+      } else if (content.type === Type.VOIP_CONTENT_TYPE_END) {
+        const reason = readCall<CallByeMessageContent>({ content })?.reason ?? 0
+        if (from === me()) return void end(reason)
+        others.drop(from, reason)
+        if (isOver(call, time)) void end(own.multiCall ? Reason.AllLeft : (turned[reason] ?? reason))
+      } else if (content.type === Type.VOIP_CONTENT_TYPE_MODIFY && call.audioOnly) toVoice()
+      else if (content.type === Type.VOIP_CONTENT_TYPE_ADD_PARTICIPANT) {
+        for (const id of present()) if (!before.includes(id)) tell('didParticipantJoined', id, false)
+      } else if (content.type === Type.VOIP_CONTENT_TYPE_MUTE_VIDEO) others.showed(from, !!readCall<CallMuteVideoNotification>({ content })?.videoMuted)
+    },
+    takeSignal({ from, content }: CallMessage) {
+      // Everybody in the group knows the call's id, and could listen.
+      if (isIn() && inside(roster()!).includes(from)) others.take(from, readCall<CallSignalMessageContent>({ content })?.payload ?? '')
+    },
+    /** The line has told everything that was missed. */
+    settled() {
+      if (isComingBack) comeBack()
+      else others.renew(true)
+    },
+
+    muteAudio(muted: boolean) {
+      own.audioMuted = muted
+      media.mute('audio', muted)
+      tell('didMuteStateChanged', [me()])
+    },
+    muteVideo(muted: boolean) {
+      if (own.videoMuted === muted || (own.audioOnly && !isFilmed())) return
+      own.videoMuted = muted
+      void known.say(own, new CallMuteVideoNotification(), { videoMuted: muted, existParticipants: [] })
+      tell('didVideoMuted', me(), muted)
+      if (own.audioOnly) return void showOneself()
+      if (!muted) return void camera(media.cameraOn)
+      media.cameraOff()
+      others.film()
+    },
+    switchCamera: () => void (!own.audioOnly && !own.videoMuted && camera(media.switchCamera)),
+    downgrade() {
+      if (own.state === 2) return answer(true)
+      if (own.audioOnly) return
+      const content = own.multiCall ? new CallMuteVideoNotification() : new CallModifyMessageContent()
+      void known.say(own, content, { audioOnly: true, videoMuted: true, existParticipants: [] })
+      toVoice()
+    },
+    add(userIds: string[]) {
+      const before = present()
+      const participants = userIds.filter(id => !before.includes(id)).slice(0, mostInCall - 1 - before.length)
+      if (!participants.length || !isIn()) return
+      const existParticipants = [me(), ...before].map(id => ({ ...profile(id), state: roster()!.people.get(id)?.state === 'in' ? 4 : 1 }))
+      const { initiator, audioOnly } = own
+      void known.say(own, new CallAddParticipantNotification(), { initiator, audioOnly, participants, existParticipants }).then(() => {
+        for (const id of present()) if (!before.includes(id)) tell('didParticipantJoined', id, false)
+      })
+    },
+  }
+}
+
+export type Part = ReturnType<typeof createPart>

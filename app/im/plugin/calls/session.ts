@@ -1,0 +1,45 @@
+import type { ConversationKey } from '~/model/im/wire'
+
+/** A call of this device, as its page is told of it. */
+export interface Session {
+  callId: string
+  initiator: string
+  inviter: string
+  /** 0 over, 1 calling, 2 called, 3 connecting, 4 connected */
+  state: number
+  startTime: number
+  connectedTime: number
+  endTime: number
+  conversation: ConversationKey
+  audioOnly: boolean
+  endReason: number
+  multiCall: boolean
+  conference: boolean
+  audioMuted: boolean
+  videoMuted: boolean
+  isLoud: boolean
+}
+
+export const newSession = (given: Pick<Session, 'callId' | 'state' | 'conversation' | 'audioOnly' | 'initiator' | 'inviter'>): Session => ({
+  multiCall: given.conversation.type === 1,
+  ...{ startTime: Date.now(), connectedTime: 0, endTime: 0, endReason: 0 },
+  ...{ conference: false, audioMuted: false, videoMuted: false, isLoud: false },
+  ...given,
+})
+
+/** Who is silent for so long is gone. */
+export const lost = 20_000
+
+const place = 'call'
+/** A reload ends no call: the page comes back into it. */
+export const kept = {
+  put: (session: Session) => sessionStorage.setItem(place, JSON.stringify({ ...session, at: Date.now() })),
+  take(): Session | undefined {
+    const saved = globalThis.sessionStorage?.getItem(place)
+    if (!saved) return
+    kept.drop()
+    const { at, startTime: _, state, ...session } = JSON.parse(saved) as Session & { at: number }
+    return Date.now() - at > lost ? undefined : newSession({ ...session, state: Math.min(state, 3) })
+  },
+  drop: () => globalThis.sessionStorage?.removeItem(place),
+}
