@@ -31,6 +31,9 @@ const icons: Record<string, string> = Object.fromEntries([
   ...endings('psd psb', 'psd'),
 ])
 
+const unknown = 'unknow'
+export const fileIcons = [...new Set([...Object.values(icons), unknown])].map(kind => `/static/image/filetypes/${kind}.png`)
+
 const pictures = ['png', 'jpg', 'jpeg', 'gif', 'webp', 'bmp', 'heic', 'heif']
 const films = ['mp4', 'mov', 'm4v', 'webm', '3gp']
 
@@ -71,5 +74,5 @@ export const formatUtil = {
     }
     return `${at ? value.toFixed(value < 10 ? 1 : 0) : value} ${units[at]}`
   },
-  getFiletypeIcon: (extension: string) => `${icons[extension.toLowerCase()] ?? 'unknow'}.png`,
+  getFiletypeIcon: (extension: string) => `${icons[extension.toLowerCase()] ?? unknown}.png`,
 }

@@ -1,0 +1,221 @@
+import {
+  ConnectionStatus as Status,
+  ConversationType as Kind,
+  type ConversationInfo,
+  eq,
+  EventType,
+  type GroupInfo,
+  type Long,
+  Message,
+  MessageConfig,
+  MessageContentType as Type,
+  MessageStatus,
+  PersistFlag,
+  type ReadEntry,
+  type UserInfo,
+  type UserOnlineState,
+} from '~/model/im'
+import { toast } from '~/app/frame/messages'
+import { relaunch } from '~/app/frame/pages'
+import qln from '../client'
+import { groupChat, isOpen, reloadEntry, _loadConversationList, reloadEntries, reloadEntryOf } from './conversations'
+import { byPlace, isSame, arrange, reloadMessages, dropMessages, setCurrentConversationInfo } from './openChat'
+import { getUserOnlineState, takeOnline, loadFriends, loadFavContacts, loadFavGroups, loadSelf } from './people'
+import { pinyinReady } from './pinyin'
+import { localStore, state } from './state'
+
+// What the message client tells, and what becomes of it on the screens.
+
+const { conversation: talk, contact, misc } = state
+const forced = [Status.ConnectionStatusLogout, Status.ConnectionStatusRejected, Status.ConnectionStatusTokenIncorrect, Status.ConnectionStatusSecretKeyMismatch, Status.ConnectionStatusKickedOff]
+
+const isShown = ({ messageId, messageContent }: Message) => messageId !== 0 || messageContent?.type === Type.Streaming_Text_Generating
+
+/** The end of a group for this user closes its open chat. */
+const endsHere = ({ messageContent }: Message) => {
+  const notice = messageContent as { type?: number; kickedMembers?: string[]; operator?: string }
+  const me = qln.getUserId()
+  return (
+    notice?.type === Type.DismissGroup_Notification ||
+    (notice?.type === Type.KickOffGroupMember_Notification && !!notice.kickedMembers?.includes(me)) ||
+    (notice?.type === Type.QuitGroup_Notification && notice.operator === me)
+  )
+}
+
+const notify = (message: Message) => {
+  const type = message.messageContent?.type ?? 0
+  if (message.direction === 0 || MessageConfig.getMessageContentPersitFlag(type) !== PersistFlag.Persist_And_Count) return
+  const mentioned = message.status === MessageStatus.Mentioned || message.status === MessageStatus.AllMentioned
+  const entry = talk.conversationInfoList.find(({ conversation }) => conversation.equal(message.conversation))
+  if (!mentioned && entry?.isSilent) return
+  const { target, line } = message.conversation
+  const opens = `/pages/conversation/ConversationPage?${new URLSearchParams({ type: String(message.conversation.type), target, line: String(line) })}`
+  qln.notify(mentioned ? '有人@你' : '新消息来了', misc.enableNotificationMessageDetail ? message.messageContent!.digest(message) : '', opens)
+}
+
+const onReceive = (message: Message, more: boolean) => {
+  if (misc.connectionStatus === Status.ConnectionStatusReceiveing) return
+  if (!more) reloadEntry(message.conversation)
+  if (isOpen(message.conversation)) {
+    if (endsHere(message)) {
+      if (message.direction) toast(message.messageContent!.digest(message))
+      return setCurrentConversationInfo(null)
+    }
+    if (!isShown(message) || message.messageContent?.type === Type.RecallMessage_Notification) return
+    const isKnown = talk.currentConversationMessageList.some(isSame(message))
+    arrange([message])
+    if (isKnown) return
+  }
+  const mentioned = message.status === MessageStatus.Mentioned || message.status === MessageStatus.AllMentioned
+  if (message.conversation.type !== Kind.ChatRoom && misc.isAppHidden && (misc.enableNotification || mentioned)) notify(message)
+}
+
+const onSend = (message: Message) => {
+  if (message.messageContent?.type === Type.Leave_Channel_Chat) return
+  reloadEntry(message.conversation)
+  if (isShown(message) && isOpen(message.conversation)) arrange([message])
+}
+
+const onUpdate = (message: Message) => {
+  if (!isShown(message)) return
+  // Once the office has it, it may be the last of its conversation.
+  if (message.direction === 0) reloadEntry(message.conversation, false)
+  else reloadEntryOf(isSame(message))
+  if (!isOpen(message.conversation)) return
+  const list = talk.currentConversationMessageList
+  if (list.some(isSame(message)) || (list.length && byPlace(list[0], message) < 0)) arrange([message])
+}
+
+const onRecall = (_operator: string, uid: Long) => {
+  reloadEntryOf(message => eq(message.messageUid, uid))
+  const recalled = qln.getMessageByUid(uid)
+  if (recalled && isOpen(recalled.conversation) && talk.currentConversationMessageList.some(isSame(recalled))) arrange([recalled])
+}
+
+const isSwitchedOn = (name: string) => [null, '1'].includes(localStore.getItem(`${qln.getUserId()}-${name}`) as string)
+
+const loadDefaults = () => {
+  _loadConversationList()
+  loadSelf()
+  loadFavGroups()
+  loadFriends()
+  loadFavContacts()
+  misc.enableNotification = isSwitchedOn('notification')
+  misc.enableNotificationMessageDetail = isSwitchedOn('notificationDetail')
+  talk.isMessageReceiptEnable = qln.isReceiptEnabled() && qln.isUserReceiptEnabled()
+  reloadMessages()
+}
+
+/** The session is over on this device: nothing of it stays on the screen. */
+const forceOut = (status: number) => {
+  if (status !== Status.ConnectionStatusLogout) toast(status === Status.ConnectionStatusKickedOff ? '账号已在其他设备登录' : '登录过期，请重新登录')
+  localStore.clear()
+  if (status === Status.ConnectionStatusKickedOff) qln.disconnect()
+  for (const part of Object.values(state)) part._reset()
+  void relaunch('/pages/login/login')
+}
+
+const handlers: [name: string, handler: (...values: never[]) => void][] = [
+  [
+    EventType.ConnectionStatusChanged,
+    (status: number) => {
+      misc.connectionStatus = status
+      if (status === Status.ConnectionStatusConnected) loadDefaults()
+      else if (forced.includes(status as -2)) forceOut(status)
+    },
+  ],
+  [
+    EventType.UserInfosUpdate,
+    (users: UserInfo[]) => {
+      const ids = new Set(users.map(({ uid }) => uid))
+      // Their own chats, and the groups in which they spoke last.
+      reloadEntries(talk.conversationInfoList.filter(({ conversation, lastMessage }) => ids.has(conversation.target) || ids.has(lastMessage?.from ?? '')).map(({ conversation }) => conversation))
+      reloadMessages()
+      loadFriends()
+      loadSelf()
+    },
+  ],
+  [
+    EventType.SettingUpdate,
+    () => {
+      _loadConversationList()
+      loadFavContacts()
+      loadFavGroups()
+      reloadMessages()
+    },
+  ],
+  [EventType.FriendRequestUpdate, () => {}],
+  [
+    EventType.FriendListUpdate,
+    () => {
+      loadFriends()
+      loadFavContacts()
+      _loadConversationList()
+      reloadMessages()
+    },
+  ],
+  [
+    EventType.GroupInfosUpdate,
+    (groups: GroupInfo[]) => {
+      reloadEntries(groups.map(({ target }) => groupChat(target)))
+      loadFavGroups()
+    },
+  ],
+  [EventType.GroupMembersUpdate, (groupId: string) => reloadEntry(groupChat(groupId), false)],
+  [EventType.ChannelInfosUpdate, () => _loadConversationList()],
+  [
+    EventType.ConversationInfoUpdate,
+    ({ conversation }: ConversationInfo) => {
+      reloadEntry(conversation)
+      if (isOpen(conversation)) reloadMessages()
+    },
+  ],
+  [EventType.ReceiveMessage, onReceive],
+  [EventType.SendMessage, onSend],
+  [EventType.MessageStatusUpdate, onUpdate],
+  [EventType.RecallMessage, onRecall],
+  [
+    EventType.MessageDeleted,
+    (uid: Long) => {
+      reloadEntryOf(message => eq(message.messageUid, uid))
+      dropMessages(message => eq(message.messageUid, uid))
+    },
+  ],
+  [
+    EventType.DeleteMessage,
+    (id: number) => {
+      if (id) reloadEntryOf(message => message.messageId === id)
+      dropMessages(message => message.messageId === id)
+    },
+  ],
+  [
+    EventType.MessageRead,
+    (_reads: ReadEntry[]) => {
+      if (talk.currentConversationInfo) talk.currentConversationRead = new Map(qln.getConversationRead(talk.currentConversationInfo.conversation))
+    },
+  ],
+  [
+    EventType.UserOnlineEvent,
+    (states: UserOnlineState[]) => {
+      takeOnline(states)
+      for (const user of contact.friendList) user._userOnlineStatusDesc = getUserOnlineState(user.uid)
+      contact.friendList = [...contact.friendList]
+    },
+  ],
+]
+
+export const init = () => {
+  for (const [name, handler] of handlers) qln.eventEmitter.on(name, handler)
+  if (qln.getConnectionStatus() === Status.ConnectionStatusConnected) loadDefaults()
+  misc.connectionStatus = qln.getConnectionStatus()
+  void pinyinReady.then(() => contact.friendList.length && loadFriends())
+  let day = new Date().toDateString()
+  setInterval(() => {
+    const today = new Date().toDateString()
+    if (day === today) return
+    day = today
+    // What came "14:05" now came "昨天".
+    _loadConversationList()
+    reloadMessages()
+  }, 60_000)
+}

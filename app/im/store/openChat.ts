@@ -1,0 +1,211 @@
+import { shallowReactive } from 'vue'
+import {
+  compare,
+  CompositeMessageContent,
+  Conversation,
+  ConversationType as Kind,
+  EnterChannelChatMessageContent,
+  eq,
+  gt,
+  LeaveChannelChatMessageContent,
+  type Long,
+  Message,
+  MessageContentType as Type,
+  MessageStatus,
+  type UserInfo,
+} from '~/model/im'
+import qln from '../client'
+import { isOpen, reloadEntry } from './conversations'
+import { formatUtil } from './format'
+import { takeOnline } from './people'
+import { type ShownUser, type ShownConversation, type ShownMessage, state } from './state'
+
+// The conversation that is open, and its messages.
+
+const { conversation: talk, pick } = state
+const page = 20
+
+const senderOf = (message: Message, users?: Map<string, UserInfo>) => {
+  const { type, target } = message.conversation
+  const inGroup = type === Kind.Group
+  const user = users?.get(message.from) ?? qln.getUserInfo(message.from, false, inGroup ? target : '')
+  return Object.assign(user, { _displayName: inGroup ? qln.getGroupMemberDisplayNameEx(user) : qln.getUserDisplayNameEx(user) }) as ShownUser
+}
+
+export const _patchMessage = (message: Message, before = 0, users?: Map<string, UserInfo>): ShownMessage => {
+  // Rows follow a message's own changes: its status, its address after the upload.
+  const shown = shallowReactive(message) as ShownMessage
+  shown._from = senderOf(message, users)
+  if (before > 0) shown._showTime = message.timestamp - before > 300_000
+  shown._timeStr = formatUtil.timeFormat(message.timestamp)
+  if (message.messageContent instanceof CompositeMessageContent) for (const inner of message.messageContent.messages) _patchMessage(inner)
+  return shown
+}
+
+export const getMessageByUid = (uid: Long): ShownMessage | null => {
+  const message = qln.getMessageByUid(uid)
+  return message ? _patchMessage(message) : null
+}
+
+const isWaiting = ({ status, messageUid }: Message) => status === MessageStatus.Sending && !gt(messageUid, 0)
+/** The office's order; what is still on its way will arrive after all that is there. */
+export const byPlace = (a: Message, b: Message) =>
+  Number(isWaiting(a)) - Number(isWaiting(b)) ||
+  a.timestamp - b.timestamp || (gt(a.messageUid, 0) && gt(b.messageUid, 0) ? compare(a.messageUid, b.messageUid) : a.messageId - b.messageId)
+
+export const isSame = (message: Message) => (listed: Message) => {
+  const stream = (it: Message) => (it.messageContent as { streamId?: string } | undefined)?.streamId
+  return (
+    (message.messageId !== 0 && listed.messageId === message.messageId) ||
+    (gt(message.messageUid, 0) && eq(listed.messageUid, message.messageUid)) ||
+    (listed.messageContent?.type === Type.Streaming_Text_Generating && !!stream(message) && stream(listed) === stream(message))
+  )
+}
+
+/** Makes the open list anew: what is known changes in its row, and all stand in their order. */
+export const arrange = (changed: ShownMessage[], kept = talk.currentConversationMessageList) => {
+  const list = talk.currentConversationMessageList
+  const listed = new Set(list)
+  const rowOf = (message: ShownMessage) => {
+    const known = listed.has(message) ? message : list.findLast(isSame(message))
+    return known ? Object.assign(known, message) : message
+  }
+  const rows = new Set(changed.map(rowOf))
+  const users = new Map<string, UserInfo>()
+  talk.currentConversationMessageList = [...new Set([...kept, ...rows])].sort(byPlace).map((message, at, all) => {
+    if (!rows.has(message)) return message
+    const shown = _patchMessage(message, at && all[at - 1].timestamp, users)
+    users.set(message.from, shown._from!)
+    return shown
+  })
+}
+
+/**
+ * The newest page joins what is loaded, so that whoever reads older messages stays where they are;
+ * it takes the list's place only when the two don't meet.
+ */
+export const reloadMessages = () => {
+  const open = talk.currentConversationInfo
+  if (!open) return
+  qln.getMessagesV2(open.conversation, 0, true, page, '', (newest: ShownMessage[]) => {
+    if (!isOpen(open.conversation)) return
+    const loaded = talk.currentConversationMessageList
+    // One that has moved since tells nothing of what lies between.
+    const meets = loaded.findIndex(listed => listed.messageId === newest[0]?.messageId && (isWaiting(listed) || listed.timestamp === newest[0].timestamp))
+    const older = meets > 0 ? loaded.slice(0, meets) : []
+    arrange([...older, ...newest], [])
+    if (!older.length) setCursors(newest)
+  })
+}
+
+const setCursors = (messages: Message[]) => {
+  if (!messages.length) return
+  talk.currentConversationOldestMessageId = messages[0].messageId
+  const uid = messages.find(message => gt(message.messageUid, 0))?.messageUid
+  if (uid !== undefined) talk.currentConversationOldestMessageUid = uid
+}
+
+const prepend = (messages: ShownMessage[]) => {
+  const known = new Set(talk.currentConversationMessageList.map(message => message.messageId))
+  const fresh = messages.filter(message => !known.has(message.messageId))
+  if (fresh.length) arrange(fresh)
+  return fresh.length > 0
+}
+
+export const dropMessages = (gone: (message: Message) => boolean) => {
+  if (talk.currentConversationInfo) talk.currentConversationMessageList = talk.currentConversationMessageList.filter(message => !gone(message))
+}
+
+// ——— Opened, read upwards, closed
+
+export const setCurrentConversationInfo = (entry: ShownConversation | null) => {
+  const before = talk.currentConversationInfo?.conversation
+  const cleared = {
+    currentConversationMessageList: [],
+    currentConversationOldestMessageId: 0,
+    currentConversationOldestMessageUid: 0,
+    enableMessageMultiSelection: false,
+  }
+  if (!entry) {
+    if (before?.type === Kind.Single || before?.type === Kind.Group) qln.unwatchOnlineState(before.type, [before.target])
+    if (before?.type === Kind.Channel) qln.sendConversationMessage(before, new LeaveChannelChatMessageContent())
+    if (before?.type === Kind.ChatRoom) qln.quitChatroom(before.target)
+    Object.assign(talk, cleared, { currentConversationInfo: null, shouldAutoScrollToBottom: false, currentConversationRead: null })
+    return
+  }
+  const { conversation } = entry
+  if (before?.equal(conversation)) return
+  const { type, target } = conversation
+  if (type === Kind.Group || (type === Kind.Single && !qln.isMyFriend(target)))
+    qln.watchOnlineState(type, [target], 1000, takeOnline)
+  if (type === Kind.Channel) qln.sendConversationMessage(conversation, new EnterChannelChatMessageContent())
+  if (type === Kind.ChatRoom) qln.joinChatroom(target)
+  Object.assign(talk, cleared, { currentConversationInfo: entry, shouldAutoScrollToBottom: true, quotedMessage: null, currentVoiceMessage: null })
+  pick.messages = []
+  reloadMessages()
+  talk.currentConversationRead = qln.getConversationRead(conversation)
+  if (type === Kind.Channel) qln.getChannelInfo(target, true)
+  else if (type === Kind.Group) qln.getGroupInfo(target, true)
+  else qln.getUserInfo(target, true)
+}
+
+export const setCurrentConversation = (conversation: Conversation | null) => {
+  if (!conversation) return setCurrentConversationInfo(null)
+  if (isOpen(conversation)) return
+  let entry = talk.conversationInfoList.find(it => it.conversation.equal(conversation))
+  if (!entry) {
+    qln.setConversationTimestamp(conversation, Date.now())
+    entry = reloadEntry(conversation)
+  }
+  setCurrentConversationInfo(entry)
+}
+
+export const removeConversation = (conversation: Conversation) => {
+  qln.removeConversation(conversation, false)
+  if (isOpen(conversation)) setCurrentConversationInfo(null)
+  talk.conversationInfoList = talk.conversationInfoList.filter(entry => !entry.conversation.equal(conversation))
+}
+
+export const loadConversationHistoryMessages = (loaded: () => void, ended: () => void) => {
+  const open = talk.currentConversationInfo?.conversation
+  if (!open) return
+  const fromOffice = () =>
+    qln.loadRemoteConversationMessages(
+      open,
+      [],
+      talk.currentConversationOldestMessageUid,
+      page,
+      (messages: ShownMessage[]) => {
+        if (!messages.length) return ended()
+        if (isOpen(open)) {
+          setCursors(messages)
+          prepend(messages.filter(message => message.messageId !== 0))
+        }
+        reloadEntry(open)
+        loaded()
+      },
+      ended,
+    )
+  qln.getMessagesV2(open, talk.currentConversationOldestMessageId, true, page, '', (messages: ShownMessage[]) => {
+    if (!messages.length) return fromOffice()
+    if (!isOpen(open)) return
+    setCursors(messages)
+    if (prepend(messages)) setTimeout(loaded, 200)
+    else fromOffice()
+  }, ended)
+}
+
+/** Loads what lies between this message and the newest, and some before it. */
+export const loadConversationMessagesTo = ({ conversation, messageId }: Message, loaded: () => void) => {
+  const found = qln.getMessageById(messageId)
+  if (!found) return
+  const show = () => qln.getMessagesV2(conversation, messageId, true, page, '', (older: ShownMessage[]) =>
+    qln.getMessagesV2(conversation, messageId, false, Infinity, '', (newer: ShownMessage[]) => {
+      if (!isOpen(conversation)) return
+      arrange([...older, found, ...newer], [])
+      setCursors(talk.currentConversationMessageList)
+      loaded()
+    }),
+  )
+  qln.reachMessage(messageId, show, show)
+}

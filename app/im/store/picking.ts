@@ -1,0 +1,45 @@
+import { Conversation, type UserInfo } from '~/model/im'
+import qln from '../client'
+import { type ShownMessage, state } from './state'
+
+// What the user has selected, quotes or plays.
+
+const { conversation: talk, pick } = state
+export const toggleMessageMultiSelection = (message?: ShownMessage) => {
+  talk.enableMessageMultiSelection = !talk.enableMessageMultiSelection
+  pick.messages = talk.enableMessageMultiSelection && message ? [message] : []
+}
+
+export const selectOrDeselectMessage = (message: ShownMessage) => {
+  const others = pick.messages.filter(({ messageId }) => messageId !== message.messageId)
+  pick.messages = others.length < pick.messages.length ? others : [...others, message]
+}
+
+export const deleteSelectedMessages = () => {
+  talk.enableMessageMultiSelection = false
+  for (const { messageId } of [...pick.messages].sort((a, b) => a.messageId - b.messageId)) qln.deleteMessage(messageId)
+  pick.messages = []
+}
+
+export const quoteMessage = (message: ShownMessage | null) => void (talk.quotedMessage = message)
+
+export const playVoice = (message: ShownMessage | null) => {
+  if (talk.currentVoiceMessage) talk.currentVoiceMessage._isPlaying = false
+  talk.currentVoiceMessage = message
+}
+
+export const isDownloadingMessage = (id: number) => talk.downloadingMessages.some(({ messageId }) => messageId === id)
+
+export const getDownloadingMessageStatus = (id: number) => talk.downloadingMessages.find(({ messageId }) => messageId === id)
+
+export const pickOrUnpickUser = (user: UserInfo) => {
+  const others = pick.users.filter(({ uid }) => uid !== user.uid)
+  pick.users = others.length < pick.users.length ? others : [...others, user]
+}
+
+export const isUserPicked = (user: UserInfo) => pick.users.some(({ uid }) => uid === user.uid)
+
+export const pickOrUnpickConversation = (conversation: Conversation) => {
+  const others = pick.conversations.filter(picked => !picked.equal(conversation))
+  pick.conversations = others.length < pick.conversations.length ? others : [...others, conversation]
+}

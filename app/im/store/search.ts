@@ -1,0 +1,68 @@
+import { Conversation, type UserInfo, UserSearchType } from '~/model/im'
+import qln from '../client'
+import { getConversationInfo } from './conversations'
+import { _patchMessage } from './openChat'
+import { spelling } from './pinyin'
+import { type ShownUser, state } from './state'
+
+// Searches among people, groups, conversations and messages.
+
+const { conversation: talk, contact, search } = state
+let searching: ReturnType<typeof setTimeout> | undefined
+
+export const searchUser = (query: string) => {
+  const take = (keyword: string, users: UserInfo[]) => {
+    if (search.query === keyword) search.userSearchResult = users.filter(({ uid }) => !qln.isMyFriend(uid))
+  }
+  qln.searchUser(query, UserSearchType.General, 0, take, () => take(query, []))
+}
+
+export const filterContact = (query: string) => {
+  const lower = query.toLowerCase()
+  return contact.friendList.filter(user => user._displayName.includes(query) || user._firstLetters.includes(lower) || user._pinyin.includes(lower))
+}
+
+export const filterUsers = <T extends ShownUser>(users: T[], query: string): T[] => {
+  if (!users || !query?.trim()) return users
+  const { full } = spelling(query)
+  return users.filter(user => [user._displayName, user._pinyin, user._firstLetters].some(text => text?.includes(query) || text?.includes(full)))
+}
+
+export const filterConversation = (query: string) =>
+  talk.conversationInfoList.filter(({ conversation }) => {
+    const name = conversation._target?._displayName ?? ''
+    const { full, initials } = spelling(name)
+    return name.includes(query) || full.includes(query.toLowerCase()) || initials.includes(query)
+  })
+
+export const filterGroupConversation = (query: string) => qln.searchGroups(query).map(({ groupInfo }) => groupInfo)
+
+export const searchConversation = (query: string, kinds = [0, 1, 2], lines = [0, 1, 2]) =>
+  qln.searchConversation(query, kinds, lines).map(hit => Object.assign(hit, { _conversationInfo: getConversationInfo(hit.conversation) }))
+
+/** What this phone has never loaded is searched in the office, once the user has stopped typing: the searches here then find it, too. */
+export const searchOffice = (query: string, conversation: Conversation | null = null) => {
+  clearTimeout(searching)
+  const add = (added: number) => {
+    search.isHere = false
+    if (!added) return
+    search.added += added
+    if (search.query === query) search.conversationSearchResult = searchConversation(query)
+  }
+  if (query.trim()) searching = setTimeout(() => qln.searchOffice(conversation, query, add, () => (search.isHere = true)), 400)
+}
+
+export const searchMessage = (conversation: Conversation, query: string) =>
+  qln.searchMessage(conversation, query).reverse().map(message => _patchMessage(message))
+
+export const setSearchQuery = (query: string, options: { contact?: boolean; group?: boolean; conversation?: boolean; user?: boolean } = {}) => {
+  search.query = query
+  if (!query) return void Object.assign(search, { contactSearchResult: [], groupSearchResult: [], conversationSearchResult: [], userSearchResult: [] })
+  if (options.contact) search.contactSearchResult = filterContact(query)
+  if (options.group) search.groupSearchResult = filterGroupConversation(query)
+  if (options.conversation) {
+    search.conversationSearchResult = searchConversation(query)
+    searchOffice(query)
+  }
+  if (options.user) searchUser(query)
+}

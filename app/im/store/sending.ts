@@ -1,0 +1,91 @@
+import {
+  ArticlesMessageContent,
+  CompositeMessageContent,
+  Conversation,
+  ConversationType as Kind,
+  FileMessageContent,
+  GroupType,
+  ImageMessageContent,
+  Message,
+  type PickedFile,
+  TextMessageContent,
+  type UserInfo,
+  VideoMessageContent,
+} from '~/model/im'
+import { switchTab } from '~/app/frame/pages'
+import qln from '../client'
+import { single, groupChat } from './conversations'
+import { formatUtil } from './format'
+import { setCurrentConversationInfo, setCurrentConversation } from './openChat'
+import { getUserInfos } from './people'
+import { state } from './state'
+
+// What is sent, forwarded, founded and left.
+
+const { conversation: talk, contact } = state
+const largestFile = 104_857_600
+
+export const ForwardType = { NORMAL: 0, ONE_BY_ONE: 1, COMPOSITE: 2 } as const
+
+/** true: too big. */
+export const sendFile = async (conversation: Conversation, file: string | PickedFile, duration = 0): Promise<boolean | undefined> => {
+  if (typeof file !== 'string' && file.size > largestFile && !qln.isSupportBigFilesUpload()) return true
+  const name = typeof file === 'string' ? file.slice(file.lastIndexOf('/') + 1) : file.name
+  const kind = formatUtil.getMediaType(name.slice(name.lastIndexOf('.') + 1))
+  const content =
+    kind === 'pic'
+      ? new ImageMessageContent(file)
+      : kind === 'video'
+        ? new VideoMessageContent(file, undefined, '', duration)
+        : new FileMessageContent(file)
+  qln.sendMessage(new Message(conversation, content))
+}
+
+/** With one person the chat with them, with several a new group. */
+export const createConversation = (users: UserInfo[], success?: (conversation: Conversation) => void, fail?: (code: number) => void) => {
+  if (!users.length) return
+  const open = (conversation: Conversation) => {
+    setCurrentConversation(conversation)
+    success?.(conversation)
+  }
+  if (users.length === 1) return open(single(users[0].uid))
+  const name = [contact.selfUserInfo, ...users.slice(0, 4)].map(user => user?.displayName).join('、')
+  qln.createGroup(null, GroupType.Restricted, name, '', null, users.map(({ uid }) => uid), null, [0], undefined, (id: string) => open(groupChat(id)), fail)
+}
+
+export const forwardMessage = (mode: number, targets: Conversation[], messages: Message[], extra = '') => {
+  for (const target of targets) {
+    if (mode === ForwardType.COMPOSITE) {
+      const record = new CompositeMessageContent()
+      const { type, target: peer } = messages[0].conversation
+      const names = type === Kind.Single ? getUserInfos([qln.getUserId(), peer], '').map(user => user._displayName) : undefined
+      record.title = names ? `${names.join('和')}的聊天记录` : '群的聊天记录'
+      record.setMessages(messages)
+      qln.sendConversationMessage(target, record)
+    } else
+      for (const { messageContent } of messages)
+        for (const content of messageContent instanceof ArticlesMessageContent ? messageContent.toLinkMessageContent() : [messageContent!])
+          qln.sendConversationMessage(target, content)
+    if (extra) qln.sendConversationMessage(target, new TextMessageContent(extra))
+  }
+}
+
+export const forwardByCreateConversation = (mode: number, users: UserInfo[], messages: Message[], extra = '') => {
+  createConversation(users, conversation => forwardMessage(mode, [conversation], messages, extra), code => console.error('no conversation', code))
+}
+
+export const leaveGroup = () => {
+  setCurrentConversationInfo(null)
+  void switchTab('/pages/index/index')
+}
+
+export const quitGroup = (groupId: string, fail?: (code: number) => void) => {
+  qln.quitGroup(groupId, [0], undefined, () => leaveGroup(), fail)
+}
+
+export const dismissGroup = (groupId: string, fail?: (code: number) => void) => {
+  qln.dismissGroup(groupId, [0], undefined, () => {
+    leaveGroup()
+    talk.conversationInfoList = talk.conversationInfoList.filter(({ conversation }) => !conversation.equal(groupChat(groupId)))
+  }, fail)
+}
