@@ -45,9 +45,10 @@ addEventListener('resize', () => storage.set('windowWidth', innerWidth))
 
 const shownTabs = tabs.map(tab => ({ ...tab, picture: util.BASEImage_URL + tab.picture, chosen: util.BASEImage_URL + tab.chosen }))
 
-/** Tabs and chats open without a network, too, when their code has come before. */
+/** Tabs and chats open without a network, too, when their code and pictures have come before. */
 const fetchAhead = async () => {
   fetchPictures(shownTabs.flatMap(({ picture, chosen }) => [picture, chosen]))
+  void import('./im/store/format').then(({ fileIcons }) => fetchPictures(fileIcons), () => {})
   for (const path of [chat, ...tabs.map(({ route }) => route)]) await pages[path]?.().catch(() => {})
 }
 watch(
@@ -55,11 +56,11 @@ watch(
   isInside => isInside && setTimeout(fetchAhead, 3000),
 )
 
-/** Without it a lost line stays lost. */
-const keepConnected = () =>
-  void import('./im/reconnect').then(
-    it => it.keepConnected(),
-    () => setTimeout(keepConnected, 5000),
+/** Without these a lost line stays lost, and no call shows. */
+const attendMessages = () =>
+  void Promise.all([import('./im/reconnect'), import('./features/calls/screens')]).then(
+    ([it]) => it.keepConnected(),
+    () => setTimeout(attendMessages, 5000),
   )
 
 const start = async () => {
@@ -74,7 +75,7 @@ const start = async () => {
   createApp(Screen, { tabs: shownTabs }).mount('#app')
   // What is known shows first; news come right after.
   if (isLoggedIn()) requestAnimationFrame(() => setTimeout(connectMessages, 100))
-  setTimeout(keepConnected, isLoggedIn() ? 0 : 1000)
+  setTimeout(attendMessages, isLoggedIn() ? 0 : 1000)
 }
 void start()
 

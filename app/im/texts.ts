@@ -27,6 +27,7 @@ const texts = {
   'search.view_all': ['查看全部', '檢視全部', 'View all '],
   'voip.desc': ['音视频通话', '音視訊通話', 'Call'],
   'voip.duration': ['通话时长', '通話時長', 'Duration'],
+  'voip.missed': ['未接听', '未接聽', 'Missed'],
   'voip.not_answer': ['对方未接听', '對方未接聽', 'No answer'],
   'voip.ongoing': ['通话中', '通話中', 'On a call'],
 } satisfies Record<string, [string, string, string]>

@@ -15,15 +15,18 @@ const openDesk = () => {
   const loggedOut = new Set<string>()
   const sentAway = new Set<string>()
   let calls: ReturnType<typeof openCalls>
+  let started = 0
   const write = (sender: string, content: WirePayload, clientId?: string) => {
     const uid = Date.now() * 1000 + letters.length
     letters.push({ uid, talk: 'g 1', sender, time: Date.now(), content, flag: 0 })
     calls.hear(letters.at(-1)!, clientId)
   }
-  const open = () =>
-    (calls = openCalls({
+  const open = () => {
+    const process = ++started
+    calls = openCalls({
       recent: () => [...letters],
-      isHere: person => here.has(person),
+      // The process before this one judges nobody any more.
+      isHere: person => process !== started || here.has(person),
       belongs: person => !sentAway.has(person),
       hasLeft: (_, clientId) => loggedOut.has(clientId),
       record(uid, change) {
@@ -32,7 +35,8 @@ const openDesk = () => {
       },
       say: (person, _, content) => write(person, content),
       ring: () => [],
-    }))
+    })
+  }
   open()
   return {
     here,
@@ -76,6 +80,18 @@ test('the record says how a call went, over a restart of the office too', () => 
   unheard.say('a', new CallStartMessageContent(), { targetIds: ['b'] })
   vi.advanceTimersByTime(62_000)
   expect([unheard.outcome(), unheard.running()]).toEqual([[0, undefined], false])
+})
+
+test('an office that was away hangs up for nobody who may still be on the way back', () => {
+  const desk = openDesk()
+  answered(desk)
+  desk.here.clear()
+  desk.open()
+  vi.advanceTimersByTime(70_000)
+  expect([desk.said(), desk.running()]).toEqual([[], true])
+  desk.here.add('a')
+  vi.advanceTimersByTime(10_000)
+  expect([desk.said(), desk.running()]).toEqual([['b'], false])
 })
 
 test.each<[what: string, happens: (desk: Desk) => void, after: number]>([

@@ -44,6 +44,8 @@ interface Running {
 
 /** A reloaded page or a tunnel. */
 const patience = 15_000
+/** An office that has just opened waits for all phones to find it again. */
+const opening = 60_000
 const ringAgain = 15_000
 const longest = 6 * 60 * 60_000
 
@@ -56,6 +58,7 @@ export const openCalls = ({ recent, isHere, belongs, hasLeft, record, say, ring 
   const calls: Calls = new Map()
   const running = new Map<string, Running>()
   let timer: NodeJS.Timeout | undefined
+  const allBack = Date.now() + opening
 
   const outcome = ({ uid, connected }: Call, endTime?: number) =>
     record(uid, content => {
@@ -92,7 +95,7 @@ export const openCalls = ({ recent, isHere, belongs, hasLeft, record, say, ring 
     const isGone = (person: string) => {
       if (!belongs(person, letters[0].talk)) return true
       const device = devices.get(person)
-      const since = isHere(person, device) ? undefined : (missing.get(person) ?? now)
+      const since = isHere(person, device) ? undefined : (missing.get(person) ?? Math.max(now, allBack))
       if (since) missing.set(person, since)
       else missing.delete(person)
       return since && (now - since > patience || (device && hasLeft(person, device)))

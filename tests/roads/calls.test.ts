@@ -100,6 +100,7 @@ test('a voice call: rung, answered, heard on both sides, put aside, ended', asyn
   await press(other, '挂断')
   await isOver(one, other)
   await top(one).getByText(/通话时长 : \d+$/).waitFor()
+  await top(other).getByText('[语音通话]').waitFor()
 
   // Whatever opens closes the panel below it.
   await press(one, '更多')
@@ -108,6 +109,7 @@ test('a voice call: rung, answered, heard on both sides, put aside, ended', asyn
   await press(other, '挂断')
   await isOver(one, other)
   await top(one).getByText('对方未接听').waitFor()
+  await top(other).getByText('未接听', { exact: true }).waitFor()
 
   await one.evaluate(() => (navigator.mediaDevices.getUserMedia = () => Promise.reject(new DOMException('', 'NotAllowedError'))))
   await press(one, '更多')
@@ -171,12 +173,43 @@ test('a group sees each other, with cameras off, somebody gone, and a page reloa
 
   await third.reload()
   await Promise.all([one, other, third].map(page => sees(page, 2)))
+  // Whoever was out in between comes back just so.
+  await press(third, '挂断')
+  await isOver(third)
+  await press(one, '邀请')
+  await top(one).getByRole('checkbox', { name: '韩冬' }).click()
+  await press(one, '确定')
+  await press(third, '接听')
+  await Promise.all([one, other, third].map(page => sees(page, 2)))
+  await third.reload()
+  await Promise.all([one, other, third].map(page => sees(page, 2)))
 
   await press(one, '挂断')
   await isOver(one)
   await Promise.all([sees(other, 1), sees(third, 1)])
   await press(other, '挂断')
   await isOver(other, third)
+})
+
+test('a phone whose app lies behind tells of a call; nobody is filmed after hanging up', async () => {
+  const [one, other] = await Promise.all([phone(yuan), phone(feng)])
+  await chatWith(one, '冯海燕')
+  const hide = (hidden: boolean) =>
+    other.evaluate(async hidden => {
+      await navigator.serviceWorker.ready
+      Object.defineProperty(document, 'hidden', { value: hidden, configurable: true })
+    }, hidden)
+  const notices = () => other.evaluate(async () => (await (await navigator.serviceWorker.ready).getNotifications()).map(({ title, body }) => [title, body]))
+  await hide(true)
+  await press(one, '视频通话')
+  await expect.poll(notices).toEqual([['袁磊', '[视频通话]']])
+  await hide(false)
+  await press(other, '接听')
+  await Promise.all([sees(one, 1), sees(other, 1)])
+  await press(other, '挂断')
+  expect(await other.evaluate(() => (window as never as Watched).opened.some(({ kind, readyState }) => kind === 'video' && readyState === 'live'))).toBe(false)
+  await isOver(one, other)
+  expect(await notices()).toEqual([])
 })
 
 test('push-to-talk, where it is switched on: heard while the finger is down, and kept as a voice message', async () => {

@@ -1,3 +1,2 @@
-export { float } from './floating'
 export { startCall } from './start'
 export { default as TalkView } from './TalkView.vue'

@@ -3,9 +3,10 @@ import { mostInCall } from '~/model/im/roster'
 import { $pickUsers } from '~/app/features/chat'
 import { toast } from '~/app/frame/messages'
 import { avengineKit } from '~/app/im'
-import { type CallSession, showCall } from '~/app/im/client/avengine'
+import type { CallSession } from '~/app/im/client/avengine'
 import { store } from '~/app/im/store'
 import { checkAVPermission } from './permission'
+import { showCall } from './screens'
 
 const isFree = () => {
   if (!avengineKit.currentCallSession()) return true

@@ -1,8 +1,5 @@
-import { watch } from 'vue'
-import { Config, Conversation, ConversationType } from '~/model/im'
+import { Config, type Conversation } from '~/model/im'
 import { EndReason } from '~/model/im/roster'
-import { toast } from '~/app/frame/messages'
-import { backPages, openPage, topPage } from '~/app/frame/pages'
 import type { CallPlugin } from '../plugin/calls'
 
 export const CallState = { STATUS_IDLE: 0, STATUS_OUTGOING: 1, STATUS_INCOMING: 2, STATUS_CONNECTING: 3, STATUS_CONNECTED: 4 } as const
@@ -59,36 +56,11 @@ export interface CallSessionCallback {
   didMuteStateChanged?(userIds: string[]): void
 }
 
-const pageFor: Record<number, string> = { [ConversationType.Single]: '/pages/voip/Single', [ConversationType.Group]: '/pages/voip/Multi' }
-const isCallPage = () => Object.values(pageFor).includes(topPage()?.route.path ?? '')
-
-/** Opens the page of a call. */
-export const showCall = (session: CallSession | string) => {
-  const text = typeof session === 'string' ? session : JSON.stringify(session)
-  const path = pageFor[(JSON.parse(text) as CallSession).conversation.type]
-  return path && !isCallPage() ? openPage(path, { session: text }) : undefined
-}
-/** Lies above all pages, and goes with its call. */
-const float = () => void import('~/app/features/calls').then(it => it.float())
-
-/** Where the page would go without a word that explains it. */
-const endings: Record<number, string> = {
-  [EndReason.RemoteBusy]: '对方正在通话中',
-  [EndReason.AcceptByOtherClient]: '已在其他设备接听',
-  [EndReason.SignalError]: '呼叫失败，请稍后再试',
-  [EndReason.RemoteNetworkError]: '网络已断开，通话结束',
-  [EndReason.MediaError]: '麦克风或摄像头无法使用',
-  [EndReason.RoomDestroyed]: '您已不在群聊中，通话结束',
-}
-
-export class AvengineCallback {
-  onReceiveCall = (session: CallSession | string) => void showCall(session)
-  shouldStartRing() {}
-  shouldStopRing() {}
-  didCallEnded = (reason: number, _seconds: number) => {
-    toast(endings[reason])
-    if (isCallPage()) backPages()
-  }
+/** What the call screens do at the engine's word; they register themselves. */
+export interface AvengineCallback {
+  onReceiveCall(session: CallSession | string): void
+  didMinimize(): void
+  didCallEnded(reason: number, seconds: number): void
 }
 
 type Named = Record<string, ((...values: unknown[]) => void) | undefined>
@@ -97,7 +69,7 @@ const profileOf = (json: object) => Object.assign(new ParticipantProfile(), json
 
 /** The calls of this app: records in and out, texts to the plugin. */
 export class AVEngineKit {
-  avengineCallback: AvengineCallback | null = new AvengineCallback()
+  avengineCallback: AvengineCallback | null = null
   sessionCallback: CallSessionCallback | null = null
   #plugin?: CallPlugin
   get plugin() {
@@ -111,16 +83,14 @@ export class AVEngineKit {
   init() {
     this.plugin.initAVEngineKit()
     this.plugin.listen(
-      ({ args: [name, ...values] }) => (this.avengineCallback as Named | null)?.[name as string]?.(...values),
+      ({ args: [name, ...values] }) => (this.avengineCallback as unknown as Named | null)?.[name as string]?.(...values),
       ({ args }) => this.#hear(args),
     )
-    // A reload while it was minimised: there are no pages yet to lie above.
-    if (this.currentCallSession() && !Object.values(pageFor).includes(location.pathname)) watch(topPage, float, { once: true })
   }
   #hear([name, ...values]: unknown[]) {
     if (name === 'resumeVoipPage') {
       const session = this.currentCallSession()
-      return void (session && showCall(session))
+      return void (session && this.avengineCallback?.onReceiveCall(session))
     }
     const isNumber = name === 'didChangeState' || name === 'didCallEndWithReason'
     ;(this.sessionCallback as Named | null)?.[name as string]?.(...(isNumber ? [Number(values[0])] : values))
@@ -157,7 +127,7 @@ export class AVEngineKit {
   minimize(callId: string, text = '') {
     this.plugin.minimize(callId, text)
     this.sessionCallback = null
-    float()
+    this.avengineCallback?.didMinimize()
   }
 
   startConference = (...given: unknown[]) => sessionOf(this.plugin.startConference(...given))

@@ -137,6 +137,8 @@ export const createConnection = ({ mirror, keeper, sync, origin, emit, settled, 
 
   return {
     line,
+    /** Tries again at once, where somebody waits for it. */
+    retry,
     origin,
     clientId,
     token: () => token,

@@ -25,6 +25,7 @@ export const notify = async (title: string, body: string, opens: string) => {
   await (await registration())?.showNotification(title, { body, tag: opens, data: opens, icon: '/static/icon-192.png' })
 }
 
-export const clearNotices = async () => {
-  for (const notice of (await (await registration())?.getNotifications()) ?? []) notice.close()
+/** All of them, or what leads to one page. */
+export const clearNotices = async (opens?: string) => {
+  for (const notice of (await (await registration())?.getNotifications({ tag: opens })) ?? []) notice.close()
 }

@@ -35,6 +35,7 @@ export const createPart = (own: Session, { engine: { mirror, sync, connection },
   /** Since when our answer is on its way; another device's may be faster. */
   let answering = 0
   let shown: string[] = []
+  let seconds = 0
 
   const me = () => mirror.userId
   const now = () => connection.now()
@@ -156,6 +157,8 @@ export const createPart = (own: Session, { engine: { mirror, sync, connection },
 
   /** Once a second: whoever doesn't answer goes, and what got lost on the line is said again. */
   const round = () => {
+    // The office hangs up for whom it misses.
+    if (++seconds % 2) connection.retry()
     const call = roster()
     if (!call || isComingBack) {
       // Its messages may still be on their way; a page that waits for ever would be a trap.
