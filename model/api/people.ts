@@ -124,4 +124,5 @@ export const roleManagerApi = service<RoleReplies>()('LO', {
   querymanager: 'GET role/manager/list',
   roleallocation: 'GET user/role ?',
   addrole: 'POST authorize/organize body',
+  delrole: 'DELETE authorize/organize/{code}',
 })

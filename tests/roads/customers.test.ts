@@ -99,7 +99,7 @@ test('a manager sees what was sold; nobody else finds the way there', async () =
   await top(manager).getByRole('button').filter({ hasText: '全部' }).waitFor()
   await figures.getByText(/^￥\d{3},\d{3}\.00$/).waitFor()
   await press(manager, '更多')
-  expect(await top(manager).locator('.performance').count()).toBeGreaterThan(4)
+  await top(manager).locator('.performance').nth(4).waitFor()
 
   await other.getByRole('button', { name: '工作台' }).click()
   await top(other).getByText('客户联系', { exact: true }).waitFor()

@@ -28,4 +28,8 @@ test('exactly those who are named hold a function, in their own company', async 
     [manager, [staff], 'ROLE_SUPPER_ADMIN'],
   ] as const) expect((await give(who, [...to], role)).code).not.toBe(0)
   expect(await holders()).toEqual([id(head), id(staff)])
+
+  const withdraw = async (who: string, role = code) => (await office.as(who)('DELETE', `authorize/organize/${role}`)).code
+  expect([await withdraw(staff), await withdraw(manager, 'ROLE_ORGANIZATION_MANAGER'), await withdraw(manager, 'ROLE_SUPPER_ADMIN'), await withdraw(manager)]).toEqual([403, 1000, 1000, 0])
+  expect([await holders(), await holders(foreigner)]).toEqual([[], [id(foreigner)]])
 })

@@ -3,7 +3,7 @@ import { roleManagerApi } from '~/model/api'
 import type { Rooms } from '../../app'
 import { done } from '../../core/http'
 import { refuse } from '../../core/refusal'
-import { functions } from '../../core/staff'
+import { type Employee, functions } from '../../core/staff'
 
 const manager = 'ROLE_ORGANIZATION_MANAGER'
 const id = z.coerce.number().int()
@@ -13,6 +13,14 @@ const bodies = { roleallocation: z.object({ code }), addrole: z.object({ code, u
 /** Organization managers say who else may do what. */
 export const serveRoles = ({ office, serve }: Rooms) => {
   const { people, memberships, changed } = office.staff
+
+  const give = (staff: readonly Employee[], code: string, holders: Set<number>) => {
+    for (const { id, userId, roles } of staff) {
+      if (roles.includes(code) === holders.has(userId)) continue
+      memberships.change(id, { roles: holders.has(userId) ? [...roles, code] : roles.filter(role => role !== code) })
+      office.after(() => changed(userId))
+    }
+  }
 
   serve(roleManagerApi, bodies, {
     querymanager: () => Object.entries(functions).map(([code, name]) => ({ code, name })),
@@ -29,12 +37,16 @@ export const serveRoles = ({ office, serve }: Rooms) => {
       // Who leaves soon would leave the company without any.
       if (code === manager && staff.every(({ userId, lastDay }) => !holders.has(userId) || lastDay)) refuse('所选人员即将离职，请再选择一人')
       if (userIds.some(userId => !staff.some(person => person.userId === userId))) refuse('所选人员已不在组织机构中，请重新选择')
-      for (const { id, userId, roles } of staff) {
-        if (roles.includes(code) === holders.has(userId)) continue
-        memberships.change(id, { roles: holders.has(userId) ? [...roles, code] : roles.filter(role => role !== code) })
-        office.after(() => changed(userId))
-      }
+      give(staff, code, holders)
       return done('分配成功')
+    },
+    /** Nobody does it any more. */
+    delrole({ params, needs, here }) {
+      needs(manager)
+      if (!Object.hasOwn(functions, params.code)) refuse('职能不存在')
+      if (params.code === manager) refuse('组织机构管理员不能为空')
+      give(people(here()), params.code, new Set())
+      return done('撤销成功')
     },
   })
 }
