@@ -43,7 +43,7 @@ export interface Kind<T> {
   change(id: unknown, fields: Partial<T>): Stored<T>
   remove(id: unknown): void
   /** In the order of their ids, or as `order` says: a field, with a `-` before it for the highest first. */
-  find(where?: Where<T>, order?: string): Stored<T>[]
+  find(where?: Where<T>, order?: string, most?: number): Stored<T>[]
   first(where: Where<T>, order?: string): Stored<T> | undefined
   count(where?: Where<T>): number
   page(asked: Asked, where?: Where<T>, order?: string): { records: Stored<T>[]; total: number }
@@ -249,7 +249,7 @@ export const kind = <T extends object>(store: Store, name: string, indexed: (key
     for (const [key, value] of wanted) {
       if (isHas(value)) continue
       // Few records are on a list: no index of another field may lead away from them.
-      const column = `${lists.length ? '+' : ''}${field(key)}`
+      const column = key === 'id' && first >= 0 ? 'l.id' : `${lists.length ? '+' : ''}${field(key)}`
       if (value === null) add(`${column} IS NULL`)
       else if (Array.isArray(value))
         add(`(${column} IN (SELECT value FROM json_each(?))${value.includes(null) ? ` OR ${column} IS NULL` : ''})`, JSON.stringify(value))
@@ -336,7 +336,7 @@ export const kind = <T extends object>(store: Store, name: string, indexed: (key
     },
     // In between while a change may yet be undone: nothing worked out now holds after that.
     turn: () => known.turn + (known.isUnsure(store) ? 0.1 : 0),
-    find: (where, order) => select(where, order),
+    find: (where, order, most) => select(where, order, most),
     first: (where, order) => select(where, order, 1)[0],
     count(where) {
       const ask = () => {

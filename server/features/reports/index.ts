@@ -2,7 +2,7 @@ import { type output, z } from 'zod'
 import { reportApi } from '~/model/api'
 import { service } from '~/model/api/service'
 import { reportBodies } from '~/model/bodies/reports'
-import type { ReportListItem } from '~/model/records/reports'
+import type { ReportDayGroup, ReportListItem } from '~/model/records/reports'
 import { count, ids, moment } from '~/model/records/wire'
 import { dayAfter } from '~/model/rules/attendance'
 import { getDate, getFormattedDate, timestampToDateTimeString } from '~/model/rules/days'
@@ -13,7 +13,7 @@ import { type Param, valuesOf } from '~/model/rules/templates'
 import type { Rooms } from '../../app'
 import { schemaOf } from '../../core/fields'
 import { type Asked, done, file } from '../../core/http'
-import { kind, pageOf, type Stored } from '../../core/records'
+import { kind, pageOf, partOf, type Stored, type Where } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
 import { reportArchive } from './archive'
 import { furnishReports } from './demo'
@@ -40,7 +40,7 @@ export interface Report {
   /** When each has read it. */
   readTimes: Record<string, string>
 }
-export const reportIndexes = ['userId reportDate', 'reportTemplateId period', 'organizationId reportType', 'receivers[]', 'unread[]']
+export const reportIndexes = ['userId organizationId', 'reportDate', 'reportTemplateId period', 'organizationId reportType', 'receivers[]', 'unread[]']
 
 const editors = ['ROLE_REPORT_MANAGER', 'ROLE_ORGANIZATION_MANAGER']
 /** Days and moments travel in ms. */
@@ -53,7 +53,7 @@ export default ({ office, serve }: Rooms) => {
   const { staff, store, notices, files, clock, calendar } = office
   const templates = openTemplates(office)
   const reports = kind<Report>(store, 'report', reportIndexes)
-  store.steps([{ name: 'reports know their period', run: `DROP INDEX IF EXISTS "report by reportTemplateId createTime"; UPDATE ${reports.table} SET data = json_set(data, '$.period', data ->> 'createTime')` }])
+  store.steps([{ name: 'reports know their period', run: `DROP INDEX IF EXISTS "report by reportTemplateId createTime"; DROP INDEX IF EXISTS "report by userId reportDate"; UPDATE ${reports.table} SET data = json_set(data, '$.period', data ->> 'createTime')` }])
 
   const personOf = (id: number) => {
     const account = staff.accounts.get(id)
@@ -80,12 +80,25 @@ export default ({ office, serve }: Rooms) => {
     const last = Math.max(...reportKindOf(report.reportType)!.lines.map(([at]) => at))
     return { ...itemOf(report), reportParams: report.reportParams.slice(0, last + 1).map(param => ({ ...param, value: param.value.slice(0, 100) })), performDetails: report.performDetails.slice(0, 1) }
   }
-  /** Pages are days, each with what was written on it: all, or as much as is asked for. */
-  const byDay = (query: Parameters<typeof pageOf>[1] & { most?: number }, where: Parameters<typeof reports.find>[0]) => {
-    const days = reports.sums(['reportDate'], [], where).sort((one, other) => (one.reportDate < other.reportDate ? 1 : -1))
-    const { records, total } = pageOf(days, query)
-    const written = (reportDate: string) => reports.page({ pageSize: query.most ?? -1 }, { ...where, reportDate }, '-id').records
-    return { records: records.map(({ reportDate, count }) => ({ reportDate, count, reports: written(reportDate).map(cardOf) })), total }
+  /**
+   * Pages are days, each with what was written on it: all, or as much as is asked for. They are looked up from the
+   * newest on: somebody may have a hundred thousand. How many days there are is told once all have been seen.
+   */
+  const byDay = (query: Parameters<typeof partOf>[0] & { most?: number; startDate?: string; endDate?: string }, where: Where<Report>) => {
+    const { size, from } = partOf(query)
+    const edge = (reportDate: { from?: string; to?: string }, order: string) => reports.first({ reportDate }, order)?.id ?? 0
+    const oldest = query.startDate ? edge({ from: query.startDate.slice(0, 10) }, 'reportDate') || Infinity : 0
+    const newest = (to: number) => (to >= oldest ? reports.first({ ...where, id: { from: oldest, to } }, '-id') : undefined)
+    const records: ReportDayGroup[] = []
+    let next = newest(query.endDate ? edge({ to: query.endDate.slice(0, 10) }, '-reportDate') : Number.MAX_SAFE_INTEGER)
+    for (let day = 0; next && (size < 0 || day < from + size); day++) {
+      const { id, reportDate } = next
+      const start = Math.max(oldest, edge({ from: reportDate, to: reportDate }, 'reportDate'))
+      const written = { ...where, id: { from: start, to: id } }
+      if (day >= from) records.push({ reportDate, count: reports.count(written), reports: reports.find(written, '-id', query.most).map(cardOf) })
+      next = newest(start - 1)
+    }
+    return { records, total: from || next ? 1e6 : records.length }
   }
   const filter = ({ reportType, startDate, endDate }: { reportType?: number; startDate?: string; endDate?: string }) => ({
     reportType: reportType || undefined,
