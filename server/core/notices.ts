@@ -174,11 +174,12 @@ export const openNotices = (store: Store, changes: (userIds: Iterable<number>) =
         if (replaces)
           for (const userId of receivers) {
             const { text, values } = mine(userId, undefined, said.typeCode)
-            const same = `said ->> 'approvalType' IS ? AND linkId IS ? AND said ->> 'ifUrging' = ?`
+            const same = `said ->> 'approvalType' IS ? AND said ->> 'operateType' IS ? AND linkId IS ? AND said ->> 'ifUrging' = ?`
             remove(`${text} AND text IN (SELECT t.id FROM notice o JOIN notice_text t ON t.id = o.text WHERE o.userId = ? AND ${same})`, [
               ...values,
               userId,
               said.approvalType,
+              said.operateType,
               said.linkId,
               said.ifUrging,
             ])
