@@ -117,6 +117,10 @@ const window = (start: string, end: string, startNext = 0, endNext = 0): Range =
   const [from, to] = [minutesOf(start) + day * Number(startNext), minutesOf(end) + day * Number(endNext)]
   return to < from ? [from - day, to] : [from, to]
 }
+/** Work that begins so early may be clocked from the evening before on. */
+export const isAtNight = (clockInTime: string) => clockInTime < '04:00'
+/** A window that starts later than its clock-in time begins the evening before. */
+export const beginsBefore = ({ clockInTime, clockInLimitStart: start, clockInLimitEnd: end }: Pick<ClockInterval, 'clockInTime' | 'clockInLimitStart' | 'clockInLimitEnd'>) => isAtNight(clockInTime) && start > clockInTime && start > end
 const isMust = (flag: number | boolean | undefined) => flag === undefined || Number(flag) === 1
 
 const spansOf = (intervals: ClockInterval[], shiftId: Id): Span[] => {
@@ -128,7 +132,7 @@ const spansOf = (intervals: ClockInterval[], shiftId: Id): Span[] => {
       shiftId,
       in: start,
       out: end <= start ? end + day : end,
-      inWindow: window(it.clockInLimitStart, it.clockInLimitEnd, it.clockInLimitStartNextDay, it.clockInLimitEndNextDay),
+      inWindow: beginsBefore(it) ? window(it.clockInLimitStart, it.clockInLimitEnd) : window(it.clockInLimitStart, it.clockInLimitEnd, it.clockInLimitStartNextDay, it.clockInLimitEndNextDay),
       outWindow: window(it.clockOutLimitStart, it.clockOutLimitEnd, it.clockOutLimitStartNextDay, it.clockOutLimitEndNextDay),
       mustIn: isMust(it.isClockInMust),
       mustOut: isMust(it.isClockOutMust),
@@ -138,13 +142,16 @@ const spansOf = (intervals: ClockInterval[], shiftId: Id): Span[] => {
   return spans.map((span, at) => (span.outWindow[1] >= span.out ? span : { ...span, outWindow: [span.outWindow[0], spans[at + 1] ? spans[at + 1].in - 1 : span.out] }))
 }
 
+/** Who begins at night may come two hours earlier. */
+export const firstWindow = (clockInTime: string) => (isAtNight(clockInTime) ? timeText(minutesOf(clockInTime) - 120) : '04:00')
+
 /** Windows as the editor derives them. */
 const derived = (periods: { clockInTime: string; clockOutTime: string }[]): ClockInterval[] => {
   const half = (time: string, minute: number) => `${time.slice(0, 2)}:${minute}`
   return periods.map((period, at) => ({
     ...period,
     id: -1 - at,
-    clockInLimitStart: at ? half(periods[at - 1].clockOutTime, 30) : '04:00',
+    clockInLimitStart: at ? half(periods[at - 1].clockOutTime, 30) : firstWindow(period.clockInTime),
     clockInLimitEnd: before(period.clockOutTime),
     clockOutLimitStart: after(period.clockInTime),
     clockOutLimitEnd: at < periods.length - 1 ? half(period.clockOutTime, 29) : '23:59',
@@ -387,7 +394,7 @@ export interface Place {
   due: number
 }
 
-/** The first window that is open; `days` are yesterday and today. */
+/** The first window that is open; `days` are yesterday, today and tomorrow, which may begin this evening. */
 export const clockAt = (days: Day[], now: number): Place | undefined => {
   const today = formatDate(new Date(now))
   const found = days.flatMap(({ duty, details }) =>
@@ -408,7 +415,7 @@ export const clockAt = (days: Day[], now: number): Place | undefined => {
           const done = detail.out.time !== undefined
           if (duty.workDuration !== undefined) return isIn(span.inWindow) ? [{ rank: 0, place: place(begun ? 0 : 1) }] : []
           return [
-            ...(isIn(span.inWindow) ? [{ rank: isToday ? 1 : 3, place: place(1) }] : []),
+            ...(isIn(span.inWindow) ? [{ rank: isToday ? 1 : duty.date > today ? 1.5 : 3, place: place(1) }] : []),
             ...(isIn(span.outWindow) ? [{ rank: !isToday && begun && !done ? 0 : !isToday ? 3 : done ? 2 : 1, place: place(0) }] : []),
           ]
         }),

@@ -26,6 +26,7 @@ test.each([
   ['a night', shift('22:00', '06:00', '21:00-23:00', '05:00-08:00'), ''],
   ['clocking in over midnight', shift('23:30', '07:00', '23:00-01:00', '06:00-09:00'), ''],
   ['a window to midnight', shift('22:30', '06:00', '22:00-00:00', '05:00-08:00'), ''],
+  ['midnight, clocked the evening before', shift('00:00', '08:00', '23:00-01:00', '07:00-10:00'), ''],
   ['leaving around midnight', shift('15:00', '00:30', '14:00-16:00', '23:00-03:00'), ''],
   ['windows that overlap', shift('09:00', '17:00', '08:00-10:30', '10:00-18:00'), crossing],
   ['both times outside', shift('09:00', '17:00', '10:00-11:00', '18:00-19:00'), '上班打卡时间不在允许范围内（10:00到11:00）；下班打卡时间不在允许范围内（18:00到19:00）'],
@@ -45,7 +46,7 @@ test('what a set or a shift may not be saved with', () => {
   expect(refused({ name: '' }, true)).toBe('请设置班次名称')
   const night = withMidnight(withTime(withTime([firstInterval(true)], 0, 'clockInTime', '22:00'), 0, 'clockOutTime', '06:00'))
   expect(refused({ clockShiftTimeIntervals: night }, true)).toBe('请设置合理的打卡时间范围')
-  expect(refused({ clockShiftTimeIntervals: [shift('22:00', '06:00', '21:00-23:00', '05:00-08:00')] }, true)).toBeUndefined()
+  for (const it of [shift('22:00', '06:00', '21:00-23:00', '05:00-08:00'), shift('00:00', '08:00', '23:00-01:00', '07:00-10:00')]) expect(refused({ clockShiftTimeIntervals: [it] }, true)).toBeUndefined()
 })
 
 test('a night shift says on which day its times lie, and keeps what the editor does not know', () => {

@@ -1,5 +1,5 @@
 import type { ClockInterval, ClockShift } from '~/model/records/attendance'
-import { minutesOf } from './attendance'
+import { beginsBefore, firstWindow, minutesOf } from './attendance'
 import type { Check, Refused, Values } from './fields'
 
 /** What the editors of work times derive from each other, refuse and say. */
@@ -81,7 +81,7 @@ export const withTime = (intervals: Interval[], index: number, key: keyof Period
   const isLast = index === intervals.length - 1
   const windows =
     key === 'clockInTime'
-      ? { clockOutLimitStart: at(hour, 1) }
+      ? { clockOutLimitStart: at(hour, 1), ...(!index && intervals[0].clockInLimitStart === firstWindow(intervals[0].clockInTime) ? { clockInLimitStart: firstWindow(time) } : {}) }
       : { clockInLimitEnd: hour ? at(hour - 1, 59) : '23:59', ...(isLast ? {} : { clockOutLimitEnd: at(hour, 29) }) }
   return intervals.map((it, other) => (other === index ? { ...it, [key]: time, ...windows } : it))
 }
@@ -98,7 +98,7 @@ export const withWindowDays = (it: Interval): Interval => {
   return {
     ...it,
     clockInLimitStartNextDay: 0,
-    clockInLimitEndNextDay: Number(it.clockInLimitStart > it.clockInLimitEnd),
+    clockInLimitEndNextDay: Number(it.clockInLimitStart > it.clockInLimitEnd && !beginsBefore(it)),
     clockOutLimitStartNextDay: starts,
     clockOutLimitEndNextDay: Number(overMidnight || (it.clockOutLimitEnd === '00:00' && it.clockOutLimitStart > '00:00')),
   }
@@ -109,7 +109,7 @@ const minuteOn = (time: string, nextDay: number | undefined) => minutesOf(time) 
 /** What is wrong with a shift's windows, all of it. */
 export const windowsRefusal = (it: Interval) => {
   const [start, end] = [minuteOn(it.clockInTime, 0), minuteOn(it.clockOutTime, it.clockOutTimeNextDay)]
-  const [inStart, inEnd] = [minuteOn(it.clockInLimitStart, it.clockInLimitStartNextDay), minuteOn(it.clockInLimitEnd, it.clockInLimitEndNextDay)]
+  const [inStart, inEnd] = [minuteOn(it.clockInLimitStart, it.clockInLimitStartNextDay) - (beginsBefore(it) ? 1440 : 0), minuteOn(it.clockInLimitEnd, it.clockInLimitEndNextDay)]
   const [outStart, outEnd] = [minuteOn(it.clockOutLimitStart, it.clockOutLimitStartNextDay), minuteOn(it.clockOutLimitEnd, it.clockOutLimitEndNextDay)]
   const isIn = (minute: number, from: number, to: number) => (from <= to ? from <= minute && minute <= to : minute >= from || minute <= to)
   const outside = (side: string, from: string, to: string, nextDay: number | undefined) => `${side}打卡时间不在允许范围内（${from}到${to}${nextDay ? '（次日）' : ''}）`
@@ -126,7 +126,7 @@ export const windowsRefusal = (it: Interval) => {
 // ——— What a set or shift may not be saved with
 
 /** Times are compared by their hours alone. */
-const isTooEarly = (time: string, after: string) => hourOf(after) >= hourOf(time)
+export const isTooEarly = (time: string, after: string) => hourOf(after) >= hourOf(time)
 
 export const periodsRefusal = (periods: Period[], key: string): Refused | undefined => {
   for (const [index, { clockInTime, clockOutTime }] of periods.entries()) {
@@ -145,7 +145,7 @@ const intervalsIn = (values: Values) => values[list] as Interval[]
 /** A shift's times lie in its windows; those over midnight were tested when the windows were set. */
 const isInWindows = (it: Interval) => {
   const overMidnight = !!it.clockOutTimeNextDay
-  const isIn = !it.isClockInMust || !!it.clockInLimitEndNextDay || (it.clockInLimitStart <= it.clockInTime && it.clockInTime <= it.clockInLimitEnd)
+  const isIn = !it.isClockInMust || !!it.clockInLimitEndNextDay || ((beginsBefore(it) || it.clockInLimitStart <= it.clockInTime) && it.clockInTime <= it.clockInLimitEnd)
   const isOut = !it.isClockOutMust || ((overMidnight || it.clockOutLimitStart <= it.clockOutTime) && (it.clockOutTime <= it.clockOutLimitEnd || (!overMidnight && !!it.clockOutLimitEndNextDay)))
   return isIn && isOut
 }

@@ -238,3 +238,40 @@ test.each([
 ])('a position has words: %s', async (_, lat, lng, words) => {
   expect((await as(staff)('GET', `location/location-to-address?lat=${lat}&lng=${lng}&from=1`)).data).toEqual({ showapi_res_body: { formatted_address: words } })
 })
+
+test('each kind of reminder stands until the next of its kind; free hours are reminded of re-clocks, too', async () => {
+  at('2027-03-01T07:00:00')
+  const [ann, ben] = ['13900000014', '13900000016']
+  const mending = { ALLOW_SPULLY_CLOCK_IN: '1', SPULLY_CLOCK_IN_REMINDER: '1', SPULLY_CLOCK_IN_REMINDER_DATE: '0,3' }
+  await as(boss)('POST', 'clock/rule/', ruleOf(ann, '坐班提醒', {}, mending))
+  await as(boss)('POST', 'clock/rule/', ruleOf(ben, '自由提醒', { clockType: 4, clockShifts: [{ week: '1,2,3,4,5', isWorkday: 1, workDuration: 480, startNewDayClockTime: '00:00' }] }, mending))
+  // Nobody comes on Tuesday.
+  for (const time of ['02T12:00:00', '03T08:59:00', '03T09:00:00', '03T18:00:00']) {
+    at(`2027-03-${time}`)
+    await office.office.clock.tick()
+  }
+  const reminders = async (mobile: string) => (await as(mobile)('GET', 'message/notice/list?typeCode=NOTICE')).data.records.map(({ name }: { name: string }) => name)
+  expect((await reminders(ann)).sort()).toEqual(['上班打卡提醒', '下班打卡提醒', '您有考勤异常待处理，请及时补卡'].sort())
+  expect(await reminders(ben)).toEqual(['您有考勤异常待处理，请及时补卡'])
+})
+
+test('work that begins at midnight is clocked the evening before', async () => {
+  at('2027-04-05T12:00:00')
+  const worker = '13900000017'
+  const midnight = { name: '零点班', isWorkday: 1, clockShiftTimeIntervals: [{ clockInTime: '00:00', clockOutTime: '08:00', clockInLimitStart: '23:00', clockInLimitEnd: '01:00', clockOutLimitStart: '07:00', clockOutLimitEnd: '10:00' }] }
+  const { data: { id: ruleId } } = await as(boss)('POST', 'clock/rule/', ruleOf(worker, '三班', { clockType: 3, clockShifts: [midnight] }))
+  const [{ id: shiftId }] = (await as(boss)('GET', `rule/clock/shift/list?ruleId=${ruleId}`)).data.records
+  const schedule = { userId: office.account(worker).id, clockShiftSchedules: [{ shiftDate: '2027-04-06', shiftId }] }
+  await as(boss)('POST', 'rule/clock/shift/schedule', { ruleId, startDate: '2027-04-06 00:00:00', endDate: '2027-04-30 23:59:59', userClockShiftSchedules: [schedule] })
+
+  const call = as(worker)
+  at('2027-04-05T22:50:00')
+  expect((await call('POST', 'clock/in', inside)).msg).toBe('未到打卡时间')
+  at('2027-04-05T23:50:00')
+  expect((await call('POST', 'clock/check', { ruleId, clockType: 3 })).data).toBe(true)
+  expect((await call('POST', 'clock/in', inside)).data).toMatchObject({ clockDirection: 1, clockDate: '2027-04-06', result: 1 })
+  at('2027-04-06T08:05:00')
+  expect((await call('POST', 'clock/in', inside)).data).toMatchObject({ clockDirection: 0, clockDate: '2027-04-06', result: 1 })
+  const { data } = await call('GET', 'attendance/area/me?startDate=2027-04-05&endDate=2027-04-06')
+  expect(data.records).toMatchObject([{ attendanceDate: '2027-04-06', attendanceDetails: [{ clockInTime: '2027-04-05 23:50:00', clockInResult: 1, clockOutResult: 1 }] }])
+})

@@ -101,12 +101,15 @@ export const openDays = ({ store, calendar, clock }: Pick<Office, 'store' | 'cal
       return day
     },
 
-    /** Where a punch of this moment belongs: a night's end lies on the day it began. */
-    place(userId: number, organizationId: number, now: number): Place | undefined {
+    /** The days that may be clocked today: a night ends on the next one, and work at midnight is clocked the evening before. */
+    around(userId: number, organizationId: number, now = Date.now()): Day[] {
       const today = formatDate(new Date(now))
       const own = rules.forPerson(userId, organizationId)
-      return clockAt([dayAfter(today, -1), today].flatMap(date => it.of(userId, organizationId, date, now, own) ?? []), now)
+      const [yesterday, current, tomorrow] = [-1, 0, 1].map(days => it.of(userId, organizationId, dayAfter(today, days), now, own))
+      return [yesterday, current, tomorrow?.duty.spans.some(({ inWindow }) => inWindow[0] < 0) ? tomorrow : undefined].filter(day => day !== undefined)
     },
+    /** Where a punch of this moment belongs. */
+    place: (userId: number, organizationId: number, now: number): Place | undefined => clockAt(it.around(userId, organizationId, now), now),
 
     /** The rule by which somebody clocks on a day: their own of now, until the day is kept. */
     termsOn: (userId: number, organizationId: number, date: string, now = Date.now()): Terms | undefined => stateOf(userId, organizationId, date, now, rules.forPerson(userId, organizationId)).terms,

@@ -110,11 +110,13 @@ export default (rooms: Rooms) => {
     }
   }
   const rowsOf = (userIds: number[], organizationId: number, query: Parameters<typeof datesOf>[0] & Parameters<typeof pageOf>[1]) => {
-    const dates = datesOf(query, getFormattedDate())
+    const today = getFormattedDate()
+    const dates = datesOf(query, dayAfter(today))
     if (userIds.length * dates.length > 10 * longest) refuse('查询范围过大，请减少人员或天数')
     const found = userIds.flatMap(id => {
       const waiting = waitingOf(id, organizationId)
-      return dates.flatMap(date => rowOf(id, organizationId, date, waiting) ?? [])
+      // Tomorrow counts once it was clocked, this evening.
+      return dates.filter(date => date <= today || days.punchesOf(id, organizationId, date).length).flatMap(date => rowOf(id, organizationId, date, waiting) ?? [])
     })
     return pageOf(found, query.pageSize ? query : { pageSize: -1 })
   }
@@ -151,7 +153,7 @@ export default (rooms: Rooms) => {
       const today = getFormattedDate()
       const commute = query.clockType === 2 ? undefined : days.clockingRule(user.id, organizationId, current)
       if (!commute) return own && (!query.clockType || query.clockType === 2) ? [own] : []
-      const held = [dayAfter(today, -1), today].flatMap(date => days.of(user.id, organizationId, date)?.duty ?? [])
+      const held = days.around(user.id, organizationId).map(({ duty }) => duty)
       const duty = held.find(({ date }) => date === today)
       const extra = duty?.spans.filter(({ id }) => Number(id) < 0) ?? []
       const front: ClockShift[] = extra.length
@@ -177,7 +179,7 @@ export default (rooms: Rooms) => {
       const now = Date.now()
       const [yesterday, today] = [dayAfter(getFormattedDate(), -1), getFormattedDate()].map(date => days.of(user.id, organizationId, date)?.duty)
       // A night may still be clocked out of, however long that takes.
-      return (!!today && !today.isOff) || (!!yesterday?.spans.length && !yesterday.isOff && now < closesAt(yesterday))
+      return (!!today && !today.isOff) || (!!yesterday?.spans.length && !yesterday.isOff && now < closesAt(yesterday)) || !!days.place(user.id, organizationId, now)
     },
 
     /** Where, when and which way is decided here: the phone only shows it. */

@@ -9,8 +9,11 @@ const day = 1440
 
 /** In time for the next punch, for days that can still be mended, and what was clocked elsewhere. */
 export const remind = ({ clock, notices, staff }: Pick<Office, 'clock' | 'notices' | 'staff'>, rules: Rules, days: Days) => {
-  const tell = (userIds: number[], organizationId: number, name: string) => notices.send(userIds, { typeCode: 'NOTICE', approvalType: 31, name, organizationId }, true)
-  const commuting = () => rules.rules.find().filter(({ clockType }) => clockType === 1 || clockType === 3)
+  /** Each replaces the last one of its own kind. */
+  const kinds = { in: 1, out: 2, mend: 3, outside: 4 }
+  const tell = (kind: keyof typeof kinds, userIds: number[], organizationId: number, name: string) =>
+    notices.send(userIds, { typeCode: 'NOTICE', approvalType: 31, operateType: kinds[kind], name, organizationId }, true)
+  const commuting = () => rules.rules.find().filter(({ clockType }) => clockType !== 2)
 
   const isIn = ({ from, to }: Span, moment: number) => moment > from && moment <= to
   /** Whose punch may be due by each rule; looked at some at a time, so that nobody waits for thousands. */
@@ -22,7 +25,7 @@ export const remind = ({ clock, notices, staff }: Pick<Office, 'clock' | 'notice
         const times = rule.clockShifts.flatMap(({ clockShiftTimeIntervals = [] }) =>
           clockShiftTimeIntervals.map(it => (side === 'in' ? minutesOf(it.clockInTime) : minutesOf(it.clockOutTime) + day * Number(it.clockOutNextDay ?? 0)) + offset),
         )
-        const dates = [dayAfter(today, -1), today].filter(date => times.some(time => isIn(span, momentAt(date, time))))
+        const dates = [-1, 0, 1].map(days => dayAfter(today, days)).filter(date => times.some(time => isIn(span, momentAt(date, time))))
         return dates.length ? [{ rule, side, offset, dates, people: rules.covered(rule).map(({ userId }) => userId) }] : []
       }),
     )
@@ -44,7 +47,7 @@ export const remind = ({ clock, notices, staff }: Pick<Office, 'clock' | 'notice
           }),
         ),
       )
-      tell(lacking, rule.organizationId, side === 'in' ? '上班打卡提醒' : '下班打卡提醒')
+      tell(side, lacking, rule.organizationId, side === 'in' ? '上班打卡提醒' : '下班打卡提醒')
       if (!people.length) waiting.rounds.shift()
       return waiting.rounds.length > 0
     },
@@ -67,7 +70,7 @@ export const remind = ({ clock, notices, staff }: Pick<Office, 'clock' | 'notice
           if (!month) continue
           const [first, last] = [month, new Date(month.getFullYear(), month.getMonth() + 1, 0)].map(formatDate)
           const open = new Set(days.faulty(rule.organizationId, first, last).flatMap(found => (reclockRefusal(rule, found.date, 0, span.to) ? [] : found.userIds)))
-          tell(rules.covered(rule).flatMap(({ userId }) => (open.has(userId) ? [userId] : [])), rule.organizationId, '您有考勤异常待处理，请及时补卡')
+          tell('mend', rules.covered(rule).flatMap(({ userId }) => (open.has(userId) ? [userId] : [])), rule.organizationId, '您有考勤异常待处理，请及时补卡')
         }
     },
   })
@@ -81,7 +84,7 @@ export const remind = ({ clock, notices, staff }: Pick<Office, 'clock' | 'notice
           const punches = days.punchesOutside(rule.organizationId, before, before)
           if (!punches.length) continue
           const people = new Set(punches.map(({ userId }) => userId)).size
-          tell(staff.holders(rule.organizationId, 'ROLE_PERSONNEL_MANAGER'), rule.organizationId, `昨日外出打卡：${people}人，共${punches.length}次`)
+          tell('outside', staff.holders(rule.organizationId, 'ROLE_PERSONNEL_MANAGER'), rule.organizationId, `昨日外出打卡：${people}人，共${punches.length}次`)
         }
     },
   })

@@ -1,7 +1,7 @@
 import type { output } from 'zod'
 import type { attendanceBodies, MemberBody, ShiftBody } from '~/model/bodies/attendance'
 import type { ClockInterval, ClockRule, ClockShift, ClockShiftCycle, SpecialDate } from '~/model/records/attendance'
-import { type Employed, isSpared, minutesOf, ruleFor } from '~/model/rules/attendance'
+import { beginsBefore, type Employed, isSpared, minutesOf, ruleFor } from '~/model/rules/attendance'
 import { outsideParams } from '~/model/rules/clockRules'
 import { getFormattedDate } from '~/model/rules/days'
 import { areInOrder, daysOf } from '~/model/rules/workTimes'
@@ -33,7 +33,7 @@ const intervalOf = (given: ShiftBody['clockShiftTimeIntervals'][number], id: num
     clockInTimeNextDay: 0,
     clockOutNextDay: next,
     clockOutTimeNextDay: next,
-    clockInLimitEndNextDay: until(given.clockInLimitStart, given.clockInLimitEnd, given.clockInLimitStartNextDay, given.clockInLimitEndNextDay),
+    clockInLimitEndNextDay: beginsBefore(given) ? 0 : until(given.clockInLimitStart, given.clockInLimitEnd, given.clockInLimitStartNextDay, given.clockInLimitEndNextDay),
     clockOutLimitEndNextDay: until(given.clockOutLimitStart, given.clockOutLimitEnd, given.clockOutLimitStartNextDay, given.clockOutLimitEndNextDay),
   } as ClockInterval
 }

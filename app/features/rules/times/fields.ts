@@ -1,5 +1,5 @@
 import type { Field, Values } from '~/model/rules/fields'
-import type { Interval } from '~/model/rules/workTimes'
+import { type Interval, isTooEarly } from '~/model/rules/workTimes'
 
 const minutes = Array.from({ length: 73 }, (_, at) => ({ code: String(at * 5), name: `${at * 5}分钟` }))
 const ways: Record<string, string> = { 1: '允许早到早走、晚到晚走', 2: '允许迟到早退' }
@@ -14,6 +14,8 @@ const limit = (way: string, label: string, name: string): Field => ({
   when: values => !!values.enableElastic && values.ELASTIC_CLOCK_TYPE === way,
 })
 
+const hasNoRest = ({ restLimitStart, restLimitEnd }: Values) => isTooEarly(String(restLimitEnd), String(restLimitStart))
+
 /** What a set of work times or a shift says besides its name, days and intervals. */
 export const timeFields = (isShift: boolean, overMidnight: boolean): Field[] => [
   {
@@ -27,8 +29,8 @@ export const timeFields = (isShift: boolean, overMidnight: boolean): Field[] => 
     },
   },
   { key: 'enableRestTime', label: '休息时间', kind: 'switch', apart: true, still: overMidnight, when: values => intervalsOf(values).length === 1 },
-  { key: 'restLimitStart', label: '开始', kind: 'time', when: values => !!values.enableRestTime },
-  { key: 'restLimitEnd', label: '结束', kind: 'time', when: values => !!values.enableRestTime },
+  { key: 'restLimitStart', label: '开始', kind: 'time', wrong: hasNoRest, when: values => !!values.enableRestTime },
+  { key: 'restLimitEnd', label: '结束', kind: 'time', wrong: hasNoRest, when: values => !!values.enableRestTime },
   { key: 'enableElastic', label: '设置弹性打卡', kind: 'switch', apart: true, still: overMidnight },
   {
     key: 'ELASTIC_CLOCK_TYPE',
