@@ -24,6 +24,8 @@ export type Sent = Application & Pick<Decided, 'userId' | 'organizationId'>
 interface Effect {
   /** What the office knows itself, whatever the phone has written. */
   fill?(application: Sent): Partial<Application>
+  /** Who has to agree after those whom the applicant has chosen. */
+  further?(application: Sent, approvers: number[]): number[]
   /** From this moment on nobody can agree to it any more: what still waits then is taken back. */
   until?(application: Filed): string
   /** Refuses what can't be done; asked when it is filed, and again before it takes effect. */
@@ -43,6 +45,7 @@ export const openEffects = () => {
       effects.set(type, [...of(type), effect])
     },
     fill: (application: Sent): Sent => of(application.applicationType).reduce((filled, { fill }) => ({ ...filled, ...fill?.(filled) }), application),
+    further: (application: Sent, approvers: number[]) => of(application.applicationType).flatMap(({ further }) => further?.(application, approvers) ?? []),
     /** Those that end by themselves if nobody decides in time. */
     timed: () => [...effects].filter(([, all]) => all.some(({ until }) => until)).map(([type]) => type),
     isOver: (application: Filed) => of(application.applicationType).some(({ until }) => until && until(application) <= getDate()),

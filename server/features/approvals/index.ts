@@ -184,25 +184,24 @@ export default ({ uploads, office, serve }: Rooms) => {
       if (!auditUser.length) refuse('审批人不能为空')
       const attachments = files.taken(attchments, user.id)
       checkFiles(kind, attachments)
-      chain.file(
-        effects.fill({
-          name: kind.name,
-          code: nextCode(),
-          applicationType,
-          jobCategory: kind.category,
-          projectId: body.projectId ?? 1,
-          createTime: getDate(),
-          // Titles are the template's: approvers read them.
-          params: body.params.map(param => ({ ...param, name: kind.fields.find(([code]) => code === param.code)![2] })),
-          attachments,
-          ...details,
-          ...(meetingRoomId ? { meetingRoomId } : {}),
-          ...(clockTimeIntervalId ? { clockTimeIntervalId } : {}),
-          userId: user.id,
-          organizationId: organizationId ? belongs(organizationId) : here(),
-        }),
-        { approvers: auditUser, copies: copyUser, together: applicationType === document },
-      )
+      const application = effects.fill({
+        name: kind.name,
+        code: nextCode(),
+        applicationType,
+        jobCategory: kind.category,
+        projectId: body.projectId ?? 1,
+        createTime: getDate(),
+        // Titles are the template's: approvers read them.
+        params: body.params.map(param => ({ ...param, name: kind.fields.find(([code]) => code === param.code)![2] })),
+        attachments,
+        ...details,
+        ...(meetingRoomId ? { meetingRoomId } : {}),
+        ...(clockTimeIntervalId ? { clockTimeIntervalId } : {}),
+        userId: user.id,
+        organizationId: organizationId ? belongs(organizationId) : here(),
+      })
+      const further = effects.further(application, auditUser.map(({ id }) => id))
+      chain.file(application, { approvers: [...auditUser, ...further.map(id => ({ id, organizationId: application.organizationId }))], copies: copyUser, together: applicationType === document })
       return done('提交成功')
     },
 

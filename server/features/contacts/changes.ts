@@ -6,6 +6,7 @@ import { passed, pending, type Step } from '../../core/decisions'
 import { chosenIn, type Filed, paramOf } from '../../core/effects'
 import { kind, type Stored } from '../../core/records'
 import { refuse } from '../../core/refusal'
+import { managers } from '../../core/staff'
 import type { Requests } from './requests'
 
 /** An approved entry, regularisation, transfer or departure, until its day. */
@@ -62,7 +63,7 @@ export const bindChanges = ({ office }: Pick<Rooms, 'office'>, { joins, letIn, r
     }
   }
 
-  /** Any colleague may be named as approver: only managers and HR let people in by it. */
+  /** Any colleague may be named as approver: only managers and HR settle who works where. */
   const letsIn = (organizationId: number) => (id: number) => staff.runs(id, organizationId)(organizationId) || staff.rolesOf(id, organizationId).includes('ROLE_HUMAN_MANAGER')
 
   const enter = ({ organizationId, approvers, date }: Change, application: Stored<Filed>) => {
@@ -155,6 +156,11 @@ export const bindChanges = ({ office }: Pick<Rooms, 'office'>, { joins, letIn, r
           if (place) memberships.change(place.id, { lastDay: day })
         }
         if (type === departure ? day < getFormattedDate() : day <= getFormattedDate()) carryOut(change)
+      },
+      further({ userId, organizationId }, approvers) {
+        // Without them, an entry asks the managers once it has passed.
+        if (type === entry || !organizationId || approvers.some(id => id !== userId && letsIn(organizationId)(id))) return []
+        return staff.holders(organizationId, 'ROLE_HUMAN_MANAGER', ...managers).filter(id => id !== userId).slice(0, 1)
       },
       recall(record) {
         const waiting = type === departure && changes.find({ status: pending, userId: record.userId }).find(({ applicationId }) => applicationId === record.id)

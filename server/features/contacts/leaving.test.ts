@@ -138,3 +138,16 @@ test('of two people or departments of one name the chosen one counts; without a 
   const forged = await file(tech, 43, { newDepartment: [{ name: '后勤', id: left }], newDirectSuperior: [{ name: '王五', id: idOf(boss) }], transferDate: day(-1), position: '-' })
   expect(forged.msg).toBe('所选人员或部门已变更，请重新选择')
 })
+
+test('a friend’s yes alone moves nobody: a manager or HR agrees, too', async () => {
+  const { staff } = office.office
+  const own = () => staff.membership(idOf(tech), staff.organizationsOf(idOf(tech))[0].id)!.position
+  const id = await pass(tech, 43, { newDepartment: [{ id: -1, name: '无' }], transferDate: day(-1), position: '副总经理' }, brand)
+  expect(own()).not.toBe('副总经理')
+  const waiting = async (who: string) => (await office.as(who)('GET', 'application/audit/list/me?result=0,3')).data.records.some((it: { id: number }) => it.id === id)
+  const [hr] = staff.holders(staff.organizationsOf(idOf(tech))[0].id, 'ROLE_HUMAN_MANAGER')
+  const { mobile } = staff.accounts.get(hr)!
+  expect([await waiting(brand), await waiting(mobile)]).toEqual([false, true])
+  await office.as(mobile)('PUT', 'audit/pass', { applicationId: id })
+  expect(own()).toBe('副总经理')
+})
