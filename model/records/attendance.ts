@@ -131,6 +131,9 @@ export interface ClockRule {
   overtimes: OvertimeRule[]
 }
 
+/** What a rule says, without whom it binds. */
+export type RuleTerms = Omit<ClockRule, 'ruleMembers' | 'ruleWhiteList' | 'clockShiftCycles'>
+
 /** As it holds for who asks. */
 export interface OwnRule extends ClockRule {
   /** What yesterday and today ask. */

@@ -1,5 +1,5 @@
 import type { Id } from '~/model/api/service'
-import type { CalendarDay, ClockInterval, ClockRule, ClockShift, OvertimeRule, RuleMember, SpecialDate } from '~/model/records/attendance'
+import type { CalendarDay, ClockInterval, ClockRule, ClockShift, OvertimeRule, RuleMember, RuleTerms, SpecialDate } from '~/model/records/attendance'
 import { formatDate, readMoment } from './days'
 
 /**
@@ -190,7 +190,7 @@ interface Around {
 }
 
 /** Undefined where there is nothing to show of the day. */
-export const dutyOf = (date: string, rule: ClockRule, { calendar, schedule, isSpared, since = 0, chosen, isExtra }: Around): Duty | undefined => {
+export const dutyOf = (date: string, rule: RuleTerms, { calendar, schedule, isSpared, since = 0, chosen, isExtra }: Around): Duty | undefined => {
   const weekday = String(readMoment(date).getDay())
   const festival = calendar(date)
   if (since >= momentAt(date, day) || isSpared) return

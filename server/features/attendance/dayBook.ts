@@ -1,4 +1,4 @@
-import type { ClockRule } from '~/model/records/attendance'
+import type { RuleTerms } from '~/model/records/attendance'
 import { closesAt, type Day, dayAfter, type Duty, type Excuse, judge, momentAt, type Punch, turnsOf } from '~/model/rules/attendance'
 import { formatDate, getFormattedDate } from '~/model/rules/days'
 import type { Store } from '../../core/database'
@@ -31,21 +31,18 @@ export interface ExcuseRow extends Excuse {
   hours: number
 }
 
-/** A rule as it stood when a day was kept: its places, settings and overtime, not its people. */
-export type Terms = Omit<ClockRule, 'ruleMembers' | 'ruleWhiteList' | 'clockShiftCycles'>
-
 /** What a day asked of somebody, whatever has become of the rule since. */
 export interface KeptDay {
   duty: Duty
   /** Days of earlier versions whose rule was gone by then have none. */
-  terms?: Terms
+  terms?: RuleTerms
   isClosed: boolean
 }
 
 /** Of a kept day: 0 something is wrong, 1 normal, 2 still being settled, 3 nothing was asked. */
 const nothingAsked = 3
 
-const steps = [
+export const steps = [
   {
     name: 'attendance',
     // Times are the same for many: their text is kept once.
@@ -86,9 +83,9 @@ const steps = [
 ]
 
 const termsText = new WeakMap<object, string>()
-const textOf = (rule: Terms) => {
+const textOf = (rule: RuleTerms) => {
   const { id, organizationId, name, clockType, selfChooseShift, festivalHolidayNoClock, ruleCommutingParams, clockPositions, clockShifts, specialDates, overtimes } = rule
-  const text = termsText.get(rule) ?? JSON.stringify({ id, organizationId, name, clockType, selfChooseShift, festivalHolidayNoClock, ruleCommutingParams, clockPositions, clockShifts, specialDates, overtimes } satisfies Terms)
+  const text = termsText.get(rule) ?? JSON.stringify({ id, organizationId, name, clockType, selfChooseShift, festivalHolidayNoClock, ruleCommutingParams, clockPositions, clockShifts, specialDates, overtimes } satisfies RuleTerms)
   termsText.set(rule, text)
   return text
 }
@@ -111,7 +108,7 @@ export const openDayBook = (store: Store) => {
       return found
     }
   }
-  const [dutyOf, termsOf] = [read<Duty>('duty'), read<Terms>('terms')]
+  const [dutyOf, termsOf] = [read<Duty>('duty'), read<RuleTerms>('terms')]
   const idOf = (table: 'duty' | 'terms', text: string) => {
     query(`INSERT OR IGNORE INTO ${table} (text) VALUES (?)`).run(text)
     return query<{ id: number }>(`SELECT id FROM ${table} WHERE text = ?`).get(text)!.id
@@ -149,7 +146,7 @@ export const openDayBook = (store: Store) => {
       return found && { duty: { ...dutyOf(found.dutyId), date }, terms: found.termsId === null ? undefined : termsOf(found.termsId), isClosed: found.next === null }
     },
     /** Without a result the day asked nothing. */
-    keepDay(userId: number, organizationId: number, { date, ...duty }: Duty, terms: Terms | undefined, day: Day | undefined, now: number) {
+    keepDay(userId: number, organizationId: number, { date, ...duty }: Duty, terms: RuleTerms | undefined, day: Day | undefined, now: number) {
       const of = (result: number) => day?.detail.find(entry => entry.result === result)
       const times = [2, 3, 4, 5, 6].map(result => of(result)?.time ?? 0)
       const minutes = [2, 3, 5].map(result => of(result)?.duration ?? 0)
@@ -217,7 +214,7 @@ export const openDayBook = (store: Store) => {
       query<{ userId: number }>(`SELECT DISTINCT userId FROM day WHERE organizationId = ? AND date >= ? AND date <= ? AND state < ${nothingAsked}`).all(organizationId, from, to).map(({ userId }) => userId),
 
     /** One person's days that are certain and asked something. */
-    *kept(organizationId: number, from: string, to: string, userId: number, now = Date.now()): Generator<{ day: Day; terms?: Terms; excuses: ExcuseRow[] }> {
+    *kept(organizationId: number, from: string, to: string, userId: number, now = Date.now()): Generator<{ day: Day; terms?: RuleTerms; excuses: ExcuseRow[] }> {
       const punches = new Map<string, PunchRow[]>()
       for (const punch of punchesOf(userId, organizationId, from, to)) punches.set(punch.date, [...(punches.get(punch.date) ?? []), punch])
       const excuses = excusesOf(userId, organizationId, from, to)

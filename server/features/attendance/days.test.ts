@@ -3,7 +3,11 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { fieldsOf, kindOf } from '~/model/rules/applications'
 import { listOfParams, ruleTemplate } from '~/model/rules/clockRules'
 import { paramsOf } from '~/model/rules/templates'
+import { openStore } from '~/server/core/database'
+import { kind } from '~/server/core/records'
 import { openTestOffice } from '~/tests/office'
+import { openDayBook, steps } from './dayBook'
+import { sumsOf } from './sums'
 
 const boss = '13800000001'
 const inside = { lat: 31.2345, lon: 121.4823, address: '海澜大剧院' }
@@ -114,15 +118,16 @@ afterAll(async () => {
 
 const span = (from: string, to: string) => `startDate=${from}%2000:00:00&endDate=${to}%2023:59:59`
 
-/** The days with faults that a sheet lists. */
-const sheetOf = async (id: number, range: string) => {
+/** A column of the sheet that lists days with faults. */
+const columnOf = async (letter: string, id: number, range: string) => {
   const sheet = await office.app.inject({ url: `/api/v1/attendance/export?result=3&userIds=${id}&${range}`, headers: { authorization: `Bearer ${office.token(boss)}`, id: String(organizationId) } })
   const files = unzipSync(new Uint8Array(sheet.rawPayload))
   const read = (name: string) => new TextDecoder().decode(files[name])
   const texts = [...read('xl/sharedStrings.xml').matchAll(/<si>.*?<\/si>/g)].map(([text]) => text.replace(/<[^>]*>/g, ''))
-  const dates = [...read('xl/worksheets/sheet1.xml').matchAll(/<c r="C\d+"[^>]*>(.*?)<\/c>/g)].map(([, cell]) => texts[Number(cell.replace(/<[^>]*>/g, ''))])
-  return dates.slice(1).map(date => date.slice(-2))
+  const cells = [...read('xl/worksheets/sheet1.xml').matchAll(new RegExp(`<c r="${letter}\\d+"([^>]*)>(.*?)</c>`, 'g'))]
+  return cells.slice(1).map(([, , cell]) => cell.replace(/<[^>]*>/g, '')).map((text, at) => (cells[at + 1][1].includes('t="s"') ? texts[Number(text)] : text))
 }
+const sheetOf = async (id: number, range: string) => (await columnOf('C', id, range)).map(date => date.slice(-2))
 
 /** Days with faults, as each side tells them. */
 const readBy = async ({ id }: Pick<Person, 'id'>, range = span('2026-09-28', '2026-10-16')) => {
@@ -240,4 +245,37 @@ test('a clock that ran ahead leaves no faults on days that haven\'t been', async
   expect((await office.as(worker.mobile)('POST', 'clock/in', inside)).msg).toBe('打卡成功')
   await midnight('2026-11-05')
   expect(await readBy(worker, year)).toEqual(before)
+})
+
+test('an absent day of two intervals counts its minutes once', async () => {
+  const person = people[1]
+  const halves = [['08:30', '11:30', '04:00', '11:29', '08:31', '12:00'], ['13:30', '17:30', '12:01', '17:29', '13:31', '23:59']].map(
+    ([clockInTime, clockOutTime, clockInLimitStart, clockInLimitEnd, clockOutLimitStart, clockOutLimitEnd]) => ({ clockInTime, clockOutTime, clockInLimitStart, clockInLimitEnd, clockOutLimitStart, clockOutLimitEnd }),
+  )
+  await make(ruleOf('两段', [person], { clockShifts: [{ week: '1,2,3,4,5', isWorkday: 1, clockShiftTimeIntervals: halves }] }))
+  await midnight('2026-11-06')
+  await midnight('2026-11-07')
+  const range = span('2026-11-05', '2026-11-06')
+  expect(await columnOf('C', person.id, range)).toEqual(['2026-11-06', '2026-11-06'])
+  expect(await columnOf('M', person.id, range)).toEqual(['420'])
+})
+
+test('days of earlier versions stay as they were, with what their rule says at the change', () => {
+  at('2026-11-05T10:00:00')
+  const store = openStore(':memory:')
+  const rules = kind<{ name: string; ruleMembers: object[]; overtimes: object[] }>(store, 'clockRule')
+  const rule = rules.add({ name: '上班', ruleMembers: [{}], overtimes: [{ dateType: 1 }] })
+  store.steps(steps.slice(0, 2))
+  const duty = { ruleId: rule.id, clockType: 1, dateType: 1, rest: [], outside: 1, spans: [{ id: 1, shiftId: 1, in: 540, out: 1080, inWindow: [240, 1079], outWindow: [541, 1439], mustIn: true, mustOut: true }] }
+  store.sql.prepare('INSERT INTO duty VALUES (1, ?)').run(JSON.stringify(duty))
+  for (const [date, ruleId, state] of [['2026-11-02', rule.id, 0], ['2026-11-03', 1e6, 0], ['2026-11-05', rule.id, 2]])
+    store.sql.prepare('INSERT INTO day VALUES (9, ?, 7, ?, ?, 0, 0, 0, 1, 0, 0, 0, 540, 1)').run(date, ruleId, state)
+  const book = openDayBook(store)
+  expect(['2026-11-02', '2026-11-03', '2026-11-05'].map(date => book.day(7, 9, date))).toMatchObject([
+    { duty: { date: '2026-11-02', ...duty }, terms: { id: rule.id, name: '上班', overtimes: [{ dateType: 1 }] }, isClosed: true },
+    { terms: undefined, isClosed: true },
+    { isClosed: false },
+  ])
+  expect([...book.kept(9, '2026-11-01', '2026-11-03', 7)].map(({ day }) => day.detail)).toEqual([[{ result: 5, time: 1, duration: 540 }], [{ result: 5, time: 1, duration: 540 }]])
+  expect(sumsOf(store, { organizationId: 9, from: '2026-11-01', to: '2026-11-03' })).toMatchObject([{ abnormal: 2, absent: 2 }])
 })

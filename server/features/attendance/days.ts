@@ -1,8 +1,9 @@
+import type { RuleTerms } from '~/model/records/attendance'
 import { clockAt, closesAt, type Day, dayAfter, type Duty, dutyOf, extraSpan, freeDayType, judge, minutesOf, momentAt, overtimeOf, type Place, type Punch, workBetween } from '~/model/rules/attendance'
 import { formatDate } from '~/model/rules/days'
 import type { Office } from '../../core/office'
 import type { Stored } from '../../core/records'
-import { type DayBook, type ExcuseRow, type KeptDay, openDayBook, outside, type Terms } from './dayBook'
+import { type DayBook, type ExcuseRow, type KeptDay, openDayBook, outside } from './dayBook'
 import type { KeptRule, Rules } from './rules'
 
 const away = [12, 13]
@@ -58,7 +59,7 @@ export const openDays = ({ store, calendar, clock }: Pick<Office, 'store' | 'cal
     own.commute?.id === Number(duty.ruleId) && (!current?.spans.length || (isExtra(current) && !isExtra(duty)))
 
   /** The day's state: as it was kept, else as the rule says now. */
-  const stateOf = (userId: number, organizationId: number, date: string, now: number, own: Own, isDue = false): { kept?: KeptDay; duty?: Duty; terms?: Terms } => {
+  const stateOf = (userId: number, organizationId: number, date: string, now: number, own: Own, isDue = false): { kept?: KeptDay; duty?: Duty; terms?: RuleTerms } => {
     const kept = book.day(userId, organizationId, date)
     if (kept?.isClosed) return { kept, ...kept }
     const current = asked(own, userId, date, now)
@@ -112,10 +113,10 @@ export const openDays = ({ store, calendar, clock }: Pick<Office, 'store' | 'cal
     place: (userId: number, organizationId: number, now: number): Place | undefined => clockAt(it.around(userId, organizationId, now), now),
 
     /** The rule by which somebody clocks on a day: their own of now, until the day is kept. */
-    termsOn: (userId: number, organizationId: number, date: string, now = Date.now()): Terms | undefined => stateOf(userId, organizationId, date, now, rules.forPerson(userId, organizationId)).terms,
+    termsOn: (userId: number, organizationId: number, date: string, now = Date.now()): RuleTerms | undefined => stateOf(userId, organizationId, date, now, rules.forPerson(userId, organizationId)).terms,
 
     /** Their rule as the phone shows it: a day that has begun goes on with its own places and ways of clocking. */
-    clockingRule(userId: number, organizationId: number, current: KeptRule | undefined, now = Date.now()): Terms | undefined {
+    clockingRule(userId: number, organizationId: number, current: KeptRule | undefined, now = Date.now()): RuleTerms | undefined {
       const today = formatDate(new Date(now))
       const date = it.place(userId, organizationId, now)?.date
       const open = [date ?? today, today, dayAfter(today, -1)].map(date => book.day(userId, organizationId, date)).find(kept => kept?.terms && !kept.isClosed)?.terms
@@ -161,7 +162,7 @@ export const openDays = ({ store, calendar, clock }: Pick<Office, 'store' | 'cal
     },
   }
 
-  const countOvertime = (userId: number, organizationId: number, date: string, day: Day | undefined, type: 1 | 2 | 3, punches: Punch[], applications: ExcuseRow[], terms: Terms | undefined, own: Own) => {
+  const countOvertime = (userId: number, organizationId: number, date: string, day: Day | undefined, type: 1 | 2 | 3, punches: Punch[], applications: ExcuseRow[], terms: RuleTerms | undefined, own: Own) => {
     const work = day && isWork(day.duty) ? day : undefined
     if (terms) return book.keepOvertime(userId, organizationId, date, overtimeOf(date, type, work, terms.overtimes, applications, punches))
     // Days that earlier versions didn't keep know no rule of their own: more may be approved for them, nothing is lost.

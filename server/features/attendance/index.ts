@@ -245,15 +245,17 @@ export default (rooms: Rooms) => {
       return punchList(dates.length ? days.punchesOutside(asked.here(), dates[0], dates.at(-1)!, userIds) : [], asked.query)
     },
 
-    /** As it holds for who asks: public days, their rule's switch, its special dates. */
+    /** As it holds for who asks, and held on days gone by: public days, their rule's switch, its special dates. */
     getCalendar({ query, user, organizationId }) {
       const own = organizationId ? rules.forPerson(user.id, organizationId) : {}
       const { commute } = own
       return datesOf(query).flatMap((date): CalendarDay[] => {
         const known = calendar(date)
-        if (!commute || commute.clockType === 3) return known ? [known] : []
-        const asks = !!dutyOf(date, commute, { calendar })
-        const usually = !!dutyOf(date, { ...commute, specialDates: [], festivalHolidayNoClock: 0 }, { calendar: () => undefined })
+        const kept = organizationId ? days.day(user.id, organizationId, date) : undefined
+        const rule = (kept?.isClosed && kept.terms) || commute
+        if (!rule || rule.clockType === 3) return known ? [known] : []
+        const asks = !!dutyOf(date, rule, { calendar })
+        const usually = !!dutyOf(date, { ...rule, specialDates: [], festivalHolidayNoClock: 0 }, { calendar: () => undefined })
         const isHoliday = asks ? (usually ? undefined : 0) : usually || known?.isHoliday ? 1 : undefined
         return isHoliday === undefined ? [] : [{ ...known, exactDate: date, isHoliday }]
       })

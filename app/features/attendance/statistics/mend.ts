@@ -21,7 +21,9 @@ export const fileFor = async (type: number, day: Day, side?: Id) => {
     const asked = applicationApi.myApplication({ ...getMonthStartAndEndDates(date), status: '0,1', jobCategory, organizationId: storage.get('OrganizingId') })
     const { data } = await asked
     const filed = (data?.records ?? []).filter(({ applicationType }) => applicationType === reclock).length
-    const refused = reclockRefusal(storage.get<ClockRule>('currentRule'), date, filed, Date.now())
+    const rule = storage.get<ClockRule>('currentRule')
+    // Whose rule is gone may still mend its days: the office knows them.
+    const refused = rule && reclockRefusal(rule, date, filed, Date.now())
     if (refused) return toast(refused)
   }
   const selectItem = { ...day, clockTimeIntervalId: day.clockTimeIntervalId ?? day.timeIntervalId }
