@@ -23,6 +23,12 @@ test('an application is answered where it may be, and a document on its own page
   }
 })
 
+test('the card of a project no longer waits for somebody who has decided', () => {
+  const card = (params: Params) => cardOf(notice('PROJECTAPPROVAL', params, { targetType: 1, name: '巡演等待您的审批' }), params)
+  expect(card({ name: '巡演' })).toMatchObject({ details: '查看详情' })
+  expect(card({ name: '巡演', state: '审批通过' })).toMatchObject({ title: '巡演', task: ['审批通过', true] })
+})
+
 test('what waits in a project is told in three lines, with codes in words', () => {
   const day = new Date(2027, 0, 4, 9).getTime()
   for (const [typeCode, params, more, lines] of [

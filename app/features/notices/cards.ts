@@ -13,6 +13,8 @@ type Row = [label: string, value: string]
 export interface Card {
   /** Title and rows; without them there is no frame. */
   rows?: Row[]
+  /** Instead of the notice's own name. */
+  title?: string
   /** The rows say it all. */
   untitled?: boolean
   /** A line under a small title, with a picture. */
@@ -162,7 +164,12 @@ const booking = (_: NoticeRecord, it: Params): Card => ({
   details: it.isCancelled ? undefined : '查看详情',
 })
 
-const project = (notice: NoticeRecord, it: Params): Card => invitation(notice, projectIcon().picture, () => ({ rows: projectRows(notice, it), details: '查看详情' }))
+const project = (notice: NoticeRecord, it: Params): Card =>
+  invitation(notice, projectIcon().picture, () => ({
+    rows: projectRows(notice, it),
+    // Nobody is waited for any more.
+    ...(it.state ? { title: notice.name.replace(/等待您的(审批|处理)$/, ''), task: [plain(it.state), true] } : { details: '查看详情' }),
+  }))
 
 const cards: Record<string, (notice: NoticeRecord, it: Params) => Card> = {
   ...Object.fromEntries(projectKinds.map(kind => [kind, project])),

@@ -111,10 +111,10 @@ const leave = (mobile: string) => {
   }
 }
 const waits = [
-  ['progress/change/list', 'progress/change/audit:pass'],
-  ['progress/report/list', 'progress/report/audit:pass'],
-  ['daily/record/list', 'daily/record/create/audit:pass'],
-  ['risk/list', 'risk/create/audit:pass'],
+  ['progress/change/list', 'progress/change/audit:pass', 'PROGRESSAPPROVAL'],
+  ['progress/report/list', 'progress/report/audit:pass', 'PROGRESSAPPROVAL'],
+  ['daily/record/list', 'daily/record/create/audit:pass', 'DAILYAPPROVAL'],
+  ['risk/list', 'risk/create/audit:pass', 'RISKAPPROVAL'],
 ] as const
 test.each([
   { event: 'the leader is replaced', before: brand, after: boss, happens: (id: number) => change(clerk, brand, id, formOf('路演', [boss], { 1: clerk })) },
@@ -134,12 +134,17 @@ test.each([
 
   const comeBack = await happens(id)
   const [{ userId: assignUserId }] = (await call(after, 'GET', `project/${id}/member`)).data
-  for (const [path, way] of waits) {
+  // Who has left reads nothing of the company any more.
+  const readers = [...(before !== after && office.office.staff.organizationsOf(idOf(before)).length ? [before] : []), after]
+  for (const [path, way, category] of waits) {
     const [record] = await list(after, path)
+    const cards = () => readers.map(who => JSON.parse(office.office.notices.page({ pageSize: 100 }, idOf(who), undefined, category).records.find(({ linkId }) => linkId === record.id)!.paramsJSON).state)
+    expect(cards()).toEqual(readers.map(who => (who === after ? undefined : '审批中')))
     expect(record).toMatchObject({ auditResult: 0, isAuditUser: true })
     const decision = { pmAuditObjectId: record.id, pmAuditProcessId: trailOf(record), pmProjectId: id, projectId: 1, riskAssignUserDtos: [{ assignUserId }] }
     if (before !== after) expect((await call(before, 'PUT', way, decision)).msg).toBe('权限不足')
     expect((await call(after, 'PUT', way, decision)).msg).toBe('审批通过')
+    expect(cards()).toEqual(readers.map(() => '审批通过'))
   }
   if (typeof comeBack === 'function') comeBack()
 })

@@ -68,6 +68,10 @@ export const asMs = <Key extends string>(record: Record<Key, string>, ...keys: K
 export const resultOf = ({ status }: Pick<Decided, 'status'>) => Math.min(status, 2)
 export const wantedResults = (results: number[] = []) => (results.length ? { status: results.flatMap(result => (result === 2 ? [2, 3, 4] : [result])) } : {})
 
+/** What has become of a record since somebody was asked to decide on it; nothing while it waits for them. */
+export const stateFor = ({ status, turn }: Pick<Decided, 'status' | 'turn'>, userId: number) =>
+  status !== pending ? ['', '审批通过', '审批驳回', '已撤回', '已结束'][status] : turn.includes(userId) ? undefined : '审批中'
+
 /** What narrows a list of projects, or of their records. */
 export interface Filter {
   pmProjectName?: string
@@ -82,7 +86,7 @@ const wantedProjects = ({ pmProjectName, pmProjectIds, status, pmProjectType }: 
 
 /** Projects, with who leads them and who answers for what. */
 export const openProjects = (office: Office) => {
-  const { staff, decisions } = office
+  const { staff, decisions, notices } = office
   const projectNotice = (record: KeptProject, event: string) =>
     event === 'decided'
       ? { typeCode: 'PROJECTAPPROVAL' as const, name: `项目${record.name}${record.status === 1 ? '已通过审批' : '被驳回'}`, ifInvite: 1, targetType: 1, organizationId: record.organizationId }
@@ -90,6 +94,7 @@ export const openProjects = (office: Office) => {
 
   const chain = decisions.chain<Project>('pm project', ['organizationId createTime', 'leaders[].userId', 'managers[].userId'], { outlives: true, says: projectNotice })
   const waiting: ((project: KeptProject) => void)[] = []
+  const decided: { get(id: unknown): Stored<Decided> | undefined }[] = []
   const changes = chain.changes<Proposed<Partial<Project>>>('项目', {
     outlives: true,
     says(proposal, event) {
@@ -136,6 +141,16 @@ export const openProjects = (office: Office) => {
 
   const approvers = ({ leaders }: Pick<Project, 'leaders'>) => leaders.filter(isThere).map(({ userId, organizationId }) => ({ id: userId, organizationId }))
 
+  decided.push(chain.records, changes.records)
+  // Cards say whether it still waits for who reads them.
+  notices.withState(({ typeCode, ifInvite, operateType, linkId, userId }) => {
+    if (!/^.+APPROVAL$/.test(typeCode) || ifInvite || operateType === 2) return
+    for (const records of decided) {
+      const record = records.get(linkId)
+      if (record) return { state: stateFor(record, userId) }
+    }
+  })
+
   const nameOfProject = (id: number) => chain.records.get(id)?.name ?? ''
   const it = {
     chain,
@@ -155,6 +170,7 @@ export const openProjects = (office: Office) => {
     approvers: (project: Pick<Project, 'leaders'>) => ({ approvers: approvers(project), appointed: true }),
     /** New leaders find there what the old ones haven't decided. */
     decides<T extends object>({ records, appoint }: Waiting<T>, of: (project: KeptProject) => Where<T>) {
+      decided.push(records)
       waiting.push(project => {
         for (const record of records.find({ ...of(project), status: pending } as Where<T & Decided>)) appoint(record, approvers(project))
       })

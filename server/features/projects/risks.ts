@@ -9,7 +9,7 @@ import { type Asked, done } from '../../core/http'
 import { kind, nextId, type Stored } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
 import { type Kept, managed } from './managed'
-import { decideWith, type KeptProject, type Projects, resultOf } from './project'
+import { decideWith, type KeptProject, type Projects, resultOf, stateFor } from './project'
 
 interface Risk {
   name: string
@@ -80,9 +80,10 @@ export const serveRisks = ({ office, serve }: Rooms, projects: Projects) => {
       const risk = risks.records.get(handling.riskId)!
       const told = { typeCode: 'RISKAPPROVAL' as const, linkId: handling.assignmentId, organizationId: handling.organizationId }
       if (event === 'decided') return { ...told, name: `${risk.name}的处理${handling.status === passed ? '已通过审批' : '被驳回'}`, ifInvite: 1 }
-      return { ...told, name: `${risk.name}的处理等待您的审批`, params: { ifAssign: 1, ifApproval: 1, name: risk.name, handleUserName: nameOf(handling.userId), isSolve: handling.isSolve } }
+      return { ...told, name: `${risk.name}的处理等待您的审批`, params: { handlingId: handling.id, ifAssign: 1, ifApproval: 1, name: risk.name, handleUserName: nameOf(handling.userId), isSolve: handling.isSolve } }
     },
     passed(handling, by) {
+      notices.touch(handling.assignmentId)
       if (!handling.isSolve) assign(risks.records.get(handling.riskId)!, handling.next!, by)
     },
     // Back to the same person, whoever else was chosen.
@@ -96,6 +97,7 @@ export const serveRisks = ({ office, serve }: Rooms, projects: Projects) => {
     // Who is only locked out comes back to it.
     const stays = staff.accounts.get(userId)?.state === 'disabled' || projects.isThere({ userId, organizationId })
     const next = (stays ? undefined : projects.heirs(projects.records.get(assignment.pmProjectId)!)[0]) ?? { userId, organizationId }
+    notices.touch(assignment.id)
     const again = assignments.change(assignment.id, { userId: next.userId, userOrganizationId: next.organizationId, handlingId: undefined, trailId: nextId(store) })
     tellHandler(again, risks.records.get(assignment.riskId)!, by)
   }
@@ -104,6 +106,14 @@ export const serveRisks = ({ office, serve }: Rooms, projects: Projects) => {
     for (const assignment of assignments.find({ userId })) {
       if (!assignment.handlingId && !projects.isThere({ userId, organizationId: assignment.userOrganizationId })) handBack(assignment, userId)
     }
+  })
+
+  notices.withState(({ typeCode, linkId, ifInvite, params, userId }) => {
+    const assignment = typeCode === 'RISKAPPROVAL' && !ifInvite && params.ifAssign ? assignments.get(linkId) : undefined
+    if (!assignment) return
+    if (!params.ifApproval) return assignment.handlingId || assignment.userId !== userId ? { state: '已处理' } : undefined
+    const handling = handlings.records.get(params.handlingId ?? assignment.handlingId)
+    return handling && { state: stateFor(handling, userId) }
   })
 
   const memberOf = ({ userId, organizationId }: { userId: number; organizationId: number | null }) => ({ userId, userName: nameOf(userId), userAvatar: staff.accounts.get(userId)?.avatar ?? '', userOrganizationId: organizationId })
@@ -208,6 +218,7 @@ export const serveRisks = ({ office, serve }: Rooms, projects: Projects) => {
         projects.approvers(project),
       )
       assignments.change(assignment.id, { handlingId: handling.id })
+      notices.touch(assignment.id)
       return done('提交成功')
     },
     riskassignpass: decideHandling(passed),
