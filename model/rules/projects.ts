@@ -54,15 +54,17 @@ export const stageLabel = (stages: StageOf[]) =>
     .slice(0, 2)
     .map(({ name }) => name)
     .join('-')
-/** Rows follow the stages: a span may begin where the last one ended, a single stage stands once. */
-export const areStagesInOrder = (rows: StageOf[][]) =>
-  rows.every((stages, at) => {
-    const next = rows[at + 1]
+/** Rows follow today's stages, and those of stages that are gone don't count: a span may begin where the last one ended, a single stage stands once. */
+export const areStagesInOrder = (rows: { id: number }[][], today: { id?: unknown }[]) => {
+  const places = new Map(today.map(({ id }, at) => [Number(id), at]))
+  const planned = rows.map(stages => ({ at: stages.flatMap(({ id }) => places.get(Number(id)) ?? []), isSingle: stages.length === 1 })).filter(({ at }) => at.length)
+  return planned.every((row, at) => {
+    const next = planned[at + 1]
     if (!next) return true
-    const last = Math.max(...stages.map(({ orderNumber }) => orderNumber))
-    const first = Math.min(...next.map(({ orderNumber }) => orderNumber))
-    return stages.length === 1 && next.length === 1 ? first > last : first >= last
+    const [last, first] = [Math.max(...row.at), Math.min(...next.at)]
+    return row.isSingle && next.isSingle ? first > last : first >= last
   })
+}
 
 export const riskTypes = entries('安全风险', '进度风险', '质量风险', '资金风险', '其他风险')
 export const solvedStates = ['未解决', '已解决']

@@ -99,6 +99,30 @@ test('a change that waited keeps what was finished meanwhile', async () => {
   expect((await rows()).map(({ projectFund, status }: typeof one) => [projectFund, status])).toEqual([[11, 0], [20, 2], [30, 2], [40, 0]])
 })
 
+test('a new stage in the place of one that is paid for can be planned', async () => {
+  const id = await running(tech, formOf('布展', [boss], { 1: tech }))
+  await call(tech, 'POST', 'progress', { pmProjectId: id, progressDetails: fourStages })
+  await pass(boss, 'progress/list', 'progress/create/audit:pass')
+  const progress = async () => (await call(tech, 'GET', `project/${id}/progress`)).data
+  const { id: baseline, progressDetails: stages } = await progress()
+  const plan = (...rows: object[]) => ({ pmProjectId: id, name: '预算', projectId: 1, financialDetailDtos: rows })
+  const along = (stage: { id: number }, more = {}) => ({ projectFund: '10', description: '', progressDetails: [{ id: stage.id }], ...more })
+  await call(tech, 'POST', 'financial', plan(along(stages[2])))
+  await pass(boss, 'financial/list', 'financial/create/audit:pass')
+  const [{ id: paid }] = (await call(tech, 'GET', `project/${id}/financial`)).data
+  const [{ id: money }] = await list(tech, 'financial/list')
+  await call(tech, 'POST', `financial/${paid}/report`, { status: 2, content: '结清' })
+  await pass(boss, 'financial/report/list', 'financial/report/audit:pass')
+
+  await call(tech, 'POST', `progress/${baseline}/change`, { pmProjectId: id, progressDetails: fourStages.map((it, at) => (at === 2 ? { ...it, name: '重做' } : { ...it, id: stages[at].id })) })
+  await pass(boss, 'progress/change/list', 'progress/change/audit:pass')
+  const now = (await progress()).progressDetails
+  const file = async (...rows: object[]) => (await call(tech, 'POST', `financial/${money}/change`, plan(...rows))).msg
+  const done = along(stages[2], { id: paid })
+  expect(await file(done, along(now[3]), along(now[2]))).toBe('选择项目阶段应依次递增且不可重复！')
+  expect(await file(done, along(now[2]), along(now[3]))).toBe('提交成功')
+})
+
 /** Takes somebody out of all their companies, until they come back. */
 const leave = (mobile: string) => {
   const { staff } = office.office

@@ -60,7 +60,7 @@ export const planForm = (stages: (PmStage | StageOf)[]): Field[] => {
 const stagesOf = (row: Values, stages: (PmStage | StageOf)[]) =>
   stages.filter(({ id }) => (row.stages as number[]).includes(Number(id))).map(({ id, name, orderNumber }) => ({ id: Number(id), name, orderNumber }))
 
-export const planChecks = (project: Check, stages: () => (PmStage | StageOf)[]): Check[] => [
+export const planChecks = (project: Check, stages: () => (PmStage | StageOf)[], today: () => PmStage[]): Check[] => [
   project,
   'name',
   ({ rows }) => {
@@ -70,7 +70,7 @@ export const planChecks = (project: Check, stages: () => (PmStage | StageOf)[]):
       if (!(Number(ungrouped(row.projectFund)) >= 0)) return { key: `rows.${at}.projectFund`, text: '请输入正确的金额' }
     }
   },
-  ({ rows }) => (areStagesInOrder(((rows ?? []) as Values[]).map(row => stagesOf(row, stages()))) ? undefined : { key: 'rows', text: '选择项目阶段应依次递增且不可重复！' }),
+  ({ rows }) => (areStagesInOrder(((rows ?? []) as Values[]).map(row => stagesOf(row, stages())), today()) ? undefined : { key: 'rows', text: '选择项目阶段应依次递增且不可重复！' }),
 ]
 
 export const rowsBody = (rows: Values[], stages: (PmStage | StageOf)[], changes: boolean) =>
