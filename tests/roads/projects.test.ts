@@ -181,8 +181,10 @@ test('groups and documents of a project are declared, decided and added to', asy
     await (await chooser).setFiles({ name, mimeType: 'application/vnd.openxmlformats-officedocument.wordprocessingml.document', buffer: Buffer.from(name) })
     await button(one, '重命名').nth(at).waitFor()
   }
-  // Each keeps its type.
-  await top(one).getByText('附件上传（会议纪要、设计图纸）').waitFor()
+  // Each keeps its type, until somebody mends it.
+  await button(one, '设计图纸').waitFor()
+  await pick(one, /^会议纪要$/, '验收资料')
+  await button(one, '验收资料').waitFor()
   await button(one, '提交').click()
   await said(one, '提交成功')
   await open(leader, 'archivesManagement/archivesManagement')
@@ -191,6 +193,7 @@ test('groups and documents of a project are declared, decided and added to', asy
   await pass(leader)
 
   await one.reload()
+  await button(one, /^纪要.docx\s*验收资料$/).waitFor()
   await top(one).getByRole('checkbox', { name: '选择纪要.docx' }).click()
   await button(one, '下载').click()
   await top(one).getByRole('tab', { name: '已完成' }).click()

@@ -5,6 +5,7 @@ const project = '/subpkgProject/pages/'
 const hub = '/subpkgProject2/pages/'
 
 export default {
+  '/pages/project/project': () => import('./hub/HubPage.vue'),
   [`${hub}ProgramManagement/ProgramManagement`]: () => import('./hub/HubPage.vue'),
   [`${project}projectManagement/projectManagement`]: () => import('./register/ListPage.vue'),
   [`${project}projectManagement/projectEstablish`]: () => import('./register/CreatePage.vue'),
