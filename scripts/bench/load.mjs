@@ -72,7 +72,7 @@ const messages = async ({ target, readers, writers, ms }) => {
   let isOver = false
   const listening = await Promise.all(readers.map(login => open(target, login, () => heard++)))
   const writing = await Promise.all(writers.map(({ login }) => open(target, login)))
-  await sleep(1500)
+  await sleep(700)
   const work = writing.map(async ({ send }, at) => {
     const { conversation, to } = writers[at]
     while (!isOver) {
