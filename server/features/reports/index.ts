@@ -93,10 +93,10 @@ export default ({ office, serve }: Rooms) => {
     let next = newest(query.endDate ? edge({ to: query.endDate.slice(0, 10) }, '-reportDate') : Number.MAX_SAFE_INTEGER)
     for (let day = 0; next && (size < 0 || day < from + size); day++) {
       const { id, reportDate } = next
-      const start = Math.max(oldest, edge({ from: reportDate, to: reportDate }, 'reportDate'))
-      const written = { ...where, id: { from: start, to: id } }
+      const before = Math.min(edge({ to: dayAfter(reportDate, -1) }, '-reportDate'), id - 1)
+      const written = { ...where, id: { from: Math.max(oldest, before + 1), to: id } }
       if (day >= from) records.push({ reportDate, count: reports.count(written), reports: reports.find(written, '-id', query.most).map(cardOf) })
-      next = newest(start - 1)
+      next = newest(before)
     }
     return { records, total: from || next ? 1e6 : records.length }
   }
