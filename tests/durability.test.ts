@@ -187,7 +187,7 @@ test('a large upload goes on after the office was killed', { timeout: 120_000 },
     const reply = await fetch(`${address}/api/v1/${path}`, { method: 'POST', headers: { 'content-type': 'application/json', authorization: `Bearer ${token}` }, body: JSON.stringify(body) })
     return (await reply.json()).data
   }
-  const { token } = await post('oauth/sms', { mobile: '13800000002', code: 'halvo-demo', clientId: 'phone', platform: 2 })
+  const { token, imLoginResponse } = await post('oauth/sms', { mobile: '13800000002', code: 'halvo-demo', clientId: 'phone', platform: 2 })
   const begin = () => post('attachment/rest', { mark: 'a', size: bytes.length, fileName: '合同.zip', bizCode: 2 }, token)
   const headers = { 'content-type': 'application/octet-stream', authorization: `Bearer ${token}` }
   let half = await begin()
@@ -202,6 +202,8 @@ test('a large upload goes on after the office was killed', { timeout: 120_000 },
     expect(half.from).toBeGreaterThan(from)
   }
   const reply = await fetch(`${address}/api/v1/attachment/rest/${half.key}?from=${half.from}`, { method: 'PATCH', headers, body: bytes.subarray(half.from) })
-  const whole = await fetch(address + (await reply.json()).data.url).then(reply => reply.arrayBuffer())
+  const { url } = (await reply.json()).data
+  const pass = await fetch(`${address}/files/pass`, { method: 'POST', headers: { authorization: `Bearer ${imLoginResponse.token}` } })
+  const whole = await fetch(address + url, { headers: { cookie: pass.headers.get('set-cookie')!.split(';')[0] } }).then(reply => reply.arrayBuffer())
   expect(Buffer.from(whole).equals(bytes)).toBe(true)
 })

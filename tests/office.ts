@@ -32,5 +32,7 @@ export const openTestOffice = async ({ rooms, push, scenes = false }: { push?: P
       return reply.json()
     }
   }
-  return { office, app, address, account, token, as, close: () => app.close() }
+  /** What a browser sends along for files once its user's messages are open. */
+  const pass = (mobile: string) => ({ cookie: `im=${office.im.tokens.issue(account(mobile).id, 'phone', 2)}` })
+  return { office, app, address, account, token, as, pass, close: () => app.close() }
 }

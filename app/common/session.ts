@@ -43,6 +43,7 @@ export const refreshed = (reply: { token: string; roles: string[] }, organizatio
 export const switched = (reply: { token: string; roles: string[]; userId: Id }, organizationId: Id, organization?: OrganizationRecord) => {
   const kept = ['imLoginResponse', 'deviceToken'].map(key => [key, storage.get(key)] as const)
   storage.clear()
+  dropDrafts()
   for (const [key, value] of kept) storage.set(key, value)
   storage.set('userId', reply.userId)
   storage.set('isRealName', true)

@@ -98,8 +98,19 @@ export const openFiles = ({ store, settings, staff, after }: Parts) => {
 
   const files = {
     attachments,
-    /** By the business of a secret file: who else may open it, told by the cookies that came along. */
-    doors: {} as Record<string, (file: Attachment, cookies: string) => boolean>,
+    /** Whom the cookies that a browser sends along name. */
+    visitor: (_cookies: string): number | undefined => undefined,
+    /** By the business of a secret file: who else may open it. */
+    doors: {} as Record<string, (file: Attachment, userId: number) => boolean>,
+    /** Portraits are for everybody. */
+    isPortrait: ({ key }: Pick<Attachment, 'key'>) => isFileShown(store, key, staff.accounts.table),
+    /** Besides whom a signed address lets in: files of forms are for colleagues. */
+    mayOpen(file: Stored<Attachment>, cookies: string): boolean {
+      if (!file.secret && files.isPortrait(file)) return true
+      const userId = files.visitor(cookies)
+      if (!userId || !staff.isActive(userId)) return false
+      return file.secret ? !!files.doors[file.bizCode]?.(file, userId) : file.userId === userId || !isStranger(userId)
+    },
     arriving: (key: string) => join(arriving, key),
     isStranger,
 
@@ -210,7 +221,7 @@ export const openFiles = ({ store, settings, staff, after }: Parts) => {
           const { until, sign: given } = request.query
           const found = attachments.first({ key })
           const isSigned = Number(until) > Date.now() && given === sign(key, Number(until))
-          const allowed = found && (!found.secret || isSigned || files.doors[found.bizCode]?.(found, request.headers.cookie ?? ''))
+          const allowed = found && (isSigned || files.mayOpen(found, request.headers.cookie ?? ''))
           if (!allowed || !existsSync(place(key))) return reply.code(404).send('')
           const inline = found.contentType !== 'application/octet-stream'
           reply.headers({

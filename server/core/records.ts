@@ -94,8 +94,9 @@ const valuesIn = (list: unknown, inner: string[] = []): Set<unknown> => {
 const shownFiles = 0
 const filesIn = (text: string) => new Set(text.includes('/files/') ? [...text.matchAll(/\/files\/([\w-]+)\//g)].map(([, key]) => key) : [])
 
-/** Does any record show this file? What shows files in tables of its own tells with `showsFiles`. */
-export const isFileShown = (store: Store, key: string) => !!store.query('SELECT 1 FROM link WHERE list = ? AND value = ? LIMIT 1').get(shownFiles, key)
+/** Does any record show this file, or any of this table? What shows files in tables of its own tells with `showsFiles`. */
+export const isFileShown = (store: Store, key: string, table?: string) =>
+  !!store.query(`SELECT 1 FROM link l ${table ? `JOIN ${table} r ON r.id = l.id` : ''} WHERE l.list = ? AND l.value = ? LIMIT 1`).get(shownFiles, key)
 export const showsFiles = (store: Store, id: number, text: string) => {
   for (const key of filesIn(text)) store.query('INSERT OR IGNORE INTO link VALUES (?, ?, ?)').run(shownFiles, key, id)
 }

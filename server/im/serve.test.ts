@@ -45,6 +45,7 @@ test('pictures by name and of groups hold no foreign code and load nothing', asy
   const { files } = office.office
   const about = { fileName: '图.png', bizCode: 'avatar', bizId: '', organizationId: null, userId: 1 }
   const portrait = files.address(await files.receive(Readable.from([Buffer.from('picture')]), about))
+  office.office.staff.accounts.change(office.account('13800000002').id, { avatar: portrait })
   const members = [{ avatarUrl: portrait }, { avatarUrl: 'http://elsewhere/a.png' }, { avatarUrl: '/static/../../package.json' }, { name: '林晓雯' }]
   const drawn = await ask(`avatar/group?request=${encodeURIComponent(JSON.stringify({ members }))}`)
   expect(drawn.match(/href="[^"]*"/g)).toEqual([`href="data:image/png;base64,${Buffer.from('picture').toString('base64')}"`])

@@ -54,10 +54,8 @@ export const serveMessages = ({ app, uploads, office }: Rooms) => {
     reply.header('set-cookie', `im=${token}; Path=/files; Max-Age=${lasts}; HttpOnly; SameSite=Strict${office.settings.tls ? '; Secure' : ''}`)
     return { code: 0, msg: '', data: null }
   })
-  office.files.doors.im = (file, cookies) => {
-    const token = office.im.tokens.find(/(?:^|; )im=([\w-]+)/.exec(cookies)?.[1] ?? '')
-    return !!token && office.staff.isActive(token.userId) && office.im.media.mayOpen(token.userId, file)
-  }
+  office.files.visitor = cookies => office.im.tokens.find(/(?:^|; )im=([\w-]+)/.exec(cookies)?.[1] ?? '')?.userId
+  office.files.doors.im = (file, userId) => office.im.media.mayOpen(userId, file)
 
   app.get<{ Querystring: { name?: string | string[] } }>('/people/avatar', (request, reply) =>
     reply.headers(drawing).send(namePicture(String(request.query.name ?? ''))),
@@ -69,7 +67,7 @@ export const serveMessages = ({ app, uploads, office }: Rooms) => {
     const own = key ? office.files.attachments.first({ key }) : undefined
     const [, drawn] = /^\/static\/((?:\w+\/)*\w+)\.(?:svg|png|jpg)$/.exec(portrait) ?? []
     try {
-      if (own && !own.secret && own.size < largestTile && own.contentType.startsWith('image/'))
+      if (own && !own.secret && office.files.isPortrait(own) && own.size < largestTile && own.contentType.startsWith('image/'))
         return `data:${own.contentType};base64,${readFileSync(office.files.path(own)).toString('base64')}`
       if (drawn) return `data:image/svg+xml;base64,${readFileSync(join(resolve(office.settings.app ?? 'dist/app'), 'static', `${drawn}.svg`)).toString('base64')}`
     } catch {

@@ -115,3 +115,26 @@ test('two quick taps open one page', async () => {
   await page.getByText('隐私政策').waitFor()
   expect(await page.locator('.page:not(.tab)').count()).toBe(1)
 })
+
+test('what was typed waits for the next time its form is opened, until it is emptied', async () => {
+  const page = await as('13900000018')
+  await page.goto('/subpkgApprove/pages/report/report')
+  const done = top(page).getByRole('textbox', { name: '今日完成工作' })
+  const open = async () => {
+    await top(page).getByRole('button', { name: /^日报/ }).click()
+    await done.waitFor()
+  }
+  const leave = async () => {
+    await page.goBack()
+    await top(page).getByRole('button', { name: /^周报/ }).waitFor()
+  }
+  await open()
+  await done.fill('装台，调灯')
+  await leave()
+  await open()
+  expect(await done.inputValue()).toBe('装台，调灯')
+  await done.fill('')
+  await leave()
+  await open()
+  expect(await done.inputValue()).toBe('')
+})

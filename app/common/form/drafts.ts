@@ -2,28 +2,47 @@ import { onScopeDispose } from 'vue'
 import type { Page } from '~/app/frame/pages'
 
 /**
- * What somebody has typed survives a reload: phones end the browser while its camera is open. Leaving the page drops
- * it. It lies in the tab's own storage, under the page's id.
+ * What somebody has typed survives a reload, for phones end the browser while its camera is open: all of it lies in the
+ * tab's own storage, under the page's id. When the page is closed, what was changed in it waits on the phone for the next
+ * page that does the same, until it is sent or emptied.
  */
 const prefix = 'draft.'
+const most = 30
 
-export const drafts = (page: Page) => {
+/** Files on their way end with the page; sent ones are shown from the office from then on. */
+const lasting = (_: string, value: unknown) =>
+  Array.isArray(value)
+    ? value.flatMap(entry => {
+        if (!entry?.localUrl) return [entry]
+        const { localUrl: _, ...file } = entry
+        return (file.id ?? file.attachmentId) === undefined ? [] : [file]
+      })
+    : value
+
+const read = (storage: Storage, key: string) => (JSON.parse(storage.getItem(key) ?? 'null') as Record<string, unknown> | null) ?? undefined
+const put = (storage: Storage, key: string, values: object, replace?: typeof lasting) => {
+  try {
+    storage.setItem(key, JSON.stringify(values, replace))
+  } catch {
+    // Full: the form goes on without.
+  }
+}
+const inStorage = (storage: Storage) => Object.keys(storage).filter(key => key.startsWith(prefix))
+
+/** `left` says what is worth keeping of the page when it is closed. */
+export const drafts = (page: Page, left: () => object | undefined) => {
   const key = prefix + page.id
+  const place = `${prefix}${page.route.path} ${JSON.stringify(page.query)}`
   let timer: ReturnType<typeof setTimeout> | undefined
   let latest: object | undefined
   let isOver = false
 
   const write = () => {
     clearTimeout(timer)
-    if (!latest || isOver) return
-    try {
-      sessionStorage.setItem(key, JSON.stringify(latest))
-    } catch {
-      // Full: the form goes on without.
-    }
+    if (latest && !isOver) put(sessionStorage, key, latest)
     latest = undefined
   }
-  const drop = () => {
+  const end = () => {
     isOver = true
     clearTimeout(timer)
     sessionStorage.removeItem(key)
@@ -33,21 +52,33 @@ export const drafts = (page: Page) => {
   onScopeDispose(() => {
     document.removeEventListener('visibilitychange', hide)
     // The page is closed; a reload disposes of nothing.
-    drop()
+    if (isOver) return
+    end()
+    const values = left()
+    localStorage.removeItem(place)
+    if (!values) return
+    for (const old of inStorage(localStorage).slice(most - 1)) localStorage.removeItem(old)
+    put(localStorage, place, values, lasting)
   })
 
   return {
-    read: (): Record<string, unknown> | undefined => JSON.parse(sessionStorage.getItem(key) ?? 'null') ?? undefined,
+    /** All that stood in this page before a reload. */
+    here: read(sessionStorage, key),
+    /** What was changed in one like it that was closed. */
+    before: read(localStorage, place),
     write(values: object) {
       latest = values
       clearTimeout(timer)
       timer = setTimeout(write, 300)
     },
-    drop,
+    drop() {
+      end()
+      localStorage.removeItem(place)
+    },
   }
 }
 
 /** Somebody else may use this phone next. */
 export const dropDrafts = () => {
-  for (const key of Object.keys(sessionStorage)) if (key.startsWith(prefix)) sessionStorage.removeItem(key)
+  for (const storage of [sessionStorage, localStorage]) for (const key of inStorage(storage)) storage.removeItem(key)
 }

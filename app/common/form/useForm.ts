@@ -20,8 +20,8 @@ interface Options {
   record?: object
   /** Sends the organization and the project with it. */
   here?: boolean
-  /** false: what is typed here never lies on the phone. */
-  draft?: boolean
+  /** false: what is typed here never lies on the phone; 'reload': no longer than the page is open. */
+  draft?: boolean | 'reload'
   checks?: Check[]
 }
 
@@ -61,10 +61,14 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
   const { press, leave } = useSubmit()
   const fields = computed(() => toValue(described))
   const base = shallowRef<Values>({ ...record })
-  const draftOf = draft ? drafts(page) : undefined
-  const kept = draftOf?.read()
-  const values = reactive<Values>({ ...startOf(fields.value, base.value), ...kept })
   let before = startOf(fields.value, base.value)
+  let isTouched = false
+  const changes = (): Values => Object.fromEntries(Object.entries(values).filter(([key, value]) => !isSame(value, before[key])))
+  const draftOf = draft ? drafts(page, (): Values | undefined => (draft === true && isTouched && form.isChanged() ? changes() : undefined)) : undefined
+  const kept = draftOf?.here
+  const typed = draft === true && !kept ? draftOf?.before : undefined
+  const values: Values = reactive<Values>({ ...startOf(fields.value, base.value), ...typed, ...kept })
+  if (typed) isTouched = true
   const refused = ref<Refused>()
   const sending = shallowReactive(new Set<Sending>())
 
@@ -85,6 +89,7 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
     isRestored: !!kept,
 
     set({ key, clears = [] }: Pick<Field, 'key' | 'clears'>, value: unknown) {
+      isTouched = true
       values[key] = value
       for (const other of clears) values[other] = Array.isArray(values[other]) ? [] : ''
       if (refused.value && [key, ...clears].some(name => refused.value!.key.split('.')[0] === name || refused.value!.with === name)) refused.value = undefined
@@ -94,10 +99,10 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
     load(loaded: object) {
       base.value = { ...loaded }
       before = startOf(fields.value, base.value)
-      if (!form.isRestored) Object.assign(values, before)
+      if (!form.isRestored) Object.assign(values, before, typed)
     },
 
-    isChanged: () => !isSame(before, { ...values }),
+    isChanged: (): boolean => !isSame(before, { ...values }),
     body: () => ({ ...toWire(fields.value, values, base.value), ...(here ? { organizationId: storage.get('OrganizingId'), projectId: util.projectId } : {}) }),
 
     /** Says what is wrong, at the field too. */

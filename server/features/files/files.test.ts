@@ -78,7 +78,7 @@ test('names may be long and broken, and their files still open', async () => {
   const { data } = await send(colleague, formOf(3, `${face.repeat(300)}.png`))
   const broken = files.attachments.change((await send(colleague, formOf(3))).data.id, { fileName: `${face[1]}.png` })
   for (const url of [data.url, files.address(broken)]) {
-    const { status, headers } = await fetch(office.address + url)
+    const { status, headers } = await fetch(office.address + url, { headers: office.pass(colleague) })
     expect([status, headers.get('content-type')]).toEqual([200, 'image/png'])
   }
 })
@@ -92,6 +92,16 @@ test('a portrait is an own, open picture, stored by its short address', async ()
   const secret = office.office.files.address(office.office.files.attachments.get(card.data.id)!)
   const letter = (await send(colleague, formOf(3, '简历.pdf'))).data.url
   for (const wrong of [secret, letter, `${url}${'x'.repeat(1e6)}`]) expect(await set(wrong)).not.toBe(0)
+})
+
+test('files of forms are for colleagues, portraits for everybody', async () => {
+  const opens = async (url: string, mobile?: string) => (await fetch(office.address + url, { headers: mobile ? office.pass(mobile) : {} })).ok
+  const contract = (await send(colleague, formOf(3, '合同.pdf'))).data.url
+  const card = (await send(stranger, formOf(3))).data.url
+  expect([await opens(contract), await opens(contract, manager), await opens(contract, stranger)]).toEqual([false, true, false])
+  expect([await opens(card, stranger), await opens(office.account(colleague).avatar)]).toEqual([true, true])
+  const tile = (url: string) => fetch(`${office.address}/people/avatar/group?request=${encodeURIComponent(JSON.stringify({ members: [{ avatarUrl: url }] }))}`).then(reply => reply.text())
+  expect([(await tile(card)).includes('base64'), (await tile(office.account(colleague).avatar)).includes('base64')]).toEqual([false, true])
 })
 
 test('people without a company store 50 MB, however many files come at once; a flood of fields stops nobody', async () => {
