@@ -52,6 +52,9 @@ export interface Step {
   proof?: number
 }
 
+/** A step that any manager may take. */
+const nobodyYet = 0
+
 /** What a chain keeps in its record; lists ask for `turn`, `acted` and `copied`. */
 export interface Decided {
   userId: number
@@ -97,6 +100,8 @@ interface Subject<T> {
   lacks?(record: Stored<T & Decided>, step: Step): string | undefined
   /** The office's own matter, such as a project's: it goes on waiting when who filed it has left. */
   outlives?: boolean
+  /** All have agreed, but none who may grant it: the managers are asked last. */
+  awaits?(record: T & Decided): boolean
   /** Nobody grants it to themselves alone, as long as somebody else may decide. */
   byOthers?: boolean
 }
@@ -153,7 +158,7 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
     },
 
     /** Records that a chain of people decides. */
-    chain<T extends object>(name: string, indexed: string[], { says, check, passed: effect, rejected: refused, lacks, outlives, byOthers }: Subject<T>) {
+    chain<T extends object>(name: string, indexed: string[], { says, check, passed: effect, rejected: refused, lacks, outlives, awaits, byOthers }: Subject<T>) {
       type Record_ = Stored<T & Decided>
       const records = kind<T & Decided>(store, name, [...indexed, 'userId', 'turn[]', 'acted[]', 'copied[]', 'steps[].userId'])
       const change = (record: Record_, fields: Partial<Decided>) => records.change(record.id, fields as Partial<T & Decided>)
@@ -278,6 +283,11 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
               notices.touch(record.id, record.userId)
               return advance(change(record, { steps, acted, turn: turnOf(steps, record) }))
             }
+            if (answer === passed && awaits?.({ ...record, steps })) {
+              const managers: Step = { id: nextId(store), userId: nobodyYet, organizationId: record.organizationId, result: 0 }
+              notices.touch(record.id, record.userId)
+              return advance(change(record, { steps: [...steps.filter(({ isCopy }) => !isCopy), managers, ...steps.filter(({ isCopy }) => isCopy)], acted, turn: [] }))
+            }
             const copies = answer === passed ? steps.filter(({ isCopy }) => isCopy).map(it => it.userId) : []
             const told = steps.map(it => (it.isCopy && answer === passed ? { ...it, result: passed as Answer, time: getDate() } : it))
             const decided = change(record, { steps: told, acted, turn: [], copied: copies, status: answer })
@@ -347,7 +357,7 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
           isSequence: record.isSequence,
           auditProcessDetails: record.steps.map(step => {
             const account = staff.accounts.get(step.userId)
-            const [name, avatar] = [account?.name ?? '', account?.avatar ?? '']
+            const [name, avatar] = [account?.name ?? (step.userId === nobodyYet ? '管理员' : ''), account?.avatar ?? '']
             return {
               id: step.id,
               userId: step.userId,

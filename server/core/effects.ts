@@ -24,12 +24,12 @@ export type Sent = Application & Pick<Decided, 'userId' | 'organizationId'>
 interface Effect {
   /** What the office knows itself, whatever the phone has written. */
   fill?(application: Sent): Partial<Application>
-  /** Who has to agree after those whom the applicant has chosen. */
-  further?(application: Sent, approvers: number[]): number[]
   /** From this moment on nobody can agree to it any more: what still waits then is taken back. */
   until?(application: Filed): string
   /** Refuses what can't be done; asked when it is filed, and again before it takes effect. */
   check?(application: Filed): void
+  /** Those who agreed may not grant it: a manager has to agree, too. */
+  awaits?(application: Filed): boolean
   /** In the transaction of the last approval: a refusal undoes that, and the approver reads why. */
   apply?(application: Stored<Filed>, by: number): void
   /** How the applicant takes back what has been agreed, as long as it hasn't happened. */
@@ -45,11 +45,11 @@ export const openEffects = () => {
       effects.set(type, [...of(type), effect])
     },
     fill: (application: Sent): Sent => of(application.applicationType).reduce((filled, { fill }) => ({ ...filled, ...fill?.(filled) }), application),
-    further: (application: Sent, approvers: number[]) => of(application.applicationType).flatMap(({ further }) => further?.(application, approvers) ?? []),
     /** Those that end by themselves if nobody decides in time. */
     timed: () => [...effects].filter(([, all]) => all.some(({ until }) => until)).map(([type]) => type),
     isOver: (application: Filed) => of(application.applicationType).some(({ until }) => until && until(application) <= getDate()),
     check: (application: Filed) => of(application.applicationType).forEach(({ check }) => check?.(application)),
+    awaits: (application: Filed) => of(application.applicationType).some(({ awaits }) => awaits?.(application)),
     apply: (application: Stored<Filed>, by: number) => of(application.applicationType).forEach(({ apply }) => apply?.(application, by)),
     recall: (application: Stored<Filed>) => of(application.applicationType).flatMap(({ recall }) => recall?.(application) ?? [])[0],
   }

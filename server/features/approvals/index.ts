@@ -49,6 +49,7 @@ export const openApplications = ({ staff, decisions, effects, notices }: Office)
     byOthers: true,
     says,
     check: effects.check,
+    awaits: effects.awaits,
     passed: effects.apply,
     lacks: (record, step) => (record.applicationType === document && !step.proof ? '请先进行签名确认！' : undefined),
   })
@@ -200,8 +201,7 @@ export default ({ uploads, office, serve }: Rooms) => {
         userId: user.id,
         organizationId: organizationId ? belongs(organizationId) : here(),
       })
-      const further = effects.further(application, auditUser.map(({ id }) => id))
-      chain.file(application, { approvers: [...auditUser, ...further.map(id => ({ id, organizationId: application.organizationId }))], copies: copyUser, together: applicationType === document })
+      chain.file(application, { approvers: auditUser, copies: copyUser, together: applicationType === document })
       return done('提交成功')
     },
 

@@ -6,7 +6,6 @@ import { passed, pending, type Step } from '../../core/decisions'
 import { chosenIn, type Filed, paramOf } from '../../core/effects'
 import { kind, type Stored } from '../../core/records'
 import { refuse } from '../../core/refusal'
-import { managers } from '../../core/staff'
 import type { Requests } from './requests'
 
 /** An approved entry, regularisation, transfer or departure, until its day. */
@@ -144,6 +143,12 @@ export const bindChanges = ({ office }: Pick<Rooms, 'office'>, { joins, letIn, r
         const place = known && application.organizationId && membership(known.id, application.organizationId)
         if (place && (place.departmentId || place.status)) refuse(`${known.name}已在职`)
       },
+      // For an entry they are asked whether to let the newcomer in.
+      awaits({ userId, organizationId, steps }) {
+        if (type === entry || !organizationId) return false
+        const isGranted = steps.some(step => !step.isCopy && step.result === passed && step.userId !== userId && letsIn(organizationId)(step.userId))
+        return !isGranted && staff.deciders(organizationId).userIds.some(id => id !== userId)
+      },
       apply(record) {
         if (!record.organizationId) return
         const day = formatDate(readMoment(Number(paramOf(record, days[type])) || Date.now()))
@@ -156,11 +161,6 @@ export const bindChanges = ({ office }: Pick<Rooms, 'office'>, { joins, letIn, r
           if (place) memberships.change(place.id, { lastDay: day })
         }
         if (type === departure ? day < getFormattedDate() : day <= getFormattedDate()) carryOut(change)
-      },
-      further({ userId, organizationId }, approvers) {
-        // Without them, an entry asks the managers once it has passed.
-        if (type === entry || !organizationId || approvers.some(id => id !== userId && letsIn(organizationId)(id))) return []
-        return staff.holders(organizationId, 'ROLE_HUMAN_MANAGER', ...managers).filter(id => id !== userId).slice(0, 1)
       },
       recall(record) {
         const waiting = type === departure && changes.find({ status: pending, userId: record.userId }).find(({ applicationId }) => applicationId === record.id)

@@ -139,15 +139,14 @@ test('of two people or departments of one name the chosen one counts; without a 
   expect(forged.msg).toBe('所选人员或部门已变更，请重新选择')
 })
 
-test('a friend’s yes alone moves nobody: a manager or HR agrees, too', async () => {
-  const { staff } = office.office
-  const own = () => staff.membership(idOf(tech), staff.organizationsOf(idOf(tech))[0].id)!.position
-  const id = await pass(tech, 43, { newDepartment: [{ id: -1, name: '无' }], transferDate: day(-1), position: '副总经理' }, brand)
-  expect(own()).not.toBe('副总经理')
-  const waiting = async (who: string) => (await office.as(who)('GET', 'application/audit/list/me?result=0,3')).data.records.some((it: { id: number }) => it.id === id)
-  const [hr] = staff.holders(staff.organizationsOf(idOf(tech))[0].id, 'ROLE_HUMAN_MANAGER')
-  const { mobile } = staff.accounts.get(hr)!
-  expect([await waiting(brand), await waiting(mobile)]).toEqual([false, true])
-  await office.as(mobile)('PUT', 'audit/pass', { applicationId: id })
-  expect(own()).toBe('副总经理')
+test('what colleagues agree to among themselves takes effect once a manager agrees, too', async () => {
+  const worker = '13900000013'
+  const place = () => office.office.staff.membership(idOf(worker), office.office.staff.organizationsOf(idOf(worker))[0].id)!
+  const before = place().position
+  const id = await pass(worker, 43, { newDepartment: [{ name: '品牌组' }], newDirectSuperior: [], transferDate: day(-1), position: '副总' }, '13900000014')
+  expect([answer.code, place().position]).toEqual([0, before])
+  const trail = (await office.as(worker)('GET', `audit/detail?applicationId=${id}`)).data
+  expect([trail.status, trail.auditProcess.auditProcessDetails.map((step: { auditName: string }) => step.auditName)]).toEqual([0, ['彭思远', '管理员']])
+  expect((await office.as(boss)('PUT', 'audit/pass', { applicationId: id })).code).toBe(0)
+  expect(place().position).toBe('副总')
 })
