@@ -216,10 +216,15 @@ test('the last night of a month may be clocked out of in the next, and all sides
 })
 
 test('whoever has left is paid by a sheet, but is nobody\'s team', async () => {
-  const { id } = people[3]
+  const { id, mobile } = people[3]
   const { staff } = office.office
   const before = await readBy({ id })
+  at('2026-11-02T07:50:00')
+  expect((await office.as(mobile)('POST', 'clock/in', inside)).msg).toBe('打卡成功')
+  at('2026-11-02T10:00:00')
   staff.memberships.remove(staff.membership(id, organizationId)!.id)
+  await midnight('2026-11-03')
+  expect(await sheetOf(id, span('2026-11-02', '2026-11-03')), 'nobody clocks out after they have left').toEqual([])
   const range = span('2026-09-28', '2026-10-16')
   expect((await get(`statistics/commuting/detail?${range}`)).map(({ clockUserId }: { clockUserId: number }) => clockUserId)).not.toContain(id)
   expect((await sheetOf(id, range)).join(' ')).toBe(before.sheet)

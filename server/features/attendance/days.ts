@@ -54,16 +54,16 @@ export const openDays = ({ store, calendar, clock }: Pick<Office, 'store' | 'cal
     return rule.calculationType === 2 || isApproved() ? dutyOf(date, commute, { ...around, isExtra: true }) : undefined
   }
 
-  /** Their rule gives the day off after all. Without it, or under another one, the day goes on as it began. */
-  const isCalledOff = ({ duty }: KeptDay, own: Own, current: Duty | undefined) =>
-    own.commute?.id === Number(duty.ruleId) && (!current?.spans.length || (isExtra(current) && !isExtra(duty)))
+  /** They have left, or their rule gives the day off after all. Without it, or under another one, the day goes on as it began. */
+  const isCalledOff = ({ duty }: KeptDay, userId: number, organizationId: number, own: Own, current: Duty | undefined) =>
+    !rules.employed(userId, organizationId) || (own.commute?.id === Number(duty.ruleId) && (!current?.spans.length || (isExtra(current) && !isExtra(duty))))
 
   /** The day's state: as it was kept, else as the rule says now. */
   const stateOf = (userId: number, organizationId: number, date: string, now: number, own: Own, isDue = false): { kept?: KeptDay; duty?: Duty; terms?: RuleTerms } => {
     const kept = book.day(userId, organizationId, date)
     if (kept?.isClosed) return { kept, ...kept }
     const current = asked(own, userId, date, now)
-    if (kept) return { kept, ...kept, duty: { ...kept.duty, isOff: isCalledOff(kept, own, current) || undefined } }
+    if (kept) return { kept, ...kept, duty: { ...kept.duty, isOff: isCalledOff(kept, userId, organizationId, own, current) || undefined } }
     // A day that went by without being kept asked nothing.
     const isPast = !isDue && closesAt(current ?? { date, spans: [] }) <= Math.min(now, clock.doneUntil(task))
     return isPast ? {} : { duty: current, terms: own.commute }
