@@ -136,8 +136,10 @@ export type RuleTerms = Omit<ClockRule, 'ruleMembers' | 'ruleWhiteList' | 'clock
 
 /** As it holds for who asks. */
 export interface OwnRule extends ClockRule {
-  /** What yesterday and today ask. */
+  /** What yesterday and today ask, and tomorrow where its work is clocked this evening. */
   days?: Duty[]
+  /** Their own choice for today, as long as they haven't clocked. */
+  chosenShiftId?: Id
 }
 
 export interface CalendarDay {

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { listOfParams, ruleTemplate } from '~/model/rules/clockRules'
+import { getFormattedDate } from '~/model/rules/days'
 import { openTestOffice } from '~/tests/office'
 
 const boss = '13800000001'
@@ -274,4 +275,27 @@ test('work that begins at midnight is clocked the evening before', async () => {
   expect((await call('POST', 'clock/in', inside)).data).toMatchObject({ clockDirection: 0, clockDate: '2027-04-06', result: 1 })
   const { data } = await call('GET', 'attendance/area/me?startDate=2027-04-05&endDate=2027-04-06')
   expect(data.records).toMatchObject([{ attendanceDate: '2027-04-06', attendanceDetails: [{ clockInTime: '2027-04-05 23:50:00', clockInResult: 1, clockOutResult: 1 }] }])
+})
+
+test('a shift chosen by oneself may be changed until the first punch, a planned one not', async () => {
+  at('2027-04-12T09:30:00')
+  const worker = '13900000015'
+  const times = (clockInTime: string, clockOutTime: string) => [{ clockInTime, clockOutTime, clockInLimitStart: '06:00', clockInLimitEnd: '15:00', clockOutLimitStart: '15:01', clockOutLimitEnd: '23:59' }]
+  const clockShifts = [{ name: '早班', isWorkday: 1, clockShiftTimeIntervals: times('08:00', '16:00') }, { name: '中班', isWorkday: 1, clockShiftTimeIntervals: times('14:00', '22:00') }]
+  const { data: { id: ruleId } } = await as(boss)('POST', 'clock/rule/', ruleOf(worker, '自选', { clockType: 3, selfChooseShift: 1, clockShifts }))
+  const [early, late] = (await as(boss)('GET', `rule/clock/shift/list?ruleId=${ruleId}`)).data.records
+  const call = as(worker)
+  const choose = async ({ id: shiftId }: { id: number }) => (await call('POST', 'rule/clock/shift/schedule/choose/me', { ruleId, shiftDate: getFormattedDate(), shiftId })).msg
+  const chosen = async () => (await call('GET', 'clock/rule/match/me?')).data[0].chosenShiftId
+  expect(await choose(early)).toBe('选择成功')
+  expect(await chosen()).toBe(early.id)
+  expect(await choose(late)).toBe('选择成功')
+  expect((await call('POST', 'clock/in', inside)).data).toMatchObject({ clockDirection: 1, result: 1 })
+  expect(await chosen()).toBeUndefined()
+  expect(await choose(early)).toBe('今日已打卡，不能更换班次')
+
+  const schedule = { userId: office.account(worker).id, clockShiftSchedules: [{ shiftDate: '2027-04-13', shiftId: early.id }] }
+  await as(boss)('POST', 'rule/clock/shift/schedule', { ruleId, startDate: '2027-04-13 00:00:00', endDate: '2027-04-30 23:59:59', userClockShiftSchedules: [schedule] })
+  at('2027-04-13T07:00:00')
+  expect(await choose(late)).toBe('今日已排班')
 })

@@ -156,6 +156,8 @@ export const openDayBook = (store: Store) => {
          VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
       ).run(organizationId, date, userId, duty.ruleId, day ? day.isNormal : nothingAsked, ...times, ...minutes, idOf('duty', JSON.stringify(duty)), terms ? idOf('terms', textOf(terms)) : null, next)
     },
+    /** Nobody has clocked yet, and something else is asked of the day. */
+    forget: (userId: number, organizationId: number, date: string) => void query('DELETE FROM day WHERE userId = ? AND date = ? AND organizationId = ? AND next IS NOT NULL').run(userId, date, organizationId),
     /** What a rule that is gone said last. */
     lastTerms(ruleId: unknown) {
       const found = query<{ id: number }>(`SELECT id FROM terms WHERE text ->> 'id' = ? ORDER BY id DESC LIMIT 1`).get(Number(ruleId))

@@ -134,6 +134,8 @@ export default (rooms: Rooms) => {
     return { records: records.map(punchRecord), total }
   }
 
+  const hasClocked = (userId: number, organizationId: number, date: string) => days.punchesOf(userId, organizationId, date).some(({ clockType }) => clockType !== 2)
+
   const clockOutside = ({ body, user, here }: Asked<{ lat?: number; lon?: number; address: string }>) => {
     const organizationId = here()
     const now = Date.now()
@@ -167,7 +169,8 @@ export default (rooms: Rooms) => {
           }]
         : []
       const rule = { clockShiftCycles: [], ...commute, ruleMembers: [], ruleWhiteList: [], leftOut: undefined, arrived: undefined, clockShifts: [...front, ...commute.clockShifts], days: held }
-      return own && !query.clockType ? [rule, own] : [rule]
+      const chosenShiftId = current && !hasClocked(user.id, organizationId, today) ? rules.chosenShift(current.id, user.id, today) : undefined
+      return own && !query.clockType ? [{ ...rule, chosenShiftId }, own] : [{ ...rule, chosenShiftId }]
     },
     getEgress({ user, here }) {
       const { outside } = rules.forPerson(user.id, here())
@@ -278,9 +281,12 @@ export default (rooms: Rooms) => {
       const today = getFormattedDate()
       if (commute?.clockType !== 3 || commute.id !== body.ruleId || !commute.selfChooseShift) return refuse('暂不支持自选班次')
       if (body.shiftDate && body.shiftDate !== today) refuse('只能选择今日的班次')
-      if (rules.scheduled(commute.id, user.id, today) !== undefined) refuse('今日已排班')
+      const isPlanned = rules.scheduled(commute.id, user.id, today) !== undefined && rules.chosenShift(commute.id, user.id, today) === undefined
+      if (isPlanned) refuse('今日已排班')
+      if (hasClocked(user.id, here(), today)) refuse('今日已打卡，不能更换班次')
       if (!commute.clockShifts.some(({ id }) => Number(id) === body.shiftId)) refuse('班次不存在')
-      rules.setShift(commute.id, user.id, today, body.shiftId)
+      rules.setShift(commute.id, user.id, today, body.shiftId, true)
+      days.forget(user.id, here(), today)
       return done('选择成功')
     },
   })

@@ -48,7 +48,7 @@ const summaryOf = (intervals: ClockInterval[]) => intervals.map(it => `${it.cloc
 /** The rules by which people clock in, with all their parts, and who works which shift when. */
 export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => {
   const rules = kind<KeptRule>(store, 'clockRule', ['organizationId', 'clockShifts[].id', 'clockShiftCycles[].id'])
-  store.steps([{ name: 'scheduled shifts', run: 'CREATE TABLE shift_day (ruleId INTEGER, userId INTEGER, date TEXT, shiftId INTEGER, PRIMARY KEY (ruleId, userId, date)) WITHOUT ROWID' }])
+  store.steps([{ name: 'scheduled shifts', run: 'CREATE TABLE shift_day (ruleId INTEGER, userId INTEGER, date TEXT, shiftId INTEGER, PRIMARY KEY (ruleId, userId, date)) WITHOUT ROWID' }, { name: 'shifts that people chose', run: 'ALTER TABLE shift_day ADD COLUMN isOwn INTEGER' }])
   const { query } = store
   const members = openMembers(staff)
   const { departmentsOf } = members
@@ -233,7 +233,11 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
       query<{ userId: number; date: string; shiftId: number }>(
         userId ? 'SELECT userId, date, shiftId FROM shift_day WHERE ruleId = ? AND date >= ? AND date <= ? AND userId = ?' : 'SELECT userId, date, shiftId FROM shift_day WHERE ruleId = ? AND date >= ? AND date <= ?',
       ).all(...[ruleId, from, to, ...(userId ? [userId] : [])]),
-    setShift: (ruleId: number, userId: number, date: string, shiftId: number) => void query('INSERT OR REPLACE INTO shift_day VALUES (?, ?, ?, ?)').run(ruleId, userId, date, shiftId),
+    setShift: (ruleId: number, userId: number, date: string, shiftId: number, isOwn = false) =>
+      void query('INSERT OR REPLACE INTO shift_day (ruleId, userId, date, shiftId, isOwn) VALUES (?, ?, ?, ?, ?)').run(ruleId, userId, date, shiftId, Number(isOwn)),
+    /** Chosen by themselves, where nobody had planned one. */
+    chosenShift: (ruleId: number, userId: number, date: string) =>
+      query<{ shiftId: number }>('SELECT shiftId FROM shift_day WHERE ruleId = ? AND userId = ? AND date = ? AND isOwn = 1').get(ruleId, userId, date)?.shiftId,
     clearShifts: (ruleId: number, userId: number, from: string, to: string) => void query('DELETE FROM shift_day WHERE ruleId = ? AND userId = ? AND date >= ? AND date <= ?').run(ruleId, userId, from, to),
 
     // ——— Whom a rule concerns
