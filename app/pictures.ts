@@ -167,6 +167,7 @@ export const glyphs = /* @__PURE__ */ paths<Drawing>({
     jigouMy: ['buildings', gold],
     jigousq: ['user-plus', gold],
     shiming: ['identification-card', gold],
+    gongziMy: ['money-wavy', gold],
     renlian: ['scan-smiley', gold],
     settingyMy: ['gear-six', gold],
     banben: ['arrow-circle-up', gold],

@@ -123,7 +123,9 @@ export const openFiles = ({ store, settings, staff, after }: Parts) => {
 
     /** The bytes at the pace that one account may have. */
     async *paced(userId: number, stream: AsyncIterable<Buffer>) {
-      const room = isStranger(userId) ? strangersRoom - (attachments.sums(['userId'], ['size'], { userId })[0]?.size ?? 0) : Infinity
+      // What a leaver has uploaded at work doesn't count: ids of all records come one after the other.
+      const id = { from: staff.left.first({ userId }, '-id')?.id }
+      const room = isStranger(userId) ? strangersRoom - (attachments.sums(['userId'], ['size'], { userId, id })[0]?.size ?? 0) : Infinity
       let mine = 0
       try {
         for await (const chunk of stream) {

@@ -51,6 +51,15 @@ const payFor = async (mobile: string, title: string) => {
   await office.as(boss)('POST', 'person/wages', { userId, basicSalary: '1', payableSalary: '1', leftAmount: '1' })
   return office.as(boss)('POST', 'person/wages/release', { title, personWagesDtos: [{ userId }] })
 }
+const sign = async (mobile: string) => {
+  const { token } = (await login(mobile)).data
+  const headers = { authorization: `Bearer ${token}` }
+  const [slip] = (await (await fetch(`${office.address}/api/v1/person/wages/own/list`, { headers })).json()).data
+  const form = new FormData()
+  form.set('personWagesId ', String(slip.id))
+  form.set('file', new Blob([Buffer.from('89504e470d0a1a0a', 'hex')], { type: 'image/png' }), 'sign.png')
+  return (await fetch(`${office.address}/api/v1/person/wages/sign`, { method: 'POST', headers, body: form })).json()
+}
 
 test('who leaves, stays elsewhere, comes back or is locked: what each side reads', async () => {
   const here = { login: 0, works: true, pay: 'here', book: true }
@@ -62,11 +71,13 @@ test('who leaves, stays elsewhere, comes back or is locked: what each side reads
   expect(await reads(brand)).toMatchObject({ ...here, slips: 1, waits: 1 })
 
   const session = office.as(brand)
+  office.office.files.attachments.add({ key: 'film', fileName: 'film.mp4', contentType: '', size: 60_000_000, bizCode: '', bizId: '', organizationId: null, userId: idOf(brand) })
   await leave(brand)
   expect((await session('GET', 'user/person')).msg).toBe('您已离职请重新登录')
   expect(await reads(brand)).toMatchObject({ ...gone, slips: 1, waits: 0 })
   expect((await payFor(brand, '12月工资条')).msg, 'the last month is still paid').toBe('发送成功！')
   expect(await reads(brand)).toMatchObject({ ...gone, slips: 2 })
+  expect((await sign(brand)).msg, 'whatever they have uploaded at work').toBe('确认成功！')
 
   await leave(both)
   expect(await reads(both)).toMatchObject({ ...gone, works: true, slips: 1 })

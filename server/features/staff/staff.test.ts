@@ -61,6 +61,32 @@ test('a released payslip stays as it is; only its owner signs it, once', async (
   expect((await hr('POST', 'person/wages/release', send)).code, 'another year has a December too').toBe(0)
 })
 
+test('HR sees whose figures are the last ones, and takes back what nobody has signed', async () => {
+  const [hr, employee, userId] = [office.as(boss), office.as(brand), idOf(brand)]
+  const row = async () => (await hr('GET', `person/wages/manager/user?userId=${userId}`)).data[0]
+  const release = (title: string) => hr('POST', 'person/wages/release', { title, personWagesDtos: [{ userId }] })
+  const pay = { userId, basicSalary: '1', payableSalary: '1', leftAmount: '1' }
+  await hr('POST', 'person/wages', pay)
+  expect((await row()).isSame).toBeUndefined()
+  await release('1月')
+  await release('2月')
+  const { last, isSame } = await row()
+  expect([last.title, last.ifSigned, isSame]).toEqual(['2月', 0, true])
+
+  expect((await employee('DELETE', `person/wages/release/${last.id}`)).code).toBe(403)
+  expect((await hr('DELETE', `person/wages/release/${last.id}`)).msg).toBe('撤回成功！')
+  expect((await row()).last.title).toBe('1月')
+  expect((await row()).isSame, 'its figures are still to go out').toBeUndefined()
+  const told = (await employee('GET', 'message/notice/list?typeCode=STAFFASSISTANT')).data.records.map(({ name }: { name: string }) => name)
+  expect([told.includes('1月'), told.includes('2月')]).toEqual([true, false])
+
+  const slips = kind<{ signature: number }>(office.office.store, 'payslip')
+  slips.change((await row()).last.id, { signature: 1 })
+  expect((await hr('DELETE', `person/wages/release/${(await row()).last.id}`)).code).not.toBe(0)
+  // Others begin anew.
+  kind(office.office.store, 'wages draft').remove((await row()).personWages.id)
+})
+
 test('two who fill in the same pay or leave keep each other’s figures', async () => {
   const [one, other] = [office.as(boss), office.as(head)]
   const userId = idOf(brand)
