@@ -100,11 +100,11 @@ export const serveStatistics = ({ office, serve }: Rooms, days: Days) => {
   }
   const isAttendance = (type: number) => [11, 12, 13, 51].includes(type)
 
-  const sheet = async (organizationId: number, { result = 1, ...range }: output<typeof sheetQuery>, userIds: number[]) => {
+  const sheet = async (by: number, organizationId: number, { result = 1, ...range }: output<typeof sheetQuery>, userIds: number[]) => {
     const [from, to] = rangeOf(range)
     // Five thousand people for a month; more than that the reading thread can't hold.
     if (userIds.length * (momentAt(to, 0) - momentAt(from, 0)) > 200_000 * 86_400_000) refuse('导出范围过大，请减少人员或天数')
-    return file(`考勤报表${from}至${to}.xlsx`, await office.apart(attendanceSheet, { organizationId, from, to, userIds, result }))
+    return file(`考勤报表${from}至${to}.xlsx`, await office.apart(attendanceSheet, { organizationId, from, to, userIds, result }, by))
   }
   serve(
     sheets,
@@ -116,9 +116,9 @@ export const serveStatistics = ({ office, serve }: Rooms, days: Days) => {
         if (!userIds.length) refuse('请选择导出人员')
         const gone = userIds.every(has) ? [] : left(...rangeOf(asked.query))
         if (!userIds.every(id => has(id) || gone.includes(id))) refuse('权限不足', codes.noRight)
-        return sheet(organizationId, asked.query, userIds)
+        return sheet(asked.user.id, organizationId, asked.query, userIds)
       },
-      own: asked => sheet(asked.here(), asked.query, [asked.user.id]),
+      own: asked => sheet(asked.user.id, asked.here(), asked.query, [asked.user.id]),
     },
   )
 

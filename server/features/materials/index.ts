@@ -182,7 +182,7 @@ export default ({ office, serve }: Rooms) => {
   serve(records, { sheet: sheetQuery }, {
     async sheet(asked) {
       const { type = 1, name } = asked.query
-      return file(`${sheetNames[type]}.xlsx`, await office.apart(materialSheet, { type, organizationId: managed(asked), words: name }))
+      return file(`${sheetNames[type]}.xlsx`, await office.apart(materialSheet, { type, organizationId: managed(asked), words: name }, asked.user.id))
     },
   })
 

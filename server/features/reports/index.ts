@@ -117,6 +117,9 @@ export default ({ office, serve }: Rooms) => {
     })
   }
   const cycleOf = (template: Stored<Template>, period: Period, follows?: (userId: number) => boolean) => cyclesOf(template, [period], follows)[0]
+  /** Whoever has left the company reads its papers no more. */
+  const isReader = ({ receivers, organizationId }: Pick<Report, 'receivers' | 'organizationId'>, userId: number) => receivers.includes(userId) && !staff.leftBy(userId).includes(organizationId)
+
   /** Whose reports somebody counts and reads, whoever they are written to. */
   const followed = (userId: number, organizationId: number) => staff.follows(userId, organizationId, 'ROLE_GENERAL_MANAGER', ...editors)
   const team = ({ user, here }: Pick<Asked, 'user' | 'here'>) => followed(user.id, here()) ?? refuse('权限不足', codes.noRight)
@@ -228,7 +231,7 @@ export default ({ office, serve }: Rooms) => {
     mySumbit: ({ query, user, here }) => byDay(query, { ...filter(query), organizationId: here(), userId: user.id }),
     reportDetail({ params, user }) {
       const report = reports.get(params.id) ?? refuse('汇报不存在', codes.notFound)
-      if (report.userId !== user.id && !report.receivers.includes(user.id) && !followed(user.id, report.organizationId)?.(report.userId)) refuse('权限不足', codes.noRight)
+      if (report.userId !== user.id && !isReader(report, user.id) && !followed(user.id, report.organizationId)?.(report.userId)) refuse('权限不足', codes.noRight)
       return {
         ...itemOf(report),
         reportAttachments: report.reportAttachments,
@@ -286,7 +289,7 @@ export default ({ office, serve }: Rooms) => {
       const { startDate, endDate, reportType = 1, reportUserIds } = asked.query
       const { name } = reportKindOf(reportType)!
       const { id } = templates.of(asked.here()).find(template => template.reportType === reportType)!
-      const bytes = await office.apart(reportArchive, { reportTemplateId: id, reportType, userIds: reportUserIds.filter(follows), from: startDate ?? '', to: endDate ?? getDate() })
+      const bytes = await office.apart(reportArchive, { reportTemplateId: id, reportType, userIds: reportUserIds.filter(follows), from: startDate ?? '', to: endDate ?? getDate() }, asked.user.id)
       return file(`${name}.zip`, bytes)
     },
   })
