@@ -42,6 +42,9 @@ export const archiveTypes = entries('立项文件', '合同文件', '设计图�
 
 export const contractTypes = entries('演出合同', '场地租赁合同', '采购合同', '服务合同', '合作协议', '其他合同')
 
+/** Finished neighbours stand as they are: a change that waited meanwhile may have moved one across the other. */
+export const areDone = (...rows: ({ status?: unknown } | undefined)[]) => rows.every(row => Number(row?.status) === 2)
+
 export interface StageOf {
   id: number
   name: string
@@ -55,12 +58,12 @@ export const stageLabel = (stages: StageOf[]) =>
     .map(({ name }) => name)
     .join('-')
 /** Rows follow today's stages, and those of stages that are gone don't count: a span may begin where the last one ended, a single stage stands once. */
-export const areStagesInOrder = (rows: { id: number }[][], today: { id?: unknown }[]) => {
+export const areStagesInOrder = (rows: { stages: { id: number }[]; status?: unknown }[], today: { id?: unknown }[]) => {
   const places = new Map(today.map(({ id }, at) => [Number(id), at]))
-  const planned = rows.map(stages => ({ at: stages.flatMap(({ id }) => places.get(Number(id)) ?? []), isSingle: stages.length === 1 })).filter(({ at }) => at.length)
+  const planned = rows.map(({ stages, status }) => ({ status, at: stages.flatMap(({ id }) => places.get(Number(id)) ?? []), isSingle: stages.length === 1 })).filter(({ at }) => at.length)
   return planned.every((row, at) => {
     const next = planned[at + 1]
-    if (!next) return true
+    if (!next || areDone(row, next)) return true
     const [last, first] = [Math.max(...row.at), Math.min(...next.at)]
     return row.isSingle && next.isSingle ? first > last : first >= last
   })

@@ -75,7 +75,7 @@ export const serveFinance = ({ office, serve }: Rooms, projects: Projects, { bas
       }
     })
     if (known?.rows.some(row => row.status === 2 && !rows.includes(row))) refuse('已完成的财务基准信息不能删除')
-    if (!areStagesInOrder(rows.map(row => row.stages), progress?.stages ?? [])) refuse('选择项目阶段应依次递增且不可重复！')
+    if (!areStagesInOrder(rows, progress?.stages ?? [])) refuse('选择项目阶段应依次递增且不可重复！')
     return { name, rows, attachments: files.taken(attachmentDtos, userId, known?.attachments) }
   }
   const reportShown = (report: KeptReport, userId: number) => {

@@ -1,7 +1,7 @@
 import { pmProgressApi } from '~/model/api'
 import { progressBodies } from '~/model/bodies/projects'
 import type { PmStage } from '~/model/records/projects'
-import { roles } from '~/model/rules/projects'
+import { areDone, roles } from '~/model/rules/projects'
 import type { Rooms } from '../../app'
 import { passed, rejected } from '../../core/decisions'
 import { done } from '../../core/http'
@@ -54,18 +54,17 @@ export const serveProgress = ({ office, serve }: Rooms, projects: Projects) => {
   })
   /** Stages in an order that holds; those that are known keep their status, and finished ones all that they say. */
   const stagesOf = (sent: Sent, project: KeptProject, known: Stage[] = []): Stage[] => {
-    const isDone = ({ status }: { status?: number }) => status === 2
-    const stages: (Sent[number] & { status?: number })[] = sent.map(stage => known.find(before => before.id === stage.id && isDone(before)) ?? stage)
+    const stages: (Sent[number] & { status?: number })[] = sent.map(stage => known.find(before => before.id === stage.id && areDone(before)) ?? stage)
     stages.forEach((stage, at) => {
       const next = stages[at + 1]
-      if (stage.startDate > stage.endDate || (next && stage.endDate > next.startDate)) refuse('基准时间格式错误')
+      if (stage.startDate > stage.endDate || (next && !areDone(stage, next) && stage.endDate > next.startDate)) refuse('基准时间格式错误')
     })
     stages.forEach((stage, at) => {
       // The project may have been moved since a stage was finished.
-      if (!isDone(stage) && (stage.startDate < project.startDate || stage.endDate > project.endDate)) refuse(`第${at + 1}阶段时间未在项目规定时间内`)
+      if (!areDone(stage) && (stage.startDate < project.startDate || stage.endDate > project.endDate)) refuse(`第${at + 1}阶段时间未在项目规定时间内`)
     })
-    stages.forEach(({ projectStage = 0 }, at) => {
-      if (projectStage > (stages[at + 1]?.projectStage ?? 100)) refuse('基准项目进度格式错误')
+    stages.forEach((stage, at) => {
+      if (!areDone(stage, stages[at + 1]) && (stage.projectStage ?? 0) > (stages[at + 1]?.projectStage ?? 100)) refuse('基准项目进度格式错误')
     })
     return stages.map((stage, at) => {
       const before = known.find(({ id }) => id === stage.id && stages.findIndex(other => other.id === id) === at)

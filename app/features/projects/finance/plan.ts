@@ -70,7 +70,7 @@ export const planChecks = (project: Check, stages: () => (PmStage | StageOf)[], 
       if (!(Number(ungrouped(row.projectFund)) >= 0)) return { key: `rows.${at}.projectFund`, text: '请输入正确的金额' }
     }
   },
-  ({ rows }) => (areStagesInOrder(((rows ?? []) as Values[]).map(row => stagesOf(row, stages())), today()) ? undefined : { key: 'rows', text: '选择项目阶段应依次递增且不可重复！' }),
+  ({ rows }) => (areStagesInOrder(((rows ?? []) as Values[]).map(row => ({ stages: stagesOf(row, stages()), status: row.status })), today()) ? undefined : { key: 'rows', text: '选择项目阶段应依次递增且不可重复！' }),
 ]
 
 export const rowsBody = (rows: Values[], stages: (PmStage | StageOf)[], changes: boolean) =>

@@ -1,6 +1,6 @@
 import type { PmProgress, PmProject, PmStage } from '~/model/records/projects'
 import type { Check, Field, Values } from '~/model/rules/fields'
-import { stageStates } from '~/model/rules/projects'
+import { areDone, stageStates } from '~/model/rules/projects'
 
 const isKnown = (row: Values) => !!row.id
 /** The stages of a baseline; those that are done can't be changed any more. */
@@ -11,7 +11,7 @@ export const stagesField: Field = {
   heading: '基准信息.',
   adds: '添加阶段',
   fromEnd: true,
-  locks: ({ status }) => Number(status) === 2,
+  locks: row => areDone(row),
   need: '卡片信息不能为空',
   next: rows => ({ id: '', status: '', name: `阶段${rows.length + 1}`, isMilestone: false, startDate: '', endDate: '', description: '', projectStage: 25 }),
   columns: [
@@ -34,13 +34,13 @@ export const stageChecks = (daysOf: () => { startDate: string; endDate: string }
   ({ progressDetails }) => {
     const stages = progressDetails as PmStage[]
     const wrong = (at: number, key: string, text: string) => ({ key: `progressDetails.${at}.${key}`, text })
-    const disorder = stages.findIndex(({ startDate, endDate }, at) => startDate > endDate || (stages[at + 1] && endDate > stages[at + 1].startDate))
+    const disorder = stages.findIndex(({ startDate, endDate }, at) => startDate > endDate || (stages[at + 1] && !areDone(stages[at], stages[at + 1]) && endDate > stages[at + 1].startDate))
     if (disorder >= 0) return wrong(disorder, 'endDate', '基准时间格式错误')
     const { startDate: from, endDate: until } = daysOf() ?? { startDate: '', endDate: '' }
     // The project may have been moved since a stage was finished.
-    const outside = stages.findIndex(({ status, startDate, endDate }) => Number(status) !== 2 && (startDate < from.slice(0, 10) || endDate > until.slice(0, 10)))
+    const outside = stages.findIndex(({ status, startDate, endDate }) => !areDone({ status }) && (startDate < from.slice(0, 10) || endDate > until.slice(0, 10)))
     if (outside >= 0) return wrong(outside, 'startDate', `第${outside + 1}阶段时间未在项目规定时间内`)
-    const back = stages.findIndex(({ projectStage }, at) => stages[at + 1] && Number(projectStage) > Number(stages[at + 1].projectStage))
+    const back = stages.findIndex(({ projectStage }, at) => stages[at + 1] && !areDone(stages[at], stages[at + 1]) && Number(projectStage) > Number(stages[at + 1].projectStage))
     if (back >= 0) return wrong(back, 'projectStage', '基准项目进度格式错误')
   },
 ]
