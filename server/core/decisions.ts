@@ -3,7 +3,7 @@ import type { Store } from './database'
 import type { Notices, Said } from './notices'
 import { type Kind, kind, nextId, type Stored, type Where } from './records'
 import { codes, refuse } from './refusal'
-import { managers, type Staff } from './staff'
+import { managers, type Staff, superAdmin } from './staff'
 
 /** What one person files and others decide. */
 
@@ -79,7 +79,7 @@ export interface Chain {
   copies?: Person[]
   /** All at once, in any order. */
   together?: boolean
-  /** By the record, not by whoever files: they may work elsewhere. */
+  /** By the record, not by whoever files: its people may work elsewhere. */
   appointed?: boolean
 }
 
@@ -178,8 +178,10 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
         const others = byOthers ? found.filter(id => id !== userId) : []
         return others.length ? others : found
       }
+      /** A project stays its company's matter, wherever those who lead it work. */
+      const officeOf = (step: Step, { organizationId }: Decided) => (outlives ? organizationId : (step.organizationId ?? organizationId))
       const turnOf = (steps: Step[], record: Decided) => [
-        ...new Set(steps.flatMap(step => (step.result !== 3 ? [] : isThere(step) ? [step.userId] : decidersFor(record, step.organizationId ?? record.organizationId)))),
+        ...new Set(steps.flatMap(step => (step.result !== 3 ? [] : isThere(step) ? [step.userId] : decidersFor(record, officeOf(step, record))))),
       ]
       /** Opens the next steps and tells their people. */
       const advance = (record: Record_): Record_ => {
@@ -202,8 +204,8 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
 
       const trailOf = ({ approvers, copies = [], together, appointed }: Chain, record: Pick<Decided, 'userId' | 'organizationId'>) => {
         const { userId, organizationId } = record
-        const people: Person[] = approvers.length ? approvers : decidersFor(record, organizationId).map(id => ({ id, organizationId }))
-        if (!people.length) refuse('请选择审批人')
+        if (!approvers.length && !decidersFor(record, organizationId).length) refuse('请选择审批人')
+        const people: Person[] = approvers.length ? approvers : [{ id: nobodyYet }]
         const isAlone = people.every(({ id }) => id === userId)
         if (byOthers && isAlone && standIns(organizationId).some(id => id !== userId)) refuse('审批人不能只有自己')
         // They read all that it says.
@@ -211,7 +213,7 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
         for (const [list, whom] of [[approvers, '审批人'], [copies, '抄送人']] as const) {
           if (new Set(list.map(({ id }) => id)).size < list.length) refuse('审批人或抄送人重复')
           // Forms begin with the last chain: its place tells whom to take out.
-          const at = appointed && list === approvers ? -1 : list.findIndex(it => !isColleague(it.id, it.organizationId))
+          const at = appointed ? -1 : list.findIndex(it => !isColleague(it.id, it.organizationId))
           if (at >= 0) refuse(`第${at + 1}位${whom}已不在组织机构中，请重新选择`)
         }
         return {
@@ -234,7 +236,9 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
       subjects.push({
         moved(userId) {
           const named = records.find({ steps: { has: userId }, status: pending } as Where<T & Decided>)
-          const standing = records.find({ turn: { has: userId } } as Where<T & Decided>).filter(({ id }) => !named.some(record => record.id === id))
+          // A new manager takes over what others stand in for.
+          const peers = staff.organizationsOf(userId).flatMap(({ id }) => (standIns(id).includes(userId) ? [...standIns(id), ...staff.holders(undefined, superAdmin)] : []))
+          const standing = records.find({ turn: { has: [userId, ...peers] } } as Where<T & Decided>).filter(({ id }) => !named.some(record => record.id === id))
           for (const record of [...named, ...standing]) {
             if (turnOf(record.steps, record).join() === record.turn.join()) continue
             advance(record)
@@ -344,9 +348,9 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
           tell(record.turn, record, 'urged', true)
         },
 
-        /** Who filed it, decides or reads along; the managers of its organization. */
+        /** Who filed it, decides or reads along; the managers of its organization. The office's own matters stay there when somebody leaves. */
         maySee: (record: Record_, userId: number) =>
-          record.userId === userId ||
+          (record.userId === userId && !(outlives && staff.leftBy(userId).includes(record.organizationId!))) ||
           record.steps.some(step => step.userId === userId && isThere(step) && (!step.isCopy || record.status === passed)) ||
           record.turn.includes(userId) ||
           (record.organizationId !== null && staff.rolesOf(userId, record.organizationId).some(role => managers.includes(role))),

@@ -57,13 +57,22 @@ export const serveArchives = ({ office, serve }: Rooms, projects: Projects) => {
   })
   const rowOf = ({ rowId, fileName, url, contentType, type }: Document) => ({ id: rowId, fileName, url, contentType, pmDoucmentType: type })
 
-  const archiveOf = (sent: Sent, userId: number, { organizationId }: KeptProject): Archive => ({
+  /** The project's company reads along, the colleagues of whoever files, and who does so already. */
+  const readersOf = (sent: Sent['projectCopyRecipients'], by: number, { organizationId }: KeptProject, known: Archive['readers']) => {
+    const isColleague = staff.colleagues(by)
+    return sent.map(({ copyRecipientId: id, copyRecipientOrganizationId: home }, at) => {
+      const place = [home, organizationId].find(place => place && staff.membership(id, place))
+      const mayRead = place === organizationId || isColleague(id, place) || known.some(reader => reader.id === id && reader.organizationId === place)
+      return place && staff.isActive(id) && mayRead ? { id, organizationId: place } : refuse(`第${at + 1}位抄送人已不在组织机构中，请重新选择`)
+    })
+  }
+  const archiveOf = (sent: Sent, userId: number, project: KeptProject, known: Archive['readers'] = []): Archive => ({
     description: sent.description,
     documents: files.taken(sent.arichivesDetais.map(({ annexId, annexName }) => ({ id: annexId, name: annexName })), userId).map((file, at) => {
       const type = sent.arichivesDetais[at].pmDoucmentType ?? 0
       return archiveTypes.some(({ value }) => value === type) ? { ...file, rowId: nextId(store), type } : refuse('请先选择档案分类')
     }),
-    readers: sent.projectCopyRecipients.map(({ copyRecipientId: id, copyRecipientOrganizationId: home }) => ({ id, organizationId: home && staff.membership(id, home) ? home : organizationId })),
+    readers: readersOf(sent.projectCopyRecipients, userId, project, known),
   })
 
   const documentsOf = (found: Document[], query: { fileName: string } & Parameters<typeof pageOf>[1]) =>
@@ -95,7 +104,7 @@ export const serveArchives = ({ office, serve }: Rooms, projects: Projects) => {
     ChangeArchives(asked) {
       const record = archives.open(asked, asked.params.id)
       const project = archives.projectOf(record)
-      const archive = archiveOf(asked.body, asked.user.id, project)
+      const archive = archiveOf(asked.body, asked.user.id, project, record.readers)
       const content = {
         pmProjectName: project.name, pmProjectType: project.projectType, pmProjectId: project.id, projectId: 1, description: archive.description,
         projectCopyRecipients: recipientsOf({ ...archive, status: 0 }),

@@ -1,3 +1,4 @@
+import { Readable } from 'node:stream'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { openTestOffice } from '~/tests/office'
 
@@ -99,6 +100,30 @@ test('a change that waited keeps what was finished meanwhile', async () => {
   expect((await rows()).map(({ projectFund, status }: typeof one) => [projectFund, status])).toEqual([[11, 0], [20, 2], [30, 2], [40, 0]])
 })
 
+test('a baseline can still be changed when finished stages overlap', async () => {
+  const id = await running(tech, formOf('装台', [boss], { 1: tech }))
+  await call(tech, 'POST', 'progress', { pmProjectId: id, progressDetails: fourStages })
+  await pass(boss, 'progress/list', 'progress/create/audit:pass')
+  const progress = async () => (await call(tech, 'GET', `project/${id}/progress`)).data
+  const { id: baseline, progressDetails: stages } = await progress()
+  const propose = (progressDetails: object[]) => call(tech, 'POST', `progress/${baseline}/change`, { pmProjectId: id, progressDetails })
+  // The third one takes the days of the second, which is finished before that is agreed to.
+  const moved = { ...fourStages[2], id: stages[2].id, startDate: day('2027-02-01') }
+  const last = { ...fourStages[3], id: stages[3].id }
+  await propose([{ ...fourStages[0], id: stages[0].id }, moved, last])
+  const finish = async (at: number) => {
+    await call(tech, 'POST', `progress/detail/${stages[at].id}/report`, { progressDetailStatus: 2, content: '完成', attachments: [] })
+    return pass(boss, 'progress/report/list', 'progress/report/audit:pass')
+  }
+  await finish(1)
+  expect(await pass(boss, 'progress/change/list', 'progress/change/audit:pass')).toBe('审批通过')
+  const now = fourStages.map((stage, at) => ({ ...stage, id: stages[at].id }))
+  const both = [now[0], now[1], moved, { ...last, name: '撤台' }]
+  expect((await propose(both)).msg).toBe('基准时间格式错误')
+  await finish(2)
+  expect((await propose(both)).msg).toBe('提交成功')
+})
+
 test('a new stage in the place of one that is paid for can be planned', async () => {
   const id = await running(tech, formOf('布展', [boss], { 1: tech }))
   await call(tech, 'POST', 'progress', { pmProjectId: id, progressDetails: fourStages })
@@ -123,10 +148,10 @@ test('a new stage in the place of one that is paid for can be planned', async ()
   expect(await file(done, along(now[2]), along(now[3]))).toBe('提交成功')
 })
 
-/** Takes somebody out of all their companies, until they come back. */
-const leave = (mobile: string) => {
+/** Takes somebody out of all their companies, or out of one, until they come back. */
+const leave = (mobile: string, organizationId?: number) => {
   const { staff } = office.office
-  const places = staff.memberships.find({ userId: idOf(mobile) })
+  const places = staff.memberships.find({ userId: idOf(mobile), organizationId })
   for (const { id } of places) staff.memberships.remove(id)
   staff.changed(idOf(mobile))
   return () => {
@@ -188,6 +213,33 @@ test('a repair that is refused after its author has left goes to the manager of 
   comeBack()
 })
 
+test('readers of an archive stay its readers, whoever answers for it and wherever they work', async () => {
+  const home = (mobile: string) => office.office.staff.organizationsOf(idOf(mobile))[0].id
+  const reader = (mobile: string) => ({ copyRecipientId: idOf(mobile), copyRecipientOrganizationId: home(mobile) })
+  const bodyOf = async (who: string, pmProjectId: number, ...readers: string[]) => {
+    const { id } = await office.office.files.receive(Readable.from([Buffer.from('%PDF-1.4')]), { fileName: '图纸.pdf', bizCode: '', bizId: '', organizationId: home(who), userId: idOf(who) })
+    return { pmProjectId, projectId: 1, projectCopyRecipients: readers.map(reader), arichivesDetais: [{ annexId: id, annexName: '图纸.pdf', pmDoucmentType: 3 }] }
+  }
+  const [guest, stranger] = ['13900000023', '13900000024']
+  const id = await running(both, formOf('联展', [boss], { 1: both, 4: sister }))
+  // By somebody of the sister company, for a reader of the project's own.
+  expect((await call(sister, 'POST', 'archives', await bodyOf(sister, id, clerk))).msg).toBe('提交成功')
+  await pass(boss, 'archives/list', 'archives/create/audit:pass')
+  const [{ id: archive }] = await list(boss, 'archives/list?pmProjectName=联展')
+  const add = async (who: string, ...readers: string[]) => {
+    const { msg } = await call(who, 'POST', `archives/${archive}/change`, await bodyOf(who, id, ...readers))
+    return msg === '提交成功' ? pass(boss, 'archives/change/list', 'archives/change/audit:pass') : msg
+  }
+  const open = () => call(guest, 'GET', `archives/${archive}/detail`)
+  expect((await open()).msg).toBe('档案不存在')
+  expect(await add(both, clerk, guest)).toBe('审批通过')
+  expect((await open()).data).toMatchObject({ attachmentCount: 2 })
+  // The next one knows nobody there.
+  await change(both, boss, id, formOf('联展', [boss], { 1: tech }))
+  expect(await add(tech, clerk, guest)).toBe('审批通过')
+  expect(await add(tech, clerk, stranger)).toBe('第2位抄送人已不在组织机构中，请重新选择')
+})
+
 test('whoever inherits a project changes it, with a leader of a sister company and a dissolved department', async () => {
   const { staff } = office.office
   const { organizationId } = staff.memberships.first({ userId: idOf(tech) })!
@@ -195,9 +247,35 @@ test('whoever inherits a project changes it, with a leader of a sister company a
   const form = { ...formOf('联合出品', [sister], { 1: tech }), departmentId: department.id }
   const id = await running(both, form)
   staff.departments.remove(department.id)
-  const comeBack = leave(both)
+  const comeBack = leave(both, organizationId)
+  expect((await call(both, 'GET', `project/${id}/detail`)).msg).toBe('项目不存在')
   expect((await call(tech, 'POST', `project/${id}/change`, { ...form, status: 2, departmentId: department.id + 1 })).msg).toBe('项目申请部门不能为空')
   await change(tech, sister, id, form)
   expect((await call(tech, 'GET', `project/${id}/detail`)).data).toMatchObject({ status: 1, projectLeaders: [{ leaderUserId: idOf(sister) }] })
+  comeBack()
+})
+
+test('what waits for a leader who has left is decided by any manager of the company, the newest too', async () => {
+  const { staff } = office.office
+  const id = await running(tech, formOf('年会', [brand], { 1: tech }))
+  const write = (reportDate: string) => call(tech, 'POST', 'daily/record', { pmProjectId: id, pmDailyRecordType: 1, reportDate, projectId: 1 })
+  await write('2027-01-30 00:00:00')
+  const comeBack = leave(brand)
+  const become = (mobile: string, roles: string[]) => {
+    const place = staff.memberships.first({ userId: idOf(mobile) })!
+    staff.memberships.change(place.id, { roles })
+    staff.changed(idOf(mobile))
+    return place.roles
+  }
+  // For a while the company has no manager.
+  const before = become(boss, [])
+  const own = become(clerk, ['ROLE_ORGANIZATION_MANAGER'])
+  become(boss, before)
+  await write('2027-01-31 00:00:00')
+  const waiting = async (who: string) => (await list(who, 'daily/record/list?pmProjectName=年会')).map(({ isAuditUser, auditResult }: Record<string, unknown>) => [isAuditUser, auditResult])
+  expect([await waiting(clerk), await waiting(boss)]).toEqual([[[true, 0], [true, 0]], [[true, 0], [true, 0]]])
+  for (const who of [clerk, boss]) expect(await pass(who, 'daily/record/list?pmProjectName=年会&auditResult=0', 'daily/record/create/audit:pass')).toBe('审批通过')
+  expect((await waiting(boss)).map(([, result]: unknown[]) => result)).toEqual([1, 1])
+  become(clerk, own)
   comeBack()
 })

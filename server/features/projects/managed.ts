@@ -87,7 +87,10 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
   /** Goes with the responsibility, where there is one: whoever hands that over changes nothing more. */
   const mayChange = (record: Kept<T>, userId: number) => (kind.role ? mayFile(projectOf(record), userId) : record.userId === userId)
 
-  const open = (asked: Pick<Asked, 'user' | 'here'>, id: unknown) => projects.reach(chain, asked, id, `${kind.title}不存在`) as Kept<T>
+  /** Who got a copy of a change reads what it changed. */
+  const maySee = (record: Kept<T>, userId: number) =>
+    chain.maySee(record, userId) || changes.records.find({ objectId: record.id, copied: { has: userId } }).some(proposal => changes.maySee(proposal, userId))
+  const open = (asked: Pick<Asked, 'user' | 'here'>, id: unknown) => projects.reach({ records, maySee }, asked, id, `${kind.title}不存在`) as Kept<T>
 
   const it = {
     chain,
