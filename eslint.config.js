@@ -24,7 +24,8 @@ export default ts.config(
   },
   rooms(['model/**'], ['~/app/**', '~/server/**', 'vue', 'node:*', 'fastify*'], 'model knows neither the browser nor the server'),
   rooms(['app/frame/**'], ['~/server/**', '~/model/**', '~/app/common/**', '~/app/features/**', '~/app/im/**'], 'the frame knows nothing of the office'),
-  rooms(['app/common/**', 'app/im/**'], ['~/server/**', '~/app/features/*/*'], 'shared pieces use a feature only through its index.ts'),
+  rooms(['app/common/**'], ['~/server/**', '~/app/features/*/*'], 'shared pieces use a feature only through its index.ts'),
+  rooms(['app/im/**'], ['~/server/**', '~/app/features/**'], 'messaging opens no pages of its own: features register with it'),
   rooms(['app/features/**'], ['~/server/**', '~/app/features/*/*', '!~/app/features/*/index'], 'a feature offers others only what its index.ts exports; inside a feature import relatively'),
   rooms(['server/**'], ['~/app/**', 'vue'], 'the server never loads browser code'),
 )

@@ -124,7 +124,7 @@ test('pictures, files and voice arrive and open', async () => {
   await other.getByRole('button', { name: '表情', exact: true }).click()
   await other.getByRole('button', { name: '返回' }).click()
   await top(other).getByText('系统消息').waitFor()
-}, 30_000)
+})
 
 test("a Word file can't show pages of its own in the app", async () => {
   const [one, other] = await Promise.all([as(ma), as(xie)])
@@ -168,12 +168,13 @@ test('who reads older messages stays there, and a search leads up to its hit', a
   await row('第60项').waitFor()
 
   await other.mouse.move(200, 400)
-  await expect
-    .poll(async () => {
-      await other.mouse.wheel(0, -600)
-      return row('第30项').isVisible()
-    })
-    .toBe(true)
+  const offset = () => top(other).locator('.chat-list').evaluate(list => list.scrollTop)
+  while (!(await row('第30项').isVisible())) {
+    const before = await offset()
+    await other.mouse.wheel(0, -600)
+    // A busy phone turns the wheel later: turns that pile up would carry the row out of sight again.
+    await expect.poll(offset).not.toBe(before)
+  }
   await other.waitForTimeout(500)
   const before = await place('第30项')
   await say(one, '新的一项')
