@@ -1,4 +1,5 @@
 import { onScopeDispose } from 'vue'
+import { isSame, type Values } from '~/model/rules/fields'
 import type { Page } from '~/app/frame/pages'
 
 /**
@@ -28,6 +29,15 @@ const put = (storage: Storage, key: string, values: object, replace?: typeof las
   }
 }
 const inStorage = (storage: Storage) => Object.keys(storage).filter(key => key.startsWith(prefix))
+
+export type Row = Values & { id?: unknown }
+/** What was typed into a list of records, by how they stood then and stand now: whatever has changed since counts as it is. */
+export const retyped = (typed: Row[], then: Row[], now: Row[]): Row[] => {
+  const of = (rows: Row[], { id }: Row) => rows.find(row => row.id && String(row.id) === String(id))
+  if (isSame(then, now) || !now.some(({ id }) => id)) return typed
+  const standing = now.flatMap<Row>(row => (isSame(of(then, row), row) ? (of(typed, row) ?? []) : row))
+  return [...standing, ...typed.filter(row => !of(then, row))]
+}
 
 /** `left` says what is worth keeping of the page when it is closed. */
 export const drafts = (page: Page, left: () => object | undefined) => {

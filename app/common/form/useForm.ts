@@ -7,7 +7,7 @@ import { util } from '~/app/common/util'
 import { toast } from '~/app/frame/messages'
 import { usePage } from '~/app/frame/pages'
 import { storage } from '~/app/frame/storage'
-import { drafts } from './drafts'
+import { drafts, retyped, type Row } from './drafts'
 
 /** What is on its way to the office: a form waits for it. */
 export interface Sending {
@@ -64,11 +64,13 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
   let before = startOf(fields.value, base.value)
   let isTouched = false
   const changes = (): Values => Object.fromEntries(Object.entries(values).filter(([key, value]) => !isSame(value, before[key])))
-  const draftOf = draft ? drafts(page, (): Values | undefined => (draft === true && isTouched && form.isChanged() ? changes() : undefined)) : undefined
+  const draftOf = draft ? drafts(page, (): object | undefined => (draft === true && isTouched && form.isChanged() ? { typed: changes(), then: before } : undefined)) : undefined
   const kept = draftOf?.here
-  const typed = draft === true && !kept ? draftOf?.before : undefined
-  const values: Values = reactive<Values>({ ...startOf(fields.value, base.value), ...typed, ...kept })
-  if (typed) isTouched = true
+  const left = draft === true && !kept ? (draftOf?.before as { typed: Values; then: Values } | undefined) : undefined
+  const isList = (key: string) => fields.value.some(field => field.key === key && (field.kind === 'rows' || field.kind === 'part')) && Array.isArray(before[key])
+  const typed = () => Object.fromEntries(Object.entries(left?.typed ?? {}).map(([key, value]) => [key, isList(key) ? retyped(value as Row[], (left!.then[key] ?? []) as Row[], before[key] as Row[]) : value]))
+  const values: Values = reactive<Values>({ ...startOf(fields.value, base.value), ...typed(), ...kept })
+  if (left) isTouched = true
   const refused = ref<Refused>()
   const sending = shallowReactive(new Set<Sending>())
 
@@ -99,7 +101,7 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
     load(loaded: object) {
       base.value = { ...loaded }
       before = startOf(fields.value, base.value)
-      if (!form.isRestored) Object.assign(values, before, typed)
+      if (!form.isRestored) Object.assign(values, before, typed())
     },
 
     isChanged: (): boolean => !isSame(before, { ...values }),
