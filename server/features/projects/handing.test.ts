@@ -213,6 +213,29 @@ test('a repair that is refused after its author has left goes to the manager of 
   comeBack()
 })
 
+test('who has no part in a project any more leaves its risks to the manager', async () => {
+  const id = await running(tech, formOf('音响', [boss], { 1: tech, 2: clerk, 3: tech }))
+  const declare = (way: string, ...members: string[]) => {
+    const people = members.map(mobile => ({ userId: idOf(mobile) }))
+    return call(tech, 'POST', way, { pmProjectId: id, memberGroups: [{ name: '一组', duty: '调音', groupLeaders: [people[0]], groupMembers: people }] })
+  }
+  await declare('member', tech, brand)
+  await pass(boss, 'member/list', 'member/create/audit:pass')
+  for (const [name, handler] of [['啸叫', clerk], ['断线', brand]]) {
+    await call(tech, 'POST', 'risk', { pmProjectId: id, name, pmUrgencyLevel: 1, riskType: 1, reportTime: '2027-01-05', description: '', projectId: 1 })
+    const [risk] = await list(boss, 'risk/list')
+    await call(boss, 'PUT', 'risk/create/audit:pass', { pmAuditObjectId: risk.id, pmAuditProcessId: risk.auditProcess.id, pmProjectId: id, projectId: 1, riskAssignUserDtos: [{ assignUserId: idOf(handler) }] })
+  }
+  const handlers = async () => (await list(boss, 'risk/assign/list')).slice(0, 2).map(({ assignUserId }: { assignUserId: number }) => assignUserId)
+  expect(await handlers()).toEqual([brand, clerk].map(idOf))
+  await change(tech, boss, id, formOf('音响', [boss], { 1: tech, 3: tech }))
+  expect(await handlers()).toEqual([brand, tech].map(idOf))
+  const [{ id: groups }] = await list(tech, 'member/list?pmProjectName=音响')
+  await declare(`member/${groups}/change`, tech)
+  await pass(boss, 'member/change/list', 'member/change/audit:pass')
+  expect(await handlers()).toEqual([tech, tech].map(idOf))
+})
+
 test('readers of an archive stay its readers, whoever answers for it and wherever they work', async () => {
   const home = (mobile: string) => office.office.staff.organizationsOf(idOf(mobile))[0].id
   const reader = (mobile: string) => ({ copyRecipientId: idOf(mobile), copyRecipientOrganizationId: home(mobile) })

@@ -36,6 +36,7 @@ interface Description<T> {
   late?: boolean
   /** What a passed change makes of the record as it stands by then. */
   applied?(record: Kept<T>, proposed: never): Partial<T>
+  changed?(record: Kept<T>, by: number): void
   filed?(record: Kept<T>): void
   passed?(record: Kept<T>, by: number, decision: Decision): void
   rejected?(record: Kept<T>): void
@@ -75,6 +76,7 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
       if (event === 'decided') return { typeCode: kind.notice, name: `${project.name}的${kind.title}变更${proposal.status === passed ? '已通过审批' : '被驳回'}`, ifInvite: 1, targetType: 2, organizationId }
       return { ...kind.told, typeCode: kind.notice, name: `${project.name}的${kind.title}变更等待您的审批`, targetType: 2, organizationId, params: kind.aboutChange?.(record, proposal, project) ?? { name: project.name, changeUserName: nameOf(proposal.userId), changeCreatTime: Date.parse(proposal.createTime) } }
     },
+    passed: ({ objectId, userId }) => kind.changed?.(records.get(objectId) as Kept<T>, userId),
     applied: (record, { proposed }) => (kind.applied?.(record as Kept<T>, proposed as never) ?? proposed) as Partial<T & Managed>,
   })
 

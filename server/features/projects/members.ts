@@ -22,6 +22,7 @@ export const serveMembers = ({ office, serve }: Rooms, projects: Projects) => {
     role: roles.members,
     only: ['isMemberManagementExist', '当前项目已创建小组'],
     applied: (_, proposed: Group[]) => ({ groups: proposed }),
+    changed: ({ pmProjectId }, by) => projects.regrouped(projects.records.get(pmProjectId)!, by),
   })
 
   const person = ({ id, userId, organizationId }: Somebody) => {

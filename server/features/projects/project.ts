@@ -94,6 +94,7 @@ export const openProjects = (office: Office) => {
 
   const chain = decisions.chain<Project>('pm project', ['organizationId createTime', 'leaders[].userId', 'managers[].userId'], { outlives: true, says: projectNotice })
   const waiting: ((project: KeptProject) => void)[] = []
+  const listeners: ((project: KeptProject, by: number) => void)[] = []
   const decided: { get(id: unknown): Stored<Decided> | undefined }[] = []
   const changes = chain.changes<Proposed<Partial<Project>>>('项目', {
     outlives: true,
@@ -112,6 +113,7 @@ export const openProjects = (office: Office) => {
       const before = changes.versions(project.id)[0].content.leaders
       const namesOf = (leaders: Somebody[]) => leaders.map(({ userId }) => userId).join()
       if (namesOf(before) !== namesOf(project.leaders)) for (const handOver of waiting) handOver(project)
+      it.regrouped(project, proposal.userId)
     },
   })
 
@@ -175,6 +177,9 @@ export const openProjects = (office: Office) => {
         for (const record of records.find({ ...of(project), status: pending } as Where<T & Decided>)) appoint(record, approvers(project))
       })
     },
+    /** Who has a part in a project has changed. */
+    onRegroup: (listener: (typeof listeners)[number]) => void listeners.push(listener),
+    regrouped: (project: KeptProject, by: number) => listeners.forEach(tell => tell(project, by)),
     /** The manager, and whoever answers for that part. */
     answersFor: ({ managers }: Project, userId: number, role: number) => managers.some(manager => manager.userId === userId && isThere(manager) && (manager.managerType === roles.manager || manager.managerType === role)),
     /** Refuses what a project takes only while it runs; its own changes end a pause. */

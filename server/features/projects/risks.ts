@@ -91,22 +91,24 @@ export const serveRisks = ({ office, serve }: Rooms, projects: Projects) => {
   })
   projects.decides(handlings, ({ id }) => ({ riskId: risks.records.find({ pmProjectId: id }).map(risk => risk.id) }))
 
-  /** Awaits an answer again: of the same person, or after they have left of the project's manager, or else of whoever decides. */
+  /** As long as they have a part in the project; who is only locked out comes back to it. */
+  const keeps = ({ userId, pmProjectId }: Stored<Assignment>) => {
+    const project = projects.records.get(pmProjectId)!
+    return staff.accounts.get(userId)?.state === 'disabled' || [...team.of(project), ...projects.heirs(project)].some(person => person.userId === userId)
+  }
+  /** Awaits an answer again: of the same person, or without them of the project's manager, or else of whoever decides. */
   const handBack = (assignment: Stored<Assignment>, by: number) => {
     const { userId, userOrganizationId: organizationId } = assignment
-    // Who is only locked out comes back to it.
-    const stays = staff.accounts.get(userId)?.state === 'disabled' || projects.isThere({ userId, organizationId })
-    const next = (stays ? undefined : projects.heirs(projects.records.get(assignment.pmProjectId)!)[0]) ?? { userId, organizationId }
+    const next = (keeps(assignment) ? undefined : projects.heirs(projects.records.get(assignment.pmProjectId)!)[0]) ?? { userId, organizationId }
     notices.touch(assignment.id)
     const again = assignments.change(assignment.id, { userId: next.userId, userOrganizationId: next.organizationId, handlingId: undefined, trailId: nextId(store) })
     tellHandler(again, risks.records.get(assignment.riskId)!, by)
   }
-  staff.onChange(userId => {
-    if (staff.accounts.get(userId)?.state === 'disabled') return
-    for (const assignment of assignments.find({ userId })) {
-      if (!assignment.handlingId && !projects.isThere({ userId, organizationId: assignment.userOrganizationId })) handBack(assignment, userId)
-    }
-  })
+  const passOn = (given: Stored<Assignment>[], by: number) => {
+    for (const assignment of given) if (!assignment.handlingId && !keeps(assignment)) handBack(assignment, by)
+  }
+  staff.onChange(userId => passOn(assignments.find({ userId }), userId))
+  projects.onRegroup(({ id }, by) => passOn(assignments.find({ riskId: risks.records.find({ pmProjectId: id }).map(risk => risk.id) }), by))
 
   notices.withState(({ typeCode, linkId, ifInvite, params, userId }) => {
     const assignment = typeCode === 'RISKAPPROVAL' && !ifInvite && params.ifAssign ? assignments.get(linkId) : undefined
@@ -117,9 +119,9 @@ export const serveRisks = ({ office, serve }: Rooms, projects: Projects) => {
   })
 
   const memberOf = ({ userId, organizationId }: { userId: number; organizationId: number | null }) => ({ userId, userName: nameOf(userId), userAvatar: staff.accounts.get(userId)?.avatar ?? '', userOrganizationId: organizationId })
-  /** What the last approver chose, for the next one to keep. */
-  const namedIn = ({ status, next }: { status: number; next?: Assignee }, project: KeptProject) => {
-    const member = status === pending && next ? team.of(project).find(({ userId }) => userId === next.assignUserId) : undefined
+  /** What the last approver chose, for the next one to keep; else who deals with it now. */
+  const namedIn = ({ status, next }: { status: number; next?: Assignee }, project: KeptProject, now?: number) => {
+    const member = status === pending ? team.of(project).find(({ userId }) => userId === (next?.assignUserId ?? now)) : undefined
     return member ? { named: memberOf(member) } : {}
   }
 
@@ -146,7 +148,7 @@ export const serveRisks = ({ office, serve }: Rooms, projects: Projects) => {
       auditProcess: handling ? handlings.trail(handling, userId) : { id: trailId, auditProcessDetails: [] },
       assignUserId: assignment.userId, assignUserName: account?.name ?? '', assignUserAvatar: account?.avatar ?? '', assignOrganizationId: assignment.userOrganizationId,
       createTime: assignment.createTime,
-      ...(handling ? { riskAssignHandleVo: handled(handling), ...namedIn(handling, project) } : {}),
+      ...(handling ? { riskAssignHandleVo: handled(handling), ...namedIn(handling, project, assignment.userId) } : {}),
     }
   }
   /** Everybody reads what their organization has; who handles or decides may work elsewhere. */
