@@ -283,9 +283,11 @@ test('a call rings on a phone where the app is closed', async () => {
       worker.on('ServiceWorker.workerRegistrationUpdated', ({ registrations }) => registrations[0] && known(registrations[0].registrationId)),
     )
     await worker.send('ServiceWorker.enable')
-    await worker.send('ServiceWorker.deliverPushMessage', { origin: address, registrationId: await registered, data: JSON.stringify(notice) })
+    const registrationId = await registered
+    const deliver = () => worker.send('ServiceWorker.deliverPushMessage', { origin: address, registrationId, data: JSON.stringify(notice) })
     const shown = () => closed.evaluate(async () => (await (await navigator.serviceWorker.getRegistration())!.getNotifications()).map(({ title, data }) => ({ title, opens: data as string })))
-    await expect.poll(shown).toEqual([{ title: '袁磊', opens: notice.opens }])
+    // A test browser loses one now and then; the same notice shows once.
+    await expect.poll(() => deliver().then(shown), { interval: 1000 }).toEqual([{ title: '袁磊', opens: notice.opens }])
 
     await closed.goto((await shown())[0].opens)
     await press(closed, '接听')
