@@ -28,7 +28,7 @@ export const phones = () => {
     const context = await browser.newContext({
       baseURL: address,
       viewport: { width: 390, height: 844 },
-      deviceScaleFactor: 2,
+      deviceScaleFactor: 1,
       hasTouch: true,
       isMobile: true,
       locale: 'zh-CN',
