@@ -12,6 +12,7 @@ import type { Store } from './database'
 import { isFileShown, kind, type Stored } from './records'
 import { refuse } from './refusal'
 import type { Settings } from './settings'
+import { smallOf, smallPicture } from './small'
 import type { Staff } from './staff'
 
 export interface Attachment {
@@ -59,7 +60,21 @@ const shownTypes: Record<string, string> = {
   txt: 'text/plain; charset=utf-8',
 }
 
+/** What browsers don't show, but pages tell apart. */
+const otherTypes: Record<string, string> = {
+  zip: 'application/zip',
+  doc: 'application/msword',
+  docx: 'application/vnd.openxmlformats-officedocument.wordprocessingml.document',
+  xls: 'application/vnd.ms-excel',
+  xlsx: 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet',
+  ppt: 'application/vnd.ms-powerpoint',
+  pptx: 'application/vnd.openxmlformats-officedocument.presentationml.presentation',
+}
+
 const ending = (name: string) => /\.(\w{1,8})$/.exec(name)?.[1].toLowerCase() ?? ''
+
+/** By the ending of its name; "" for what nobody knows. */
+export const typeOf = (name: string) => shownTypes[ending(name)] ?? otherTypes[ending(name)] ?? ''
 
 /** Names are cut by others, too, maybe within a character. */
 const encoded = (name: string) => encodeURIComponent(name.replace(/\p{Surrogate}/gu, '\ufffd'))
@@ -101,7 +116,9 @@ export const openFiles = ({ store, settings, staff, after }: Parts) => {
     /** Whom the cookies that a browser sends along name. */
     visitor: (_cookies: string): number | undefined => undefined,
     /** By the business of a secret file: who else may open it. */
-    doors: {} as Record<string, (file: Attachment, userId: number) => boolean>,
+    doors: {} as Record<string, (file: Stored<Attachment>, userId: number) => boolean>,
+    /** Businesses whose files open by their door alone, and last as long as a record shows them. */
+    guarded: new Set<string>(),
     /** Portraits are for everybody. */
     isPortrait: ({ key }: Pick<Attachment, 'key'>) => isFileShown(store, key, staff.accounts.table),
     /** Besides whom a signed address lets in: files of forms are for colleagues. */
@@ -165,7 +182,7 @@ export const openFiles = ({ store, settings, staff, after }: Parts) => {
       await rename(partial, place(key))
       const fileName = [...basename(about.fileName)].slice(-200).join('') || 'file'
       try {
-        return attachments.add({ ...about, fileName, key, size, contentType: shownTypes[ending(fileName)] ?? 'application/octet-stream' })
+        return attachments.add({ ...about, ...(files.guarded.has(about.bizCode) ? { secret: true } : {}), fileName, key, size, contentType: shownTypes[ending(fileName)] ?? 'application/octet-stream' })
       } catch (error) {
         drop(place(key))
         throw error
@@ -197,18 +214,20 @@ export const openFiles = ({ store, settings, staff, after }: Parts) => {
       const found = attachments.get(id)
       if (!found) return
       attachments.remove(id)
-      after(() => drop(place(found.key)))
+      after(() => [place(found.key), smallOf(place(found.key))].forEach(drop))
     },
 
     /** Halves that nobody went on with for a day, and after a month what no record shows: forms that were never sent. */
     async tidy() {
       const isOlder = (path: string, days: number) => stat(path).then(({ mtimeMs }) => mtimeMs < Date.now() - days * 86_400_000, () => false)
       for (const key of await readdir(arriving)) if (await isOlder(join(arriving, key), 1)) drop(join(arriving, key))
+      const guarded = JSON.stringify([...files.guarded])
       // Chats look after their own, and secret ones are named by their ids.
       const some = store.query<{ id: number; key: string }>(
-        `SELECT id, data ->> 'key' key FROM ${attachments.table} WHERE id > ? AND data ->> 'bizCode' <> 'im' AND data ->> 'secret' IS NULL ORDER BY id LIMIT 500`,
+        `SELECT id, data ->> 'key' key FROM ${attachments.table} WHERE id > ? AND data ->> 'bizCode' <> 'im'
+         AND (data ->> 'secret' IS NULL OR data ->> 'bizCode' IN (SELECT value FROM json_each(?))) ORDER BY id LIMIT 500`,
       )
-      for (let next = some.all(0); next.length; next = some.all(next.at(-1)!.id)) {
+      for (let next = some.all(0, guarded); next.length; next = some.all(next.at(-1)!.id, guarded)) {
         for (const { id, key } of next) if (!isFileShown(store, key) && (await isOlder(place(key), 30)) && !isFileShown(store, key)) files.remove(id)
         await setImmediate()
       }
@@ -216,7 +235,7 @@ export const openFiles = ({ store, settings, staff, after }: Parts) => {
 
     serve(app: FastifyInstance) {
       if (!isKept) app.addHook('onClose', () => rm(folder, { recursive: true, force: true }))
-      app.get<{ Params: { key: string; name: string }; Querystring: { until?: string; sign?: string } }>(
+      app.get<{ Params: { key: string; name: string }; Querystring: { until?: string; sign?: string; small?: string } }>(
         '/files/:key/:name',
         async (request, reply) => {
           const { key } = request.params
@@ -230,8 +249,13 @@ export const openFiles = ({ store, settings, staff, after }: Parts) => {
             'x-content-type-options': 'nosniff',
             'content-security-policy': "default-src 'none'; media-src 'self'; img-src 'self'; style-src 'unsafe-inline'; sandbox",
             'content-disposition': `${inline ? 'inline' : 'attachment'}; filename*=UTF-8''${encoded(found.fileName)}`,
-            'cache-control': found.secret && isSigned ? 'private, no-store' : 'private, max-age=31536000, immutable',
+            // A right to a guarded file may end: browsers ask again each time.
+            'cache-control': found.secret && isSigned ? 'private, no-store' : files.guarded.has(found.bizCode) ? 'private, no-cache' : 'private, max-age=31536000, immutable',
           })
+          if (request.query.small && found.contentType.startsWith('image/')) {
+            const small = await smallPicture(place(key))
+            if (small !== place(key)) return reply.type('image/webp').sendFile(`${key.slice(0, 2)}/${key}.small`, resolve(folder), { contentType: false, cacheControl: false })
+          }
           return reply.type(found.contentType).sendFile(`${key.slice(0, 2)}/${key}`, resolve(folder), { contentType: false, cacheControl: false })
         },
       )

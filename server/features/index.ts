@@ -4,6 +4,7 @@ import approvals from './approvals'
 import attendance from './attendance'
 import contacts from './contacts'
 import customers from './customers'
+import disk from './disk'
 import files from './files'
 import login from './login'
 import materials from './materials'
@@ -14,4 +15,4 @@ import projects from './projects'
 import reports from './reports'
 import staff from './staff'
 
-export const features: ((rooms: Rooms) => unknown)[] = [login, personal, contacts, notices, files, approvals, attendance, meetings, customers, staff, reports, materials, projects, serveMessages]
+export const features: ((rooms: Rooms) => unknown)[] = [login, personal, contacts, notices, files, approvals, attendance, meetings, customers, staff, reports, materials, projects, disk, serveMessages]

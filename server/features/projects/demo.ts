@@ -4,6 +4,7 @@ import { roles } from '~/model/rules/projects'
 import { passed } from '../../core/decisions'
 import type { Office } from '../../core/office'
 import { nextId } from '../../core/records'
+import { pageWith } from '../../demo/paper'
 import type { serveArchives } from './archives'
 import type { serveContracts } from './contracts'
 import type { serveFinance } from './finance'
@@ -23,25 +24,6 @@ interface Kinds {
   logs: ReturnType<typeof serveLogs>
 }
 const dayFrom = (offset: number) => formatDate(new Date(Date.now() + offset * 86_400_000))
-
-/** A page with one line, as an office would have scanned it. */
-const pageWith = (line: string) => {
-  const text = `BT /F1 20 Tf 60 760 Td (${line}) Tj ET`
-  const objects = [
-    '<</Type/Catalog/Pages 2 0 R>>',
-    '<</Type/Pages/Kids[3 0 R]/Count 1>>',
-    '<</Type/Page/Parent 2 0 R/MediaBox[0 0 595 842]/Contents 4 0 R/Resources<</Font<</F1 5 0 R>>>>>>',
-    `<</Length ${text.length}>>stream\n${text}\nendstream`,
-    '<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>',
-  ]
-  let page = '%PDF-1.4\n'
-  const places = objects.map((object, at) => {
-    const place = page.length
-    page += `${at + 1} 0 obj${object}endobj\n`
-    return `${String(place).padStart(10, '0')} 00000 n \n`
-  })
-  return `${page}xref\n0 6\n0000000000 65535 f \n${places.join('')}trailer<</Size 6/Root 1 0 R>>\nstartxref\n${page.length}\n%%EOF`
-}
 
 /** A project in each state, the running one with all that belongs to it. */
 export const furnishProjects = async ({ staff, store, files }: Office, projects: Projects, { progress, members, archives, contracts, finance, risks, logs }: Kinds) => {

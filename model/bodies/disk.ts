@@ -1,0 +1,38 @@
+import { z } from 'zod'
+import { count, id, ids, maybeId, text } from '~/model/records/wire'
+
+const place = { organizationId: maybeId, projectId: maybeId }
+/** -1: the root of a space; no branch of the party. */
+const orNone = count(-1)
+
+const member = z.looseObject({ memberId: maybeId, userId: maybeId, memberName: z.string().nullish(), name: z.string().nullish() }).transform(({ memberId, userId, memberName, name }) => ({ id: memberId ?? userId ?? 0, name: memberName ?? name ?? '' }))
+const members = z.array(member).max(5000)
+
+const spaces = z.object({ ...place, diskType: count(1, 2), spaceType: count(1, 2), partyBuildingType: orNone })
+const files = z.object({ ...place, cloudDiskId: maybeId, parentId: orNone, name: text(100), isDir: count(0, 1), partyBuildingType: orNone })
+const shares = z.object({ ...place, isCancel: count(0, 1) })
+const name = text(100, '名称不能为空')
+
+/** What the requests of `cloudDiskApi` for files take. */
+export const diskBodies = {
+  createShareSpace: z.object({ ...place, diskType: count(1, 2), name }),
+  putShareSpace: z.object({ ...place, name }),
+  setSpaceMember: members,
+  getSpaceList: spaces,
+  getSpaceListParty: spaces,
+  getSpaceListMe: spaces,
+  addSpaceFile: z.object({
+    ...place,
+    cloudDiskId: id,
+    files: z.array(z.looseObject({ id: maybeId, attachmentId: maybeId, name: text(100), parentId: orNone, isDir: count(0, 1) })).min(1, '请先上传文件').max(200),
+  }),
+  getSpaceFileListMe: files,
+  getSpaceFileListParty: files,
+  getSpaceFileListMeOwner: files,
+  putSpaceFile: z.object({ name }),
+  setSpaceFileMember: members,
+  delSpaceFileALL: z.object({ ids }),
+  fileShare: z.object({ ...place, cloudDiskFileId: id, members }),
+  getfileShareListMe: shares,
+  getfileShareListMemberMe: shares,
+}

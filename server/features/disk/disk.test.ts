@@ -1,0 +1,125 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { openTestOffice } from '~/tests/office'
+import { type Right, rightOf } from './rights'
+
+const [owner, member, other, stranger] = ['13800000002', '13800000003', '13800000004', '13900000022']
+let office: Awaited<ReturnType<typeof openTestOffice>>
+beforeAll(async () => void (office = await openTestOffice()))
+afterAll(() => office.close())
+
+const idOf = (mobile: string) => office.account(mobile).id
+const call = async (who: string, method: string, path: string, body?: object) => office.as(who)(method, `cloud/disk${path}`, body)
+const upload = async (who: string, name = '合同.pdf', bizCode = '10102') => {
+  const body = new FormData()
+  body.append('bizCode', bizCode)
+  body.append('file', new Blob([`bytes of ${name}`]), name)
+  const reply = await fetch(`${office.address}/api/v1/attachment/upload`, { method: 'POST', headers: { authorization: `Bearer ${office.token(who)}` }, body })
+  return (await reply.json()).data as { id: number; url: string; name: string }
+}
+const opens = async (who: string, url: string) => (await fetch(office.address + url, { headers: office.pass(who) })).ok
+
+const spaceOf = async (who: string, name: string, ...members: string[]) => {
+  await call(who, 'POST', '', { diskType: 1, spaceType: 2, partyBuildingType: -1, name })
+  const [space] = (await call(who, 'GET', '/list/member/me?diskType=1&spaceType=2&partyBuildingType=-1')).data.records
+  await call(who, 'PUT', `/${space.id}/member`, [who, ...members].map(mobile => ({ userId: idOf(mobile), memberId: idOf(mobile) })))
+  return space.id as number
+}
+const inFolder = async (who: string, cloudDiskId: number, parentId = -1) => (await call(who, 'GET', `/file/list/member/me?cloudDiskId=${cloudDiskId}&parentId=${parentId}&pageSize=20`)).data?.records ?? []
+const put = async (who: string, cloudDiskId: number, name: string, parentId = -1, isDir = 0) => {
+  const file = isDir ? { name } : await upload(who, name)
+  await call(who, 'POST', '/file', { cloudDiskId, files: [{ ...file, parentId, isDir }] })
+  return (await inFolder(who, cloudDiskId, parentId)).find((entry: { name: string }) => entry.name === name)
+}
+
+test('one function says what somebody may do', () => {
+  const [me, you] = [{ id: 1, isManager: false }, 2]
+  const own = { ownerId: 1, spaceType: 1, partyBuildingType: -1, members: [1] }
+  const shared = { ownerId: 2, spaceType: 2, partyBuildingType: -1, members: [2, 1] }
+  const left = { ...shared, members: [2] }
+  const party = { ownerId: 0, spaceType: 2, partyBuildingType: 1, members: [] }
+  const by = (creatorId: number, ...members: number[]) => ({ creatorId, ...(members.length ? { members } : {}) })
+  const table: [right: Right, ...asked: Parameters<typeof rightOf>][] = [
+    [3, me, own],
+    [0, me, { ...own, ownerId: 2, members: [2] }, [by(2)]],
+    [1, me, { ...own, ownerId: 2, members: [2] }, [by(2)], true],
+    [2, me, shared],
+    [2, me, shared, [by(you)]],
+    [3, me, shared, [by(1)]],
+    [3, me, { ...shared, ownerId: 1 }, [by(you, you)]],
+    [0, me, shared, [by(you, you)]],
+    [2, me, shared, [by(you, you, 1)]],
+    [3, me, shared, [by(1, 1)]],
+    [1, me, shared, [by(you, you)], true],
+    [0, me, shared, [by(you, you), by(1)]],
+    [0, me, shared, [by(you, you), by(you, you, 1)]],
+    [0, me, left, [by(you, you, 1)]],
+    [0, me, left, [by(1)]],
+    [1, me, party, [by(you)]],
+    [3, { id: 1, isManager: true }, party],
+  ]
+  for (const [at, [right, ...asked]] of table.entries()) expect(rightOf(...asked), `case ${at}`).toBe(right)
+})
+
+test('a closed folder is there for its people alone, in lists, in searches and by its address', async () => {
+  const space = await spaceOf(owner, '舞美资料', member, other)
+  const folder = await put(owner, space, '报价', -1, 1)
+  const file = await put(owner, space, '灯光报价.pdf', folder.id)
+  expect(file).toMatchObject({ contentType: 'application/pdf', isOwner: 1, creatorId: idOf(owner) })
+  const found = async (who: string) => (await call(who, 'GET', `/file/list/member/me?name=${encodeURIComponent('灯光报价')}&isDir=0&partyBuildingType=-1`)).data.total
+  const reads = async (who: string) => [(await inFolder(who, space)).length, (await inFolder(who, space, folder.id)).length, await found(who), await opens(who, file.url)]
+  expect([await reads(member), await reads(other), await reads(stranger)]).toEqual([[1, 1, 1, true], [1, 1, 1, true], [0, 0, 0, false]])
+
+  const named = (...who: string[]) => who.map(mobile => ({ memberId: idOf(mobile), memberName: office.account(mobile).name, type: 4 }))
+  expect((await call(member, 'PUT', `/file/${folder.id}/member`, named(member))).msg).toBe('权限不足')
+  expect((await call(owner, 'PUT', `/file/${folder.id}/member`, named(stranger))).msg).toContain('不是空间成员，请使用转发')
+  expect((await call(owner, 'PUT', `/file/${folder.id}/member`, named(member))).code).toBe(0)
+  expect([await reads(member), await reads(other)]).toEqual([[1, 1, 1, true], [0, 0, 0, false]])
+  await call(owner, 'PUT', `/file/${folder.id}/member`, named(owner, member, other))
+  expect(await reads(other)).toEqual([1, 1, 1, true])
+
+  await call(member, 'GET', `/${space}/member/exit`)
+  expect(await reads(member)).toEqual([0, 0, 0, false])
+})
+
+test('a share opens its one file until it is closed, or the file removed', async () => {
+  const own = (await call(owner, 'GET', '/list/me?diskType=1&spaceType=1&partyBuildingType=-1')).data.records[0].id
+  const [file, secret] = [await put(owner, own, '方案.pdf'), await put(owner, own, '日记.pdf')]
+  const share = (id: number) => call(owner, 'POST', '/file/share', { cloudDiskFileId: id, url: '/files/other/x', name: 'x', members: [{ memberId: idOf(member) }] })
+  const mine = async () => (await call(member, 'GET', '/file/share/list/member/me?isCancel=0')).data.records
+  expect((await share(file.id)).code).toBe(0)
+  const [{ id, url, name }] = await mine()
+  expect([url, name, await opens(member, url), await opens(member, secret.url), await opens(other, url)]).toEqual([file.url, '方案.pdf', true, false, false])
+  expect((await call(member, 'POST', '/file/share', { cloudDiskFileId: file.id, members: [{ memberId: idOf(other) }] })).msg).toBe('权限不足')
+  await call(member, 'PUT', `/file/share/${id}/member/me/Read`)
+  expect((await call(owner, 'GET', `/file/share/${id}/detail`)).data).toMatchObject({ readQuantity: 1, noReadQuantity: 0 })
+  await call(owner, 'PUT', `/file/share/${id}/cancel`)
+  expect([await mine(), await opens(member, url)]).toEqual([[], false])
+  await share(file.id)
+  await call(owner, 'DELETE', `/file/${file.id}`)
+  expect([await mine(), await opens(member, url), await opens(owner, url)]).toEqual([[], false, false])
+})
+
+test('nobody removes what is of others, puts in foreign files, or throws people out of spaces that aren’t theirs', async () => {
+  const space = await spaceOf(owner, '巡演', member, other)
+  const folder = await put(member, space, '行程', -1, 1)
+  const [mine, theirs] = [await put(member, space, '车票.pdf', folder.id), await put(other, space, '酒店.pdf', folder.id)]
+  expect((await call(member, 'DELETE', `/file/${folder.id}`)).msg).toBe('文件夹内有他人的文件')
+  expect((await call(member, 'DELETE', '/file/batch', { ids: [mine.id, theirs.id] })).msg).toBe('只能删除自己上传的图片')
+  expect(await inFolder(owner, space, folder.id)).toHaveLength(2)
+  expect((await call(member, 'PUT', `/${space}/member`, [{ memberId: idOf(member) }])).msg).toBe('只有空间所有者可以移除成员')
+  expect((await call(member, 'DELETE', `/${space}`)).msg).toBe('权限不足')
+
+  const file = await upload(owner)
+  const add = (who: string) => call(who, 'POST', '/file', { cloudDiskId: space, files: [{ ...file, parentId: -1, isDir: 0 }] })
+  expect((await add(member)).msg).toBe('附件不存在，请重新上传')
+  expect([(await add(owner)).code, (await add(owner)).code, (await inFolder(owner, space)).length]).toEqual([0, 0, 2])
+
+  // The owner leaves the company: who has been there longest takes over.
+  const { staff } = office.office
+  const place = staff.membership(idOf(owner), staff.organizationsOf(idOf(owner))[0].id)!
+  staff.memberships.remove(place.id)
+  staff.changed(idOf(owner))
+  expect((await call(member, 'GET', `/detail/${space}`)).data).toMatchObject({ ownerId: idOf(member), isOwner: 1 })
+  expect((await call(member, 'DELETE', `/file/${folder.id}`)).code).toBe(0)
+  expect((await inFolder(member, space)).map(({ name }: { name: string }) => name)).toEqual(['合同.pdf'])
+})

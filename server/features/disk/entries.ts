@@ -1,0 +1,192 @@
+import { getDate } from '~/model/rules/days'
+import { type Attachment, typeOf } from '../../core/files'
+import type { Office } from '../../core/office'
+import { kind, type Asked, partOf, type Stored } from '../../core/records'
+import { refuse } from '../../core/refusal'
+import { type Me, rightOf } from './rights'
+
+export interface Space {
+  name: string
+  /** 1 files, 2 an album */
+  diskType: number
+  /** 1 somebody's own, 2 shared */
+  spaceType: number
+  /** -1, or the branch of the party */
+  partyBuildingType: number
+  organizationId: number
+  ownerId: number
+  /** In the order in which they came. */
+  members: number[]
+  removed?: number
+}
+
+/** A file or folder. No entry ever moves: the folders above are written with it. */
+export interface Entry {
+  spaceId: number
+  parentId: number
+  path: number[]
+  isDir: number
+  name: string
+  creatorId: number
+  createTime: string
+  attachmentId?: number
+  url: string
+  size: number
+  contentType: string
+  /** Who may read it, when not everybody in the space. */
+  members?: number[]
+  isClosed?: 1
+  removed?: number
+}
+
+export interface Share {
+  entryId: number
+  userId: number
+  organizationId: number
+  createTime: string
+  members: number[]
+  readTimes: Record<string, string>
+  isCancel: number
+}
+
+/** Uploads for the disk: pictures of albums, files of spaces, files of the party's branches. */
+export const codes = ['10101', '10102', '10201', '10202', '10203']
+export const partyManager = 'ROLE_PARTYBUILDING_MANAGER'
+const day = 86_400_000
+/** Removed files can be brought back by hand for so long. */
+const grace = 30 * day
+
+/** Spaces, what lies in them, and who may do what with it. */
+export const openDisk = ({ store, staff, files }: Office) => {
+  const spaces = kind<Space>(store, 'disk space', ['members[]', 'ownerId spaceType', 'organizationId partyBuildingType'])
+  const entries = kind<Entry>(store, 'disk entry', ['spaceId parentId', 'spaceId isClosed', 'attachmentId', 'removed', 'path[]'])
+  const shares = kind<Share>(store, 'disk share', ['entryId', 'userId isCancel', 'members[]'])
+  const names = `data ->> 'spaceId', lower(data ->> 'name'), data ->> 'isDir', data ->> 'removed'`
+  if (!store.readOnly) store.sql.exec(`CREATE INDEX IF NOT EXISTS "disk entry by words" ON ${entries.table}(${names})`)
+
+  const me = (userId: number, { organizationId }: Pick<Space, 'organizationId'>): Me => ({ id: userId, isManager: staff.rolesOf(userId, organizationId).includes(partyManager) })
+  const isThere = (space: Stored<Space> | undefined): space is Stored<Space> => !!space && !space.removed
+  const pathOf = (entry: Stored<Entry>) => [...entry.path.map(id => entries.get(id)!), entry]
+  const isSharedWith = (userId: number, entryId: number) => shares.find({ entryId, isCancel: 0 }).some(share => share.members.includes(userId))
+
+  const disk = {
+    spaces,
+    entries,
+    shares,
+
+    /** At the root of a space. The files of a branch are for everybody in the company. */
+    rightIn: (userId: number, space: Stored<Space>) => (space.partyBuildingType > 0 && !staff.membership(userId, space.organizationId) ? 0 : rightOf(me(userId, space), space)),
+    right(userId: number, entry: Stored<Entry>, withShares = true) {
+      const space = spaces.get(entry.spaceId)
+      if (!isThere(space) || entry.removed) return 0
+      const isShared = withShares && !entry.isDir && isSharedWith(userId, entry.id)
+      if (!disk.rightIn(userId, space)) return isShared ? 1 : 0
+      return rightOf(me(userId, space), space, pathOf(entry), isShared)
+    },
+
+    /** Refused for whoever may do less. */
+    space(userId: number, id: unknown, least = 1) {
+      const space = spaces.get(id)
+      if (!isThere(space)) return refuse('空间不存在或已解散')
+      return disk.rightIn(userId, space) >= least ? space : refuse('权限不足')
+    },
+    entry(userId: number, id: unknown, least = 1, withShares = false) {
+      const entry = entries.get(id)
+      if (!entry || entry.removed) return refuse('文件不存在或已被移除')
+      return disk.right(userId, entry, withShares) >= least ? entry : refuse('权限不足')
+    },
+    /** Where something is put or listed: the root or a folder. */
+    folder(userId: number, space: Stored<Space>, parentId: number, least = 1) {
+      if (parentId === -1) return disk.rightIn(userId, space) >= least ? undefined : refuse('权限不足')
+      const folder = disk.entry(userId, parentId, least)
+      return folder.isDir && folder.spaceId === space.id ? folder : refuse('文件夹不存在')
+    },
+
+    /** Closed entries that don't name somebody; what lies below them is hidden, too. */
+    hidden: (userId: number, some: Stored<Space>[]) =>
+      some.flatMap(space =>
+        disk.rightIn(userId, space) === 3 ? [] : entries.find({ spaceId: space.id, isClosed: 1 }).flatMap(({ id, creatorId, members }) => (creatorId === userId || members!.includes(userId) ? [] : id)),
+      ),
+
+    /** What a folder shows: folders first, then the newest. */
+    inside(userId: number, space: Stored<Space>, parentId: number, asked: Asked) {
+      disk.folder(userId, space, parentId)
+      const out = new Set(disk.hidden(userId, [space]))
+      const where = { spaceId: space.id, parentId, removed: null }
+      if (!out.size) return entries.page(asked, where, '-isDir')
+      const open = entries.find(where, '-isDir').filter(({ id }) => !out.has(id))
+      const { size, from } = partOf(asked)
+      return { records: open.slice(from, from + size), total: open.length }
+    },
+
+    /** Files whose names hold a word, wherever they lie in these spaces. */
+    search(userId: number, some: Stored<Space>[], word: string, asked: Asked) {
+      const found = store
+        .query<{ id: number }>(
+          `SELECT id FROM ${entries.table} WHERE data ->> 'spaceId' IN (SELECT value FROM json_each(?)) AND instr(lower(data ->> 'name'), lower(?)) > 0
+           AND data ->> 'isDir' = 0 AND data ->> 'removed' IS NULL ORDER BY id DESC`,
+        )
+        .all(JSON.stringify(some.map(({ id }) => id)), word)
+        .map(({ id }) => id)
+      const out = new Set(disk.hidden(userId, some))
+      const open = out.size ? found.filter(id => !out.has(id) && !entries.get(id)!.path.some(above => out.has(above))) : found
+      const { size, from } = partOf(asked)
+      return { records: open.slice(from, from + size).map(id => entries.get(id)!), total: open.length }
+    },
+
+    addFolder(userId: number, space: Stored<Space>, parentId: number, name: string) {
+      const above = disk.folder(userId, space, parentId, 2)
+      const path = above ? [...above.path, above.id] : []
+      return entries.add({ spaceId: space.id, parentId, path, isDir: 1, name, creatorId: userId, createTime: getDate(), url: '', size: 0, contentType: '' })
+    },
+    /** The same upload twice is one file. */
+    addFile(userId: number, space: Stored<Space>, parentId: number, file: Stored<Attachment>, name: string) {
+      const known = entries.first({ attachmentId: file.id, removed: null })
+      if (known) return known
+      const above = disk.folder(userId, space, parentId, 2)
+      const path = above ? [...above.path, above.id] : []
+      const { id: attachmentId, fileName, size } = file
+      return entries.add({
+        spaceId: space.id, parentId, path, isDir: 0, name: name || fileName, creatorId: userId, createTime: getDate(),
+        attachmentId, url: files.address({ ...file, secret: false }), size, contentType: typeOf(fileName),
+      })
+    },
+
+    /** With all that lies below it. What others have put there isn't one's own to remove, unless the space is. */
+    remove(userId: number, entry: Stored<Entry>) {
+      const below = entry.isDir ? entries.find({ path: { has: entry.id }, removed: null }) : []
+      const isForeign = disk.rightIn(userId, spaces.get(entry.spaceId)!) < 3 && below.some(({ creatorId }) => creatorId !== userId)
+      if (isForeign) refuse('文件夹内有他人的文件')
+      for (const { id } of [entry, ...below]) {
+        entries.change(id, { removed: Date.now() })
+        for (const share of shares.find({ entryId: id, isCancel: 0 })) shares.change(share.id, { isCancel: 1 })
+      }
+    },
+
+    isEmpty: ({ id, spaceId, isDir }: Stored<Entry>) => !!isDir && !entries.first({ spaceId, parentId: id, removed: null }),
+
+    /** Nobody stays in the spaces of a company that they have left; whoever has been there longest takes them over. */
+    leave(userId: number) {
+      const left = staff.leftBy(userId)
+      if (!left.length) return
+      for (const space of spaces.find({ members: { has: userId }, spaceType: 2 })) {
+        if (!left.includes(space.organizationId) || space.removed) continue
+        const members = space.members.filter(id => id !== userId)
+        const ownerId = space.ownerId === userId ? members[0] : space.ownerId
+        if (ownerId) spaces.change(space.id, { members, ownerId })
+        else spaces.change(space.id, { removed: Date.now() })
+      }
+      for (const share of shares.find({ members: { has: userId } })) if (left.includes(share.organizationId)) shares.change(share.id, { members: share.members.filter(id => id !== userId) })
+    },
+
+    /** Bytes of what was removed a month ago, and of uploads that were never put anywhere. */
+    tidy(before = Date.now() - grace) {
+      for (const { id, attachmentId } of entries.find({ removed: { to: before } }, 'id', 500)) {
+        entries.remove(id)
+        if (attachmentId && !entries.first({ attachmentId })) files.remove(attachmentId)
+      }
+    },
+  }
+  return disk
+}
+export type Disk = ReturnType<typeof openDisk>

@@ -1,0 +1,234 @@
+import { cloudDiskApi } from '~/model/api'
+import { diskBodies } from '~/model/bodies/disk'
+import { getDate } from '~/model/rules/days'
+import type { Rooms } from '../../app'
+import { daysAt } from '../../core/clock'
+import { type Asked, done } from '../../core/http'
+import type { Stored } from '../../core/records'
+import { refuse } from '../../core/refusal'
+import { furnishDisk } from './demo'
+import { codes, type Entry, openDisk, type Share, type Space } from './entries'
+
+/** The most that a cover shows. */
+const cover = 4
+
+/** Files of one's own, of shared spaces and albums, and of the party's branches. */
+export default ({ office, serve }: Rooms) => {
+  const { staff, files, clock } = office
+  const disk = openDisk(office)
+  const { spaces, entries, shares } = disk
+
+  for (const code of codes) {
+    files.guarded.add(code)
+    // Until it has a place, it is for whoever has sent it.
+    files.doors[code] = ({ id, userId: sender }, userId) => {
+      const places = entries.find({ attachmentId: id })
+      return places.length ? places.some(entry => disk.right(userId, entry) > 0) : sender === userId
+    }
+  }
+  staff.onChange(disk.leave)
+  clock.at('removed disk files', { run: span => void (daysAt('03:00', span).length && disk.tidy()) })
+
+  const personOf = (id: number) => {
+    const { name = '', avatar = '' } = staff.accounts.get(id) ?? {}
+    return { name, avatar }
+  }
+  const memberOf = (id: number) => {
+    const { name, avatar } = personOf(id)
+    return { memberId: id, memberName: name, memberAvatar: avatar }
+  }
+
+  const spaceRow = ({ id, name, diskType, spaceType, partyBuildingType }: Stored<Space>, right: number) => ({ id, name, diskType, spaceType, partyBuildingType, isOwner: right === 3 ? 1 : 0 })
+  const fileRow = (entry: Stored<Entry>, userId: number) => {
+    const { id, name, isDir, parentId, url, size, contentType, createTime, creatorId } = entry
+    const creator = personOf(creatorId)
+    return {
+      id, name, isDir, parentId, url, size, contentType, createTime, creatorId, creatorName: creator.name, creatorAvatar: creator.avatar,
+      isOwner: disk.right(userId, entry) === 3 ? 1 : 0,
+      ...(isDir ? { isEmpty: disk.isEmpty(entry) ? 1 : 0 } : {}),
+    }
+  }
+  const shareRow = ({ id, entryId, userId, createTime }: Stored<Share>) => {
+    const { name, url, size, contentType } = entries.get(entryId)!
+    const { name: creatorName, avatar: creatorAvatar } = personOf(userId)
+    return { id, name, url, size, contentType, createTime, creatorName, creatorAvatar }
+  }
+
+  /** Made when it is first asked for. */
+  const ownSpace = (userId: number, organizationId: number) =>
+    spaces.first({ ownerId: userId, spaceType: 1 }) ?? spaces.add({ name: '我的空间', diskType: 1, spaceType: 1, partyBuildingType: -1, organizationId, ownerId: userId, members: [userId] })
+  const branches: Record<number, string> = { 1: '党建', 2: '纪检', 3: '工会' }
+  const branchSpace = (partyBuildingType: number, organizationId: number) =>
+    spaces.first({ organizationId, partyBuildingType }) ??
+    spaces.add({ name: branches[partyBuildingType] ?? refuse('空间不存在或已解散'), diskType: 1, spaceType: 2, partyBuildingType, organizationId, ownerId: 0, members: [] })
+  const spacesOf = (userId: number) => [...spaces.find({ members: { has: userId }, spaceType: 2, removed: null }), ...spaces.find({ ownerId: userId, spaceType: 1 })]
+
+  type Query = { cloudDiskId?: number; parentId?: number; name?: string; pageNumber?: string; pageSize?: string }
+  const list = ({ query, user }: { query: Query; user: { id: number } }) => {
+    const { cloudDiskId, parentId = -1, name } = query
+    const space = cloudDiskId ? disk.space(user.id, cloudDiskId) : undefined
+    const isSearch = !!name || !space
+    const { records, total } = isSearch ? disk.search(user.id, space ? [space] : spacesOf(user.id).filter(({ diskType }) => diskType === 1), name ?? '', query) : disk.inside(user.id, space, parentId, query)
+    return { records: records.map(entry => ({ ...fileRow(entry, user.id), ...(isSearch ? { cloudDiskName: spaces.get(entry.spaceId)!.name } : {}) })), total }
+  }
+
+  type Member = { id: number; name: string }
+  const checkColleagues = ({ user }: Pick<Asked, 'user'>, added: Member[]) => {
+    const isColleague = staff.colleagues(user.id)
+    const stranger = added.find(({ id }) => !isColleague(id))
+    if (stranger) refuse(`${stranger.name || '所选人员'}已不在组织机构中，请重新选择`)
+  }
+  const idsOf = (members: Member[]) => [...new Set(members.map(({ id }) => id))]
+
+  serve(cloudDiskApi, diskBodies, {
+    createShareSpace({ body, user, here, belongs }) {
+      const organizationId = body.organizationId ? belongs(body.organizationId) : here()
+      spaces.add({ name: body.name, diskType: body.diskType ?? 1, spaceType: 2, partyBuildingType: -1, organizationId, ownerId: user.id, members: [user.id] })
+      return done('创建成功')
+    },
+    putShareSpace({ params, body, user }) {
+      spaces.change(disk.space(user.id, params.id, 2).id, { name: body.name })
+      return done('修改成功')
+    },
+    delShareSpace({ params, user }) {
+      const space = disk.space(user.id, params.id, 3)
+      if (space.spaceType === 1 || space.partyBuildingType > 0) refuse('该空间不能解散')
+      spaces.change(space.id, { removed: Date.now() })
+      for (const { id } of entries.find({ spaceId: space.id, removed: null })) entries.change(id, { removed: Date.now() })
+      return done('解散成功')
+    },
+    getSpaceDetail({ params, user }) {
+      const space = disk.space(user.id, params.id)
+      return { ...spaceRow(space, disk.rightIn(user.id, space)), ownerId: space.ownerId, members: space.members.map(memberOf) }
+    },
+    membereExit: {
+      writes: true,
+      run({ params, user }) {
+        const space = disk.space(user.id, params.id)
+        if (space.ownerId === user.id) refuse('您是空间所有者，请解散空间')
+        spaces.change(space.id, { members: space.members.filter(id => id !== user.id) })
+        return done('退出成功')
+      },
+    },
+    setSpaceMember(asked) {
+      const { params, body, user } = asked
+      const space = disk.space(user.id, params.id, 2)
+      if (space.spaceType === 1 || space.partyBuildingType > 0) refuse('该空间没有成员')
+      const wanted = idsOf(body)
+      if (space.ownerId !== user.id && space.members.some(id => !wanted.includes(id))) refuse('只有空间所有者可以移除成员')
+      checkColleagues(asked, body.filter(({ id }) => !space.members.includes(id)))
+      // In the order in which they came; the owner always stays.
+      const stay = space.members.filter(id => id === space.ownerId || wanted.includes(id))
+      spaces.change(space.id, { members: [...new Set([...stay, ...wanted])] })
+      return done('设置成功')
+    },
+
+    getSpaceList({ query, user }) {
+      const { records, total } = spaces.page(query, { members: { has: user.id }, spaceType: 2, diskType: query.diskType ?? 1, partyBuildingType: -1, removed: null }, '-id')
+      const pictures = (spaceId: number) => entries.page({ pageSize: cover }, { spaceId, parentId: -1, removed: null }, '-id').records.map(entry => fileRow(entry, user.id))
+      return { records: records.map(space => ({ ...spaceRow(space, disk.rightIn(user.id, space)), ...(space.diskType === 2 ? { files: pictures(space.id) } : {}) })), total }
+    },
+    getSpaceListMe: { writes: true, run: ({ user, here }: Asked) => ({ records: [spaceRow(ownSpace(user.id, here()), 3)], total: 1 }) },
+    getSpaceListParty: {
+      writes: true,
+      run({ query, user, here }: Asked<unknown, { partyBuildingType?: number }>) {
+        const space = branchSpace(query.partyBuildingType ?? 1, here())
+        return { records: [spaceRow(space, disk.rightIn(user.id, space))], total: 1 }
+      },
+    },
+
+    addSpaceFile({ body, user }) {
+      const space = disk.space(user.id, body.cloudDiskId)
+      for (const { id, attachmentId, name, parentId = -1, isDir } of body.files) {
+        if (isDir) {
+          if (!name) refuse('名称不能为空')
+          disk.addFolder(user.id, space, parentId, name)
+          continue
+        }
+        const file = files.attachments.get(attachmentId ?? id)
+        if (file?.userId !== user.id || !codes.includes(file.bizCode)) return refuse('附件不存在，请重新上传')
+        if (space.diskType === 2 && !file.contentType.startsWith('image/')) refuse('相册只能上传图片')
+        disk.addFile(user.id, space, parentId, file, name)
+      }
+      return done(body.files.some(({ isDir }) => isDir) ? '创建成功' : '上传成功')
+    },
+    getSpaceFileListMe: list,
+    getSpaceFileListParty: list,
+    getSpaceFileListMeOwner: list,
+    putSpaceFile({ params, body, user }) {
+      entries.change(disk.entry(user.id, params.id, 3).id, { name: body.name })
+      return done('修改成功')
+    },
+
+    getSpaceFileDetail({ params, user }) {
+      const entry = disk.entry(user.id, params.id)
+      return { ...fileRow(entry, user.id), ownerId: entry.creatorId, members: (entry.members ?? insideOf(entry)).map(memberOf) }
+    },
+    setSpaceFileMember({ params, body, user }) {
+      const entry = disk.entry(user.id, params.id, 3)
+      const inside = insideOf(entry)
+      const outsider = body.find(({ id }) => !inside.includes(id))
+      if (outsider) refuse(`${outsider.name || '所选人员'}不是空间成员，请使用转发`)
+      const members = [...new Set([entry.creatorId, ...idsOf(body)])]
+      // Named all, nobody is left out: neither is who joins later.
+      const isOpen = inside.every(id => members.includes(id))
+      entries.change(entry.id, { members: isOpen ? undefined : members, isClosed: isOpen ? undefined : 1 })
+      return done('设置成功')
+    },
+    delSpaceFile({ params, user }) {
+      disk.remove(user.id, disk.entry(user.id, params.id, 3))
+      return done('移除成功')
+    },
+    delSpaceFileALL({ body, user }) {
+      const there = body.ids.flatMap(id => entries.get(id) ?? []).filter(({ removed }) => !removed)
+      if (there.some(entry => disk.right(user.id, entry, false) < 3)) refuse('只能删除自己上传的图片')
+      for (const entry of there) disk.remove(user.id, entry)
+      return done('删除成功')
+    },
+
+    fileShare(asked) {
+      const { body, user, here, belongs } = asked
+      const entry = disk.entry(user.id, body.cloudDiskFileId)
+      if (entry.isDir) refuse('文件夹不能转发')
+      const members = idsOf(body.members).filter(id => id !== user.id)
+      if (!members.length) refuse('请选择人员')
+      checkColleagues(asked, body.members)
+      shares.add({ entryId: entry.id, userId: user.id, organizationId: body.organizationId ? belongs(body.organizationId) : here(), createTime: getDate(), members, readTimes: {}, isCancel: 0 })
+      return done('转发成功')
+    },
+    getfileShareListMe({ query, user }) {
+      const { records, total } = shares.page(query, { userId: user.id, isCancel: 0 }, '-id')
+      return { records: records.map(shareRow), total }
+    },
+    getfileShareListMemberMe({ query, user }) {
+      const { records, total } = shares.page(query, { members: { has: user.id }, isCancel: 0 }, '-id')
+      return { records: records.map(shareRow), total }
+    },
+    getfileShareMeDateil({ params, user }) {
+      const { members, readTimes } = ownShare(params.id, user.id)
+      const readers = members.filter(id => readTimes[id])
+      return { readQuantity: readers.length, noReadQuantity: members.length - readers.length, memberDetails: members.map(id => ({ ...memberOf(id), updateTime: readTimes[id] ?? '' })) }
+    },
+    readfileShare({ params, user }) {
+      const share = shares.get(params.id)
+      if (!share || share.isCancel || !share.members.includes(user.id)) return refuse('分享已关闭')
+      if (!share.readTimes[user.id]) shares.change(share.id, { readTimes: { ...share.readTimes, [user.id]: getDate() } })
+    },
+    cancelfileShare({ params, user }) {
+      shares.change(ownShare(params.id, user.id).id, { isCancel: 1 })
+      return done('关闭成功')
+    },
+  })
+
+  const ownShare = (id: unknown, userId: number) => {
+    const share = shares.get(id)
+    return share?.userId === userId ? share : refuse('分享不存在')
+  }
+  /** Who reads everything in the space of an entry. */
+  const insideOf = ({ spaceId }: Stored<Entry>) => {
+    const { partyBuildingType, organizationId, members } = spaces.get(spaceId)!
+    return partyBuildingType > 0 ? staff.people(organizationId).map(({ userId }) => userId) : members
+  }
+
+  office.demo.scenes.push(() => furnishDisk(office, disk))
+}
