@@ -35,7 +35,9 @@ export const planFields: Field[] = [
 
 export const emptyRow = { id: '', status: '', stages: [], projectFund: '', description: '' }
 /** As it is written, along the stages of the project's progress. */
-export const planForm = (stages: (PmStage | StageOf)[]): Field[] => {
+export const planForm = (stages: (PmStage | StageOf)[], today: PmStage[]): Field[] => {
+  // One that was replaced often has the name of the one in its place.
+  const isGone = (id: unknown) => today.length > 0 && !today.some(stage => String(stage.id) === String(id))
   const named = (values: Values) => stageLabel(stages.filter(({ id }) => (values.stages as number[]).includes(Number(id))) as StageOf[])
   return [
     { key: 'name', label: '基准名称', kind: 'text', hint: '请输入财务基准名称', max: 100, need: '请输入财务基准名称！' },
@@ -44,7 +46,7 @@ export const planForm = (stages: (PmStage | StageOf)[]): Field[] => {
           {
             ...heading, key: 'rows', adds: '添加财务基准信息', fromEnd: 'unlocked', locks: ({ status }) => Number(status) === 2, next: () => ({ ...emptyRow }),
             columns: [
-              { key: 'stages', label: '项目阶段(可多选)', kind: 'several', most: 2, options: stages.map(({ id, name }) => ({ code: Number(id), name })), says: named },
+              { key: 'stages', label: '项目阶段(可多选)', kind: 'several', most: 2, options: stages.map(({ id, name }) => ({ code: Number(id), name: isGone(id) ? `${name}（已取消）` : name })), says: named },
               { key: 'projectFund', label: '项目资金', kind: 'digits', max: 8, unit: '元', hint: '请输入项目资金' },
               { key: 'status', label: '阶段状态', kind: 'choice', options: states, still: true, when: row => !!row.id },
               { key: 'description', label: '详细描述(选填)', kind: 'lines', hint: '请输入详细描述', max: 200 },
