@@ -61,8 +61,9 @@ export const openDisk = ({ store, staff, files }: Office) => {
   const spaces = kind<Space>(store, 'disk space', ['members[]', 'ownerId spaceType', 'organizationId partyBuildingType'])
   const entries = kind<Entry>(store, 'disk entry', ['spaceId parentId', 'spaceId isClosed', 'attachmentId', 'removed', 'path[]'])
   const shares = kind<Share>(store, 'disk share', ['entryId', 'userId isCancel', 'members[]'])
-  const names = `data ->> 'spaceId', lower(data ->> 'name'), data ->> 'isDir', data ->> 'removed'`
-  if (!store.readOnly) store.sql.exec(`CREATE INDEX IF NOT EXISTS "disk entry by words" ON ${entries.table}(${names})`)
+  // A search walks through the names of whole spaces: they lie close together.
+  store.steps([{ name: 'disk names', run: 'CREATE TABLE disk_name (spaceId INTEGER NOT NULL, id INTEGER NOT NULL, name TEXT NOT NULL, path TEXT NOT NULL, PRIMARY KEY (spaceId, id)) WITHOUT ROWID' }])
+  const isNamed = ({ id, spaceId, name, path }: Stored<Entry>) => void store.query('INSERT OR REPLACE INTO disk_name VALUES (?, ?, ?, ?)').run(spaceId, id, name.toLowerCase(), path.join())
 
   const me = (userId: number, { organizationId }: Pick<Space, 'organizationId'>): Me => ({ id: userId, isManager: staff.rolesOf(userId, organizationId).includes(partyManager) })
   const isThere = (space: Stored<Space> | undefined): space is Stored<Space> => !!space && !space.removed
@@ -122,16 +123,12 @@ export const openDisk = ({ store, staff, files }: Office) => {
     /** Files whose names hold a word, wherever they lie in these spaces. */
     search(userId: number, some: Stored<Space>[], word: string, asked: Asked) {
       const found = store
-        .query<{ id: number }>(
-          `SELECT id FROM ${entries.table} WHERE data ->> 'spaceId' IN (SELECT value FROM json_each(?)) AND instr(lower(data ->> 'name'), lower(?)) > 0
-           AND data ->> 'isDir' = 0 AND data ->> 'removed' IS NULL ORDER BY id DESC`,
-        )
-        .all(JSON.stringify(some.map(({ id }) => id)), word)
-        .map(({ id }) => id)
+        .query<{ id: number; path: string }>('SELECT id, path FROM disk_name WHERE spaceId IN (SELECT value FROM json_each(?)) AND instr(name, ?) > 0')
+        .all(JSON.stringify(some.map(({ id }) => id)), word.toLowerCase())
       const out = new Set(disk.hidden(userId, some))
-      const open = out.size ? found.filter(id => !out.has(id) && !entries.get(id)!.path.some(above => out.has(above))) : found
+      const open = out.size ? found.filter(({ id, path }) => !out.has(id) && !(path && path.split(',').some(above => out.has(Number(above))))) : found
       const { size, from } = partOf(asked)
-      return { records: open.slice(from, from + size).map(id => entries.get(id)!), total: open.length }
+      return { records: open.sort((one, other) => other.id - one.id).slice(from, from + size).map(({ id }) => entries.get(id)!), total: open.length }
     },
 
     addFolder(userId: number, space: Stored<Space>, parentId: number, name: string) {
@@ -146,10 +143,16 @@ export const openDisk = ({ store, staff, files }: Office) => {
       const above = disk.folder(userId, space, parentId, 2)
       const path = above ? [...above.path, above.id] : []
       const { id: attachmentId, fileName, size } = file
-      return entries.add({
+      const entry = entries.add({
         spaceId: space.id, parentId, path, isDir: 0, name: name || fileName, creatorId: userId, createTime: getDate(),
         attachmentId, url: files.address({ ...file, secret: false }), size, contentType: typeOf(fileName),
       })
+      isNamed(entry)
+      return entry
+    },
+    rename({ id, isDir }: Stored<Entry>, name: string) {
+      const entry = entries.change(id, { name })
+      if (!isDir) isNamed(entry)
     },
 
     /** With all that lies below it. What others have put there isn't one's own to remove, unless the space is. */
@@ -159,8 +162,14 @@ export const openDisk = ({ store, staff, files }: Office) => {
       if (isForeign) refuse('文件夹内有他人的文件')
       for (const { id } of [entry, ...below]) {
         entries.change(id, { removed: Date.now() })
+        store.query('DELETE FROM disk_name WHERE spaceId = ? AND id = ?').run(entry.spaceId, id)
         for (const share of shares.find({ entryId: id, isCancel: 0 })) shares.change(share.id, { isCancel: 1 })
       }
+    },
+    /** With the space all of it goes. */
+    dissolve(userId: number, space: Stored<Space>) {
+      for (const entry of entries.find({ spaceId: space.id, parentId: -1, removed: null })) disk.remove(userId, entry)
+      spaces.change(space.id, { removed: Date.now() })
     },
 
     isEmpty: ({ id, spaceId, isDir }: Stored<Entry>) => !!isDir && !entries.first({ spaceId, parentId: id, removed: null }),

@@ -93,8 +93,7 @@ export default ({ office, serve }: Rooms) => {
     delShareSpace({ params, user }) {
       const space = disk.space(user.id, params.id, 3)
       if (space.spaceType === 1 || space.partyBuildingType > 0) refuse('该空间不能解散')
-      spaces.change(space.id, { removed: Date.now() })
-      for (const { id } of entries.find({ spaceId: space.id, removed: null })) entries.change(id, { removed: Date.now() })
+      disk.dissolve(user.id, space)
       return done('解散成功')
     },
     getSpaceDetail({ params, user }) {
@@ -156,7 +155,7 @@ export default ({ office, serve }: Rooms) => {
     getSpaceFileListParty: list,
     getSpaceFileListMeOwner: list,
     putSpaceFile({ params, body, user }) {
-      entries.change(disk.entry(user.id, params.id, 3).id, { name: body.name })
+      disk.rename(disk.entry(user.id, params.id, 3), body.name)
       return done('修改成功')
     },
 
