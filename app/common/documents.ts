@@ -1,39 +1,23 @@
 // Its rules must come before the preview's own.
 import 'vant/es/popup/style'
-import type { Id } from '~/model/api/service'
-import { getDate } from '~/model/rules/days'
+import { classOf } from '~/model/rules/disk'
 import { openAbove } from '~/app/frame/above'
-import { dropFile, isLocal, keepFile, readFile, shown } from '~/app/frame/files'
-import { showLoading, toast } from '~/app/frame/messages'
+import { handOver } from '~/app/frame/device'
+import { isLocal, keepFile, readFile, shown } from '~/app/frame/files'
+import { choose, showLoading, toast } from '~/app/frame/messages'
 import { openPage } from '~/app/frame/pages'
-import { storage } from '~/app/frame/storage'
+import { type Cache, type FileRecord, opened } from './opened'
 import { download } from './request'
 
-/** A file as a list names it; `size` in bytes. */
-export interface FileRecord {
-  id: Id
-  url: string
-  size?: number
-  name?: string
-}
-
-interface Opened {
-  url: string
-  date: string
-  data: FileRecord
-}
-interface OpenedBy {
-  userId: Id
-  list: Opened[]
-}
-
 const large = 20 * 1024 * 1024
-const same = (a: Id, b: Id) => String(a) === String(b)
 
 /** Addresses come from other people: only these may be opened or fetched. */
 export const isWebAddress = (address: string) => /^(https?:\/\/|\/(?!\/))/i.test(address)
 
 export const ending = (name: string) => /\.(\w{1,8})(?:$|[?#])/.exec(name)?.[1].toLowerCase() ?? ''
+
+/** The office keeps a small copy of each picture of the disk; elsewhere the whole one comes. */
+export const smallOf = (url = '') => url && `${url}${url.includes('?') ? '&' : '?'}small=1`
 
 /** Shows a saved file; false when it is gone. */
 export const openDocument = (path: string) => {
@@ -42,7 +26,8 @@ export const openDocument = (path: string) => {
   return true
 }
 
-export const previewImages = async (addresses: string[], at = 0) => {
+/** `saving`: a held picture can be saved, and what is said meanwhile. */
+export const previewImages = async (addresses: string[], at = 0, saving?: string) => {
   // The back key may come before the first preview has loaded.
   let isOver = false
   let close = () => void (isOver = true)
@@ -60,47 +45,65 @@ export const previewImages = async (addresses: string[], at = 0) => {
     showIndex: addresses.length > 1,
     teleport: '#app',
     onClose: closed,
+    ...(saving && {
+      className: 'holds',
+      onLongPress: async ({ index }: { index: number }) => (await choose(['保存相册'])) === 0 && saveToPhone({ url: addresses[index], contentType: 'image' }, saving),
+    }),
   })
   close = () => preview?.close()
 }
 
-/** Downloads to a file of this device; undefined, and said so, when that fails. */
-export const saveFile = async (file: Pick<FileRecord, 'url' | 'name'>, onProgress?: (percent: number) => void) => {
-  const { status, data, name } = await download(file.url, { onProgress }).catch(() => ({ status: 0, data: undefined, name: undefined }))
-  if (status !== 200 || !data) return void toast('文件下载失败')
-  return keepFile(data, file.name ?? name ?? decodeURIComponent(file.url.split(/[?#]/)[0].split('/').at(-1) || 'file'))
+type Source = Pick<FileRecord, 'url' | 'name'>
+interface Loading {
+  onProgress?: (percent: number) => void
+  signal?: AbortSignal
 }
 
-const mine = (key: string) => {
-  const all = storage.get<OpenedBy[]>(key) ?? []
-  const userId = storage.get<Id>('userId') ?? -1
-  const entry = all.find(it => same(it.userId, userId)) ?? { userId, list: [] }
-  return { all, entry, item: (file: FileRecord) => entry.list.find(it => same(it.data.id, file.id)) }
+const fileName = ({ url, name }: Source, served = decodeURIComponent(url.split(/[?#]/)[0].split('/').at(-1) || 'file')) => {
+  if (!name) return served
+  // Whoever renames a file may leave its ending out, but it says what opens it.
+  const end = ending(served)
+  return ending(name) || !end ? name : `${name}.${end}`
 }
 
-const write = (key: string, file: FileRecord, url: string | undefined) => {
-  const { all, entry, item } = mine(key)
-  const known = item(file)
-  if (url === undefined) entry.list = entry.list.filter(it => it !== known)
-  else if (known) Object.assign(known, { url, date: getDate() })
-  else entry.list.push({ url, date: getDate(), data: file })
-  storage.set(key, all.includes(entry) ? all : [...all, entry])
+/** What lies at the address; undefined, and said so, when it doesn't arrive. */
+export const loadFile = async (file: Source, how: Loading = {}) => {
+  const { status, data, name } = await download(file.url, how).catch(() => ({ status: 0, data: undefined, name: undefined }))
+  if (status === 200 && data) return { data, name: fileName(file, name) }
+  if (!how.signal?.aborted) toast('文件下载失败')
 }
 
-/** Notes that the user has opened a file that is shown from its own address. */
-export const checkMicFile = (file: FileRecord, key = 'micFileList') => write(key, file, mine(key).item(file)?.url ?? file.url)
+/** Downloads to a file of this device. */
+export const saveFile = async (file: Source, onProgress?: Loading['onProgress']) => {
+  const found = await loadFile(file, { onProgress })
+  return found && keepFile(found.data, found.name)
+}
+
+/** Where the phone's other apps find it. */
+export const saveToPhone = async (file: Pick<FileRecord, 'url' | 'name' | 'contentType'>, saying = '文件下载中请勿退出') => {
+  const hide = showLoading(saying)
+  const found = await loadFile(file).finally(hide)
+  if (!found) return
+  await handOver(new File([found.data], found.name, { type: found.data.type }))
+  setTimeout(() => toast(classOf(file.contentType).opens === 'picture' ? '图片已保存相册' : '文件已保存本地'), 100)
+}
 
 /** Opens a document, from this device when it was opened before. */
-export const checkFile = async (file: FileRecord, key = 'micFileList') => {
-  const saved = mine(key).item(file)
-  if (saved && isLocal(saved.url)) {
-    if (openDocument(saved.url)) return write(key, file, saved.url)
-    write(key, file, undefined)
-  }
-  if ((file.size ?? 0) >= large) return void openPage('/subpkg1/pages/previewFile/downLoadFile', { data: JSON.stringify(file) })
+export const checkFile = async (file: FileRecord, cache: Cache = 'micFileList') => {
+  const copy = opened.find(file.id, cache)?.url
+  if (isLocal(copy) && openDocument(copy)) return opened.note(file, cache)
+  if ((file.size ?? 0) >= large) return void openPage('/subpkg1/pages/previewFile/downLoadFile', { data: file, cache })
   const hide = showLoading('文件加载中')
-  const path = await saveFile(file).finally(hide)
-  if (!path) return
-  write(key, file, path)
-  if (!openDocument(path)) dropFile(path)
+  const found = await loadFile(file).finally(hide)
+  if (found) openDocument(await opened.keep(file, cache, found))
+}
+
+/** Opens what somebody has put on the disk, each kind its own way. */
+export const openFile = async (file: FileRecord, { cache = 'micFileList' as Cache, zip = '暂不支持此类文件预览' } = {}) => {
+  const { opens } = classOf(file.contentType)
+  if (opens === 'nothing') return toast(zip)
+  if (opens === 'document') return checkFile(file, cache)
+  opened.note(file, cache)
+  if (opens === 'picture') await previewImages([file.url], 0, '文件下载中请勿退出')
+  else await openPage('/subpkg1/pages/previewFile/preViewVideo', { data: file })
 }

@@ -49,3 +49,13 @@ export const whereAmI = async () =>
 /** The user or the browser forbids it, whatever the phone could find. */
 export const isPlaceForbidden = async () =>
   !isSecureContext || (await navigator.permissions?.query({ name: 'geolocation' }).catch(() => undefined))?.state === 'denied'
+
+/** Into the phone's downloads, from where its album takes pictures; on Apple's phones only the share sheet leads there. */
+export const handOver = async (file: File) => {
+  const share = systemInfo().platform === 'ios' && navigator.canShare?.({ files: [file] })
+  // Some time after the tap it may no longer open.
+  if (share && (await navigator.share({ files: [file] }).then(() => true, error => error?.name === 'AbortError'))) return
+  const href = URL.createObjectURL(file)
+  Object.assign(document.createElement('a'), { href, download: file.name }).click()
+  setTimeout(() => URL.revokeObjectURL(href), 60_000)
+}

@@ -9,6 +9,8 @@ interface Kept {
   blob: Blob
   name: string
   time?: number
+  /** A copy of what can be fetched again. */
+  spare?: boolean
   address?: string
 }
 
@@ -18,7 +20,7 @@ let database: Promise<IDBPDatabase> | undefined
 const open = () =>
   (database ??= openDB('files', 1, { upgrade: created => void created.createObjectStore('files') }))
 
-/** A start lets go of the oldest files beyond this, and of whatever lies here for so long. */
+/** A start lets go of the oldest files beyond this, and of whatever lies here for so long; copies have limits of their own. */
 const most = 200 * 1024 * 1024
 const longest = 30 * 86_400_000
 
@@ -30,6 +32,7 @@ export const loadFiles = async () => {
   let size = 0
   for (const [path, file] of found.sort(([, a], [, b]) => (b.time ?? 0) - (a.time ?? 0))) {
     kept.set(path, file)
+    if (file.spare) continue
     if (size + file.blob.size > most || (file.time && file.time < Date.now() - longest)) dropFile(path)
     else size += file.blob.size
   }
@@ -39,13 +42,17 @@ const scheme = 'local://'
 export const isLocal = (path: string | undefined): path is string => !!path?.startsWith(scheme)
 
 /** Usable at once; with `lasting` it is also there after a reload, unless it is too large to lie here twice. */
-export const keepFile = (blob: Blob, name: string, lasting = true): string => {
+export const keepFile = (blob: Blob, name: string, lasting: boolean | 'spare' = true): string => {
   const path = `${scheme}${crypto.getRandomValues(new Uint32Array(2)).join('')}/${name}`
-  const time = Date.now()
-  kept.set(path, { blob, name, time })
-  if (lasting && blob.size <= most) void open().then(it => it.put('files', { blob, name, time }, path))
+  const spare = lasting === 'spare'
+  const file = { blob, name, time: Date.now(), ...(spare ? { spare } : {}) }
+  kept.set(path, { ...file })
+  // A full phone keeps it until the app closes.
+  if (spare || (lasting && blob.size <= most)) void open().then(it => it.put('files', file, path)).catch(error => console.warn(error))
   return path
 }
+
+export const spareFiles = () => [...kept].flatMap(([path, { spare, blob }]) => (spare ? [{ path, size: blob.size }] : []))
 
 export const readFile = (path: string): File | undefined => {
   const file = kept.get(path)

@@ -6,18 +6,21 @@ interface Overlay {
   id: number
   content: Component
   props: object
+  /** A tap beside it doesn't close it: there is work in it. */
+  stays?: boolean
   answer(value: unknown): void
 }
 export const overlays = shallowReactive<Overlay[]>([])
 let last = 0
 
 /** Shows a sheet of a page's own above all pages; it emits `answer`. undefined when the user gives it up. */
-export const showSheet = <T>(content: Component, props: object = {}) =>
+export const showSheet = <T>(content: Component, props: object = {}, { stays }: Pick<Overlay, 'stays'> = {}) =>
   new Promise<T | undefined>(resolve => {
     const overlay: Overlay = {
       id: ++last,
       content: markRaw(content),
       props,
+      stays,
       answer(value) {
         // It can still be pressed while it leaves.
         if (!overlays.includes(overlay)) return
@@ -32,11 +35,11 @@ export const showSheet = <T>(content: Component, props: object = {}) =>
 
 let isLoading = false
 /** One whose code loads at its first use: a second tap meanwhile opens no second one. */
-export const loadSheet = async <T>(load: () => Promise<{ default: Component }>, props: object = {}) => {
+export const loadSheet = async <T>(load: () => Promise<{ default: Component }>, props: object = {}, how?: Pick<Overlay, 'stays'>) => {
   if (isLoading) return
   isLoading = true
   const found = await load()
     .catch(() => toast('网络错误，请稍后重试！'))
     .finally(() => (isLoading = false))
-  return found ? showSheet<T>(found.default, props) : undefined
+  return found ? showSheet<T>(found.default, props, how) : undefined
 }

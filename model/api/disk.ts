@@ -1,7 +1,22 @@
-import { service } from './service'
+import type { CloudDisk, CloudDiskFile, CloudDiskShare, CloudDiskShareDetail } from '~/model/records/disk'
+import { type Page, service } from './service'
+
+interface Replies {
+  getSpaceDetail: CloudDisk
+  getSpaceList: Page<CloudDisk>
+  getSpaceListParty: Page<CloudDisk>
+  getSpaceListMe: Page<CloudDisk>
+  getSpaceFileListMe: Page<CloudDiskFile>
+  getSpaceFileListParty: Page<CloudDiskFile>
+  getSpaceFileListMeOwner: Page<CloudDiskFile>
+  getSpaceFileDetail: CloudDiskFile
+  getfileShareListMe: Page<CloudDiskShare>
+  getfileShareListMemberMe: Page<CloudDiskShare>
+  getfileShareMeDateil: CloudDiskShareDetail
+}
 
 /** Spaces, files and shares; form templates and records. */
-export const cloudDiskApi = service()('', {
+export const cloudDiskApi = service<Replies>()('', {
   createShareSpace: 'POST cloud/disk body',
   putShareSpace: 'PUT cloud/disk/{id} body',
   delShareSpace: 'DELETE cloud/disk/{id}',

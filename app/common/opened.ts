@@ -1,0 +1,86 @@
+import type { Id } from '~/model/api/service'
+import { getDate } from '~/model/rules/days'
+import { dropFile, isLocal, keepFile, spareFiles } from '~/app/frame/files'
+import { storage } from '~/app/frame/storage'
+
+/** A file as a list names it; `size` in bytes. */
+export interface FileRecord {
+  id: Id
+  url: string
+  size?: number
+  name?: string
+  contentType?: string
+}
+
+/** What the user has opened: documents lie on this phone, pictures and videos are shown from their address. */
+export interface Opened<T extends FileRecord = FileRecord> {
+  url: string
+  date: string
+  data: T
+}
+interface OpenedBy {
+  userId: Id
+  list: Opened[]
+}
+
+const caches = ['micFileList', 'partyBuildingFile', 'partyFormFile', 'courseStudyList'] as const
+/** Each part of the office remembers its own. */
+export type Cache = (typeof caches)[number]
+
+const same = (a: Id, b: Id) => String(a) === String(b)
+const mine = (cache: Cache) => {
+  const all = storage.get<OpenedBy[]>(cache) ?? []
+  const userId = storage.get<Id>('userId') ?? -1
+  return { userId, all, list: all.find(by => same(by.userId, userId))?.list ?? [] }
+}
+const write = (cache: Cache, list: Opened[]) => {
+  const { all, userId } = mine(cache)
+  const now = { userId, list }
+  storage.set(cache, all.some(by => same(by.userId, userId)) ? all.map(by => (same(by.userId, userId) ? now : by)) : [...all, now])
+}
+
+/** Copies on this phone take no more than this, and no more than a fifth of what the browser gives. */
+const most = 2 * 1024 ** 3
+
+/** The longest unopened ones give way, and first of all what no list names any more, as after a forced logout. */
+const makeRoom = async (size: number) => {
+  const copies = spareFiles()
+  if (!copies.length) void navigator.storage?.persist?.()
+  const { quota = Infinity } = (await navigator.storage?.estimate?.()) ?? {}
+  const room = Math.min(most, quota / 5)
+  const dates = new Map(caches.flatMap(cache => storage.get<OpenedBy[]>(cache) ?? []).flatMap(({ list }) => list.map(({ url, date }) => [url, date])))
+  const opened = (path: string) => dates.get(path) ?? ''
+  let used = copies.reduce((sum, copy) => sum + copy.size, size)
+  for (const copy of copies.sort((one, other) => (opened(one.path) < opened(other.path) ? -1 : 1))) {
+    if (dates.has(copy.path) && used <= room) break
+    dropFile(copy.path)
+    used -= copy.size
+  }
+  return used <= room
+}
+
+export const opened = {
+  list: <T extends FileRecord>(cache: Cache = 'micFileList') => mine(cache).list as Opened<T>[],
+  find: (id: Id, cache: Cache) => mine(cache).list.find(({ data }) => same(data.id, id)),
+
+  /** Opened just now: it keeps its place in the list. */
+  note(file: FileRecord, cache: Cache, url = opened.find(file.id, cache)?.url ?? file.url) {
+    const { list } = mine(cache)
+    const now = { url, date: getDate() }
+    write(cache, list.some(({ data }) => same(data.id, file.id)) ? list.map(entry => (same(entry.data.id, file.id) ? { ...entry, ...now } : entry)) : [...list, { ...now, data: file }])
+  },
+
+  /** Puts a copy on this phone: from now on the file opens without a network. */
+  async keep(file: FileRecord, cache: Cache, { data, name }: { data: Blob; name: string }) {
+    const fits = await makeRoom(data.size)
+    const path = keepFile(data, name, fits && 'spare')
+    opened.note(file, cache, path)
+    return path
+  },
+
+  forget(id: Id, cache: Cache) {
+    const url = opened.find(id, cache)?.url
+    if (isLocal(url)) dropFile(url)
+    write(cache, mine(cache).list.filter(({ data }) => !same(data.id, id)))
+  },
+}
