@@ -1,3 +1,4 @@
+import type { diskBodies } from '~/model/bodies/disk'
 import type { CloudDisk, CloudDiskFile, CloudDiskShare, CloudDiskShareDetail } from '~/model/records/disk'
 import { type Page, service } from './service'
 
@@ -16,7 +17,7 @@ interface Replies {
 }
 
 /** Spaces, files and shares; form templates and records. */
-export const cloudDiskApi = service<Replies>()('', {
+export const cloudDiskApi = service<Replies, typeof diskBodies>()('', {
   createShareSpace: 'POST cloud/disk body',
   putShareSpace: 'PUT cloud/disk/{id} body',
   delShareSpace: 'DELETE cloud/disk/{id}',

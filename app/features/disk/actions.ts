@@ -1,0 +1,54 @@
+import { cloudDiskApi } from '~/model/api'
+import type { Envelope, Id } from '~/model/api/service'
+import type { CloudDisk, CloudDiskFile } from '~/model/records/disk'
+import { isExplained } from '~/app/common/codes'
+import { saveToPhone } from '~/app/common/documents'
+import { members } from '~/app/common/people/picks'
+import { util } from '~/app/common/util'
+import { ask, choose, toast } from '~/app/frame/messages'
+import { openPage } from '~/app/frame/pages'
+import { storage } from '~/app/frame/storage'
+
+export const here = () => ({ organizationId: storage.get<Id>('OrganizingId'), projectId: util.projectId })
+
+/** Says what the office answers; whether it agrees. */
+export const told = ({ code, msg }: Envelope) => {
+  if (!isExplained(code)) toast(msg)
+  return code === 0
+}
+
+export type Action = '转发' | '下载' | '权限管理' | '重命名' | '移除'
+const forFiles: Action[] = ['转发', '下载']
+
+/** What the user may do with an entry, out of what the page offers. */
+export const actionsOf = (sheet: Action[], { isDir, isOwner }: CloudDiskFile) => sheet.filter(action => (forFiles.includes(action) ? isDir !== 1 : isOwner === 1))
+
+const question = ({ isDir }: CloudDiskFile) => ({ title: '删除提醒', content: isDir === 1 ? '文件夹目录不为空是否进行删除' : '是否删除该文件' })
+
+interface Place {
+  sheet: Action[]
+  space?: CloudDisk
+  parentId?: number
+  /** Removed at one tap. */
+  isSure?: boolean
+  /** The entry is gone. */
+  removed(): unknown
+}
+
+/** The sheet of one entry. */
+export const settle = async (entry: CloudDiskFile, { sheet, space, parentId, isSure, removed }: Place) => {
+  const { id, name, isDir, isEmpty } = entry
+  const path = '/subpkg1/pages/Partybuilding/fileStorage/'
+  const work: Record<Action, () => unknown> = {
+    转发: () => openPage(members, { fileObj: entry }),
+    下载: () => saveToPhone(entry),
+    权限管理: () => openPage(`${path}permissionManagement`, { id, peopleType: 1 }),
+    重命名: () => openPage(`${path}uploadFile`, { projectName: name, projectId: id, parentId, id: space?.id ?? -1, uploadType: isDir === 1 ? 1 : 7 }),
+    移除: async () => {
+      if ((isSure || isEmpty === 1 || (await ask(question(entry)))) && told(await cloudDiskApi.delSpaceFile(id))) await removed()
+    },
+  }
+  const actions = actionsOf(sheet, entry)
+  const at = await choose(actions, '设置')
+  if (at >= 0) await work[actions[at]]()
+}
