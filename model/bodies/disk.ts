@@ -5,7 +5,7 @@ const place = { organizationId: maybeId, projectId: maybeId }
 /** -1: the root of a space; no branch of the party. */
 const orNone = count(-1)
 
-const member = z.looseObject({ memberId: maybeId, userId: maybeId, memberName: z.string().nullish(), name: z.string().nullish() }).transform(({ memberId, userId, memberName, name }) => ({ id: memberId ?? userId ?? 0, name: memberName ?? name ?? '' }))
+const member = z.object({ memberId: maybeId, userId: maybeId, memberName: z.string().nullish(), name: z.string().nullish() }).transform(({ memberId, userId, memberName, name }) => ({ id: memberId ?? userId ?? 0, name: memberName ?? name ?? '' }))
 const members = z.array(member).max(5000)
 
 const spaces = z.object({ ...place, diskType: count(1, 2), spaceType: count(1, 2), partyBuildingType: orNone })
@@ -15,7 +15,7 @@ const name = text(100, '名称不能为空')
 
 /** What the requests of `cloudDiskApi` for files take. */
 export const diskBodies = {
-  createShareSpace: z.object({ ...place, diskType: count(1, 2), name }),
+  createShareSpace: z.object({ ...place, diskType: count(1, 2), spaceType: count(1, 2), partyBuildingType: orNone, name }),
   putShareSpace: z.object({ ...place, name }),
   setSpaceMember: members,
   getSpaceList: spaces,
@@ -24,7 +24,9 @@ export const diskBodies = {
   addSpaceFile: z.object({
     ...place,
     cloudDiskId: id,
-    files: z.array(z.looseObject({ id: maybeId, attachmentId: maybeId, name: text(100), parentId: orNone, isDir: count(0, 1) })).min(1, '请先上传文件').max(200),
+    /** Of a new folder, as it stands among the files. */
+    name: text(100),
+    files: z.array(z.object({ id: maybeId, attachmentId: maybeId, name: text(100), parentId: orNone, isDir: count(0, 1) })).min(1, '请先上传文件').max(200),
   }),
   getSpaceFileListMe: files,
   getSpaceFileListParty: files,
@@ -32,7 +34,8 @@ export const diskBodies = {
   putSpaceFile: z.object({ name }),
   setSpaceFileMember: members,
   delSpaceFileALL: z.object({ ids }),
-  fileShare: z.object({ ...place, cloudDiskFileId: id, members }),
+  /** Address and name are those that the office knows. */
+  fileShare: z.object({ ...place, cloudDiskFileId: id, url: z.unknown(), name: z.unknown(), members }),
   getfileShareListMe: shares,
   getfileShareListMemberMe: shares,
 }
