@@ -35,7 +35,7 @@ export const diskBodies = {
   setSpaceFileMember: members,
   delSpaceFileALL: z.object({ ids }),
   /** Address and name are those that the office knows. */
-  fileShare: z.object({ ...place, cloudDiskFileId: id, url: z.unknown(), name: z.unknown(), members }),
+  fileShare: z.object({ ...place, cloudDiskFileId: id, url: z.unknown().optional(), name: z.unknown().optional(), members }),
   getfileShareListMe: shares,
   getfileShareListMemberMe: shares,
 }
