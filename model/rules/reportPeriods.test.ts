@@ -75,3 +75,15 @@ test.each([
   expect(found.map(it => it.text)).toEqual(names)
   for (const [index, { to }] of found.slice(0, -1).entries()) expect(to).toBe(found[index + 1].from)
 })
+
+test('a change taken back on the same day leaves no trace; an earlier deadline spares the day that was due', () => {
+  const weekly = rules(2, 0, { reportEndWeek: 5 })
+  const daily = replanned([{ rules: weekly }], rules(1, 0), at('2026-12-23 09:00'), () => undefined)
+  const back = replanned(daily, weekly, at('2026-12-23 09:05'), () => undefined)
+  const names = (plans: typeof back) => periodsIn(plans, '2026-12-14', '2026-12-31', () => undefined).map(it => [it.text, it.from, it.to])
+  expect(names(back)).toEqual(names([{ rules: weekly }]))
+
+  const earlier = replanned([{ rules: rules(1, 1, { reportEndTime: '18:00' }) }], rules(1, 1), at('2026-12-23 19:00'), () => undefined)
+  const { deadline, to } = plannedAt(earlier, at('2026-12-23 12:00'), () => undefined)
+  expect([deadline, to].map(text)).toEqual(['2026-12-23 18:00', '2026-12-23 18:00'])
+})

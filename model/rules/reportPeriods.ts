@@ -90,11 +90,15 @@ export const plannedAt = (plans: Plan[], moment: number, calendar: Calendar): Pe
 const isDay = ({ text }: Period) => text.length === 10
 /** New rules hold for the period that runs. */
 export const replanned = (plans: Plan[], rules: ReportRule[], now: number, calendar: Calendar): Plan[] => {
+  // Nothing has come to its end by the last ones: they are taken back.
+  const [{ first: last }, before] = [plans.at(-1)!, plans.slice(0, -1)]
+  if (last && before.length && last.to > now && plannedAt(before, now, calendar).from <= last.from) return replanned(before, rules, now, calendar)
+
   const running = plannedAt(plans, now, calendar)
   let first = owedAt(rules, now, calendar)
   // By a later deadline yesterday would run once more.
   if (isDay(first) && isDay(running) && first.text < running.text) first = owedAt(rules, first.to, calendar)
-  const from = Math[first.text === running.text ? 'min' : 'max'](first.from, running.from)
+  const from = first.text === running.text ? running.from : Math.max(first.from, running.from)
   return [...plans.filter(plan => !plan.first || plan.first.from < from), { rules, first: { ...first, from } }]
 }
 /** The periods that begin between two days, the latest first. */
