@@ -32,6 +32,22 @@ test('a report goes to somebody, who reads it, and its writer sees so', async ()
   await top(one).getByText(/已阅读 · /).waitFor()
 })
 
+test('a late report stays one when the phone loads its page again', async () => {
+  const page = await as('13900000012')
+  await page.goto('/subpkgApprove/pages/report/report')
+  await top(page).getByRole('button', { name: /^日报/ }).click()
+  await top(page).getByRole('button', { name: '汇报周期' }).click()
+  await page.getByText(/^补交 /).first().click()
+  await page.getByRole('button', { name: '确定' }).click()
+  await top(page).getByRole('textbox', { name: '今日完成工作' }).fill('检修调音台')
+  const late = await top(page).getByRole('button', { name: '汇报周期' }).innerText()
+  expect(late).toContain('补交')
+  await page.waitForTimeout(500)
+  await page.reload()
+  await top(page).getByRole('textbox', { name: '今日完成工作' }).waitFor()
+  expect(await top(page).getByRole('button', { name: '汇报周期' }).innerText()).toBe(late)
+})
+
 test('what the warehouse hands out is collected with the code on the phone', async () => {
   const [admin, member] = await Promise.all([as(keeper), as(reader)])
   await admin.goto('/subpkgApprove/pages/writeOff/distribution')
