@@ -151,6 +151,7 @@ export default ({ office, serve }: Rooms) => {
       if (found?.organizationId !== organizationId) return refuse('分发记录不存在', codes.notFound)
       if (found.status) refuse('该物资已领取，不能取消')
       takeBack(found)
+      notices.send([found.ownerId], { typeCode: 'NOTICE', approvalType: 64, name: `您的物资领取已取消：${found.content}`, organizationId, params: { createTime: Date.now() } })
       return done('取消成功')
     },
     getDistributeList(asked) {

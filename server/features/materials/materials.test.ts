@@ -24,6 +24,7 @@ test('what is handed out leaves the stock, comes back when cancelled, and is col
   const [mine] = (await call(tech, 'GET', '/distribute/list/owner?status=0')).data.records
   const [theirs] = (await call(brand, 'GET', '/distribute/list/owner?status=0')).data.records
   expect((await call(boss, 'DELETE', `/distribute/${theirs.id}`)).msg).toBe('取消成功')
+  expect((await office.as(brand)('GET', 'message/notice/list?typeCode=NOTICE')).data.records[0].name).toBe('您的物资领取已取消：矿泉水×3')
   expect((await call(tech, 'POST', `/distribute/writeOff?code=${mine.code}`)).code).toBe(403)
   const both = await Promise.all([1, 2].map(() => call(boss, 'POST', `/distribute/writeOff?code=${mine.code}`)))
   expect(both.map(({ msg }) => msg).sort()).toEqual(['核销成功', '该物资已核销'].sort())
