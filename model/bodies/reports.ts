@@ -8,6 +8,8 @@ export const reportBodies = {
   putReportRule: z.object({
     reportTemplateRules: z.array(z.object({ code: text(80), value: text(40), name: text(60) })).max(60),
     members: people,
+    /** Whom the page showed before: all others stay as they are by now. */
+    known: z.array(id).max(10_000).nullish(),
   }),
   reportSumbit: z.object({
     reportTemplateId: id,

@@ -150,18 +150,19 @@ export default ({ office, serve }: Rooms) => {
       needs(...editors)
       return pageOf(templates.of(here()).map(template => shown(template, false)), query.pageSize ? query : { pageSize: -1 })
     },
-    /** Who writes or reads a report needs no list of everybody. */
+    /** Who writes or reads a report needs no list of everybody; a reader in another company needs its fields alone. */
     getTemplate(asked) {
-      const template = open(asked, asked.params.id)
+      const template = templates.get(asked.params.id) ?? refuse('汇报模板不存在', codes.notFound)
+      if (template.organizationId !== asked.here()) return { ...shown(template, false), templateRules: [] }
       return { ...shown(template, asked.roles.some(role => editors.includes(role))), periods: openPeriods(template, asked.user.id) }
     },
     putReportRule(asked) {
       asked.needs(...editors)
       const template = open(asked, asked.params.id)
-      const { reportTemplateRules, members } = asked.body
-      const chosen = members.filter(id => staff.membership(id, template.organizationId))
+      const { reportTemplateRules, members, known } = asked.body
       if (!areRules(reportTemplateRules)) refuse('汇报规则填写有误')
-      templates.change(template, reportTemplateRules, chosen)
+      const [asks, now, before] = [templates.asks(template), new Set(members), new Set(known)]
+      templates.change(template, reportTemplateRules, id => (known && now.has(id) === before.has(id) ? asks(id) : now.has(id)))
       return done('修改成功')
     },
 

@@ -103,6 +103,14 @@ test('who joins writes too where only some are spared; a kind can be switched of
   staff.memberships.add({ userId, organizationId, departmentId: null, roles: [], employeeType: 1, status: 0, joined: Date.now() })
   expect(await totals(4)).toEqual([0, all.length])
   expect((await cycles(4, '2026-11-12', '2026-11-13')).map(([, , missing]) => missing.includes('新同事'))).toEqual([false, true])
+  // Two managers had opened the rule before that: one spares a colleague, then the other saves what was shown.
+  const template = await templateOf(4)
+  const known = all.filter(id => id !== idOf(boss))
+  for (const spared of [head, '']) {
+    const wanted = known.filter(id => !spared || id !== idOf(spared)).map(objectId => ({ objectId }))
+    expect((await ask(boss, 'PUT', `report/template/${template.id}/rule`, { reportTemplateRules: template.templateRules, members: wanted, known })).msg).toBe('修改成功')
+  }
+  expect(await totals(4)).toEqual([0, all.length - 1])
   const kinds = async (who: string) => (await ask(who, 'GET', 'report/template/me')).data.map(({ reportType }: Template) => reportType)
   expect([await kinds(mobile), (await kinds(boss)).includes(4)]).toEqual([[2, 3, 4, 5, 6, 7, 8, 9], false])
 })

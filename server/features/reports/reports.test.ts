@@ -76,6 +76,7 @@ test('who works elsewhere finds what was written to them there', async () => {
   const [both, elsewhere] = ['13800000005', '13900000022']
   const { data } = await write(both, 4, { content: '联合演出' }, { recipientUsers: [{ id: idOf(elsewhere) }] })
   expect((await office.as(elsewhere)('GET', 'report/recipient/list/me?')).data.records).toMatchObject([{ reports: [{ id: data.id }] }])
+  expect((await office.as(elsewhere)('GET', `report/template/${(await templateOf(4)).id}`)).data).toMatchObject({ members: [], templateParams: [{ code: 'content' }, { code: 'pictures' }] })
   expect((await office.as(elsewhere)('GET', 'message/notice/list?typeCode=NOTICE')).data.records[0]).toMatchObject({ approvalType: 40, linkId: data.id })
 })
 

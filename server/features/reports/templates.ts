@@ -18,12 +18,27 @@ export const openTemplates = (office: Office) => {
   const { store, staff, calendar } = office
   const templates = kind<Template>(store, 'report template', ['organizationId reportType'])
   const members = openMembers(office)
+  /** Where few are spared, colleagues who join later write too. */
+  const listed = (organizationId: number, isChosen: (userId: number) => boolean): Pick<Members, 'named' | 'leftOut'> => {
+    const all = staff.people(organizationId).map(({ userId }) => userId)
+    const [named, leftOut] = [true, false].map(chosen => all.filter(id => isChosen(id) === chosen))
+    return leftOut.length < named.length ? { leftOut } : { named }
+  }
   store.steps([
     {
       name: 'report templates know their past',
       run: `UPDATE ${templates.table} SET data = json_object('organizationId', data -> 'organizationId', 'reportType', data -> 'reportType',
               'plans', json_array(json_object('rules', data -> 'rules')),
               'lists', json_array(json_patch('{"since":0}', json_object('named', data -> 'members'))))`,
+    },
+    {
+      name: 'report templates ask newcomers',
+      run() {
+        for (const { id, organizationId, lists } of templates.find()) {
+          const { leftOut } = lists.at(-1)!.named ? listed(organizationId, members.asked(lists)) : {}
+          if (leftOut) templates.change(id, { lists: [...lists, { since: Date.now(), leftOut }] })
+        }
+      },
     },
   ])
 
@@ -48,12 +63,9 @@ export const openTemplates = (office: Office) => {
     owing: ({ organizationId, lists }: Template, userId?: number) => members.owing(organizationId, lists, userId),
     keepUp: members.keepUp,
 
-    change({ id, organizationId, plans, lists }: Kept, rules: ReportRule[], chosen: number[]) {
+    change({ id, organizationId, plans, lists }: Kept, rules: ReportRule[], isChosen: (userId: number) => boolean) {
       const now = Date.now()
-      const named = new Set(chosen)
-      const leftOut = staff.people(organizationId).flatMap(({ userId }) => (named.has(userId) ? [] : [userId]))
-      // Where few are spared, colleagues who join later write too.
-      const list = { since: now, ...(leftOut.length < named.size ? { leftOut } : { named: chosen }) }
+      const list = { since: now, ...listed(organizationId, isChosen) }
       const isSame = (one: object, other: object) => JSON.stringify(one) === JSON.stringify(other)
       templates.change(id, {
         plans: isSame(plans.at(-1)!.rules, rules) ? plans : replanned(plans, rules, now, calendar),
