@@ -203,7 +203,7 @@ export const dutyOf = (date: string, rule: RuleTerms, { calendar, schedule, isSp
     rest: [],
     outside: Number(settingOf(rule, 'OUT_CIRCLE_AREA_CLOCK_RESULT', '3')),
     ...(settingOf(rule, 'LEAVE_BACK_NEED_CLOCK_IN', '0') === '1' ? { leaveNeedsPunches: true } : {}),
-    ...(since > momentAt(date, 0) ? { since: minuteIn(date, since), isFirst: true } : {}),
+    ...(since >= momentAt(date, 1) ? { since: minuteIn(date, since), isFirst: true } : {}),
     ...more,
   })
   const ofShift = (shift: ClockShift): Duty => {

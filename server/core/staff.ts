@@ -39,6 +39,8 @@ export interface Membership {
   organizationId: number
   /** null: directly under the organization. */
   departmentId: number | null
+  /** The department before this one. */
+  before?: { departmentId: number | null; until: number }
   /** Heads this department. */
   heads?: number[]
   roles: string[]
@@ -106,6 +108,11 @@ export const openStaff = (store: Store) => {
   const left = kind<Left>(store, 'left membership', ['userId', 'organizationId'])
   const memberships = {
     ...places,
+    change(id: unknown, fields: Partial<Membership>) {
+      const departmentId = places.get(id)?.departmentId ?? null
+      const hasMoved = fields.departmentId !== undefined && fields.departmentId !== departmentId
+      return places.change(id, hasMoved ? { ...fields, before: { departmentId, until: Date.now() } } : fields)
+    },
     remove(id: unknown) {
       const gone = places.get(id)
       if (gone) left.add({ ...gone, time: Date.now() })

@@ -83,6 +83,7 @@ const events: { about: string; before?: (person: Person) => Promise<unknown>; ev
   { about: 'they are put on the white list', event: person => change(person, { ruleWhiteList: [person] }), friday: '', clocksOut: false },
   { about: 'they come off the white list', before: person => change(person, { ruleWhiteList: [person] }), event: person => change(person, { ruleWhiteList: [] }), past: '' },
   { about: 'they change to a department without a rule', event: async ({ id }) => void moveTo(id, '市场营销部'), friday: '' },
+  { about: 'they join those who have had a rule for long', before: ({ id, ruleId }) => (moveTo(id, '市场营销部'), call('DELETE', `clock/rule/${ruleId}`)), event: async ({ id }) => void moveTo(id, '舞台技术组'), past: '' },
   { about: 'they get their first rule', before: ({ id, ruleId }) => (moveTo(id, '市场营销部'), call('DELETE', `clock/rule/${ruleId}`)), event: async person => void (person.ruleId = await make(ruleOf('新规则', [person]))), past: '' },
 ]
 const moveTo = (id: number, name: string) => {
@@ -185,6 +186,16 @@ test('a day keeps what it asked, whatever happens in the middle, and all sides t
   }
 })
 
+test('nobody misses what their new rule asked before it was theirs', async () => {
+  at('2026-10-20T10:00:00')
+  const [late, joining] = people.slice(-2)
+  moveTo(late.id, '市场营销部')
+  for (const { id } of [late, joining]) moveTo(id, '舞台技术组')
+  await call('DELETE', `clock/rule/${joining.ruleId}`)
+  for (const date of ['21', '22']) await midnight(`2026-10-${date}`)
+  for (const { id } of [late, joining]) expect(await readBy({ id }, span('2026-10-20', '2026-10-21'))).toMatchObject({ view: '21', list: '21', absent: 1, sheet: '21' })
+})
+
 test('leave takes the hours that the days ask, in each month its own, and nobody is away twice', async () => {
   const [worker] = people
   expect(await apply(worker, 11, '2026-10-30 13:00', '2026-11-02 18:00', { leaveType: '1', reason: '回家' })).toBe('审批通过')
@@ -253,6 +264,7 @@ test('a clock that ran ahead leaves no faults on days that haven\'t been', async
 })
 
 test('an absent day of two intervals counts its minutes once', async () => {
+  at('2026-11-05T12:00:00')
   const person = people[1]
   const halves = [['08:30', '11:30', '04:00', '11:29', '08:31', '12:00'], ['13:30', '17:30', '12:01', '17:29', '13:31', '23:59']].map(
     ([clockInTime, clockOutTime, clockInLimitStart, clockInLimitEnd, clockOutLimitStart, clockOutLimitEnd]) => ({ clockInTime, clockOutTime, clockInLimitStart, clockInLimitEnd, clockOutLimitStart, clockOutLimitEnd }),

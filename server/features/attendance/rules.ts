@@ -8,6 +8,7 @@ import { areInOrder, daysOf } from '~/model/rules/workTimes'
 import type { Office } from '../../core/office'
 import { kind, nextId, type Stored } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
+import type { Employee, Membership } from '../../core/staff'
 import { type Bound, keyOf, type Member, openMembers } from './members'
 
 export interface KeptRule extends ClockRule, Bound {
@@ -64,9 +65,9 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
     },
   ])
 
-  const employed = (userId: number, organizationId: number): (Employed & { joined: number }) | undefined => {
+  const employed = (userId: number, organizationId: number): (Employed & Pick<Membership, 'joined' | 'before'>) | undefined => {
     const place = staff.membership(userId, organizationId)
-    return place && staff.isActive(userId) ? { id: userId, departments: departmentsOf(organizationId, place.departmentId), joined: place.joined } : undefined
+    return place && staff.isActive(userId) ? { id: userId, departments: departmentsOf(organizationId, place.departmentId), joined: place.joined, before: place.before } : undefined
   }
 
   const of = (organizationId: number) => rules.find({ organizationId })
@@ -100,6 +101,20 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
     const taken = new Set(others.flatMap(({ week }) => daysOf(week)))
     if (daysOf(shift.week).some(day => taken.has(day))) refuse('当前日期已被占用')
     if (!areInOrder(shift.clockShiftTimeIntervals)) refuse('请设置合理的时间段')
+  }
+
+  /** Whomever this rule doesn't mean any more comes under another one now; answers who has none. */
+  const release = (people: Employee[], { id, organizationId }: Stored<KeptRule>) => {
+    const all = of(organizationId)
+    const came = new Map<Stored<KeptRule>, number[]>()
+    const alone: string[] = []
+    for (const { userId, departmentId, account } of people) {
+      const { commute } = ruleFor({ id: userId, departments: departmentsOf(organizationId, departmentId) }, all)
+      if (!commute) alone.push(account.name)
+      else if (commute.id !== id) came.set(commute, [...(came.get(commute) ?? []), userId])
+    }
+    for (const [rule, ids] of came) rules.change(rule.id, { arrived: { ...rule.arrived, ...Object.fromEntries(ids.map(userId => [userId, Date.now()])) } })
+    return alone
   }
 
   const it = {
@@ -167,10 +182,11 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
           : members.bound(ruleMembers, organizationId, members.whole(known, organizationId))
       if (bound && !bound.ruleMembers.length) refuse(isOutside ? '可见范围不能为空' : '请选择打卡人员')
       if (bound && !isOutside) refuseDoubles(bound, organizationId, known.id)
+      const people = bound && !isOutside ? it.covered(known) : []
       const [workdays] = known.clockType === 4 ? (body.clockShifts ?? []) : []
       if (workdays) checkShift(workdays, 4)
       const given = new Map(body.ruleCommutingParams?.map(param => [param.code, param]))
-      return rules.change(known.id, {
+      const made = rules.change(known.id, {
         name: body.name || known.name,
         selfChooseShift: body.selfChooseShift ?? known.selfChooseShift,
         ...bound,
@@ -179,19 +195,20 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
         ruleCommutingParams: known.ruleCommutingParams.map(param => given.get(param.code) ?? param),
         ...(workdays ? { clockShifts: [shiftFrom(workdays, known.id, known.clockShifts.find(({ isWorkday }) => isWorkday))] } : {}),
       })
+      release(people, made)
+      return made
     },
 
     setHolidays: (known: Stored<KeptRule>, isFree: boolean) => rules.change(known.id, { festivalHolidayNoClock: isFree ? 1 : 0 }),
 
     /** Answers who is left without any. */
     remove(known: Stored<KeptRule>) {
-      const { id, organizationId, clockType } = known
+      const { id, clockType } = known
       if (clockType === outside) refuse('外出打卡规则不能删除')
       const people = it.covered(known)
       rules.remove(id)
       query('DELETE FROM shift_day WHERE ruleId = ? AND date > ?').run(id, getFormattedDate())
-      const others = of(organizationId)
-      return people.filter(({ userId, departmentId }) => !ruleFor({ id: userId, departments: departmentsOf(organizationId, departmentId) }, others).commute).map(({ account }) => account.name)
+      return release(people, known)
     },
 
     // ——— Shifts, cycles, schedule
@@ -249,10 +266,12 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
       const { commute, outside: elsewhere } = ruleFor(person, of(organizationId))
       return { commute, outside: elsewhere, since: commute && it.since(person, commute), isSpared: !!commute && isSpared(commute, person) }
     },
-    since({ id, departments, joined }: Employed & { joined: number }, { ruleMembers, arrived }: KeptRule) {
+    since({ id, departments, joined, before }: NonNullable<ReturnType<typeof employed>>, { id: ruleId, organizationId, ruleMembers, arrived }: KeptRule) {
       const own = ruleMembers.find(member => member.objectType === 4 && Number(member.objectId) === Number(id))
       const near = own ?? departments.flatMap(department => ruleMembers.find(member => member.objectType !== 4 && Number(member.objectId) === Number(department)) ?? [])[0]
-      return Math.max(near?.since ?? 0, arrived?.[Number(id)] ?? 0, joined)
+      const since = Math.max(near?.since ?? 0, arrived?.[Number(id)] ?? 0, joined)
+      const isNew = before && before.until > since && ruleFor({ id, departments: departmentsOf(organizationId, before.departmentId) }, of(organizationId)).commute?.id !== ruleId
+      return isNew ? before.until : since
     },
     /** With the people of now: without those who have left, with those who joined a listed department since. */
     current(known: Stored<KeptRule>): Stored<KeptRule> {
