@@ -80,3 +80,23 @@ test('what the warehouse hands out is collected with the code on the phone', asy
   await top(member).getByText('抽纸×1').click()
   await top(member).getByRole('img', { name: '已核销' }).waitFor()
 })
+
+test('what somebody else took meanwhile leaves the form', async () => {
+  const page = await as(keeper, { worker: false })
+  await page.goto('/subpkgApprove/pages/writeOff/distribution')
+  const open = () => top(page).getByRole('button', { name: '申请物资' }).click()
+  await open()
+  for (const name of [/5号电池/, /矿泉水/]) await page.getByRole('checkbox', { name }).click()
+  await page.getByRole('button', { name: '确定' }).click()
+  await top(page).getByText('已选择2个物品').waitFor()
+  await page.route(/material\/list/, async route => {
+    const response = await route.fetch()
+    const json = await response.json()
+    for (const item of json.data.records) if (item.name === '5号电池') item.stockQuantity = 0
+    await route.fulfill({ response, json })
+  })
+  await open()
+  await page.getByRole('checkbox', { name: /矿泉水/ }).waitFor()
+  await page.getByRole('button', { name: '确定' }).click()
+  await top(page).getByText('已选择1个物品').waitFor()
+})
