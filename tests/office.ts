@@ -1,7 +1,8 @@
 import type { AddressInfo } from 'node:net'
-import { buildServer, type Rooms } from '~/server/app'
+import { buildServer } from '~/server/app'
 import { openOffice } from '~/server/core/office'
 import type { PushSettings } from '~/server/core/push'
+import type { Rooms } from '~/server/core/rooms'
 import { furnish } from '~/server/demo'
 
 /** An office in memory with its demo staff, listening on a free port. */

@@ -119,7 +119,7 @@ test('money is planned along the stages of a project, changed, compared and repo
   await answer(boss, '同意', '通过成功！')
   await report()
   await says(planner, '当前财务基准阶段已完成，请重新选择！')
-}, 60_000)
+})
 
 test('a contract is filed, passed and changed once at a time', async () => {
   const [boss, page] = await Promise.all([as(leader), phone()])
@@ -166,7 +166,7 @@ test('a contract is filed, passed and changed once at a time', async () => {
   await top(page).getByText('合同履行').waitFor()
   await press(page, '版本切换')
   await top(page).getByText('合同签订').waitFor()
-}, 60_000)
+})
 
 test('a risk goes back and forth until it is solved', async () => {
   const [boss, member, handler] = await Promise.all([as(leader), as(manager), as(keeper)])
@@ -206,7 +206,7 @@ test('a risk goes back and forth until it is solved', async () => {
   await press(boss, '历史处理情况 查看详情')
   await top(boss).getByText('已解决').waitFor()
   await top(boss).getByText('未解决').waitFor()
-}, 60_000)
+})
 
 test('a day of performances is logged and counted', async () => {
   const [boss, page] = await Promise.all([as(leader), as(manager)])
@@ -241,4 +241,4 @@ test('a day of performances is logged and counted', async () => {
   await page.locator('.page-bar-button.end').last().click()
   await press(page, '演出数据分析')
   await answer(page, '生成演出数据分析', '请选择时间区间')
-}, 60_000)
+})

@@ -139,7 +139,7 @@ test('a project is filed, decided, planned, reported on and compared', async () 
   expect((await top(one).innerText()).replace(/\s+/g, ' ')).toContain('1 已变更 0 新增 0 删除')
   await button(one, '版本切换').click()
   await top(one).getByText('阶段2').waitFor()
-}, 90_000)
+})
 
 test('groups and documents of a project are declared, decided and added to', async () => {
   const [one, leader, reader] = await Promise.all([as(tech), as(boss), as(brand)])
@@ -209,4 +209,4 @@ test('groups and documents of a project are declared, decided and added to', asy
   await top(reader).getByRole('checkbox', { name: '选择纪要.docx' }).click()
   await button(reader, '删除').click()
   await said(reader, '您无权进行删除')
-}, 90_000)
+})

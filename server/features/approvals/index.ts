@@ -4,7 +4,7 @@ import { applications, fieldsOf, kindOf, noticeParamsOf, rows, templateFields } 
 import { getDate, getFormattedDate } from '~/model/rules/days'
 import { refusalOf } from '~/model/rules/fields'
 import { valuesOf } from '~/model/rules/templates'
-import type { Rooms } from '../../app'
+import type { Rooms } from '../../core/rooms'
 import { ended, passed, pending, rejected, type Step, withdrawn } from '../../core/decisions'
 import { type Application, type Filed, paramOf } from '../../core/effects'
 import { schemaOf } from '../../core/fields'

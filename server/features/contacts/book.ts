@@ -1,6 +1,6 @@
 import { addressBookApi } from '~/model/api'
 import type { AddressBookNode, EmployeeRecord } from '~/model/records/people'
-import type { Rooms } from '../../app'
+import type { Rooms } from '../../core/rooms'
 import { keeper } from '../../core/keeper'
 import { pageOf, type Stored } from '../../core/records'
 import type { Department, Employee } from '../../core/staff'

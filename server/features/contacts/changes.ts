@@ -1,6 +1,6 @@
 import { formatDate, getFormattedDate, readMoment } from '~/model/rules/days'
 import { noDepartment } from '~/model/rules/tree'
-import type { Rooms } from '../../app'
+import type { Rooms } from '../../core/rooms'
 import { daysAt } from '../../core/clock'
 import { passed, pending, type Step } from '../../core/decisions'
 import { chosenIn, type Filed, paramOf } from '../../core/effects'

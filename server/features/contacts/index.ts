@@ -1,4 +1,4 @@
-import type { Rooms } from '../../app'
+import type { Rooms } from '../../core/rooms'
 import { serveBook } from './book'
 import { serveDepartments } from './departments'
 import { serveOrganizations } from './organizations'

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { organizationAdminApi, pmProjectApi, userApi } from '~/model/api'
-import type { Rooms } from '../../app'
+import type { Rooms } from '../../core/rooms'
 import { passed, pending, rejected } from '../../core/decisions'
 import { type Asked, checked, done } from '../../core/http'
 import { pageOf, type Stored } from '../../core/records'

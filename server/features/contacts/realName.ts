@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { userApi } from '~/model/api'
 import type { RealNameRecord } from '~/model/records/people'
-import type { Rooms } from '../../app'
+import type { Rooms } from '../../core/rooms'
 import { passed, pending, rejected } from '../../core/decisions'
 import { type Asked, checked, done } from '../../core/http'
 import { kind, pageOf, type Stored } from '../../core/records'

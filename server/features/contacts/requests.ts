@@ -1,4 +1,4 @@
-import type { Rooms } from '../../app'
+import type { Rooms } from '../../core/rooms'
 import { passed, pending } from '../../core/decisions'
 import { kind, type Stored } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'

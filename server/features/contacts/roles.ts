@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { roleManagerApi } from '~/model/api'
-import type { Rooms } from '../../app'
+import type { Rooms } from '../../core/rooms'
 import { done } from '../../core/http'
 import { refuse } from '../../core/refusal'
 import { type Employee, functions } from '../../core/staff'

@@ -1,6 +1,6 @@
 import { dataCenterApi } from '~/model/api'
 import { dataCenterBodies } from '~/model/bodies/customers'
-import type { Rooms } from '../../app'
+import type { Rooms } from '../../core/rooms'
 import { codes, refuse } from '../../core/refusal'
 import { superAdmin } from '../../core/staff'
 import { openFigures } from '../reports'

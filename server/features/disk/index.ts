@@ -1,7 +1,7 @@
 import { cloudDiskApi } from '~/model/api'
 import { diskBodies } from '~/model/bodies/disk'
 import { getDate } from '~/model/rules/days'
-import type { Rooms } from '../../app'
+import type { Rooms } from '../../core/rooms'
 import { daysAt } from '../../core/clock'
 import { type Asked, done } from '../../core/http'
 import type { Stored } from '../../core/records'

@@ -1,7 +1,7 @@
 import type { MultipartFile, MultipartValue } from '@fastify/multipart'
 import type { FastifyRequest } from 'fastify'
 import { applicationApi } from '~/model/api'
-import type { Rooms } from '../../app'
+import type { Rooms } from '../../core/rooms'
 import { daysAt } from '../../core/clock'
 import type { Attachment } from '../../core/files'
 import { done, whoAsks } from '../../core/http'

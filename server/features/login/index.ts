@@ -1,7 +1,7 @@
 import { randomBytes, randomInt, timingSafeEqual } from 'node:crypto'
 import { z } from 'zod'
 import { loginApi } from '~/model/api'
-import type { Rooms } from '../../app'
+import type { Rooms } from '../../core/rooms'
 import { daysAt } from '../../core/clock'
 import { checked, done } from '../../core/http'
 import type { Limit } from '../../core/limits'

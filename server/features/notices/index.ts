@@ -1,5 +1,5 @@
 import { noticeApi } from '~/model/api'
-import type { Rooms } from '../../app'
+import type { Rooms } from '../../core/rooms'
 import { done } from '../../core/http'
 import { categories, type Category } from '../../core/notices'
 import { codes, refuse } from '../../core/refusal'

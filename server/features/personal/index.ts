@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { personnelApi, userApi } from '~/model/api'
 import { versionCode, versionName } from '~/model/version'
-import type { Rooms } from '../../app'
+import type { Rooms } from '../../core/rooms'
 import { checked, done } from '../../core/http'
 import { refuse } from '../../core/refusal'
 

@@ -1,7 +1,7 @@
 import { pmMemberApi } from '~/model/api'
 import { memberBodies } from '~/model/bodies/projects'
 import { roles } from '~/model/rules/projects'
-import type { Rooms } from '../../app'
+import type { Rooms } from '../../core/rooms'
 import { passed, rejected } from '../../core/decisions'
 import { done } from '../../core/http'
 import { nextId } from '../../core/records'
