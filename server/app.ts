@@ -13,7 +13,6 @@ import { codes, refuse } from './core/refusal'
 import type { Rooms } from './core/rooms'
 import { features } from './features'
 
-
 /** The app may be built for a REST server elsewhere. */
 const rest = new URL((import.meta.env.VITE_BASE_URL as string) || '/', 'http://self')
 const elsewhere = rest.host === 'self' ? '' : ` ${rest.origin}`
