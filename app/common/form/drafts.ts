@@ -1,6 +1,7 @@
 import { onScopeDispose } from 'vue'
 import { isSame, type Values } from '~/model/rules/fields'
 import type { Page } from '~/app/frame/pages'
+import { storage } from '~/app/frame/storage'
 
 /**
  * What somebody has typed survives a reload, for phones end the browser while its camera is open: all of it lies in the
@@ -39,13 +40,17 @@ export const retyped = (typed: Row[], then: Row[], now: Row[]): Row[] => {
   return [...standing, ...typed.filter(row => !of(then, row))]
 }
 
+/** Pages that are still open when all drafts go leave none behind. */
+let dropped = 0
+
 /** `left` says what is worth keeping of the page when it is closed. */
 export const drafts = (page: Page, left: () => object | undefined) => {
   const key = prefix + page.id
-  const place = `${prefix}${page.route.path} ${JSON.stringify(page.query)}`
+  const place = `${prefix}${storage.get('userId')} ${storage.get('OrganizingId')} ${page.route.path} ${JSON.stringify(page.query)}`
   let timer: ReturnType<typeof setTimeout> | undefined
   let latest: object | undefined
   let isOver = false
+  const era = dropped
 
   const write = () => {
     clearTimeout(timer)
@@ -64,6 +69,7 @@ export const drafts = (page: Page, left: () => object | undefined) => {
     // The page is closed; a reload disposes of nothing.
     if (isOver) return
     end()
+    if (era !== dropped) return
     const values = left()
     localStorage.removeItem(place)
     if (!values) return
@@ -90,5 +96,6 @@ export const drafts = (page: Page, left: () => object | undefined) => {
 
 /** Somebody else may use this phone next. */
 export const dropDrafts = () => {
+  dropped++
   for (const storage of [sessionStorage, localStorage]) for (const key of inStorage(storage)) storage.removeItem(key)
 }

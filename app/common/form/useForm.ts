@@ -2,6 +2,7 @@ import { computed, inject, type InjectionKey, nextTick, reactive, type Ref, ref,
 import type { Envelope } from '~/model/api/service'
 import { type Check, type Field, fromWire, isSame, type Refused, refusalOf, toWire, type Values } from '~/model/rules/fields'
 import { isExplained } from '~/app/common/codes'
+import { lineOf, type PickName } from '~/app/common/people/picks'
 import { useSubmit } from '~/app/common/submit'
 import { util } from '~/app/common/util'
 import { toast } from '~/app/frame/messages'
@@ -63,12 +64,21 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
   const base = shallowRef<Values>({ ...record })
   let before = startOf(fields.value, base.value)
   let isTouched = false
-  const changes = (): Values => Object.fromEntries(Object.entries(values).filter(([key, value]) => !isSame(value, before[key])))
+  /** People whom a form leaves for the next one lie elsewhere. */
+  const isShared = (key: string) => fields.value.some(field => field.key === key && field.kind === 'people' && lineOf(field.pick as PickName).stays)
+  const changes = (): Values => Object.fromEntries(Object.entries(values).filter(([key, value]) => !isSame(value, before[key]) && !isShared(key)))
   const draftOf = draft ? drafts(page, (): object | undefined => (draft === true && isTouched && form.isChanged() ? { typed: changes(), then: before } : undefined)) : undefined
   const kept = draftOf?.here
   const left = draft === true && !kept ? (draftOf?.before as { typed: Values; then: Values } | undefined) : undefined
   const isList = (key: string) => fields.value.some(field => field.key === key && (field.kind === 'rows' || field.kind === 'part')) && Array.isArray(before[key])
-  const typed = () => Object.fromEntries(Object.entries(left?.typed ?? {}).map(([key, value]) => [key, isList(key) ? retyped(value as Row[], (left!.then[key] ?? []) as Row[], before[key] as Row[]) : value]))
+  /** What somebody else has changed since stands as it is now. */
+  const typed = (): Values =>
+    Object.fromEntries(
+      Object.entries(left?.typed ?? {}).flatMap(([key, value]) => {
+        if (isList(key)) return [[key, retyped(value as Row[], (left!.then[key] ?? []) as Row[], before[key] as Row[])]]
+        return isSame(left!.then[key], before[key]) ? [[key, value]] : []
+      }),
+    )
   const values: Values = reactive<Values>({ ...startOf(fields.value, base.value), ...typed(), ...kept })
   if (left) isTouched = true
   const refused = ref<Refused>()
@@ -77,7 +87,9 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
   watch(values, () => draftOf?.write({ ...values }), { deep: true })
   // Fields that arrive later, such as those of a template.
   watch(fields, now => {
-    for (const [key, value] of Object.entries(startOf(now, base.value))) if (!(key in values)) values[key] = value
+    before = { ...startOf(now, base.value), ...before }
+    const start: Values = { ...before, ...typed() }
+    for (const { key } of now) if (!(key in values)) values[key] = start[key]
   })
 
   const form = {
