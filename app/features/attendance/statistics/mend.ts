@@ -4,6 +4,7 @@ import type { AttendanceDetail, ClockRule, CommutingDayRecord } from '~/model/re
 import { reclockRefusal } from '~/model/rules/attendance'
 import { kindOf } from '~/model/rules/applications'
 import { getMonthStartAndEndDates } from '~/model/rules/days'
+import { officeTime } from '~/app/common/officeTime'
 import { toast } from '~/app/frame/messages'
 import { openPage } from '~/app/frame/pages'
 import { storage } from '~/app/frame/storage'
@@ -23,7 +24,7 @@ export const fileFor = async (type: number, day: Day, side?: Id) => {
     const filed = (data?.records ?? []).filter(({ applicationType }) => applicationType === reclock).length
     const rule = storage.get<ClockRule>('currentRule')
     // Whose rule is gone may still mend its days: the office knows them.
-    const refused = rule && reclockRefusal(rule, date, filed, Date.now())
+    const refused = rule && reclockRefusal(rule, date, filed, officeTime.now())
     if (refused) return toast(refused)
   }
   const selectItem = { ...day, clockTimeIntervalId: day.clockTimeIntervalId ?? day.timeIntervalId }

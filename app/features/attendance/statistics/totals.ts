@@ -2,8 +2,10 @@ import { ref, shallowRef } from 'vue'
 import { attendanceApi } from '~/model/api'
 import type { Envelope, Id } from '~/model/api/service'
 import type { CommutingTotals, LeaveTotal } from '~/model/records/attendance'
-import { getMonthStartAndEndDates, getPreviousDay, isTodayFirstDayOfMonth } from '~/model/rules/days'
+import { dayAfter } from '~/model/rules/attendance'
+import { getMonthStartAndEndDates } from '~/model/rules/days'
 import { isExplained } from '~/app/common/codes'
+import { officeTime } from '~/app/common/officeTime'
 import { util } from '~/app/common/util'
 import { toast } from '~/app/frame/messages'
 import { storage } from '~/app/frame/storage'
@@ -17,11 +19,11 @@ export const dayRange = (day: string): Range => ({ startDate: `${day} 00:00:00`,
 /** A running month counts up to yesterday. */
 export const monthRange = (month: string): Range => {
   const whole = getMonthStartAndEndDates(month) as Range
-  const yesterday = getPreviousDay()
-  return yesterday.startsWith(month) ? { ...whole, endDate: yesterday } : whole
+  const yesterday = dayAfter(officeTime.today(), -1)
+  return yesterday.startsWith(month) ? { ...whole, endDate: dayRange(yesterday).endDate } : whole
 }
 /** On a month's first day there is nothing to count yet. */
-export const isEmptyMonth = (month: string) => isTodayFirstDayOfMonth() && util.getFormattedDate().startsWith(month)
+export const isEmptyMonth = (month: string) => officeTime.today() === `${month}-01`
 
 /** Four figures of a day or a month: one's own with `person`, else those of one's people. A later question wins. */
 export const useTotals = (isTeam: boolean) => {
