@@ -77,8 +77,27 @@ test('a closed folder is there for its people alone, in lists, in searches and b
   await call(owner, 'PUT', `/file/${folder.id}/member`, named(owner, member, other))
   expect(await reads(other)).toEqual([1, 1, 1, true])
 
+  // What the page shows can be sent back, also after somebody named has left the space.
+  await call(owner, 'PUT', `/file/${folder.id}/member`, named(owner, member))
   await call(member, 'GET', `/${space}/member/exit`)
   expect(await reads(member)).toEqual([0, 0, 0, false])
+  const { members } = (await call(owner, 'GET', `/file/detail/${folder.id}`)).data
+  expect(members).toMatchObject([{ memberId: idOf(owner) }])
+  expect((await call(owner, 'PUT', `/file/${folder.id}/member`, [...members, ...named(other)])).code).toBe(0)
+  expect(await reads(other)).toEqual([1, 1, 1, true])
+})
+
+test('the cover of an album shows its newest pictures, and none that is closed to whoever looks', async () => {
+  await call(owner, 'POST', '', { diskType: 2, spaceType: 2, partyBuildingType: -1, name: '首演' })
+  const albums = async (who: string) => (await call(who, 'GET', '/list/member/me?diskType=2&partyBuildingType=-1')).data.records
+  const [{ id }] = await albums(owner)
+  await call(owner, 'PUT', `/${id}/member`, [owner, member].map(mobile => ({ memberId: idOf(mobile) })))
+  for (const at of [1, 2, 3, 4, 5]) await put(owner, id, `${at}.jpg`)
+  const covers = async (who: string) => (await albums(who))[0].files.map(({ name }: { name: string }) => name)
+  expect(await covers(member)).toEqual(['5.jpg', '4.jpg', '3.jpg', '2.jpg'])
+  const [newest] = await inFolder(owner, id)
+  await call(owner, 'PUT', `/file/${newest.id}/member`, [{ memberId: idOf(owner) }])
+  expect([await covers(owner), await covers(member)]).toEqual([['5.jpg', '4.jpg', '3.jpg', '2.jpg'], ['4.jpg', '3.jpg', '2.jpg', '1.jpg']])
 })
 
 test('a share opens its one file until it is closed, or the file removed', async () => {

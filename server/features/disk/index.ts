@@ -124,8 +124,8 @@ export default ({ office, serve }: Rooms) => {
 
     getSpaceList({ query, user }) {
       const { records, total } = spaces.page(query, { members: { has: user.id }, spaceType: 2, diskType: query.diskType ?? 1, partyBuildingType: -1, removed: null }, '-id')
-      const pictures = (spaceId: number) => entries.page({ pageSize: cover }, { spaceId, parentId: -1, removed: null }, '-id').records.map(entry => fileRow(entry, user.id))
-      return { records: records.map(space => ({ ...spaceRow(space, disk.rightIn(user.id, space)), ...(space.diskType === 2 ? { files: pictures(space.id) } : {}) })), total }
+      const pictures = (space: Stored<Space>) => disk.inside(user.id, space, -1, { pageSize: cover }).records.map(entry => fileRow(entry, user.id))
+      return { records: records.map(space => ({ ...spaceRow(space, disk.rightIn(user.id, space)), ...(space.diskType === 2 ? { files: pictures(space) } : {}) })), total }
     },
     getSpaceListMe: { writes: true, run: ({ user, here }: Asked) => ({ records: [spaceRow(ownSpace(user.id, here()), 3)], total: 1 }) },
     getSpaceListParty: {
@@ -161,7 +161,9 @@ export default ({ office, serve }: Rooms) => {
 
     getSpaceFileDetail({ params, user }) {
       const entry = disk.entry(user.id, params.id)
-      return { ...fileRow(entry, user.id), ownerId: entry.creatorId, members: (entry.members ?? insideOf(entry)).map(memberOf) }
+      // Who has left the space reads it no more, whatever the entry still says.
+      const members = insideOf(entry).filter(id => !entry.members || entry.members.includes(id))
+      return { ...fileRow(entry, user.id), ownerId: entry.creatorId, members: members.map(memberOf) }
     },
     setSpaceFileMember({ params, body, user }) {
       const entry = disk.entry(user.id, params.id, 3)
