@@ -8,15 +8,21 @@ export const password = 'halvo-demo'
 /** Each file has its own: a login ends the last one of the same account. */
 let office: Awaited<ReturnType<typeof openBuiltOffice>>
 
-/** Phones of one test file: each a browser context of its own, with camera, microphone and a place. */
-export const phones = () => {
+/** Phones of one test file: each a browser context of its own, with camera, microphone and a place. A worker costs each of them a process. */
+export const phones = ({ worker: allowed = false } = {}) => {
   let browser: Browser
   const open: BrowserContext[] = []
   beforeAll(async () => {
     office = await openBuiltOffice()
     browser = await chromium.launch({
       executablePath: process.env.CHROMIUM || '/usr/bin/chromium',
-      args: ['--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream', '--disable-background-networking'],
+      args: [
+        '--use-fake-device-for-media-stream',
+        '--use-fake-ui-for-media-stream',
+        '--disable-background-networking',
+        // Pages of the browser's own address bar would cost as much as the app.
+        '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup,HttpsUpgrades,PaintHolding',
+      ],
     })
   })
   afterAll(async () => {
@@ -24,7 +30,7 @@ export const phones = () => {
     office?.close()
   })
 
-  const phone = async ({ consent = true, worker = true, address = office.address } = {}) => {
+  const phone = async ({ consent = true, worker = allowed, address = office.address } = {}) => {
     const context = await browser.newContext({
       baseURL: address,
       viewport: { width: 390, height: 844 },

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import type { Page } from 'playwright-core'
 import { phones, top } from '../phone'
 
-const { as } = phones()
+const { as } = phones({ worker: true })
 // Nobody else's test logs these in: a second phone would end the first.
 const [ma, xie, dong] = ['13900000009', '13900000010', '13900000011']
 

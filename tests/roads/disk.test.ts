@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { phones, top } from '../phone'
 
-const { as } = phones()
+const { as } = phones({ worker: true })
 const [owner, colleague, other] = ['13800000002', '13800000003', '13800000004']
 const colleagueName = '周子昂'
 
