@@ -1,5 +1,7 @@
 import type { diskBodies } from '~/model/bodies/disk'
+import type { formBodies } from '~/model/bodies/forms'
 import type { CloudDisk, CloudDiskFile, CloudDiskShare, CloudDiskShareDetail } from '~/model/records/disk'
+import type { FormMember, FormRecord, FormStatistics, FormTemplate } from '~/model/records/forms'
 import { type Page, service } from './service'
 
 interface Replies {
@@ -14,10 +16,15 @@ interface Replies {
   getfileShareListMe: Page<CloudDiskShare>
   getfileShareListMemberMe: Page<CloudDiskShare>
   getfileShareMeDateil: CloudDiskShareDetail
+  getFormTemplate: Page<FormTemplate>
+  getFormTemplateMember: Page<FormTemplate>
+  getFormMember: FormMember[]
+  getStatisticsDetail: FormStatistics
+  getRecordListHistory: Page<FormRecord>
 }
 
 /** Spaces, files and shares; form templates and records. */
-export const cloudDiskApi = service<Replies, typeof diskBodies>()('', {
+export const cloudDiskApi = service<Replies, typeof diskBodies & typeof formBodies>()('', {
   createShareSpace: 'POST cloud/disk body',
   putShareSpace: 'PUT cloud/disk/{id} body',
   delShareSpace: 'DELETE cloud/disk/{id}',

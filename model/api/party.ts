@@ -1,7 +1,22 @@
-import { service } from './service'
+import type { learningBodies } from '~/model/bodies/learning'
+import type { Chapter, Course, CourseResource, CourseSectionLink, Training, TrainingCourse, TrainingDetail, TrainingUserStat } from '~/model/records/learning'
+import { type Page, service } from './service'
+
+interface Replies {
+  getCourseResourcesList: Page<CourseResource>
+  getCourseList: Page<Course>
+  addCourse: { id: number }
+  getCourseRelationshipList: Page<CourseSectionLink>
+  getTrainingList: Page<Training>
+  getTrainingStats: { userDetails: TrainingUserStat[] }
+  getTrainingDetail: TrainingDetail
+  getTrainingListMe: Page<Training>
+  getTrainingCourse: Page<TrainingCourse>
+  getTrainingCourseAll: Page<Chapter>
+}
 
 /** Learning resources, courses and trainings. */
-export const partyCourseApi = service()('LO', {
+export const partyCourseApi = service<Replies, typeof learningBodies>()('LO', {
   addCourseResources: 'POST py/resources/admin body',
   putCourseResources: 'PUT py/resources/admin/{id} body',
   delCourseResources: 'DELETE py/resources/admin/{id}',

@@ -96,6 +96,9 @@ export const functions: Record<string, string> = {
   ROLE_REPORT_MANAGER: '汇报管理员',
   ROLE_LOGISTICS_SUPEWRVISOR_MANAGER: '物品管理员',
   ROLE_OPERATION_MANAGER: '巡检管理员',
+  ROLE_PARTYBUILDING_MANAGER: '党建管理员',
+  ROLE_DISCIPLINE_INSPECTION_MANAGER: '纪检管理员',
+  ROLE_TRADE_UNION_MANAGER: '工会管理员',
 }
 /** May do all departments' work without heading them. */
 export const managers = ['ROLE_ORGANIZATION_MANAGER', 'ROLE_PERSONNEL_MANAGER', superAdmin]

@@ -109,8 +109,8 @@ const devices: Record<number, [name: string, value: number | number[]]> = {
 
 /** Notices of other modules know their page themselves. */
 const modules: Record<number, (it: Params) => Target> = {
-  61: () => ['/subpkg1/pages/Partybuilding/partyCommittee/index'],
-  71: () => ['/subpkg1/pages/Partybuilding/courseStudy/index', { Index: 2 }],
+  61: it => ['/subpkg1/pages/Partybuilding/partyCommittee/index', { type: it.partyBuildingType }],
+  71: it => ['/subpkg1/pages/Partybuilding/courseStudy/index', { Index: 2, type: it.partyBuildingType }],
   72: it => ['/subpkg1/pages/Partybuilding/courseStudy/index', { type: it.partyBuildingType }],
   91: () => ['/subpkg1/pages/inspection/ordinary/index'],
   92: () => ['/subpkg1/pages/inspection/ordinary/index', { copyIndex: 3 }],

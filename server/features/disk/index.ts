@@ -1,6 +1,7 @@
 import { cloudDiskApi } from '~/model/api'
 import { diskBodies } from '~/model/bodies/disk'
 import { getDate } from '~/model/rules/days'
+import { branches } from '~/model/rules/party'
 import type { Rooms } from '../../core/rooms'
 import { daysAt } from '../../core/clock'
 import { type Asked, done } from '../../core/http'
@@ -57,10 +58,9 @@ export default ({ office, serve }: Rooms) => {
   /** Made when it is first asked for. */
   const ownSpace = (userId: number, organizationId: number) =>
     spaces.first({ ownerId: userId, spaceType: 1 }) ?? spaces.add({ name: '我的空间', diskType: 1, spaceType: 1, partyBuildingType: -1, organizationId, ownerId: userId, members: [userId] })
-  const branches: Record<number, string> = { 1: '党建', 2: '纪检', 3: '工会' }
   const branchSpace = (partyBuildingType: number, organizationId: number) =>
     spaces.first({ organizationId, partyBuildingType }) ??
-    spaces.add({ name: branches[partyBuildingType] ?? refuse('空间不存在或已解散'), diskType: 1, spaceType: 2, partyBuildingType, organizationId, ownerId: 0, members: [] })
+    spaces.add({ name: branches[partyBuildingType]?.name ?? refuse('空间不存在或已解散'), diskType: 1, spaceType: 2, partyBuildingType, organizationId, ownerId: 0, members: [] })
   const spacesOf = (userId: number) => [...spaces.find({ members: { has: userId }, spaceType: 2, removed: null }), ...spaces.find({ ownerId: userId, spaceType: 1 })]
 
   type Query = { cloudDiskId?: number; parentId?: number; name?: string; pageNumber?: string; pageSize?: string }

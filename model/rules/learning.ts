@@ -1,0 +1,27 @@
+/** Kinds of learning resources, by `type`. */
+export const resourceTypes: Record<number, string> = { 1: '视频', 2: '图文' }
+
+export const trainingStates: Record<number, { text: string; look?: 'wait' }> = {
+  0: { text: '未开始' },
+  1: { text: '进行中', look: 'wait' },
+  2: { text: '已结束' },
+}
+
+/** Seconds of a film from one moment to another. */
+export type Span = [from: number, to: number]
+
+/** In order, and each second once. */
+export const joined = (spans: readonly Span[]): Span[] => {
+  const found: Span[] = []
+  for (const [from, to] of spans.filter(([from, to]) => to > from).sort(([one], [other]) => one - other)) {
+    const last = found.at(-1)
+    if (last && from <= last[1]) last[1] = Math.max(last[1], to)
+    else found.push([from, to])
+  }
+  return found
+}
+
+/** So much of a film must really have been played. */
+const enough = 0.7
+export const isLearned = (seen: readonly Span[], duration: number) =>
+  Number.isFinite(duration) && duration > 0 && joined(seen).reduce((sum, [from, to]) => sum + to - from, 0) >= enough * duration

@@ -1,0 +1,19 @@
+import { branches } from '~/model/rules/party'
+import type { Asked } from '../../core/http'
+import type { Office } from '../../core/office'
+import { codes, refuse } from '../../core/refusal'
+
+/** What the pages name when they say nothing: 党建. */
+export const first = 1
+
+export const guard = ({ staff }: Pick<Office, 'staff'>) => {
+  const manages = (userId: number, organizationId: number, branch: number) => staff.rolesOf(userId, organizationId).some(role => branches[branch]?.managers.includes(role))
+  return {
+    manages,
+    /** Refuses whoever doesn't run this branch; the organization for which they do. */
+    managed({ user, here, belongs }: Pick<Asked, 'user' | 'here' | 'belongs'>, branch: number, named?: number) {
+      const organizationId = named ? belongs(named) : here()
+      return manages(user.id, organizationId, branch) ? organizationId : refuse('权限不足', codes.noRight)
+    },
+  }
+}
