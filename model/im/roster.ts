@@ -1,7 +1,7 @@
 import * as contents from './calls'
 import { MessageContentType as Type } from './constants'
 import type { MessageContent, MessagePayload } from './content'
-import type { ConversationKey, WireMessage } from './wire'
+import type { ConversationKey, WireMessage, WirePayload } from './wire'
 
 export interface Call {
   callId: string
@@ -66,6 +66,15 @@ export const readCall = <Content extends MessageContent & { callId?: string }>(m
   } catch {
     return undefined
   }
+}
+
+/** The message that opened a call as the record of how it went; the chat shows whole seconds. */
+export const withOutcome = (content: WirePayload, connected?: number, endTime?: number): WirePayload => {
+  const start = new contents.CallStartMessageContent()
+  start.decode(content as MessagePayload)
+  const seconds = connected && endTime && Math.floor((endTime - connected) / 1000)
+  const times = connected ? { connectTime: connected, endTime: endTime && connected + seconds! * 1000 } : {}
+  return Object.assign(start, { status: !connected ? 0 : endTime ? 2 : 1 }, times).encode()
 }
 
 const peopleIn = ({ people }: Call, state: string) => [...people].filter(([, it]) => it.state === state)

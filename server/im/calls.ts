@@ -1,7 +1,6 @@
-import { CallByeMessageContent, CallStartMessageContent } from '~/model/im/calls'
+import { CallByeMessageContent } from '~/model/im/calls'
 import { MessageContentType as Type } from '~/model/im/constants'
-import type { MessagePayload } from '~/model/im/content'
-import { asked, type Call, type Calls, EndReason, follow, inside, isOver, ringing } from '~/model/im/roster'
+import { asked, type Call, type Calls, EndReason, follow, inside, isOver, ringing, withOutcome } from '~/model/im/roster'
 import type { WirePayload } from '~/model/im/wire'
 import type { Letter } from './mail'
 
@@ -60,15 +59,7 @@ export const openCalls = ({ recent, isHere, belongs, hasLeft, record, say, ring 
   let timer: NodeJS.Timeout | undefined
   const allBack = Date.now() + opening
 
-  const outcome = ({ uid, connected }: Call, endTime?: number) =>
-    record(uid, content => {
-      const start = new CallStartMessageContent()
-      start.decode(content as MessagePayload)
-      // The chat shows whole seconds.
-      const seconds = connected && endTime && Math.floor((endTime - connected) / 1000)
-      const times = connected ? { connectTime: connected, endTime: endTime && connected + seconds! * 1000 } : {}
-      return Object.assign(start, { status: !connected ? 0 : endTime ? 2 : 1 }, times).encode()
-    })
+  const outcome = ({ uid, connected }: Call, endTime?: number) => record(uid, content => withOutcome(content, connected, endTime))
 
   /** Closed phones are called again and again while it rings, and hear once when it is over. */
   const ringAll = ({ call: { callId, audioOnly, people }, rang, letters }: Running, waiting: string[], now: number) => {

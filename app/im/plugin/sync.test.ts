@@ -1,4 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
+import { CallStartMessageContent } from '~/model/im/calls'
+import { readCall, withOutcome } from '~/model/im/roster'
 import type { Say, Welcome, WireMessage, WirePayload } from '~/model/im/wire'
 import { KickoffGroupMemberNotification } from '~/model/im/groupNotices'
 import { createMirror, type Mirror } from './mirror'
@@ -123,6 +125,14 @@ test.each([
   mirror.putMembers('g', [member('me', 2), member('b', 2)])
   batch([notice])
   expect(mirror.membersOf('g')).toHaveLength(left)
+})
+
+test('a call that goes on without the user has ended for them', () => {
+  const opened = withOutcome(Object.assign(new CallStartMessageContent(), { callId: 'call', targetIds: ['me'] }).encode(), 1000)
+  mirror.putMembers('g', [member('me', 1), member('b', 1)])
+  batch([message(900, opened)])
+  batch([removal(4700, 'me')])
+  expect(readCall(mirror.talk(group).list[0])).toMatchObject({ status: 2, connectTime: 1000, endTime: 4000 })
 })
 
 test('a group hears of its changed members alone', () => {

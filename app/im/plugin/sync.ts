@@ -1,8 +1,10 @@
+import type { CallStartMessageContent } from '~/model/im/calls'
 import { MessageContentType as Type, MessageStatus } from '~/model/im/constants'
 import { KickoffGroupMemberNotification } from '~/model/im/groupNotices'
+import { readCall, withOutcome } from '~/model/im/roster'
 import type { ConversationKey, ReadMark, Say, Welcome, WireChange, WireConversation, WireMember, WireMessage, WireRead, WireUser } from '~/model/im/wire'
 import { heardOfChanges } from '~/app/common/changes'
-import { type Mirror, type OwnSetting, settingId } from './mirror'
+import { type Mirror, type OwnSetting, settingId, type Talk } from './mirror'
 
 type Frame = Exclude<Say, { say: 'bye' }>
 
@@ -56,6 +58,16 @@ export const createSync = (mirror: Mirror, emit: (name: string, ...values: unkno
     return notice.kickedMembers.includes(mirror.userId)
   }
 
+  /** Whoever is out of a group hears no more of its calls: for them they end with their part in it. */
+  const endCalls = ({ list }: Talk) => {
+    for (const kept of list) {
+      const call = kept.content.type === Type.VOIP_CONTENT_TYPE_START ? readCall<CallStartMessageContent>(kept) : undefined
+      if (call?.status !== 1) continue
+      mirror.update(kept, { content: withOutcome(kept.content, call.connectTime, list.at(-1)!.time) })
+      emit('onMessageUpdate', json(mirror.messageOf(kept)))
+    }
+  }
+
   const change = (it: WireChange) => {
     const kept = mirror.uids().get(it.kind === 'deleted' ? it.uid : it.message.uid)
     if (!kept) return
@@ -104,6 +116,7 @@ export const createSync = (mirror: Mirror, emit: (name: string, ...values: unkno
     if (messages.length && endsTalk(messages.at(-1)!)) return mirror.forget(talk)
     if (!talk.untold) mirror.change(talk, { readTime })
     messages.forEach(receive)
+    if (conversation.type === 1 && !mirror.isMember(conversation.target)) endCalls(talk)
     mirror.setUnread(talk, unread)
     for (const [userId, time] of reads) mirror.putRead(conversation, userId, time)
   }
@@ -145,7 +158,10 @@ export const createSync = (mirror: Mirror, emit: (name: string, ...values: unkno
             const { type } = message.content
             if (isCall(type)) toCalls(message)
             if (!isCall(type) || mirror.isStored(type)) fresh.push(read)
-            if (endsMembership(message) && mirror.leaveGroup(message.conversation.target)) emit('onGroupMembersUpdate', message.conversation.target, '[]')
+            if (endsMembership(message) && mirror.leaveGroup(message.conversation.target)) {
+              endCalls(mirror.talk(message.conversation))
+              emit('onGroupMembersUpdate', message.conversation.target, '[]')
+            }
             if (endsTalk(message)) mirror.forget(mirror.talk(message.conversation))
           }
           if (fresh.length && !isCatchingUp) emit('onReceiveMessage', json(fresh), frame.more)
