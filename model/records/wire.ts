@@ -1,6 +1,7 @@
 import { z } from 'zod'
 import { formatDate, readMoment, timestampToDateTimeString } from '../rules/days'
 import { ungrouped } from '../rules/fields'
+import { mostNamed } from '../rules/pages'
 
 /**
  * How values travel in requests: the app and the phones before it send numbers as texts, days in several shapes and
@@ -74,7 +75,7 @@ export const moment = given.transform((value, context) => {
   return found && !isNaN(found.getTime()) ? timestampToDateTimeString(found.getTime()) : refuse(context)
 })
 
-const listOf = <T>(read: (entry: unknown) => T | undefined, most = 10_000) =>
+const listOf = <T>(read: (entry: unknown) => T | undefined, most = mostNamed) =>
   z.union([z.string(), z.number(), z.array(z.unknown()).max(most), z.null()]).optional().transform((value, context) => {
     const entries = Array.isArray(value) ? value : isAbsent(value) ? [] : String(value).split(',', most + 1)
     if (entries.length > most) return refuse(context)

@@ -16,17 +16,20 @@ const open = async (page: Page, entry: string) => {
   await top(page).getByText(entry, { exact: true }).click()
 }
 
+const post = async (page: Page, path: string, body: object) =>
+  page.evaluate(
+    async ([path, token, organization, text]) => {
+      await fetch(`/api/v1/${path}`, { method: 'POST', headers: { 'content-type': 'application/json', authorization: `Bearer ${token}`, id: organization }, body: text })
+    },
+    [path, await stored(page, 'token'), String(await stored(page, 'OrganizingId')), JSON.stringify(body)],
+  )
+
 /** Their departure is approved, and yesterday was the last day. */
 const leave = async (leaver: Page, manager: Page) => {
   const yesterday = new Date(Date.now() - 86_400_000).toISOString().slice(0, 10)
   const params = paramsOf(fieldsOf(kindOf(44)!), { department: [{ name: '舞台技术组' }], leaveOfficeDate: yesterday, leaveOfficeReason: 2, handover: '无' })
   const body = { applicationType: 44, params, auditUser: [{ id: await stored(manager, 'userId') }] }
-  await leaver.evaluate(
-    async ([token, organization, text]) => {
-      await fetch('/api/v1/application/submit', { method: 'POST', headers: { 'content-type': 'application/json', authorization: `Bearer ${token}`, id: organization }, body: text })
-    },
-    [await stored(leaver, 'token'), String(await stored(leaver, 'OrganizingId')), JSON.stringify(body)],
-  )
+  await post(leaver, 'application/submit', body)
   await manager.goto('/subpkgApprove/pages/exaMine/exaMine')
   await top(manager).getByText('我审批的', { exact: true }).click()
   await top(manager).getByRole('button').filter({ hasText: '周子昂的离职申请' }).first().click()
@@ -43,7 +46,8 @@ test('a customer finds somebody new when their owner leaves', async () => {
   await top(owner).getByLabel('姓名').fill('沈灯光')
   await press(owner, '确认添加')
   await says(owner, '请输入联系方式！')
-  await top(owner).getByLabel('联系方式').fill('13588001122')
+  await top(owner).getByLabel('联系方式').fill('+86 135 8800 1122')
+  expect(await top(owner).getByLabel('联系方式').inputValue(), 'pasted with country code and spaces').toBe('13588001122')
   await top(owner).getByText('性别').click()
   await owner.getByRole('radio', { name: '男' }).click()
   await owner.getByRole('dialog').getByRole('button', { name: '确定' }).click()
@@ -53,6 +57,7 @@ test('a customer finds somebody new when their owner leaves', async () => {
   await top(owner).getByText('沈灯光').waitFor()
   expect(await top(owner).locator('.figures').innerText()).toMatch(/1\s*客户总数\s*1\s*今日新增/)
 
+  for (let at = 0; at < 11; at++) await post(owner, 'custom/own/add', { name: `客户${at}`, phone: '1' })
   await leave(owner, manager)
   await open(manager, '离职继承')
   await top(manager).getByText('有离职成员的客户待分配').waitFor()
@@ -71,15 +76,20 @@ test('a customer finds somebody new when their owner leaves', async () => {
   await press(manager, '确认选择')
   await press(manager, '确认分配')
   await says(manager, '请选择要分配的客户！')
-  await top(manager).getByRole('checkbox', { name: /沈灯光/ }).click()
+  await press(manager, '全选')
+  await top(manager).getByText('待分配客户 · 已选15位').waitFor()
+  await top(manager).getByRole('checkbox', { name: /客户10/ }).click()
   await press(manager, '确认分配')
   await says(manager, '分配成功！')
+  await top(manager).getByRole('checkbox', { name: /客户10/ }).waitFor()
   await top(manager).getByRole('checkbox', { name: /沈灯光/ }).waitFor({ state: 'detached' })
 
   await open(successor, '离职继承')
   await top(successor).getByText('查看详情').click()
-  await top(successor).getByText('周子昂').waitFor()
+  await top(successor).getByText('周子昂').first().waitFor()
   await successor.goto('/subpkgRoomClient/pages/customerContact/myclient')
+  await top(successor).getByRole('searchbox').fill('沈灯')
+  await top(successor).getByRole('searchbox').press('Enter')
   const card = top(successor).locator('.card').filter({ hasText: '沈灯光' })
   await card.getByLabel('更多').click()
   await successor.getByRole('menuitem', { name: '删除' }).click()

@@ -5,19 +5,20 @@ export const useSelection = <T>(list: { items: Readonly<Ref<T[]>>; question?: Re
   const ids = ref<unknown[]>([])
   const clear = () => void (ids.value = [])
   const byId = computed(() => new Map(list.items.value.map(row => [id(row), row])))
+  const chosen = computed(() => new Set(ids.value))
   if (list.question) watch(list.question, clear, { flush: 'sync' })
-  watch(byId, rows => (ids.value = ids.value.filter(chosen => rows.has(chosen))))
+  watch(byId, rows => (ids.value = ids.value.filter(own => rows.has(own))))
   return {
-    rows: computed(() => ids.value.flatMap(chosen => byId.value.get(chosen) ?? [])),
-    has: (row: T) => ids.value.includes(id(row)),
+    rows: computed(() => ids.value.flatMap(own => byId.value.get(own) ?? [])),
+    has: (row: T) => chosen.value.has(id(row)),
     toggle(row: T) {
       const own = id(row)
-      ids.value = ids.value.includes(own) ? ids.value.filter(chosen => chosen !== own) : [...ids.value, own]
+      ids.value = chosen.value.has(own) ? ids.value.filter(other => other !== own) : [...ids.value, own]
     },
     /** Ticks all rows that may be, or none when they are. */
     all(may: (row: T) => boolean = () => true) {
-      const wanted = list.items.value.filter(may).map(id)
-      ids.value = wanted.every(own => ids.value.includes(own)) ? [] : wanted
+      const wanted = [...byId.value.values()].filter(may).map(id)
+      ids.value = wanted.every(own => chosen.value.has(own)) ? [] : wanted
     },
     clear,
   }
