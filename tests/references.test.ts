@@ -28,7 +28,6 @@ test('every path that the app opens or binds is in the route table', () => {
 
 /** Called by pages that stand already; the office answers them when their feature is built. */
 const later = [
-  'cloudDiskApi.putFormTemplateMember',
   'materialApi.getWriteList',
   'pmProjectApi.projectchangedetail', 'pmProgressApi.getScheduleChangeDetail', 'pmRiskApi.riskassigndetail',
 ]

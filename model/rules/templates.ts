@@ -95,7 +95,7 @@ export interface FormQuestion {
   popupList?: { uid: string; value: string }[]
 }
 
-const unfinished = '请检查数据是否填写完成'
+export const unfinished = '请检查数据是否填写完成'
 
 export const questionField = ({ type, title, isRequired, popupList }: FormQuestion, at: number): Field => ({
   key: String(at),

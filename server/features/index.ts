@@ -10,9 +10,10 @@ import login from './login'
 import materials from './materials'
 import meetings from './meetings'
 import notices from './notices'
+import party from './party'
 import personal from './personal'
 import projects from './projects'
 import reports from './reports'
 import staff from './staff'
 
-export const features: ((rooms: Rooms) => unknown)[] = [login, personal, contacts, notices, files, approvals, attendance, meetings, customers, staff, reports, materials, projects, disk, serveMessages]
+export const features: ((rooms: Rooms) => unknown)[] = [login, personal, contacts, notices, files, approvals, attendance, meetings, customers, staff, reports, materials, projects, disk, party, serveMessages]

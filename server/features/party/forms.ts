@@ -1,0 +1,165 @@
+import { cloudDiskApi } from '~/model/api'
+import { formBodies } from '~/model/bodies/forms'
+import type { FormRecord, FormTemplate } from '~/model/records/forms'
+import { getDate } from '~/model/rules/days'
+import { isMissing } from '~/model/rules/fields'
+import { answered, type FormQuestion, unfinished } from '~/model/rules/templates'
+import type { Rooms } from '../../core/rooms'
+import { type Asked, done } from '../../core/http'
+import { kind, type Stored } from '../../core/records'
+import { codes, refuse } from '../../core/refusal'
+import { first, guard } from './branches'
+import { furnishForms } from './demo'
+
+export interface Template {
+  name: string
+  questions: FormQuestion[]
+  partyBuildingType: number
+  /** 1 a form to collect with, 2 one that belongs to courses. */
+  type: number
+  organizationId: number
+  creatorId: number
+  createTime: string
+  /** Who has to fill it in. */
+  members: number[]
+}
+/** It keeps the questions that it answers. */
+export interface Filled {
+  templateId: number
+  name: string
+  questions: FormQuestion[]
+  userId: number
+  createTime: string
+}
+
+type Answer = { uid: string } | { uid: string }[] | { id: number; name?: string }[] | string
+
+/** Forms of the party's branches: designed by who runs the branch, filled in by whom they name. */
+export const serveForms = ({ office, serve }: Rooms) => {
+  const { store, staff, notices, files } = office
+  const { manages, managed } = guard(office)
+  const templates = kind<Template>(store, 'form template', ['organizationId partyBuildingType', 'members[]'])
+  const records = kind<Filled>(store, 'form record', ['templateId userId', 'userId'])
+
+  staff.onChange(userId => {
+    const left = staff.leftBy(userId)
+    if (!left.length) return
+    for (const { id, members } of templates.find({ members: { has: userId }, organizationId: left })) templates.change(id, { members: members.filter(member => member !== userId) })
+  })
+
+  const personOf = (id: number) => {
+    const { name: creatorName = '', avatar: creatorAvatar = '' } = staff.accounts.get(id) ?? {}
+    return { userId: id, creatorName, creatorAvatar }
+  }
+  const fillers = ({ members }: Template) => members.filter(staff.isActive)
+  const senders = (templateId: number) => new Set(records.sums(['userId'], [], { templateId }).map(({ userId }) => userId))
+  const rowOf = ({ id, name, questions, creatorId, createTime }: Stored<Template>): FormTemplate => ({ id, name, content: JSON.stringify(questions), creatorName: personOf(creatorId).creatorName, createTime })
+  const figures = (template: Stored<Template>) => {
+    const [asked, sent] = [fillers(template), senders(template.id)]
+    const submitPeopleQuantity = asked.filter(id => sent.has(id)).length
+    return { submitPeopleQuantity, noSubmitPeopleQuantity: asked.length - submitPeopleQuantity, submitRecordQuantity: records.count({ templateId: template.id }) }
+  }
+
+  const isOver = ({ creatorId, organizationId, partyBuildingType }: Template, userId: number) =>
+    (creatorId === userId && !!staff.membership(userId, organizationId)) || manages(userId, organizationId, partyBuildingType)
+  const find = (id: unknown) => templates.get(id) ?? refuse('表单不存在')
+  /** For its creator and who runs the branch. */
+  const open = ({ params, user }: Pick<Asked, 'params' | 'user'>) => {
+    const template = find(params.id)
+    return isOver(template, user.id) ? template : refuse('权限不足', codes.noRight)
+  }
+
+  const tell = ({ id, name, type, creatorId, partyBuildingType, organizationId }: Stored<Template>, userIds: number[], isAgain = false) =>
+    notices.send(
+      userIds,
+      {
+        typeCode: 'NOTICE', approvalType: type === 2 ? 71 : 61, name: isAgain ? '请尽快填写表单' : '您有新的表单需要填写', linkId: id, organizationId, asks: true,
+        params: { formTemplateName: name, creatorName: personOf(creatorId).creatorName, partyBuildingType, createTime: Date.now() },
+      },
+      true,
+    )
+
+  /** By the form's own question: whatever else the phone says of it doesn't count. */
+  const valueOf = ({ type }: FormQuestion, answer: Answer, userId: number) => {
+    const several = Array.isArray(answer) ? answer : []
+    if (type === 1) return typeof answer === 'string' ? answer : ''
+    if (type === 8) return typeof answer === 'object' && 'uid' in answer ? answer.uid : ''
+    if (type === 9) return [...new Set(several.flatMap(option => ('uid' in option ? option.uid : [])))]
+    if (several.length > 9) refuse('最多上传9个文件')
+    return files.taken(several.filter(file => 'id' in file), userId).map(file => ({ ...file, uuid: String(file.id) }))
+  }
+
+  serve(cloudDiskApi, formBodies, {
+    addFormTemplate(asked) {
+      const { name, content: questions, type = 1, partyBuildingType = first } = asked.body
+      const organizationId = managed(asked, partyBuildingType, asked.body.organizationId)
+      templates.add({ name, questions, type, partyBuildingType, organizationId, creatorId: asked.user.id, createTime: getDate(), members: [] })
+      return done('创建成功')
+    },
+    putFormTemplate(asked) {
+      templates.change(open(asked).id, { name: asked.body.name })
+      return done('修改成功')
+    },
+    /** One's own, and those whose creator runs the branch no more. */
+    getFormTemplate(asked) {
+      const { query, user } = asked
+      const { type = 1, partyBuildingType = first } = query
+      const organizationId = managed(asked, partyBuildingType, query.organizationId)
+      const place = { organizationId, partyBuildingType, type }
+      const creators = templates.sums(['creatorId'], [], place).map(({ creatorId }) => creatorId)
+      const creatorId = creators.filter(id => id === user.id || !manages(id, organizationId, partyBuildingType))
+      const { records: found, total } = templates.page(query, { ...place, creatorId }, '-id')
+      return { records: found.map(template => ({ ...rowOf(template), ...figures(template), isSetMember: fillers(template).length ? 1 : 0 })), total }
+    },
+    getFormTemplateMember({ query, user, here, belongs }) {
+      const { type = 1, partyBuildingType = first } = query
+      const organizationId = query.organizationId ? belongs(query.organizationId) : here()
+      const { records: found, total } = templates.page(query, { members: { has: user.id }, organizationId, partyBuildingType, type }, '-id')
+      return { records: found.map(template => ({ ...rowOf(template), isSubmit: records.count({ templateId: template.id, userId: user.id }) ? 1 : 0 })), total }
+    },
+
+    getFormMember: asked => fillers(open(asked)).map(personOf),
+    putFormTemplateMember(asked) {
+      const template = open(asked)
+      const here = new Set(staff.people(template.organizationId).map(({ userId }) => userId))
+      const members = asked.body.members.filter(id => here.has(id))
+      templates.change(template.id, { members })
+      tell(template, members.filter(id => !template.members.includes(id)))
+      return done('设置成功')
+    },
+    getStatisticsDetail(asked) {
+      const template = open(asked)
+      const sent = senders(template.id)
+      const people = (hasSent: boolean) => fillers(template).filter(id => sent.has(id) === hasSent).map(personOf)
+      return { ...figures(template), submitMembers: people(true), noSubmitMembers: people(false) }
+    },
+    remind(asked) {
+      const template = open(asked)
+      const sent = senders(template.id)
+      const late = fillers(template).filter(id => asked.body.members.includes(id) && !sent.has(id))
+      tell(template, late, true)
+      return done(late.length ? '提醒成功' : '没有需要提醒的人员')
+    },
+
+    addFormRecord({ body, user }) {
+      const template = find(body.formTemplateId)
+      const { id: templateId, name, questions, members } = template
+      if (!members.includes(user.id)) refuse('您不是该表单的填写人员')
+      if (body.content.length !== questions.length) refuse('表单格式错误')
+      const answers = answered(questions, Object.fromEntries(questions.map((question, at) => [at, valueOf(question, body.content[at].value, user.id)])))
+      if (answers.some(({ isRequired, value }) => isRequired && isMissing({ kind: 'lines' }, value))) refuse(unfinished)
+      records.add({ templateId, name, questions: answers, userId: user.id, createTime: getDate() })
+      return done('提交成功')
+    },
+    /** Who runs a form sees what all have sent, others their own. */
+    getRecordListHistory({ query, user }) {
+      const { formTemplateIds, creatorIds } = query
+      const isAll = formTemplateIds.length > 0 && formTemplateIds.every(id => isOver(find(id), user.id))
+      const userId = isAll ? (creatorIds.length ? creatorIds : undefined) : user.id
+      const { records: found, total } = records.page(query, { templateId: formTemplateIds, userId }, '-id')
+      return { records: found.map(({ id, name, questions, userId, createTime }): FormRecord => ({ id, name, content: JSON.stringify(questions), isSubmit: 1, creatorName: personOf(userId).creatorName, createTime })), total }
+    },
+  })
+
+  office.demo.scenes.push(() => furnishForms(office, { templates, records }))
+}
