@@ -21,4 +21,6 @@ export const codeTexts: Record<number, string> = {
   700038: ended,
 }
 export const isEnded = (code: number) => codeTexts[code] === ended
+/** A server that fails, or a proxy before it, says nothing of what was done. */
+export const isUnclear = (code: number) => code >= 500 && code < 600
 export const isExplained = (code: number) => code in codeTexts

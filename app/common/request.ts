@@ -4,7 +4,7 @@ import { ask, showLoading, toast } from '~/app/frame/messages'
 import { openPage, topPage } from '~/app/frame/pages'
 import { fetchFile, send, sendBody, sendFile, TransferError } from '~/app/frame/http'
 import { storage } from '~/app/frame/storage'
-import { codeTexts, isEnded, isExplained } from './codes'
+import { codeTexts, isEnded, isExplained, isUnclear } from './codes'
 import { officeTime } from './officeTime'
 import { endSession } from './session'
 import { util } from './util'
@@ -57,7 +57,20 @@ const headers = (line: Pick<Line, 'bearer' | 'organization'>) => {
 const isOwnOffice = () => new URL(util.BASE_URL, location.href).origin === location.origin
 /** The last press that got no answer: the office may have done it, and must not do it again. */
 let lost: { what: string; once: string; until: number } | undefined
-const nameOf = (what: string) => (lost?.what === what && lost.until > Date.now() ? lost.once : crypto.getRandomValues(new Uint32Array(4)).join('-'))
+const newName = () => crypto.getRandomValues(new Uint32Array(4)).join('-')
+const nameOf = (what: string) => (lost?.what === what && lost.until > Date.now() ? lost.once : newName())
+
+export const newFormPress = () => `form-${newName()}`
+let named: string | undefined
+/** What `work` asks of the office first goes under this name, however long ago it was pressed. */
+export const pressAs = <T>(name: string, work: () => T): T => {
+  named = name
+  try {
+    return work()
+  } finally {
+    named = undefined
+  }
+}
 
 /** A proxy's error page is no envelope: its status says what happened. */
 const envelope = <T>({ status, data }: { status: number; data: unknown }): Envelope<T> => {
@@ -79,7 +92,9 @@ export const request = async (line: Line, path: string, data?: Query): Promise<E
   const url = util.BASE_URL + path + (query && (path.includes('?') ? '&' : '?') + query)
   const body = line.takes === 'body' ? (data ?? {}) : undefined
   const what = line.method !== 'GET' && isOwnOffice() ? `${line.method} ${url} ${JSON.stringify(body)}` : ''
-  const once = what && nameOf(what)
+  const once = what && (named ?? nameOf(what))
+  if (once) named = undefined
+  const lose = () => once && (lost = { what, once, until: Date.now() + 60_000 })
   const sent = Date.now()
   try {
     const answer = await send(url, {
@@ -90,14 +105,15 @@ export const request = async (line: Line, path: string, data?: Query): Promise<E
     })
     officeTime.hear(answer.headers?.get('office-time'), sent)
     const reply = envelope(answer)
-    if (once) lost = undefined
+    if (isUnclear(reply.code)) lose()
+    else if (once) lost = undefined
     if (reply.code) setTimeout(hide, 500)
     else hide()
     explain(reply.code, token, fromLogin, line.toast)
     return reply
   } catch (error) {
     hide()
-    if (once) lost = { what, once, until: Date.now() + 60_000 }
+    lose()
     return offline(error, line.toast)
   }
 }

@@ -140,7 +140,10 @@ test('who comes back finds what waits for them, and the managers no longer do', 
   office.staff.memberships.add(place)
   office.staff.changed(one)
   expect(leaves.records.get(id)!.turn).toEqual([one])
+  const standing = () => leaves.standing(leaves.records.get(id)!, boss)
+  expect(standing(), 'nothing to press').toBe(ended)
   expect([attempt(() => leaves.decide(id, boss, passed)), attempt(() => leaves.decide(id, one, passed))]).toEqual(['权限不足', 'ok'])
+  expect(standing()).toBe(passed)
   close()
 })
 

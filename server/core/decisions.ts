@@ -411,11 +411,11 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
           }
         },
 
-        /** How this person stands to it, for cards and buttons: their own step's result; 4 when it ended without them. */
+        /** How this person stands to it, for cards and buttons: as they decided, or others for them; 4 when nothing is left to them. */
         standing(record: Record_, userId: number) {
           if (record.status === pending && stepFor(record, userId)) return pending
           const own = record.steps.findLast(step => step.userId === userId && !step.isCopy && (step.result === 1 || step.result === 2))
-          return own?.result ?? (record.status === pending ? pending : ended)
+          return own?.result ?? (record.status === passed || record.status === rejected ? record.status : ended)
         },
       }
       return it

@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { z } from 'zod'
 import { service } from '~/model/api/service'
 import { count, id, text } from '~/model/records/wire'
@@ -64,6 +64,20 @@ test('a press that got no answer and comes again is done once', async () => {
   expect(await press('one')).toEqual(first)
   expect([(await press('two')).data, (await press('one', '13800000003')).data]).not.toContain(first.data)
   expect((await office.as('13800000002')('GET', 'note?owner=4')).data.total).toBe(3)
+})
+
+test('a form whose answer was lost weeks ago is filed once, and what was changed in it since is not taken for filed', async () => {
+  const press = async (title: string, once = 'form-1') => {
+    const headers = { authorization: `Bearer ${office.token('13800000002')}`, 'content-type': 'application/json', once }
+    return (await fetch(`${office.address}/api/v1/note`, { method: 'POST', headers, body: JSON.stringify({ title, owner: 6 }) })).json()
+  }
+  const first = await press('a')
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 20 * 86_400_000 })
+  office.office.presses.dropOld()
+  vi.useRealTimers()
+  expect(await press('a')).toEqual(first)
+  expect((await press('b')).msg).toBe('上次的内容已提交成功，如需再提交修改后的内容，请重新点击提交')
+  expect((await office.as('13800000002')('GET', 'note?owner=6')).data.total).toBe(1)
 })
 
 test('brackets by the megabyte are never parsed, wherever they are sent', async () => {

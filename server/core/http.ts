@@ -264,11 +264,13 @@ export const server = (app: FastifyInstance, office: Office) => ({
           }
           const once = line.method === 'GET' ? '' : String(request.headers.once ?? '').slice(0, 100)
           const press = once && !handler.open ? `${asked.user.id} ${once}` : ''
-          const before = press && office.presses.answerTo(press)
-          if (before) return reply.type('application/json; charset=utf-8').header('cache-control', 'no-store').send(before)
+          const before = press ? office.presses.answerTo(press, request.body) : undefined
+          if (before?.isSame) return reply.type('application/json; charset=utf-8').header('cache-control', 'no-store').send(before.answer)
+          // Something new was made of what stood there then; a change is simply made once more.
+          if (before && line.method === 'POST') refuse('上次的内容已提交成功，如需再提交修改后的内容，请重新点击提交')
           const write = () => {
             const result = handler.run(asked)
-            if (press && !(result instanceof Sheet) && !(result instanceof Promise)) office.presses.keep(press, toText(answer(result, line)))
+            if (press && !(result instanceof Sheet) && !(result instanceof Promise)) office.presses.keep(press, request.body, toText(answer(result, line)))
             return result
           }
           const run = () => (handler.slow || (line.method === 'GET' && !handler.writes) ? handler.run(asked) : office.atomic(write))

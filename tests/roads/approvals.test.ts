@@ -92,6 +92,8 @@ test('a leave is filled in over a reload, counted by the working day, and filed 
   await me.route('**/application/submit', async route => (await route.fetch(), await route.abort()), { times: 1 })
   await top(me).getByRole('button', { name: '提交' }).dblclick()
   await says(me, '网络错误，请稍后重试！')
+  await me.clock.setFixedTime(Date.now() + 10 * 60_000)
+  await me.reload()
   await press(me, '提交')
   await says(me, '提交成功')
   await top(me).getByText('已提交', { exact: true }).click()

@@ -1,5 +1,31 @@
-import { expect, test } from 'vitest'
-import { retyped } from './drafts'
+import { effectScope } from 'vue'
+import { expect, test, vi } from 'vitest'
+import type { LoginReply } from '~/model/records/people'
+import type { Page } from '~/app/frame/pages'
+
+/** As a browser has it: what is kept are its own keys. */
+const drawer = () => {
+  const methods: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'> & ThisType<Record<string, string>> = {
+    getItem(key) {
+      return this[key] ?? null
+    },
+    setItem(key, text) {
+      this[key] = text
+    },
+    removeItem(key) {
+      delete this[key]
+    },
+  }
+  return Object.create(methods) as Storage
+}
+vi.stubGlobal('localStorage', drawer())
+vi.stubGlobal('sessionStorage', drawer())
+vi.mock('~/app/frame/pages', () => ({ relaunch() {} }))
+vi.stubGlobal('document', { addEventListener() {}, removeEventListener() {} })
+
+const { drafts, retyped } = await import('./drafts')
+const { loggedIn, refreshed } = await import('../session')
+const { storage } = await import('~/app/frame/storage')
 
 const [plan, build, show] = ['策划', '装台', '演出'].map((name, at) => ({ id: at + 1, name }))
 const renamed = { ...show, name: '首演' }
@@ -11,4 +37,46 @@ test.each([
   { event: 'rows that went and came', now: [plan, { id: 4, name: '彩排' }], reads: [plan, { id: 4, name: '彩排' }, added] },
 ])('a list that was left half changed keeps what was typed when $event has changed since', ({ now, reads }) => {
   expect(retyped([plan, renamed, added], [plan, build, show], now)).toEqual(reads)
+})
+
+const logIn = (userId: number) => {
+  loggedIn({ userId, token: `token of ${userId}` } as LoginReply)
+  storage.set('userId', userId)
+}
+const work = (id: number) => refreshed({ token: 'another', roles: [] }, { id } as never)
+/** Opens a form, types into it or not, and closes it: what did it begin with? */
+const visit = (path: string, typed?: string) => {
+  const scope = effectScope()
+  const page = { id: 7, route: { path }, query: {} } as unknown as Page
+  const { before } = scope.run(() => drafts<object, { typed: string }>(page, () => (typed ? { typed } : undefined)))!
+  scope.stop()
+  return before?.typed
+}
+
+test('what somebody typed waits for them in the same company, and the next one on their phone finds nothing of it', () => {
+  logIn(1)
+  work(10)
+  visit('leave', '回家')
+  work(20)
+  expect(visit('leave')).toBeUndefined()
+  work(10)
+  // Another phone has ended the session: the same person comes back.
+  storage.remove('token')
+  logIn(1)
+  expect(visit('leave', '回家')).toBe('回家')
+  storage.remove('token')
+  logIn(2)
+  expect(JSON.stringify([{ ...localStorage }, { ...sessionStorage }])).not.toContain('回家')
+  work(10)
+  expect(visit('leave')).toBeUndefined()
+})
+
+test('of thirty kept forms the oldest makes way', () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  for (let at = 30; at >= 0; at--) {
+    vi.setSystemTime(Date.now() + 1000)
+    visit(`form ${at}`, 'text')
+  }
+  vi.useRealTimers()
+  expect([29, 0, 30].map(at => visit(`form ${at}`, 'text'))).toEqual(['text', 'text', undefined])
 })

@@ -21,7 +21,7 @@ const lasting = (_: string, value: unknown) =>
       })
     : value
 
-const read = (storage: Storage, key: string) => (JSON.parse(storage.getItem(key) ?? 'null') as Record<string, unknown> | null) ?? undefined
+const read = <T>(storage: Storage, key: string) => (JSON.parse(storage.getItem(key) ?? 'null') as T | null) ?? undefined
 const put = (storage: Storage, key: string, values: object, replace?: typeof lasting) => {
   try {
     storage.setItem(key, JSON.stringify(values, replace))
@@ -44,11 +44,11 @@ export const retyped = (typed: Row[], then: Row[], now: Row[]): Row[] => {
 let dropped = 0
 
 /** `left` says what is worth keeping of the page when it is closed. */
-export const drafts = (page: Page, left: () => object | undefined) => {
+export const drafts = <Open extends object, Left extends object>(page: Page, left: () => Left | undefined) => {
   const key = prefix + page.id
   const place = `${prefix}${storage.get('userId')} ${storage.get('OrganizingId')} ${page.route.path} ${JSON.stringify(page.query)}`
   let timer: ReturnType<typeof setTimeout> | undefined
-  let latest: object | undefined
+  let latest: Open | undefined
   let isOver = false
   const era = dropped
 
@@ -62,6 +62,16 @@ export const drafts = (page: Page, left: () => object | undefined) => {
     clearTimeout(timer)
     sessionStorage.removeItem(key)
   }
+  const keep = () => {
+    if (era !== dropped) return
+    const values = left()
+    localStorage.removeItem(place)
+    if (!values) return
+    const age = (key: string) => read<{ at?: number }>(localStorage, key)?.at ?? 0
+    const others = inStorage(localStorage)
+    if (others.length >= most) localStorage.removeItem(others.reduce((oldest, key) => (age(key) < age(oldest) ? key : oldest)))
+    put(localStorage, place, { ...values, at: Date.now() }, lasting)
+  }
   const hide = () => document.visibilityState === 'hidden' && write()
   document.addEventListener('visibilitychange', hide)
   onScopeDispose(() => {
@@ -69,24 +79,21 @@ export const drafts = (page: Page, left: () => object | undefined) => {
     // The page is closed; a reload disposes of nothing.
     if (isOver) return
     end()
-    if (era !== dropped) return
-    const values = left()
-    localStorage.removeItem(place)
-    if (!values) return
-    for (const old of inStorage(localStorage).slice(most - 1)) localStorage.removeItem(old)
-    put(localStorage, place, values, lasting)
+    keep()
   })
 
   return {
     /** All that stood in this page before a reload. */
-    here: read(sessionStorage, key),
+    here: read<Open>(sessionStorage, key),
     /** What was changed in one like it that was closed. */
-    before: read(localStorage, place),
-    write(values: object) {
+    before: read<Left>(localStorage, place),
+    write(values: Open) {
       latest = values
       clearTimeout(timer)
       timer = setTimeout(write, 300)
     },
+    /** Already now, as if the page were closed. */
+    keep,
     drop() {
       end()
       localStorage.removeItem(place)

@@ -1,8 +1,9 @@
 import { computed, inject, type InjectionKey, nextTick, reactive, type Ref, ref, shallowReactive, shallowRef, toValue, watch } from 'vue'
 import type { Envelope } from '~/model/api/service'
 import { type Check, type Field, fromWire, isSame, type Refused, refusalOf, toWire, type Values } from '~/model/rules/fields'
-import { isExplained } from '~/app/common/codes'
+import { isExplained, isUnclear } from '~/app/common/codes'
 import { lineOf, type PickName } from '~/app/common/people/picks'
+import { newFormPress, pressAs } from '~/app/common/request'
 import { useSubmit } from '~/app/common/submit'
 import { util } from '~/app/common/util'
 import { toast } from '~/app/frame/messages'
@@ -38,6 +39,17 @@ interface Sent {
   go?: () => unknown
 }
 
+/** A form that a reload breaks off, and what is left of it when its page is closed. */
+interface Open {
+  values: Values
+  isTouched: boolean
+}
+interface Left {
+  typed: Values
+  then: Values
+  once?: string
+}
+
 export interface Form {
   fields: Ref<Field[]>
   values: Values
@@ -67,9 +79,17 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
   /** People whom a form leaves for the next one lie elsewhere. */
   const isShared = (key: string) => fields.value.some(field => field.key === key && field.kind === 'people' && lineOf(field.pick as PickName).stays)
   const changes = (): Values => Object.fromEntries(Object.entries(values).filter(([key, value]) => !isSame(value, before[key]) && !isShared(key)))
-  const draftOf = draft ? drafts(page, (): object | undefined => (draft === true && isTouched && form.isChanged() ? { typed: changes(), then: before } : undefined)) : undefined
+  /** The name of a press that got no answer: the office may have done it, and must not do it again. */
+  let once: string | undefined
+  const draftOf = draft
+    ? drafts<Open, Left>(page, () => {
+        const typed = draft === true && isTouched ? changes() : {}
+        return once || Object.keys(typed).length ? { typed, then: draft === true ? before : {}, once } : undefined
+      })
+    : undefined
   const kept = draftOf?.here
-  const left = draft === true && !kept ? (draftOf?.before as { typed: Values; then: Values } | undefined) : undefined
+  const left = kept ? undefined : draftOf?.before
+  once = draftOf?.before?.once
   const isList = (key: string) => fields.value.some(field => field.key === key && (field.kind === 'rows' || field.kind === 'part')) && Array.isArray(before[key])
   /** What somebody else has changed since stands as it is now. */
   const typed = (): Values =>
@@ -79,12 +99,12 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
         return isSame(left!.then[key], before[key]) ? [[key, value]] : []
       }),
     )
-  const values: Values = reactive<Values>({ ...startOf(fields.value, base.value), ...typed(), ...kept })
-  if (left) isTouched = true
+  const values: Values = reactive<Values>({ ...startOf(fields.value, base.value), ...typed(), ...kept?.values })
+  if (left || kept?.isTouched) isTouched = true
   const refused = ref<Refused>()
   const sending = shallowReactive(new Set<Sending>())
 
-  watch(values, () => draftOf?.write({ ...values }), { deep: true })
+  watch(values, () => draftOf?.write({ values: { ...values }, isTouched }), { deep: true })
   // Fields that arrive later, such as those of a template.
   watch(fields, now => {
     before = { ...startOf(now, base.value), ...before }
@@ -140,8 +160,14 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
         if (files.some(({ running }) => running)) return toast('有附件在上传中')
         if (files.some(({ failed }) => failed)) return toast('有附件上传失败，请重试或删除')
         if (unchanged && !form.isChanged()) return toast(unchanged)
-        const { code, msg } = await request(form.body())
-        if (code) return isExplained(code) || toast(msg)
+        once ??= newFormPress()
+        draftOf?.keep()
+        const { code, msg } = await pressAs(once, () => request(form.body()))
+        if (!isUnclear(code)) once = undefined
+        if (code) {
+          draftOf?.keep()
+          return isExplained(code) || toast(msg)
+        }
         toast(done ?? msg)
         draftOf?.drop()
         await leave(after, go)
