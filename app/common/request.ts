@@ -29,9 +29,10 @@ const afterwards = (code: number, token: string | undefined) => {
   if (code === 10014 && !asking) {
     asking = true
     setTimeout(async () => {
-      const isRead = await ask({ title: '离职提醒', content: '您已离职请重新登录', cancel: '' })
+      // Closed by the back key it is as true.
+      await ask({ title: '离职提醒', content: '您已离职请重新登录', cancel: '' })
       asking = false
-      if (isRead && storage.get('token') === token) endSession()
+      if (storage.get('token') === token) endSession()
     }, 1500)
   }
 }

@@ -89,8 +89,10 @@ test('whoever has left the company is told so, and nothing of theirs stays', asy
   const page = await as('13900000008')
   await page.route('**/api/v1/user/person*', route => route.fulfill({ json: { code: 10014, msg: '您已离职', data: null } }))
   await page.getByRole('button', { name: '个人中心' }).click()
+  await page.getByText('设置', { exact: true }).click()
   await page.getByText('您已离职请重新登录').waitFor()
-  await page.getByRole('button', { name: '确定' }).click()
+  // The back key closes it, too.
+  await page.goBack()
   await page.getByRole('tab', { name: '账号密码' }).waitFor()
   await page.reload()
   await page.getByRole('tab', { name: '账号密码' }).waitFor()
