@@ -464,6 +464,7 @@ export const workBetween = (from: number, to: number, duties: Duty[]) => {
   return Math.round(minutes / 6) / 10
 }
 
+export const reclockWaits = '补卡申请审批中，请勿重复提交'
 /** Why a day can't be mended by a re-clock; `filed` counts those of its month that wait or have passed. */
 export const reclockRefusal = (rule: Pick<ClockRule, 'ruleCommutingParams'> | undefined, date: string, filed: number, now: number): string | undefined => {
   const limit = (name: string) => Number(rule ? settingOf(rule, `ALLOW_SPULLY_CLOCK_IN_${name}`, '-1') : -1)

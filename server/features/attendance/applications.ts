@@ -1,4 +1,4 @@
-import { type Day, plainHours, reclockRefusal, settingOf } from '~/model/rules/attendance'
+import { type Day, plainHours, reclockRefusal, reclockWaits, settingOf } from '~/model/rules/attendance'
 import { formatDate, timestampToDateTimeString } from '~/model/rules/days'
 import { passed, pending } from '../../core/decisions'
 import { type Filed, paramOf, type Sent } from '../../core/effects'
@@ -73,14 +73,15 @@ export const bindApplications = ({ effects, store }: Office, rules: Rules, days:
       // Once filed in time it may pass later.
       if ('id' in application || !application.organizationId) return
       const { userId, organizationId } = application
-      const moment = Number(paramOf(application, 'clockAgainDate'))
-      const date = formatDate(new Date(moment))
+      const dayOf = (filed: Filed) => formatDate(new Date(Number(paramOf(filed, 'clockAgainDate'))))
+      const date = dayOf(application)
       const rule = rules.forPerson(userId, organizationId).commute ?? days.termsOn(userId, organizationId, date)
       const filed = applications
         .find({ userId, applicationType: 51 })
-        .filter(other => other.status < 2 && other.organizationId === organizationId && formatDate(new Date(Number(paramOf(other, 'clockAgainDate')))).slice(0, 7) === date.slice(0, 7))
+        .filter(other => other.status < 2 && other.organizationId === organizationId && dayOf(other).slice(0, 7) === date.slice(0, 7))
       const refused = reclockRefusal(rule, date, filed.length, Date.now())
       if (refused) refuse(refused)
+      if (filed.some(other => other.status === pending && dayOf(other) === date && sideOf(other) === sideOf(application) && other.clockTimeIntervalId === application.clockTimeIntervalId)) refuse(reclockWaits)
       const fault = faultOf(days.of(userId, organizationId, date), application)
       if (!fault || !settingOf(rule!, 'SPULLY_CLOCK_IN_TYPE', '1,2,3,4').split(',').includes(String(fault))) refuse('该异常类型不支持补卡')
     },

@@ -142,7 +142,7 @@ test('shifts are scheduled from tomorrow on; a night ends on the day it began', 
 test('who is away may clock elsewhere; a missing punch is mended by an application within the rule', async () => {
   at('2026-11-11T20:00:00')
   const worker = '13800000002'
-  await as(boss)('POST', 'clock/rule/', ruleOf(worker, '可补卡', {}, { ALLOW_SPULLY_CLOCK_IN: '1', ALLOW_SPULLY_CLOCK_IN_FREQUENCY_MONTH_LIMIT: '1', OUT_CIRCLE_AREA_CLOCK_RESULT: '3' }))
+  await as(boss)('POST', 'clock/rule/', ruleOf(worker, '可补卡', {}, { ALLOW_SPULLY_CLOCK_IN: '1', ALLOW_SPULLY_CLOCK_IN_FREQUENCY_MONTH_LIMIT: '2', OUT_CIRCLE_AREA_CLOCK_RESULT: '3' }))
   const call = as(worker)
   at('2026-11-12T09:30:00')
   expect(await call('POST', 'clock/in', elsewhere)).toMatchObject({ msg: '未到打卡范围' })
@@ -154,7 +154,7 @@ test('who is away may clock elsewhere; a missing punch is mended by an applicati
   const mend = (side: string) => ({ applicationType: 51, params: [['repairType', side], ['clockAgainDate', moment], ['reason', '忘记打卡']].map(([code, value]) => ({ code, value, name: '' })), auditUser: [{ id }] })
   expect(await call('POST', 'application/submit', mend('0'))).toMatchObject({ msg: '该异常类型不支持补卡' })
   expect(await call('POST', 'application/submit', mend('1'))).toMatchObject({ code: 0 })
-  expect(await call('POST', 'application/submit', mend('1'))).toMatchObject({ msg: '补卡次数已上限' })
+  expect(await call('POST', 'application/submit', mend('1')), 'the same again').toMatchObject({ msg: '补卡申请审批中，请勿重复提交' })
   const [day] = (await call('GET', 'attendance/area/me?startDate=2026-11-12&endDate=2026-11-12')).data.records
   expect(day, 'still missing, but filed').toMatchObject({ attendanceDetails: [{ clockInResult: 6, applicationVos: [] }], applicationVos: [{ name: '补卡', status: 0 }] })
   const [waiting] = (await as(boss)('GET', 'application/audit/list/me?result=0,3&pageSize=10')).data.records

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { AbnormalDay } from './form'
 import { repairOf } from './reclock'
 
-const day: AbnormalDay = { standardDate: '2026-06-16', standardClockInTime: '09:00', standardClockOutTime: '18:00', clockInTime: '09:42', clockOutTime: '17:10' }
+const day: AbnormalDay = { standardDate: '2026-06-16', standardClockInTime: '09:00', standardClockOutTime: '18:00', clockInTime: '2026-06-16 09:42:31', clockOutTime: '2026-06-16 17:10:00' }
 const [late, early, missing, outside] = [2, 3, 4, 6]
 
 test('a re-clock starts from the punch that was wrong, else from the side that was asked for', () => {

@@ -1,12 +1,15 @@
 import type { Values } from '~/model/rules/fields'
 import type { AbnormalDay } from './form'
 
+/** Its day stands beside it anyway. */
+const timeOf = (punch = '') => punch.match(/\d\d:\d\d/)?.[0]
+
 /** What a re-clock starts from: which punch is meant, and when it was due. */
 export const repairOf = (day: AbnormalDay, side?: number | string): { values: Values; says: string } => {
   const { result } = day.detail?.[0] ?? {}
   const isIn = result === 2 || (result !== 3 && (side === undefined || side === '' ? !day.curClockInTime : Number(side) === 1))
   const due = isIn ? day.standardClockInTime : day.standardClockOutTime
-  const why = result === 2 ? `迟到 ${day.clockInTime}` : result === 3 ? `早退 ${day.clockOutTime}` : due
+  const why = result === 2 ? `迟到 ${timeOf(day.clockInTime)}` : result === 3 ? `早退 ${timeOf(day.clockOutTime)}` : due
   return {
     values: { repairType: isIn ? '1' : '0', clockAgainDate: due && `${day.standardDate} ${due.slice(0, 5)}:00` },
     says: `${isIn ? '上班' : '下班'}补卡(${why})`,

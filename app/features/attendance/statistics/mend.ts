@@ -1,32 +1,42 @@
 import { applicationApi } from '~/model/api'
-import type { Id } from '~/model/api/service'
+import type { ApplicationRecord } from '~/model/records/applications'
 import type { AttendanceDetail, ClockRule, CommutingDayRecord } from '~/model/records/attendance'
-import { reclockRefusal } from '~/model/rules/attendance'
+import { reclockRefusal, reclockWaits } from '~/model/rules/attendance'
 import { kindOf } from '~/model/rules/applications'
-import { getMonthStartAndEndDates } from '~/model/rules/days'
+import { getMonthStartAndEndDates, timestampToDateTimeString } from '~/model/rules/days'
 import { officeTime } from '~/app/common/officeTime'
 import { toast } from '~/app/frame/messages'
 import { openPage } from '~/app/frame/pages'
 import { storage } from '~/app/frame/storage'
+import { type Direction, paramOf } from './day'
 
 /** What a wrong day is mended by; a re-clock only as far as the rule allows. */
 const reclock = 51
+const whole = { pageSize: -1 }
 export const ways = [reclock, 11, 12, 13, 14].map(type => kindOf(type)!)
 
 type Day = Partial<Omit<CommutingDayRecord, 'detail'> & AttendanceDetail> & { detail?: { result: number }[] }
 
-export const fileFor = async (type: number, day: Day, side?: Id) => {
+export const fileFor = async (type: number, day: Day, side?: Direction) => {
   const { category: jobCategory, name } = kindOf(type)!
   const date = (day.clockDate ?? day.standardDate)!
+  const clockTimeIntervalId = day.clockTimeIntervalId ?? day.timeIntervalId
   if (type === reclock) {
-    const asked = applicationApi.myApplication({ ...getMonthStartAndEndDates(date), status: '0,1', jobCategory, organizationId: storage.get('OrganizingId') })
-    const { data } = await asked
-    const filed = (data?.records ?? []).filter(({ applicationType }) => applicationType === reclock).length
+    // The last days of a month are often mended in the next one.
+    const { startDate } = getMonthStartAndEndDates(date)
+    const { data } = await applicationApi.myApplication({ ...whole, startDate, status: '0,1', jobCategory, organizationId: storage.get('OrganizingId') })
+    const dayOf = (filed: ApplicationRecord) => timestampToDateTimeString(Number(paramOf(filed, 'clockAgainDate'))).slice(0, 10)
+    const filed = (data?.records ?? []).filter(it => it.applicationType === reclock && dayOf(it).startsWith(date.slice(0, 7)))
     const rule = storage.get<ClockRule>('currentRule')
     // Whose rule is gone may still mend its days: the office knows them.
-    const refused = rule && reclockRefusal(rule, date, filed, officeTime.now())
+    const refused = rule && reclockRefusal(rule, date, filed.length, officeTime.now())
     if (refused) return toast(refused)
+    const waits = (direction: Direction) =>
+      filed.some(it => !it.status && dayOf(it) === date && paramOf(it, 'repairType') === String(direction) && String(it.clockTimeIntervalId) === String(clockTimeIntervalId))
+    const { result } = day.detail?.[0] ?? {}
+    side = result === 2 ? 1 : result === 3 ? 0 : (side ?? (day.curClockInTime || waits(1) ? 0 : 1))
+    if (waits(side)) return toast(reclockWaits)
   }
-  const selectItem = { ...day, clockTimeIntervalId: day.clockTimeIntervalId ?? day.timeIntervalId }
+  const selectItem = { ...day, clockTimeIntervalId }
   await openPage('/subpkg1/pages/applyFor/applyFor', { item: { jobCategory, applicationType: type, name }, selectItem, ...(side === undefined ? {} : { id: side }) })
 }
