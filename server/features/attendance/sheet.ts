@@ -1,4 +1,4 @@
-import { attendanceResults, timeText } from '~/model/rules/attendance'
+import { attendanceResults, momentAt, timeText } from '~/model/rules/attendance'
 import { timestampToDateTimeString } from '~/model/rules/days'
 import { large } from '../../core/apart'
 import { type Column, sheetOf } from '../../core/sheets'
@@ -33,7 +33,9 @@ export const attendanceSheet = large('attendance sheet', (store, { organizationI
       for (const { day, terms, excuses } of days.kept(organizationId, from, to, userId)) {
         if ((result === 2 && day.isNormal !== 1) || (result === 3 && day.isNormal !== 0)) continue
         const { date, ruleId } = day.duty
-        const applications = [...new Set(excuses.map(({ type }) => kinds[type]))].join('、')
+        const end = momentAt(date, Math.max(1440, ...day.duty.spans.map(({ out }) => out)))
+        const own = excuses.filter(({ from, to }) => from < end && (from === to || to > momentAt(date, 0)))
+        const applications = [...new Set(own.map(({ type }) => kinds[type]))].join('、')
         const rule = names.get(Number(ruleId)) ?? terms?.name
         // What a day has once stands on its first line: columns are summed up for payroll.
         const once = { absent: day.detail.find(entry => entry.result === 5)?.duration, overtime: days.overtime(userId, organizationId, date) }

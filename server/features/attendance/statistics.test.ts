@@ -33,6 +33,17 @@ test('totals, lists and sheets count the same', async () => {
   expect(lines.match(/<row /g)).toHaveLength(total.abnormal + 1)
 })
 
+test('a sheet names leave on its own days alone', async () => {
+  const sheet = await office.app.inject({ url: `/api/v1/attendance/export/me?${range}`, headers: { authorization: `Bearer ${office.token(clerk)}` } })
+  const files = unzipSync(new Uint8Array(sheet.rawPayload))
+  const read = (name: string) => new TextDecoder().decode(files[name])
+  const texts = [...read('xl/sharedStrings.xml').matchAll(/<si>.*?<\/si>/g)].map(([text]) => text.replace(/<[^>]*>/g, ''))
+  const rows = [...read('xl/worksheets/sheet1.xml').matchAll(/<row .*?<\/row>/g)].map(([row]) => [...row.matchAll(/t="s"><v>(\d+)/g)].map(([, at]) => texts[Number(at)]))
+  const leave = new Set((await office.as(clerk)('GET', `statistics/attendance/detail/me?attendanceType=11&${range}`)).data.map((it: { attandanceDate: string }) => it.attandanceDate))
+  expect(leave.size).toBeGreaterThan(0)
+  for (const row of rows.slice(1)) expect(row.includes('请假'), row[2]).toBe(leave.has(row[2]))
+})
+
 test('figures of others are for those who run their department', async () => {
   const theirs = (mobile: string) => `statistics/commuting/total/me?${range}&userId=${office.account(mobile).id}`
   expect((await office.as(clerk)('GET', theirs(head))).code).toBe(403)
