@@ -9,7 +9,7 @@ import { type Asked, done } from '../../core/http'
 import { kind, type Stored } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
 import { first, guard } from './branches'
-import { furnishForms } from './demo'
+import { furnishForms } from './formsDemo'
 
 export interface Template {
   name: string

@@ -1,7 +1,9 @@
 import type { Rooms } from '../../core/rooms'
 import { serveForms } from './forms'
+import { serveLearning } from './learning'
 
-/** What the party's branches ask of their people, and teach them. */
+/** Forms, courses and trainings of the party's branches. */
 export default (rooms: Rooms) => {
   serveForms(rooms)
+  serveLearning(rooms)
 }

@@ -1,0 +1,87 @@
+import type { CourseResource, TrainingUserStat } from '~/model/records/learning'
+import type { Store } from '../../core/database'
+import { kind, type Stored } from '../../core/records'
+import type { Staff } from '../../core/staff'
+
+/** For whom it was made, and by whom; what is removed stays readable for those who have learned from it. */
+interface Made {
+  organizationId: number
+  partyBuildingType: number
+  userId: number
+  createTime: string
+  removed?: 1
+}
+export type Resource = Made & Omit<CourseResource, 'id'>
+export interface Course extends Made {
+  name: string
+  picture: CourseResource['picture']
+  highlights: string
+  isRelease: number
+}
+export interface Section {
+  courseId: number
+  chapterIndex: number
+  sectionIndex: number
+  resourceId: number
+  createTime: string
+}
+export interface Training extends Made {
+  name: string
+  startTime: string
+  endTime: string
+  users: number[]
+  courses: number[]
+}
+
+/** Courses out of films and documents, trainings out of courses, and who has learned what. */
+export const openCourses = (store: Store, staff: Pick<Staff, 'accounts'>) => {
+  const resources = kind<Resource>(store, 'learning resource', ['organizationId partyBuildingType'])
+  const courses = kind<Course>(store, 'course', ['organizationId partyBuildingType'])
+  const sections = kind<Section>(store, 'course section', ['courseId', 'resourceId'])
+  const trainings = kind<Training>(store, 'training', ['organizationId partyBuildingType', 'users[]', 'courses[]'])
+  // As records of their own, a million of them would take twice the room.
+  store.steps([
+    {
+      name: 'learned sections',
+      run: 'CREATE TABLE learned (trainingId INTEGER NOT NULL, userId INTEGER NOT NULL, sectionId INTEGER NOT NULL, at INTEGER NOT NULL, PRIMARY KEY (trainingId, userId, sectionId)) WITHOUT ROWID',
+    },
+  ])
+
+  const sectionsOf = (courseId: number) => sections.find({ courseId }).sort((one, other) => one.chapterIndex - other.chapterIndex || one.sectionIndex - other.sectionIndex)
+  const idsOf = (courseIds: number[]) => JSON.stringify(courseIds.flatMap(courseId => sections.find({ courseId }).map(({ id }) => id)))
+
+  return {
+    resources,
+    courses,
+    sections,
+    trainings,
+    sectionsOf,
+    countOf: (courseIds: number[]) => courseIds.reduce((sum, courseId) => sum + sections.count({ courseId }), 0),
+
+    learn: (trainingId: number, userId: number, sectionId: number) => void store.query('INSERT OR IGNORE INTO learned VALUES (?, ?, ?, ?)').run(trainingId, userId, sectionId, Date.now()),
+
+    /** Members who have finished something of a course in this training. */
+    learnersOf: ({ id, users }: Stored<Training>, courseId: number) =>
+      store
+        .query<{ n: number }>('SELECT count(DISTINCT userId) n FROM learned WHERE trainingId = ? AND sectionId IN (SELECT value FROM json_each(?)) AND userId IN (SELECT value FROM json_each(?))')
+        .get(id, idsOf([courseId]), JSON.stringify(users))!.n,
+
+    /** How far each member is, counted by the courses that the training has now. */
+    progressOf({ id, users, courses }: Stored<Training>): TrainingUserStat[] {
+      const ids = idsOf(courses)
+      const totalSections = (JSON.parse(ids) as number[]).length
+      const done = new Map(
+        store
+          .query<{ userId: number; n: number }>('SELECT userId, count(*) n FROM learned WHERE trainingId = ? AND sectionId IN (SELECT value FROM json_each(?)) GROUP BY userId')
+          .all(id, ids)
+          .map(({ userId, n }) => [userId, n]),
+      )
+      return users.map(userId => {
+        const { name = '', avatar = '' } = staff.accounts.get(userId) ?? {}
+        const completedSections = done.get(userId) ?? 0
+        return { user: { id: userId, name, avatar }, completedSections, totalSections, completionRate: totalSections ? Math.floor((completedSections / totalSections) * 100) : 0 }
+      })
+    },
+  }
+}
+export type Courses = ReturnType<typeof openCourses>

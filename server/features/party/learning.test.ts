@@ -1,0 +1,101 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import type { Chapter, Course, Training, TrainingUserStat } from '~/model/records/learning'
+import { getDate, timestampToDateTimeString } from '~/model/rules/days'
+import { openTestOffice } from '~/tests/office'
+
+let office: Awaited<ReturnType<typeof openTestOffice>>
+beforeAll(async () => void (office = await openTestOffice()))
+afterAll(() => office.close())
+
+const [boss, head, tech, sister] = ['13800000001', '13800000002', '13800000003', '13900000022']
+const id = (mobile: string) => office.account(mobile).id
+const company = () => office.office.staff.organizationsOf(id(boss))[0].id
+const at = (days: number) => timestampToDateTimeString(Date.now() + days * 86_400_000)
+
+const ask = async <T = unknown>(who: string, method: string, path: string, body?: object) => (await office.as(who)(method, `py/${path}`, body)) as { code: number; msg: string; data: T }
+const upload = (who: string, fileName: string) => office.office.files.attachments.add({ key: `${fileName}${Math.random()}`, fileName, contentType: fileName.endsWith('pdf') ? 'application/pdf' : fileName.endsWith('mp4') ? 'video/mp4' : 'image/png', size: 1, bizCode: '10501', bizId: '', organizationId: company(), userId: id(who) })
+const branch = (type = 1) => ({ projectId: 1, partyBuildingType: type, organizationId: company() })
+
+const addResource = async (name: string, type = 2, file = type === 1 ? 'film.mp4' : 'paper.pdf', more: object = {}) =>
+  ask(boss, 'POST', 'resources/admin', { name, type, description: '', ...branch(), picture: [upload(boss, 'cover.png')], resource: [upload(boss, file)], ...more })
+const resources = async () => (await ask<{ records: { id: number; name: string }[] }>(boss, 'GET', 'resources/admin?page=1&pageSize=50&partyBuildingType=1')).data.records
+const saveCourse = (more: object) => ask<{ id: number }>(boss, 'POST', 'courses/admin/courses/upsert', { ...branch(), name: '必修课', picture: [upload(boss, 'cover.png')], highlights: '', isRelease: 0, ...more })
+
+const published = async (names: string[]) => {
+  for (const name of names) await addResource(name)
+  const known = await resources()
+  const { id } = (await saveCourse({})).data
+  for (const [place, name] of names.entries())
+    await ask(boss, 'POST', `courses/admin/courses/${id}/chapter-section-resource`, { ...branch(), chapterIndex: '1', sectionIndex: String(place + 1), resourceId: known.find(it => it.name === name)!.id })
+  await saveCourse({ id, isRelease: 1 })
+  return id
+}
+const sectionsOf = async (who: string, course: number) => (await ask<{ records: Chapter[] }>(who, 'GET', `trainings/user/courses/${course}/chapters`)).data.records.flatMap(({ sections }) => sections)
+const trainingBody = (courses: number[], users: string[], more: object = {}) => ({ ...branch(), name: '集中学习', startTime: at(-1), endTime: at(1), courses: courses.map(courseId => ({ courseId })), users: users.map(who => ({ memberId: id(who) })), ...more })
+const trainings = async (who: string) => (await ask<{ records: Training[] }>(who, 'GET', 'trainings/user?partyBuildingType=1')).data.records
+const stats = async (training: number) =>
+  (await ask<{ userDetails: TrainingUserStat[] }>(boss, 'GET', `trainings/admin/${training}/stats`)).data.userDetails.map(({ user, completedSections, totalSections, completionRate }) => [user.id, completedSections, totalSections, completionRate])
+const learn = (who: string, trainingId: number, sectionId: number) => ask(who, 'POST', 'trainings/user/progress', { trainingId, sectionId, isCompleted: 1, ...branch() })
+
+test('only who runs a branch may make its courses', async () => {
+  for (const [who, type, code] of [[boss, 1, 0], [boss, 3, 0], [tech, 1, 403], [sister, 1, 403]] as const)
+    expect((await office.as(who)('GET', `py/courses/admin/courses?partyBuildingType=${type}&organizationId=${company()}`)).code).toBe(code)
+  expect((await addResource('影片', 1, 'paper.pdf')).msg).toBe('视频资源请上传视频文件')
+  expect((await addResource('别人的文件', 2, 'paper.pdf', { resource: [upload(tech, 'paper.pdf')] })).msg).toBe('附件不存在，请重新上传')
+})
+
+test('a course is published with sections, each in a place of its own, and then stays as it is', async () => {
+  await addResource('第一讲', 1)
+  const [resource] = await resources()
+  const { id: course } = (await saveCourse({ name: '入党课' })).data
+  expect((await saveCourse({ id: course, isRelease: 1 })).msg).toBe('请先添加课程章节')
+  const place = { ...branch(), chapterIndex: 2, sectionIndex: 1, resourceId: resource.id }
+  const path = `courses/admin/courses/${course}`
+  expect((await ask(boss, 'POST', `${path}/chapter-section-resource`, place)).msg).toBe('保存成功')
+  expect((await ask(boss, 'POST', `${path}/chapter-section-resource`, place)).msg).toBe('第2章第1节已存在')
+  expect((await ask(boss, 'DELETE', `resources/admin/${resource.id}`)).msg).toBe('该资源已被课程使用，不能删除')
+  expect((await saveCourse({ id: course, isRelease: 1, name: '入党课' })).msg).toBe('发布成功')
+
+  const [section] = (await ask<{ records: { sectionId: number; chapterName: string; sectionName: string }[] }>(boss, 'GET', `${path}/structure?page=1&pageSize=10`)).data.records
+  expect(section).toMatchObject({ chapterName: '第2章', sectionName: '第一讲' })
+  for (const late of [saveCourse({ id: course, name: '别的' }), ask(boss, 'POST', `${path}/chapter-section-resource`, { ...place, sectionIndex: 2 }), ask(boss, 'DELETE', `courses/admin/sections/${section.sectionId}`)])
+    expect((await late).msg).toBe('课程已发布不支持修改')
+  const row = (await ask<{ records: Course[] }>(boss, 'GET', 'courses/admin/courses?partyBuildingType=1&isRelease=1')).data.records.find(({ id }) => id === course)
+  expect(row).toMatchObject({ name: '入党课', chapterCount: 1, videoCount: 1, textCount: 0 })
+})
+
+test('what members learn counts once, for the courses that their training has', async () => {
+  const [one, other] = [await published(['甲', '乙', '丙']), await published(['丁'])]
+  expect((await ask(boss, 'POST', 'trainings/admin', trainingBody([one], [sister]))).msg).toMatch('已不在组织机构中')
+  expect((await ask(boss, 'POST', 'trainings/admin', trainingBody([one], [tech], { endTime: at(-2) }))).msg).toBe('结束时间需晚于开始时间')
+  await ask(boss, 'POST', 'trainings/admin', trainingBody([one, other], [tech, head]))
+  const [training] = await trainings(tech)
+  expect(training).toMatchObject({ status: 1, sectionCount: 4, courseCount: 2, userCount: 2 })
+
+  const [first, second, third] = await sectionsOf(tech, one)
+  const [last] = await sectionsOf(tech, other)
+  for (const section of [first, first, second, last]) expect((await learn(tech, training.id, section.id)).code).toBe(0)
+  expect((await learn(sister, training.id, first.id)).code).toBe(403)
+  expect((await learn(boss, training.id, first.id)).code).toBe(0)
+  expect(await stats(training.id)).toEqual([[id(tech), 3, 4, 75], [id(head), 0, 4, 0]])
+
+  // Without the second course its section counts no more; who has left is still among those who were asked.
+  const { staff } = office.office
+  const { id: place, ...kept } = staff.membership(id(head), company())!
+  staff.memberships.remove(place)
+  expect((await ask(boss, 'PUT', `trainings/admin/${training.id}`, trainingBody([one], [tech, head]))).msg).toBe('修改成功')
+  staff.memberships.add(kept)
+  expect(await stats(training.id)).toEqual([[id(tech), 2, 3, 66], [id(head), 0, 3, 0]])
+  expect((await learn(tech, training.id, last.id)).msg).toBe('该课程已不在培训中')
+
+  const sheet = await fetch(`${office.address}/api/v1/py/trainings/admin/${training.id}/export`, { headers: { authorization: `Bearer ${office.token(boss)}` } })
+  expect([sheet.status, decodeURIComponent(sheet.headers.get('content-disposition')!)]).toEqual([200, expect.stringContaining('集中学习.xlsx')])
+
+  // A phone that was off line reports until a day after the end.
+  for (const [days, msg] of [[1.5, '操作成功'], [3, '培训已结束']] as const) {
+    vi.setSystemTime(Date.now() + days * 86_400_000)
+    expect((await learn(tech, training.id, third.id)).msg).toBe(msg)
+    vi.useRealTimers()
+  }
+  expect(getDate() < training.endTime).toBe(true)
+})

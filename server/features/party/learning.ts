@@ -1,0 +1,256 @@
+import { partyCourseApi } from '~/model/api'
+import { service } from '~/model/api/service'
+import { learningBodies } from '~/model/bodies/learning'
+import type { Chapter, Training as TrainingRow } from '~/model/records/learning'
+import { getDate, readMoment } from '~/model/rules/days'
+import { type Asked, done, file } from '../../core/http'
+import { pageOf, type Stored } from '../../core/records'
+import { codes, refuse } from '../../core/refusal'
+import type { Rooms } from '../../core/rooms'
+import { first, guard } from './branches'
+import { openCourses, type Resource, type Training } from './courses'
+import { furnishLearning } from './learningDemo'
+import { trainingSheet } from './trainingSheet'
+
+/** The phone fetches sheets without the app's headers. */
+const sheets = service()('', { progress: 'GET py/trainings/admin/{id}/export' })
+const trainingNotice = 72
+const film = 1
+/** Phones that were off line report what was learned in time. */
+const grace = 86_400_000
+
+type Who = Pick<Asked, 'user' | 'here' | 'belongs'>
+type Place = { organizationId?: number; partyBuildingType?: number }
+
+/** Films and documents, courses made of them, trainings, and how far their members are. */
+export const serveLearning = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>) => {
+  const { staff, files, notices, store } = office
+  const book = openCourses(store, staff)
+  const { resources, courses, sections, trainings, sectionsOf } = book
+  const { manages, managed } = guard(office)
+
+  /** Where the asker runs the branch that is meant. */
+  const placeOf = (asked: Who, { organizationId, partyBuildingType = first }: Place) => ({ organizationId: managed(asked, partyBuildingType, organizationId), partyBuildingType })
+  /** A record that is still there, for those who run its branch. */
+  const own = <T extends Required<Place> & { removed?: 1 }>({ user }: Pick<Who, 'user'>, found: Stored<T> | undefined, gone: string) => {
+    if (!found || found.removed) return refuse(gone)
+    return manages(user.id, found.organizationId, found.partyBuildingType) ? found : refuse('权限不足', codes.noRight)
+  }
+  const named = (name?: string) => (name ? { name: { like: name } } : {})
+
+  const resourceOf = (asked: Who, id: unknown) => own(asked, resources.get(id), '学习资源不存在或已删除')
+  const courseOf = (asked: Who, id: unknown) => own(asked, courses.get(id), '课程不存在或已删除')
+  const openCourse = (asked: Who, id: unknown) => {
+    const course = courseOf(asked, id)
+    return course.isRelease ? refuse('课程已发布不支持修改') : course
+  }
+  const trainingOf = (asked: Who, id: unknown) => own(asked, trainings.get(id), '培训不存在或已删除')
+
+  type SentResource = { name: string; type?: number; description: string; picture: { id: number; name?: string }[]; resource: { id: number; name?: string }[] }
+  const written = ({ name, type, description, picture, resource }: SentResource, userId: number, known?: Resource) => {
+    if (!type) return refuse('资源类型不能为空')
+    if (!picture.length) refuse('资源封面不能为空')
+    if (!resource.length) refuse('资源附件不能为空')
+    const attached = files.taken(resource, userId, known?.resource)
+    if (attached.some(({ contentType }) => (type === film ? !contentType.startsWith('video/') : contentType !== 'application/pdf'))) refuse(type === film ? '视频资源请上传视频文件' : '图文资源请上传PDF文件')
+    return { name, type, description, picture: files.taken(picture, userId, known?.picture), resource: attached }
+  }
+
+  const figuresOf = (id: number) => {
+    const found = sections.find({ courseId: id })
+    const films = found.filter(({ resourceId }) => resources.get(resourceId)!.type === film).length
+    return { chapterCount: new Set(found.map(({ chapterIndex }) => chapterIndex)).size, videoCount: films, textCount: found.length - films }
+  }
+
+  const statusOf = ({ startTime, endTime }: Training, now = getDate()) => (now < startTime ? 0 : now < endTime ? 1 : 2)
+  const trainingRow = (training: Stored<Training>): TrainingRow => ({
+    id: training.id,
+    name: training.name,
+    status: statusOf(training),
+    startTime: training.startTime,
+    endTime: training.endTime,
+    sectionCount: book.countOf(training.courses),
+    userCount: training.users.length,
+    courseCount: training.courses.length,
+    createdTime: training.createTime,
+  })
+
+  type SentTraining = { name: string; startTime?: string; endTime?: string; users: number[]; courses: number[] }
+  const planned = ({ name, startTime, endTime, users, courses: wanted }: SentTraining, place: Required<Place>, known?: Training) => {
+    if (!startTime) return refuse('培训开始时间不能为空')
+    if (!endTime) return refuse('培训结束时间不能为空')
+    if (endTime <= startTime) refuse('结束时间需晚于开始时间')
+    const courseIds = [...new Set(wanted)]
+    if (!courseIds.length) refuse('培训课程不能为空')
+    if (!users.length) refuse('培训人员不能为空')
+    for (const id of courseIds) {
+      const course = courses.get(id)
+      const isOurs = course?.organizationId === place.organizationId && course.partyBuildingType === place.partyBuildingType
+      if (!isOurs || !course.isRelease || course.removed) refuse('所选课程不存在或未发布，请重新选择')
+    }
+    // Who has left since stays among those who were asked.
+    const stranger = users.find(id => !known?.users.includes(id) && !(staff.isActive(id) && staff.membership(id, place.organizationId)))
+    if (stranger) refuse(`${staff.accounts.get(stranger)?.name ?? '所选人员'}已不在组织机构中，请重新选择`)
+    return { name, startTime, endTime, users, courses: courseIds }
+  }
+  const tell = ({ id, name, organizationId, partyBuildingType }: Stored<Training>, userIds: number[]) =>
+    notices.send(userIds, { typeCode: 'NOTICE', approvalType: trainingNotice, name: `您有新的培训：${name}`, linkId: id, organizationId, params: { partyBuildingType, createTime: getDate() } })
+
+  /** One's own training, or one of a branch that one runs. */
+  const joined = (userId: number, id: unknown) => {
+    const training = trainings.get(id)
+    if (!training || training.removed) return refuse('培训不存在或已删除')
+    const isMember = training.users.includes(userId) && !!staff.membership(userId, training.organizationId)
+    return isMember || manages(userId, training.organizationId, training.partyBuildingType) ? training : refuse('权限不足', codes.noRight)
+  }
+
+  serve(partyCourseApi, learningBodies, {
+    getCourseResourcesList(asked) {
+      const { type, name } = asked.query
+      const { records, total } = resources.page(asked.query, { ...placeOf(asked, asked.query), type, ...named(name), removed: null }, '-id')
+      return { records: records.map(({ id, name, type, description, picture, resource, partyBuildingType }) => ({ id, name, type, description, picture, resource, partyBuildingType })), total }
+    },
+    addCourseResources(asked) {
+      const { body, user } = asked
+      resources.add({ ...placeOf(asked, body), userId: user.id, createTime: getDate(), ...written(body, user.id) })
+      return done('添加成功')
+    },
+    putCourseResources(asked) {
+      const { params, body, user } = asked
+      const before = resourceOf(asked, params.id)
+      if (body.type !== before.type && sections.first({ resourceId: before.id })) refuse('该资源已被课程使用，不能修改类型')
+      resources.change(before.id, written(body, user.id, before))
+      return done('修改成功')
+    },
+    delCourseResources(asked) {
+      const { id } = resourceOf(asked, asked.params.id)
+      if (sections.first({ resourceId: id })) refuse('该资源已被课程使用，不能删除')
+      resources.change(id, { removed: 1 })
+      return done('删除成功')
+    },
+
+    getCourseList(asked) {
+      const { isRelease, name } = asked.query
+      const { records, total } = courses.page(asked.query, { ...placeOf(asked, asked.query), isRelease, ...named(name), removed: null }, '-id')
+      return { records: records.map(({ id, name, picture, highlights, isRelease, partyBuildingType }) => ({ id, name, picture, highlights, isRelease, partyBuildingType, ...figuresOf(id) })), total }
+    },
+    /** Creates a course, changes it, or publishes it. */
+    addCourse(asked) {
+      const { body, user } = asked
+      const known = body.id ? openCourse(asked, body.id) : undefined
+      if (!body.picture.length) refuse('课程封面不能为空')
+      const isRelease = body.isRelease ?? 0
+      if (isRelease && !(known && sections.first({ courseId: known.id }))) refuse('请先添加课程章节')
+      const fields = { name: body.name, highlights: body.highlights, picture: files.taken(body.picture, user.id, known?.picture), isRelease }
+      const { id } = known ? courses.change(known.id, fields) : courses.add({ ...placeOf(asked, body), userId: user.id, createTime: getDate(), ...fields })
+      return done(isRelease ? '发布成功' : '保存成功', { id })
+    },
+
+    getCourseRelationshipList(asked) {
+      const { records, total } = pageOf(sectionsOf(courseOf(asked, asked.params.id).id), asked.query)
+      return {
+        records: records.map(({ id, chapterIndex, sectionIndex, resourceId, createTime }) => ({
+          sectionId: id, chapterIndex, sectionIndex, resourceId, chapterName: `第${chapterIndex}章`, sectionName: resources.get(resourceId)!.name, createdTime: createTime,
+        })),
+        total,
+      }
+    },
+    addCourseRelationship(asked) {
+      const { sectionId, chapterIndex, sectionIndex, resourceId } = asked.body
+      const { id: courseId, organizationId, partyBuildingType } = openCourse(asked, asked.params.id)
+      if (!chapterIndex) return refuse('章节序列不能为空')
+      if (!sectionIndex) return refuse('小节序列不能为空')
+      const resource = resourceOf(asked, resourceId)
+      if (resource.organizationId !== organizationId || resource.partyBuildingType !== partyBuildingType) refuse('学习资源不存在或已删除')
+      const others = sections.find({ courseId }).filter(({ id }) => id !== sectionId)
+      if (others.some(other => other.chapterIndex === chapterIndex && other.sectionIndex === sectionIndex)) refuse(`第${chapterIndex}章第${sectionIndex}节已存在`)
+      if (!sectionId) sections.add({ courseId, chapterIndex, sectionIndex, resourceId, createTime: getDate() })
+      else if (sections.get(sectionId)?.courseId === courseId) sections.change(sectionId, { chapterIndex, sectionIndex, resourceId })
+      else refuse('小节不存在或已删除')
+      return done('保存成功')
+    },
+    delCourseRelationship(asked) {
+      const section = sections.get(asked.params.id) ?? refuse('小节不存在或已删除')
+      openCourse(asked, section.courseId)
+      sections.remove(section.id)
+      return done('删除成功')
+    },
+
+    getTrainingList(asked) {
+      const { records, total } = trainings.page(asked.query, { ...placeOf(asked, asked.query), ...named(asked.query.name), removed: null }, '-id')
+      return { records: records.map(trainingRow), total }
+    },
+    getTrainingDetail(asked) {
+      const { id, name, startTime, endTime, users, courses: chosen } = trainingOf(asked, asked.params.id)
+      return {
+        id, name, startTime, endTime,
+        courses: chosen.map(courseId => ({ id: courseId, name: courses.get(courseId)!.name })),
+        users: users.map(userId => ({ id: userId, name: staff.accounts.get(userId)?.name ?? '', avatar: staff.accounts.get(userId)?.avatar ?? '' })),
+      }
+    },
+    addTraining(asked) {
+      const place = placeOf(asked, asked.body)
+      const training = trainings.add({ ...place, userId: asked.user.id, createTime: getDate(), ...planned(asked.body, place) })
+      tell(training, training.users)
+      return done('添加成功')
+    },
+    putTraining(asked) {
+      const before = trainingOf(asked, asked.params.id)
+      const training = trainings.change(before.id, planned(asked.body, before, before))
+      tell(training, training.users.filter(id => !before.users.includes(id)))
+      return done('修改成功')
+    },
+    delTraining(asked) {
+      const { id } = trainingOf(asked, asked.params.id)
+      trainings.change(id, { removed: 1 })
+      notices.withdraw(id)
+      return done('删除成功')
+    },
+    getTrainingStats: asked => ({ userDetails: book.progressOf(trainingOf(asked, asked.params.id)) }),
+
+    getTrainingListMe({ query, user, here }) {
+      const { records, total } = trainings.page(query, { users: { has: user.id }, organizationId: here(), partyBuildingType: query.partyBuildingType ?? first, removed: null }, '-id')
+      return { records: records.map(trainingRow), total }
+    },
+    getTrainingCourse({ params, user }) {
+      const training = joined(user.id, params.id)
+      const records = training.courses.map(courseId => {
+        const { name, picture, highlights } = courses.get(courseId)!
+        return { id: courseId, name, picture, highlights, totalSections: sections.count({ courseId }), learnedUserCount: book.learnersOf(training, courseId) }
+      })
+      return { records, total: records.length }
+    },
+    getTrainingCourseAll({ params, user }) {
+      const course = courses.get(params.id) ?? refuse('课程不存在或已删除')
+      const isMember = staff.membership(user.id, course.organizationId) && trainings.first({ users: { has: user.id }, courses: { has: course.id }, removed: null })
+      if (!isMember && !manages(user.id, course.organizationId, course.partyBuildingType)) refuse('权限不足', codes.noRight)
+      const chapters = new Map<number, Chapter>()
+      for (const { id, chapterIndex, resourceId } of sectionsOf(course.id)) {
+        const { name, type, resource } = resources.get(resourceId)!
+        const chapter = chapters.get(chapterIndex) ?? { id: chapterIndex, title: `第${chapterIndex}章`, sections: [] }
+        chapter.sections.push({ id, title: name, resource: { name, type, resource } })
+        chapters.set(chapterIndex, chapter)
+      }
+      return { records: [...chapters.values()], total: chapters.size }
+    },
+    getCourseStudy({ body: { trainingId, sectionId }, user }) {
+      const training = joined(user.id, trainingId)
+      const section = sections.get(sectionId)
+      // A manager may look into everything without being counted.
+      if (!training.users.includes(user.id)) return
+      if (!section || !training.courses.includes(section.courseId)) refuse('该课程已不在培训中')
+      if (!statusOf(training)) refuse('培训未开始')
+      if (Date.now() > readMoment(training.endTime).getTime() + grace) refuse('培训已结束')
+      book.learn(training.id, user.id, section!.id)
+    },
+  })
+
+  serve(sheets, {
+    async progress(asked) {
+      const { id, name } = trainingOf(asked, asked.params.id)
+      return file(`${name}.xlsx`, await office.apart(trainingSheet, id, asked.user.id))
+    },
+  })
+
+  office.demo.scenes.push(() => furnishLearning(office, book))
+}
