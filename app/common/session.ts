@@ -11,12 +11,18 @@ export const messaging = () => import('~/app/im').then(it => it.client)
 
 export const isLoggedIn = () => !!storage.get('token')
 
+/** Until one is entered or chosen anew. */
+export const forgetOrganization = () => {
+  for (const key of ['OrganizingId', 'Organizing']) storage.remove(key)
+}
+
 /** After a login; answers whether somebody else was here before. */
 export const loggedIn = (reply: LoginReply): boolean => {
   const before = storage.get('userId')
   const other = before !== undefined && String(before) !== String(reply.userId)
   if (other) {
-    for (const key of ['OrganizingId', 'Organizing', 'userdata']) storage.remove(key)
+    forgetOrganization()
+    storage.remove('userdata')
     dropDrafts()
   }
   storage.set('imLoginResponse', reply.imLoginResponse)

@@ -66,12 +66,26 @@ test('an ended session leads to the login and back to where the user was', async
   await page.getByText('设置', { exact: true }).click()
   await page.getByText('隐私政策').waitFor()
   // Another device of this user ends the session.
-  await page.evaluate(() => fetch('/api/v1/wx/quit/login', { method: 'PUT', headers: { Authorization: `Bearer ${JSON.parse(localStorage.getItem('office.token')!)}` } }))
-  await page.getByRole('button', { name: '返回' }).click()
-  await page.getByText('登录过期，请重新登录').first().waitFor()
-  await page.getByRole('tab', { name: '账号密码' }).waitFor()
+  const end = async () => {
+    await page.evaluate(() => fetch('/api/v1/wx/quit/login', { method: 'PUT', headers: { Authorization: `Bearer ${JSON.parse(localStorage.getItem('office.token')!)}` } }))
+    await page.getByRole('button', { name: '返回' }).click()
+    await page.getByText('登录过期，请重新登录').first().waitFor()
+    await page.getByRole('tab', { name: '账号密码' }).waitFor()
+  }
+  await end()
   await logIn(page, '13900000007')
   await page.getByRole('button', { name: '个人中心', exact: true }).and(page.locator('[aria-current=page]')).waitFor()
+
+  await page.getByText('设置', { exact: true }).click()
+  await end()
+  // Meanwhile they have left the company.
+  await page.route('**/oauth/sms', async route => {
+    const reply = await (await route.fetch()).json()
+    await route.fulfill({ json: { ...reply, data: { ...reply.data, ifBelongToEnterprise: false } } })
+  })
+  await page.route('**/organization/own/list', route => route.fulfill({ json: { code: 0, msg: '', data: [] } }))
+  await logIn(page, '13900000007')
+  await page.getByText('暂未加入任何组织机构').waitFor()
 })
 
 test('whoever logs out finds the form, also after a restart', async () => {
