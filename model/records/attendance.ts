@@ -241,6 +241,8 @@ export interface CommutingDayRecord extends ClockUser {
   clockOutTime?: string
   curClockInTime?: string
   clockTimeIntervalId?: Id
+  /** Of an absent day with several: where its clock-out belongs. */
+  lastTimeIntervalId?: Id
   /** 1 normal, 0 not, 2 still being settled */
   isNormal: number
   clockType?: number

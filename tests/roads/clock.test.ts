@@ -1,5 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
+import { dayAfter } from '~/model/rules/attendance'
+import { getMonthStartAndEndDates } from '~/model/rules/days'
 import { phones, top } from '../phone'
 
 const { as } = phones()
@@ -60,4 +62,28 @@ test('a punch whose answer was lost is made once', async () => {
   await top(page).getByText('外出打卡成功').waitFor()
   await top(page).getByRole('button', { name: '重新打卡' }).click()
   expect(await disc(page).innerText()).toContain('第2次外出')
+})
+
+test('a fault of the last month is re-clocked from its list, once', async () => {
+  const page = await as('13900000006')
+  const today = await page.evaluate(() => new Date().toLocaleDateString('sv'))
+  const { startDate } = getMonthStartAndEndDates(dayAfter(`${today.slice(0, 7)}-01`, -1))
+  await open(page)
+  // The clock's page knows the rule that says who may re-clock.
+  await disc(page).waitFor()
+  await page.goto(`/subpkg3/pages/statistics/statistics?type=1&date=${startDate.slice(0, 7)}`)
+  const mend = async () => {
+    await top(page).locator('.statistic-line', { hasText: '迟到' }).first().getByRole('button', { name: '处理' }).click()
+    await page.getByRole('dialog').getByText('补卡', { exact: true }).click()
+  }
+  await mend()
+  await top(page).getByText(/^上班补卡\(迟到 \d\d:\d\d\)$/).waitFor()
+  await top(page).getByLabel('补卡事由').fill('地铁故障')
+  await top(page).getByRole('button', { name: '选择审批人' }).click()
+  await top(page).getByText('陈立远').click()
+  await top(page).getByRole('button', { name: '提交', exact: true }).click()
+  await page.getByText('提交成功').waitFor()
+  await top(page).getByText('校准状态').waitFor()
+  await mend()
+  await page.getByText('补卡申请审批中，请勿重复提交').waitFor()
 })

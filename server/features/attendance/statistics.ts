@@ -160,6 +160,7 @@ export const serveStatistics = ({ office, serve }: Rooms, days: Days) => {
             clockOutTime: textOf(it.out.time),
             curClockInTime: textOf(it.in.time),
             clockTimeIntervalId: it.span.id,
+            ...(isAbsent && details.length > 1 ? { lastTimeIntervalId: details.at(-1)!.span.id } : {}),
             isNormal: detail.length ? 0 : isNormal === 2 ? 2 : 1,
             clockType: duty.clockType,
             ruleId: duty.ruleId,

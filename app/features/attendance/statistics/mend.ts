@@ -20,7 +20,7 @@ type Day = Partial<Omit<CommutingDayRecord, 'detail'> & AttendanceDetail> & { de
 export const fileFor = async (type: number, day: Day, side?: Direction) => {
   const { category: jobCategory, name } = kindOf(type)!
   const date = (day.clockDate ?? day.standardDate)!
-  const clockTimeIntervalId = day.clockTimeIntervalId ?? day.timeIntervalId
+  const intervalOf = (direction?: Direction) => (direction === 0 ? day.lastTimeIntervalId : undefined) ?? day.clockTimeIntervalId ?? day.timeIntervalId
   if (type === reclock) {
     // The last days of a month are often mended in the next one.
     const { startDate } = getMonthStartAndEndDates(date)
@@ -32,11 +32,11 @@ export const fileFor = async (type: number, day: Day, side?: Direction) => {
     const refused = rule && reclockRefusal(rule, date, filed.length, officeTime.now())
     if (refused) return toast(refused)
     const waits = (direction: Direction) =>
-      filed.some(it => !it.status && dayOf(it) === date && paramOf(it, 'repairType') === String(direction) && String(it.clockTimeIntervalId) === String(clockTimeIntervalId))
+      filed.some(it => !it.status && dayOf(it) === date && paramOf(it, 'repairType') === String(direction) && String(it.clockTimeIntervalId) === String(intervalOf(direction)))
     const { result } = day.detail?.[0] ?? {}
     side = result === 2 ? 1 : result === 3 ? 0 : (side ?? (day.curClockInTime || waits(1) ? 0 : 1))
     if (waits(side)) return toast(reclockWaits)
   }
-  const selectItem = { ...day, clockTimeIntervalId }
+  const selectItem = { ...day, clockTimeIntervalId: intervalOf(side) }
   await openPage('/subpkg1/pages/applyFor/applyFor', { item: { jobCategory, applicationType: type, name }, selectItem, ...(side === undefined ? {} : { id: side }) })
 }
