@@ -13,7 +13,7 @@ import { watchKeyboard } from './frame/keyboard'
 import { describePages, stack, startPages, tell, topPage } from './frame/pages'
 import { fetchPictures } from './frame/pictures'
 import Screen from './frame/Screen.vue'
-import { storage } from './frame/storage'
+import { lasting, storage } from './frame/storage'
 import { pages } from './pages'
 import { routes, tabs } from './routes'
 
@@ -63,6 +63,9 @@ const attendMessages = () =>
     () => setTimeout(attendMessages, 5000),
   )
 
+/** What was learned without a network may still wait for the office. */
+const learned = () => lasting.get<unknown[]>('courseLearned')?.length && import('./features/party/learning/progress').catch(() => {})
+
 const start = async () => {
   // The first page's code is on its way while the messages are read.
   void pages[location.pathname]?.()
@@ -76,6 +79,7 @@ const start = async () => {
   // What is known shows first; news come right after.
   if (isLoggedIn()) requestAnimationFrame(() => setTimeout(connectMessages, 100))
   setTimeout(attendMessages, isLoggedIn() ? 0 : 1000)
+  setTimeout(learned, 5000)
 }
 void start()
 

@@ -38,5 +38,6 @@ export const partyCourseApi = service<Replies, typeof learningBodies>()('LO', {
   getTrainingListMe: 'GET py/trainings/user ?',
   getTrainingCourse: 'GET py/trainings/user/{id}/courses',
   getTrainingCourseAll: 'GET py/trainings/user/courses/{id}/chapters',
-  getCourseStudy: 'POST py/trainings/user/progress body',
+  // Sent from a queue: it speaks for itself.
+  getCourseStudy: 'LOT: POST py/trainings/user/progress body',
 })

@@ -65,6 +65,8 @@ export interface Field {
   renames?: boolean
   /** Megabytes from which on one is refused. */
   heaviest?: number
+  /** Of pictures: films in their place. */
+  films?: boolean
   /** Rows go from the end, and finished ones stay as they are. */
   fromEnd?: boolean | 'unlocked'
   locks?: (row: Values) => boolean

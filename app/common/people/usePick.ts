@@ -23,7 +23,8 @@ export const usePick = (name: PickName) => {
 
   const keep = (now: Picked[]) => {
     chosen.value = now
-    if (line.stays) storage.set(keyOf(name), now)
+    // Of members, only what was confirmed in the picker is left for the next form.
+    if (line.stays && line.on !== members) storage.set(keyOf(name), now)
   }
   const open = (more: Record<string, unknown> = {}) => {
     picking.giveUp()
