@@ -93,7 +93,7 @@ test('a course is built and published, learned through a cut network, and follow
     await answer(boss, '保存', '课程资源不能为空')
     await top(boss).getByRole('radio', { name: new RegExp(resource) }).click()
     await press(boss, '保存')
-    await top(boss).getByText(resource).waitFor()
+    await top(boss).getByText(`${resource} · `).waitFor()
   }
   await press(boss, '发布')
   const course = top(boss).getByRole('button', { name: /安全第一课/ })
