@@ -1,7 +1,27 @@
-import { service } from './service'
+import type { inspectionBodies } from '~/model/bodies/inspection'
+import type { CheckItem, InspectionFault, InspectionLog, InspectionPoint, InspectionRepair, InspectionRoute, InspectionTask, PointLog, PointLogDetail, TaskPoint, TaskPoints } from '~/model/records/inspection'
+import { type Page, service } from './service'
+
+interface Replies {
+  getPointList: Page<InspectionPoint>
+  getLineList: Page<InspectionRoute>
+  getTaskList: Page<InspectionTask>
+  getTasklistALL: Page<InspectionLog>
+  getTaskListMe: Page<InspectionTask>
+  getRecordListMe: Page<InspectionLog>
+  getCopyMe: Page<InspectionLog>
+  getTasksPoints: TaskPoints
+  /** Of a run by its `count`, else of the last one reported. */
+  getTaskHistoryPointAll: Page<TaskPoint>
+  getPointsCheckItems: CheckItem[]
+  getHistoryList: Page<PointLog>
+  getCopyMeDetail: PointLogDetail
+  getFaultsListMe: Page<InspectionFault>
+  getRepairsList: Page<InspectionRepair>
+}
 
 /** Points, routes, tasks, patrol logs, faults and repairs. */
-export const inspectionApi = service()('', {
+export const inspectionApi = service<Replies, typeof inspectionBodies>()('', {
   getPointList: 'L: GET py/points/admin ?',
   addPoint: 'POST py/points/admin body',
   putPoint: 'PUT py/points/admin/{id} body',
@@ -26,7 +46,7 @@ export const inspectionApi = service()('', {
   getRepairsList: 'GET py/inspect-repairs ?',
   checkPoint: 'GET py/inspect-tasks/user/check-code ?',
   getCopyMe: 'GET py/inspect-logs/user/copy ?',
-  getTaskHistoryPointAll: 'GET py/inspect-tasks/user/tasks/{id}/points/history',
+  getTaskHistoryPointAll: 'GET py/inspect-tasks/user/tasks/{id}/points/history ?',
   getCopyMeDetail: 'GET py/inspect-point-logs/user/detail ?',
   getTasklistALL: 'GET py/inspect-logs/admin ?',
   getHistoryList: 'GET py/inspect-point-logs/user/history ?',

@@ -48,8 +48,8 @@ const walk = (name: string) => {
       const visit = { userId, pointId: Number(act), at: happened }
       const place = placeOf(patrol(), visit, !!arrives)
       if ('begins' in place) runs.push({ ...place.begins, points, visits: [visit] })
-      else if ('run' in place) place.run.visits.push(visit)
-      else answers.push(place.refused)
+      else if ('refused' in place) answers.push(place.refused)
+      else if (!place.isOver) place.run.visits.push(visit)
     },
     /** Status, what a's list shows, and what a scan of point 1 gives. */
     look(text: string, who = 'a') {

@@ -40,9 +40,9 @@ export interface Run extends Round {
 }
 
 /** How a task stands: the runs that may still matter, how many were reported, and whether anybody ever came. */
-export interface Patrol {
+export interface Patrol<R extends Run = Run> {
   plan: Plan
-  runs: readonly Run[]
+  runs: readonly R[]
   reported: number
   isVisited: boolean
 }
@@ -128,8 +128,8 @@ const isOpen = (plan: Plan, run: Run, at: number) => run.count === undefined && 
 const takes = (plan: Plan, run: Run, at: number) => run.count === undefined && at >= run.from && at < run.to + top(plan) && !!dayAt(plan, at, top(plan))
 const meets = (one: Round, other: Round) => one.from < other.to && other.from < one.to
 
-const lastVisited = (runs: readonly Run[], userId: Id, until: number) => {
-  let found: { run: Run; at: number } | undefined
+const lastVisited = <R extends Run>(runs: readonly R[], userId: Id, until: number) => {
+  let found: { run: R; at: number } | undefined
   for (const run of runs) for (const visit of run.visits) if (String(visit.userId) === String(userId) && visit.at <= until && visit.at >= (found?.at ?? 0)) found = { run, at: visit.at }
   return found?.run
 }
@@ -171,9 +171,10 @@ export const refusalAt = (plan: Plan, at: number): string | undefined => {
   return next ? `下次巡检从${said(next)}开始` : over
 }
 
-type Place = { run: Run } | { begins: Round } | { refused: string }
+/** `isOver`: it is written down there, and changes nothing. */
+type Place<R> = { run: R; isOver?: true } | { begins: Round } | { refused: string }
 /** Where a check-in belongs, judged by its own moment; `isLate`: it has waited for a network. */
-export const placeOf = (patrol: Patrol, { userId, pointId, at }: Visit, isLate = false): Place => {
+export const placeOf = <R extends Run>(patrol: Patrol<R>, { userId, pointId, at }: Visit, isLate = false): Place<R> => {
   const { plan, runs, reported } = patrol
   const lacks = (run: Run) => !run.visits.some(visit => String(visit.pointId) === String(pointId))
   const own = lastVisited(runs, userId, at)
@@ -186,7 +187,7 @@ export const placeOf = (patrol: Patrol, { userId, pointId, at }: Visit, isLate =
   const further = runs.findLast(run => takes(plan, run, at))
   if (further) return { run: further }
   const before = isLate && runs.findLast(run => run.from <= at)
-  if (before) return { run: before }
+  if (before) return { run: before, isOver: true }
 
   if (reported >= plan.frequency) return { refused: '当前任务已执行完成' }
   if (at >= spanOf(plan).to) return { refused: over }
@@ -196,7 +197,7 @@ export const placeOf = (patrol: Patrol, { userId, pointId, at }: Visit, isLate =
 }
 
 /** The run whose points somebody sees, and which they report. */
-export const runFor = ({ plan, runs }: Patrol, userId: Id, at: number): Run | undefined => {
+export const runFor = <R extends Run>({ plan, runs }: Patrol<R>, userId: Id, at: number): R | undefined => {
   const own = lastVisited(runs, userId, at)
   return own && isOpen(plan, own, at) ? own : runs.findLast(run => isOpen(plan, run, at))
 }

@@ -1,0 +1,154 @@
+import type { Taken } from './files'
+
+export interface PatrolPerson {
+  userId: number
+  memberId: number
+  name: string
+  avatar: string
+  mobile: string
+}
+
+/** A place that patrolmen must visit. */
+export interface InspectionPoint {
+  id: number
+  /** With `id`, what its printed label holds. */
+  code: string
+  name: string
+  location: string
+  /** Metres, or "". */
+  distance: number | string
+  pointType: string
+  checkItems: string
+  /** JSON text of the pictures. */
+  picture: string
+  createdTime: string
+}
+
+export interface InspectionRoute {
+  id: number
+  name: string
+  /** Minutes, or "". */
+  duration: number | string
+  description: string
+  points: InspectionPoint[]
+  createdTime: string
+}
+
+export interface InspectionTask {
+  id: number
+  name: string
+  routeId: number
+  route: { name: string; duration: number | string }
+  frequency: number
+  timeInterval: number
+  timeUnit: number
+  method: number
+  checkType: number
+  startDate: string
+  endDate: string
+  startTime: string
+  endTime: string
+  patrolman: PatrolPerson[]
+  createdTime: string
+  /** Of one's own tasks: see `taskStates`. */
+  status?: number
+  count?: number
+}
+
+export interface CheckItem {
+  name: string
+  /** "" until it is answered. */
+  value?: boolean | ''
+}
+
+/** A point as patrolmen see it in their run. */
+export interface TaskPoint {
+  id: number
+  /** Not with points of reported runs. */
+  code?: string
+  pointName: string
+  /** 0 正常, 1 异常 */
+  status: number
+  check: boolean
+  name: string
+  time: string
+  /** Of its oldest open fault. */
+  faultTime?: string
+  /** One of those who repair it. */
+  inGroup?: boolean
+  faultUser?: { name: string }
+  /** So that the form opens without a network. */
+  checkItems?: CheckItem[]
+}
+export interface TaskPoints {
+  records: TaskPoint[]
+  /** Why a check-in would be refused now. */
+  hint?: string
+}
+
+/** A reported run. */
+export interface InspectionLog {
+  id: number
+  taskId: number
+  name: string
+  task: { name: string }
+  route: { name: string }
+  count: number
+  createUser: { name: string }
+  copyUsers: { name: string }[]
+  status: number
+  createdTime: string
+}
+
+/** One check-in. */
+export interface PointLog {
+  id: number
+  pointName: string
+  creatorName: string
+  /** 1: the first one ever. */
+  index: number
+  createdTime: string
+  description: string
+  picture: Taken[]
+  inspectDatetime: string
+  /** JSON text of `CheckItem[]` */
+  checkCategory: string
+  user: { name: string; mobile: string }
+}
+
+export interface InspectionFault {
+  id: number
+  taskId: number
+  task: { name: string }
+  point: { name: string }
+  createUser: { name: string }
+  createdTime: string
+  description: string
+  picture: Taken[]
+  repairmen: PatrolPerson[]
+  /** The first of them. */
+  user: { name: string; mobile: string }
+  /** JSON text of `CheckItem[]` */
+  checkCategory: string
+}
+
+export interface InspectionRepair {
+  id: number
+  task: { name: string }
+  point: { name: string }
+  repairTime: string
+  description: string
+  picture: Taken[]
+  repairName: string
+  repairPhone: string
+  status: number
+  createdTime: string
+}
+
+export interface PointLogDetail {
+  task: { name: string }
+  route: { name: string }
+  log?: PointLog
+  fault?: InspectionFault
+  repair?: InspectionRepair
+}

@@ -1,0 +1,49 @@
+export const pointTypes = [
+  { code: 'THEATER', name: '剧场' },
+  { code: 'SPRAY_ROOM', name: '喷淋室' },
+  { code: 'GARAGE', name: '车库' },
+  { code: 'FLOOR2', name: '剧院二楼' },
+  { code: 'AROUND', name: '剧院周边' },
+  { code: 'PUMP_ROOM', name: '水泵房' },
+  { code: 'TENANT', name: '租户' },
+]
+/** Metres. */
+export const distances = Array.from({ length: 10 }, (_, at) => (at + 1) * 100)
+
+export const timeUnits = ['分钟', '小时', '天', '月', '年'].map((name, at) => ({ code: at + 1, name }))
+export const checkMethods = [{ code: 0, name: '位置' }]
+export const checkTypes = [{ code: 0, name: '强制' }, { code: 1, name: '自由' }]
+
+/** States of tasks and of their runs; 1 names how many were reported. */
+export const taskStates: Record<number, { text: string; look: 'wait' | 'bad' }> = {
+  0: { text: '未开始', look: 'bad' },
+  1: { text: '已执行', look: 'wait' },
+  2: { text: '执行中', look: 'wait' },
+  3: { text: '执行完成', look: 'wait' },
+  4: { text: '超时未开始', look: 'bad' },
+  5: { text: '超时未完成', look: 'bad' },
+}
+export const taskState = (status: unknown, count: unknown) => {
+  const found = taskStates[Number(status)]
+  return found && (Number(status) === 1 ? { ...found, text: `${found.text}${Number(count)}次` } : found)
+}
+
+/** What a printed label holds. */
+export const labelOf = ({ code, id }: { code: string; id: number }) => JSON.stringify({ code, id })
+/** Other codes are none of ours. */
+export const readLabel = (text: string): { code: string; id: number | string } | undefined => {
+  try {
+    const { code, id } = JSON.parse(text) as { code?: string; id?: number }
+    return code && id ? { code: String(code), id } : undefined
+  } catch {
+    return undefined
+  }
+}
+
+/** Lines and semicolons part the items of a point. */
+export const checkItemsOf = (text: string) =>
+  text
+    .split(/[\n;；]/)
+    .map(name => name.trim())
+    .filter(Boolean)
+    .map(name => ({ name }))
