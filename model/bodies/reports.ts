@@ -3,13 +3,16 @@ import { count, files, id, ids, maybeId, moment, people, text } from '~/model/re
 
 const list = { reportType: count(), startDate: moment, endDate: moment, most: count(1, 10_000) }
 
+const rules = z.array(z.object({ code: text(80), value: text(40), name: text(60) })).max(60)
+
 /** What the requests of `reportApi` take. */
 export const reportBodies = {
   putReportRule: z.object({
-    reportTemplateRules: z.array(z.object({ code: text(80), value: text(40), name: text(60) })).max(60),
+    reportTemplateRules: rules,
     members: people,
     /** Whom the page showed before: all others stay as they are by now. */
     known: z.array(id).max(10_000).nullish(),
+    knownRules: rules.nullish(),
   }),
   reportSumbit: z.object({
     reportTemplateId: id,

@@ -119,6 +119,16 @@ export const areRules = (rules: ReportRule[]) => rules.every(({ code, value }) =
 export const ruleValue = (rules: ReportRule[], code: string, otherwise = '') => rules.findLast(it => it.code === code)?.value ?? otherwise
 export const isOn = (rules: ReportRule[], code: string) => Number(ruleValue(rules, code, '0')) === 1
 
+/** How often a report is due, and when: changed as one. */
+export const wayCodes = new Set(['repeatInterval', 'reportEndCurrent', 'reportEndWeek', 'reportEndDay', 'reportEndTime', 'skipWeekend', 'skipFestivalAndHoliday', 'reminderWrite', 'reminderTime'])
+/** What somebody changed of the rules that they knew, upon what others have made of these since. */
+export const rulesUpon = (current: ReportRule[], known: ReportRule[], sent: ReportRule[]): ReportRule[] => {
+  const wayText = (rules: ReportRule[]) => rules.flatMap(({ code, value }) => (wayCodes.has(code) ? [`${code} ${value}`] : [])).sort().join()
+  const hasNewWay = wayText(known) !== wayText(sent)
+  const changed = sent.filter(({ code, value }) => (wayCodes.has(code) ? hasNewWay : ruleValue(known, code) !== value))
+  return [...current.filter(({ code }) => (wayCodes.has(code) ? !hasNewWay : !changed.some(rule => rule.code === code))), ...changed]
+}
+
 /** When a report is due, in words. */
 export const getTime = (rules: ReportRule[]): string => {
   const [cycle, choice, time] = ['repeatInterval', 'reportEndCurrent', 'reportEndTime'].map(code => ruleValue(rules, code))

@@ -8,7 +8,7 @@ import { dayAfter } from '~/model/rules/attendance'
 import { getDate, getFormattedDate, timestampToDateTimeString } from '~/model/rules/days'
 import type { FieldKind } from '~/model/rules/fields'
 import { type Period, reminderAt } from '~/model/rules/reportPeriods'
-import { areRules, performance, performanceRows, reportFields, reportKindOf, reportRefusal, ruleValue } from '~/model/rules/reports'
+import { areRules, performance, performanceRows, reportFields, reportKindOf, reportRefusal, rulesUpon, ruleValue } from '~/model/rules/reports'
 import { type Param, valuesOf } from '~/model/rules/templates'
 import type { Rooms } from '../../core/rooms'
 import { schemaOf } from '../../core/fields'
@@ -159,10 +159,10 @@ export default ({ office, serve }: Rooms) => {
     putReportRule(asked) {
       asked.needs(...editors)
       const template = open(asked, asked.params.id)
-      const { reportTemplateRules, members, known } = asked.body
+      const { reportTemplateRules, members, known, knownRules } = asked.body
       if (!areRules(reportTemplateRules)) refuse('汇报规则填写有误')
       const [asks, now, before] = [templates.asks(template), new Set(members), new Set(known)]
-      templates.change(template, reportTemplateRules, id => (known && now.has(id) === before.has(id) ? asks(id) : now.has(id)))
+      templates.change(template, knownRules ? rulesUpon(templates.rules(template), knownRules, reportTemplateRules) : reportTemplateRules, id => (known && now.has(id) === before.has(id) ? asks(id) : now.has(id)))
       return done('修改成功')
     },
 

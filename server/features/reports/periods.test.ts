@@ -140,3 +140,14 @@ test('the archive has everybody, also two of one name, and figures that can be s
   expect(new TextDecoder().decode(sheet['xl/worksheets/sheet1.xml'])).toContain('<v>200</v>')
   expect(new TextDecoder().decode(sheet['xl/sharedStrings.xml'])).toContain('今日销售额(元)')
 })
+
+test('two managers change a rule at once: the way of one, the switch of the other', async () => {
+  const { id, templateRules: knownRules } = await templateOf(6)
+  const save = (changes: Record<string, string>) =>
+    ask(boss, 'PUT', `report/template/${id}/rule`, { reportTemplateRules: knownRules.map(rule => ({ ...rule, value: changes[rule.code] ?? rule.value })), members: [], known: [], knownRules })
+  await save({ reportEndTime: '18:00', reminderWrite: '1' })
+  await save({ allowMutilpeSubmission: '0' })
+  const { templateRules } = await templateOf(6)
+  const values = Object.fromEntries(templateRules.map(({ code, value }) => [code, value]))
+  expect([templateRules.length, values]).toEqual([knownRules.length, expect.objectContaining({ reportEndTime: '18:00', reminderWrite: '1', allowMutilpeSubmission: '0' })])
+})

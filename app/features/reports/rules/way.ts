@@ -1,6 +1,6 @@
 import type { ReportRule } from '~/model/records/reports'
 import type { Field, Values } from '~/model/rules/fields'
-import { ruleValue } from '~/model/rules/reports'
+import { ruleValue, wayCodes } from '~/model/rules/reports'
 
 /** The key under which the way page hands its rules back. */
 export const handedBack = 'reportRule'
@@ -58,6 +58,5 @@ export const rulesFrom = (values: Values, before: ReportRule[]): ReportRule[] =>
     ['reminderWrite', '提醒填写', flag(values.reminderWrite)],
     ...((values.reminderWrite ? [['reminderTime', '提醒时间', values.reminderTime]] : []) as [string, string, unknown][]),
   ]
-  const mine = new Set(['repeatInterval', 'reportEndCurrent', 'reportEndWeek', 'reportEndDay', 'reportEndTime', 'skipWeekend', 'skipFestivalAndHoliday', 'reminderWrite', 'reminderTime'])
-  return [...own.map(([code, name, value]) => ({ ...before.find(rule => rule.code === code), code, name: before.find(rule => rule.code === code)?.name ?? name, value: String(value) })), ...before.filter(({ code }) => !mine.has(code))]
+  return [...own.map(([code, name, value]) => ({ ...before.find(rule => rule.code === code), code, name: before.find(rule => rule.code === code)?.name ?? name, value: String(value) })), ...before.filter(({ code }) => !wayCodes.has(code))]
 }
