@@ -22,7 +22,7 @@ export interface FormMember {
   creatorName: string
   creatorAvatar: string
 }
-export interface FormStatistics {
+export interface FormStatistics extends Pick<FormTemplate, 'submitPeopleQuantity' | 'noSubmitPeopleQuantity' | 'submitRecordQuantity'> {
   submitMembers: FormMember[]
   noSubmitMembers: FormMember[]
 }

@@ -37,7 +37,7 @@ export const added = (questions: FormQuestion[], type: number): FormQuestion[] =
 ]
 export const changed = (questions: FormQuestion[], at: number, changes: Partial<FormQuestion>) => questions.with(at, { ...questions[at], ...changes })
 /** The copy stands before its source. */
-export const copied = (questions: FormQuestion[], at: number) => questions.toSpliced(at, 0, structuredClone(questions[at]))
+export const copied = (questions: FormQuestion[], at: number) => questions.toSpliced(at, 0, { ...questions[at] })
 export const removed = (questions: FormQuestion[], at: number) => questions.toSpliced(at, 1)
 
 export const optionAdded = ({ popupList = [] }: FormQuestion) => [...popupList, newOption(popupList.length + 1)]

@@ -1,4 +1,4 @@
-import { timestampToDateTimeString } from '~/model/rules/days'
+import { formatDate } from '~/model/rules/days'
 import { added, changed } from '~/model/rules/questions'
 import { answered, type FormQuestion } from '~/model/rules/templates'
 import type { Office } from '../../core/office'
@@ -16,13 +16,13 @@ const questionsOf = (asked: Asked[]) =>
 export const furnishForms = ({ staff }: Office, { templates, records }: { templates: Kind<Template>; records: Kind<Filled> }) => {
   const organizationId = staff.organizations.first({ name: '海澜演艺有限公司' })!.id
   const [boss, head, tech, brand, planner] = ['陈立远', '林晓雯', '周子昂', '何雨桐', '宋嘉宁'].map(name => staff.accounts.first({ name })!.id)
-  const before = (days: number, hours = 0) => timestampToDateTimeString(Date.now() - days * 86_400_000 - hours * 3_600_000)
+  const before = (days: number, minute: number) => `${formatDate(new Date(Date.now() - days * 86_400_000))} 09:${minute}:18`
   const add = (days: number, partyBuildingType: number, type: number, name: string, asked: Asked[], members: number[], answers: [userId: number, values: unknown[]][] = []) => {
     const questions = questionsOf(asked)
-    const { id: templateId } = templates.add({ name, questions, partyBuildingType, type, organizationId, creatorId: boss, createTime: before(days), members })
+    const { id: templateId } = templates.add({ name, questions, partyBuildingType, type, organizationId, creatorId: boss, createTime: before(days, 12), members })
     for (const [at, [userId, values]] of answers.entries()) {
       const chosen = (value: unknown, question: FormQuestion) => (typeof value === 'number' ? question.popupList![value].uid : Array.isArray(value) ? value.map(number => question.popupList![number as number].uid) : value)
-      records.add({ templateId, name, questions: answered(questions, Object.fromEntries(questions.map((question, at) => [at, chosen(values[at], question)]))), userId, createTime: before(days - 1, at) })
+      records.add({ templateId, name, questions: answered(questions, Object.fromEntries(questions.map((question, at) => [at, chosen(values[at], question)]))), userId, createTime: before(days - 1, 40 + at) })
     }
   }
 

@@ -1,0 +1,85 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { phones, top } from '../phone'
+
+const { as } = phones()
+const [manager, member, other] = ['13800000001', '13800000003', '13800000004']
+
+const press = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true }).click()
+const tap = (page: Page, text: string) => top(page).getByText(text, { exact: true }).first().click()
+const says = (page: Page, text: string) => page.getByRole('alert').getByText(text, { exact: true }).last().waitFor()
+const row = (page: Page, name: string) => top(page).locator('.fact-card', { hasText: name })
+const goTo = async (page: Page, ...texts: string[]) => {
+  await page.goto('/')
+  await page.getByRole('button', { name: '工作台' }).click()
+  for (const text of texts) await tap(page, text)
+}
+
+test('a form is designed, filled in by whom it names, and counted', async () => {
+  const [me, filler, late] = [await as(manager), await as(member), await as(other)]
+  await goTo(me, '党建', '党费收缴')
+  await top(me).getByRole('tab', { name: '创建' }).click()
+  await press(me, '空白收集')
+  await press(me, '新增')
+  await says(me, '请输入表单名称')
+  await top(me).getByPlaceholder('请输入标题').fill('观影报名')
+  await press(me, '新增')
+  await says(me, '请选择表单问题')
+  for (const kind of ['单选', '文本']) {
+    await press(me, '插入问题')
+    await me.getByRole('dialog').getByText(kind, { exact: true }).click()
+  }
+  await press(me, '新增')
+  await says(me, '表单格式错误')
+  const titles = top(me).getByPlaceholder('请输入问题')
+  await titles.first().fill('场次')
+  await top(me).getByRole('checkbox', { name: '是否必填' }).first().click()
+  await top(me).getByLabel('更多').last().click()
+  await me.getByRole('menuitem', { name: '复制问题' }).click()
+  await titles.nth(1).fill('座位')
+  await top(me).getByLabel('更多').last().click()
+  await me.getByRole('menuitem', { name: '删除问题' }).click()
+  await press(me, '新增')
+  await row(me, '观影报名').getByText('人员未设置').waitFor()
+
+  await row(me, '观影报名').click()
+  await top(me).locator('.form-question').last().click()
+  await says(me, '表单暂不支持修改')
+  await tap(me, '表单人员')
+  await press(me, '添加成员')
+  for (const name of ['周子昂', '何雨桐']) await top(me).getByRole('checkbox', { name }).click()
+  await press(me, '提交')
+  await top(me).locator('.members-card', { hasText: '何雨桐' }).waitFor()
+  await me.goBack()
+  await top(me).getByText('表单名称').waitFor()
+  await me.goBack()
+  await row(me, '观影报名').getByText('人员未设置').waitFor({ state: 'detached' })
+
+  await filler.getByText('系统消息').click()
+  await tap(filler, '您有新的表单需要填写')
+  await top(filler).getByText('查看详情').last().click()
+  expect(await top(filler).getByRole('tab').count(), 'only managers design and count').toBe(0)
+  await row(filler, '观影报名').getByText('未填').waitFor()
+  await row(filler, '观影报名').click()
+  await press(filler, '提交')
+  await says(filler, '请检查数据是否填写完成')
+  await top(filler).getByRole('radio', { name: '选项2' }).click()
+  await top(filler).getByLabel('座位').fill('五排三座')
+  await filler.getByRole('button', { name: '提交', exact: true }).dblclick()
+  await row(filler, '观影报名').getByText('未填').waitFor({ state: 'detached' })
+
+  await top(me).getByRole('tab', { name: '统计' }).click()
+  await row(me, '观影报名').locator('.figures', { hasText: /1\s*已填写\s*1\s*提交结果\s*1\s*未填写/ }).waitFor()
+  await row(me, '观影报名').click()
+  await tap(me, '周子昂')
+  await row(me, '观影报名').click()
+  await top(me).getByText('五排三座').waitFor()
+  await top(me).getByRole('radio', { name: '选项2', checked: true }).waitFor()
+  await me.goBack()
+  await me.goBack()
+  await top(me).getByRole('tab', { name: '未填写' }).click()
+  await top(me).getByText('何雨桐').waitFor()
+  await press(me, '提醒填写')
+  await says(me, '提醒成功')
+  await late.getByText(/请尽快填写表单/).waitFor()
+})
