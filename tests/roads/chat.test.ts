@@ -183,6 +183,16 @@ test('who reads older messages stays there, and a search leads up to its hit', a
   await say(other, '看到了')
   await row('看到了').waitFor()
 
+  // A panel that goes makes the list longer, and what comes then is still followed.
+  const more = top(other).getByRole('button', { name: '更多', exact: true })
+  await more.click()
+  await top(other).getByText('相册').waitFor()
+  await more.click()
+  await top(other).getByText('相册').waitFor({ state: 'detached' })
+  await say(one, '再来一项')
+  await row('再来一项').waitFor()
+  await expect.poll(() => top(other).locator('.chat-list').evaluate(list => list.scrollHeight - list.clientHeight - list.scrollTop)).toBeLessThan(5)
+
   await other.getByRole('button', { name: '返回' }).click()
   await other.getByRole('button', { name: '搜索' }).click()
   await top(other).getByPlaceholder('搜索').fill('第7项')
