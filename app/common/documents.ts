@@ -70,7 +70,7 @@ const fileName = ({ url, name }: Source, served = decodeURIComponent(url.split(/
 export const loadFile = async (file: Source, how: Loading = {}) => {
   const { status, data, name } = await download(file.url, how).catch(() => ({ status: 0, data: undefined, name: undefined }))
   if (status === 200 && data) return { data, name: fileName(file, name) }
-  if (!how.signal?.aborted) toast('文件下载失败')
+  if (!how.signal?.aborted) toast(status === 404 ? '文件已移除或无权查看' : '文件下载失败')
 }
 
 /** Downloads to a file of this device. */

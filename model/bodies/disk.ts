@@ -8,10 +8,12 @@ const orNone = count(-1)
 const member = z.object({ memberId: maybeId, userId: maybeId, memberName: z.string().nullish(), name: z.string().nullish() }).transform(({ memberId, userId, memberName, name }) => ({ id: memberId ?? userId ?? 0, name: memberName ?? name ?? '' }))
 const members = z.array(member).max(5000)
 
+/** As long as the names of uploads may be. */
+const longest = 200
 const spaces = z.object({ ...place, diskType: count(1, 2), spaceType: count(1, 2), partyBuildingType: orNone })
-const files = z.object({ ...place, cloudDiskId: maybeId, parentId: orNone, name: text(100), isDir: count(0, 1), partyBuildingType: orNone })
+const files = z.object({ ...place, cloudDiskId: maybeId, parentId: orNone, name: text(longest), isDir: count(0, 1), partyBuildingType: orNone })
 const shares = z.object({ ...place, isCancel: count(0, 1) })
-const name = text(100, '名称不能为空')
+const name = text(longest, '名称不能为空')
 
 /** What the requests of `cloudDiskApi` for files take. */
 export const diskBodies = {
@@ -25,8 +27,8 @@ export const diskBodies = {
     ...place,
     cloudDiskId: id,
     /** Of a new folder, as it stands among the files. */
-    name: text(100),
-    files: z.array(z.object({ id: maybeId, attachmentId: maybeId, name: text(100), parentId: orNone, isDir: count(0, 1) })).min(1, '请先上传文件').max(200),
+    name: text(longest),
+    files: z.array(z.object({ id: maybeId, attachmentId: maybeId, name: text(longest), parentId: orNone, isDir: count(0, 1) })).min(1, '请先上传文件').max(200),
   }),
   getSpaceFileListMe: files,
   getSpaceFileListParty: files,

@@ -50,13 +50,6 @@ interface Left {
   once?: string
 }
 
-export interface Form {
-  fields: Ref<Field[]>
-  values: Values
-  refused: Ref<Refused | undefined>
-  sending: Set<Sending>
-  set(field: Pick<Field, 'key' | 'clears'>, value: unknown): void
-}
 /** What a form starts from: a list of small records has one to fill in. */
 const startOf = (fields: Field[], record: Values) => {
   const values = fromWire(fields, record)
@@ -64,8 +57,15 @@ const startOf = (fields: Field[], record: Values) => {
   return values
 }
 
-export const formKey: InjectionKey<Form> = Symbol('form')
-export const useFormAround = () => inject(formKey, undefined)
+export const sendingKey: InjectionKey<Set<Sending>> = Symbol('sending')
+/** Where files on their way report to whatever is sent with them. */
+export const useSendingAround = () => inject(sendingKey, undefined)
+/** Why it can't go out yet. */
+export const heldUpBy = (sending: Iterable<Sending>) => {
+  const files = [...sending]
+  if (files.some(({ running }) => running)) return '有附件在上传中'
+  if (files.some(({ failed }) => failed)) return '有附件上传失败，请重试或删除'
+}
 
 /** A form's values by the description of its fields: checks, drafts that survive a reload, and one `send` from the press until the page has left. */
 export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}) => {
@@ -156,9 +156,8 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
     send: <T>(request: (body: Values) => Promise<Envelope<T>>, { after = 1000, done, unchanged, checks, go }: Sent = {}) =>
       press(async () => {
         if (!form.check(checks)) return
-        const files = [...sending]
-        if (files.some(({ running }) => running)) return toast('有附件在上传中')
-        if (files.some(({ failed }) => failed)) return toast('有附件上传失败，请重试或删除')
+        const wait = heldUpBy(sending)
+        if (wait) return toast(wait)
         if (unchanged && !form.isChanged()) return toast(unchanged)
         once ??= newFormPress()
         draftOf?.keep()

@@ -1,7 +1,7 @@
 import { computed, onScopeDispose, reactive, ref, watch } from 'vue'
 import { applicationApi } from '~/model/api'
 import type { AttachmentRecord } from '~/model/records/files'
-import { useFormAround } from '~/app/common/form/useForm'
+import { useSendingAround } from '~/app/common/form/useForm'
 import { util } from '~/app/common/util'
 import { dropFile, keepFile, onlyNow, readFile } from '~/app/frame/files'
 import { toast } from '~/app/frame/messages'
@@ -28,11 +28,11 @@ export const useUploads = (start: AttachmentRecord[], how: () => How, changed: (
   const finished = () => items.value.filter(isSent).map(({ progress: _, failed: __, ...record }) => record)
   const aborts = new Map<string, AbortController>()
 
-  const form = useFormAround()
+  const sending = useSendingAround()
   const state = reactive({ running: false, failed: false })
-  form?.sending.add(state)
+  sending?.add(state)
   onScopeDispose(() => {
-    form?.sending.delete(state)
+    sending?.delete(state)
     for (const item of items.value) if (isSent(item) && item.localUrl) dropFile(item.localUrl)
   })
   watch(

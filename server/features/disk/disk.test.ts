@@ -87,6 +87,26 @@ test('a closed folder is there for its people alone, in lists, in searches and b
   expect(await reads(other)).toEqual([1, 1, 1, true])
 })
 
+test('a search in a space finds files in all its folders, without a word too, and with names as long as those of uploads', async () => {
+  const space = await spaceOf(owner, '档案')
+  const folder = await put(owner, space, '往年', -1, 1)
+  const long = `${'演出设备租赁采购合同'.repeat(19)}.pdf`
+  expect(await put(owner, space, long, folder.id)).toMatchObject({ name: long })
+  const found = async (word: string) => (await call(owner, 'GET', `/file/list?cloudDiskId=${space}&name=${encodeURIComponent(word)}&isDir=0`)).data.records.map(({ name }: { name: string }) => name)
+  expect([await found('租赁'), await found('')]).toEqual([[long], [long]])
+})
+
+test('a guest from a sister company leaves a space with their own company', async () => {
+  const [host, guest] = ['13800000005', stranger]
+  const space = await spaceOf(host, '联合演出', guest)
+  const file = await put(host, space, '分工.pdf')
+  expect(await opens(guest, file.url)).toBe(true)
+  const { staff } = office.office
+  for (const { id } of staff.memberships.find({ userId: idOf(guest) })) staff.memberships.remove(id)
+  staff.changed(idOf(guest))
+  expect([await opens(guest, file.url), (await call(host, 'GET', `/detail/${space}`)).data.members.length]).toEqual([false, 1])
+})
+
 test('the cover of an album shows its newest pictures, and none that is closed to whoever looks', async () => {
   await call(owner, 'POST', '', { diskType: 2, spaceType: 2, partyBuildingType: -1, name: '首演' })
   const albums = async (who: string) => (await call(who, 'GET', '/list/member/me?diskType=2&partyBuildingType=-1')).data.records

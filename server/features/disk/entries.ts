@@ -178,14 +178,16 @@ export const openDisk = ({ store, staff, files }: Office) => {
     leave(userId: number) {
       const left = staff.leftBy(userId)
       if (!left.length) return
+      // Guests from a sister company go with their last tie to the host.
+      const isOut = (organizationId: number, hostId: number) => left.includes(organizationId) || (hostId !== userId && !staff.colleagues(hostId)(userId))
       for (const space of spaces.find({ members: { has: userId }, spaceType: 2 })) {
-        if (!left.includes(space.organizationId) || space.removed) continue
+        if (space.removed || !isOut(space.organizationId, space.ownerId)) continue
         const members = space.members.filter(id => id !== userId)
         const ownerId = space.ownerId === userId ? members[0] : space.ownerId
         if (ownerId) spaces.change(space.id, { members, ownerId })
         else spaces.change(space.id, { removed: Date.now() })
       }
-      for (const share of shares.find({ members: { has: userId } })) if (left.includes(share.organizationId)) shares.change(share.id, { members: share.members.filter(id => id !== userId) })
+      for (const share of shares.find({ members: { has: userId } })) if (isOut(share.organizationId, share.userId)) shares.change(share.id, { members: share.members.filter(id => id !== userId) })
     },
 
     /** Bytes of what was removed a month ago, and of uploads that were never put anywhere. */

@@ -63,11 +63,12 @@ export default ({ office, serve }: Rooms) => {
     spaces.add({ name: branches[partyBuildingType]?.name ?? refuse('空间不存在或已解散'), diskType: 1, spaceType: 2, partyBuildingType, organizationId, ownerId: 0, members: [] })
   const spacesOf = (userId: number) => [...spaces.find({ members: { has: userId }, spaceType: 2, removed: null }), ...spaces.find({ ownerId: userId, spaceType: 1 })]
 
-  type Query = { cloudDiskId?: number; parentId?: number; name?: string; pageNumber?: string; pageSize?: string }
+  type Query = { cloudDiskId?: number; parentId?: number; name?: string; isDir?: number; pageNumber?: string; pageSize?: string }
   const list = ({ query, user }: { query: Query; user: { id: number } }) => {
-    const { cloudDiskId, parentId = -1, name } = query
+    const { cloudDiskId, parentId = -1, name, isDir } = query
     const space = cloudDiskId ? disk.space(user.id, cloudDiskId) : undefined
-    const isSearch = !!name || !space
+    // Whoever asks for files alone wants them from all folders, also without a word.
+    const isSearch = !!name || !space || isDir === 0
     const { records, total } = isSearch ? disk.search(user.id, space ? [space] : spacesOf(user.id).filter(({ diskType }) => diskType === 1), name ?? '', query) : disk.inside(user.id, space, parentId, query)
     return { records: records.map(entry => ({ ...fileRow(entry, user.id), ...(isSearch ? { cloudDiskName: spaces.get(entry.spaceId)!.name } : {}) })), total }
   }
