@@ -46,10 +46,12 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
   /** Whoever books may change it; the others find it in their plans. */
   const tell = (userIds: number[], booking: Stored<Booking>, name: string, typeCode: 'MEETINGROOM' | 'ITINERARY' = 'ITINERARY') =>
     notices.send(userIds, { typeCode, name, linkId: booking.id, organizationId: booking.organizationId, params: says(booking) }, true)
-  notices.withState(({ typeCode, linkId }) => {
+  /** Of a booking only those know who made it or take part. */
+  const concerns = (booking: Booking, userId: number) => booking.userId === userId || booking.participants.some(it => it.userId === userId)
+  notices.withState(({ typeCode, linkId, userId }) => {
     if (typeCode !== 'MEETINGROOM' && typeCode !== 'ITINERARY') return
     const booking = bookings.get(linkId)
-    return booking ? says(booking) : { isCancelled: true }
+    return booking && concerns(booking, userId) ? says(booking) : { isCancelled: true }
   })
 
   const change = (booking: Stored<Booking>, changes: Partial<Booking>) => {
@@ -77,6 +79,7 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
     bookings,
     between,
     nameOf,
+    concerns,
     isOver,
     titleOf: (userId: number) => `${nameOf(userId)}预定的会议室`,
 
@@ -101,12 +104,17 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
     },
 
     invite(booking: Stored<Booking>, userIds: number[], changes: Partial<Booking> = {}) {
-      const changed = change(booking, { ...changes, participants: invited(booking, userIds) })
-      const before = new Set(booking.participants.map(it => it.userId))
-      const [stay, added] = [true, false].map(isKnown => othersThan(booking.userId, changed).filter(id => before.has(id) === isKnown))
-      tell(added, changed, `${nameOf(booking.userId)}邀请您参加会议`)
-      const isMoved = changed.meetingStartTime !== booking.meetingStartTime || changed.meetingEndTime !== booking.meetingEndTime
-      if (isMoved) tell(stay, changed, '会议时间有变更')
+      const { userId, meetingStartTime, meetingEndTime } = { ...booking, ...changes }
+      const participants = invited(booking, userIds)
+      const starts = meetingStartTime !== booking.meetingStartTime
+      // An answer was given for the time that it names.
+      const asked = starts ? participants.map(it => (it.userId === userId ? it : { ...it, status: undecided })) : participants
+      const changed = change(booking, { ...changes, participants: asked })
+      if (isOver(changed)) return changed
+      const [before, now] = [booking, changed].map(it => othersThan(userId, it))
+      tell(now.filter(id => !before.includes(id)), changed, `${nameOf(userId)}邀请您参加会议`)
+      tell(before.filter(id => !now.includes(id)), changed, `${nameOf(userId)}取消了您的参会邀请`)
+      if (starts || meetingEndTime !== booking.meetingEndTime) tell(now.filter(id => before.includes(id)), changed, starts ? '会议时间有变更，请重新确认' : '会议时间有变更')
       return changed
     },
 
@@ -122,7 +130,7 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
     },
 
     cancel(booking: Stored<Booking>) {
-      tell(othersThan(booking.userId, booking), booking, '会议已取消')
+      if (!isOver(booking)) tell(othersThan(booking.userId, booking), booking, '会议已取消')
       notices.touch(booking.id)
       bookings.remove(booking.id)
     },

@@ -50,10 +50,9 @@ export default ({ office, serve }: Rooms) => {
     roomName: rooms.get(booking.roomId)?.name ?? '',
     ifSelfCreate: booking.userId === userId ? 1 : 0,
   })
-  /** Of a booking only those know who made it or take part. */
   const known = (id: unknown, userId: number) => {
     const booking = bookings.get(id)
-    return booking && (booking.userId === userId || booking.participants.some(it => it.userId === userId)) ? booking : undefined
+    return booking && plan.concerns(booking, userId) ? booking : undefined
   }
   const open = ({ params, user }: Asked) => known(params.id, user.id) ?? refuse('该日程已删除！')
   const own = (asked: Asked) => {
@@ -113,10 +112,10 @@ export default ({ office, serve }: Rooms) => {
     enablemeet: changeRoom({ status: 0 }, '启用会议室成功', '恢复使用，会议照常进行'),
     delmeet: changeRoom({ removed: true }, '删除会议室成功', '已停用，请为会议另选地点'),
 
-    /** One's own, and those that one takes part in. */
+    /** One's own, and those that one takes part in: what comes next, then what is over, the latest first. */
     queryschedule({ query, user }) {
       const found = plan.of(user.id, { organizationId: query.organizationId }).sort((one, other) => other.meetingStartTime.localeCompare(one.meetingStartTime))
-      const { records, total } = pageOf(found, query)
+      const { records, total } = pageOf([...found.filter(it => !plan.isOver(it)).reverse(), ...found.filter(plan.isOver)], query)
       return { records: records.map(booking => shown(booking, user.id)), total }
     },
     scheduledetail({ params, user }): BookingDetail | null {

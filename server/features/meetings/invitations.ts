@@ -42,11 +42,17 @@ export const openInvitations = ({ store, staff, notices }: Pick<Office, 'store' 
     notices.send(invitees, { typeCode: 'MEETINGINVITATION', name, linkId: invitation.id, ifInvite: 1 })
   }
 
-  /** Nobody else can call off what somebody leaves behind. */
+  /** Nobody else can call off what somebody leaves behind, and nobody waits for the answer of who has gone. */
   staff.onChange(userId =>
     store.atomic(() => {
-      for (const invitation of records.find({ userId, status: 1, endTime: { from: getDate() } }))
+      const toCome = { status: 1, endTime: { from: getDate() } }
+      for (const invitation of records.find({ ...toCome, userId }))
         if (!staff.membership(userId, invitation.organizationId)) end(invitation, `${nameOf(userId)}已离职，会议“${invitation.meetingName}”已取消`)
+      for (const { id, userId: inviter, invitees } of records.find({ ...toCome, invitees: { has: userId } })) {
+        if (staff.colleagues(inviter)(userId)) continue
+        records.change(id, { invitees: invitees.filter(it => it.userId !== userId) })
+        notices.touch(id, inviter)
+      }
     }),
   )
 

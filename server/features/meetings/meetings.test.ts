@@ -66,8 +66,15 @@ test('a booking changes by its organizer alone, keeps what is left out, and stay
   const answer = (who: string, how: string) => office.as(who)('PUT', `meeting/room/schedule/${how}/${booking.id}`)
   expect((await answer(brand, 'accepted')).code).toBe(0)
   await office.as(tech)('PUT', `meeting/room/schedule/partake/user/${booking.id}`, [id(brand), id(boss)])
-  const people = (await office.as(tech)('GET', `meeting/room/schedule/partake/user/${booking.id}`)).data as { userId: number; status: number }[]
-  expect(people.map(({ userId, status }) => [userId, status]), 'those who stay keep their answers').toEqual([[id(tech), 0], [id(brand), 0], [id(boss), 1]])
+  const people = async () => {
+    const found = (await office.as(tech)('GET', `meeting/room/schedule/partake/user/${booking.id}`)).data as { userId: number; status: number }[]
+    return found.map(({ userId, status }) => [userId, status])
+  }
+  expect(await people(), 'those who stay keep their answers').toEqual([[id(tech), 0], [id(brand), 0], [id(boss), 1]])
+  expect((await change(tech, times('08:00', '09:00'))).code).toBe(0)
+  expect(await people(), 'and are asked again when it begins at another time').toEqual([[id(tech), 0], [id(brand), 1]])
+  const [told] = (await office.as(boss)('GET', 'message/notice/list?typeCode=ITINERARY')).data.records as { name: string; paramsJSON: string }[]
+  expect([told.name, JSON.parse(told.paramsJSON)], 'whoever is left out hears of it').toMatchObject(['周子昂取消了您的参会邀请', { isCancelled: true }])
   await office.as(brand)('DELETE', `meeting/room/schedule/user/${booking.id}`)
   expect(await detail(brand, booking.id)).toBeNull()
   expect((await answer(brand, 'accepted')).code).not.toBe(0)
@@ -150,6 +157,7 @@ test('whoever leaves takes no room with them', async () => {
   await office.as(tech)('DELETE', `meeting/room/schedule/user/${shared.id}`)
   expect((await mine(tech)).map(it => it.id), 'the organizer finds it still').toContain(shared.id)
   expect((await apply(tech, '15:00-16:00')).code).toBe(0)
+  await office.as(head)('POST', 'meeting/invitation', { meetingName: '合练', meetingAddress: '小厅', startTime: Date.parse(day), endTime: Date.parse(day) + 3_600_000, userBaseVos: [{ id: id(brand) }, { id: id(tech) }] })
   await office.as(tech)('POST', 'meeting/invitation', { meetingName: '走台', meetingAddress: '小厅', startTime: Date.parse(day), endTime: Date.parse(day) + 3_600_000, userBaseVos: [{ id: id(brand) }] })
 
   const { staff } = office.office
@@ -158,7 +166,9 @@ test('whoever leaves takes no room with them', async () => {
   expect((await mine(head)).find(it => it.id === shared.id), 'goes on with who comes').toMatchObject({ ifSelfCreate: 1 })
   const taken = (await office.as(boss)('GET', `meeting/room/detail/${(await room('剧本讨论室')).id}?roomStartTime=${day} 00:00:00&roomEndTime=${day} 23:59:59`)).data.roomSchedules as { id: number }[]
   expect(taken.map(it => it.id)).not.toContain(alone.id)
-  expect((await office.as(brand)('GET', 'meeting/invitation/join')).data.records[0], 'nobody comes in vain').toMatchObject({ meetingName: '走台', status: 0 })
+  const [called, practice] = (await office.as(brand)('GET', 'meeting/invitation/join')).data.records as { id: number }[]
+  expect(called, 'nobody comes in vain').toMatchObject({ meetingName: '走台', status: 0 })
+  expect((await office.as(head)('GET', `meeting/invitation/detail/${practice.id}`)).data.userBaseVos, 'nor waits for an answer in vain').toMatchObject([{ id: id(brand) }])
   const asked = (await office.as(boss)('GET', 'application/audit/list/me?result=0,3&applicationType=21')).data.records as { userId: number }[]
   expect(asked.map(({ userId }) => userId), 'what they asked for is over').not.toContain(id(tech))
 })

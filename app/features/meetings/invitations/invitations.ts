@@ -1,12 +1,13 @@
 import type { InvitationRecord } from '~/model/records/meetings'
 import { readMoment } from '~/model/rules/days'
+import { officeTime } from '~/app/common/officeTime'
 
 export const page = '/subpkgRoomClient/pages/invitmeet/invitmeet'
 
 /** Whose list it is; the detail offers what fits. */
 export const [joined, sent, all] = [1, 2, 3]
 
-export const isOver = ({ endTime }: Pick<InvitationRecord, 'endTime'>) => Date.now() > readMoment(endTime).getTime()
+export const isOver = ({ endTime }: Pick<InvitationRecord, 'endTime'>) => officeTime.now() > readMoment(endTime).getTime()
 
 const own = [
   { text: '待处理', look: 'wait' },
