@@ -6,6 +6,7 @@ import contacts from './contacts'
 import customers from './customers'
 import disk from './disk'
 import files from './files'
+import inspection from './inspection'
 import login from './login'
 import materials from './materials'
 import meetings from './meetings'
@@ -16,4 +17,4 @@ import projects from './projects'
 import reports from './reports'
 import staff from './staff'
 
-export const features: ((rooms: Rooms) => unknown)[] = [login, personal, contacts, notices, files, approvals, attendance, meetings, customers, staff, reports, materials, projects, disk, party, serveMessages]
+export const features: ((rooms: Rooms) => unknown)[] = [login, personal, contacts, notices, files, approvals, attendance, meetings, customers, staff, reports, materials, projects, disk, party, inspection, serveMessages]

@@ -1,0 +1,149 @@
+import { inspectionApi } from '~/model/api'
+import { inspectionBodies } from '~/model/bodies/inspection'
+import { getDate } from '~/model/rules/days'
+import { roundsOf } from '~/model/rules/patrols'
+import { type Asked, done } from '../../core/http'
+import type { Stored } from '../../core/records'
+import { codes, refuse } from '../../core/refusal'
+import type { Rooms } from '../../core/rooms'
+import { newCode, type Patrols, type Point, type Route, type Task } from './patrols'
+
+export const manager = 'ROLE_OPERATION_MANAGER'
+
+export const pointRow = ({ id, code, name, location, distance, pointType, checkItems, picture, createTime }: Stored<Point>) => ({
+  id, code, name, location, distance: distance ?? '', pointType, checkItems, picture: JSON.stringify(picture), createdTime: createTime,
+})
+
+/** What patrols are made of: points, routes and tasks. */
+export const serveAdmin = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>, book: Patrols) => {
+  const { staff, files } = office
+  const { points, routes, tasks, personOf, worksIn } = book
+
+  type Who = Pick<Asked, 'user' | 'here' | 'belongs'>
+  const manages = (userId: number, organizationId: number) => (staff.rolesOf(userId, organizationId).includes(manager) ? organizationId : refuse('权限不足', codes.noRight))
+  const managed = ({ user, here, belongs }: Who, named?: number) => manages(user.id, named ? belongs(named) : here())
+  const own = <T extends { organizationId: number; removed?: 1 }>({ user }: Pick<Who, 'user'>, found: Stored<T> | undefined, gone: string) => {
+    if (!found || found.removed) return refuse(gone)
+    manages(user.id, found.organizationId)
+    return found
+  }
+
+  const routeRow = ({ id, name, duration, description, points: ids, createTime }: Stored<Route>) => ({
+    id, name, duration: duration ?? '', description, points: ids.map(id => pointRow(points.get(id)!)), createdTime: createTime,
+  })
+  const taskRow = (task: Stored<Task>) => {
+    const { id, name, routeId, frequency, timeInterval, timeUnit, method, checkType, startDate, endDate, startTime, endTime, patrolman, organizationId, createTime } = task
+    const { name: route, duration } = routes.get(routeId)!
+    return {
+      id, name, routeId, route: { name: route, duration: duration ?? '' }, frequency, timeInterval, timeUnit, method, checkType, startDate, endDate, startTime, endTime,
+      patrolman: patrolman.filter(userId => worksIn(userId, organizationId)).map(personOf),
+      createdTime: createTime,
+    }
+  }
+
+  type SentRoute = { name: string; duration?: number; description: string; points: number[] }
+  const drawn = ({ name, duration, description, points: wanted }: SentRoute, organizationId: number, before: number[] = []) => {
+    const ids = [...new Set(wanted)]
+    if (!ids.length) refuse('点位不能为空')
+    for (const id of ids) {
+      const point = points.get(id)
+      if (point?.organizationId !== organizationId || (point.removed && !before.includes(id))) refuse('所选点位不存在或已删除，请重新选择')
+    }
+    return { name, duration, description, points: ids }
+  }
+
+  type SentTask = { [Key in 'frequency' | 'timeInterval' | 'timeUnit' | 'method' | 'checkType' | 'routeId']?: number } & { name: string; startDate?: string; endDate?: string; startTime: string; endTime: string; patrolman: number[] }
+  const planned = (sent: SentTask, organizationId: number) => {
+    const { name, routeId, frequency, timeInterval, timeUnit = 1, method, checkType, startDate, endDate, startTime, endTime, patrolman } = sent
+    const route = routes.get(routeId)
+    if (route?.organizationId !== organizationId || route.removed) return refuse('线路不能为空')
+    if (frequency === undefined) return refuse('巡更次数不能为空')
+    if (frequency < 1) return refuse('巡更次数不能小于1')
+    if (timeInterval === undefined) return refuse('间隔时长不能为空')
+    if (method === undefined) return refuse('打卡方式不能为空')
+    if (checkType === undefined) return refuse('打卡类型不能为空')
+    if (!startDate) return refuse('开始日期不能为空')
+    if (!endDate) return refuse('结束日期不能为空')
+    if (!startTime) return refuse('开始时间不能为空')
+    if (!endTime) return refuse('结束时间不能为空')
+    if (endDate < startDate) return refuse('结束日期不能早于开始日期')
+    if (!patrolman.length) return refuse('巡检人员不能为空')
+    const stranger = patrolman.find(userId => !worksIn(userId, organizationId))
+    if (stranger) refuse(`${staff.accounts.get(stranger)?.name ?? '所选人员'}已不在组织机构中，请重新选择`)
+    const plan = { frequency, timeInterval, timeUnit, startDate, endDate, startTime, endTime }
+    const most = roundsOf(plan)
+    if (frequency > most) refuse(`该周期内最多巡更${most}次`)
+    return { name, routeId: route.id, method, checkType, patrolman, organizationId, ...plan }
+  }
+
+  type SentPoint = { name: string; location: string; distance?: number; pointType: string; checkItems: string; picture: { id: number; name?: string }[] }
+  const placed = ({ name, location, distance, pointType, checkItems, picture }: SentPoint, userId: number, before?: Point) => ({
+    name, location, distance, pointType, checkItems, picture: files.taken(picture, userId, before?.picture),
+  })
+
+  serve(inspectionApi, inspectionBodies, {
+    getPointList(asked) {
+      const { records, total } = points.page(asked.query, { organizationId: managed(asked, asked.query.organizationId), removed: null }, '-id')
+      return { records: records.map(pointRow), total }
+    },
+    addPoint(asked) {
+      points.add({ organizationId: managed(asked, asked.body.organizationId), code: newCode(), createTime: getDate(), ...placed(asked.body, asked.user.id) })
+      return done('添加成功')
+    },
+    putPoint(asked) {
+      const point = own(asked, points.get(asked.params.id), '点位不存在或已删除')
+      points.change(point.id, placed(asked.body, asked.user.id, point))
+      return done('修改成功')
+    },
+    delPoint(asked) {
+      const { id } = own(asked, points.get(asked.params.id), '点位不存在或已删除')
+      if (routes.first({ points: { has: id }, removed: null })) refuse('该点位正在被路线使用')
+      points.change(id, { removed: 1 })
+      return done('删除成功')
+    },
+
+    getLineList(asked) {
+      const { records, total } = routes.page(asked.query, { organizationId: managed(asked, asked.query.organizationId), removed: null }, '-id')
+      return { records: records.map(routeRow), total }
+    },
+    addLine(asked) {
+      const organizationId = managed(asked, asked.body.organizationId)
+      routes.add({ organizationId, createTime: getDate(), ...drawn(asked.body, organizationId) })
+      return done('添加成功')
+    },
+    putLine(asked) {
+      const route = own(asked, routes.get(asked.params.id), '路线不存在或已删除')
+      routes.change(route.id, drawn(asked.body, route.organizationId, route.points))
+      return done('修改成功')
+    },
+    delLine(asked) {
+      const { id } = own(asked, routes.get(asked.params.id), '路线不存在或已删除')
+      if (tasks.first({ routeId: id, removed: null })) refuse('该路线正在被任务使用')
+      routes.change(id, { removed: 1 })
+      return done('删除成功')
+    },
+
+    getTaskList(asked) {
+      const { records, total } = tasks.page(asked.query, { organizationId: managed(asked, asked.query.organizationId), removed: null }, '-id')
+      return { records: records.map(taskRow), total }
+    },
+    addTask(asked) {
+      book.addTask(planned(asked.body, managed(asked, asked.body.organizationId)))
+      return done('添加成功')
+    },
+    putTask(asked) {
+      const task = own(asked, tasks.get(asked.params.id), '任务不存在或已删除')
+      book.changeTask(task.id, planned(asked.body, task.organizationId))
+      return done('修改成功')
+    },
+    delTask(asked) {
+      tasks.change(own(asked, tasks.get(asked.params.id), '任务不存在或已删除').id, { removed: 1 })
+      return done('删除成功')
+    },
+
+    getTaskListMe({ query, user, here }) {
+      const { records, total } = tasks.page(query, { patrolman: { has: user.id }, organizationId: here(), removed: null }, '-id')
+      return { records: records.map(task => ({ ...taskRow(task), ...book.stateOf(task) })), total }
+    },
+  })
+}

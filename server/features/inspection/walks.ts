@@ -1,0 +1,223 @@
+import { inspectionApi } from '~/model/api'
+import { inspectionBodies } from '~/model/bodies/inspection'
+import type { InspectionFault, InspectionLog, InspectionRepair, PointLog, TaskPoint } from '~/model/records/inspection'
+import { getDate, timestampToDateTimeString } from '~/model/rules/days'
+import { checkItemsOf } from '~/model/rules/inspection'
+import { missingIn, placeOf } from '~/model/rules/patrols'
+import { done } from '../../core/http'
+import { partOf, type Stored } from '../../core/records'
+import { codes, refuse } from '../../core/refusal'
+import type { Rooms } from '../../core/rooms'
+import { manager } from './admin'
+import type { Fault, Log, Patrols, Repair, Task, Walk } from './patrols'
+
+const reportNotice = 92
+/** What has waited longer for a network is late. */
+const late = 60_000
+
+/** Check-ins, reports, faults and repairs. */
+export const serveWalks = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>, book: Patrols) => {
+  const { staff, files, notices } = office
+  const { points, routes, tasks, walks, logs, faults, repairs, personOf, worksIn } = book
+  const manages = (userId: number, organizationId: number) => staff.rolesOf(userId, organizationId).includes(manager)
+  const nameOf = (userId: number) => staff.accounts.get(userId)?.name ?? ''
+
+  const taskOf = (userId: number, id: unknown) => {
+    const task = tasks.get(id)
+    if (!task || task.removed) return refuse('任务不存在或已删除')
+    return task.patrolman.includes(userId) && worksIn(userId, task.organizationId) ? task : refuse('您不是该任务的巡检人员', codes.noRight)
+  }
+  /** On the route of today, or on that of the run which is being walked. */
+  const pointOf = (task: Stored<Task>, userId: number, code: string) => {
+    const point = code ? points.first({ code }) : undefined
+    const isThere = point && (routes.get(task.routeId)!.points.includes(point.id) || book.runFor(task, userId)?.points.includes(point.id))
+    return isThere ? point : refuse('该点位不属于当前任务')
+  }
+
+  const logRow = (log: Stored<Log>, index = 1): PointLog => {
+    const { name, mobile } = personOf(log.userId)
+    return {
+      id: log.id,
+      pointName: log.pointName,
+      creatorName: name,
+      index,
+      createdTime: timestampToDateTimeString(log.at),
+      description: log.description,
+      picture: log.picture,
+      inspectDatetime: log.inspectDatetime,
+      checkCategory: JSON.stringify(log.checkCategory),
+      user: { name, mobile },
+    }
+  }
+  const faultRow = (fault: Stored<Fault>): InspectionFault => {
+    const repairmen = fault.repairmen.map(personOf)
+    const { name = '', mobile = '' } = repairmen[0] ?? {}
+    return {
+      id: fault.id,
+      taskId: fault.taskId,
+      task: { name: fault.taskName },
+      point: { name: fault.pointName },
+      createUser: { name: nameOf(fault.userId) },
+      createdTime: timestampToDateTimeString(fault.at),
+      description: fault.description,
+      picture: fault.picture,
+      repairmen,
+      user: { name, mobile },
+      checkCategory: JSON.stringify(fault.checkCategory),
+    }
+  }
+  const repairRow = ({ id, taskName, pointName, repairTime, description, picture, repairName, repairPhone, createTime }: Stored<Repair>): InspectionRepair => ({
+    id, task: { name: taskName }, point: { name: pointName }, repairTime, description, picture, repairName, repairPhone, status: 1, createdTime: createTime,
+  })
+  const walkRow = ({ id, taskId, taskName = '', routeName = '', count = 0, reporterId = 0, copyUsers, status = 1, reportTime = '' }: Stored<Walk>): InspectionLog => ({
+    id, taskId, name: taskName, task: { name: taskName }, route: { name: routeName }, count, createUser: { name: nameOf(reporterId) }, copyUsers: copyUsers.map(id => ({ name: nameOf(id) })), status, createdTime: reportTime,
+  })
+  const pageOfWalks = (asked: Parameters<typeof walks.page>[0], where: Parameters<typeof walks.page>[1]) => {
+    const { records, total } = walks.page(asked, { ...where, reportTime: { from: '0' } }, '-reportTime')
+    return { records: records.map(walkRow), total }
+  }
+  /** A reported run, for those who walked it, were told of it, or manage patrols. */
+  const reported = (userId: number, taskId: unknown, count?: number) => {
+    const run = count ? walks.first({ taskId: Number(taskId), count }) : walks.find({ taskId: Number(taskId), count: { from: 1 } }, '-count', 1)[0]
+    if (!run) return refuse('巡检记录不存在')
+    const isTold = (run.people.includes(userId) || run.copyUsers.includes(userId)) && worksIn(userId, run.organizationId)
+    return isTold || manages(userId, run.organizationId) ? run : refuse('权限不足', codes.noRight)
+  }
+
+  type Sent = { taskId: number; pointCode: string; description: string; picture: { id: number; name?: string }[]; checkCategory: { name: string; value: boolean }[]; waited?: number }
+  /** What somebody found at a point, at the moment when they were there. */
+  const found = ({ taskId, pointCode, description, picture, checkCategory, waited = 0 }: Sent, userId: number, key: string) => {
+    const task = taskOf(userId, taskId)
+    const point = pointOf(task, userId, pointCode)
+    const at = Date.now() - waited
+    const place = book.visit(task, { userId, pointId: point.id, at }, waited > late)
+    return {
+      task,
+      place,
+      fields: { taskId: task.id, pointId: point.id, pointName: point.name, organizationId: task.organizationId, userId, at, key, description, picture: files.taken(picture, userId), checkCategory },
+    }
+  }
+
+  serve(inspectionApi, inspectionBodies, {
+    getTasksPoints({ params, user }) {
+      const task = taskOf(user.id, params.id)
+      const run = book.runFor(task, user.id)
+      const open = new Map<number, Stored<Fault>>()
+      for (const fault of book.openFaults(task.organizationId)) if (!open.has(fault.pointId)) open.set(fault.pointId, fault)
+      const last = new Map(run?.visits.map(visit => [visit.pointId, visit]))
+      const ids = run?.points ?? routes.get(task.routeId)!.points
+      const records = ids.map((id): TaskPoint => {
+        const { code, name, checkItems } = points.get(id)!
+        const [visit, fault] = [last.get(id), open.get(id)]
+        return {
+          id,
+          code,
+          pointName: name,
+          status: fault ? 1 : 0,
+          check: !!visit,
+          name: visit ? nameOf(Number(visit.userId)) : '',
+          time: visit ? timestampToDateTimeString(visit.at) : '',
+          checkItems: checkItemsOf(checkItems),
+          ...(fault ? { faultTime: timestampToDateTimeString(fault.at), inGroup: fault.repairmen.includes(user.id), faultUser: { name: nameOf(fault.repairmen[0]) } } : {}),
+        }
+      })
+      const next = records.find(({ check }) => !check) ?? records[0]
+      const place = placeOf(book.patrolOf(task), { userId: user.id, pointId: next.id, at: Date.now() })
+      return { records, total: records.length, ...('refused' in place ? { hint: place.refused } : {}) }
+    },
+    checkPoint({ query, user }) {
+      pointOf(taskOf(user.id, query.taskId), user.id, query.pointCode)
+    },
+    getPointsCheckItems({ query, user }) {
+      const point = query.pointCode ? points.first({ code: query.pointCode }) : undefined
+      return point && worksIn(user.id, point.organizationId) ? checkItemsOf(point.checkItems) : refuse('点位不存在或已删除')
+    },
+
+    sumbitPointLogs({ body, user }) {
+      const { key, inspectDatetime, status } = body
+      if (key && logs.first({ key, userId: user.id })) return done('打卡成功')
+      if (status !== 1) refuse('巡检结果不能为空')
+      const { place, fields } = found(body, user.id, key)
+      if ('refused' in place) return refuse(place.refused)
+      logs.add({ ...fields, ...place, inspectDatetime })
+      return done('打卡成功')
+    },
+    /** What is broken can't wait for the next round: it may belong to no run. */
+    sumbitFaults({ body, user }) {
+      const { key, repairmen, waited = 0 } = body
+      if (key && faults.first({ key, userId: user.id })) return done('提交成功')
+      if (!repairmen.length) refuse('维修负责人不能为空')
+      const { task, place, fields } = found(body, user.id, key)
+      const stranger = repairmen.find(id => !worksIn(id, task.organizationId))
+      // On its way somebody may have left: the managers look after it then.
+      if (stranger && waited <= late) refuse(`${nameOf(stranger) || '所选人员'}已不在组织机构中，请重新选择`)
+      faults.add({ ...fields, ...('refused' in place ? {} : place), taskName: task.name, repairmen })
+      return done('提交成功')
+    },
+    reportPointLogs({ body, user }) {
+      const task = taskOf(user.id, body.taskId)
+      const run = book.runFor(task, user.id) ?? refuse('没有待汇报的巡检')
+      const missing = missingIn(run)
+      if (missing) refuse(`还有${missing}个点位未打卡`)
+      const stranger = body.copyUsers.find(id => !worksIn(id, task.organizationId))
+      if (stranger) refuse(`${nameOf(stranger) || '所选人员'}已不在组织机构中，请重新选择`)
+      const { id, reportTime } = book.report(task, run, user.id, body.copyUsers)
+      notices.send(body.copyUsers, { typeCode: 'NOTICE', approvalType: reportNotice, name: '巡检汇报', linkId: id, organizationId: task.organizationId, params: { taskName: task.name, creatorName: nameOf(user.id), createTime: reportTime } })
+      return done('汇报成功')
+    },
+
+    getRecordListMe: ({ query, user, here }) => pageOfWalks(query, { people: { has: user.id }, organizationId: here() }),
+    getCopyMe: ({ query, user, here }) => pageOfWalks(query, { copyUsers: { has: user.id }, organizationId: here() }),
+    getTasklistALL({ query, needs, here }) {
+      needs(manager)
+      return pageOfWalks(query, { organizationId: here() })
+    },
+    getTaskHistoryPointAll({ params, query, user }) {
+      const run = reported(user.id, params.id, query.count)
+      const last = new Map(run.visits.map(visit => [visit.pointId, visit]))
+      const records = run.points.map((id, at) => {
+        const visit = last.get(id)
+        return { id, pointName: run.pointNames![at], status: faults.first({ runId: run.id, pointId: id }) ? 1 : 0, check: !!visit, name: visit ? nameOf(Number(visit.userId)) : '', time: visit ? timestampToDateTimeString(visit.at) : '' }
+      })
+      return { records, total: records.length }
+    },
+    getCopyMeDetail({ query, user }) {
+      const run = reported(user.id, query.taskId, query.count)
+      const [log] = logs.find({ runId: run.id, pointId: query.pointId }, '-at', 1)
+      const [fault] = faults.find({ runId: run.id, pointId: query.pointId }, '-at', 1)
+      const repair = repairs.get(fault?.repairId)
+      return { task: { name: run.taskName }, route: { name: run.routeName }, ...(log ? { log: logRow(log) } : {}), ...(fault ? { fault: faultRow(fault) } : {}), ...(repair ? { repair: repairRow(repair) } : {}) }
+    },
+    getHistoryList({ query, user }) {
+      const task = tasks.get(query.taskId) ?? refuse('任务不存在或已删除')
+      if (!manages(user.id, task.organizationId)) taskOf(user.id, task.id)
+      const point = (query.pointCode && points.first({ code: query.pointCode })) || refuse('点位不存在或已删除')
+      const { records, total } = logs.page(query, { taskId: task.id, pointId: point.id }, '-at')
+      const { from } = partOf(query)
+      return { records: records.map((log, at) => logRow(log, total - from - at)), total }
+    },
+
+    getFaultsListMe({ query, here }) {
+      const { records, total } = faults.page(query, { organizationId: here(), repairId: null }, '-id')
+      return { records: records.map(faultRow), total }
+    },
+    getRepairsList({ query, here }) {
+      const { records, total } = repairs.page(query, { organizationId: here() }, '-id')
+      return { records: records.map(repairRow), total }
+    },
+    sumbitRepairs({ body, user }) {
+      const fault = faults.get(body.faultId) ?? refuse('故障不存在')
+      const isTheirs = fault.repairmen.includes(user.id) && worksIn(user.id, fault.organizationId)
+      if (!isTheirs && !manages(user.id, fault.organizationId)) refuse('只有维修负责人可以登记维修', codes.noRight)
+      if (fault.repairId) refuse('该故障已维修')
+      if (!body.picture.length) refuse('现场照片不能为空')
+      const { repairTime, description, repairName, repairPhone } = body
+      const { id } = repairs.add({
+        faultId: fault.id, organizationId: fault.organizationId, userId: user.id, taskName: fault.taskName, pointName: fault.pointName,
+        repairTime, description, picture: files.taken(body.picture, user.id), repairName, repairPhone, createTime: getDate(),
+      })
+      faults.change(fault.id, { repairId: id })
+      return done('提交成功')
+    },
+  })
+}
