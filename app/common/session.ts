@@ -36,7 +36,7 @@ export const loggedIn = (reply: LoginReply): boolean => {
 }
 
 /** After the token was refreshed for an organization. */
-export const refreshed = (reply: { token: string; roles: string[] }, organization?: OrganizationRecord) => {
+export const refreshed = (reply: { token: string; roles: string[]; organization?: OrganizationRecord }, organization = reply.organization) => {
   storage.set('token', reply.token)
   storage.set('roles', reply.roles)
   if (!organization) return

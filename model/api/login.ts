@@ -1,11 +1,11 @@
 import { type Id, service } from './service'
-import type { LoginReply } from '~/model/records/people'
+import type { LoginReply, OrganizationRecord } from '~/model/records/people'
 
 interface Replies {
   /** The ticket that goes back with the code. */
   getMobile: string
   getToken: LoginReply
-  refreshToken: { token: string; roles: string[]; userId: Id }
+  refreshToken: { token: string; roles: string[]; userId: Id; organization?: OrganizationRecord }
   getImtoken: { token: string }
 }
 

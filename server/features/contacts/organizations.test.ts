@@ -54,6 +54,7 @@ test('managers rename their own organization, and move none', async () => {
   expect(await rename(manager, own, -1)).toBe(false)
   expect(await rename(manager, own, own.parentId)).toBe(true)
   expect(organization('海澜剧院')).toMatchObject({ id: own.id, parentId: own.parentId })
+  expect((await office.as(staff)('POST', `common/token/refresh?organizationId=${own.id}`)).data.organization.name, 'every phone hears it').toBe('海澜剧院')
 })
 
 test('whoever was real-named from the start has passed, and is asked for no card', async () => {

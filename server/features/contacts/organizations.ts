@@ -16,7 +16,7 @@ const fields = z.object({
 const none = -1
 
 export const serveOrganizations = ({ office, serve }: Rooms, { requests, joins }: Requests) => {
-  const { organizations, organizationsOf, membership, accounts } = office.staff
+  const { organizations, organizationsOf, membership, accounts, people } = office.staff
 
   /** The organization above; never the organization itself or one below it. */
   const above = (parentId: number | null | undefined, id?: number) => {
@@ -103,6 +103,7 @@ export const serveOrganizations = ({ office, serve }: Rooms, { requests, joins }
       const mayRename = roles.includes('ROLE_ORGANIZATION_MANAGER') && parentId === organization.parentId
       if (!mayRename && !roles.includes(superAdmin)) refuse('权限不足', codes.noRight)
       organizations.change(organization.id, { name: body.name, parentId })
+      office.changed(people(organization.id).map(({ userId }) => userId), 'me')
       return done('修改成功')
     }),
   })

@@ -154,6 +154,8 @@ export default ({ app, office, serve }: Rooms) => {
         token: isSame ? token : office.sessions.renew(token, { organizationId, deviceToken }),
         roles: office.staff.rolesOf(user.id, organizationId ?? undefined),
         userId: user.id,
+        // It may have another name by now.
+        organization: office.staff.organizations.get(organizationId),
       }
     },
 
