@@ -88,7 +88,11 @@ test('a new head takes over once they agree, and the old one runs the department
   expect(heads.map(({ name }) => name)).toEqual(['宋嘉宁'])
 
   expect((await office.as(head)('DELETE', `department/${place}`)).code).not.toBe(0)
+  expect((await office.as('13900000014')('POST', `department/apply/join/${place}`)).code).toBe(0)
+  const status = async () => JSON.parse((await notice(both)).paramsJSON).status
+  expect(await status()).toBe(0)
   expect((await office.as(both)('DELETE', `department/${place}`)).code).toBe(0)
+  expect(await status(), 'nobody is asked for a place in it any more').not.toBe(0)
   const top = (await tree()).filter(({ type }) => type === 4).map(({ name }) => name)
   expect(top, 'its people stay, without a department').toEqual(expect.arrayContaining(['宋嘉宁', '林晓雯', '周子昂']))
 })

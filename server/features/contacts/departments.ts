@@ -61,7 +61,11 @@ export const serveDepartments = ({ office, serve }: Rooms, { requests, invitatio
       mayRun({ user }, gone)
       const remove = (id: number) => {
         for (const below of departments.find({ parentId: id })) remove(below.id)
-        for (const member of memberships.find({ departmentId: id })) memberships.change(member.id, { departmentId: null, heads: [] })
+        const members = memberships.find({ departmentId: id })
+        for (const member of members) memberships.change(member.id, { departmentId: null, heads: [] })
+        office.changed(members.map(({ userId }) => userId), 'me')
+        // Nobody could agree to what still asks for a place in it.
+        for (const waiting of requests.find({ departmentId: id, status: pending })) heads.end(waiting)
         departments.remove(id)
       }
       remove(gone.id)
