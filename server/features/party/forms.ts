@@ -8,6 +8,7 @@ import type { Rooms } from '../../core/rooms'
 import { type Asked, done } from '../../core/http'
 import { kind, type Stored } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
+import type { Account } from '../../core/staff'
 import { first, guard } from './branches'
 import { furnishForms } from './formsDemo'
 
@@ -47,17 +48,16 @@ export const serveForms = ({ office, serve }: Rooms) => {
     for (const { id, members } of templates.find({ members: { has: userId }, organizationId: left })) templates.change(id, { members: members.filter(member => member !== userId) })
   })
 
-  const personOf = (id: number) => {
-    const { name: creatorName = '', avatar: creatorAvatar = '' } = staff.accounts.get(id) ?? {}
-    return { userId: id, creatorName, creatorAvatar }
-  }
-  const fillers = ({ members }: Template) => members.filter(staff.isActive)
+  const nameOf = (id: number) => staff.accounts.get(id)?.name ?? ''
+  const personOf = ({ id, name, avatar }: Stored<Account>) => ({ userId: id, creatorName: name, creatorAvatar: avatar })
+  const peopleOf = (organizationId: number) => new Map(staff.people(organizationId).map(({ account }) => [account.id, account]))
+  /** Who works there today. */
+  const fillers = ({ members, organizationId }: Template, people = peopleOf(organizationId)) => members.flatMap(id => people.get(id) ?? [])
   const senders = (templateId: number) => new Set(records.sums(['userId'], [], { templateId }).map(({ userId }) => userId))
-  const rowOf = ({ id, name, questions, creatorId, createTime }: Stored<Template>): FormTemplate => ({ id, name, content: JSON.stringify(questions), creatorName: personOf(creatorId).creatorName, createTime })
-  const figures = (template: Stored<Template>) => {
-    const [asked, sent] = [fillers(template), senders(template.id)]
-    const submitPeopleQuantity = asked.filter(id => sent.has(id)).length
-    return { submitPeopleQuantity, noSubmitPeopleQuantity: asked.length - submitPeopleQuantity, submitRecordQuantity: records.count({ templateId: template.id }) }
+  const rowOf = ({ id, name, questions, creatorId, createTime }: Stored<Template>): FormTemplate => ({ id, name, content: JSON.stringify(questions), creatorName: nameOf(creatorId), createTime })
+  const figures = ({ id: templateId }: Stored<Template>, members: Stored<Account>[], sent = senders(templateId)) => {
+    const submitPeopleQuantity = members.filter(({ id }) => sent.has(id)).length
+    return { submitPeopleQuantity, noSubmitPeopleQuantity: members.length - submitPeopleQuantity, submitRecordQuantity: records.count({ templateId }) }
   }
 
   const isOver = ({ creatorId, organizationId, partyBuildingType }: Template, userId: number) =>
@@ -74,7 +74,7 @@ export const serveForms = ({ office, serve }: Rooms) => {
       userIds,
       {
         typeCode: 'NOTICE', approvalType: type === 2 ? 71 : 61, name: isAgain ? '请尽快填写表单' : '您有新的表单需要填写', linkId: id, organizationId, asks: true,
-        params: { formTemplateName: name, creatorName: personOf(creatorId).creatorName, partyBuildingType, createTime: Date.now() },
+        params: { formTemplateName: name, creatorName: nameOf(creatorId), partyBuildingType, createTime: Date.now() },
       },
       true,
     )
@@ -109,7 +109,12 @@ export const serveForms = ({ office, serve }: Rooms) => {
       const creators = templates.sums(['creatorId'], [], place).map(({ creatorId }) => creatorId)
       const creatorId = creators.filter(id => id === user.id || !manages(id, organizationId, partyBuildingType))
       const { records: found, total } = templates.page(query, { ...place, creatorId }, '-id')
-      return { records: found.map(template => ({ ...rowOf(template), ...figures(template), isSetMember: fillers(template).length ? 1 : 0 })), total }
+      const people = peopleOf(organizationId)
+      const row = (template: Stored<Template>) => {
+        const members = fillers(template, people)
+        return { ...rowOf(template), ...figures(template, members), isSetMember: members.length ? 1 : 0 }
+      }
+      return { records: found.map(row), total }
     },
     getFormTemplateMember({ query, user, here, belongs }) {
       const { type = 1, partyBuildingType = first } = query
@@ -121,22 +126,24 @@ export const serveForms = ({ office, serve }: Rooms) => {
     getFormMember: asked => fillers(open(asked)).map(personOf),
     putFormTemplateMember(asked) {
       const template = open(asked)
-      const here = new Set(staff.people(template.organizationId).map(({ userId }) => userId))
-      const members = asked.body.members.filter(id => here.has(id))
+      const people = peopleOf(template.organizationId)
+      const members = asked.body.members.filter(id => people.has(id))
       templates.change(template.id, { members })
-      tell(template, members.filter(id => !template.members.includes(id)))
+      const before = new Set(template.members)
+      tell(template, members.filter(id => !before.has(id)))
       return done('设置成功')
     },
     getStatisticsDetail(asked) {
       const template = open(asked)
-      const sent = senders(template.id)
-      const people = (hasSent: boolean) => fillers(template).filter(id => sent.has(id) === hasSent).map(personOf)
-      return { ...figures(template), submitMembers: people(true), noSubmitMembers: people(false) }
+      const [members, sent] = [fillers(template), senders(template.id)]
+      const people = (hasSent: boolean) => members.filter(({ id }) => sent.has(id) === hasSent).map(personOf)
+      return { ...figures(template, members, sent), submitMembers: people(true), noSubmitMembers: people(false) }
     },
     remind(asked) {
       const template = open(asked)
       const sent = senders(template.id)
-      const late = fillers(template).filter(id => asked.body.members.includes(id) && !sent.has(id))
+      const named = new Set(asked.body.members)
+      const late = fillers(template).flatMap(({ id }) => (named.has(id) && !sent.has(id) ? id : []))
       tell(template, late, true)
       return done(late.length ? '提醒成功' : '没有需要提醒的人员')
     },
@@ -157,7 +164,7 @@ export const serveForms = ({ office, serve }: Rooms) => {
       const isAll = formTemplateIds.length > 0 && formTemplateIds.every(id => isOver(find(id), user.id))
       const userId = isAll ? (creatorIds.length ? creatorIds : undefined) : user.id
       const { records: found, total } = records.page(query, { templateId: formTemplateIds, userId }, '-id')
-      return { records: found.map(({ id, name, questions, userId, createTime }): FormRecord => ({ id, name, content: JSON.stringify(questions), isSubmit: 1, creatorName: personOf(userId).creatorName, createTime })), total }
+      return { records: found.map(({ id, name, questions, userId, createTime }): FormRecord => ({ id, name, content: JSON.stringify(questions), isSubmit: 1, creatorName: nameOf(userId), createTime })), total }
     },
   })
 
