@@ -1,5 +1,4 @@
-import type { Id } from '~/model/api/service'
-import type { Section } from '~/model/records/learning'
+import type { Section, Training } from '~/model/records/learning'
 import { getDate } from '~/model/rules/days'
 import { checkFile } from '~/app/common/documents'
 import { opened } from '~/app/common/opened'
@@ -10,7 +9,7 @@ import { report } from './progress'
 const cache = 'courseStudyList'
 
 /** Opens the documents of a training: each counts once it has really been shown. */
-export const usePapers = (trainingId: Id) => {
+export const usePapers = (training: Training) => {
   let asked: { section: Section; since: string } | undefined
   const count = () => {
     if (!asked) return
@@ -18,7 +17,7 @@ export const usePapers = (trainingId: Id) => {
     const shown = opened.find(section.resource.resource[0].id, cache)
     if (!shown || shown.date < since) return
     asked = undefined
-    report(trainingId, section.id)
+    report(training, section.id)
   }
   // Large ones open from a page of their own.
   onPageShow(count)

@@ -1,6 +1,7 @@
 import { partyCourseApi } from '~/model/api'
 import type { Id } from '~/model/api/service'
-import { joined, type Span } from '~/model/rules/learning'
+import type { Training } from '~/model/records/learning'
+import type { Span } from '~/model/rules/learning'
 import { isEnded } from '~/app/common/codes'
 import { util } from '~/app/common/util'
 import { toast } from '~/app/frame/messages'
@@ -47,8 +48,10 @@ addEventListener('online', send)
 document.addEventListener('visibilitychange', () => document.visibilityState === 'visible' && send())
 void send()
 
-/** A section is done: the office hears of it as soon as it can. */
-export const report = (trainingId: Id, sectionId: Id) => {
+const over = 2
+/** A section is done: the office hears of it as soon as it can. What is looked up after a training counts no more. */
+export const report = ({ id: trainingId, status }: Training, sectionId: Id) => {
+  if (status === over) return
   const learned: Learned = { userId: storage.get<Id>('userId')!, organizationId: storage.get<Id>('OrganizingId')!, trainingId, sectionId }
   lasting.set(waiting, [...without(learned), learned])
   void send()
@@ -58,13 +61,13 @@ const films = 'courseSeen'
 const most = 50
 type Seen = Record<string, Span[]>
 
-/** What was seen of a film, on this phone and by this user, until it counts. */
+/** What this user has seen of a film on this phone. */
 export const seenOf = (trainingId: Id, sectionId: Id, url: string) => {
   const key = [storage.get('userId'), trainingId, sectionId, url].join(' ')
-  const others = () => Object.entries(lasting.get<Seen>(films) ?? {}).filter(([other]) => other !== key)
+  const all = () => lasting.get<Seen>(films) ?? {}
+  const others = () => Object.entries(all()).filter(([other]) => other !== key)
   return {
-    spans: lasting.get<Seen>(films)?.[key] ?? [],
-    keep: (spans: Span[]) => lasting.set(films, Object.fromEntries([...others().slice(1 - most), [key, joined(spans)]])),
-    forget: () => lasting.set(films, Object.fromEntries(others())),
+    spans: all()[key] ?? [],
+    keep: (spans: Span[]) => lasting.set(films, Object.fromEntries([...others().slice(1 - most), [key, spans]])),
   }
 }
