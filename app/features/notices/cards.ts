@@ -66,7 +66,8 @@ const subjects: Record<number, (it: Params) => Row[]> = {
   ],
   40: it => [
     ['提交时间', noticeTime(it.createTime)],
-    ['汇报时间', given(it.reportTime)],
+    // Older notices name the moment.
+    ['汇报时间', typeof it.reportTime === 'number' ? noticeTime(it.reportTime) : given(it.reportTime)],
   ],
   61: form,
   71: form,

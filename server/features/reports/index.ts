@@ -220,7 +220,7 @@ export default ({ office, serve }: Rooms) => {
         for (const isHere of [true, false])
           notices.send(receivers.filter(id => !!staff.membership(id, organizationId) === isHere), {
             typeCode: 'NOTICE', approvalType: 40, name: `${user.name}提交了${own.name}`, linkId: made.id, organizationId: isHere ? organizationId : null,
-            params: { reportId: made.id, organizationId, projectId: 1, reportTemplateId: template.id, reportTime: now, createTime: now },
+            params: { reportId: made.id, organizationId, projectId: 1, reportTemplateId: template.id, reportTime: period.text, createTime: now },
           })
       return done('提交成功', { id: made.id })
     },
