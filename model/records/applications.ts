@@ -59,4 +59,6 @@ export interface ApplicationRecord extends ApplicationDetails {
   ifSign?: boolean
   meetingRoomId?: Id
   clockTimeIntervalId?: Id
+  /** Of a re-clock: the day of its shift. */
+  clockDate?: string
 }

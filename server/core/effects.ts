@@ -16,6 +16,8 @@ export interface Application extends ApplicationDetails {
   attachments: { id: number; url: string; name: string; fileName: string; contentType: string; size: number }[]
   meetingRoomId?: number
   clockTimeIntervalId?: number
+  /** Of a re-clock: the day of its shift. */
+  clockDate?: string
 }
 export type Filed = Application & Decided
 /** As it arrives, before anybody is asked. */

@@ -1,4 +1,4 @@
-import { type Day, plainHours, reclockRefusal, reclockWaits, settingOf } from '~/model/rules/attendance'
+import { type Day, dayAfter, momentAt, plainHours, reclockRefusal, reclockWaits, settingOf } from '~/model/rules/attendance'
 import { formatDate, timestampToDateTimeString } from '~/model/rules/days'
 import { passed, pending } from '../../core/decisions'
 import { type Filed, paramOf, type Sent } from '../../core/effects'
@@ -11,10 +11,15 @@ import type { Rules } from './rules'
 /** In days: what one request may make the office judge. */
 export const longest = 400
 
-/** A re-clock is for a moment. */
+const momentOf = (application: Sent, code = 'clockAgainDate') => Number(paramOf(application, code))
+/** The day whose shift a re-clock mends. */
+const dayOf = (application: Sent) => application.clockDate ?? formatDate(new Date(momentOf(application)))
+/** A re-clock is for a moment, kept with the day of its shift: a night ends on the next one. */
 export const periodOf = (application: Sent) => {
-  const [from, to] = (application.applicationType === 51 ? ['clockAgainDate', 'clockAgainDate'] : ['startDate', 'endDate']).map(code => Number(paramOf(application, code)))
-  return { from, to }
+  if (application.applicationType !== 51) return { from: momentOf(application, 'startDate'), to: momentOf(application, 'endDate') }
+  const moment = momentOf(application)
+  const from = moment + momentAt(dayOf(application), 0) - momentAt(formatDate(new Date(moment)), 0)
+  return { from, to: from }
 }
 
 const leave = 11
@@ -61,19 +66,25 @@ export const bindApplications = ({ effects, store }: Office, rules: Rules, days:
       apply: record => record.organizationId && days.excuse({ applicationId: record.id, userId: record.userId, organizationId: record.organizationId, type, ...periodOf(record), hours: Number(paramOf(record, 'duration')) || 0 }),
     })
 
-  const sideOf = (application: Filed) => (paramOf(application, 'repairType') === '1' ? 1 : 0)
+  const sideOf = (application: Sent) => (paramOf(application, 'repairType') === '1' ? 1 : 0)
   /** What may be mended: 1 missing or absent, 2 late, 3 early, 4 else. */
-  const faultOf = (day: Day | undefined, application: Filed) => {
+  const faultOf = (day: Day | undefined, application: Sent) => {
     const detail = day?.details.find(({ span }) => !application.clockTimeIntervalId || Number(span.id) === application.clockTimeIntervalId)
     const result = detail && (sideOf(application) ? detail.in : detail.out).result
     return { 3: 2, 4: 3, 5: 4, 6: 1 }[result ?? 0]
   }
   effects.on(51, {
+    fill(application) {
+      const { userId, organizationId } = application
+      const [date, before] = [0, -1].map(step => dayAfter(formatDate(new Date(momentOf(application))), step))
+      const night = !organizationId || sideOf(application) ? undefined : days.of(userId, organizationId, before)
+      const isOfNight = night?.details.some(({ span }) => Number(span.id) === application.clockTimeIntervalId && span.out >= 1440 && momentOf(application) < momentAt(before, span.out + 720)) && faultOf(night, application)
+      return { clockDate: isOfNight ? before : date }
+    },
     check(application) {
       // Once filed in time it may pass later.
       if ('id' in application || !application.organizationId) return
       const { userId, organizationId } = application
-      const dayOf = (filed: Filed) => formatDate(new Date(Number(paramOf(filed, 'clockAgainDate'))))
       const date = dayOf(application)
       const rule = rules.forPerson(userId, organizationId).commute ?? days.termsOn(userId, organizationId, date)
       const filed = applications

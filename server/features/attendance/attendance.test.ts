@@ -114,7 +114,7 @@ test('shifts are scheduled from tomorrow on; a night ends on the day it began', 
   const manager = as(boss)
   const worker = '13800000004'
   const night = { name: '夜班', isWorkday: 1, clockShiftTimeIntervals: [{ clockInTime: '22:00', clockOutTime: '06:00', clockInLimitStart: '21:00', clockInLimitEnd: '23:00', clockOutLimitStart: '05:00', clockOutLimitEnd: '08:00', clockOutLimitStartNextDay: 1, clockOutLimitEndNextDay: 1 }] }
-  const made = await manager('POST', 'clock/rule/', ruleOf(worker, '夜里', { clockType: 3, clockShifts: [night] }))
+  const made = await manager('POST', 'clock/rule/', ruleOf(worker, '夜里', { clockType: 3, clockShifts: [night] }, { ALLOW_SPULLY_CLOCK_IN: '1' }))
   const ruleId = made.data.id
   const shifts = (await manager('GET', `rule/clock/shift/list?ruleId=${ruleId}`)).data.records
   expect(shifts.map((it: { name: string; clockTime?: string }) => [it.name, it.clockTime])).toEqual([['夜班', '22:00-次日06:00'], ['休息', undefined]])
@@ -137,6 +137,27 @@ test('shifts are scheduled from tomorrow on; a night ends on the day it began', 
   at('2026-11-11T06:03:00')
   expect((await as(worker)('POST', 'clock/check', { ruleId, clockType: 3 })).data).toBe(true)
   expect((await as(worker)('POST', 'clock/in', inside)).data).toMatchObject({ clockDirection: 0, clockDate: '2026-11-10', result: 1 })
+
+  // Two nights; the first clock-out was forgotten, and is filed for the morning on which it was due.
+  const nights = ['2026-11-13', '2026-11-14']
+  await manager('POST', 'rule/clock/shift/schedule', { ...body, userClockShiftSchedules: [{ userId, days: nights, clockShiftSchedules: nights.map(shiftDate => ({ shiftDate, shiftId: shifts[0].id })) }] })
+  for (const time of ['2026-11-13T21:50:00', '2026-11-14T21:50:00', '2026-11-15T06:03:00']) {
+    at(time)
+    await as(worker)('POST', 'clock/in', inside)
+  }
+  at('2026-11-15T10:00:00')
+  const outs = async () => {
+    const { data } = await as(worker)('GET', 'attendance/area/me?startDate=2026-11-13&endDate=2026-11-14')
+    return data.records.map(({ attendanceDetails: [detail], applicationVos }: { attendanceDetails: { clockOutTime?: string }[]; applicationVos: object[] }) => [detail.clockOutTime, applicationVos.length])
+  }
+  expect(await outs()).toEqual([[undefined, 0], ['2026-11-15 06:03:00', 0]])
+  const [{ attendanceDetails: [{ timeIntervalId: clockTimeIntervalId }] }] = (await as(worker)('GET', 'attendance/area/me?startDate=2026-11-13&endDate=2026-11-13')).data.records
+  const params = [['repairType', '0'], ['clockAgainDate', String(new Date('2026-11-14T06:00:00+08:00').getTime())], ['reason', '忘记打卡']].map(([code, value]) => ({ code, value, name: '' }))
+  expect(await as(worker)('POST', 'application/submit', { applicationType: 51, clockTimeIntervalId, params, auditUser: [{ id: office.account(boss).id }] })).toMatchObject({ code: 0 })
+  expect(await outs()).toEqual([[undefined, 1], ['2026-11-15 06:03:00', 0]])
+  const [{ id: applicationId }] = (await manager('GET', 'application/audit/list/me?result=0,3&pageSize=1')).data.records
+  await manager('PUT', 'audit/pass', { applicationId })
+  expect(await outs()).toEqual([['2026-11-14 06:00:00', 1], ['2026-11-15 06:03:00', 0]])
 })
 
 test('who is away may clock elsewhere; a missing punch is mended by an application within the rule', async () => {
