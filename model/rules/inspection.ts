@@ -47,3 +47,5 @@ export const checkItemsOf = (text: string) =>
     .map(name => name.trim())
     .filter(Boolean)
     .map(name => ({ name }))
+
+export const repairState = (status: unknown) => [{ text: '未维修', look: 'bad' }, { text: '已维修', look: 'wait' }][Number(status)]

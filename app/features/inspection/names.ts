@@ -1,0 +1,9 @@
+import type { AttachmentRecord } from '~/model/records/files'
+
+export const path = '/subpkg1/pages/inspection/'
+
+/** One name, or the first one and how many others. */
+export const namesOf = (people: readonly { name: string }[] = []) => (people.length > 1 ? `${people[0].name}等${people.length - 1}人` : (people[0]?.name ?? ''))
+
+/** Pictures travel as a list or as its JSON text. */
+export const picturesOf = (picture?: string | AttachmentRecord[] | null): AttachmentRecord[] => (typeof picture === 'string' ? ((JSON.parse(picture || '[]') as AttachmentRecord[] | null) ?? []) : (picture ?? []))
