@@ -1,0 +1,52 @@
+import { expect, test, vi } from 'vitest'
+import { type Envelope, sendWith } from '~/model/api/service'
+import type { Training } from '~/model/records/learning'
+
+const kept = new Map<string, string>()
+vi.stubGlobal('localStorage', { getItem: (key: string) => kept.get(key) ?? null, setItem: (key: string, text: string) => kept.set(key, text), removeItem: (key: string) => kept.delete(key) })
+const { lasting, storage } = await import('~/app/frame/storage')
+const { toastState } = await import('~/app/frame/messages')
+const phone = new EventTarget()
+vi.stubGlobal('document', phone)
+vi.stubGlobal('addEventListener', phone.addEventListener.bind(phone))
+const { report } = await import('./progress')
+
+const training = (id: number, status = 1) => ({ id, status }) as Training
+const waiting = () => (lasting.get<{ userId: number; sectionId: number }[]>('courseLearned') ?? []).map(({ userId, sectionId }) => [userId, sectionId])
+
+test('what was learned waits until the office has taken it; what it refuses is told once and dropped', async () => {
+  let office: (section: unknown) => Envelope = () => ({ code: 0, msg: '', data: null })
+  const asked: unknown[] = []
+  sendWith(async (_, __, data) => {
+    const { sectionId } = data as { sectionId: number }
+    asked.push(sectionId)
+    return office(sectionId)
+  })
+  const settled = () => new Promise(resolve => setTimeout(resolve))
+  storage.set('token', 'a')
+  storage.set('userId', 1)
+  storage.set('OrganizingId', 7)
+
+  office = () => {
+    throw new Error('no network')
+  }
+  report(training(5), 51)
+  await settled()
+  office = () => ({ code: 502, msg: '', data: null })
+  report(training(5), 52)
+  report(training(5), 52)
+  report(training(6, 2), 61)
+  await settled()
+  expect(waiting()).toEqual([[1, 52], [1, 51]])
+
+  // Somebody else uses the phone: it isn't theirs to report.
+  storage.set('userId', 2)
+  phone.dispatchEvent(new Event('online'))
+  await settled()
+  storage.set('userId', 1)
+  asked.length = 0
+  office = section => (section === 52 ? { code: 600, msg: '培训已结束', data: null } : { code: 0, msg: '', data: null })
+  phone.dispatchEvent(new Event('online'))
+  await settled()
+  expect([asked, waiting(), toastState.text]).toEqual([[52, 51], [], '培训已结束'])
+})
