@@ -224,7 +224,9 @@ export const createMirror = () => {
     },
 
     newest: ({ timestamp, list }: Talk) => Math.max(timestamp, list.at(-1)?.time ?? 0),
-    isListed: (talk: Talk) => mirror.newest(talk) > talk.hidden || (!talk.hidden && !!mirror.setting(Scope.ConversationDraft, talk.id)),
+    /** A draft alone is enough where it can still be sent. */
+    isListed: (talk: Talk) =>
+      mirror.newest(talk) > talk.hidden || (!talk.hidden && !!mirror.setting(Scope.ConversationDraft, talk.id) && (talk.key.type !== 1 || mirror.isMember(talk.key.target))),
 
     // ——— Records: each answers whether anything changed
 

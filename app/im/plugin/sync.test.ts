@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { CallStartMessageContent } from '~/model/im/calls'
 import { readCall, withOutcome } from '~/model/im/roster'
+import { UserSettingScope } from '~/model/im/constants'
 import type { Say, Welcome, WireMessage, WirePayload } from '~/model/im/wire'
 import { KickoffGroupMemberNotification } from '~/model/im/groupNotices'
 import { createMirror, type Mirror } from './mirror'
@@ -108,7 +109,9 @@ test('settings taken back on another device are gone; what the office has not he
 test('a group that the user left is gone from the list until somebody adds them again', () => {
   batch([message(1), message(2, { type: 107 }, 'b')])
   expect(mirror.talksOf([], []).filter(mirror.isListed)).toHaveLength(1)
+  mirror.putSetting({ scope: UserSettingScope.ConversationDraft, key: '1-0-g', value: '没说完' })
   batch([message(3, { type: 107 }, 'me')])
+  mirror.talk(group)
   expect(mirror.talksOf([], []).filter(mirror.isListed)).toHaveLength(0)
   batch([message(4, { type: 105 })])
   expect(times()).toEqual([4])
