@@ -10,7 +10,7 @@ const blackListScope = 1002
 type Finish = [lines: number[], notice: string, success?: Done, fail?: Done]
 
 /** The operations on people, groups and the user's settings. */
-export const peopleOperations = ({ mirror, sync, connection, call, ask }: Engine, own: Own, notSupported: Done) => {
+export const peopleOperations = ({ mirror, sync, connection, emit, call, ask }: Engine, own: Own, notSupported: Done) => {
   const json = JSON.stringify
   const { line } = connection
   const missingUser = createLookup(ids => line.ask('users', { ids }).then(({ users }) => sync.takeUsers(users)))
@@ -67,7 +67,11 @@ export const peopleOperations = ({ mirror, sync, connection, call, ask }: Engine
       return json(mirror.friends.flatMap(id => mirror.userOf(id) ?? []).filter(user => [user.displayName, user.friendAlias, user.mobile].some(matches)))
     },
     getFriendAlias: (id: string) => mirror.setting(friendAliasScope, id),
-    setFriendAlias: (id: string, alias: string, success?: Done, _fail?: Done) => own.put(friendAliasScope, id, alias, success),
+    setFriendAlias(id: string, alias: string, success?: Done, _fail?: Done) {
+      own.put(friendAliasScope, id, alias, success)
+      // They have another name everywhere.
+      if (mirror.users.has(id)) emit('onUserInfoUpdate', json([mirror.userOf(id)]))
+    },
     getFavUsers: () => own.keysOn(Scope.FavoriteUser),
     isFavUser: (id: string) => own.isOn(Scope.FavoriteUser, id),
     setFavUser: onOff(Scope.FavoriteUser),

@@ -54,6 +54,9 @@ test('after an outage both phones show one order, also beyond the newest page', 
   await vi.waitFor(() => expect(shown().slice(-4)).toEqual(['24', '甲', '乙', '丙']))
   expect(shown()).toEqual(words(messages(b, toA)).slice(-shown().length))
   expect(talk.conversationInfoList[0].lastMessage!.messageContent!.digest()).toBe('丙')
+
+  qln.setFriendAlias(b.getUserId(), '老搭档')
+  await vi.waitFor(() => expect(talk.currentConversationInfo!.conversation._target!._displayName).toBe('老搭档'))
   b.disconnect(false, false)
 }, 15_000)
 
