@@ -268,7 +268,7 @@ const minute = (value: unknown) => (value ? `${formatTimestamp(value as string)}
 const shownAs = (field: Field, value: string, seconds = false) => {
   const held = valuesOf([field], [{ code: field.key, value, name: field.label }])[field.key]
   if (field.kind === 'moment') return !held ? '' : digits(value) || /^\d{4}-/.test(value) ? (seconds ? String(held) : minute(held)) : value
-  return textOf({ ...field, unit: value && field.unit !== '元' ? field.unit : '' }, held) || (field.kind === 'choice' ? value : '')
+  return textOf({ ...field, unit: value && field.unit !== '元' ? field.unit : '' }, held) || (field.kind === 'choice' && !/^\d+$/.test(value) ? value : '')
 }
 
 /** The three lines of the list's card, by the places of the params: templates of other servers have other codes. */

@@ -56,7 +56,7 @@ test('what no form of ours would send is refused, and nothing is stored', async 
   const upload = (fileName: string) => office.office.files.attachments.add({ fileName, key: fileName, contentType: '', size: 1, bizCode: '2', bizId: '', organizationId: null, userId: id(brand) }).id
   const good = body(12, trip, [head])
   for (const [sent, msg] of [
-    [{ ...good, params: good.params.slice(1) }, '申请的内容与模板不符，请重新填写'],
+    [{ ...good, params: good.params.slice(1) }, '申请模板已变更，请核对后重新提交'],
     [body(12, { ...trip, reason: '' }, [head]), '出差事由不能为空'],
     [body(12, { ...trip, endDate: '2027-01-03 08:00:00' }, [head]), '开始时间必须小于结束时间'],
     [body(12, { ...trip, duration: 99 }, [head]), '出差时长填写有误'],

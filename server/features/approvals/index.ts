@@ -109,12 +109,13 @@ export default ({ uploads, office, serve }: Rooms) => {
     const fields = fieldsOf(kind)
     const codesSent = application.params.map(({ code }) => code)
     const expected = fields.filter(({ kind }) => !['pictures', 'files', 'note'].includes(kind)).map(({ key }) => key)
-    if (codesSent.join() !== expected.join()) refuse('申请的内容与模板不符，请重新填写')
+    if (codesSent.join() !== expected.join()) refuse('申请模板已变更，请核对后重新提交')
     const values = valuesOf(fields, application.params)
     const refused = refusalOf(fields, values)
     if (refused) refuse(refused.text)
     const [start, end] = [paramOf(application, 'startDate'), paramOf(application, 'endDate')].map(Number)
-    if (start && end && start > end) refuse('开始时间必须小于结束时间')
+    const lasts = fields.some(({ kind }) => kind === 'computed')
+    if (start && end && (lasts ? start >= end : start > end)) refuse('开始时间必须小于结束时间')
     for (const [at, [code, type, title]] of kind.fields.entries()) {
       const value = paramOf(application, code)
       const { options } = fields[at]

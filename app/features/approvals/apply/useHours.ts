@@ -24,7 +24,7 @@ export const useHours = ({ values, refused, set }: FormOf, type: number, duratio
   const period = () => [values.startDate, values.endDate].map(moment => (moment ? readMoment(moment as string).getTime() : NaN))
   const inOrder = (): Refused | undefined => {
     const [from, to] = period()
-    return from > to ? { key: 'endDate', with: 'startDate', text: '开始时间必须小于结束时间' } : undefined
+    return (duration.value ? from >= to : from > to) ? { key: 'endDate', with: 'startDate', text: '开始时间必须小于结束时间' } : undefined
   }
 
   let turn = 0
