@@ -88,6 +88,7 @@ export const usePagedList = <T>(ask: (page: PageAsked) => Promise<Envelope<Page<
   }
 
   return {
+    id,
     items,
     total,
     state,
