@@ -35,6 +35,8 @@ interface Question<T> {
   passed(record: Stored<T>, userId: number): void
   /** What who asked for it reads. */
   tells?(record: Stored<T>, status: Answer): { userIds: number[]; says: Telling }
+  /** Who asked these waits for the answer, even if the notice was deleted or its reader has left. */
+  waits?: Where<T>
 }
 
 // ——— A chain of people, one after the other or all together
@@ -109,6 +111,7 @@ interface Subject<T> {
 export const openDecisions = ({ store, staff, notices }: Parts) => {
   const { atomic } = store
   const subjects: { moved(userId: number): void }[] = []
+  const questions: (() => void)[] = []
 
   /** Whose people step in for an approver who has left. */
   const standIns = (organizationId: number | null) => (organizationId ? staff.deciders(organizationId).userIds : staff.holders(undefined, ...managers))
@@ -121,13 +124,20 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
 
   const decisions = {
     /** Questions with one answer. `status` is kept in the record. */
-    once<T extends { status: number }>(records: Kind<T>, { same, asks, nobody = '暂无可以处理的人员', mayDecide, passed: effect, tells }: Question<T>) {
+    once<T extends { status: number }>(records: Kind<T>, { same, asks, nobody = '暂无可以处理的人员', mayDecide, passed: effect, tells, waits }: Question<T>) {
       const tell = (record: Stored<T>) => {
         const { userIds, says } = asks(record)
         const receivers = userIds.filter(staff.isActive)
         if (!receivers.length) refuse(nobody)
         notices.send(receivers, { linkId: record.id, asks: true, ...says }, true)
       }
+      if (waits)
+        questions.push(() => {
+          for (const record of records.find({ ...waits, status: pending } as Where<T>)) {
+            const deciders = asks(record).userIds.filter(staff.isActive)
+            if (deciders.length && !notices.isHeld(record.id, deciders)) tell(record)
+          }
+        })
       return {
         waiting: (record: T) => records.first({ ...same(record), status: pending } as Where<T>, '-id'),
         /** Asked again while it waits, it is told anew: the notice may be deleted, or somebody else decides by now. */
@@ -156,6 +166,9 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
         },
       }
     },
+
+    /** Asks again what nobody who may decide has before them any more. */
+    remind: () => questions.forEach(ask => ask()),
 
     /** Records that a chain of people decides. */
     chain<T extends object>(name: string, indexed: string[], { says, check, passed: effect, rejected: refused, lacks, outlives, awaits, byOthers }: Subject<T>) {

@@ -149,6 +149,9 @@ export const openNotices = (store: Store, changes: (userIds: Iterable<number>) =
       changed(new Set(gone.map(({ userId }) => userId)))
     })
 
+  const holders = (linkId: number) =>
+    query<{ userId: number }>('SELECT DISTINCT n.userId FROM notice_text t JOIN notice n ON n.text = t.id WHERE t.linkId = ?').all(linkId).map(({ userId }) => userId)
+
   return {
     /** What a notice says of its subject is as old as the notice; features tell here how things stand now. */
     withState: (state: (typeof states)[number]) => void states.push(state),
@@ -210,10 +213,10 @@ export const openNotices = (store: Store, changes: (userIds: Iterable<number>) =
     },
 
     /** Something has changed that cards show of their subject: all who hold one read again, and whoever else looks at it. */
-    touch(linkId: number, ...others: number[]) {
-      const holders = query<{ userId: number }>('SELECT DISTINCT n.userId FROM notice_text t JOIN notice n ON n.text = t.id WHERE t.linkId = ?').all(linkId)
-      changed(new Set([...holders.map(({ userId }) => userId), ...others]))
-    },
+    touch: (linkId: number, ...others: number[]) => changed(new Set([...holders(linkId), ...others])),
+
+    /** Has one of these a notice of it? */
+    isHeld: (linkId: number, userIds: number[]) => holders(linkId).some(userId => userIds.includes(userId)),
 
     /** With a place in a company its notices go. */
     leave(userId: number, organizationIds: number[]) {

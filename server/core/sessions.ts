@@ -12,7 +12,11 @@ export interface Session {
   until: number
   /** The same for all tokens that came out of one login. */
   login: string | null
+  /** When that was. */
+  since: number
 }
+
+type Opened = Omit<Session, 'until' | 'login' | 'since'>
 
 const day = 86_400_000
 const lasts = 30 * day
@@ -30,26 +34,27 @@ export const openSessions = (store: Store, secret: string) => {
             CREATE INDEX session_user ON session(userId);`,
     },
     { name: 'sessions by login', run: 'ALTER TABLE session ADD COLUMN login TEXT; CREATE INDEX session_login ON session(login)' },
+    { name: 'times of logins', run: 'ALTER TABLE session ADD COLUMN since INTEGER NOT NULL DEFAULT 0' },
   ])
   const known = new Map<string, Session>()
 
   const write = (key: string, session: Session) => {
     store
-      .query('INSERT OR REPLACE INTO session VALUES (?, ?, ?, ?, ?, ?, ?)')
-      .run(key, session.userId, session.organizationId, session.deviceToken, session.clientId, session.until, session.login)
+      .query('INSERT OR REPLACE INTO session VALUES (?, ?, ?, ?, ?, ?, ?, ?)')
+      .run(key, session.userId, session.organizationId, session.deviceToken, session.clientId, session.until, session.login, session.since)
     known.delete(key)
   }
 
-  const open = (token: string, session: Omit<Session, 'until' | 'login'> & { login?: string | null }) => {
+  const open = (token: string, session: Opened & Partial<Session>) => {
     const key = hash(token)
-    write(key, { ...session, login: session.login ?? key, until: Date.now() + lasts })
+    write(key, { ...session, login: session.login ?? key, since: session.since ?? Date.now(), until: Date.now() + lasts })
     return token
   }
 
   const isReplaced = ({ until }: Session) => until <= Date.now() + afterRefresh
 
   const it = {
-    open: (session: Omit<Session, 'until' | 'login'>): string => open(randomBytes(32).toString('base64url'), session),
+    open: (session: Opened): string => open(randomBytes(32).toString('base64url'), session),
 
     find(token: string): Session | undefined {
       const key = hash(token)

@@ -129,11 +129,15 @@ test('a phone that was away learns that a later login has replaced it', async ()
   const pad = await device('13900000020', { clientId: 'pad', platform: 9 })
   const second = await device('13900000020', { clientId: 'second' })
 
-  const said: Say[] = []
-  const back = await openLine(office.address, it => said.push(it))
-  void back.ask('hello', { token: first.token, clientId: 'first', platform: 2, position: 0, records: 0 }).catch(() => {})
-  await back.closed
-  expect(said).toEqual([{ say: 'bye', status: -7 }])
+  // Without a connection the app asks for another token: that is no new login.
+  const { userId, since } = office.office.im.tokens.find(first.token)!
+  for (const token of [first.token, office.office.im.tokens.issue(userId, 'first', 2, since)]) {
+    const said: Say[] = []
+    const back = await openLine(office.address, it => said.push(it))
+    void back.ask('hello', { token, clientId: 'first', platform: 2, position: 0, records: 0 }).catch(() => {})
+    await back.closed
+    expect(said).toEqual([{ say: 'bye', status: -7 }])
+  }
   await Promise.all([second, pad].map(({ ask }) => ask('ping', {})))
 })
 

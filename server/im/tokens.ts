@@ -7,6 +7,8 @@ export interface ImToken {
   clientId: string
   platform: number
   until: number
+  /** When its device logged in. */
+  since: number
 }
 
 const lasts = 7 * 86_400_000
@@ -21,30 +23,32 @@ export const openTokens = (store: Store, push: Push) => {
               until INTEGER NOT NULL) WITHOUT ROWID;
             CREATE INDEX im_token_user ON im_token(userId, clientId);`,
     },
+    { name: 'im tokens by login', run: 'ALTER TABLE im_token ADD COLUMN since INTEGER NOT NULL DEFAULT 0' },
   ])
   return {
-    issue(userId: number, clientId: string, platform: number): string {
+    /** Another one for a device that has logged in before takes no other's place. */
+    issue(userId: number, clientId: string, platform: number, since = Date.now()): string {
       const token = randomBytes(24).toString('base64url')
       store.query('DELETE FROM im_token WHERE userId = ? AND until < ?').run(userId, Date.now())
-      store.query('INSERT INTO im_token VALUES (?, ?, ?, ?, ?)').run(hash(token), userId, clientId, platform, Date.now() + lasts)
+      store.query('INSERT INTO im_token VALUES (?, ?, ?, ?, ?, ?)').run(hash(token), userId, clientId, platform, Date.now() + lasts, since)
       return token
     },
     find(token: string): ImToken | undefined {
-      const found = store.query<ImToken>('SELECT userId, clientId, platform, until FROM im_token WHERE hash = ?').get(hash(token))
+      const found = store.query<ImToken>('SELECT userId, clientId, platform, until, since FROM im_token WHERE hash = ?').get(hash(token))
       return found && found.until > Date.now() ? found : undefined
     },
     /** Since then the user has logged in on another device of the same kind. */
-    isReplaced: ({ userId, clientId, platform, until }: ImToken): boolean =>
+    isReplaced: ({ userId, clientId, platform, since }: ImToken): boolean =>
       !!store
-        .query(`SELECT 1 FROM im_token WHERE userId = ? AND clientId NOT IN (?, '') AND (platform IN (8, 9)) = ? AND until > ?`)
-        .get(userId, clientId, Number(platform === 8 || platform === 9), until),
+        .query(`SELECT 1 FROM im_token WHERE userId = ? AND clientId NOT IN (?, '') AND (platform IN (8, 9)) = ? AND since > ?`)
+        .get(userId, clientId, Number(platform === 8 || platform === 9), since),
     dropEnded: () => void store.query('DELETE FROM im_token WHERE until < ?').run(Date.now()),
     /** Neither logged out nor replaced by another device of the same kind. */
     isGood: (userId: number, clientId: string): boolean =>
       !!store
         .query(
           `SELECT 1 FROM im_token own WHERE userId = ? AND clientId = ? AND NOT EXISTS (SELECT 1 FROM im_token other WHERE other.userId = own.userId
-             AND other.clientId NOT IN (own.clientId, '') AND (other.platform IN (8, 9)) = (own.platform IN (8, 9)) AND other.until > own.until)`,
+             AND other.clientId NOT IN (own.clientId, '') AND (other.platform IN (8, 9)) = (own.platform IN (8, 9)) AND other.since > own.since)`,
         )
         .get(userId, clientId),
     /** Ends those of one device, or all of the user's. */

@@ -1,4 +1,5 @@
 import type { Rooms } from '../../core/rooms'
+import { daysAt } from '../../core/clock'
 import { serveBook } from './book'
 import { serveDepartments } from './departments'
 import { serveOrganizations } from './organizations'
@@ -15,4 +16,5 @@ export default (rooms: Rooms) => {
   serveRealNames(rooms)
   serveRoles(rooms)
   bindChanges(rooms, requests)
+  rooms.office.clock.at('unanswered questions', { run: span => void (daysAt('09:00', span).length && rooms.office.decisions.remind()) })
 }

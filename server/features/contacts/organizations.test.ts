@@ -33,6 +33,28 @@ test('somebody hears of every application to join: the managers, else the super 
   accounts.change(office.account(superAdmin).id, { state: 'active' })
 })
 
+test('nobody waits for an answer that no notice asks for any more', async () => {
+  const { notices: kept, decisions, staff } = office.office
+  const place = organization('海澜文旅有限公司').id
+  expect((await office.as(newcomer)('POST', `organization/join?organizationId=${place}`)).code).toBe(0)
+  const asked = async () => (await notices(otherManager, 'APPLICATION')).length
+  expect(await asked()).toBe(1)
+  decisions.remind()
+  expect(await asked(), 'it lies there').toBe(1)
+  kept.removeAll(office.account(otherManager).id, place, 'APPLICATION')
+  decisions.remind()
+  expect(await asked()).toBe(1)
+
+  const successor = office.account('13900000023').id
+  const role = ['ROLE_ORGANIZATION_MANAGER']
+  const manager = staff.membership(office.account(otherManager).id, place)!
+  staff.memberships.change(manager.id, { roles: [] })
+  staff.memberships.change(staff.membership(successor, place)!.id, { roles: role })
+  decisions.remind()
+  expect((await notices('13900000023', 'APPLICATION')).map(({ name }) => name)).toEqual(['许静怡申请加入海澜文旅有限公司'])
+  staff.memberships.change(manager.id, { roles: manager.roles })
+})
+
 test('the edition for projects finds joins among its system notices', async () => {
   const id = organization('海澜演艺有限公司').id
   expect((await office.as(newcomer)('POST', `organization/project/join?organizationId=${id}`)).code).toBe(0)

@@ -59,6 +59,7 @@ export const serveRealNames = ({ uploads, office, serve }: Rooms) => {
 
   const checks = office.decisions.once(submissions, {
     same: ({ userId }) => ({ userId }),
+    waits: {},
     asks({ userId, name }) {
       const places = memberships.find({ userId }).map(place => place.organizationId)
       return {

@@ -100,6 +100,7 @@ export const openRequests = ({ office }: Rooms) => {
 
     applications: decisions.once(requests, {
       same,
+      waits: { what: 'application' },
       asks(it) {
         const heads = memberships.find({ organizationId: it.organizationId }).filter(member => member.heads?.includes(it.departmentId!) && staff.isActive(member.userId))
         const { organizationId, userIds } = heads.length ? { ...it, userIds: heads.map(member => member.userId) } : staff.deciders(it.organizationId)
@@ -136,6 +137,7 @@ export const openRequests = ({ office }: Rooms) => {
 
     joins: decisions.once(requests, {
       same,
+      waits: { what: 'organization' },
       asks(it) {
         const { userIds, organizationId } = staff.deciders(it.organizationId)
         return {

@@ -168,7 +168,7 @@ export default ({ app, office, serve }: Rooms) => {
     getImtoken({ user, query, token, session }) {
       const clientId = session.clientId ?? query.clientId ?? ''
       if (session.clientId === null) office.sessions.bind(token, clientId)
-      return { token: imToken(user.id, clientId, Number(query.platform) || 0) }
+      return { token: imToken(user.id, clientId, Number(query.platform) || 0, session.since) }
     },
   })
 
@@ -185,6 +185,6 @@ export default ({ app, office, serve }: Rooms) => {
     },
   })
 
-  const imToken = (userId: number, clientId?: string | null, platform?: number | null) =>
-    office.im.tokens.issue(userId, clientId ?? '', platform ?? 0)
+  const imToken = (userId: number, clientId?: string | null, platform?: number | null, since?: number) =>
+    office.im.tokens.issue(userId, clientId ?? '', platform ?? 0, since)
 }

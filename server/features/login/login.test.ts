@@ -107,7 +107,7 @@ test('a logout ends every token of its login, and no other login', async () => {
   expect((await refresh(second, there.id)).data.token).toBe(second)
 
   const message = (await ask('im/login?clientId=elsewhere', undefined, undefined, 'POST', second)).data.token
-  expect(office.office.im.tokens.find(message)?.clientId).toBe('phone')
+  expect(office.office.im.tokens.find(message)).toMatchObject({ clientId: 'phone', since: office.office.sessions.find(phone)!.since })
   expect((await ask('wx/quit/login', undefined, undefined, 'PUT', second)).code).toBe(0)
   for (const token of [phone, first, second]) expect((await refresh(token)).code).toBe(10013)
   expect(office.office.im.tokens.find(message)).toBeUndefined()
