@@ -22,7 +22,7 @@ const [entry, regular, transfer, departure] = [41, 42, 43, 44]
 const days: Record<number, string> = { [entry]: 'joinDate', [regular]: 'toRegularWorker', [transfer]: 'transferDate', [departure]: 'leaveOfficeDate' }
 
 /** What approved applications change in who works where, on the day that they name. */
-export const bindChanges = ({ office }: Pick<Rooms, 'office'>, { joins, letIn, requests, leave: endRequests }: Requests) => {
+export const bindChanges = ({ office }: Pick<Rooms, 'office'>, { joins, letIn, welcome, requests, leave: endRequests }: Requests) => {
   const { staff, store, effects, notices, clock } = office
   const { accounts, departments, memberships, membership } = staff
   const changes = kind<Change>(store, 'staff change', ['status date'])
@@ -82,7 +82,9 @@ export const bindChanges = ({ office }: Pick<Rooms, 'office'>, { joins, letIn, r
     if (approvers.some(letsIn(organizationId))) {
       // Whoever has looked in before their first day is still called by their number.
       if (!isRealName) accounts.change(id, { name: param('employeeName') })
+      const isNew = !membership(id, organizationId)
       letIn(id, organizationId, place)
+      if (isNew) welcome(id, organizationId)
       leaveOpen(application, `${param('employeeName')}已入职`, 'department', 'directSuperior')
     } else if (!membership(id, organizationId)) {
       const asked = joins.ask({ what: 'organization', userId: id, organizationId, departmentId: null, originalName: '', nowName: staff.organizations.get(organizationId)!.name, status: pending, created: Date.now() })

@@ -84,6 +84,8 @@ test('who leaves, stays elsewhere, comes back or is locked: what each side reads
 
   await pass(boss, 41, { employeeName: '-', gender: '1', employeeType: '1', department: [{ id: -1, name: '无' }], directSuperior: [], position: '-', mobile: brand, joinDate: day(-1) }, boss)
   expect(await reads(brand)).toMatchObject({ ...here, slips: 2 })
+  const [told] = (await office.as(brand)('GET', 'message/notice/list?typeCode=NOTICE')).data.records
+  expect([told.name, JSON.parse(told.paramsJSON)]).toMatchObject(['您已加入海澜演艺有限公司', { status: 1, ifJoinOrganization: 0 }])
 
   const lock = (mobiles: string[]) => office.office.atomic(() => lockAccounts(office.office, mobiles))
   const stolen = office.as(tech)

@@ -53,8 +53,16 @@ export const openRequests = ({ office }: Rooms) => {
     const known = membership(userId, organizationId)
     if (!known) memberships.add({ userId, organizationId, roles: [], employeeType: 1, status: 0, joined: Date.now(), ...place })
     else if (!known.departmentId && !known.status) memberships.change(known.id, place)
+    // An entry answers what they had asked for themselves.
+    for (const { id } of requests.find({ what: 'organization', userId, organizationId, status: pending })) {
+      requests.change(id, { status: passed })
+      notices.touch(id)
+    }
     office.after(() => staff.changed(userId))
   }
+
+  /** From such a notice its reader goes to work there. */
+  const leadsTo = (joinOrganizationId: number) => ({ applicationNoticeType: 1, ifJoinApply: 0, joinOrganizationId, ifJoinOrganization: 0, createTime: Date.now() })
 
   const card = (request: Stored<Request>, name: string, joinType: number, more: object = {}) => ({
     typeCode: 'NOTICE' as const,
@@ -77,6 +85,10 @@ export const openRequests = ({ office }: Rooms) => {
   const it = {
     requests,
     letIn,
+
+    /** They may work elsewhere, and read it there. */
+    welcome: (userId: number, organizationId: number) =>
+      notices.send([userId], { typeCode: 'NOTICE', name: `您已加入${staff.organizations.get(organizationId)!.name}`, params: { status: passed, ...leadsTo(organizationId) } }),
 
     /** What waited for somebody in an organization that they have left ends; what they had to decide goes to others. */
     leave({ userId, organizationId, heads = [] }: Membership) {
@@ -158,7 +170,7 @@ export const openRequests = ({ office }: Rooms) => {
         says: {
           typeCode: it.isProject ? 'SYSTEMNOTICE' : 'NOTICE',
           name: status === passed ? `您已加入${it.nowName}` : `您加入${it.nowName}的申请未通过`,
-          params: { request: true, applicationNoticeType: 1, ifJoinApply: 0, joinOrganizationId: it.organizationId, ifJoinOrganization: 0, createTime: Date.now() },
+          params: { request: true, ...leadsTo(it.organizationId) },
         },
       }),
     }),
