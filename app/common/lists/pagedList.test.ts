@@ -36,16 +36,16 @@ test('rows that come or go while somebody scrolls are neither doubled nor missed
   expect(asked).toEqual(['1×10', '2×10', '1×20', '3×10', '1×30'])
 })
 
-test('a list that is longer than one request reaches goes on after it was read anew', async () => {
-  const { ask, asked, add } = office(530)
+test('whoever has scrolled further than one request reaches stays there when the list is read anew', async () => {
+  const { ask, asked, add } = office(1230)
   const list = usePagedList(ask, { size: 100 })
-  for (let page = 0; page < 5; page++) await list.more()
-  add(531)
+  for (let page = 0; page < 7; page++) await list.more()
+  await list.reload()
+  expect([ids(list).length >= 700, list.ended.value]).toEqual([true, false])
+  add(1231)
   await list.more()
-  expect([ids(list), list.ended.value]).toEqual([down(531, 32), false])
-  await list.more()
-  expect([ids(list), list.ended.value]).toEqual([down(531, 1), true])
-  expect(asked.slice(-3)).toEqual(['6×100', '1×500', '6×100'])
+  expect(asked.slice(-6)).toEqual(['1×500', '2×500', '11×100', '1×500', '2×500', '3×500'])
+  expect([ids(list), list.ended.value]).toEqual([down(1231, 1), true])
 })
 
 test('retry repeats what failed, also a reload of a list that was complete', async () => {

@@ -50,19 +50,23 @@ export const usePagedList = <T>(ask: (page: PageAsked) => Promise<Envelope<Page<
     if (mine === turn) state.value = 'idle'
   }
 
-  /** Pages 1 to `count` at once; when there was more to come, something new must be among them. */
-  const whole = (wanted: number, goesOn = false): Promise<void> => {
-    retry = () => whole(wanted, goesOn)
-    // Whoever has scrolled further than one request reaches scrolls on from there.
-    const count = Math.min(wanted, Math.floor(mostOfPage / size))
-    return read(1, count * size, ({ records, total: all }) => {
-      const known = new Set(items.value.map(id))
-      const isEnd = goesOn && count === wanted && records.every(row => known.has(id(row)))
-      items.value = once(records)
-      total.value = all
-      pages = count
-      ended.value = isEnd || records.length >= all
-    })
+  /** Pages 1 to `count` in one replacement; when there was more to come, something new must be among them. */
+  const whole = (count: number, goesOn = false): Promise<void> => {
+    retry = () => whole(count, goesOn)
+    // Whoever has scrolled further than one request reaches needs several.
+    const reach = Math.min(count, Math.floor(mostOfPage / size))
+    const part = (at: number, before: T[]): Promise<void> =>
+      read(at, reach * size, ({ records, total: all }) => {
+        const rows = [...before, ...records]
+        if (!grows && at * reach < count && records.length && rows.length < all) return part(at + 1, rows)
+        const known = new Set(items.value.map(id))
+        const isEnd = goesOn && at * reach >= count && rows.every(row => known.has(id(row)))
+        items.value = once(rows)
+        total.value = all
+        pages = at * reach
+        ended.value = isEnd || !records.length || rows.length >= all
+      })
+    return part(1, [])
   }
 
   const next = (): Promise<void> => {

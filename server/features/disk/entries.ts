@@ -1,4 +1,5 @@
 import { getDate } from '~/model/rules/days'
+import { mostOfPage } from '~/model/rules/pages'
 import { type Attachment, typeOf } from '../../core/files'
 import type { Office } from '../../core/office'
 import { kind, type Asked, partOf, type Stored } from '../../core/records'
@@ -116,7 +117,7 @@ export const openDisk = ({ store, staff, files }: Office) => {
       const where = { spaceId: space.id, parentId, removed: null }
       if (!out.size) return entries.page(asked, where, '-isDir')
       const open = entries.find(where, '-isDir').filter(({ id }) => !out.has(id))
-      const { size, from } = partOf(asked)
+      const { size, from } = partOf(asked, mostOfPage)
       return { records: open.slice(from, from + size), total: open.length }
     },
 
@@ -127,7 +128,7 @@ export const openDisk = ({ store, staff, files }: Office) => {
         .all(JSON.stringify(some.map(({ id }) => id)), word.toLowerCase())
       const out = new Set(disk.hidden(userId, some))
       const open = out.size ? found.filter(({ id, path }) => !out.has(id) && !(path && path.split(',').some(above => out.has(Number(above))))) : found
-      const { size, from } = partOf(asked)
+      const { size, from } = partOf(asked, mostOfPage)
       return { records: open.sort((one, other) => other.id - one.id).slice(from, from + size).map(({ id }) => entries.get(id)!), total: open.length }
     },
 
@@ -183,7 +184,7 @@ export const openDisk = ({ store, staff, files }: Office) => {
       for (const space of spaces.find({ members: { has: userId }, spaceType: 2 })) {
         if (space.removed || !isOut(space.organizationId, space.ownerId)) continue
         const members = space.members.filter(id => id !== userId)
-        const ownerId = space.ownerId === userId ? members[0] : space.ownerId
+        const ownerId = space.ownerId === userId ? (members.find(id => staff.membership(id, space.organizationId)) ?? members[0]) : space.ownerId
         if (ownerId) spaces.change(space.id, { members, ownerId })
         else spaces.change(space.id, { removed: Date.now() })
       }

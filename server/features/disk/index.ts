@@ -45,7 +45,7 @@ export default ({ office, serve }: Rooms) => {
     const creator = personOf(creatorId)
     return {
       id, name, isDir, parentId, url, size, contentType, createTime, creatorId, creatorName: creator.name, creatorAvatar: creator.avatar,
-      isOwner: disk.right(userId, entry) === 3 ? 1 : 0,
+      isOwner: disk.right(userId, entry, false) === 3 ? 1 : 0,
       ...(isDir ? { isEmpty: disk.isEmpty(entry) ? 1 : 0 } : {}),
     }
   }
