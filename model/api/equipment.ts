@@ -1,7 +1,27 @@
-import { service } from './service'
+import type { equipmentBodies } from '~/model/bodies/equipment'
+import type { Device, DeviceAlarmRecord, DeviceDetail, DeviceGroup, DeviceOptions, DeviceRow, DeviceRule, DeviceStatistics, DeviceStatisticsEntry, DeviceType, PassengerFlow } from '~/model/records/equipment'
+import { type Page, service } from './service'
+
+interface Replies {
+  getdevicetypelist: Page<DeviceType>
+  /** By type. */
+  getdevicelist: Record<string, DeviceRow[]>
+  getdevicesdetail: DeviceDetail[]
+  getjklist: Page<Device>
+  getdevicedetail: Device
+  getdevicegrouplist: Page<DeviceGroup>
+  getdeviceregion: Device[]
+  getdevicegroupoptioned: DeviceOptions[]
+  getstatisticsregion: DeviceStatisticsEntry[]
+  getdeviceIdDetail: DeviceStatistics
+  getDevicesHistory: (DeviceRow & { createTime: string })[]
+  getdeviceIdPolice: Page<DeviceAlarmRecord>
+  getpassengerflow: Page<PassengerFlow>
+  getdeviceIdrule: DeviceRule
+}
 
 /** Devices, groups, regions, rules, alarms, operations and cameras. */
-export const deviceApi = service()('O', {
+export const deviceApi = service<Replies, typeof equipmentBodies>()('O', {
   getdevicetypelist: 'GET device/type/list ?',
   getdevicelist: 'LO: GET device/screen/list ?',
   adddevice: 'POST device body',

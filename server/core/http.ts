@@ -81,7 +81,7 @@ type Schemas = Record<string, ZodType>
 /** A query keeps the texts by which lists are paged beside what its schema reads. */
 type Paged = { page?: string; pageNumber?: string; pageSize?: string }
 type RunOf<R, Schema> = Schema extends ZodType
-  ? R extends { text?: `${string}GET ${string}` }
+  ? R extends { text?: `${string} ?` }
     ? Run<unknown, output<Schema> & Paged>
     : Run<output<Schema>>
   : Run<unknown>
@@ -248,7 +248,7 @@ export const server = (app: FastifyInstance, office: Office) => ({
           asked.body = request.body
           asked.address = request.ip
           if (handler.body) {
-            const isQuery = line.method === 'GET'
+            const isQuery = line.takes === 'query'
             const read = handler.body.safeParse((isQuery ? asked.query : request.body) ?? {})
             if (!read.success) return refuse(explain(read.error))
             if (isQuery) asked.query = { ...asked.query, ...(read.data as Texts) }

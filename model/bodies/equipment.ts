@@ -1,0 +1,55 @@
+import { z } from 'zod'
+import { count, id, ids, maybeId, moment, text } from '~/model/records/wire'
+
+const flag = count(0, 1)
+const range = { startTime: moment, endTime: moment }
+const device = z.object({
+  organizationId: maybeId,
+  agreementType: count(1, 2),
+  deviceType: count(1, 13),
+  name: text(100, '设备名称不能为空！'),
+  number: text(100, '设备编号不能为空！'),
+  marking: text(200),
+  manufacturer: text(200),
+  addressIP: text(200, '设备地址IP不能为空！'),
+  directorName: text(50, '负责人名称不能为空！'),
+  directorPhone: text(30, '负责人电话不能为空！'),
+  mountAddress: text(200, '安装地址不能为空！'),
+  orderNo: count(0, 1e6),
+  clientId: text(200),
+  subTopic: text(200),
+  pubTopic: text(200),
+  isHaveRule: flag,
+  revertType: count(0, 2),
+  username: text(100),
+  password: text(200),
+  port: text(10),
+  isPassengerFlow: flag,
+  isThermalLmaging: flag,
+  isReplay: flag,
+  channelNum: text(10),
+  extranetIP: text(200),
+  extranetPort: text(10),
+})
+
+/** What the requests of `deviceApi` take. */
+export const equipmentBodies = {
+  getdevicelist: z.object({ deviceTypes: ids }),
+  getjklist: z.object({ name: text(100) }),
+  getdevicesdetail: z.object({ deviceTypes: ids, deviceName: text(100) }),
+  adddevicegroup: z.object({ organizationId: maybeId, name: text(100, '区域名称不能为空！'), orderNo: count(0, 1e6), regionX: text(50, '区域坐标(X)不能为空！'), regionY: text(50, '区域坐标(Y)不能为空！'), regionZ: text(50, '区域坐标(Z)不能为空！') }),
+  getdeviceregion: z.object({ deviceName: text(100) }),
+  joindevicegroup: z.object({ deviceIds: ids }),
+  detachdevicegroup: z.object({ deviceIds: ids }),
+  adddevice: device,
+  putdevice: device,
+  getstatisticsregion: z.object({ groupId: id, type: count(1, 4), ...range }),
+  getdeviceIdDetail: z.object({ deviceId: id, type: count(1, 4), ...range }),
+  getDevicesHistory: z.object({ deviceIds: ids, ...range }),
+  getdeviceIdPolice: z.object({ deviceIds: ids, groupId: maybeId, isHandle: flag, ...range }),
+  warningReset: z.object({ deviceIds: ids }),
+  getpassengerflow: z.object(range),
+  adddeviceIdrule: z.object({ name: text(100, '规则名称不能为空！'), deviceId: id, content: z.string().max(10_000) }),
+  /** Topic and content of a command are the office's own: what else comes with it is not read. */
+  deviceoperate: z.object({ deviceId: id, type: count(1, 20), figure: count(0, 100), condMode: count(1, 2) }),
+}

@@ -1,0 +1,262 @@
+import type { Field } from './fields'
+
+// Every kind of device as data: how it is shown, what is measured, what it can be told.
+
+export interface DeviceKind {
+  /** Of its tab; the power ones share theirs. */
+  tab: string
+  name: string
+  icon: string
+}
+/** By `deviceType`; others have no tab. */
+export const kinds: Record<number, DeviceKind> = {
+  1: { tab: '智慧热力', name: '热力', icon: 'SmartHeat' },
+  2: { tab: '智慧消防', name: '消防', icon: 'IntelligentFirefight' },
+  3: { tab: '智慧压力', name: '压力', icon: 'SmartPipeline' },
+  4: { tab: '智慧温控', name: '温控', icon: 'SmartTemperatureControl' },
+  5: { tab: '智慧空调', name: '空调', icon: 'SmartAirCondition' },
+  6: { tab: '智慧监控', name: '监控', icon: 'IntelligentMonitor' },
+  7: { tab: '智慧门禁', name: '门禁', icon: 'SmartAccessControl' },
+  8: { tab: '智慧电力', name: '电力', icon: 'SmartPower' },
+  9: { tab: '智慧水位', name: '水位', icon: 'WaterLevel' },
+  10: { tab: '智慧电力', name: '仪表电力', icon: 'SmartPower' },
+  11: { tab: '智慧电力', name: '单相电力', icon: 'SmartPower' },
+  13: { tab: '设备启停', name: '启停', icon: 'SmartStop' },
+}
+export const fire = 2
+export const camera = 6
+export const door = 7
+export const power = [8, 10, 11]
+
+const states = { status: { 1: '在线', other: '离线' }, warningStatus: { 1: '正常', other: '告警' } }
+/** How a device stands, in words; who is away raises no alarm. */
+export const stateOf = (key: keyof typeof states, { status, warningStatus }: { status?: unknown; warningStatus?: unknown }) => {
+  const isGood = Number(key === 'status' ? status : warningStatus) === 1
+  const isAway = Number(status) !== 1
+  return { text: isGood ? states[key][1] : states[key].other, look: isAway ? '' : isGood ? 'wait' : 'bad' }
+}
+
+/** "-" for nothing, and for 0. */
+export const valueText = (value: unknown, unit = '') => (value === undefined || value === null || value === '' || value === 0 ? '-' : `${String(value)}${unit}`)
+
+/** "key unit title", or "key title" */
+const phases = (text: string) => ['A', 'B', 'C'].map(phase => text.replaceAll('?', phase))
+const number = 'deviceNum 设备编号'
+const water = ['inWaterTemp °C 进水温度', 'outWaterTemp °C 出水温度']
+const both = ['status 状态', 'warningStatus 告警']
+const electric = {
+  table: ['currentValue A 电流/N', ...phases('?PhaseElectricCurrent A 电流?'), ...phases('?PhaseVoltage V 电压?')],
+  popup: [],
+  card: [...phases('?PhaseElectricCurrent A ?相电流'), 'currentValue A 电流'],
+  history: [],
+}
+interface View {
+  table?: string[]
+  popup?: string[]
+  card?: string[]
+  history?: string[]
+}
+const views: Record<number, View> = {
+  1: { card: [number] },
+  2: { table: both, popup: [], history: [number] },
+  3: { table: ['pressureValue MPA 压力值'], history: ['pressureValue MPa 压力值'] },
+  4: {
+    table: ['temperature °C 温度/出', 'humidity %RH 湿度/进'],
+    popup: [number, 'temperature °C 温度', 'humidity %RH 湿度'],
+    history: [number, 'temperature °C 温度/一路温度', 'twoWayTemp °C 二路温度', 'humidity %RH 湿度'],
+  },
+  5: {
+    table: water,
+    popup: ['getCondTemp °C 获取温度', 'setPoint °C 设置温度', 'condStatus 开关', 'condMode 模式'],
+    card: [...water, 'coolCondTemp °C 设置温度'],
+    history: water,
+  },
+  6: { table: both, popup: [] },
+  7: { table: ['status 状态'], card: ['accessStatus 开关'], history: [number] },
+  8: { ...electric, history: phases('?PhaseElectricCurrent A ?相电流') },
+  9: { table: ['waterLevelValue CM 水位值'], popup: [number, 'waterLevelValue CM 水位值'] },
+  10: electric,
+  11: electric,
+  13: { table: ['status 状态'], popup: [] },
+}
+export interface Column {
+  key: string
+  unit: string
+  title: string
+}
+const columnOf = (text: string): Column => {
+  const [key, unit, title] = text.split(' ')
+  return title ? { key, unit, title } : { key, unit: '', title: unit }
+}
+/** What a place shows of a kind; what isn't named there is that of the place before. */
+export const columnsOf = (deviceType: number, place: keyof View): Column[] => {
+  const order = ['table', 'popup', 'card', 'history'] as const
+  const view = views[deviceType] ?? {}
+  const found = order.slice(0, order.indexOf(place) + 1).findLast(name => view[name])
+  return (found ? view[found]! : []).map(columnOf)
+}
+
+export interface Measured {
+  /** Its limits: with `UpperValue` and `LowerValue`. */
+  limit: string
+  /** What the device reports. */
+  reading: string
+}
+const phaseOf = (phase: string) =>
+  ['me MeritoriousElectricity', 're ReactiveElectricity', 'v Voltage', 'e ElectricCurrent', 'ap ActivePower', 'rp ReactivePower', 'rf PowerFactor'].map(text => {
+    const [short, long] = text.split(' ')
+    return `${phase.toLowerCase()}p${short} ${phase}Phase${long}`
+  })
+/** Alarm codes 1, 2, … of a kind: "key of the limits, key of the reading", or one for both. */
+const points: Record<number, string[]> = {
+  1: [
+    'osTemperature', 'noceTemperature', 'osPressure', 'nocePressure', 'tsTemperature', 'bisTemperature', 'tsPressure', 'bisPressure', 'rvFeedback',
+    'rvHotWaterFeedback', 'tsHotWaterTemperature', 'bisHotWaterTemperature', 'tsHotWaterPressure', 'bisHotWaterPressure',
+    'instantTraffic', 'accrueTraffic', 'instantHeat', 'accrueHeat',
+  ],
+  3: ['pressure pressureValue'],
+  4: ['humidity', 'temperature'],
+  5: ['inWaterTemp', 'outWaterTemp'],
+  8: ['mte meritoriousTotalElectricity', 'ate activeTotalElectricity', 'mp meritoriousPower', 'rp reactivePower', ...phaseOf('A'), ...phaseOf('B'), ...phaseOf('C'), '', 'gridFrequency'],
+  9: ['waterLevel waterLevelValue'],
+  10: ['current currentValue', 'meterPower'],
+  11: ['singlePhaseCurrent currentValue', 'APhaseVoltage'],
+}
+const twoPipes = ['temperature', 'twoWayTemp']
+export const measuredOf = (deviceType: number, isPipeTemp = 0): (Measured | undefined)[] =>
+  (deviceType === 4 && isPipeTemp === 1 ? twoPipes : (points[deviceType] ?? [])).map(text => {
+    const [limit, reading = limit] = text.split(' ')
+    return limit ? { limit, reading } : undefined
+  })
+
+/** A command is the state that is wished for, in the words in which the device reports it. */
+interface Command {
+  deviceType: number
+  /** Only while the device is in this state. */
+  while?: Record<string, number>
+  wish: Record<string, unknown>
+}
+export const commands: Record<number, Command> = {
+  2: { deviceType: 5, while: { condStatus: 0 }, wish: { condStatus: 1 } },
+  3: { deviceType: 5, while: { condStatus: 1 }, wish: { condStatus: 0 } },
+  4: { deviceType: 5, while: { condStatus: 0 }, wish: { condMode: 2 } },
+  5: { deviceType: 5, while: { condStatus: 0 }, wish: { condMode: 1 } },
+  6: { deviceType: 7, while: { accessStatus: 0 }, wish: { accessStatus: 1 } },
+  7: { deviceType: 7, while: { accessStatus: 1 }, wish: { accessStatus: 0 } },
+  8: { deviceType: 5, wish: {} },
+  9: { deviceType: 13, while: { firingStatus: 0 }, wish: { firingStatus: 1 } },
+  10: { deviceType: 13, while: { firingStatus: 1 }, wish: { firingStatus: 0 } },
+  11: { deviceType: 5, wish: { read: 'getCondTemp' } },
+}
+/** °C, by `condMode`: 1 cool, 2 heat */
+export const setPoints: Record<number, { key: string; from: number; to: number }> = {
+  1: { key: 'coolCondTemp', from: 10, to: 25 },
+  2: { key: 'hotCondTemp', from: 25, to: 50 },
+}
+
+// Alarms in words.
+
+const names = {
+  1: ['一供温度', '一回温度', '一供压力', '一回压力', '二供温度', '二回温度', '二供压力', '二回压力', '阀门反馈', '热水阀门反馈', '热水二供温度', '热水二回温度', '热水二供压力', '热水二回压力', '瞬时流量', '累积流量', '瞬时热量', '累积热量'],
+  5: ['进水温度', '出水温度'],
+  8: ['有功总电能', '无功总电能', '有功功率', '无功功率', ...['A', 'B', 'C'].flatMap(phase => ['有功电能', '无功电能', '电压', '电流', '有功功率', '无功功率', '功率因数'].map(name => `${phase}相${name}`)), '三相电流不平衡', '电网频率'],
+} as Record<number, string[]>
+const pipes: Record<number, string[]> = { 0: ['湿度', '温度'], 1: ['一路温度', '二路温度'] }
+const single: Record<number, string> = { 3: '压力值', 9: '水位值', 10: '仪表电力', 11: '单相电力' }
+
+export interface AlarmContent {
+  type?: number | string
+  isPipeTemp?: number | string
+  address?: string
+  command?: string
+  typeName?: string
+  time?: string
+  tempAlarmName?: string
+  tempLevel?: string
+}
+export const readContent = <T = AlarmContent>(text: unknown): T => {
+  if (typeof text !== 'string') return (text ?? {}) as T
+  try {
+    return (JSON.parse(text) ?? {}) as T
+  } catch {
+    return {} as T
+  }
+}
+export const alarmText = ({ type, deviceType, ruleType, content }: { type: number; deviceType: number; ruleType?: number | null; content?: string }) => {
+  const prefix = { 1: '大于', 2: '小于' }[Number(ruleType)] ?? ''
+  const { type: code, isPipeTemp = 0, address = '', command = '', tempAlarmName = '', tempLevel = '' } = readContent(content)
+  const kind = Number(deviceType)
+  const said = (name?: string) => (name ? `${name}-报警` : '-')
+  if (Number(type) === 1) return prefix + said(single[kind])
+  if (Number(type) !== 2) return `${prefix}-`
+  if (kind === fire) return `${prefix}${address}-${command}`
+  if (kind === camera) return `${prefix}${tempAlarmName}-${tempLevel}`
+  return prefix + said((kind === 4 ? pipes[Number(isPipeTemp)] : names[kind])?.[Number(code) - 1])
+}
+
+/** The label of a limit, by its key. */
+export const limitLabel = (key: string): string => {
+  const hot = (start: string) => (key.startsWith(`${start}HotWater`) ? '热水' : '')
+  const phase = (letter: string) =>
+    Object.entries({ me: '有功电能', re: '无功电能', v: '电压', e: '电流', ap: '有功功率', rp: '无功功率', rf: '功率因数' }).map(([short, name]) => [`${letter.toLowerCase()}p${short}`, `${letter}相${name}`] as const)
+  const prefixes = [
+    ['os', '一供'], ['noce', '一回'], ['ts', `${hot('ts')}二供`], ['bis', `${hot('bis')}二回`], ['rv', `${hot('rv')}阀门`], ['instant', '瞬时'], ['accrue', '累积'],
+    ['inWater', '进水'], ['outWater', '出水'], ['current', '电流'], ['singlePhaseCurrent', '单相电流'], ['waterLevel', '水位'], ['mte', '有功总电能'], ['ate', '无功总电能'], ['mp', '有功功率'], ['rp', '无功功率'],
+    ...phase('A'), ...phase('B'), ...phase('C'), ['gridFrequency', '电网频率'],
+  ] as const
+  const measures = { temp: '温度', humidity: '湿度', pressure: '压力', traffic: '流量', heat: '热量', feedback: '反馈' }
+  const measure = Object.entries(measures).find(([word]) => key.toLowerCase().includes(word))?.[1] ?? ''
+  const bound = key.includes('UpperValue') ? '上限值' : key.includes('LowerValue') ? '下限值' : ''
+  // The second pipe is measured by the same word.
+  const second = key.startsWith('twoWayTemp') ? '二路' : ''
+  return second + (prefixes.find(([prefix]) => key.startsWith(prefix))?.[1] ?? '') + measure + bound
+}
+
+// Series of the charts.
+
+const series = (text: string) => text.split(' ').map(pair => pair.split('=')).map(([name, key]) => ({ name, key: `${key}AverageValue` }))
+const heat = series(
+  '一供温度=osTemperature 一供压力=osPressure 阀门开合度=rvFeedback 一回温=noceTemperature 一回压=nocePressure 二供压=tsPressure 二供温=tsTemperature 二回压=bisPressure 二回温=bisTemperature 热水阀门开合度=rvHotWaterFeedback 热水二供压=tsHotWaterPressure 热水二供温=tsHotWaterTemperature 热水二回压=bisHotWaterPressure 热水二回温=bisHotWaterTemperature 瞬时流量=instantTraffic 累计流量=accrueTraffic 瞬时热量=instantHeat 累计热量=accrueHeat',
+)
+const grid = [
+  ...['电压=?PhaseVoltage', '电流=?PhaseElectricCurrent', '有功功率=?PhaseActivePower', '无功功率=?PhaseReactivePower', '功率因数=?PhasePowerFactor', '有功电能=?PhaseMeritoriousElectricity', '无功电能=?PhaseReactiveElectricity'].flatMap(text =>
+    phases(text).flatMap((one, at) => series(one).map(({ name, key }) => ({ name: `${'ABC'[at]}相${name}`, key }))),
+  ),
+  ...series('总有功功率=meritoriousPower 总有功电能=meritoriousTotalElectricity 总无功功率=reactivePower 总无功电能=activeTotalElectricity 电网频率=gridFrequency'),
+]
+/** Kinds of which one measure at a time is drawn. */
+export const chosenSeries: Record<number, { name: string; key: string }[]> = { 1: heat, 8: grid }
+const drawn: Record<number, string> = { 3: '压力值=pressure', 5: '进水温度=inWaterTemp 出水温度=outWaterTemp', 9: '水位值=waterLevel', 10: '电力=meterPower', 11: 'A相电压=APhaseVoltage' }
+export const seriesOf = (deviceType: number, { isPipeTemp = 0, chosen }: { isPipeTemp?: number; chosen?: string } = {}) => {
+  const all = chosenSeries[deviceType]
+  if (all) return [all.find(({ key }) => key === chosen) ?? all[0]]
+  if (deviceType === 4) return series(isPipeTemp === 1 ? '一路温度=temperature 二路温度=twoWayTemp' : '温度=temperature 湿度=humidity')
+  return drawn[deviceType] ? series(drawn[deviceType]) : []
+}
+
+// Forms.
+
+const text = (key: string, label: string, need: string | undefined = `${label}不能为空！`): Field => ({ key, label, kind: 'text', hint: '请输入', need, max: 200 })
+const spare = (key: string, label: string) => ({ ...text(key, label), need: undefined })
+const yes = (key: string, label: string): Field => ({ key, label, kind: 'choice', options: [{ code: 0, name: '否' }, { code: 1, name: '是' }], need: `${label}不能为空！` })
+
+export const protocols = [{ code: 1, name: 'mqtt' }, { code: 2, name: 'haikang' }]
+/** After 协议类型 and 设备类型; then one of the two lists, and `lastFields`. */
+export const firstFields = [text('name', '设备名称'), text('number', '设备编号')]
+export const mqttFields: Field[] = [
+  text('clientId', '客户端Id'),
+  text('subTopic', '订阅主题'),
+  text('pubTopic', '发布主题'),
+  yes('isHaveRule', '设置规则'),
+  { key: 'revertType', label: '归属值', kind: 'choice', options: [{ code: 0, name: '请选择' }, { code: 1, name: 'A变压器' }, { code: 2, name: 'B变压器' }], when: ({ deviceType }) => Number(deviceType) === 10 },
+]
+export const cameraFields: Field[] = [
+  text('username', '登录用户名'), text('password', '登录密码'), text('port', '端口号'), yes('isPassengerFlow', '统计客流量'), yes('isThermalLmaging', '热成像'), yes('isReplay', '可回放'),
+  { ...spare('channelNum', '通道号'), when: ({ isReplay }) => Number(isReplay) === 1 },
+  spare('extranetIP', '外网IP'), spare('extranetPort', '外网端口'),
+]
+export const lastFields: Field[] = [
+  text('addressIP', '设备地址IP'), text('directorName', '负责人名称'), text('directorPhone', '负责人电话'), text('mountAddress', '安装地址'), spare('marking', '设备型号'), spare('manufacturer', '设备厂家'),
+  { key: 'orderNo', label: '排序值', kind: 'stepper' },
+]
+export const areaFields: Field[] = [text('name', '区域名称'), ...['X', 'Y', 'Z'].map(axis => text(`region${axis}`, `区域坐标(${axis})`)), { key: 'orderNo', label: '排序', kind: 'stepper' }]
