@@ -48,8 +48,11 @@ test('tasks miss and repeat nothing: after a restart, a failure, a late start, a
   expect(seen.late.slice(-2)).toEqual(['55-60', '55-60'])
 
   await tick(5000)
-  await tick(61)
-  await tick(62)
-  expect(seen.all.at(-1)).toBe('61-62')
+  const known = seen.all.length
+  for (let after = 61; after < 70; after++) await tick(after)
+  expect(seen.all, 'the time of now may be the wrong one').toHaveLength(known)
+  await tick(70)
+  await tick(71)
+  expect(seen.all.slice(known)).toEqual(['60-70', '70-71'])
   console.error = error
 })

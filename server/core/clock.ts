@@ -14,11 +14,13 @@ interface Task {
   isFirst?: boolean
   /** True: there is more of the same, for another turn, so that nobody waits for thousands. */
   run(span: Span): boolean | void
-  /** The machine's clock was ahead: takes back what was done for times that are still to come. */
+  /** The machine's clock was ahead: takes back what was done for times that are still to come. Throws where these have surely been. */
   back?(to: number): void
 }
 
 const minute = 60_000
+/** Minutes that a machine may take after its start to learn the time: before, nothing is taken back. */
+const patience = 10
 
 /** The days on which this time of day has just passed. */
 export const daysAt = (time: string, { from, to }: Span): string[] => {
@@ -36,6 +38,30 @@ export const openClock = (store: Store, atomic: <T>(work: () => T) => T) => {
   store.steps([{ name: 'clock', run: 'CREATE TABLE clock_task (name TEXT PRIMARY KEY, until INTEGER NOT NULL) WITHOUT ROWID' }])
   const tasks = new Map<string, Task>()
   let timer: NodeJS.Timeout | undefined
+  /** For how many ticks the machine's clock has been behind what was done. */
+  let behind = 0
+  const keep = (name: string, time: number) => store.query('UPDATE clock_task SET until = ? WHERE name = ?').run(time, name)
+
+  /** False as long as it isn't clear which time is wrong, the one before or the one now. */
+  const isRight = (to: number) => {
+    const early = [...tasks].filter(([name]) => clock.doneUntil(name) > to + minute)
+    behind = early.length && behind + 1
+    if (!behind) return true
+    if (behind % 60 !== patience) return false
+    try {
+      atomic(() => {
+        for (const [name, { back }] of early) {
+          back?.(to)
+          keep(name, to - patience * minute)
+        }
+      })
+      behind = 0
+      return true
+    } catch (error) {
+      console.error('The clock of this machine is behind; what happens by itself waits until it is right:', error)
+      return false
+    }
+  }
 
   const clock = {
     at(name: string, task: Task) {
@@ -49,22 +75,17 @@ export const openClock = (store: Store, atomic: <T>(work: () => T) => T) => {
 
     async tick(now = Date.now()) {
       const to = Math.floor(now / minute) * minute
+      if (!isRight(to)) return
       const inOrder = [...tasks].sort(([, one], [, other]) => Number(!!other.isFirst) - Number(!!one.isFirst))
-      for (const [name, { late = Infinity, run, back }] of inOrder) {
+      for (const [name, { late = Infinity, run }] of inOrder) {
         let goesOn = true
         while (goesOn)
           try {
             goesOn = atomic(() => {
               const until = clock.doneUntil(name)
-              const keep = (time: number) => store.query('UPDATE clock_task SET until = ? WHERE name = ?').run(time, name)
-              // The machine's clock ran ahead for a while: the task goes on from now.
-              if (until > to + minute) {
-                back?.(to)
-                keep(to)
-              }
               if (until >= to) return false
               if (run({ from: Math.max(until, to - late * minute), to })) return true
-              keep(to)
+              keep(name, to)
               return false
             })
             if (goesOn) await new Promise(resolve => setImmediate(resolve))

@@ -168,6 +168,8 @@ export const openDayBook = (store: Store) => {
 
     /** The office's clock was ahead: what it made of days to come never was. */
     turnBack(now: number) {
+      const { first, last } = query<{ first: number | null; last: number }>('SELECT min(time) first, max(time) last FROM punch WHERE time > ?').get(now + 60_000)!
+      if (first !== null && last - first > 86_400_000) throw new Error(`people clocked in until ${formatDate(new Date(last))}`)
       const today = formatDate(new Date(now))
       for (const table of ['day', 'overtime']) query(`DELETE FROM ${table} WHERE date > ?`).run(today)
       query('DELETE FROM punch WHERE time > ?').run(now + 60_000)

@@ -252,15 +252,28 @@ test('a clock that ran ahead leaves no faults on days that haven\'t been', async
   at('2026-11-14T10:00:00')
   await office.office.clock.tick()
   expect((await readBy(worker, year)).absent).toBeGreaterThan(before.absent)
-  at('2026-11-04T10:00:00')
-  await office.office.clock.tick()
-  at('2026-11-04T10:01:00')
-  await office.office.clock.tick()
+  for (let minute = 10; minute < 21; minute++) {
+    at(`2026-11-04T10:${minute}:00`)
+    await office.office.clock.tick()
+  }
   expect(await readBy(worker, year)).toEqual(before)
   at('2026-11-04T18:02:00')
   expect((await office.as(worker.mobile)('POST', 'clock/in', inside)).msg).toBe('打卡成功')
   await midnight('2026-11-05')
   expect(await readBy(worker, year)).toEqual(before)
+})
+
+test('a machine that starts in the past takes nothing back', async () => {
+  const all = () => office.office.store.query('SELECT (SELECT count(*) FROM punch) punches, (SELECT count(*) FROM day) days').get()
+  const [before, { error }] = [all(), console]
+  const said: unknown[] = []
+  console.error = (text: unknown) => said.push(text)
+  for (let minute = 10; minute < 40; minute++) {
+    at(`2020-01-01T00:${minute}:00`)
+    await office.office.clock.tick()
+  }
+  console.error = error
+  expect([all(), said]).toEqual([before, [expect.stringContaining('behind')]])
 })
 
 test('an absent day of two intervals counts its minutes once', async () => {

@@ -180,7 +180,8 @@ test('HR lets people in by an entry; after other approvers a manager decides, an
 test('approved entries, transfers and departures take place on their day', async () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   vi.setSystemTime(new Date('2026-11-02T10:00:00+08:00'))
-  await office.office.clock.tick()
+  // An earlier time is believed after ten minutes.
+  for (let minute = 0; minute < 10; minute++) await office.office.clock.tick()
   await pass(head, 41, { ...newcomer, mobile: '15512345678', joinDate: '2026-11-04' })
   for (const leaveOfficeDate of ['2026-11-03', '2026-11-04']) await pass(brand, 44, { department: [{ name: '品牌组' }], leaveOfficeDate })
   await pass(tech, 43, { newDepartment: [{ name: '品牌组' }], transferDate: '2026-11-02', position: '舞台经理' })
