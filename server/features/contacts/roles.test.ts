@@ -20,6 +20,11 @@ test('exactly those who are named hold a function, in their own company', async 
   expect(await holders(foreigner), 'elsewhere nothing has changed').toEqual([id(foreigner)])
   expect((await office.as(staff)('GET', 'material/stock/list?pageNumber=1&pageSize=10')).code, 'it counts at once').toBe(0)
 
+  const later = { code, userIds: [id(manager), id(staff)], seen: [id(staff)] }
+  expect((await office.as(manager)('POST', 'authorize/organize', later)).code).toBe(0)
+  expect(await holders(), 'another manager has named somebody meanwhile').toEqual([id(manager), id(head), id(staff)])
+  await give(manager, [head, staff])
+
   expect((await give(manager, [])).msg).toBe('分配对象不能为空!')
   for (const [who, to, role] of [
     [staff, [staff], 'ROLE_ORGANIZATION_MANAGER'],

@@ -8,11 +8,15 @@ import { type Employee, functions } from '../../core/staff'
 const manager = 'ROLE_ORGANIZATION_MANAGER'
 const id = z.coerce.number().int()
 const code = z.string().refine(role => role in functions, '职能不存在')
-const bodies = { roleallocation: z.object({ code }), addrole: z.object({ code, userIds: z.array(id).min(1, '分配对象不能为空!').max(5000) }) }
+const bodies = {
+  roleallocation: z.object({ code }),
+  /** `seen` are the holders from whom the choice began. */
+  addrole: z.object({ code, userIds: z.array(id).min(1, '分配对象不能为空!').max(5000), seen: z.array(id).max(5000).optional() }),
+}
 
 /** Organization managers say who else may do what. */
 export const serveRoles = ({ office, serve }: Rooms) => {
-  const { people, memberships, changed } = office.staff
+  const { people, memberships, accounts, changed } = office.staff
 
   const give = (staff: readonly Employee[], code: string, holders: Set<number>) => {
     for (const { id, userId, roles } of staff) {
@@ -30,13 +34,16 @@ export const serveRoles = ({ office, serve }: Rooms) => {
         .filter(({ roles }) => roles.includes(query.code))
         .map(({ userId, account: { name, avatar } }) => ({ id: userId, type: 4, name, avatar }))
     },
-    addrole({ body: { code, userIds }, needs, here }) {
+    addrole({ body: { code, userIds, seen }, needs, here }) {
       needs(manager)
       const staff = people(here())
-      const holders = new Set(userIds)
+      // Whom another manager has named meanwhile stays.
+      const others = seen ? staff.filter(({ userId, roles }) => roles.includes(code) && !seen.includes(userId)) : []
+      const holders = new Set([...userIds, ...others.map(({ userId }) => userId)])
       // Who leaves soon would leave the company without any.
       if (code === manager && staff.every(({ userId, lastDay }) => !holders.has(userId) || lastDay)) refuse('所选人员即将离职，请再选择一人')
-      if (userIds.some(userId => !staff.some(person => person.userId === userId))) refuse('所选人员已不在组织机构中，请重新选择')
+      const gone = userIds.filter(userId => !staff.some(person => person.userId === userId))
+      if (gone.length) refuse(`${gone.map(userId => accounts.get(userId)?.name ?? '所选人员').join('、')}已不在组织机构中，请重新选择`)
       give(staff, code, holders)
       return done('分配成功')
     },
