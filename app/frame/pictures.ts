@@ -8,3 +8,30 @@ export const fetchPictures = (addresses: string[]) => {
 /** Counts how often the network has come back: pictures that couldn't load try again. */
 export const returns = ref(0)
 globalThis.addEventListener?.('online', () => returns.value++)
+
+export const drawn = (source: CanvasImageSource, width: number, height: number, most: number) => {
+  const scale = Math.min(1, most / Math.max(width, height))
+  const canvas = Object.assign(document.createElement('canvas'), { width: Math.round(width * scale) || 1, height: Math.round(height * scale) || 1 })
+  const context = canvas.getContext('2d')!
+  // JPEG knows no transparency: it would turn black.
+  context.fillStyle = '#fff'
+  context.fillRect(0, 0, canvas.width, canvas.height)
+  context.drawImage(source, 0, 0, canvas.width, canvas.height)
+  return canvas
+}
+
+const longest = 2000
+const lightEnough = 1_500_000
+const readEverywhere = ['image/jpeg', 'image/png', 'image/gif', 'image/webp']
+
+/** Big photos are scaled and stand upright, whoever shows them; rejects when this browser can't read it. */
+export const lighten = async (file: File) => {
+  const bitmap = await createImageBitmap(file, { imageOrientation: 'from-image' })
+  const { width, height } = bitmap
+  const canvas = drawn(bitmap, width, height, longest)
+  bitmap.close()
+  const goesAsItIs = file.type === 'image/gif' || (readEverywhere.includes(file.type) && canvas.width === width && file.size < lightEnough)
+  const blob = goesAsItIs ? null : await new Promise<Blob | null>(resolve => canvas.toBlob(resolve, 'image/jpeg', 0.85))
+  if (!blob) return { light: file, canvas, width, height }
+  return { light: new File([blob], `${file.name.replace(/\.\w+$/, '')}.jpg`, { type: 'image/jpeg' }), canvas, width: canvas.width, height: canvas.height }
+}

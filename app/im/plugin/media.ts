@@ -1,36 +1,18 @@
 import { MessageContentMediaType as Media, MessageContentType as Type } from '~/model/im/constants'
 import type { WirePayload } from '~/model/im/wire'
 import { keepFile, readFile } from '~/app/frame/files'
+import { drawn, lighten } from '~/app/frame/pictures'
 
-const longest = 2000
 const small = 180
-const lightEnough = 1_500_000
-const readEverywhere = ['image/jpeg', 'image/png', 'image/gif', 'image/webp']
-
-const drawn = (source: CanvasImageSource, width: number, height: number, most: number) => {
-  const scale = Math.min(1, most / Math.max(width, height))
-  const canvas = Object.assign(document.createElement('canvas'), { width: Math.round(width * scale) || 1, height: Math.round(height * scale) || 1 })
-  const context = canvas.getContext('2d')!
-  // JPEG knows no transparency: it would turn black.
-  context.fillStyle = '#fff'
-  context.fillRect(0, 0, canvas.width, canvas.height)
-  context.drawImage(source, 0, 0, canvas.width, canvas.height)
-  return canvas
-}
 const thumbnail = (source: CanvasImageSource, width: number, height: number) => drawn(source, width, height, small).toDataURL('image/jpeg', 0.6).split(',')[1]
 
-/** Big photos are scaled and stand upright, whoever shows them. */
 const picture = async (file: File): Promise<Partial<WirePayload>> => {
-  const bitmap = await createImageBitmap(file, { imageOrientation: 'from-image' })
-  const { width, height } = bitmap
-  const binaryContent = thumbnail(bitmap, width, height)
-  const canvas = drawn(bitmap, width, height, longest)
-  bitmap.close()
-  const goesAsItIs = file.type === 'image/gif' || (readEverywhere.includes(file.type) && canvas.width === width && file.size < lightEnough)
-  const blob = goesAsItIs ? null : await new Promise<Blob | null>(resolve => canvas.toBlob(resolve, 'image/jpeg', 0.85))
-  if (!blob) return { binaryContent, content: JSON.stringify({ w: width, h: height }) }
-  const localMediaPath = keepFile(blob, file.name.replace(/\.\w+$/, '') + '.jpg')
-  return { binaryContent, content: JSON.stringify({ w: canvas.width, h: canvas.height }), localMediaPath }
+  const { light, canvas, width, height } = await lighten(file)
+  return {
+    binaryContent: thumbnail(canvas, canvas.width, canvas.height),
+    content: JSON.stringify({ w: width, h: height }),
+    ...(light === file ? {} : { localMediaPath: keepFile(light, light.name) }),
+  }
 }
 
 const film = async (file: File): Promise<Partial<WirePayload>> => {
