@@ -3,11 +3,12 @@ import { buildServer } from '~/server/app'
 import { openOffice } from '~/server/core/office'
 import type { PushSettings } from '~/server/core/push'
 import type { Rooms } from '~/server/core/rooms'
+import type { Settings } from '~/server/core/settings'
 import { furnish } from '~/server/demo'
 
 /** An office in memory with its demo staff, listening on a free port. */
-export const openTestOffice = async ({ rooms, push, scenes = false }: { push?: PushSettings; rooms?: (rooms: Pick<Rooms, 'app' | 'office'>) => void; /** With all that a first start shows. */ scenes?: boolean } = {}) => {
-  const office = openOffice({ port: 0, data: ':memory:', timeZone: 'Asia/Shanghai', demo: true, demoPassword: 'halvo-demo', secret: 'test', push })
+export const openTestOffice = async ({ rooms, push, mqtt, scenes = false }: { push?: PushSettings; mqtt?: Settings['mqtt']; rooms?: (rooms: Pick<Rooms, 'app' | 'office'>) => void; /** With all that a first start shows. */ scenes?: boolean } = {}) => {
+  const office = openOffice({ port: 0, data: ':memory:', timeZone: 'Asia/Shanghai', demo: true, demoPassword: 'halvo-demo', secret: 'test', push, mqtt })
   await furnish(office)
   office.demo.isFresh = scenes
   const app = await buildServer(office)

@@ -29,6 +29,8 @@ export interface Settings {
   /** Relays calls between networks. */
   turn?: { uri: string; secret: string }
   push?: PushSettings
+  /** Where devices speak; without it only those of the demo do. */
+  mqtt?: { url: string; user?: string; password?: string }
   /** How far two pictures of one face may measure apart. */
   faceDistance?: number
   /** Signs addresses that expire; made at the first start. */
@@ -104,6 +106,7 @@ export const readSettings = (env: NodeJS.ProcessEnv = process.env): Settings => 
   if (!Number.isInteger(port) || port < 0 || port > 65_535) wrong(`PORT must be a number up to 65535, not "${env.PORT}".`)
   const timeZone = env.TIME_ZONE || 'Asia/Shanghai'
   if (!tried(() => new Intl.DateTimeFormat('en', { timeZone }))) wrong(`TIME_ZONE must be a name such as Asia/Shanghai, not "${timeZone}".`)
+  if (env.MQTT_URL && !/^(mqtts?|wss?):\/\/./.test(env.MQTT_URL)) wrong(`MQTT_URL must be a whole address such as mqtt://broker.example.com:1883, not "${env.MQTT_URL}".`)
   if (env.SMS_URL && !URL.canParse(env.SMS_URL)) wrong(`SMS_URL must be a whole address such as https://sms.example.com/send, not "${env.SMS_URL}".`)
   const [tls, adminMobile] = [readTls(env), readMobile('ADMIN_MOBILE', env.ADMIN_MOBILE)]
   const data = env.DATA_DIR || 'data'
@@ -129,6 +132,7 @@ export const readSettings = (env: NodeJS.ProcessEnv = process.env): Settings => 
     locked: env.LOCKED_ACCOUNTS?.split(',').flatMap(text => readMobile('Each of LOCKED_ACCOUNTS', text) ?? []),
     statesNames: env.VITE_EDITION === 'PROJECT',
     sms: env.SMS_URL ? { url: env.SMS_URL, key: env.SMS_KEY } : undefined,
+    mqtt: env.MQTT_URL ? { url: env.MQTT_URL, user: env.MQTT_USER, password: env.MQTT_PASSWORD } : undefined,
     turn: env.TURN_URI && env.TURN_SECRET ? { uri: env.TURN_URI, secret: env.TURN_SECRET } : undefined,
     push: {
       keys: JSON.parse(secrets.keep('push', () => JSON.stringify(generateVAPIDKeys()))),

@@ -5,6 +5,7 @@ import attendance from './attendance'
 import contacts from './contacts'
 import customers from './customers'
 import disk from './disk'
+import equipment from './equipment'
 import files from './files'
 import inspection from './inspection'
 import login from './login'
@@ -17,4 +18,4 @@ import projects from './projects'
 import reports from './reports'
 import staff from './staff'
 
-export const features: ((rooms: Rooms) => unknown)[] = [login, personal, contacts, notices, files, approvals, attendance, meetings, customers, staff, reports, materials, projects, disk, party, inspection, serveMessages]
+export const features: ((rooms: Rooms) => unknown)[] = [login, personal, contacts, notices, files, approvals, attendance, meetings, customers, staff, reports, materials, projects, disk, party, inspection, equipment, serveMessages]

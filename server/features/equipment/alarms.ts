@@ -1,0 +1,92 @@
+import { type AlarmContent, alarmText, camera, fire, kinds, measuredOf } from '~/model/rules/devices'
+import { getDate } from '~/model/rules/days'
+import type { Office } from '../../core/office'
+import type { Devices, StoredDevice } from './devices'
+import type { State } from './live'
+
+const manager = 'ROLE_OPERATION_MANAGER'
+const notice = 100
+/** Kinds whose alarms name no measure: each has one that matters. */
+const single = new Set([3, 9, 10, 11])
+/** Who is still beyond the limit after a reset speaks up again. */
+const patience = 15 * 60_000
+const minute = 60_000
+
+/** What is beyond its limit: one open alarm for each measure of a device, without flicker at the limit. */
+export const openAlarms = ({ store, staff, notices }: Pick<Office, 'store' | 'staff' | 'notices'>, { alarms }: Devices) => {
+  const open = new Map<number, Set<string>>()
+  for (const { deviceId, point } of alarms.find({ isHandle: 0 })) open.set(deviceId, (open.get(deviceId) ?? new Set()).add(point))
+  const watched = new Map<string, { streak: number; isOut: boolean; quietUntil: number }>()
+  /** A power cut raises hundreds: one notice per kind and minute. */
+  const told = new Map<string, number>()
+
+  const raise = (device: StoredDevice, point: string, type: number, ruleType: number | null, content: AlarmContent) => {
+    if (open.get(device.id)?.has(point)) return
+    const { id: deviceId, organizationId, deviceType, name, mountAddress } = device
+    const alarm = { organizationId, deviceId, deviceType, deviceName: name, deviceMountAddress: mountAddress, type, ruleType, content: JSON.stringify(content), point, isHandle: 0, createTime: getDate() }
+    store.atomic(() => {
+      alarms.add(alarm)
+      const key = `${organizationId} ${deviceType}`
+      const now = Date.now()
+      if (now - (told.get(key) ?? 0) < minute) return
+      told.set(key, now)
+      notices.send(staff.holders(organizationId, manager), {
+        typeCode: 'NOTICE', approvalType: notice, name: `${kinds[deviceType]?.tab ?? '设备'}：${name} ${alarmText(alarm)}`, organizationId, asks: true, params: { deviceType, createTime: alarm.createTime },
+      })
+    })
+    open.set(deviceId, (open.get(deviceId) ?? new Set()).add(point))
+  }
+
+  return {
+    isOpen: (deviceId: number) => !!open.get(deviceId)?.size,
+
+    /** Two readings in a row beyond a limit; the figure counts as good again 2 % inside. */
+    watch(device: StoredDevice, state: State, now = Date.now()) {
+      const { limits = {}, deviceType } = device
+      for (const [at, measured] of measuredOf(deviceType, state.isPipeTemp).entries()) {
+        const value = measured && state[measured.reading]
+        if (value === undefined) continue
+        const [upper, lower] = [limits[`${measured!.limit}UpperValue`], limits[`${measured!.limit}LowerValue`]]
+        if (upper === undefined && lower === undefined) continue
+        const point = measured!.limit
+        const key = `${device.id} ${point}`
+        const own = watched.get(key) ?? { streak: 0, isOut: false, quietUntil: 0 }
+        watched.set(key, own)
+        const ruleType = upper !== undefined && value > upper ? 1 : lower !== undefined && value < lower ? 2 : null
+        if (!ruleType) {
+          own.streak = 0
+          const inside = (limit: number | undefined, side: number) => limit === undefined || (limit - value) * side >= Math.abs(limit) * 0.02
+          if (inside(upper, 1) && inside(lower, -1)) own.isOut = false
+          continue
+        }
+        own.streak++
+        if (own.streak < 2 || (own.isOut && now < own.quietUntil)) continue
+        own.isOut = true
+        own.quietUntil = now + patience
+        raise(device, point, single.has(deviceType) ? 1 : 2, ruleType, { type: at + 1, isPipeTemp: state.isPipeTemp ?? 0 })
+      }
+    },
+
+    /** What a device has found out itself: a fire, a heat picture. */
+    hear(device: StoredDevice, alarm: AlarmContent) {
+      if (device.deviceType !== fire && device.deviceType !== camera) return
+      const text = (value: unknown) => String(value ?? '').slice(0, 200)
+      const now = new Date()
+      const time = [now.getFullYear(), now.getMonth() + 1, now.getDate(), now.getHours(), now.getMinutes()].map(part => String(part).padStart(2, '0')).join()
+      const content = device.deviceType === fire ? { address: text(alarm.address), command: text(alarm.command), typeName: text(alarm.typeName), time } : { tempAlarmName: text(alarm.tempAlarmName), tempLevel: text(alarm.tempLevel) }
+      raise(device, device.deviceType === fire ? content.address ?? '' : (content.tempAlarmName ?? ''), 2, null, content)
+    },
+
+    reset(deviceIds: number[], userId: number) {
+      for (const deviceId of deviceIds) {
+        for (const { id, point } of alarms.find({ deviceId, isHandle: 0 })) {
+          alarms.change(id, { isHandle: 1, handledBy: userId, handleTime: getDate() })
+          const own = watched.get(`${deviceId} ${point}`)
+          if (own) own.quietUntil = Date.now() + patience
+        }
+        open.delete(deviceId)
+      }
+    },
+  }
+}
+export type Alarms = ReturnType<typeof openAlarms>

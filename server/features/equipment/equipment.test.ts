@@ -1,0 +1,128 @@
+import { Aedes } from 'aedes'
+import { createServer } from 'node:net'
+import type { AddressInfo } from 'node:net'
+import { connect } from 'mqtt'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { DeviceAlarmRecord, DeviceDetail, DeviceRow, DeviceRule, DeviceStatistics } from '~/model/records/equipment'
+import { openTestOffice } from '~/tests/office'
+
+/** A broker as a company has one, and a gateway that speaks for its devices. */
+const openBroker = async () => {
+  const broker = await Aedes.createBroker()
+  const server = createServer(broker.handle)
+  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
+  const url = `mqtt://127.0.0.1:${(server.address() as AddressInfo).port}`
+  const gateway = connect(url)
+  const heard: [topic: string, message: unknown][] = []
+  gateway.on('message', (topic, bytes) => heard.push([topic, JSON.parse(bytes.toString())]))
+  await new Promise<void>(resolve => gateway.once('connect', () => resolve()))
+  await gateway.subscribeAsync('hear/#')
+  return {
+    url,
+    heard,
+    say: (topic: string, said: object) => void gateway.publish(topic, JSON.stringify(said)),
+    async close() {
+      await gateway.endAsync(true)
+      await new Promise<void>(resolve => broker.close(() => resolve()))
+      server.close()
+    },
+  }
+}
+
+let office: Awaited<ReturnType<typeof openTestOffice>>
+let broker: Awaited<ReturnType<typeof openBroker>>
+beforeAll(async () => {
+  broker = await openBroker()
+  office = await openTestOffice({ mqtt: { url: broker.url } })
+})
+afterAll(async () => {
+  await office.close()
+  await broker.close()
+})
+
+const [boss, tech, sister] = ['13800000001', '13800000003', '13900000022']
+const ask = async <T = unknown>(who: string, method: string, path: string, body?: object) => (await office.as(who)(method, `device${path}`, body)) as { code: number; msg: string; data: T }
+const form = (name: string, deviceType: number, more: object = {}) => ({
+  agreementType: 1, deviceType, name, number: name, addressIP: '192.0.2.1', directorName: '周', directorPhone: '1380', mountAddress: '一层',
+  clientId: name, subTopic: `hear/${name}`, pubTopic: `say/${name}`, isHaveRule: 0, revertType: 0, orderNo: null, marking: '', manufacturer: '', ...more,
+})
+const rows = async (who: string, type: number) => (await ask<Record<string, DeviceRow[]>>(who, 'GET', `/screen/list?deviceTypes=${type}`)).data[type]
+const row = async (name: string, type: number) => (await rows(boss, type)).find(({ deviceName }) => deviceName === name)!
+const add = async (name: string, type: number, more?: object) => {
+  expect((await ask(boss, 'POST', '', form(name, type, more))).msg).toBe('添加成功')
+  return (await row(name, type)).deviceId
+}
+/** The office listens a moment after a device is there. */
+const says = async (name: string, type: number, said: object) => {
+  await expect.poll(async () => {
+    broker.say(`say/${name}`, said)
+    await new Promise(resolve => setTimeout(resolve, 260))
+    return (await row(name, type)).status
+  }).toBe(1)
+}
+
+test('a door does what those who may command it want, as long as it is so as they think', async () => {
+  const id = await add('后门', 7)
+  const operate = (who: string, type: number, more: object = {}) => ask(who, 'POST', '/operate', { deviceId: id, type, subTheme: 'hear/other', msgContent: '{"accessStatus":9}', ...more })
+  expect((await operate(boss, 6)).msg).toBe('设备离线，请稍后再试')
+  await says('后门', 7, { accessStatus: 0, temperature: 99, extra: 'x' })
+  expect((await operate(tech, 6)).code).toBe(403)
+  expect((await operate(sister, 6)).code).toBe(403)
+  expect((await operate(boss, 7)).msg).toBe('设备状态已变化，请重试')
+  expect((await operate(boss, 9)).msg).toBe('该设备不支持此操作')
+  expect((await operate(boss, 6)).code).toBe(0)
+  // Topic and content are the office's own.
+  await expect.poll(() => broker.heard).toEqual([['hear/后门', { accessStatus: 1, number: '后门' }]])
+
+  const details = async (who: string) => (await ask<DeviceDetail[]>(who, 'GET', '/screen/list/detail?deviceTypes=7&agreementType=1')).data
+  expect((await details(boss))[0]).toMatchObject({ basicDataJSON: { accessStatus: 0, status: 1 }, deviceCommandList: [{ type: 6 }, { type: 7 }] })
+  expect((await details(tech))[0].deviceCommandList).toEqual([])
+  expect((await details(boss))[0].basicDataJSON).not.toHaveProperty('temperature')
+})
+
+test('a figure beyond its limit raises one alarm, until somebody has seen to it', async () => {
+  const id = await add('水池', 9)
+  await says('水池', 9, { waterLevelValue: 100 })
+  const rule = (limits: object) => ask(boss, 'POST', '/rule', { name: '水位', deviceId: id, content: JSON.stringify(limits) })
+  expect((await rule({ waterLevelUpperValue: 'hoch' })).msg).toBe('限值必须为数字')
+  expect((await rule({ waterLevelUpperValue: 10, waterLevelLowerValue: 20 })).msg).toBe('下限值不能高于上限值')
+  expect((await rule({ waterLevelUpperValue: '150' })).msg).toBe('保存成功')
+  expect((await ask<DeviceRule>(boss, 'GET', `/rule/${id}`)).data.limits).toEqual({ waterLevelUpperValue: 150, waterLevelLowerValue: null })
+
+  const alarms = async () => (await ask<{ records: DeviceAlarmRecord[] }>(boss, 'GET', `/police/list?deviceIds=${id}&pageSize=-1`)).data.records
+  for (const value of [151, 149.9, 160, 161, 162, 170]) broker.say('say/水池', { waterLevelValue: value })
+  await expect.poll(async () => (await alarms()).length).toBe(1)
+  await expect.poll(async () => (await row('水池', 9)).warningStatus).toBe(0)
+  expect((await alarms())[0]).toMatchObject({ type: 1, ruleType: 1, isHandle: 0 })
+  expect(office.office.notices.page({}, office.account(boss).id, undefined, 'NOTICE').records[0].approvalType).toBe(100)
+
+  expect((await ask(boss, 'PUT', '/police/handle?deviceIds=')).code).toBe(0)
+  expect((await alarms())[0].isHandle).toBe(0)
+  expect((await ask(tech, 'PUT', `/police/handle?deviceIds=${id}`)).code).toBe(403)
+  await ask(boss, 'PUT', `/police/handle?deviceIds=${id}`)
+  expect((await alarms())[0].isHandle).toBe(1)
+  await expect.poll(async () => (await row('水池', 9)).warningStatus).toBe(1)
+
+  const now = new Date()
+  const day = `${now.getFullYear()}-${String(now.getMonth() + 1).padStart(2, '0')}-${String(now.getDate()).padStart(2, '0')}`
+  await office.office.clock.tick(Math.ceil(Date.now() / 300_000) * 300_000)
+  const { deviceStatisticsDetailDataVOS: hours } = (await ask<DeviceStatistics>(boss, 'GET', `/statistics/detail?deviceId=${id}&type=1&startTime=${day} 00:00:00&endTime=${day} 23:59:59`)).data
+  expect(hours[0].currentDate).toBe('00:00')
+  expect(hours.at(-1)!.dataJSON.waterLevelAverageValue).toBeGreaterThan(0)
+})
+
+test('nobody registers what is none of theirs, and logins of cameras never leave the office', async () => {
+  await add('泵', 13)
+  expect((await ask(boss, 'POST', '', form('偷听', 7, { pubTopic: 'say/#' }))).msg).toMatch('主题不能包含')
+  expect((await ask(tech, 'POST', '', form('别人', 7))).code).toBe(403)
+  const { staff } = office.office
+  const place = staff.membership(office.account(sister).id, staff.organizationsOf(office.account(sister).id)[0].id)!
+  staff.memberships.change(place.id, { roles: [...place.roles, 'ROLE_OPERATION_MANAGER'] })
+  expect((await ask(sister, 'POST', '', form('泵', 13))).msg).toBe('该主题已被其他设备使用')
+
+  await ask(boss, 'POST', '', form('正门', 6, { agreementType: 2, username: 'eye', password: 'se:cret', port: '554', isReplay: 1, channelNum: '101', isPassengerFlow: 0, isThermalLmaging: 0 }))
+  const listed = await ask<{ records: { id: number; name: string }[] }>(tech, 'GET', '/list?agreementType=2&deviceTypeValues=6&pageSize=-1')
+  expect(JSON.stringify(listed)).toMatch('正门')
+  expect(JSON.stringify(listed)).not.toMatch(/eye|cret|password/)
+  expect(JSON.stringify(office.office.store.query('SELECT data FROM "device records"').all())).not.toMatch('cret')
+})

@@ -1,0 +1,114 @@
+import type { MqttClient } from 'mqtt'
+import type { AlarmContent } from '~/model/rules/devices'
+import type { StoredDevice } from './devices'
+import { simulated } from './simulator'
+
+/** What devices say, in the words of their records. */
+export interface Said extends Record<string, unknown> {
+  alarm?: AlarmContent
+  /** Of cameras that count people. */
+  enter?: number
+  leave?: number
+}
+export interface Heard {
+  (device: StoredDevice, said: Said): void
+}
+
+export interface Broker {
+  url: string
+  user?: string
+  password?: string
+}
+interface Adapter {
+  /** From now on these are listened to. */
+  hear(devices: readonly StoredDevice[]): void
+  /** Whether it has left; what comes of it, the device says itself. */
+  wish(device: StoredDevice, state: Record<string, unknown>): boolean
+  close(): void
+}
+
+const longest = 8192
+/** Cameras have no topics on their form. */
+export const topicOf = ({ agreementType, pubTopic, number }: Pick<StoredDevice, 'agreementType' | 'pubTopic' | 'number'>) => (agreementType === 2 ? `office/camera/${number}` : pubTopic)
+
+const overBroker = ({ url, user, password }: Broker, heard: Heard): Adapter => {
+  let client: MqttClient | undefined
+  let isClosed = false
+  let byTopic = new Map<string, StoredDevice[]>()
+  const subscribed = new Set<string>()
+  const subscribe = () => {
+    const wanted = [...byTopic.keys()].filter(topic => !subscribed.has(topic))
+    const gone = [...subscribed].filter(topic => !byTopic.has(topic))
+    if (!client?.connected) return
+    if (gone.length) client.unsubscribe(gone)
+    if (wanted.length) client.subscribe(wanted, { qos: 0 })
+    for (const topic of gone) subscribed.delete(topic)
+    for (const topic of wanted) subscribed.add(topic)
+  }
+
+  void import('mqtt').then(({ connect }) => {
+    if (isClosed) return
+    // A command that waits for a broker would open a door hours later.
+    client = connect(url, { username: user, password, reconnectPeriod: 3000, connectTimeout: 10_000, queueQoSZero: false, clean: true })
+    let isTold = false
+    client.on('connect', () => {
+      isTold = false
+      subscribed.clear()
+      subscribe()
+    })
+    client.on('error', ({ message }) => {
+      if (!isTold) console.error('the devices’ broker:', message.replace(/\/\/[^/@]*@/g, '//'))
+      isTold = true
+    })
+    client.on('message', (topic, bytes) => {
+      if (bytes.length > longest) return
+      let said: Said
+      try {
+        said = JSON.parse(bytes.toString()) as Said
+      } catch {
+        return
+      }
+      if (!said || typeof said !== 'object' || Array.isArray(said)) return
+      const devices = byTopic.get(topic) ?? []
+      // Many may speak through one controller, each with its number.
+      for (const device of said.number === undefined ? devices : devices.filter(({ number }) => number === String(said.number))) heard(device, said)
+    })
+  })
+
+  return {
+    hear(devices) {
+      byTopic = new Map()
+      for (const device of devices) {
+        const topic = topicOf(device)
+        if (topic && !device.isSimulated) byTopic.set(topic, [...(byTopic.get(topic) ?? []), device])
+      }
+      subscribe()
+    },
+    wish({ subTopic, number }, state) {
+      if (!client?.connected || !subTopic) return false
+      client.publish(subTopic, JSON.stringify({ ...state, number }), { qos: 0, retain: false })
+      return true
+    },
+    close() {
+      isClosed = true
+      client?.end(true)
+    },
+  }
+}
+
+/** The ways to all devices: those of the demo are made up, the others speak through a broker. */
+export const openGateway = (broker: Broker | undefined, heard: Heard) => {
+  const real = broker && overBroker(broker, heard)
+  const made = simulated(heard)
+  return {
+    hear(devices: readonly StoredDevice[]) {
+      real?.hear(devices)
+      made.hear(devices.filter(({ isSimulated }) => isSimulated))
+    },
+    wish: (device: StoredDevice, state: Record<string, unknown>) => (device.isSimulated ? made.wish(device, state) : !!real?.wish(device, state)),
+    close() {
+      real?.close()
+      made.close()
+    },
+  }
+}

@@ -1,0 +1,87 @@
+import { camera, commands, columnsOf, fire, measuredOf, setPoints } from '~/model/rules/devices'
+import type { Averages } from './averages'
+import type { StoredDevice } from './devices'
+
+export type State = Record<string, number>
+export interface Reading {
+  at: number
+  state: State
+}
+
+/** A device that says nothing for so long is away. */
+const silence = 60_000
+/** What the last minutes keep, and how close together. */
+const remembered = 10 * 60_000
+const apart = 3000
+
+const notMeasured = new Set(['status', 'warningStatus', 'deviceNum', 'setPoint'])
+const known = new Map<number, Set<string>>()
+/** What a kind of device may report. */
+const fieldsOf = (deviceType: number) => {
+  const found = known.get(deviceType) ?? new Set([
+    ...(['table', 'popup', 'card', 'history'] as const).flatMap(place => columnsOf(deviceType, place).map(({ key }) => key)).filter(key => !notMeasured.has(key)),
+    ...[0, 1].flatMap(isPipeTemp => measuredOf(deviceType, isPipeTemp).flatMap(measured => measured?.reading ?? [])),
+    ...Object.values(commands).flatMap(command => (command.deviceType === deviceType ? Object.keys({ ...command.while, ...command.wish }) : [])),
+    ...(deviceType === 5 ? [...Object.values(setPoints).map(({ key }) => key), 'getCondTemp'] : []),
+    ...(deviceType === 4 ? ['isPipeTemp', 'inletTemp', 'outletTemp'] : []),
+    ...(deviceType === 13 ? ['isOperable'] : []),
+    ...(deviceType === fire ? ['loop'] : []),
+  ])
+  found.delete('read')
+  known.set(deviceType, found)
+  return found
+}
+
+export const isCounted = (device: StoredDevice) => device.deviceType === camera
+
+/** How all devices stand now: in memory alone, with the averages on their way to the disk. */
+export const openLive = (averages: Averages) => {
+  const states = new Map<number, { heard: number; state: State; readings: Reading[]; sum: { at: number; count: number; points: State } }>()
+  const listeners: ((device: StoredDevice, state: State) => void)[] = []
+  let turn = 0
+
+  const flush = (deviceId: number) => {
+    const own = states.get(deviceId)!
+    const { at, count, points } = own.sum
+    if (count) averages.add(deviceId, at, { count, points: Object.fromEntries(Object.entries(points).map(([key, sum]) => [key, sum / count])) })
+    own.sum = { at: 0, count: 0, points: {} }
+  }
+  const hourOf = (at: number) => Math.floor(at / 3_600_000)
+
+  return {
+    /** Another number after each news. */
+    turn: () => turn,
+    onReading: (tell: (typeof listeners)[number]) => void listeners.push(tell),
+
+    /** What a device says of itself; whatever its kind doesn't measure is not heard. */
+    hear(device: StoredDevice, said: Record<string, unknown>, now = Date.now()) {
+      const own = states.get(device.id) ?? { heard: 0, state: {}, readings: [], sum: { at: 0, count: 0, points: {} } }
+      states.set(device.id, own)
+      turn++
+      // Its last will: the line has broken.
+      if (said.status === 0) return void (own.heard = 0)
+      own.heard = now
+      const fields = fieldsOf(device.deviceType)
+      for (const [key, value] of Object.entries(said)) if (fields.has(key) && typeof value === 'number' && Number.isFinite(value)) own.state[key] = value
+      if (now - (own.readings.at(-1)?.at ?? 0) >= apart) {
+        while (own.readings.length && own.readings[0].at < now - remembered) own.readings.shift()
+        own.readings.push({ at: now, state: { ...own.state } })
+        if (own.sum.count && hourOf(own.sum.at) !== hourOf(now)) flush(device.id)
+        own.sum.at = now
+        own.sum.count++
+        for (const [key, value] of Object.entries(own.state)) own.sum.points[key] = (own.sum.points[key] ?? 0) + value
+      }
+      for (const tell of listeners) tell(device, own.state)
+    },
+
+    isOnline: (deviceId: number, now = Date.now()) => now - (states.get(deviceId)?.heard ?? 0) < silence,
+    stateOf: (deviceId: number): State => states.get(deviceId)?.state ?? {},
+    readingsOf: (deviceId: number) => states.get(deviceId)?.readings ?? [],
+    forget: (deviceId: number) => void states.delete(deviceId),
+    /** The running hour is for today's chart, and outlives a restart. */
+    flush() {
+      for (const [deviceId, { sum }] of states) if (sum.count) flush(deviceId)
+    },
+  }
+}
+export type Live = ReturnType<typeof openLive>

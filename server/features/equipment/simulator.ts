@@ -1,0 +1,92 @@
+import { camera, columnsOf, door, fire, measuredOf } from '~/model/rules/devices'
+import type { StoredDevice } from './devices'
+import type { Heard } from './gateway'
+
+type State = Record<string, number>
+
+/** Around which figure a measure moves, and how far. */
+const around: [word: RegExp, middle: number, swing: number][] = [
+  [/^(os|ts|tsHotWater)Temp/, 68, 6], [/^(noce|bis|bisHotWater)Temp/, 46, 4], [/Pressure|pressureValue/, 0.62, 0.05], [/Feedback/, 55, 12],
+  [/accrue/, 18_400, 30], [/instant/, 12.5, 3], [/inWaterTemp/, 11.5, 1], [/outWaterTemp/, 7.4, 1], [/getCondTemp/, 23, 2],
+  [/^temperature/, 22.5, 2.5], [/twoWayTemp|inletTemp/, 20.5, 2], [/outletTemp/, 24, 2], [/humidity/, 46, 8], [/waterLevelValue/, 182, 9],
+  [/Voltage/, 223, 3], [/ElectricCurrent|currentValue/, 34, 14], [/PowerFactor/, 0.94, 0.02], [/gridFrequency/, 50, 0.03],
+  [/Electricity/, 52_000, 40], [/Power/, 7.6, 3],
+]
+/** Figures follow the day: nights are calm. */
+export const figureAt = (key: string, device: Pick<StoredDevice, 'id'>, at: number) => {
+  const [, middle, swing] = around.find(([word]) => word.test(key)) ?? [/./, 1, 0]
+  const hours = (at / 3_600_000 + 8) % 24
+  const seed = (device.id * 31 + key.length * 7) % 17
+  const wave = Math.sin(((hours - 9) / 24) * 2 * Math.PI) * 0.7 + Math.sin(at / 97_000 + seed) * 0.3
+  return Math.round((middle + (seed - 8) * swing * 0.04 + wave * swing) * 100) / 100
+}
+
+const control: Record<number, State> = { 5: { condStatus: 1, condMode: 1, coolCondTemp: 20, hotCondTemp: 30 }, [door]: { accessStatus: 0 }, 13: { firingStatus: 0, isOperable: 1 } }
+export const measuresOf = (deviceType: number) => [
+  ...new Set([
+    ...(deviceType === 4 ? [] : measuredOf(deviceType).flatMap(measured => measured?.reading ?? [])),
+    ...columnsOf(deviceType, 'table').map(({ key }) => key),
+    ...columnsOf(deviceType, 'card').map(({ key }) => key),
+    ...(deviceType === 5 ? ['getCondTemp'] : []),
+  ]),
+].filter(key => around.some(([word]) => word.test(key)) && !(key in (control[deviceType] ?? {})))
+
+const beat = 3000
+/** A device takes a moment to do as it is told. */
+const delay = 300
+
+/** Devices of the demo: their figures follow the day, they obey, and one in 17 is away. */
+export const simulated = (heard: Heard) => {
+  let devices: readonly StoredDevice[] = []
+  const states = new Map<number, State>()
+  const timers = new Set<NodeJS.Timeout>()
+  let clock: NodeJS.Timeout | undefined
+
+  const stateOf = (device: StoredDevice) => {
+    const known = states.get(device.id) ?? { ...control[device.deviceType], ...(device.deviceType === fire ? { loop: (devices.filter(({ deviceType }) => deviceType === fire).indexOf(device) % 4) + 1 } : {}) }
+    states.set(device.id, known)
+    return known
+  }
+  const isAway = (device: StoredDevice) => devices.indexOf(device) % 17 === 16
+  /** Of two pumps only one may run. */
+  const isOperable = (device: StoredDevice) => {
+    const pumps = devices.filter(({ deviceType }) => deviceType === 13)
+    const at = pumps.indexOf(device)
+    const partner = pumps[at % 2 ? at - 1 : at + 1]
+    return partner && states.get(partner.id)?.firingStatus === 1 ? 0 : 1
+  }
+  const speak = (device: StoredDevice, now = Date.now()) => {
+    const state = stateOf(device)
+    if (device.deviceType === 13) state.isOperable = isOperable(device)
+    const figures = Object.fromEntries(measuresOf(device.deviceType).map(key => [key, figureAt(key, device, now)]))
+    const passing = device.deviceType === camera && device.isPassengerFlow ? { enter: Math.random() < 0.3 ? 1 : 0, leave: Math.random() < 0.25 ? 1 : 0 } : {}
+    heard(device, { ...figures, ...state, ...passing })
+  }
+  const beatAll = () => {
+    for (const device of devices) if (!isAway(device)) speak(device)
+  }
+
+  return {
+    hear(now: readonly StoredDevice[]) {
+      devices = now
+      if (!devices.length) return clearInterval(clock)
+      clearInterval(clock)
+      beatAll()
+      clock = setInterval(beatAll, beat).unref()
+    },
+    wish(device: StoredDevice, wish: Record<string, unknown>) {
+      const timer = setTimeout(() => {
+        timers.delete(timer)
+        const { read: _, ...state } = wish
+        Object.assign(stateOf(device), state)
+        for (const other of devices) if (other.id === device.id || (device.deviceType === 13 && other.deviceType === 13)) speak(other)
+      }, delay).unref()
+      timers.add(timer)
+      return true
+    },
+    close() {
+      clearInterval(clock)
+      for (const timer of timers) clearTimeout(timer)
+    },
+  }
+}
