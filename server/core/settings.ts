@@ -7,6 +7,13 @@ import { generateVAPIDKeys } from 'web-push'
 import { explained, Obstacle } from './obstacle'
 import type { PushSettings } from './push'
 
+/** Streams lie below each camera's own address, recordings on one recorder. */
+export interface Cameras {
+  /** Behind host and port. */
+  livePath: string
+  replay?: { host: string; user: string; /** Encoded for an address already. */ password: string; path: string }
+}
+
 export interface Settings {
   port: number
   /** Folder of everything that the office keeps; `:memory:` keeps nothing. */
@@ -31,6 +38,7 @@ export interface Settings {
   push?: PushSettings
   /** Where devices speak; without it only those of the demo do. */
   mqtt?: { url: string; user?: string; password?: string }
+  cameras?: Cameras
   /** How far two pictures of one face may measure apart. */
   faceDistance?: number
   /** Signs addresses that expire; made at the first start. */
@@ -133,6 +141,12 @@ export const readSettings = (env: NodeJS.ProcessEnv = process.env): Settings => 
     statesNames: env.VITE_EDITION === 'PROJECT',
     sms: env.SMS_URL ? { url: env.SMS_URL, key: env.SMS_KEY } : undefined,
     mqtt: env.MQTT_URL ? { url: env.MQTT_URL, user: env.MQTT_USER, password: env.MQTT_PASSWORD } : undefined,
+    cameras: {
+      livePath: env.CAMERA_LIVE_PATH || '/h264/ch33/main/av_stream',
+      replay: env.CAMERA_REPLAY_HOST
+        ? { host: env.CAMERA_REPLAY_HOST, user: env.CAMERA_REPLAY_USER ?? '', password: env.CAMERA_REPLAY_PASSWORD ?? '', path: env.CAMERA_REPLAY_PATH || '/Streaming/tracks/{channel}/?starttime={start}&endtime={end}' }
+        : undefined,
+    },
     turn: env.TURN_URI && env.TURN_SECRET ? { uri: env.TURN_URI, secret: env.TURN_SECRET } : undefined,
     push: {
       keys: JSON.parse(secrets.keep('push', () => JSON.stringify(generateVAPIDKeys()))),

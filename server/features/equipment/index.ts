@@ -10,6 +10,7 @@ import type { Rooms } from '../../core/rooms'
 import { sealer } from '../../core/sealed'
 import { openAlarms } from './alarms'
 import { openAverages } from './averages'
+import { serveCameras } from './cameras'
 import { furnishEquipment } from './demo'
 import { type Alarm, type Device, openDevices, type StoredDevice } from './devices'
 import { openGateway } from './gateway'
@@ -335,6 +336,8 @@ export default ({ app, office, serve }: Rooms) => {
       return done('操作成功')
     },
   })
+
+  serveCameras({ app, office }, book)
 
   office.demo.scenes.push(() => {
     furnishEquipment(office, book, averages)

@@ -1,0 +1,185 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import type { ServerResponse } from 'node:http'
+import type { FastifyReply, FastifyRequest } from 'fastify'
+import { camera } from '~/model/rules/devices'
+import { readMoment, timestampToDateTimeString } from '~/model/rules/days'
+import { failure, whoAsks } from '../../core/http'
+import { refuse } from '../../core/refusal'
+import type { Rooms } from '../../core/rooms'
+import { sealer } from '../../core/sealed'
+import type { Devices, StoredDevice } from './devices'
+import { type Fragment, openFragments, typeOf } from './fragments'
+
+/** The first picture of a slow camera. */
+const patience = 15_000
+/** After the last one has left, others may come at once. */
+const afterglow = 5000
+const livePort = 554
+
+interface Watcher {
+  out: ServerResponse
+  /** Can't keep up: the next whole picture is where it goes on. */
+  isBehind: boolean
+}
+interface Pull {
+  process: ChildProcess
+  head?: Buffer
+  /** Since the last whole picture: whoever comes later starts at once. */
+  recent: Buffer[]
+  watchers: Set<Watcher>
+  ready: Promise<Buffer>
+  end?: NodeJS.Timeout
+}
+
+const withoutLogin = (text: string) => text.replace(/\/\/[^/\s]*@/g, '//')
+const isHost = (host: string) => /^[\w.-]+$|^\[?[\da-fA-F:]+\]?$/.test(host)
+
+/** The recorder's own way: wall clock, with a fixed Z. */
+const recorderTime = (time: number) => `${timestampToDateTimeString(time).replaceAll(/[-:]/g, '').replace(' ', 'T')}Z`
+
+const out = ['-movflags', '+empty_moov+default_base_moof+frag_keyframe', '-frag_duration', '200000', '-flush_packets', '1', '-f', 'mp4', 'pipe:1']
+const quiet = ['-hide_banner', '-loglevel', 'error', '-nostdin']
+
+/** A camera's stream is pulled once for all who watch, and repacked into what browsers play. */
+export const serveCameras = ({ app, office }: Pick<Rooms, 'app' | 'office'>, { devices }: Devices) => {
+  const { livePath, replay } = office.settings.cameras ?? { livePath: '/' }
+  const { open } = sealer(office.settings.secret)
+  const pulls = new Map<string, Pull>()
+
+  /** The address goes in by stdin: no login among the arguments, no text of a user either. */
+  const overNetwork = (address: string) => {
+    const process = spawn('ffmpeg', [
+      ...quiet.slice(0, 3), '-f', 'concat', '-safe', '0', '-protocol_whitelist', 'pipe,rtsp,tcp,udp,rtp', '-i', 'pipe:0',
+      '-map', '0:v:0', '-map', '0:a:0?', '-c:v', 'copy', '-c:a', 'aac', '-b:a', '48k', ...out,
+    ])
+    process.stdin.on('error', () => {})
+    process.stdin.end(`ffconcat version 1.0\nfile '${address.replaceAll("'", '%27')}'\noption rtsp_transport tcp\noption timeout 10000000\n`)
+    return process
+  }
+  /** The demo's: a moving picture with the time that is meant. */
+  const testPicture = (from: number) => {
+    const seconds = Math.floor(from / 1000) - new Date(from).getTimezoneOffset() * 60
+    const clock = `drawtext=text='%{pts\\:gmtime\\:${seconds}}':x=24:y=h-64:fontsize=34:fontcolor=white:box=1:boxcolor=black@0.6:boxborderw=8`
+    return spawn('ffmpeg', [
+      ...quiet, '-re', '-f', 'lavfi', '-i', `testsrc2=size=960x540:rate=15,${clock}`,
+      '-c:v', 'libx264', '-preset', 'ultrafast', '-tune', 'zerolatency', '-pix_fmt', 'yuv420p', '-g', '30', '-b:v', '2M', '-maxrate', '2M', '-bufsize', '1M', ...out,
+    ])
+  }
+
+  const addressOf = ({ username, password, addressIP, channelNum }: StoredDevice, from?: number, to?: number) => {
+    if (from === undefined) {
+      if (!isHost(addressIP)) refuse('摄像头地址不正确，请修改设备')
+      return `rtsp://${encodeURIComponent(username)}:${encodeURIComponent(open(password))}@${addressIP}:${livePort}${livePath}`
+    }
+    if (!replay) return refuse('未配置录像机，无法回放')
+    const path = replay.path.replace('{channel}', encodeURIComponent(channelNum)).replace('{start}', recorderTime(from)).replace('{end}', recorderTime(to!))
+    return `rtsp://${replay.user}:${replay.password}@${replay.host}${path}`
+  }
+
+  const finish = (key: string, pull: Pull) => {
+    clearTimeout(pull.end)
+    if (pulls.get(key) === pull) pulls.delete(key)
+    pull.process.kill('SIGKILL')
+    for (const { out } of pull.watchers) out.end()
+  }
+
+  const start = (key: string, process: ChildProcess): Pull => {
+    let [ready, fail]: [(head: Buffer) => void, (error: Error) => void] = [() => {}, () => {}]
+    const pull: Pull = { process, recent: [], watchers: new Set(), ready: new Promise<Buffer>((resolve, reject) => ([ready, fail] = [resolve, reject])) }
+    pull.ready.catch(() => {})
+    const late = setTimeout(() => fail(new Error('late')), patience)
+    const take = ({ bytes, isWhole }: Fragment) => {
+      if (isWhole) pull.recent = []
+      pull.recent.push(bytes)
+      if (pull.head) ready(pull.head)
+      for (const watcher of pull.watchers) {
+        if (watcher.isBehind && (!isWhole || watcher.out.writableNeedDrain)) continue
+        watcher.isBehind = !watcher.out.write(bytes)
+      }
+    }
+    process.stdout!.on('data', openFragments(head => (pull.head = head), take))
+    let said = ''
+    process.stderr!.on('data', chunk => (said = `${said}${chunk}`.slice(-500)))
+    process.on('error', error => fail(error))
+    process.on('close', () => {
+      clearTimeout(late)
+      fail(new Error(withoutLogin(said) || 'the stream has ended'))
+      finish(key, pull)
+    })
+    pulls.set(key, pull)
+    return pull
+  }
+
+  const refusalOf = (error: NodeJS.ErrnoException) => (error.code === 'ENOENT' ? '服务器未安装视频组件（ffmpeg），请联系管理员' : '摄像头暂时无法连接，请稍后再试')
+
+  const watch = async (request: FastifyRequest, reply: FastifyReply, key: string, make: () => ChildProcess) => {
+    const pull = pulls.get(key) ?? start(key, make())
+    clearTimeout(pull.end)
+    const leave = () => {
+      if (!pull.watchers.size) pull.end = setTimeout(() => finish(key, pull), afterglow).unref()
+    }
+    try {
+      await pull.ready
+    } catch (error) {
+      if (!/late|ended/.test((error as Error).message)) console.error('a camera:', (error as Error).message)
+      finish(key, pull)
+      return refuse(refusalOf(error as Error))
+    }
+    if (request.raw.destroyed) return leave()
+    reply.hijack()
+    const { raw } = reply
+    raw.writeHead(200, { 'content-type': typeOf(pull.head!) || 'video/mp4', 'cache-control': 'no-store', 'x-accel-buffering': 'no', 'x-content-type-options': 'nosniff' })
+    const watcher: Watcher = { out: raw, isBehind: false }
+    for (const bytes of [pull.head!, ...pull.recent]) raw.write(bytes)
+    pull.watchers.add(watcher)
+    // Whoever loses the company or is logged out elsewhere watches no longer than a minute.
+    const guard = setInterval(() => {
+      try {
+        seen(request)
+      } catch {
+        raw.end()
+      }
+    }, 60_000).unref()
+    raw.on('close', () => {
+      clearInterval(guard)
+      pull.watchers.delete(watcher)
+      leave()
+    })
+  }
+
+  const seen = (request: FastifyRequest) => {
+    const { belongs, user } = whoAsks(office, request)
+    const device = devices.get((request.params as { id: string }).id)
+    if (!device || device.removed || device.deviceType !== camera) return refuse('摄像头不存在或已删除')
+    belongs(device.organizationId)
+    return { device, userId: user.id }
+  }
+  const route = (path: string, work: (request: FastifyRequest, reply: FastifyReply) => Promise<unknown>) =>
+    app.get(`/api/v1/device/camera/:id/${path}`, async (request, reply) => {
+      try {
+        return await work(request, reply)
+      } catch (error) {
+        return reply.send(failure(error, request))
+      }
+    })
+
+  route('live', (request, reply) => {
+    const { device } = seen(request)
+    return watch(request, reply, `live ${device.id}`, () => (device.isSimulated ? testPicture(Date.now()) : overNetwork(addressOf(device))))
+  })
+  route('replay', (request, reply) => {
+    const { device, userId } = seen(request)
+    if (!device.isReplay) refuse('该摄像头不支持回放')
+    const { from, to } = request.query as { from?: string; to?: string }
+    const [start, end] = [from, to].map(text => readMoment(text ?? '').getTime())
+    if (!(start < end)) refuse('结束时间需晚于开始时间')
+    // One for each person: another search ends the last one.
+    for (const [key, pull] of pulls) if (key.startsWith(`replay ${userId} `)) finish(key, pull)
+    return watch(request, reply, `replay ${userId} ${start} ${end} ${device.id}`, () => (device.isSimulated ? testPicture(start) : overNetwork(addressOf(device, start, end))))
+  })
+
+  app.addHook('preClose', finished => {
+    for (const [key, pull] of pulls) finish(key, pull)
+    finished()
+  })
+}
