@@ -88,12 +88,16 @@ test('an ended session leads to the login and back to where the user was', async
   await page.getByText('暂未加入任何组织机构').waitFor()
 })
 
-test('whoever logs out finds the form, also after a restart', async () => {
+test('whoever logs out finds the form, in other windows and after a restart, too', async () => {
   const page = await as('13900000007')
+  const other = await page.context().newPage()
+  await other.goto('/pages/work/work')
+  await other.getByText('内部管理').waitFor()
   await page.getByRole('button', { name: '个人中心' }).click()
   await page.getByText('设置', { exact: true }).click()
   await page.getByText('退出登录').click()
   await page.getByRole('tab', { name: '账号密码' }).waitFor()
+  await other.getByRole('tab', { name: '账号密码' }).waitFor()
   await page.reload()
   await page.getByRole('tab', { name: '账号密码' }).waitFor()
   expect(await page.evaluate(() => localStorage.getItem('office.token'))).toBeNull()

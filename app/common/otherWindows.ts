@@ -1,0 +1,22 @@
+import { reload } from '~/app/frame/history'
+import { relaunch } from '~/app/frame/pages'
+
+/** Whose session it is, and for which company. */
+const keys = ['office.userId', 'office.OrganizingId']
+const before = new Map<string, string | null>()
+
+const settle = async () => {
+  const isOther = [...before].some(([key, value]) => localStorage.getItem(key) !== value)
+  before.clear()
+  if (!isOther) return
+  await relaunch('/pages/login/login')
+  reload()
+}
+
+// Somebody logs out or changes company in another window: nothing of before may stay here, nor be sent to the wrong company.
+addEventListener('storage', ({ key, oldValue }) => {
+  if (!key || !keys.includes(key) || before.has(key)) return
+  // A login writes them one by one.
+  if (!before.size) setTimeout(settle, 2000)
+  before.set(key, oldValue)
+})
