@@ -97,7 +97,7 @@ export default ({ app, office, serve }: Rooms) => {
   }
   /** Logins stay here. */
   const recordOf = (device: StoredDevice): DeviceRecord => {
-    const { username: _, password: __, organizationId: ___, groups: ____, limits: _____, orderNo = null, ...record } = device
+    const { username: _, password: __, organizationId: ___, groups: ____, limits: _____, isSimulated: ______, orderNo = null, ...record } = device
     return { ...record, orderNo, deviceId: device.id, ...standing(device) }
   }
 
