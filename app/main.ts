@@ -64,8 +64,12 @@ const attendMessages = () =>
     () => setTimeout(attendMessages, 5000),
   )
 
-/** What was learned without a network may still wait for the office. */
-const learned = () => lasting.get<unknown[]>('courseLearned')?.length && import('./features/party/learning/progress').catch(() => {})
+/** What was learned or found without a network may still wait for the office. */
+const sendKept = () => {
+  const waits = (drawer: string) => lasting.get<unknown[]>(drawer)?.length
+  if (waits('courseLearned')) void import('./features/party/learning/progress').catch(() => {})
+  if (waits('outbox')) void import('./common/outbox').catch(() => {})
+}
 
 const start = async () => {
   // The first page's code is on its way while the messages are read.
@@ -80,7 +84,7 @@ const start = async () => {
   // What is known shows first; news come right after.
   if (isLoggedIn()) requestAnimationFrame(() => setTimeout(connectMessages, 100))
   setTimeout(attendMessages, isLoggedIn() ? 0 : 1000)
-  setTimeout(learned, 5000)
+  setTimeout(sendKept, 5000)
 }
 void start()
 

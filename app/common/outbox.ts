@@ -2,7 +2,7 @@ import { shallowRef } from 'vue'
 import { type Envelope, type Id, service } from '~/model/api/service'
 import type { AttachmentRecord } from '~/model/records/files'
 import { showLoading } from '~/app/frame/messages'
-import { dropFile, readFile } from '~/app/frame/files'
+import { dropFile, keepFile, readFile } from '~/app/frame/files'
 import { lasting, storage } from '~/app/frame/storage'
 import { isEnded, isUnclear } from './codes'
 import { sendAttachment } from './upload/sender'
@@ -32,100 +32,121 @@ export interface Waiting {
 }
 
 const drawer = 'outbox'
-const all = shallowRef(lasting.get<Waiting[]>(drawer) ?? [])
+const read = () => lasting.get<Waiting[]>(drawer) ?? []
+const all = shallowRef(read())
+// Another window of the app may have sent some of it.
+addEventListener('storage', () => (all.value = read()))
 const write = (now: Waiting[]) => {
-  all.value = now
   lasting.set(drawer, now)
+  all.value = now
 }
-const change = (key: string, more: Partial<Waiting>) => write(all.value.map(it => (it.key === key ? { ...it, ...more } : it)))
-const isThere = (key: string) => all.value.some(it => it.key === key)
-const drop = ({ key, pictures }: Waiting) => {
-  write(all.value.filter(it => it.key !== key))
-  for (const { localUrl } of pictures) if (localUrl) dropFile(localUrl)
+const change = (key: string, more: Partial<Waiting>) => write(read().map(it => (it.key === key ? { ...it, ...more } : it)))
+const drop = ({ key }: Pick<Waiting, 'key'>) => {
+  const gone = read().find(it => it.key === key)
+  write(read().filter(it => it !== gone))
+  for (const { localUrl } of gone?.pictures ?? []) if (localUrl) dropFile(localUrl)
 }
 
-const sent = ({ id, attachmentId }: AttachmentRecord) => (id ?? attachmentId) !== undefined
-/** Photos first, one after the other: what has arrived is not sent twice. */
-const upload = async (waiting: Waiting) => {
-  const pictures = [...waiting.pictures]
+const isThere = ({ id, attachmentId }: AttachmentRecord) => (id ?? attachmentId) !== undefined
+const quietly = { onProgress: () => {}, onWait: () => {} }
+/** One after the other: what has arrived is not sent twice. Answers what the office says against one of them. */
+const sendPictures = async ({ key, pictures: given, body: { organizationId } }: Waiting) => {
+  const pictures = [...given]
   for (const [at, picture] of pictures.entries()) {
-    const file = sent(picture) ? undefined : readFile(picture.localUrl!)
+    const file = isThere(picture) ? undefined : readFile(picture.localUrl!)
     if (!file) continue
-    const fields = { bizCode: 1001, organizationId: waiting.body.organizationId, projectId: util.projectId }
-    const { code, data } = await sendAttachment(file, fields, { onProgress: () => {}, onWait: () => {}, signal: AbortSignal.timeout(120_000) })
-    if (code) throw new Error('no upload')
-    pictures[at] = { ...picture, id: data.id, url: data.url, name: data.fileName }
-    change(waiting.key, { pictures: [...pictures] })
+    const fields = { bizCode: 1001, organizationId, projectId: util.projectId }
+    const reply = await sendAttachment(file, fields, { ...quietly, signal: AbortSignal.timeout(120_000) })
+    if (reply.code) return { reply, pictures }
+    const { id, url, fileName: name } = reply.data
+    pictures[at] = { ...picture, id, url, name }
+    change(key, { pictures: [...pictures] })
   }
-  return pictures.filter(sent).map(({ id, attachmentId, url, name }) => ({ id: id ?? attachmentId, url, name }))
+  return { pictures: pictures.filter(isThere).map(({ id, attachmentId, url, name }) => ({ id: id ?? attachmentId, url, name })) }
 }
 
+/** Nobody remembers after that, and the office takes it no more. */
+const longest = 7 * 86_400_000
 const underWay = new Map<string, Promise<Envelope | undefined>>()
-/** undefined: it still waits. */
+/** undefined: no network. */
 const deliver = (waiting: Waiting) => {
   const known = underWay.get(waiting.key)
   if (known) return known
+  const { key, kind, body, at } = waiting
   const work = (async () => {
-    const picture = await upload(waiting)
-    const { key, kind, body, at } = waiting
-    const reply = await ways[kind]({ ...body, picture, key, waited: Date.now() - at })
-    return isEnded(reply.code) || isUnclear(reply.code) ? undefined : reply
+    if (Date.now() - at > longest) return { code: 1, msg: '已超过7天，无法提交', data: null }
+    const { reply, pictures: picture } = await sendPictures(waiting)
+    return reply ?? (await ways[kind]({ ...body, picture, key, waited: Math.max(0, Date.now() - at) }))
   })()
     .catch(() => undefined)
-    .finally(() => underWay.delete(waiting.key))
-  underWay.set(waiting.key, work)
+    .finally(() => underWay.delete(key))
+  underWay.set(key, work)
   return work
 }
+const isAnswer = (reply: Envelope | undefined): reply is Envelope => !!reply && !isEnded(reply.code) && !isUnclear(reply.code)
+const listeners = new Set<(sent: Waiting) => unknown>()
+const settle = (waiting: Waiting, reply: Envelope) => {
+  if (reply.code) return change(waiting.key, { refused: reply.msg || '提交失败' })
+  drop(waiting)
+  for (const tell of listeners) tell(waiting)
+}
 
-const listeners = new Set<() => unknown>()
+const mine = () => all.value.filter(({ userId }) => String(userId) === String(storage.get('userId')))
 let isBusy = false
 /** One after the other, and only those of whoever is logged in. */
-export const sendWaiting = async () => {
+const sendWaiting = async () => {
   if (isBusy || !storage.get('token')) return
   isBusy = true
-  let isNews = false
-  for (const waiting of all.value.filter(({ userId, refused }) => !refused && String(userId) === String(storage.get('userId')))) {
+  for (const waiting of mine().filter(({ refused }) => !refused)) {
     const reply = await deliver(waiting)
-    if (!reply) break
-    isNews = true
-    if (reply.code) change(waiting.key, { refused: reply.msg || '提交失败' })
-    else if (isThere(waiting.key)) drop(waiting)
+    if (!reply || isEnded(reply.code)) break
+    if (!isUnclear(reply.code)) settle(waiting, reply)
   }
   isBusy = false
-  if (isNews) for (const tell of listeners) tell()
 }
 addEventListener('online', sendWaiting)
 document.addEventListener('visibilitychange', () => document.visibilityState === 'visible' && sendWaiting())
 setInterval(() => all.value.length && sendWaiting(), 60_000)
 void sendWaiting()
 
-/** Longer than this nobody stands before a door in a cellar. */
-const patience = 3000
+/** Longer than this nobody stands before a door in a cellar: undefined when there is no answer by then. */
+export const soon = <T>(work: Promise<T>): Promise<T | undefined> => {
+  const hide = showLoading()
+  return Promise.race([work.catch(() => undefined), new Promise<undefined>(resolve => setTimeout(resolve, 3000))]).finally(hide)
+}
 
 export const outbox = {
   /** One's own, those that were refused among them. */
-  mine: () => all.value.filter(({ userId }) => String(userId) === String(storage.get('userId'))),
+  mine,
   drop,
-  /** Something that waited has an answer. */
-  onNews(tell: () => unknown) {
+  /** The office has taken something that waited. */
+  onSent(tell: (sent: Waiting) => unknown) {
     listeners.add(tell)
     return () => void listeners.delete(tell)
   },
-
-  /** The office's answer if it comes at once; else it is kept. */
-  async send(kind: Kind, body: Record<string, unknown>, pictures: AttachmentRecord[]): Promise<Envelope> {
+  /** The office's answer if it comes at once; else it is kept, unless the phone knows better by itself. */
+  async send(kind: Kind, body: Record<string, unknown>, pictures: AttachmentRecord[], refusal?: () => string | undefined): Promise<Envelope> {
     const key = crypto.getRandomValues(new Uint32Array(4)).join('-')
-    const waiting: Waiting = { key, kind, userId: storage.get<Id>('userId')!, at: Date.now(), body, pictures }
-    write([...all.value, waiting])
-    const hide = showLoading()
-    const reply = await Promise.race([deliver(waiting), new Promise<undefined>(resolve => setTimeout(resolve, patience))]).finally(hide)
-    if (!reply) {
-      void underWay.get(key)?.then(() => sendWaiting())
-      return { code: 0, msg: '已保存，联网后自动提交', data: null }
+    // Copies of its own: those of the form go with its page.
+    const own = pictures.flatMap((picture): AttachmentRecord[] => {
+      const file = isThere(picture) ? undefined : readFile(picture.localUrl ?? '')
+      return isThere(picture) ? [{ ...picture, localUrl: undefined }] : file ? [{ ...picture, localUrl: keepFile(file, file.name) }] : []
+    })
+    const waiting: Waiting = { key, kind, userId: storage.get<Id>('userId')!, at: Date.now(), body, pictures: own }
+    write([...read(), waiting])
+    const work = deliver(waiting)
+    const reply = await soon(work)
+    if (isAnswer(reply)) {
+      if (reply.code) drop(waiting)
+      else settle(waiting, reply)
+      return reply
     }
-    // The form still shows its pictures when it was refused.
-    if (reply.code) write(all.value.filter(it => it.key !== key))
-    else drop(waiting)
-    return reply
+    const refused = refusal?.()
+    if (refused) {
+      drop(waiting)
+      return { code: 1, msg: refused, data: null }
+    }
+    void work.then(late => isAnswer(late) && settle(waiting, late))
+    return { code: 0, msg: '已保存，联网后自动提交', data: null }
   },
 }

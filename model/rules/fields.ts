@@ -67,6 +67,8 @@ export interface Field {
   heaviest?: number
   /** Of pictures: films in their place. */
   films?: boolean
+  /** Of files: removing one deletes it at the office, too. */
+  deletes?: boolean
   /** Rows go from the end, and finished ones stay as they are. */
   fromEnd?: boolean | 'unlocked'
   locks?: (row: Values) => boolean

@@ -171,6 +171,12 @@ export const refusalAt = (plan: Plan, at: number): string | undefined => {
   return next ? `下次巡检从${said(next)}开始` : over
 }
 
+/** Whether what was seen then says nothing about the walk of now; a finished one stands until it is reported. */
+export const isPast = (plan: Plan, then: number, now: number) => {
+  const round = roundAt(plan, then)
+  return !round || now >= round.to + top(plan)
+}
+
 /** `isOver`: it is written down there, and changes nothing. */
 type Place<R> = { run: R; isOver?: true } | { begins: Round } | { refused: string }
 /** Where a check-in belongs, judged by its own moment; `isLate`: it has waited for a network. */

@@ -37,6 +37,8 @@ interface Sent {
   checks?: Check[]
   /** Where to, instead of back. */
   go?: () => unknown
+  /** Files on their way don't hold it: whoever sends it takes them along. */
+  early?: boolean
 }
 
 /** A form that a reload breaks off, and what is left of it when its page is closed. */
@@ -153,10 +155,10 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
     },
 
     /** Checks, sends, and leaves when the office agrees; a refusal leaves everything as it was typed. */
-    send: <T>(request: (body: Values) => Promise<Envelope<T>>, { after = 1000, done, unchanged, checks, go }: Sent = {}) =>
+    send: <T>(request: (body: Values) => Promise<Envelope<T>>, { after = 1000, done, unchanged, checks, go, early }: Sent = {}) =>
       press(async () => {
         if (!form.check(checks)) return
-        const wait = heldUpBy(sending)
+        const wait = !early && heldUpBy(sending)
         if (wait) return toast(wait)
         if (unchanged && !form.isChanged()) return toast(unchanged)
         once ??= newFormPress()

@@ -5,6 +5,7 @@ import { useSendingAround } from '~/app/common/form/useForm'
 import { util } from '~/app/common/util'
 import { dropFile, keepFile, onlyNow, readFile } from '~/app/frame/files'
 import { toast } from '~/app/frame/messages'
+import { onPageClose } from '~/app/frame/moments'
 import { storage } from '~/app/frame/storage'
 import { sendAttachment } from './sender'
 
@@ -34,6 +35,15 @@ export const useUploads = (start: AttachmentRecord[], how: () => How, changed: (
   onScopeDispose(() => {
     sending?.delete(state)
     for (const item of items.value) if (isSent(item) && item.localUrl) dropFile(item.localUrl)
+  })
+  // What hasn't arrived by then belongs to nothing any more.
+  onPageClose(() => {
+    const gone = items.value.filter(item => !isSent(item))
+    items.value = items.value.filter(isSent)
+    for (const { uuid, localUrl } of gone) {
+      aborts.get(uuid!)?.abort()
+      if (localUrl) dropFile(localUrl)
+    }
   })
   watch(
     items,

@@ -1,0 +1,39 @@
+import { inspectionApi } from '~/model/api'
+import type { CheckItem, TaskPoint } from '~/model/records/inspection'
+import type { Values } from '~/model/rules/fields'
+import type { Id } from '~/model/api/service'
+import type { FormOf } from '~/app/common/form/useForm'
+import { toast } from '~/app/frame/messages'
+import { keptOf } from './kept'
+
+const key = 'checkCategory'
+const itemsOf = (values: Values) => (values[key] || []) as CheckItem[]
+const isOpen = ({ value }: CheckItem) => value === undefined || value === ''
+
+/** Each item needs its answer. */
+export const answered = (values: Values) => (itemsOf(values).some(isOpen) ? { key, text: '检查项不能为空' } : undefined)
+
+/** What is to be looked at there: as the phone knows it, until the office says it. */
+export const useItems = (form: FormOf, { code = '', checkItems }: TaskPoint, taskId: Id) => {
+  const take = (items: CheckItem[]) => {
+    const answers = new Map(itemsOf(form.values).map(({ name, value }) => [name, value]))
+    form.values[key] = items.map(item => ({ ...item, value: answers.get(item.name) ?? '' }))
+  }
+  const known = checkItems ?? keptOf(taskId)?.points.find(point => point.code === code)?.checkItems
+  let isKnown = !!known
+  if (known) take(known)
+  const load = async () => {
+    const reply = await inspectionApi.getPointsCheckItems({ pointCode: code }).catch(() => undefined)
+    if (reply?.code === 0) {
+      take(reply.data)
+      isKnown = true
+    }
+    if (!isKnown) toast('检查项获取失败')
+    return isKnown
+  }
+  void load()
+  return {
+    /** Without them nothing can be sent: they are asked for again. */
+    ready: () => isKnown || load(),
+  }
+}

@@ -1,0 +1,50 @@
+import type { Id } from '~/model/api/service'
+import type { InspectionTask, TaskPoint } from '~/model/records/inspection'
+import { readMoment } from '~/model/rules/days'
+import { isPast, type Plan } from '~/model/rules/patrols'
+import { outbox } from '~/app/common/outbox'
+import { officeTime } from '~/app/common/officeTime'
+import { storage } from '~/app/frame/storage'
+
+/** What a patrolman needs where there is no network: his tasks and their points, as they were last seen. */
+interface Kept {
+  task: InspectionTask
+  points: TaskPoint[]
+}
+const most = 20
+const list = 'patrols'
+const keyOf = (taskId: Id) => `patrol ${storage.get('userId')} ${taskId}`
+
+export const keptOf = (taskId: Id) => storage.get<Kept>(keyOf(taskId))
+export const keep = (task: InspectionTask, points: TaskPoint[]) => {
+  const key = keyOf(task.id)
+  const keys = [key, ...(storage.get<string[]>(list) ?? []).filter(other => other !== key)]
+  for (const old of keys.splice(most)) storage.remove(old)
+  storage.set(list, keys)
+  storage.set(key, { task, points })
+}
+
+const tasks = 'patrolTasks'
+export const keptTasks = () => {
+  const { userId, rows } = storage.get<{ userId: Id; rows: InspectionTask[] }>(tasks) ?? {}
+  return userId === storage.get('userId') ? rows : undefined
+}
+export const keepTasks = (rows: InspectionTask[]) => storage.set(tasks, { userId: storage.get('userId'), rows })
+
+export const planOf = (task: InspectionTask): Plan => ({ ...task, duration: Number(task.route.duration) || undefined })
+
+/** Points as they stood a while ago: a walk that is over leaves no ticks for the next one. */
+export const keptPoints = (task: InspectionTask) => {
+  const points = keptOf(task.id)?.points ?? []
+  const now = officeTime.now()
+  const isOver = (at: string) => isPast(planOf(task), readMoment(at).getTime(), now)
+  return points.every(({ check }) => check) ? points : points.map(point => (point.check && isOver(point.time) ? cleared(point) : point))
+}
+export const cleared = (point: TaskPoint): TaskPoint => ({ ...point, check: false, name: '', time: '' })
+
+/** What this patrolman has found on the present walk, and the office doesn't know yet. */
+export const waitingOf = (task: InspectionTask) => {
+  const now = officeTime.now()
+  const ahead = now - Date.now()
+  return outbox.mine().filter(({ body, refused, at }) => !refused && String(body.taskId) === String(task.id) && !isPast(planOf(task), at + ahead, now))
+}
