@@ -125,13 +125,13 @@ export const createConnection = ({ mirror, keeper, sync, origin, emit, settled, 
 
   const turns = createTurns({
     back() {
-      void keeper.open(mirror.userId)
+      void keeper.reopen()
       retry()
     },
     async letGo() {
       await leaving()
       hangUp(-1)
-      return keeper.write()
+      return keeper.letGo()
     },
   })
 

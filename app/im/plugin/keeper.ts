@@ -1,4 +1,5 @@
 import { type IDBPDatabase, openDB } from 'idb'
+import { MessageStatus } from '~/model/im/constants'
 import { pack, unpack } from './columns'
 import { type Mirror, order, type Shelf, type Talk } from './mirror'
 import { elsewhere } from './tabs'
@@ -27,6 +28,8 @@ export const createKeeper = (mirror: Mirror, filled: () => void) => {
   let timer: ReturnType<typeof setTimeout> | undefined
   let opened = Promise.resolve()
   let openings = 0
+  /** Messages from this local id on are of this tab alone, should another one write the database. */
+  let ownFrom = 0
 
   const mark = (shelf: Shelf, key: Key) => {
     const keys = dirty.get(shelf)
@@ -94,6 +97,7 @@ export const createKeeper = (mirror: Mirror, filled: () => void) => {
       if (kept.key) mirror.unsent.set(kept.key, kept)
     }
     for (const { list } of mirror.talks.values()) if (list.length > 1) list.sort(order)
+    ownFrom = mirror.place.nextId
     trim()
   }
 
@@ -111,12 +115,30 @@ export const createKeeper = (mirror: Mirror, filled: () => void) => {
   globalThis.addEventListener?.('pagehide', write)
   globalThis.document?.addEventListener('visibilitychange', write)
 
-  return {
+  const keeper = {
     write,
     opened: () => opened,
 
+    /** Another tab goes on from here. */
+    letGo() {
+      ownFrom = mirror.place.nextId
+      return write()
+    },
+    /** Goes on from what that tab has written; only what the user wrote here meanwhile comes along. */
+    reopen() {
+      const settings = [...mirror.settings.values()].filter(({ untold }) => untold)
+      const unsent = [...mirror.unsent.values()].filter(({ id, status }) => id >= ownFrom && status === MessageStatus.Sending)
+      const places = unsent.map(({ talk }) => mirror.talks.get(talk)!.key)
+      dirty = new Map()
+      return keeper.open(mirror.userId, () => {
+        settings.forEach(mirror.putSetting)
+        places.forEach(mirror.talk)
+        for (const kept of unsent) mirror.add({ ...kept, id: mirror.place.nextId++ })
+      })
+    },
+
     /** Empties the mirror at once, and fills it from this user's database. */
-    open(userId: string) {
+    open(userId: string, add = () => {}) {
       void write()
       database?.close()
       database = undefined
@@ -130,6 +152,7 @@ export const createKeeper = (mirror: Mirror, filled: () => void) => {
         await fill(found, isWanted)
         if (!isWanted()) return found.close()
         database = found
+        add()
         filled()
       }
       return (opened = load().catch(error => console.error('messages are not at hand', error)))
@@ -154,6 +177,7 @@ export const createKeeper = (mirror: Mirror, filled: () => void) => {
       old.close()
     },
   }
+  return keeper
 }
 
 export type Keeper = ReturnType<typeof createKeeper>
