@@ -1,3 +1,4 @@
+import type { DeviceType } from '~/model/records/equipment'
 import type { Field } from './fields'
 
 // Every kind of device as data: how it is shown, what is measured, what it can be told.
@@ -240,23 +241,37 @@ const text = (key: string, label: string, need: string | undefined = `${label}�
 const spare = (key: string, label: string) => ({ ...text(key, label), need: undefined })
 const yes = (key: string, label: string): Field => ({ key, label, kind: 'choice', options: [{ code: 0, name: '否' }, { code: 1, name: '是' }], need: `${label}不能为空！` })
 
-export const protocols = [{ code: 1, name: 'mqtt' }, { code: 2, name: 'haikang' }]
-/** After 协议类型 and 设备类型; then one of the two lists, and `lastFields`. */
-export const firstFields = [text('name', '设备名称'), text('number', '设备编号')]
-export const mqttFields: Field[] = [
+const protocols = [{ code: 1, name: 'mqtt' }, { code: 2, name: 'haikang' }]
+const mqttFields: Field[] = [
   text('clientId', '客户端Id'),
   text('subTopic', '订阅主题'),
   text('pubTopic', '发布主题'),
   yes('isHaveRule', '设置规则'),
-  { key: 'revertType', label: '归属值', kind: 'choice', options: [{ code: 0, name: '请选择' }, { code: 1, name: 'A变压器' }, { code: 2, name: 'B变压器' }], when: ({ deviceType }) => Number(deviceType) === 10 },
+  { key: 'revertType', label: '归属值', kind: 'choice', options: [{ code: 0, name: '请选择' }, { code: 1, name: 'A变压器' }, { code: 2, name: 'B变压器' }], need: '请选择', when: ({ deviceType }) => Number(deviceType) === 10 },
 ]
-export const cameraFields: Field[] = [
-  text('username', '登录用户名'), text('password', '登录密码'), text('port', '端口号'), yes('isPassengerFlow', '统计客流量'), yes('isThermalLmaging', '热成像'), yes('isReplay', '可回放'),
+/** The office keeps the login of a camera to itself: left empty, it stays. */
+const loginOf = (isKnown: boolean): Field[] =>
+  [text('username', '登录用户名'), { ...text('password', '登录密码'), masked: true }].map(field => (isKnown ? { ...field, need: undefined, hint: '不修改请留空' } : field))
+const cameraFields: Field[] = [
+  text('port', '端口号'), yes('isPassengerFlow', '统计客流量'), yes('isThermalLmaging', '热成像'), yes('isReplay', '可回放'),
   { ...spare('channelNum', '通道号'), when: ({ isReplay }) => Number(isReplay) === 1 },
   spare('extranetIP', '外网IP'), spare('extranetPort', '外网端口'),
 ]
-export const lastFields: Field[] = [
+const lastFields: Field[] = [
   text('addressIP', '设备地址IP'), text('directorName', '负责人名称'), text('directorPhone', '负责人电话'), text('mountAddress', '安装地址'), spare('marking', '设备型号'), spare('manufacturer', '设备厂家'),
-  { key: 'orderNo', label: '排序值', kind: 'stepper' },
+  { key: 'orderNo', label: '排序值', kind: 'stepper', spare: true },
+]
+/** What a device is registered with, by how the office reaches it. */
+export const deviceFields = (agreementType: number, types: DeviceType[], { isKnown = false } = {}): Field[] => [
+  { key: 'agreementType', label: '协议类型', kind: 'choice', options: protocols, need: '请选择协议类型！' },
+  agreementType === 2
+    ? { key: 'deviceType', label: '设备类型', kind: 'computed', says: () => '摄像头' }
+    : { key: 'deviceType', label: '设备类型', kind: 'choice', options: types.filter(({ value }) => value !== camera).map(({ value, name }) => ({ code: value, name })), need: '请选择设备类型！' },
+  text('name', '设备名称'),
+  text('number', '设备编号'),
+  ...(agreementType === 2 ? [...loginOf(isKnown), ...cameraFields] : mqttFields),
+  ...lastFields,
 ]
 export const areaFields: Field[] = [text('name', '区域名称'), ...['X', 'Y', 'Z'].map(axis => text(`region${axis}`, `区域坐标(${axis})`)), { key: 'orderNo', label: '排序', kind: 'stepper' }]
+/** A rule's name and one field for each of its limits. */
+export const ruleFields = (limits: object): Field[] => [text('ruleName', '规则名称'), ...Object.keys(limits).map((key, at) => ({ ...spare(key, limitLabel(key)), apart: !at }))]

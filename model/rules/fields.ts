@@ -27,6 +27,8 @@ export interface Field {
   hint?: string
   max?: number
   unit?: string
+  /** Typed unseen. */
+  masked?: boolean
   options?: Option[]
   /**
    * How it travels, where not as the form holds it: days as `utc` ms or `midnight` texts; moments as `ms`; figures

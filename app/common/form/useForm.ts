@@ -1,6 +1,6 @@
 import { computed, inject, type InjectionKey, nextTick, reactive, type Ref, ref, shallowReactive, shallowRef, toValue, watch } from 'vue'
 import type { Envelope } from '~/model/api/service'
-import { type Check, type Field, fromWire, isSame, type Refused, refusalOf, toWire, type Values } from '~/model/rules/fields'
+import { type Check, type Field, fromWire, isMissing, isSame, type Refused, refusalOf, toWire, type Values } from '~/model/rules/fields'
 import { isExplained, isUnclear } from '~/app/common/codes'
 import { lineOf, type PickName } from '~/app/common/people/picks'
 import { newFormPress, pressAs } from '~/app/common/request'
@@ -25,6 +25,8 @@ interface Options {
   /** false: what is typed here never lies on the phone; 'reload': no longer than the page is open. */
   draft?: boolean | 'reload'
   checks?: Check[]
+  /** Once refused, every empty field says so, not the first alone. */
+  hints?: boolean
 }
 
 interface Sent {
@@ -71,7 +73,7 @@ export const heldUpBy = (sending: Iterable<Sending>) => {
 
 /** A form's values by the description of its fields: checks, drafts that survive a reload, and one `send` from the press until the page has left. */
 export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}) => {
-  const { record, here, draft = true } = options
+  const { record, here, draft = true, hints = false } = options
   const page = usePage()
   const { press, leave } = useSubmit()
   const fields = computed(() => toValue(described))
@@ -104,6 +106,7 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
   const values: Values = reactive<Values>({ ...startOf(fields.value, base.value), ...typed(), ...kept?.values })
   if (left || kept?.isTouched) isTouched = true
   const refused = ref<Refused>()
+  const isHinting = ref(false)
   const sending = shallowReactive(new Set<Sending>())
 
   watch(values, () => draftOf?.write({ values: { ...values }, isTouched }), { deep: true })
@@ -148,8 +151,22 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
       void nextTick(() => document.querySelector(`[data-page="${page.id}"] .refused`)?.scrollIntoView({ block: 'center', behavior: 'smooth' }))
     },
 
+    /** What is wrong with a field. */
+    refusalAt(name: string) {
+      const { key, with: other, text } = refused.value ?? {}
+      if (name === key || name === other) return text
+      const field = isHinting.value && fields.value.find(({ key }) => key === name)
+      return field && isMissing(field, values[name]) ? field.need : undefined
+    },
+    /** It has become a form of another kind: nothing is wrong yet. */
+    forgive() {
+      refused.value = undefined
+      isHinting.value = false
+    },
+
     check(checks = options.checks): boolean {
       const refusal = refusalOf(fields.value, values, checks)
+      isHinting.value = hints && !!refusal
       if (refusal) form.refuse(refusal)
       return !refusal
     },
