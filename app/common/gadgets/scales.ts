@@ -15,7 +15,7 @@ export const scaleOf = (values: number[], cut = false): Scale => {
   const high = Math.max(0, ...values)
   const low = Math.min(0, ...values)
   const lowest = Math.min(...values)
-  if (cut && lowest > 0 && high - lowest < high / 5) return around(lowest, high)
+  if (cut && values.length && lowest > 0 && high - lowest < high / 5) return around(lowest, high)
   const least = low ? Math.max(high, -low) : high / 2
   const power = 10 ** Math.floor(Math.log10(least || 1))
   const step = [1, 1.5, 2, 2.5, 3, 4, 5, 6, 8, 10].find(it => it * power >= least * 0.999999)! * power
