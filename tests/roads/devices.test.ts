@@ -1,0 +1,104 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { phones, top } from '../phone'
+
+const { as } = phones()
+const path = '/pages/EquipmentIntegration/'
+const press = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true }).click()
+const fill = (page: Page, label: string, value: string) => top(page).getByLabel(label, { exact: true }).fill(value)
+const says = (page: Page, text: string) => page.getByRole('alert').getByText(text, { exact: true }).last().waitFor()
+const hints = async (page: Page) => (await top(page).locator('.refused small').allInnerTexts()).map(text => text.trim())
+const pick = async (page: Page, row: string | RegExp, option: string) => {
+  await top(page).getByRole('button', { name: row }).click()
+  await page.getByRole('dialog').getByText(option, { exact: true }).click()
+  await page.getByRole('button', { name: '确定' }).click()
+}
+
+test('a device is registered, put into a new area, looked back on, and taken out again', async () => {
+  const me = await as('13800000001')
+  await me.goto(`${path}LayOut`)
+  await press(me, '保存')
+  expect(await hints(me)).toHaveLength(9)
+  await fill(me, '设备名称', '冷库温度')
+  expect(await hints(me)).toHaveLength(8)
+  await pick(me, '协议类型', 'haikang')
+  await top(me).getByText('摄像头', { exact: true }).waitFor()
+  expect(await hints(me)).toEqual([])
+  await pick(me, '协议类型', 'mqtt')
+  await pick(me, '设备类型', '温控')
+  for (const [label, value] of Object.entries({ 设备编号: 'L-1', 客户端Id: 'cold', 订阅主题: 'cold/hear', 发布主题: 'cold/say', 设备地址IP: '192.0.2.77', 负责人名称: '周子昂', 负责人电话: '13800000003', 安装地址: '后台冷库' })) await fill(me, label, value)
+  await press(me, '保存')
+  await says(me, '添加设备成功！')
+  await expect.poll(() => top(me).getByLabel('设备名称', { exact: true }).inputValue()).toBe('')
+  await top(me).getByRole('button', { name: '设备类型' }).getByText('温控').waitFor()
+
+  await top(me).getByRole('tab', { name: '布防设备' }).click()
+  await press(me, '新增区域')
+  await fill(me, '区域名称', '后台')
+  await fill(me, '区域坐标(X)', '0')
+  await press(me, '保存')
+  expect(await hints(me)).toEqual(['区域坐标(Y)不能为空！', '区域坐标(Z)不能为空！'])
+  await fill(me, '区域坐标(Y)', '0')
+  await fill(me, '区域坐标(Z)', '0')
+  await press(me, '保存')
+  await says(me, '新增区域成功！')
+  await press(me, '后台的设备列表')
+  await press(me, '添加设备')
+  await top(me).getByText('请选择').click()
+  for (const name of ['冷库温度', '总配电柜']) await me.getByRole('dialog').getByRole('checkbox', { name }).click()
+  await me.getByRole('button', { name: '确定' }).click()
+  await press(me, '保存')
+  await says(me, '添加设备成功！')
+  await top(me).getByText('后台冷库').waitFor()
+
+  await top(me).getByRole('tab', { name: '统计记录' }).click()
+  await pick(me, '选择数据：A相电压', '电网频率')
+  const chart = top(me).locator('.card', { hasText: '总配电柜' })
+  await chart.getByRole('tab', { name: '近一年' }).click()
+  await expect.poll(() => chart.getByRole('img').getAttribute('aria-label')).toMatch(/^电网频率：\d{4}-\d\d [\d.]+(，\d{4}-\d\d [\d.]+){11,12}$/)
+
+  await top(me).getByRole('tab', { name: '布防设备' }).click()
+  await press(me, '移除设备')
+  await says(me, '请至少选择一个需要移除的设备！')
+  await top(me).getByRole('checkbox', { name: '选择冷库温度' }).click()
+  await press(me, '移除设备（1）')
+  await says(me, '移除设备成功！')
+  await top(me).getByText('冷库温度').waitFor({ state: 'detached' })
+  await top(me).getByText('总配电柜').waitFor()
+})
+
+test('a limit raises an alarm, which the device remembers', async () => {
+  const me = await as('13800000001')
+  const device = await me.evaluate(async () => {
+    const reply = await fetch('/api/v1/device/screen/list?deviceTypes=9', { headers: { Authorization: `Bearer ${JSON.parse(localStorage.getItem('office.token')!)}` } })
+    return ((await reply.json()) as { data: { 9: { deviceId: number; deviceName: string }[] } }).data[9][0]
+  })
+  const open = (page: string, data: object) => me.goto(`${path}${page}?data=${encodeURIComponent(JSON.stringify(data))}`)
+  await open('AddRule', device)
+  await fill(me, '规则名称', '')
+  await press(me, '保存')
+  await says(me, '规则名称不能为空！')
+  await fill(me, '规则名称', '低水位')
+  await fill(me, '水位上限值', '2')
+  await fill(me, '水位下限值', '3')
+  await press(me, '保存')
+  await says(me, '下限值不能高于上限值')
+  await fill(me, '水位下限值', '')
+  await press(me, '保存')
+  await says(me, '保存成功')
+
+  await open('plantdetail', { deviceType: 9, basicDataJSON: device })
+  await top(me).getByText(/^\d+(\.\d+)?CM$/).first().waitFor()
+  await expect
+    .poll(
+      async () => {
+        await top(me).getByRole('tab', { name: '历史记录' }).click()
+        await top(me).getByRole('tab', { name: '报警记录' }).click()
+        await top(me).getByText(/大于水位值-报警|暂无报警记录/).first().waitFor()
+        return top(me).getByText('大于水位值-报警').count()
+      },
+      { timeout: 30_000 },
+    )
+    .toBe(1)
+  await top(me).getByText('未处理').waitFor()
+})
