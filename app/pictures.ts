@@ -122,6 +122,7 @@ export const tiles = /* @__PURE__ */ paths<Tinted>({
     SmartAccessControl: ['door-open', green],
     WaterLevel: ['waves', blue],
     SmartStop: ['power', gold],
+    AbortionInformation: ['footprints', teal],
   },
 })
 

@@ -23,7 +23,7 @@ interface Replies {
 /** Devices, groups, regions, rules, alarms, operations and cameras. */
 export const deviceApi = service<Replies, typeof equipmentBodies>()('O', {
   getdevicetypelist: 'GET device/type/list ?',
-  getdevicelist: 'LO: GET device/screen/list ?',
+  getdevicelist: 'LOT: GET device/screen/list ?',
   adddevice: 'POST device body',
   getdevicegrouplist: 'GET device/group/list ?',
   adddevicegroup: 'POST device/group body',
@@ -40,7 +40,7 @@ export const deviceApi = service<Replies, typeof equipmentBodies>()('O', {
   adddeviceIdrule: 'POST device/rule body',
   getdeviceIdDetail: 'GET device/statistics/detail ?',
   getdeviceIdPolice: 'GET device/police/list ?',
-  getjklist: 'LO: GET device/list ?',
+  getjklist: 'LOT: GET device/list ?',
   cameraPreviewUrl: 'POST api/video/v2/cameras/previewURLs body',
   getdevicesdetail: 'LO: GET device/screen/list/detail ?',
   deviceoperate: 'POST device/operate body',

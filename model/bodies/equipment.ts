@@ -35,8 +35,8 @@ const device = z.object({
 /** What the requests of `deviceApi` take. */
 export const equipmentBodies = {
   getdevicelist: z.object({ deviceTypes: ids }),
-  getjklist: z.object({ name: text(100) }),
-  getdevicesdetail: z.object({ deviceTypes: ids, deviceName: text(100) }),
+  getjklist: z.object({ pageSize: count(-1), agreementType: count(1, 2), deviceTypeValues: ids, name: text(100) }),
+  getdevicesdetail: z.object({ deviceTypes: ids, agreementType: count(1, 2), deviceName: text(100) }),
   adddevicegroup: z.object({ organizationId: maybeId, name: text(100, '区域名称不能为空！'), orderNo: count(0, 1e6), regionX: text(50, '区域坐标(X)不能为空！'), regionY: text(50, '区域坐标(Y)不能为空！'), regionZ: text(50, '区域坐标(Z)不能为空！') }),
   getdeviceregion: z.object({ deviceName: text(100) }),
   joindevicegroup: z.object({ deviceIds: ids }),
@@ -51,5 +51,5 @@ export const equipmentBodies = {
   getpassengerflow: z.object(range),
   adddeviceIdrule: z.object({ name: text(100, '规则名称不能为空！'), deviceId: id, content: z.string().max(10_000) }),
   /** Topic and content of a command are the office's own: what else comes with it is not read. */
-  deviceoperate: z.object({ deviceId: id, type: count(1, 20), figure: count(0, 100), condMode: count(1, 2) }),
+  deviceoperate: z.object({ deviceId: id, type: count(1, 20), figure: count(0, 100), condMode: count(1, 2), isStartStop: flag }),
 }

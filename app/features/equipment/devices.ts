@@ -1,0 +1,199 @@
+import { computed, onUnmounted, shallowReactive } from 'vue'
+import { deviceApi } from '~/model/api'
+import type { Device, DeviceDetail, DeviceRow } from '~/model/records/equipment'
+import { camera, commands, door, fire, readContent, setPoints } from '~/model/rules/devices'
+import { isExplained } from '~/app/common/codes'
+import { isLoggedIn } from '~/app/common/session'
+import { toast } from '~/app/frame/messages'
+import { topPage } from '~/app/frame/pages'
+import { storage } from '~/app/frame/storage'
+
+// Devices as they stand now: one clock asks for whatever somebody looks at, and switches show what is true.
+
+export const startStop = 13
+export const cooler = 5
+/** Of these the row itself may lag behind its content. */
+const told = [fire, door, startStop]
+
+const paces: Record<number, number> = { [startStop]: 1000, [camera]: 30_000 }
+const paceOf = (type: number) => paces[type] ?? 3000
+
+interface Kind {
+  lookers: number
+  asked: number
+  onTheWay: number
+  /** Of the request whose answer is shown: a later one may arrive before an earlier one. */
+  turn: number
+}
+const kinds = new Map<number, Kind>()
+const kindOf = (type: number) => {
+  const kind = kinds.get(type) ?? { lookers: 0, asked: 0, onTheWay: 0, turn: 0 }
+  kinds.set(type, kind)
+  return kind
+}
+const rows = shallowReactive<Record<number, DeviceRow[]>>({})
+
+/** What was asked of a device, until it says itself how it stands. */
+const wishes = shallowReactive(new Map<number, Record<string, unknown>>())
+const isTrue = (row: DeviceRow) => Object.entries(wishes.get(row.deviceId) ?? {}).every(([key, value]) => Number(row[key]) === value)
+
+const arrived = (type: number, found: DeviceRow[] | string | undefined) => {
+  const list = typeof found === 'string' ? readContent<DeviceRow[]>(found) : (found ?? [])
+  const now = list.map((row): DeviceRow => ({ ...row, deviceType: type, ...(told.includes(type) ? readContent<object>(row.content) : {}) }))
+  rows[type] = now.sort((one, other) => one.orderNo - other.orderNo)
+  for (const row of now) if (wishes.has(row.deviceId) && isTrue(row)) wishes.delete(row.deviceId)
+}
+
+/** Cameras are known by their records. */
+export const rowOfCamera = (record: Device) => ({ ...record, deviceName: record.name, deviceNum: record.number, orderNo: record.orderNo ?? 0, content: '' })
+const ask = async (types: number[]): Promise<Record<string, DeviceRow[]> | undefined> => {
+  if (types[0] !== camera) {
+    const { code, data } = await deviceApi.getdevicelist({ deviceTypes: types })
+    return code ? undefined : data
+  }
+  const { code, data } = await deviceApi.getjklist({ pageSize: -1, agreementType: 2, deviceTypeValues: camera })
+  return code ? undefined : { [camera]: data.records.map(rowOfCamera) }
+}
+
+let turns = 0
+let isLost = false
+let place: unknown
+const read = async (types: number[]) => {
+  if (!types.length) return
+  const turn = ++turns
+  const from = place
+  for (const kind of types.map(kindOf)) {
+    kind.asked = Date.now()
+    kind.onTheWay++
+  }
+  try {
+    const data = await ask(types)
+    isLost = false
+    for (const type of data && from === place ? types : []) {
+      const kind = kindOf(type)
+      if (kind.turn > turn) continue
+      kind.turn = turn
+      arrived(type, data![type])
+    }
+  } catch {
+    // Every second again, but said once.
+    if (!isLost) toast('网络错误，请稍后重试！', 2000)
+    isLost = true
+  } finally {
+    for (const type of types) kindOf(type).onTheWay--
+  }
+}
+
+let clock: ReturnType<typeof setInterval> | undefined
+const tick = () => {
+  if (document.hidden || !isLoggedIn() || topPage()?.route.path === '/pages/login/login') return
+  const now = Date.now()
+  const due = [...kinds].filter(([type, { lookers, onTheWay, asked }]) => lookers && !onTheWay && now - asked > paceOf(type) - 100).map(([type]) => type)
+  void read(due.filter(type => type !== camera))
+  void read(due.filter(type => type === camera))
+}
+
+/** At once, as after a change. */
+export const refresh = (type: number) => read([type])
+
+/** Devices of these kinds, kept fresh as long as the asking part stands; undefined until they are known. */
+export const useDevices = (types: number[]) => {
+  const now = storage.get('OrganizingId')
+  if (place !== now) {
+    place = now
+    for (const type of kinds.keys()) delete rows[type]
+  }
+  for (const type of types) kindOf(type).lookers++
+  clock ??= setInterval(tick, 1000)
+  // All tables of a page ask together.
+  queueMicrotask(tick)
+  onUnmounted(() => {
+    for (const type of types) kindOf(type).lookers--
+    if ([...kinds.values()].some(({ lookers }) => lookers)) return
+    clearInterval(clock)
+    clock = undefined
+  })
+  return computed(() => (types.some(type => rows[type]) ? types.flatMap(type => rows[type] ?? []).sort((one, other) => one.orderNo - other.orderNo) : types.length ? undefined : []))
+}
+
+/** As the user wished it, or as it is. */
+export const stateNow = (device: DeviceRow): DeviceRow => ({ ...device, ...wishes.get(device.deviceId) })
+
+/** With what the user may tell it. */
+export const detailOf = async ({ deviceId, deviceType }: Pick<DeviceRow, 'deviceId' | 'deviceType'>): Promise<DeviceDetail | undefined> => {
+  const reply = await deviceApi.getdevicesdetail({ deviceTypes: deviceType, agreementType: 1 }).catch(() => undefined)
+  return reply?.code ? undefined : reply?.data.find(({ basicDataJSON }) => basicDataJSON.deviceId === deviceId)
+}
+
+/** How long a device may take to do as it is told. */
+const patience = 2000
+/** Each device hears its commands in the order of the taps. */
+const queues = new Map<number, Promise<unknown>>()
+
+interface More {
+  figure?: number
+  condMode?: number
+  /** The command that the user must be allowed, if it isn't this one. */
+  right?: number
+}
+const send = async (device: DeviceRow, type: number, { right = type, ...more }: More) => {
+  const { deviceId, deviceType } = device
+  const detail = await detailOf(device)
+  const may = (wanted: number) => detail?.deviceCommandList?.some(command => Number(command.type) === wanted)
+  if (detail && !may(right)) toast('暂无权限，请联系管理员！')
+  if (!may(right) || !may(type)) return false
+  const reply = await deviceApi.deviceoperate({ deviceId, type, ...more, ...(deviceType === startStop ? { isStartStop: 1 } : {}) }).catch(() => undefined)
+  if (reply?.code && !isExplained(reply.code)) toast(reply.msg)
+  return reply?.code === 0
+}
+const tell = (device: DeviceRow, type: number, wish: Record<string, unknown>, more: More = {}) => {
+  const { deviceId, deviceType } = device
+  wishes.set(deviceId, { ...wishes.get(deviceId), ...wish })
+  const turn = Promise.resolve(queues.get(deviceId)).then(async () => {
+    const isSent = await send(device, type, more)
+    const settle = async () => {
+      await read([deviceType])
+      if (queues.get(deviceId) === turn) wishes.delete(deviceId)
+    }
+    if (isSent) setTimeout(settle, patience)
+    // It isn't so: back at once.
+    else if (queues.get(deviceId) === turn) {
+      wishes.delete(deviceId)
+      void read([deviceType])
+    }
+  })
+  queues.set(deviceId, turn)
+}
+
+const switches: Record<number, { state: string; on: number; off: number }> = {
+  [cooler]: { state: 'condStatus', on: 2, off: 3 },
+  [door]: { state: 'accessStatus', on: 6, off: 7 },
+  [startStop]: { state: 'firingStatus', on: 9, off: 10 },
+}
+export const isOn = (device: DeviceRow) => Number(stateNow(device)[switches[device.deviceType]?.state]) === 1
+/** On its way to the other side: another tap counts for nothing. */
+export const isWaiting = ({ deviceId, deviceType }: DeviceRow) => switches[deviceType]?.state in (wishes.get(deviceId) ?? {})
+export const flip = (device: DeviceRow) => {
+  const { state, on, off } = switches[device.deviceType]
+  const now = Number(device[state])
+  const type = now ? off : on
+  if (!isWaiting(device) && (now === 0 || now === 1)) tell(device, type, commands[type].wish)
+}
+
+/** 1 cool, 2 heat */
+export const modeOf = (device: DeviceRow) => (Number(stateNow(device).condMode) === 1 ? 1 : 2)
+export const setMode = (device: DeviceRow, condMode: number) => {
+  if (isOn(device)) return toast('空调开启后暂不支持更改模式！', 2000)
+  const type = condMode === 1 ? 5 : 4
+  tell(device, type, commands[type].wish)
+}
+
+export const setPointOf = (device: DeviceRow) => stateNow(device)[setPoints[modeOf(device)].key]
+/** By 1 °C; nothing at the limit, and nothing while the device names no mode. */
+export const step = (device: DeviceRow, by: 1 | -1) => {
+  const condMode = Number(stateNow(device).condMode)
+  const range = setPoints[condMode]
+  const figure = Number(setPointOf(device)) + by
+  if (range && figure >= range.from && figure <= range.to) tell(device, 8, { [range.key]: figure }, { figure, condMode })
+}
+export const readTemperature = (device: DeviceRow) => tell(device, 11, {}, { right: 8 })
