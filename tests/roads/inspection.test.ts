@@ -203,7 +203,7 @@ test('in a cellar check-ins wait on the phone, and go out by themselves', async 
   await goTo(me, '巡检', '夜巡')
   await row(me, '天台').waitFor()
   // All that the walk needs is there by then.
-  await me.waitForFunction(async () => (await (await caches.open('app')).keys()).some(({ url }) => url.endsWith('.wasm')))
+  await expect.poll(() => me.evaluate(async () => (await (await caches.open('app')).keys()).some(({ url }) => url.endsWith('.wasm')))).toBe(true)
   await me.context().setOffline(true)
   for (const [name, items] of [['天台', 2], ['配电间', 1], ['后门', 0]] as const) {
     await scan(me, labels[name])
