@@ -226,7 +226,7 @@ test('a notice of the device leads to its chat, also when the app was closed', a
   await top(again).getByText('系统消息').waitFor()
 })
 
-test('what comes while a second window has the messages is whole in the first one, and what was written there leaves', async () => {
+test('what comes while a second window has the messages stays in the first one, with what was typed there', async () => {
   const [one, other] = await Promise.all([as(ma), as(xie)])
   await chatWith(one, '谢天宇')
   await say(one, '两个窗口')
@@ -239,12 +239,16 @@ test('what comes while a second window has the messages is whole in the first on
   await second.getByText('消息已在另一个窗口打开').waitFor({ state: 'detached' })
   for (const text of ['甲', '乙', '丙']) await say(one, text)
   await second.getByText('丙', { exact: true }).waitFor()
-  await say(other, '旧窗口')
+  await field(other).fill('没说完')
+  await other.getByRole('button', { name: '返回' }).click()
   await second.close()
-  await top(one).getByText('旧窗口').waitFor()
-  await say(one, '丁')
-  const bubbles = () => top(other).locator('.bubble').allTextContents()
-  await expect.poll(async () => (await bubbles()).slice(-6)).toEqual(['两个窗口', '甲', '乙', '丙', '旧窗口', '丁'])
+
+  for (const text of ['丁', '戊', '己']) await say(one, text)
+  await top(other).locator('.messages-open', { hasText: '马骏' }).first().click()
+  const bubbles = async () => (await top(other).locator('.bubble').allTextContents()).slice(-7)
+  const all = ['两个窗口', '甲', '乙', '丙', '丁', '戊', '己']
+  await expect.poll(bubbles).toEqual(all)
+  expect(await field(other).inputValue()).toBe('没说完')
   await other.reload()
-  await expect.poll(async () => (await bubbles()).slice(-6)).toEqual(['两个窗口', '甲', '乙', '丙', '旧窗口', '丁'])
+  await expect.poll(bubbles).toEqual(all)
 })
