@@ -1,12 +1,21 @@
 import { appendFileSync, mkdtempSync, rmSync } from 'node:fs'
+import { type AddressInfo, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { spawn } from 'node:child_process'
 
+const freePort = () =>
+  new Promise<number>(resolve => {
+    const server = createServer().listen(0, () => {
+      const { port } = server.address() as AddressInfo
+      server.close(() => resolve(port))
+    })
+  })
+
 /** The built office, as a first start would leave it; what the operator would read (SMS codes) goes to a file. */
 export const openBuiltOffice = async () => {
   const data = mkdtempSync(join(tmpdir(), 'office-'))
-  const port = 18_000 + Math.floor(Math.random() * 2000)
+  const port = await freePort()
   const server = spawn(process.execPath, ['dist/server/main.js'], {
     env: { ...process.env, PORT: String(port), DATA_DIR: data, DEMO_PASSWORD: 'halvo-demo', TIME_ZONE: 'Asia/Shanghai' },
     stdio: ['ignore', 'pipe', 'inherit'],

@@ -1,4 +1,4 @@
-import { computed, onScopeDispose, reactive, ref, watch } from 'vue'
+import { computed, inject, onScopeDispose, reactive, ref, watch } from 'vue'
 import { applicationApi } from '~/model/api'
 import type { AttachmentRecord } from '~/model/records/files'
 import { useSendingAround } from '~/app/common/form/useForm'
@@ -6,6 +6,7 @@ import { util } from '~/app/common/util'
 import { dropFile, keepFile, onlyNow, readFile } from '~/app/frame/files'
 import { toast } from '~/app/frame/messages'
 import { onPageClose } from '~/app/frame/moments'
+import { pageKey } from '~/app/frame/pages'
 import { storage } from '~/app/frame/storage'
 import { sendAttachment } from './sender'
 
@@ -37,14 +38,17 @@ export const useUploads = (start: AttachmentRecord[], how: () => How, changed: (
     for (const item of items.value) if (isSent(item) && item.localUrl) dropFile(item.localUrl)
   })
   // What hasn't arrived by then belongs to nothing any more.
-  onPageClose(() => {
+  const drop = () => {
     const gone = items.value.filter(item => !isSent(item))
     items.value = items.value.filter(isSent)
     for (const { uuid, localUrl } of gone) {
       aborts.get(uuid!)?.abort()
       if (localUrl) dropFile(localUrl)
     }
-  })
+  }
+  // A sheet lies above the pages, and ends by itself.
+  if (inject(pageKey, undefined)) onPageClose(drop)
+  else onScopeDispose(drop)
   watch(
     items,
     now => {
