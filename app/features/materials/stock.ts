@@ -1,8 +1,6 @@
 import type { Id } from '~/model/api/service'
 import type { Material } from '~/model/records/materials'
-import { isExplained } from '~/app/common/codes'
 import { util } from '~/app/common/util'
-import { toast } from '~/app/frame/messages'
 import { storage } from '~/app/frame/storage'
 
 /** Two spellings on the wire. */
@@ -19,8 +17,3 @@ export const factsOf = ({ code, unit, specification, brand, price, startDate, en
   ['货架号', shelves],
 ]
 
-/** Says what the office says; true when it was done. */
-export const told = ({ code, msg }: { code: number; msg: string }) => {
-  if (!isExplained(code)) toast(msg)
-  return code === 0
-}

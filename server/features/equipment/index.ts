@@ -164,7 +164,7 @@ export default ({ app, office, serve }: Rooms) => {
       const records = Object.entries(kinds).map(([value, { name }]) => ({ value: Number(value), name }))
       return { records, total: records.length }
     },
-    getdevicelist: ({ query, here }) => listOf(here(), query.deviceTypes),
+    getdevicelist: ({ query, here }) => listOf(here(), query.deviceTypes.filter(type => type in kinds)),
     getdevicesdetail({ query, user, here }) {
       const organizationId = here()
       const may = runs(user.id, organizationId)

@@ -1,4 +1,4 @@
-import { camera, commands, columnsOf, fire, measuredOf, setPoints } from '~/model/rules/devices'
+import { commands, columnsOf, fire, measuredOf, setPoints } from '~/model/rules/devices'
 import type { Averages } from './averages'
 import type { StoredDevice } from './devices'
 
@@ -31,8 +31,6 @@ const fieldsOf = (deviceType: number) => {
   known.set(deviceType, found)
   return found
 }
-
-export const isCounted = (device: StoredDevice) => device.deviceType === camera
 
 /** How all devices stand now: in memory alone, with the averages on their way to the disk. */
 export const openLive = (averages: Averages) => {

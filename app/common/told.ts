@@ -1,0 +1,9 @@
+import type { Envelope } from '~/model/api/service'
+import { toast } from '~/app/frame/messages'
+import { isExplained } from './codes'
+
+/** Says what the office answers; whether it agrees. */
+export const told = ({ code, msg }: Pick<Envelope, 'code' | 'msg'>) => {
+  if (!isExplained(code)) toast(msg)
+  return code === 0
+}
