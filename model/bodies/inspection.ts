@@ -5,8 +5,10 @@ const place = { organizationId: maybeId, projectId: maybeId }
 const list = z.object(place)
 const time = text(5).refine(value => !value || /^([01]?\d|2[0-3]):[0-5]\d$/.test(value)).transform(value => value.padStart(value ? 5 : 0, '0'))
 
+/** How often it had been changed when the sender opened it. */
+const record = { ...place, turn: count() }
 const point = z.object({
-  ...place,
+  ...record,
   name: text(6, '请输入点位名称'),
   location: text(200),
   distance: count(0, 100_000),
@@ -15,14 +17,14 @@ const point = z.object({
   picture: json(files),
 })
 const route = z.object({
-  ...place,
+  ...record,
   name: text(100, '线路名称不能为空'),
   duration: figure(0, 10_000),
   description: text(1000),
   points: z.array(z.looseObject({ pointId: maybeId, id: maybeId }).transform(({ pointId, id }) => pointId ?? id ?? 0)).max(500),
 })
 const task = z.object({
-  ...place,
+  ...record,
   name: text(100, '任务名称不能为空'),
   routeId: maybeId,
   frequency: count(-1e9, 100_000),

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { readMoment } from './days'
-import { missingIn, type Patrol, placeOf, type Plan, roundsOf, type Run, runFor, statusOf } from './patrols'
+import { formatDate, readMoment } from './days'
+import { missingIn, type Patrol, placeOf, type Plan, type Round, roundsOf, type Run, runFor, statusOf } from './patrols'
 
 const day = { startDate: '2026-11-02', startTime: '08:00', endTime: '18:00', duration: 40 }
 const night = { startDate: '2026-11-02', startTime: '22:00', endTime: '06:00', duration: 40 }
@@ -115,4 +115,12 @@ test('each of two patrolmen sees the run that they walk', () => {
 test('as many runs as fit', () => {
   expect(Object.fromEntries(Object.entries(plans).map(([name, plan]) => [name, roundsOf(plan)]))).toEqual({ D: 5, one: 1, week: 5, free: Infinity, N: 5, H: 12, M: 4 })
   expect(roundsOf({ ...plans.D, startDate: '2026-11-03' })).toBe(0)
+  // Through years, from the end of a month: neither too many nor a round that is still to come.
+  const long = { ...plans.M, endDate: '2030-01-30', frequency: 36 }
+  expect(roundsOf(long)).toBe(36)
+  for (const date of ['2028-01-30', '2029-05-30', '2029-05-31', '2030-01-30']) {
+    const place = placeOf({ plan: long, runs: [], reported: 0, isVisited: false }, { userId: 'a', pointId: 1, at: readMoment(`${date} 09:00`).getTime() })
+    const { from, to } = (place as { begins: Round }).begins
+    expect([from, to].map(ms => formatDate(new Date(ms))), date).toEqual({ '2028-01-30': ['2027-12-31', '2028-01-30'], '2029-05-30': ['2029-04-30', '2029-05-30'], '2029-05-31': ['2029-05-31', '2029-06-29'], '2030-01-30': ['2029-12-31', '2030-01-30'] }[date])
+  }
 })

@@ -89,8 +89,9 @@ const longStart = (plan: Plan, turn: number) => {
 const daysFrom = (one: string, other: string) => Math.round((momentAt(other, 0) - momentAt(one, 0)) / (wholeDay * minute))
 /** Which long round a day belongs to. */
 const turnOf = (plan: Plan, day: string) => {
-  const length = daysFrom(plan.startDate, longStart(plan, 1))
-  let turn = Math.max(0, Math.floor(daysFrom(plan.startDate, day) / length) - 1)
+  // Months differ: from 31 January the first one is the shortest.
+  const longest = daysFrom(plan.startDate, longStart(plan, 1)) + (plan.timeUnit > 3 ? 3 : 0)
+  let turn = Math.floor(Math.max(0, daysFrom(plan.startDate, day)) / longest)
   while (longStart(plan, turn + 1) <= day) turn++
   return turn
 }
@@ -109,6 +110,9 @@ const roundAt = (plan: Plan, at: number): Round | undefined => {
   const from = window.from + Math.floor((at - window.from) / part) * part
   return { from, to: Math.min(from + part, window.to) }
 }
+
+/** What ended before this can't matter to a check-in of now. */
+export const nearFrom = (plan: Plan, at: number) => Math.min(at - top(plan), roundAt(plan, at)?.from ?? at)
 
 /** How many runs fit into the period. */
 export const roundsOf = (plan: Plan) => {

@@ -11,13 +11,15 @@ export interface Label {
 type Pen = Pick<CanvasRenderingContext2D, 'fillStyle' | 'font' | 'fillRect' | 'fillText' | 'measureText'>
 
 export const labelSize = 250
+/** So many pixels for each: on paper fewer are blurred. */
+const density = 3
 
-export const drawLabel = (pen: Pen, { size, runs }: Code, caption: string) => {
+export const drawLabel = (pen: Pen, { size, runs }: Code, caption: string, scale = 1) => {
   pen.fillStyle = '#fff'
   pen.fillRect(0, 0, labelSize, labelSize)
   pen.fillStyle = '#000'
   // Edges on whole pixels stay sharp in print.
-  const edge = (cell: number) => Math.round(52.5 + (cell * 150) / size)
+  const edge = (cell: number) => Math.round((52.5 + (cell * 150) / size) * scale) / scale
   for (const [x, y, width] of runs) pen.fillRect(edge(x), edge(y), edge(x + width) - edge(x), edge(y + 1) - edge(y))
   pen.fillStyle = '#333'
   pen.font = '16px sans-serif'
@@ -25,8 +27,11 @@ export const drawLabel = (pen: Pen, { size, runs }: Code, caption: string) => {
 }
 
 const pictureOf = async ({ text, caption }: Label) => {
-  const canvas = Object.assign(document.createElement('canvas'), { width: labelSize, height: labelSize })
-  drawLabel(canvas.getContext('2d')!, await makeCode(text), caption)
+  const side = labelSize * density
+  const canvas = Object.assign(document.createElement('canvas'), { width: side, height: side })
+  const pen = canvas.getContext('2d')!
+  pen.scale(density, density)
+  drawLabel(pen, await makeCode(text), caption, density)
   const blob = await new Promise<Blob | null>(resolve => canvas.toBlob(resolve))
   if (!blob) throw new Error('no picture')
   return new File([blob], `${caption}.png`, { type: blob.type })

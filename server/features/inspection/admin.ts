@@ -3,16 +3,23 @@ import { inspectionBodies } from '~/model/bodies/inspection'
 import { getDate } from '~/model/rules/days'
 import { roundsOf } from '~/model/rules/patrols'
 import { type Asked, done } from '../../core/http'
-import type { Stored } from '../../core/records'
+import { pageOf, type Stored } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
 import type { Rooms } from '../../core/rooms'
-import { newCode, type Patrols, type Point, type Route, type Task } from './patrols'
+import { type Made, manager, newCode, type Patrols, type Point, type Route, type Task } from './patrols'
 
-export const manager = 'ROLE_OPERATION_MANAGER'
-
-export const pointRow = ({ id, code, name, location, distance, pointType, checkItems, picture, createTime }: Stored<Point>) => ({
-  id, code, name, location, distance: distance ?? '', pointType, checkItems, picture: JSON.stringify(picture), createdTime: createTime,
+export const pointRow = ({ id, turn = 0, code, name, location, distance, pointType, checkItems, picture, createTime }: Stored<Point>) => ({
+  id, turn, code, name, location, distance: distance ?? '', pointType, checkItems, picture: JSON.stringify(picture), createdTime: createTime,
 })
+
+/** First what is on, or over for less than a day and perhaps not yet reported; then what comes next; last what is long over. */
+const byUrgency = (now: number) => {
+  const rank = ({ opens, ends }: Task) => (ends < now - 86_400_000 ? [2, -ends] : opens > now ? [1, opens] : [0, 0])
+  return (one: Task, other: Task) => {
+    const [[group, at], [otherGroup, otherAt]] = [rank(one), rank(other)]
+    return group - otherGroup || at - otherAt
+  }
+}
 
 /** What patrols are made of: points, routes and tasks. */
 export const serveAdmin = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>, book: Patrols) => {
@@ -22,20 +29,25 @@ export const serveAdmin = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>, b
   type Who = Pick<Asked, 'user' | 'here' | 'belongs'>
   const manages = (userId: number, organizationId: number) => (staff.rolesOf(userId, organizationId).includes(manager) ? organizationId : refuse('权限不足', codes.noRight))
   const managed = ({ user, here, belongs }: Who, named?: number) => manages(user.id, named ? belongs(named) : here())
-  const own = <T extends { organizationId: number; removed?: 1 }>({ user }: Pick<Who, 'user'>, found: Stored<T> | undefined, gone: string) => {
-    if (!found || found.removed) return refuse(gone)
+  const own = <T extends Made>({ user }: Pick<Who, 'user'>, found: Stored<T> | undefined, what: string) => {
+    if (!found || found.removed) return refuse(`${what}不存在或已删除`)
     manages(user.id, found.organizationId)
     return found
   }
+  /** What another manager has changed since somebody opened it isn't lost under what they send. */
+  const next = ({ turn = 0, by }: Made, { user, body }: Pick<Who, 'user'> & { body: { turn?: number } }) => {
+    if (by && by !== user.id && body.turn !== undefined && body.turn !== turn) refuse(`${staff.accounts.get(by)?.name ?? '其他管理员'}刚刚修改过，请返回后重新打开`)
+    return { turn: turn + 1, by: user.id }
+  }
 
-  const routeRow = ({ id, name, duration, description, points: ids, createTime }: Stored<Route>) => ({
-    id, name, duration: duration ?? '', description, points: ids.map(id => pointRow(points.get(id)!)), createdTime: createTime,
+  const routeRow = ({ id, turn = 0, name, duration, description, points: ids, createTime }: Stored<Route>) => ({
+    id, turn, name, duration: duration ?? '', description, points: ids.map(id => pointRow(points.get(id)!)), createdTime: createTime,
   })
   const taskRow = (task: Stored<Task>) => {
-    const { id, name, routeId, frequency, timeInterval, timeUnit, method, checkType, startDate, endDate, startTime, endTime, patrolman, organizationId, createTime } = task
+    const { id, turn = 0, name, routeId, frequency, timeInterval, timeUnit, method, checkType, startDate, endDate, startTime, endTime, patrolman, organizationId, createTime } = task
     const { name: route, duration } = routes.get(routeId)!
     return {
-      id, name, routeId, route: { name: route, duration: duration ?? '' }, frequency, timeInterval, timeUnit, method, checkType, startDate, endDate, startTime, endTime,
+      id, turn, name, routeId, route: { name: route, duration: duration ?? '' }, frequency, timeInterval, timeUnit, method, checkType, startDate, endDate, startTime, endTime,
       patrolman: patrolman.filter(userId => worksIn(userId, organizationId)).map(personOf),
       createdTime: createTime,
     }
@@ -76,6 +88,13 @@ export const serveAdmin = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>, b
     return { name, routeId: route.id, method, checkType, patrolman, organizationId, ...plan }
   }
 
+  /** Who joins a task that has already begun has missed its reminder. */
+  const inform = (task: Stored<Task>, before?: Task) => {
+    const isOn = ({ opens, ends }: Task) => opens <= Date.now() && Date.now() < ends
+    const told = before && isOn(before) ? before.patrolman : []
+    if (isOn(task)) book.remind(task, 'opens', task.patrolman.filter(userId => !told.includes(userId)))
+  }
+
   type SentPoint = { name: string; location: string; distance?: number; pointType: string; checkItems: string; picture: { id: number; name?: string }[] }
   const placed = ({ name, location, distance, pointType, checkItems, picture }: SentPoint, userId: number, before?: Point) => ({
     name, location, distance, pointType, checkItems, picture: files.taken(picture, userId, before?.picture),
@@ -91,12 +110,12 @@ export const serveAdmin = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>, b
       return done('添加成功')
     },
     putPoint(asked) {
-      const point = own(asked, points.get(asked.params.id), '点位不存在或已删除')
-      points.change(point.id, placed(asked.body, asked.user.id, point))
+      const point = own(asked, points.get(asked.params.id), '点位')
+      points.change(point.id, { ...placed(asked.body, asked.user.id, point), ...next(point, asked) })
       return done('修改成功')
     },
     delPoint(asked) {
-      const { id } = own(asked, points.get(asked.params.id), '点位不存在或已删除')
+      const { id } = own(asked, points.get(asked.params.id), '点位')
       if (routes.first({ points: { has: id }, removed: null })) refuse('该点位正在被路线使用')
       points.change(id, { removed: 1 })
       return done('删除成功')
@@ -112,12 +131,12 @@ export const serveAdmin = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>, b
       return done('添加成功')
     },
     putLine(asked) {
-      const route = own(asked, routes.get(asked.params.id), '路线不存在或已删除')
-      routes.change(route.id, drawn(asked.body, route.organizationId, route.points))
+      const route = own(asked, routes.get(asked.params.id), '路线')
+      routes.change(route.id, { ...drawn(asked.body, route.organizationId, route.points), ...next(route, asked) })
       return done('修改成功')
     },
     delLine(asked) {
-      const { id } = own(asked, routes.get(asked.params.id), '路线不存在或已删除')
+      const { id } = own(asked, routes.get(asked.params.id), '路线')
       if (tasks.first({ routeId: id, removed: null })) refuse('该路线正在被任务使用')
       routes.change(id, { removed: 1 })
       return done('删除成功')
@@ -128,21 +147,21 @@ export const serveAdmin = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>, b
       return { records: records.map(taskRow), total }
     },
     addTask(asked) {
-      book.addTask(planned(asked.body, managed(asked, asked.body.organizationId)))
+      inform(book.addTask(planned(asked.body, managed(asked, asked.body.organizationId))))
       return done('添加成功')
     },
     putTask(asked) {
-      const task = own(asked, tasks.get(asked.params.id), '任务不存在或已删除')
-      book.changeTask(task.id, planned(asked.body, task.organizationId))
+      const task = own(asked, tasks.get(asked.params.id), '任务')
+      inform(book.changeTask(task.id, { ...planned(asked.body, task.organizationId), ...next(task, asked) }), task)
       return done('修改成功')
     },
     delTask(asked) {
-      tasks.change(own(asked, tasks.get(asked.params.id), '任务不存在或已删除').id, { removed: 1 })
+      tasks.change(own(asked, tasks.get(asked.params.id), '任务').id, { removed: 1 })
       return done('删除成功')
     },
 
     getTaskListMe({ query, user, here }) {
-      const { records, total } = tasks.page(query, { patrolman: { has: user.id }, organizationId: here(), removed: null }, '-id')
+      const { records, total } = pageOf(tasks.find({ patrolman: { has: user.id }, organizationId: here(), removed: null }, '-id').sort(byUrgency(Date.now())), query)
       return { records: records.map(task => ({ ...taskRow(task), ...book.stateOf(task) })), total }
     },
   })

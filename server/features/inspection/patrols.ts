@@ -1,16 +1,19 @@
 import { randomInt } from 'node:crypto'
 import { getDate, timestampToDateTimeString } from '~/model/rules/days'
-import { type Patrol, placeOf, type Plan, type Run, runFor, spanOf, statusOf } from '~/model/rules/patrols'
+import { nearFrom, type Patrol, placeOf, type Plan, type Run, runFor, spanOf, statusOf } from '~/model/rules/patrols'
 import type { Taken } from '~/model/records/files'
 import type { CheckItem, PatrolPerson } from '~/model/records/inspection'
 import type { Office } from '../../core/office'
 import { kind, type Stored } from '../../core/records'
 
-interface Made {
+export interface Made {
   organizationId: number
   createTime: string
   /** Taken out of all lists, and kept for the runs that name it. */
   removed?: 1
+  /** How often it was changed, and who did it last. */
+  turn?: number
+  by?: number
 }
 export interface Point extends Made {
   code: string
@@ -89,6 +92,10 @@ export interface Repair {
   createTime: string
 }
 
+export const manager = 'ROLE_OPERATION_MANAGER'
+
+const taskNotice = 91
+
 /** Late check-ins may still belong to runs of this time. */
 const recent = 8 * 86_400_000
 
@@ -99,7 +106,7 @@ export const newCode = () => {
 }
 
 /** Points, routes and tasks, with the runs that patrolmen make of them. */
-export const openPatrols = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => {
+export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 'staff' | 'notices'>) => {
   const points = kind<Point>(store, 'inspection point', ['organizationId', 'code'])
   const routes = kind<Route>(store, 'inspection route', ['organizationId', 'points[]'])
   const tasks = kind<Task>(store, 'inspection task', ['organizationId', 'routeId', 'patrolman[]', 'opens', 'ends'])
@@ -108,12 +115,19 @@ export const openPatrols = ({ store, staff }: Pick<Office, 'store' | 'staff'>) =
   const faults = kind<Fault>(store, 'inspection fault', ['organizationId repairId', 'userId key', 'runId pointId'])
   const repairs = kind<Repair>(store, 'inspection repair', ['organizationId'])
 
+  const worksIn = (userId: number, organizationId: number) => staff.isActive(userId) && !!staff.membership(userId, organizationId)
   const planOf = (task: Task): Plan => ({ ...task, duration: routes.get(task.routeId)?.duration })
-  const patrolOf = (task: Stored<Task>): Patrol<Stored<Walk>> => {
-    const near = walks.find({ taskId: task.id, to: { from: Date.now() - recent } })
+  /** Nobody can visit a point that is no more. */
+  const without = (walk: Stored<Walk>) => {
+    const left = walk.points.filter(id => !points.get(id)!.removed || walk.visits.some(({ pointId }) => pointId === id))
+    return left.length < walk.points.length ? { ...walk, points: left } : walk
+  }
+  const patrolOf = (task: Stored<Task>, isLate = false): Patrol<Stored<Walk>> => {
+    const plan = planOf(task)
+    const near = walks.find({ taskId: task.id, to: { from: isLate ? Date.now() - recent : nearFrom(plan, Date.now()) } })
     const waiting = walks.find({ taskId: task.id, awaits: 1 }).filter(({ id }) => !near.some(walk => walk.id === id))
-    const runs = [...waiting, ...near].sort((one, other) => one.from - other.from || one.id - other.id)
-    return { plan: planOf(task), runs, reported: walks.count({ taskId: task.id, count: { from: 1 } }), isVisited: !!walks.first({ taskId: task.id }) }
+    const runs = [...waiting, ...near].sort((one, other) => one.from - other.from || one.id - other.id).map(walk => (walk.count ? walk : without(walk)))
+    return { plan, runs, reported: walks.count({ taskId: task.id, count: { from: 1 } }), isVisited: !!walks.first({ taskId: task.id }) }
   }
 
   return {
@@ -131,14 +145,31 @@ export const openPatrols = ({ store, staff }: Pick<Office, 'store' | 'staff'>) =
       const { name = '', avatar = '', mobile = '' } = staff.accounts.get(userId) ?? {}
       return { userId, memberId: userId, name, avatar, mobile }
     },
-    worksIn: (userId: number, organizationId: number) => staff.isActive(userId) && !!staff.membership(userId, organizationId),
+    worksIn,
+    /** Who looks after a fault: when all its repairers have left, the managers. */
+    keepersOf({ repairmen, organizationId, repairId }: Fault) {
+      const there = repairmen.filter(userId => repairId || worksIn(userId, organizationId))
+      return there.length ? there : staff.holders(organizationId, manager)
+    },
+
+    /** Patrolmen hear when the first window of a task opens, and when the last one has ended. */
+    remind({ id, name, organizationId, patrolman, opens, ends }: Stored<Task>, when: 'opens' | 'ends', whom = patrolman) {
+      const said = (at: number) => timestampToDateTimeString(at).slice(0, 16)
+      notices.send(
+        whom.filter(userId => worksIn(userId, organizationId)),
+        {
+          typeCode: 'NOTICE', approvalType: taskNotice, name: '巡检任务提醒', linkId: id, organizationId, asks: when === 'opens',
+          params: { taskName: name, ...(when === 'opens' ? { isStart: 1, startTime: said(opens) } : { endTime: said(ends) }) },
+        },
+      )
+    },
 
     addTask: (task: Omit<Task, 'opens' | 'ends' | 'createTime'>) => tasks.add({ ...task, createTime: getDate(), ...spanFields(task) }),
     changeTask: (id: number, task: Omit<Task, 'opens' | 'ends' | 'createTime'>) => tasks.change(id, { ...task, ...spanFields(task) }),
 
     /** Where a check-in of this moment is written down; undefined with the reason when there is no such run. */
     visit(task: Stored<Task>, visit: { userId: number; pointId: number; at: number }, isLate: boolean): { runId: number } | { refused: string } {
-      const place = placeOf(patrolOf(task), visit, isLate)
+      const place = placeOf(patrolOf(task, isLate), visit, isLate)
       if ('refused' in place) return place
       if ('begins' in place) {
         const own = routes.get(task.routeId)!.points
@@ -165,6 +196,7 @@ export const openPatrols = ({ store, staff }: Pick<Office, 'store' | 'staff'>) =
       const count = walks.count({ taskId: task.id, count: { from: 1 } }) + 1
       return walks.change(run.id, {
         count,
+        points: run.points,
         awaits: undefined,
         reporterId,
         copyUsers,
@@ -184,7 +216,5 @@ const spanFields = (task: Omit<Plan, 'duration'>) => {
   const { from, to } = spanOf(task)
   return { opens: from, ends: to }
 }
-/** yyyy-MM-dd HH:mm */
-export const shortly = (at: number) => timestampToDateTimeString(at).slice(0, 16)
 
 export type Patrols = ReturnType<typeof openPatrols>

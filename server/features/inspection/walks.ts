@@ -8,8 +8,7 @@ import { done } from '../../core/http'
 import { partOf, type Stored } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
 import type { Rooms } from '../../core/rooms'
-import { manager } from './admin'
-import type { Fault, Log, Patrols, Repair, Task, Walk } from './patrols'
+import { type Fault, type Log, manager, type Patrols, type Repair, type Task, type Walk } from './patrols'
 
 const reportNotice = 92
 /** What has waited longer for a network is late. */
@@ -50,7 +49,7 @@ export const serveWalks = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>, b
     }
   }
   const faultRow = (fault: Stored<Fault>): InspectionFault => {
-    const repairmen = fault.repairmen.map(personOf)
+    const repairmen = book.keepersOf(fault).map(personOf)
     const { name = '', mobile = '' } = repairmen[0] ?? {}
     return {
       id: fault.id,
@@ -109,6 +108,7 @@ export const serveWalks = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>, b
       const records = ids.map((id): TaskPoint => {
         const { code, name, checkItems } = points.get(id)!
         const [visit, fault] = [last.get(id), open.get(id)]
+        const keepers = fault ? book.keepersOf(fault) : []
         return {
           id,
           code,
@@ -118,7 +118,7 @@ export const serveWalks = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>, b
           name: visit ? nameOf(Number(visit.userId)) : '',
           time: visit ? timestampToDateTimeString(visit.at) : '',
           checkItems: checkItemsOf(checkItems),
-          ...(fault ? { faultTime: timestampToDateTimeString(fault.at), inGroup: fault.repairmen.includes(user.id), faultUser: { name: nameOf(fault.repairmen[0]) } } : {}),
+          ...(fault ? { faultTime: timestampToDateTimeString(fault.at), inGroup: keepers.includes(user.id), faultUser: { name: nameOf(keepers[0]) } } : {}),
         }
       })
       const next = records.find(({ check }) => !check) ?? records[0]
