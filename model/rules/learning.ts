@@ -21,6 +21,12 @@ export const joined = (spans: readonly Span[]): Span[] => {
   return found
 }
 
+/** Where one goes on: at the first moment not yet seen, at the start again after the last. */
+export const unseenOf = (seen: readonly Span[], duration: number) => {
+  const [first] = joined(seen)
+  return first && first[0] < 1 && Number.isFinite(duration) && first[1] < duration - 1 ? first[1] : 0
+}
+
 /** So much of a film must really have been played. */
 const enough = 0.7
 export const isLearned = (seen: readonly Span[], duration: number) =>
