@@ -66,9 +66,7 @@ const attendMessages = () =>
 
 /** What was learned or found without a network may still wait for the office. */
 const sendKept = () => {
-  const waits = (drawer: string) => lasting.get<unknown[]>(drawer)?.length
-  if (waits('courseLearned')) void import('./features/party/learning/progress').catch(() => {})
-  if (waits('outbox')) void import('./common/outbox').catch(() => {})
+  if (lasting.get<unknown[]>('outbox')?.length) void import('./common/outbox').catch(() => {})
 }
 
 const start = async () => {

@@ -1,7 +1,7 @@
 import { shallowRef } from 'vue'
 import { type Envelope, type Id, service } from '~/model/api/service'
 import type { AttachmentRecord } from '~/model/records/files'
-import { showLoading } from '~/app/frame/messages'
+import { showLoading, toast } from '~/app/frame/messages'
 import { dropFile, keepFile, readFile } from '~/app/frame/files'
 import { lasting, storage } from '~/app/frame/storage'
 import { isEnded, isUnclear } from './codes'
@@ -15,8 +15,11 @@ import { util } from './util'
 const ways = service()('LT', {
   log: 'POST py/inspect-point-logs/user body',
   fault: 'POST py/inspect-faults body',
+  learned: 'POST py/trainings/user/progress body',
 })
 type Kind = keyof typeof ways
+/** Nothing that could be mended or done again: a refusal is said once. */
+const passing = new Set<Kind>(['learned'])
 
 export interface Waiting {
   key: string
@@ -86,8 +89,9 @@ const deliver = (waiting: Waiting) => {
 const isAnswer = (reply: Envelope | undefined): reply is Envelope => !!reply && !isEnded(reply.code) && !isUnclear(reply.code)
 const listeners = new Set<(sent: Waiting) => unknown>()
 const settle = (waiting: Waiting, reply: Envelope) => {
-  if (reply.code) return change(waiting.key, { refused: reply.msg || '提交失败' })
+  if (reply.code && !passing.has(waiting.kind)) return change(waiting.key, { refused: reply.msg || '提交失败' })
   drop(waiting)
+  if (reply.code) return toast(reply.msg)
   for (const tell of listeners) tell(waiting)
 }
 
@@ -115,6 +119,8 @@ export const soon = <T>(work: Promise<T>): Promise<T | undefined> => {
   return Promise.race([work.catch(() => undefined), new Promise<undefined>(resolve => setTimeout(resolve, 3000))]).finally(hide)
 }
 
+const newKey = () => crypto.getRandomValues(new Uint32Array(4)).join('-')
+
 export const outbox = {
   /** One's own, those that were refused among them. */
   mine,
@@ -124,9 +130,14 @@ export const outbox = {
     listeners.add(tell)
     return () => void listeners.delete(tell)
   },
+  /** Nobody waits for an answer. */
+  leave(kind: Kind, body: Record<string, unknown>) {
+    write([...read(), { key: newKey(), kind, userId: storage.get<Id>('userId')!, at: Date.now(), body, pictures: [] }])
+    void sendWaiting()
+  },
   /** The office's answer if it comes at once; else it is kept, unless the phone knows better by itself. */
   async send(kind: Kind, body: Record<string, unknown>, pictures: AttachmentRecord[], refusal?: () => string | undefined): Promise<Envelope> {
-    const key = crypto.getRandomValues(new Uint32Array(4)).join('-')
+    const key = newKey()
     // Copies of its own: those of the form go with its page.
     const own = pictures.flatMap((picture): AttachmentRecord[] => {
       const file = isThere(picture) ? undefined : readFile(picture.localUrl ?? '')

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { count, files, flag, id, maybeId, moment, people, text } from '~/model/records/wire'
+import { count, figure, files, flag, id, maybeId, moment, people, text } from '~/model/records/wire'
 
 const branch = { organizationId: maybeId, projectId: maybeId, partyBuildingType: count(1, 3) }
 const search = z.object({ ...branch, name: text(100), type: count(1, 2), isRelease: count(0, 1) })
@@ -34,5 +34,5 @@ export const learningBodies = {
   addTraining: training,
   putTraining: training,
   getTrainingListMe: search,
-  getCourseStudy: z.object({ organizationId: maybeId, projectId: maybeId, trainingId: id, sectionId: id, isCompleted: count(0, 1) }),
+  getCourseStudy: z.object({ organizationId: maybeId, projectId: maybeId, trainingId: id, sectionId: id, isCompleted: count(0, 1), /** ms for which it had no network */ waited: figure(0, 7 * 86_400_000) }),
 }

@@ -139,7 +139,7 @@ test('a course is built and published, learned through a cut network, and follow
   }
   await progress('1\n1\n50%')
   await pupil.context().setOffline(false)
-  await expect.poll(() => pupil.evaluate(() => localStorage.getItem('device.courseLearned'))).toBe('[]')
+  await expect.poll(() => pupil.evaluate(() => localStorage.getItem('device.outbox'))).toBe('[]')
   await progress('2\n0\n100%')
   await press(boss, '导出')
   await top(boss).getByRole('cell', { name: learnerName }).waitFor()

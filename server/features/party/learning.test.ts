@@ -35,7 +35,7 @@ const trainingBody = (courses: number[], users: string[], more: object = {}) => 
 const trainings = async (who: string) => (await ask<{ records: Training[] }>(who, 'GET', 'trainings/user?partyBuildingType=1')).data.records
 const stats = async (training: number) =>
   (await ask<{ userDetails: TrainingUserStat[] }>(boss, 'GET', `trainings/admin/${training}/stats`)).data.userDetails.map(({ user, completedSections, totalSections, completionRate }) => [user.id, completedSections, totalSections, completionRate])
-const learn = (who: string, trainingId: number, sectionId: number) => ask(who, 'POST', 'trainings/user/progress', { trainingId, sectionId, isCompleted: 1, ...branch() })
+const learn = (who: string, trainingId: number, sectionId: number, waited?: number) => ask(who, 'POST', 'trainings/user/progress', { trainingId, sectionId, isCompleted: 1, waited, ...branch() })
 
 test('only who runs a branch may make its courses', async () => {
   for (const [who, type, code] of [[boss, 1, 0], [boss, 3, 0], [tech, 1, 403], [sister, 1, 403]] as const)
@@ -75,7 +75,7 @@ test('what members learn counts once, for the courses that their training has', 
   const [first, second, third] = await sectionsOf(tech, one)
   const [last] = await sectionsOf(tech, other)
   for (const section of [first, first, second, last]) expect((await learn(tech, training.id, section.id)).code).toBe(0)
-  expect((await learn(sister, training.id, first.id)).code).toBe(403)
+  expect((await learn(sister, training.id, first.id)).msg).toBe('您不在该培训中')
   expect((await learn(boss, training.id, first.id)).code).toBe(0)
   expect(await stats(training.id)).toEqual([[id(tech), 3, 4, 75], [id(head), 0, 4, 0]])
 
@@ -91,10 +91,10 @@ test('what members learn counts once, for the courses that their training has', 
   const sheet = await fetch(`${office.address}/api/v1/py/trainings/admin/${training.id}/export`, { headers: { authorization: `Bearer ${office.token(boss)}` } })
   expect([sheet.status, decodeURIComponent(sheet.headers.get('content-disposition')!)]).toEqual([200, expect.stringContaining('集中学习.xlsx')])
 
-  // A phone that was off line reports until a day after the end.
-  for (const [days, msg] of [[1.5, '操作成功'], [3, '培训已结束']] as const) {
+  // It counts when it was learned, however late a phone finds its network.
+  for (const [days, waited, msg] of [[1.5, 0, '操作成功'], [3, 0, '培训已结束'], [3, 2.5, '操作成功'], [0, 2, '培训未开始']] as const) {
     vi.setSystemTime(Date.now() + days * 86_400_000)
-    expect((await learn(tech, training.id, third.id)).msg).toBe(msg)
+    expect((await learn(tech, training.id, third.id, waited * 86_400_000)).msg).toBe(msg)
     vi.useRealTimers()
   }
   expect(getDate() < training.endTime).toBe(true)

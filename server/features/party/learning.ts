@@ -2,7 +2,7 @@ import { partyCourseApi } from '~/model/api'
 import { service } from '~/model/api/service'
 import { learningBodies } from '~/model/bodies/learning'
 import type { Chapter, Training as TrainingRow } from '~/model/records/learning'
-import { getDate, readMoment } from '~/model/rules/days'
+import { getDate, readMoment, timestampToDateTimeString } from '~/model/rules/days'
 import { type Asked, done, file } from '../../core/http'
 import { pageOf, type Stored } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
@@ -16,7 +16,7 @@ import { trainingSheet } from './trainingSheet'
 const sheets = service()('', { progress: 'GET py/trainings/admin/{id}/export' })
 const trainingNotice = 72
 const film = 1
-/** Phones that were off line report what was learned in time. */
+/** Who still learns at the end of a training may finish. */
 const grace = 86_400_000
 
 type Who = Pick<Asked, 'user' | 'here' | 'belongs'>
@@ -101,7 +101,7 @@ export const serveLearning = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>
     const training = trainings.get(id)
     if (!training || training.removed) return refuse('培训不存在或已删除')
     const isMember = training.users.includes(userId) && !!staff.membership(userId, training.organizationId)
-    return isMember || manages(userId, training.organizationId, training.partyBuildingType) ? training : refuse('权限不足', codes.noRight)
+    return isMember || manages(userId, training.organizationId, training.partyBuildingType) ? training : refuse('您不在该培训中')
   }
 
   serve(partyCourseApi, learningBodies, {
@@ -233,14 +233,15 @@ export const serveLearning = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>
       }
       return { records: [...chapters.values()], total: chapters.size }
     },
-    getCourseStudy({ body: { trainingId, sectionId }, user }) {
+    getCourseStudy({ body: { trainingId, sectionId, waited = 0 }, user }) {
+      const at = Date.now() - waited
       const training = joined(user.id, trainingId)
       const section = sections.get(sectionId)
       // A manager may look into everything without being counted.
       if (!training.users.includes(user.id)) return
       if (!section || !training.courses.includes(section.courseId)) refuse('该课程已不在培训中')
-      if (!statusOf(training)) refuse('培训未开始')
-      if (Date.now() > readMoment(training.endTime).getTime() + grace) refuse('培训已结束')
+      if (!statusOf(training, timestampToDateTimeString(at))) refuse('培训未开始')
+      if (at > readMoment(training.endTime).getTime() + grace) refuse('培训已结束')
       book.learn(training.id, user.id, section!.id)
     },
   })

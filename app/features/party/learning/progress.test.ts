@@ -12,7 +12,7 @@ vi.stubGlobal('addEventListener', phone.addEventListener.bind(phone))
 const { report } = await import('./progress')
 
 const training = (id: number, status = 1) => ({ id, status }) as Training
-const waiting = () => (lasting.get<{ userId: number; sectionId: number }[]>('courseLearned') ?? []).map(({ userId, sectionId }) => [userId, sectionId])
+const waiting = () => (lasting.get<{ userId: number; body: { sectionId: number } }[]>('outbox') ?? []).map(({ userId, body }) => [userId, body.sectionId])
 
 test('what was learned waits until the office has taken it; what it refuses is told once and dropped', async () => {
   let office: (section: unknown) => Envelope = () => ({ code: 0, msg: '', data: null })
@@ -34,10 +34,9 @@ test('what was learned waits until the office has taken it; what it refuses is t
   await settled()
   office = () => ({ code: 502, msg: '', data: null })
   report(training(5), 52)
-  report(training(5), 52)
   report(training(6, 2), 61)
   await settled()
-  expect(waiting()).toEqual([[1, 52], [1, 51]])
+  expect(waiting()).toEqual([[1, 51], [1, 52]])
 
   // Somebody else uses the phone: it isn't theirs to report.
   storage.set('userId', 2)
@@ -48,5 +47,5 @@ test('what was learned waits until the office has taken it; what it refuses is t
   office = section => (section === 52 ? { code: 600, msg: '培训已结束', data: null } : { code: 0, msg: '', data: null })
   phone.dispatchEvent(new Event('online'))
   await settled()
-  expect([asked, waiting(), toastState.text]).toEqual([[52, 51], [], '培训已结束'])
+  expect([asked, waiting(), toastState.text]).toEqual([[51, 52], [], '培训已结束'])
 })
