@@ -37,12 +37,16 @@ export const openAlarms = ({ store, staff, notices }: Pick<Office, 'store' | 'st
     open.set(deviceId, (open.get(deviceId) ?? new Set()).add(point))
   }
 
-  return {
-    isOpen: (deviceId: number) => !!open.get(deviceId)?.size,
+  const isOpen = (deviceId: number) => !!open.get(deviceId)?.size
 
-    /** Two readings in a row beyond a limit; the figure counts as good again 2 % inside. */
-    watch(device: StoredDevice, state: State, now = Date.now()) {
-      const { limits = {}, deviceType } = device
+  return {
+    isOpen,
+
+    /** Two readings in a row beyond a limit; the figure counts as good again 2 % inside. Says whether no alarm is open. */
+    watch(device: StoredDevice, state: State) {
+      const now = Date.now()
+      const { deviceType } = device
+      const limits = (device.isHaveRule && device.limits) || {}
       for (const [at, measured] of measuredOf(deviceType, state.isPipeTemp).entries()) {
         const value = measured && state[measured.reading]
         if (value === undefined) continue
@@ -65,6 +69,7 @@ export const openAlarms = ({ store, staff, notices }: Pick<Office, 'store' | 'st
         own.quietUntil = now + patience
         raise(device, point, single.has(deviceType) ? 1 : 2, ruleType, { type: at + 1, isPipeTemp: state.isPipeTemp ?? 0 })
       }
+      return !isOpen(device.id)
     },
 
     /** What a device has found out itself: a fire, a heat picture. */

@@ -12,6 +12,8 @@ const hour = 3_600_000
 const steps = { hour: 1, day: 2 }
 /** Days are kept for ever. */
 const hoursStay = 40 * 24 * hour
+/** Nobody reads more at once. */
+const longest = 10 * 366 * 24 * hour
 
 const merged = (one: { count: number; points: Points } | undefined, other: { count: number; points: Points }): { count: number; points: Points } => {
   if (!one) return other
@@ -46,8 +48,10 @@ export const openAverages = (store: Store) => {
     tidy: () => void store.query('DELETE FROM average WHERE step = ? AND at < ?').run(steps.hour, Date.now() - hoursStay),
 
     /** 1 by the hour, 2 and 3 by the day, 4 by the month: a slot without readings has no figures. */
-    between(deviceId: number, from: number, to: number, type: number) {
+    between(deviceId: number, start: number, to: number, type: number) {
       const step = type === 1 ? steps.hour : steps.day
+      const last = Math.min(to, Date.now())
+      const from = Math.max(start, last - (type === 1 ? hoursStay : longest))
       const rows = store.query<Row>('SELECT at, count, points FROM average WHERE deviceId = ? AND step = ? AND at BETWEEN ? AND ? ORDER BY at').all(deviceId, step, from, to)
       const nameOf = (at: number) => {
         const date = new Date(at)
@@ -55,7 +59,6 @@ export const openAverages = (store: Store) => {
         return type === 4 ? formatDate(date).slice(0, 7) : formatDate(date).slice(5)
       }
       const slots = new Map<string, { count: number; points: Points } | undefined>()
-      const last = Math.min(to, Date.now())
       if (type === 1) for (let at = from; at <= last; at += hour) slots.set(nameOf(at), undefined)
       else for (let day = formatDate(new Date(from)); momentAt(day, 0) <= last; day = dayAfter(day)) slots.set(nameOf(momentAt(day, 0)), undefined)
       for (const row of rows) slots.set(nameOf(row.at), merged(slots.get(nameOf(row.at)), read(row)!))

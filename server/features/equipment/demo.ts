@@ -22,6 +22,9 @@ const names: Record<number, string[]> = {
   13: ['一号循环泵', '二号循环泵', '排风机'],
 }
 
+/** Kinds that stand in the cellar. */
+const below = new Set([1, 3, 8, 9, 10, 13])
+
 /** A theatre full of devices, with the year that lies behind them. */
 export const furnishEquipment = ({ staff, store, settings }: Office, { devices, areas }: Devices, averages: Averages) => {
   const organizationId = staff.organizations.first({ name: '海澜演艺有限公司' })!.id
@@ -35,8 +38,8 @@ export const furnishEquipment = ({ staff, store, settings }: Office, { devices, 
         const isCamera = deviceType === 6
         const device = devices.add({
           organizationId, deviceType, agreementType: isCamera ? 2 : 1, name, number: `${type.padStart(2, '0')}${String(at + 1).padStart(3, '0')}`, marking: '', manufacturer: '',
-          addressIP: `192.0.2.${++orderNo}`, directorName: '周子昂', directorPhone: '13800000003', mountAddress: name.slice(0, -2), orderNo,
-          clientId: `demo-${orderNo}`, subTopic: isCamera ? '' : `demo/${orderNo}/hear`, pubTopic: isCamera ? '' : `demo/${orderNo}/say`, isHaveRule: 0, revertType: deviceType === 10 ? at + 1 : 0,
+          addressIP: `192.0.2.${++orderNo}`, directorName: '周子昂', directorPhone: '13800000003', mountAddress: below.has(deviceType) ? '地下机房' : name.replace(/(烟感回路|温湿度|空调|摄像头|门禁|单相电)$/, ''), orderNo,
+          clientId: `demo-${orderNo}`, subTopic: isCamera ? '' : `demo/${orderNo}/hear`, pubTopic: isCamera ? '' : `demo/${orderNo}/say`, isHaveRule: deviceType === 9 ? 1 : 0, revertType: deviceType === 10 ? at + 1 : 0,
           username: isCamera ? 'viewer' : '', password: isCamera ? seal('viewer') : '', port: isCamera ? '554' : '', isPassengerFlow: isCamera && !at ? 1 : 0, isThermalLmaging: 0, isReplay: isCamera && !at ? 1 : 0,
           channelNum: isCamera ? `${at + 1}01` : '', extranetIP: '', extranetPort: '', groups: [4, 5].includes(deviceType) ? [stage] : [1, 9, 13].includes(deviceType) ? [cellar] : [], createTime: getDate(),
           ...(deviceType === 9 ? { ruleName: '水位', limits: { waterLevelUpperValue: 240, waterLevelLowerValue: 80 } } : {}), isSimulated: 1,

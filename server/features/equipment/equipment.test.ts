@@ -4,6 +4,7 @@ import type { AddressInfo } from 'node:net'
 import { connect } from 'mqtt'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { DeviceAlarmRecord, DeviceDetail, DeviceRow, DeviceRule, DeviceStatistics } from '~/model/records/equipment'
+import { formatDate } from '~/model/rules/days'
 import { openTestOffice } from '~/tests/office'
 
 /** A broker as a company has one, and a gateway that speaks for its devices. */
@@ -109,6 +110,21 @@ test('a figure beyond its limit raises one alarm, until somebody has seen to it'
   const { deviceStatisticsDetailDataVOS: hours } = (await ask<DeviceStatistics>(boss, 'GET', `/statistics/detail?deviceId=${id}&type=1&startTime=${day} 00:00:00&endTime=${day} 23:59:59`)).data
   expect(hours[0].currentDate).toBe('00:00')
   expect(hours.at(-1)!.dataJSON.waterLevelAverageValue).toBeGreaterThan(0)
+})
+
+test('a device is registered once; one that comes back has its past', async () => {
+  const id = await add('冷库', 4)
+  const again = (more: object = {}) => ask(boss, 'POST', '', form('冷库', 4, more))
+  expect((await again()).msg).toBe('该设备已添加，请勿重复添加')
+  await says('冷库', 4, { temperature: -18 })
+  await ask(boss, 'DELETE', `/${id}`)
+  expect(await row('冷库', 4)).toBeUndefined()
+  expect((await again({ mountAddress: '二层' })).code).toBe(0)
+  expect((await row('冷库', 4)).deviceId).toBe(id)
+  const chart = async (from: string, type: number) => (await ask<DeviceStatistics>(boss, 'GET', `/statistics/detail?deviceId=${id}&type=${type}&startTime=${from} 00:00:00`)).data.deviceStatisticsDetailDataVOS
+  expect((await chart(formatDate(new Date()), 1)).at(-1)!.dataJSON).toEqual({ temperatureAverageValue: -18 })
+  // Nobody waits for somebody's two thousand years.
+  expect((await chart('0100-01-01', 2)).length).toBeLessThan(4000)
 })
 
 test('nobody registers what is none of theirs, and logins of cameras never leave the office', async () => {

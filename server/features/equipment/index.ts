@@ -17,7 +17,7 @@ import { openGateway } from './gateway'
 import { openLive } from './live'
 
 const manager = 'ROLE_OPERATION_MANAGER'
-/** How long one answer of the live lists is good for all who ask. */
+/** How long one answer of the live lists is good for all who ask, whatever devices say meanwhile; what people do shows at once. */
 const fresh = 250
 const slot = 10 * 60_000
 
@@ -27,11 +27,10 @@ export default ({ app, office, serve }: Rooms) => {
   const book = openDevices(store)
   const { devices, areas, alarms } = book
   const averages = openAverages(store)
-  const live = openLive(averages)
   const watch = openAlarms(office, book)
+  const live = openLive(averages, watch.watch)
   const { seal } = sealer(office.settings.secret)
   store.steps([{ name: 'passengers', run: 'CREATE TABLE passengers (deviceId INTEGER NOT NULL, at INTEGER NOT NULL, entered INTEGER NOT NULL, gone INTEGER NOT NULL, PRIMARY KEY (deviceId, at)) WITHOUT ROWID' }])
-  live.onReading((device, state) => watch.watch(device, state))
 
   const count = (value: unknown) => (typeof value === 'number' && value > 0 && value < 1000 ? Math.trunc(value) : 0)
   const gateway = openGateway(office.settings.mqtt, (device, said) => {
@@ -102,16 +101,17 @@ export default ({ app, office, serve }: Rooms) => {
   }
 
   /** Hundreds look at the same tables: each answer is written once. */
-  const lists = new Map<string, { at: number; turn: string; found: object }>()
+  const lists = new Map<string, { at: number; heard: number; turn: string; found: object }>()
   const listOf = (organizationId: number, deviceTypes: number[]) => {
     const key = `${organizationId} ${deviceTypes.join()}`
     const known = lists.get(key)
     const now = Date.now()
-    const turn = `${live.turn()} ${devices.turn()} ${alarms.turn()}`
-    if (known && (now - known.at < fresh || (known.turn === turn && now - known.at < 10_000))) return known.found
+    const heard = live.turn()
+    const turn = `${devices.turn()} ${alarms.turn()}`
+    if (known?.turn === turn && now - known.at < (known.heard === heard ? 10_000 : fresh)) return known.found
     const found = Object.freeze(Object.fromEntries(deviceTypes.map(type => [type, ofTypes(organizationId, [type]).map(rowOf)])))
     if (lists.size > 500) lists.clear()
-    lists.set(key, { at: now, turn, found })
+    lists.set(key, { at: now, heard, turn, found })
     return found
   }
 
@@ -183,7 +183,14 @@ export default ({ app, office, serve }: Rooms) => {
 
     adddevice(asked) {
       const organizationId = managed(asked, asked.body.organizationId)
-      devices.add({ ...registered(asked.body as Sent, organizationId), groups: [], createTime: getDate() })
+      const device = registered(asked.body as Sent, organizationId)
+      const { deviceType, number, pubTopic, addressIP } = device
+      const known = devices.find({ organizationId, deviceType, number })
+      if (known.some(other => !other.removed && other.pubTopic === pubTopic && other.addressIP === addressIP)) refuse('该设备已添加，请勿重复添加')
+      // Back again, with all that it has measured.
+      const before = known.findLast(({ removed }) => removed)
+      if (before) devices.change(before.id, { ...device, removed: undefined })
+      else devices.add({ ...device, groups: [], createTime: getDate() })
       changed()
       return done('添加成功')
     },

@@ -32,10 +32,9 @@ const fieldsOf = (deviceType: number) => {
   return found
 }
 
-/** How all devices stand now: in memory alone, with the averages on their way to the disk. */
-export const openLive = (averages: Averages) => {
+/** How all devices stand now: in memory alone, with the averages on their way to the disk. `judge` hears each news, and says whether all is well. */
+export const openLive = (averages: Averages, judge: (device: StoredDevice, state: State) => boolean) => {
   const states = new Map<number, { heard: number; state: State; readings: Reading[]; sum: { at: number; count: number; points: State } }>()
-  const listeners: ((device: StoredDevice, state: State) => void)[] = []
   let turn = 0
 
   const flush = (deviceId: number) => {
@@ -49,7 +48,6 @@ export const openLive = (averages: Averages) => {
   return {
     /** Another number after each news. */
     turn: () => turn,
-    onReading: (tell: (typeof listeners)[number]) => void listeners.push(tell),
 
     /** What a device says of itself; whatever its kind doesn't measure is not heard. */
     hear(device: StoredDevice, said: Record<string, unknown>, now = Date.now()) {
@@ -61,21 +59,25 @@ export const openLive = (averages: Averages) => {
       own.heard = now
       const fields = fieldsOf(device.deviceType)
       for (const [key, value] of Object.entries(said)) if (fields.has(key) && typeof value === 'number' && Number.isFinite(value)) own.state[key] = value
+      const warningStatus = judge(device, own.state) ? 1 : 0
       if (now - (own.readings.at(-1)?.at ?? 0) >= apart) {
         while (own.readings.length && own.readings[0].at < now - remembered) own.readings.shift()
-        own.readings.push({ at: now, state: { ...own.state } })
+        own.readings.push({ at: now, state: { ...own.state, warningStatus } })
         if (own.sum.count && hourOf(own.sum.at) !== hourOf(now)) flush(device.id)
         own.sum.at = now
+        // What it hasn't named before counts as if it had been so.
+        for (const [key, value] of Object.entries(own.state)) own.sum.points[key] = (own.sum.points[key] ?? value * own.sum.count) + value
         own.sum.count++
-        for (const [key, value] of Object.entries(own.state)) own.sum.points[key] = (own.sum.points[key] ?? 0) + value
       }
-      for (const tell of listeners) tell(device, own.state)
     },
 
     isOnline: (deviceId: number, now = Date.now()) => now - (states.get(deviceId)?.heard ?? 0) < silence,
     stateOf: (deviceId: number): State => states.get(deviceId)?.state ?? {},
     readingsOf: (deviceId: number) => states.get(deviceId)?.readings ?? [],
-    forget: (deviceId: number) => void states.delete(deviceId),
+    forget(deviceId: number) {
+      if (states.has(deviceId)) flush(deviceId)
+      states.delete(deviceId)
+    },
     /** The running hour is for today's chart, and outlives a restart. */
     flush() {
       for (const [deviceId, { sum }] of states) if (sum.count) flush(deviceId)
