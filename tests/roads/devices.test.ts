@@ -102,3 +102,17 @@ test('a limit raises an alarm, which the device remembers', async () => {
     .toBe(1)
   await top(me).getByText('未处理').waitFor()
 })
+
+test('what is changed shows at once in the list below', async () => {
+  const me = await as('13800000001')
+  await me.goto(`${path}sameTypeList?sameTypeList=${encodeURIComponent(JSON.stringify({ name: '监控', value: 6 }))}`)
+  await press(me, '后台摄像头')
+  await me.getByRole('button', { name: '修改' }).click()
+  await fill(me, '设备名称', '')
+  await press(me, '保存')
+  expect(await hints(me)).toEqual(['设备名称不能为空！'])
+  await fill(me, '设备名称', '侧门摄像头')
+  await press(me, '保存')
+  await says(me, '修改成功')
+  await top(me).getByRole('button', { name: '侧门摄像头', exact: true }).waitFor()
+})
