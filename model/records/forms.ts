@@ -10,7 +10,7 @@ export interface FormTemplate {
   isSubmit?: number
   /** Of one's own. 0: nobody has been asked yet. */
   isSetMember?: number
-  /** Of today's fillers: who has submitted, and who hasn't. */
+  /** Everybody who has submitted, and who hasn't of today's fillers. */
   submitPeopleQuantity?: number
   noSubmitPeopleQuantity?: number
   /** All records: one person may have sent several. */
@@ -21,6 +21,8 @@ export interface FormMember {
   userId: number
   creatorName: string
   creatorAvatar: string
+  departmentName?: string
+  hasLeft?: boolean
 }
 export interface FormStatistics extends Pick<FormTemplate, 'submitPeopleQuantity' | 'noSubmitPeopleQuantity' | 'submitRecordQuantity'> {
   submitMembers: FormMember[]

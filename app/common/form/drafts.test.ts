@@ -45,9 +45,9 @@ const logIn = (userId: number) => {
 }
 const work = (id: number) => refreshed({ token: 'another', roles: [] }, { id } as never)
 /** Opens a form, types into it or not, and closes it: what did it begin with? */
-const visit = (path: string, typed?: string) => {
+const visit = (path: string, typed?: string, query = {}) => {
   const scope = effectScope()
-  const page = { id: 7, route: { path }, query: {} } as unknown as Page
+  const page = { id: 7, route: { path }, query } as unknown as Page
   const { before } = scope.run(() => drafts<object, { typed: string }>(page, () => (typed ? { typed } : undefined)))!
   scope.stop()
   return before?.typed
@@ -69,6 +69,12 @@ test('what somebody typed waits for them in the same company, and the next one o
   expect(JSON.stringify([{ ...localStorage }, { ...sessionStorage }])).not.toContain('回家')
   work(10)
   expect(visit('leave')).toBeUndefined()
+})
+
+test('what is half filled in waits for the same record, also by another name', () => {
+  const of = (id: number, name: string) => ({ data: { id, name }, type: 1 })
+  visit('fill', '一半', of(5, '报名表'))
+  expect([of(6, '报名表'), { ...of(5, '报名表'), type: 2 }, of(5, '活动报名表')].map(query => visit('fill', undefined, query))).toEqual([undefined, undefined, '一半'])
 })
 
 test('of thirty kept forms the oldest makes way', () => {

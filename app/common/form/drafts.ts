@@ -40,13 +40,16 @@ export const retyped = (typed: Row[], then: Row[], now: Row[]): Row[] => {
   return [...standing, ...typed.filter(row => !of(then, row))]
 }
 
+/** Pages hand whole records on: one that has changed since, by another name say, is still the same. */
+const byId = (key: string, value: { id?: unknown } | null) => (key && value?.id ? value.id : value)
+
 /** Pages that are still open when all drafts go leave none behind. */
 let dropped = 0
 
 /** `left` says what is worth keeping of the page when it is closed. */
 export const drafts = <Open extends object, Left extends object>(page: Page, left: () => Left | undefined) => {
   const key = prefix + page.id
-  const place = `${prefix}${storage.get('userId')} ${storage.get('OrganizingId')} ${page.route.path} ${JSON.stringify(page.query)}`
+  const place = `${prefix}${storage.get('userId')} ${storage.get('OrganizingId')} ${page.route.path} ${JSON.stringify(page.query, byId)}`
   let timer: ReturnType<typeof setTimeout> | undefined
   let latest: Open | undefined
   let isOver = false

@@ -12,6 +12,8 @@ export interface Person {
   avatar?: string
   memberAvatar?: string
   creatorAvatar?: string
+  departmentName?: string
+  hasLeft?: boolean
 }
 
 export const personOf = (it: Person) => ({

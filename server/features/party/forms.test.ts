@@ -88,7 +88,7 @@ test('fillers are told, answer the questions of the office, and see their own re
   expect([(await told(brand)).map(({ name }) => name), (await told(tech)).map(({ name }) => name)]).toEqual([['请尽快填写表单'], ['您有新的表单需要填写']])
 })
 
-test('figures count today’s fillers; records stay when one leaves, and forms when their creator does', async () => {
+test('who has answered counts for good, who hasn’t while they are there; forms stay when their creator leaves', async () => {
   const [{ id: form }] = (await list(boss))!
   const names = async () => {
     const { submitMembers, noSubmitMembers, ...figures } = await statistics(boss, form)
@@ -96,9 +96,18 @@ test('figures count today’s fillers; records stay when one leaves, and forms w
   }
   expect(await names()).toEqual([[id(tech), id(head)], [id(brand)], { submitPeopleQuantity: 2, noSubmitPeopleQuantity: 1, submitRecordQuantity: 3 }])
   const comesBack = [leave(tech), leave(brand)]
-  expect(await names()).toEqual([[id(head)], [], { submitPeopleQuantity: 1, noSubmitPeopleQuantity: 0, submitRecordQuantity: 3 }])
+  expect(await names(), 'who has left owes nothing; what they sent is still theirs').toEqual([[id(head), id(tech)], [], { submitPeopleQuantity: 2, noSubmitPeopleQuantity: 0, submitRecordQuantity: 3 }])
+  expect((await statistics(boss, form)).submitMembers.map(({ creatorName, hasLeft = false }) => [creatorName, hasLeft])).toEqual([['林晓雯', false], ['周子昂', true]])
+  expect((await records(boss, form, `&creatorIds=${id(tech)}`))!.length).toBe(2)
   for (const back of comesBack) back()
-  expect((await names())[0], 'nobody is a filler by joining').toEqual([id(head)])
+  expect((await names())[1], 'nobody is a filler by joining').toEqual([])
+
+  const { accounts } = office.office.staff
+  await setMembers(boss, form, tech, brand)
+  accounts.change(id(brand), { state: 'disabled' })
+  await setMembers(boss, form, tech)
+  accounts.change(id(brand), { state: 'active' })
+  expect((await names())[1], 'nobody is left out while they are locked out').toEqual([id(brand)])
 
   const { staff } = office.office
   const place = staff.membership(id(brand), company())!

@@ -1,6 +1,6 @@
 import { cloudDiskApi } from '~/model/api'
 import { formBodies } from '~/model/bodies/forms'
-import type { FormRecord, FormTemplate } from '~/model/records/forms'
+import type { FormMember, FormRecord, FormTemplate } from '~/model/records/forms'
 import { getDate } from '~/model/rules/days'
 import { isMissing } from '~/model/rules/fields'
 import { answered, type FormQuestion, unfinished } from '~/model/rules/templates'
@@ -8,7 +8,7 @@ import type { Rooms } from '../../core/rooms'
 import { type Asked, done } from '../../core/http'
 import { kind, type Stored } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
-import type { Account } from '../../core/staff'
+import type { Employee } from '../../core/staff'
 import { first, guard } from './branches'
 import { furnishForms } from './formsDemo'
 
@@ -49,16 +49,22 @@ export const serveForms = ({ office, serve }: Rooms) => {
   })
 
   const nameOf = (id: number) => staff.accounts.get(id)?.name ?? ''
-  const personOf = ({ id, name, avatar }: Stored<Account>) => ({ userId: id, creatorName: name, creatorAvatar: avatar })
-  const peopleOf = (organizationId: number) => new Map(staff.people(organizationId).map(({ account }) => [account.id, account]))
+  const personOf = ({ userId, departmentId, account: { name, avatar } }: Employee): FormMember => ({ userId, creatorName: name, creatorAvatar: avatar, departmentName: staff.departments.get(departmentId)?.name })
+  const peopleOf = (organizationId: number) => new Map(staff.people(organizationId).map(person => [person.userId, person]))
   /** Who works there today. */
   const fillers = ({ members, organizationId }: Template, people = peopleOf(organizationId)) => members.flatMap(id => people.get(id) ?? [])
+  /** Whoever has answered stays among them, also when they are asked no more or have left. */
   const senders = (templateId: number) => new Set(records.sums(['userId'], [], { templateId }).map(({ userId }) => userId))
-  const rowOf = ({ id, name, questions, creatorId, createTime }: Stored<Template>): FormTemplate => ({ id, name, content: JSON.stringify(questions), creatorName: nameOf(creatorId), createTime })
-  const figures = ({ id: templateId }: Stored<Template>, members: Stored<Account>[], sent = senders(templateId)) => {
-    const submitPeopleQuantity = members.filter(({ id }) => sent.has(id)).length
-    return { submitPeopleQuantity, noSubmitPeopleQuantity: members.length - submitPeopleQuantity, submitRecordQuantity: records.count({ templateId }) }
+  const senderOf = (organizationId: number, people = peopleOf(organizationId)) => (id: number): FormMember => {
+    const person = people.get(id)
+    return person ? personOf(person) : { userId: id, creatorName: nameOf(id), creatorAvatar: staff.accounts.get(id)?.avatar ?? '', hasLeft: !staff.membership(id, organizationId) }
   }
+  const rowOf = ({ id, name, questions, creatorId, createTime }: Stored<Template>): FormTemplate => ({ id, name, content: JSON.stringify(questions), creatorName: nameOf(creatorId), createTime })
+  const figures = ({ id: templateId }: Stored<Template>, members: Employee[], sent = senders(templateId)) => ({
+    submitPeopleQuantity: sent.size,
+    noSubmitPeopleQuantity: members.filter(({ userId }) => !sent.has(userId)).length,
+    submitRecordQuantity: records.count({ templateId }),
+  })
 
   const isOver = ({ creatorId, organizationId, partyBuildingType }: Template, userId: number) =>
     (creatorId === userId && !!staff.membership(userId, organizationId)) || manages(userId, organizationId, partyBuildingType)
@@ -127,23 +133,26 @@ export const serveForms = ({ office, serve }: Rooms) => {
     putFormTemplateMember(asked) {
       const template = open(asked)
       const people = peopleOf(template.organizationId)
-      const members = asked.body.members.filter(id => people.has(id))
-      templates.change(template.id, { members })
       const before = new Set(template.members)
+      // Whoever is locked out can't be seen among the fillers, and still is one.
+      const locked = template.members.filter(id => !people.has(id))
+      const members = [...asked.body.members.filter(id => people.has(id)), ...locked]
+      templates.change(template.id, { members })
       tell(template, members.filter(id => !before.has(id)))
       return done('设置成功')
     },
     getStatisticsDetail(asked) {
       const template = open(asked)
       const [members, sent] = [fillers(template), senders(template.id)]
-      const people = (hasSent: boolean) => members.filter(({ id }) => sent.has(id) === hasSent).map(personOf)
-      return { ...figures(template, members, sent), submitMembers: people(true), noSubmitMembers: people(false) }
+      const late = members.filter(({ userId }) => !sent.has(userId))
+      const inOrder = new Set([...template.members.filter(id => sent.has(id)), ...sent])
+      return { ...figures(template, members, sent), submitMembers: [...inOrder].map(senderOf(template.organizationId)), noSubmitMembers: late.map(personOf) }
     },
     remind(asked) {
       const template = open(asked)
       const sent = senders(template.id)
       const named = new Set(asked.body.members)
-      const late = fillers(template).flatMap(({ id }) => (named.has(id) && !sent.has(id) ? id : []))
+      const late = fillers(template).flatMap(({ userId }) => (named.has(userId) && !sent.has(userId) ? userId : []))
       tell(template, late, true)
       return done(late.length ? '提醒成功' : '没有需要提醒的人员')
     },
