@@ -9,6 +9,7 @@ import type { PushSettings } from './push'
 
 /** Streams lie below each camera's own address, recordings on one recorder. */
 export interface Cameras {
+  livePort: number
   /** Behind host and port. */
   livePath: string
   replay?: { host: string; user: string; /** Encoded for an address already. */ password: string; path: string }
@@ -142,6 +143,7 @@ export const readSettings = (env: NodeJS.ProcessEnv = process.env): Settings => 
     sms: env.SMS_URL ? { url: env.SMS_URL, key: env.SMS_KEY } : undefined,
     mqtt: env.MQTT_URL ? { url: env.MQTT_URL, user: env.MQTT_USER, password: env.MQTT_PASSWORD } : undefined,
     cameras: {
+      livePort: 554,
       livePath: env.CAMERA_LIVE_PATH || '/h264/ch33/main/av_stream',
       replay: env.CAMERA_REPLAY_HOST
         ? { host: env.CAMERA_REPLAY_HOST, user: env.CAMERA_REPLAY_USER ?? '', password: env.CAMERA_REPLAY_PASSWORD ?? '', path: env.CAMERA_REPLAY_PATH || '/Streaming/tracks/{channel}/?starttime={start}&endtime={end}' }

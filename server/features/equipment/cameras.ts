@@ -7,14 +7,18 @@ import { failure, whoAsks } from '../../core/http'
 import { refuse } from '../../core/refusal'
 import type { Rooms } from '../../core/rooms'
 import { sealer } from '../../core/sealed'
+import type { Cameras } from '../../core/settings'
 import type { Devices, StoredDevice } from './devices'
 import { type Fragment, openFragments, typeOf } from './fragments'
 
-/** The first picture of a slow camera. */
+/** So long a camera may show nothing. */
 const patience = 15_000
 /** After the last one has left, others may come at once. */
 const afterglow = 5000
-const livePort = 554
+/** What may wait for a slow phone, in bytes: some seconds of film. */
+const most = 1_000_000
+/** Pieces since the last whole picture that are kept for those who come later: a minute. */
+const longest = 300
 
 interface Watcher {
   out: ServerResponse
@@ -27,11 +31,13 @@ interface Pull {
   /** Since the last whole picture: whoever comes later starts at once. */
   recent: Buffer[]
   watchers: Set<Watcher>
-  ready: Promise<Buffer>
+  /** With those who still wait for the first picture. */
+  guests: number
+  ready: Promise<unknown>
   end?: NodeJS.Timeout
 }
 
-const withoutLogin = (text: string) => text.replace(/\/\/[^/\s]*@/g, '//')
+const withoutLogins = (text: string) => text.replace(/\/\/\S*/g, '//…')
 const isHost = (host: string) => /^[\w.-]+$|^\[?[\da-fA-F:]+\]?$/.test(host)
 
 /** The recorder's own way: wall clock, with a fixed Z. */
@@ -41,8 +47,7 @@ const out = ['-movflags', '+empty_moov+default_base_moof+frag_keyframe', '-frag_
 const quiet = ['-hide_banner', '-loglevel', 'error', '-nostdin']
 
 /** A camera's stream is pulled once for all who watch, and repacked into what browsers play. */
-export const serveCameras = ({ app, office }: Pick<Rooms, 'app' | 'office'>, { devices }: Devices) => {
-  const { livePath, replay } = office.settings.cameras ?? { livePath: '/' }
+export const serveCameras = ({ app, office }: Pick<Rooms, 'app' | 'office'>, { devices }: Devices, { livePort, livePath, replay }: Cameras) => {
   const { open } = sealer(office.settings.secret)
   const pulls = new Map<string, Pull>()
 
@@ -53,15 +58,15 @@ export const serveCameras = ({ app, office }: Pick<Rooms, 'app' | 'office'>, { d
       '-map', '0:v:0', '-map', '0:a:0?', '-c:v', 'copy', '-c:a', 'aac', '-b:a', '48k', ...out,
     ])
     process.stdin.on('error', () => {})
-    process.stdin.end(`ffconcat version 1.0\nfile '${address.replaceAll("'", '%27')}'\noption rtsp_transport tcp\noption timeout 10000000\n`)
+    process.stdin.end(`ffconcat version 1.0\nfile '${address.replaceAll("'", '%27')}'\noption rtsp_transport tcp\noption fpsprobesize 0\n`)
     return process
   }
   /** The demo's: a moving picture with the time that is meant. */
-  const testPicture = (from: number) => {
+  const testPicture = (from: number, to?: number) => {
     const seconds = Math.floor(from / 1000) - new Date(from).getTimezoneOffset() * 60
     const clock = `drawtext=text='%{pts\\:gmtime\\:${seconds}}':x=24:y=h-64:fontsize=34:fontcolor=white:box=1:boxcolor=black@0.6:boxborderw=8`
     return spawn('ffmpeg', [
-      ...quiet, '-re', '-f', 'lavfi', '-i', `testsrc2=size=960x540:rate=15,${clock}`,
+      ...quiet, '-re', '-f', 'lavfi', '-i', `testsrc2=size=960x540:rate=15,${clock}`, ...(to ? ['-t', String((to - from) / 1000)] : []),
       '-c:v', 'libx264', '-preset', 'ultrafast', '-tune', 'zerolatency', '-pix_fmt', 'yuv420p', '-g', '30', '-b:v', '2M', '-maxrate', '2M', '-bufsize', '1M', ...out,
     ])
   }
@@ -76,75 +81,95 @@ export const serveCameras = ({ app, office }: Pick<Rooms, 'app' | 'office'>, { d
     return `rtsp://${replay.user}:${replay.password}@${replay.host}${path}`
   }
 
-  const finish = (key: string, pull: Pull) => {
+  const finish = (key: string, pull: Pull, leave = (out: ServerResponse): unknown => out.end()) => {
     clearTimeout(pull.end)
     if (pulls.get(key) === pull) pulls.delete(key)
     pull.process.kill('SIGKILL')
-    for (const { out } of pull.watchers) out.end()
+    // What is still in the pipe is for nobody.
+    pull.process.stdout?.resume()
+    for (const { out } of pull.watchers) leave(out)
+    pull.watchers.clear()
   }
 
-  const start = (key: string, process: ChildProcess): Pull => {
-    let [ready, fail]: [(head: Buffer) => void, (error: Error) => void] = [() => {}, () => {}]
-    const pull: Pull = { process, recent: [], watchers: new Set(), ready: new Promise<Buffer>((resolve, reject) => ([ready, fail] = [resolve, reject])) }
+  /** Of what is live a slow phone misses some; what was kept waits for it. */
+  const start = (key: string, process: ChildProcess, isLive: boolean): Pull => {
+    let [ready, fail]: [(value?: unknown) => void, (error: Error) => void] = [() => {}, () => {}]
+    const pull: Pull = { process, recent: [], watchers: new Set(), guests: 0, ready: new Promise((resolve, reject) => ([ready, fail] = [resolve, reject])) }
     pull.ready.catch(() => {})
-    const late = setTimeout(() => fail(new Error('late')), patience)
+    const film = process.stdout!
+    const silence = setTimeout(() => (film.isPaused() ? silence.refresh() : process.kill('SIGKILL')), patience)
     const take = ({ bytes, isWhole }: Fragment) => {
-      if (isWhole) pull.recent = []
-      pull.recent.push(bytes)
-      if (pull.head) ready(pull.head)
+      if (isWhole) pull.recent = [bytes]
+      else if (pull.recent.length && pull.recent.length < longest) pull.recent.push(bytes)
+      else pull.recent = []
+      ready()
       for (const watcher of pull.watchers) {
-        if (watcher.isBehind && (!isWhole || watcher.out.writableNeedDrain)) continue
-        watcher.isBehind = !watcher.out.write(bytes)
+        const { out, isBehind } = watcher
+        if (isBehind && (!isWhole || out.writableNeedDrain)) continue
+        out.write(bytes)
+        const isFull = out.writableLength > most
+        watcher.isBehind = isLive && isFull
+        if (isLive || !isFull) continue
+        film.pause()
+        out.once('drain', () => film.resume())
       }
     }
-    process.stdout!.on('data', openFragments(head => (pull.head = head), take))
+    const read = openFragments(head => (pull.head = head), take)
+    film.on('data', chunk => {
+      silence.refresh()
+      read(chunk)
+    })
     let said = ''
-    process.stderr!.on('data', chunk => (said = `${said}${chunk}`.slice(-500)))
-    process.on('error', error => fail(error))
+    process.stderr!.on('data', chunk => (said = `${said}${chunk}`.slice(0, 5000)))
+    process.on('error', fail)
     process.on('close', () => {
-      clearTimeout(late)
-      fail(new Error(withoutLogin(said) || 'the stream has ended'))
+      clearTimeout(silence)
+      const reason = withoutLogins(said).trim()
+      if (reason && !pull.head) console.error(`camera, ${key}:`, reason)
+      fail(new Error(reason))
       finish(key, pull)
     })
     pulls.set(key, pull)
     return pull
   }
 
-  const refusalOf = (error: NodeJS.ErrnoException) => (error.code === 'ENOENT' ? '服务器未安装视频组件（ffmpeg），请联系管理员' : '摄像头暂时无法连接，请稍后再试')
+  const refusalOf = ({ code, message }: NodeJS.ErrnoException, isLive: boolean) => {
+    const whose = isLive ? '摄像头' : '录像机'
+    if (code === 'ENOENT') return '服务器未安装视频组件（ffmpeg），请联系管理员'
+    if (message.includes('401')) return `${whose}的用户名或密码不正确，请联系管理员`
+    if (message.includes('404') && !isLive) return '该时间段没有录像'
+    return `${whose}暂时无法连接，请稍后再试`
+  }
 
   const watch = async (request: FastifyRequest, reply: FastifyReply, key: string, make: () => ChildProcess) => {
-    const pull = pulls.get(key) ?? start(key, make())
-    clearTimeout(pull.end)
-    const leave = () => {
-      if (!pull.watchers.size) pull.end = setTimeout(() => finish(key, pull), afterglow).unref()
-    }
-    try {
-      await pull.ready
-    } catch (error) {
-      if (!/late|ended/.test((error as Error).message)) console.error('a camera:', (error as Error).message)
-      finish(key, pull)
-      return refuse(refusalOf(error as Error))
-    }
-    if (request.raw.destroyed) return leave()
-    reply.hijack()
+    const isLive = key.startsWith('live')
+    const pull = pulls.get(key) ?? start(key, make(), isLive)
     const { raw } = reply
-    raw.writeHead(200, { 'content-type': typeOf(pull.head!) || 'video/mp4', 'cache-control': 'no-store', 'x-accel-buffering': 'no', 'x-content-type-options': 'nosniff' })
     const watcher: Watcher = { out: raw, isBehind: false }
+    clearTimeout(pull.end)
+    pull.guests++
+    raw.once('close', () => {
+      pull.watchers.delete(watcher)
+      if (!--pull.guests) pull.end = setTimeout(() => finish(key, pull), isLive ? afterglow : 0).unref()
+    })
+    await pull.ready.catch(error => refuse(refusalOf(error, isLive)))
+    const type = typeOf(pull.head!) || refuse('该画面不是 H.264 格式，手机无法播放，请联系管理员')
+    if (raw.destroyed) return
+    reply.hijack()
+    raw.writeHead(200, { 'content-type': type, 'cache-control': 'no-store', 'x-accel-buffering': 'no', 'x-content-type-options': 'nosniff' })
     for (const bytes of [pull.head!, ...pull.recent]) raw.write(bytes)
+    watcher.isBehind = !pull.recent.length
     pull.watchers.add(watcher)
     // Whoever loses the company or is logged out elsewhere watches no longer than a minute.
     const guard = setInterval(() => {
       try {
         seen(request)
       } catch {
+        pull.watchers.delete(watcher)
         raw.end()
       }
     }, 60_000).unref()
-    raw.on('close', () => {
-      clearInterval(guard)
-      pull.watchers.delete(watcher)
-      leave()
-    })
+    raw.once('close', () => clearInterval(guard))
   }
 
   const seen = (request: FastifyRequest) => {
@@ -173,9 +198,9 @@ export const serveCameras = ({ app, office }: Pick<Rooms, 'app' | 'office'>, { d
     const { from, to } = request.query as { from?: string; to?: string }
     const [start, end] = [from, to].map(text => readMoment(text ?? '').getTime())
     if (!(start < end)) refuse('结束时间需晚于开始时间')
-    // One for each person: another search ends the last one.
-    for (const [key, pull] of pulls) if (key.startsWith(`replay ${userId} `)) finish(key, pull)
-    return watch(request, reply, `replay ${userId} ${start} ${end} ${device.id}`, () => (device.isSimulated ? testPicture(start) : overNetwork(addressOf(device, start, end))))
+    // One for each person: another search breaks the last one off. Ended, a second page would take it back at once.
+    for (const [key, pull] of pulls) if (key.startsWith(`replay ${userId} `)) finish(key, pull, out => out.destroy())
+    return watch(request, reply, `replay ${userId} ${start} ${end} ${device.id}`, () => (device.isSimulated ? testPicture(start, end) : overNetwork(addressOf(device, start, end))))
   })
 
   app.addHook('preClose', finished => {

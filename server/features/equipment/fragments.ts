@@ -27,6 +27,8 @@ const beginsWhole = (moof: Buffer) => {
   const traf = find(moof, ['moof', 'traf'])
   if (!traf) return false
   const tfhd = find(moof, ['tfhd'], traf.from, traf.to)!
+  // A slow picture leaves some to the sound alone.
+  if (moof.readUInt32BE(tfhd.from + 4) !== 1) return false
   const trun = find(moof, ['trun'], traf.from, traf.to)
   if (!trun) return false
   const runs = moof.readUInt32BE(trun.from) & 0xffffff

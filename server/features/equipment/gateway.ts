@@ -1,5 +1,6 @@
+import { connect } from 'node:net'
 import type { MqttClient } from 'mqtt'
-import type { AlarmContent } from '~/model/rules/devices'
+import { type AlarmContent, camera } from '~/model/rules/devices'
 import type { StoredDevice } from './devices'
 import { simulated } from './simulator'
 
@@ -96,18 +97,42 @@ const overBroker = ({ url, user, password }: Broker, heard: Heard): Adapter => {
   }
 }
 
-/** The ways to all devices: those of the demo are made up, the others speak through a broker. */
-export const openGateway = (broker: Broker | undefined, heard: Heard) => {
+const round = 25_000
+/** A camera says nothing of itself: it is there while its port answers. */
+const knocking = (port: number, heard: Heard) => {
+  let cameras: StoredDevice[] = []
+  const knock = () => {
+    for (const device of cameras) {
+      const line = connect({ host: device.addressIP, port, timeout: 5000 })
+      line.once('connect', () => void (line.destroy(), cameras.includes(device) && heard(device, {})))
+      line.once('timeout', () => line.destroy()).on('error', () => {})
+    }
+  }
+  const clock = setInterval(knock, round).unref()
+  return {
+    hear(devices: StoredDevice[]) {
+      cameras = devices
+      knock()
+    },
+    close: () => clearInterval(clock),
+  }
+}
+
+/** The ways to all devices: those of the demo are made up, cameras are looked for, the others speak through a broker. */
+export const openGateway = (broker: Broker | undefined, cameraPort: number, heard: Heard) => {
   const real = broker && overBroker(broker, heard)
+  const cameras = knocking(cameraPort, heard)
   const made = simulated(heard)
   return {
     hear(devices: readonly StoredDevice[]) {
       real?.hear(devices)
+      cameras.hear(devices.filter(({ deviceType, isSimulated }) => deviceType === camera && !isSimulated))
       made.hear(devices.filter(({ isSimulated }) => isSimulated))
     },
     wish: (device: StoredDevice, state: Record<string, unknown>) => (device.isSimulated ? made.wish(device, state) : !!real?.wish(device, state)),
     close() {
       real?.close()
+      cameras.close()
       made.close()
     },
   }

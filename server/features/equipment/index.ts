@@ -24,6 +24,7 @@ const slot = 10 * 60_000
 /** Devices as they stand now, what they may be told, their limits and alarms, and what they have measured. */
 export default ({ app, office, serve }: Rooms) => {
   const { staff, store } = office
+  const cameras = office.settings.cameras ?? { livePort: 554, livePath: '/' }
   const book = openDevices(store)
   const { devices, areas, alarms } = book
   const averages = openAverages(store)
@@ -33,7 +34,7 @@ export default ({ app, office, serve }: Rooms) => {
   store.steps([{ name: 'passengers', run: 'CREATE TABLE passengers (deviceId INTEGER NOT NULL, at INTEGER NOT NULL, entered INTEGER NOT NULL, gone INTEGER NOT NULL, PRIMARY KEY (deviceId, at)) WITHOUT ROWID' }])
 
   const count = (value: unknown) => (typeof value === 'number' && value > 0 && value < 1000 ? Math.trunc(value) : 0)
-  const gateway = openGateway(office.settings.mqtt, (device, said) => {
+  const gateway = openGateway(office.settings.mqtt, cameras.livePort, (device, said) => {
     live.hear(device, said)
     if (said.alarm) watch.hear(device, said.alarm)
     const [entered, gone] = [count(said.enter), count(said.leave)]
@@ -344,7 +345,7 @@ export default ({ app, office, serve }: Rooms) => {
     },
   })
 
-  serveCameras({ app, office }, book)
+  serveCameras({ app, office }, book, cameras)
 
   office.demo.scenes.push(() => {
     furnishEquipment(office, book, averages)
