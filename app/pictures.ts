@@ -226,7 +226,8 @@ export const glyphs = /* @__PURE__ */ paths<Drawing>({
     zip: ['file-zip', '#B98A2F', 'fill'],
     text: ['file-text', '#2F62C9', 'fill'],
   },
-  'image/equipmenticon': { play: ['play-circle', gold], pause: ['pause-circle', gold] },
+  // Named for what the film does, drawn for what a tap does.
+  'image/equipmenticon': { play: ['pause-circle', gold], pause: ['play-circle', gold] },
   'image/av': { av_minimize: ['arrows-in-simple', white, 'regular'] },
   approvaltabbar: {
     // They stand on a disc in the colour of the theme.

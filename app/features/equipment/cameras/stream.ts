@@ -8,6 +8,8 @@ const sourceOf = () => (globalThis as { ManagedMediaSource?: Source }).ManagedMe
 const latest = 1.5
 const near = 0.3
 const keeps = 30
+/** A picture that stands still must not pass for what is there now. */
+const patience = 8000
 
 interface How {
   isLive: boolean
@@ -15,15 +17,14 @@ interface How {
   ended(text?: string): void
 }
 
-/** A camera's film, from the office into a video element; the answer stops it. */
+/** A camera's film, from the office into a video element; the answer stops it, and its last picture stays. */
 export const playStream = (video: HTMLVideoElement, path: string, { isLive, ended }: How) => {
   const abort = new AbortController()
   let address = ''
   const stop = () => {
     abort.abort()
     if (address) URL.revokeObjectURL(address)
-    video.removeAttribute('src')
-    video.load()
+    video.pause()
   }
   const fail = (text?: string) => {
     if (!abort.signal.aborted) ended(text)
@@ -45,27 +46,40 @@ export const playStream = (video: HTMLVideoElement, path: string, { isLive, ende
     const buffer = source.addSourceBuffer(type)
     const settled = () => new Promise(resolve => (buffer.updating ? buffer.addEventListener('updateend', resolve, { once: true }) : resolve(undefined)))
 
+    const start = () =>
+      video.play().catch(({ name }: DOMException) => {
+        if (name !== 'NotAllowedError') return
+        // Nobody has touched the page yet: browsers play without sound then.
+        video.muted = true
+        video.play().catch(() => {})
+      })
     const reader = reply.body!.getReader()
     for (;;) {
-      const { value, done } = await reader.read()
+      const silence = setTimeout(() => fail('网络错误，请稍后重试！'), patience)
+      const { value, done } = await reader.read().finally(() => clearTimeout(silence))
       if (done || abort.signal.aborted) break
       await settled()
       buffer.appendBuffer(value)
       await settled()
       const { buffered } = buffer
       if (!buffered.length) continue
-      const end = buffered.end(buffered.length - 1)
-      if (isLive && end - video.currentTime > latest) video.currentTime = end - near
-      else if (video.currentTime < buffered.start(0)) video.currentTime = buffered.start(0)
+      const last = buffered.length - 1
+      const end = buffered.end(last)
+      let next = 0
+      while (next < last && buffered.end(next) < video.currentTime + 0.1) next++
+      if (isLive && end - video.currentTime > latest) video.currentTime = Math.max(buffered.start(last), end - near)
+      // Over what is missing, as a slow line leaves it.
+      else if (video.currentTime < buffered.start(next)) video.currentTime = buffered.start(next)
       if (video.currentTime - buffered.start(0) > keeps * 2) {
         buffer.remove(0, video.currentTime - keeps)
         await settled()
       }
-      if (video.paused) await video.play().catch(() => {
-        // Nobody has touched the page yet: browsers play without sound then.
-        video.muted = true
-        return video.play().catch(() => {})
-      })
+      if (video.paused) void start()
+    }
+    if (!isLive && source.readyState === 'open') {
+      const over = new Promise(resolve => video.addEventListener('ended', resolve, { once: true }))
+      source.endOfStream()
+      await over
     }
     fail()
   }
