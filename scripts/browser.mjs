@@ -1,4 +1,4 @@
-import { execFileSync } from 'node:child_process'
+import { execFileSync, spawnSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
 
 const names = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'chrome']
@@ -11,16 +11,31 @@ const places = [
 
 export const findBrowser = () => places.find(place => place && existsSync(place))
 
-/** The tests drive a real browser: Debian's and its relatives' is installed when there is none. */
-export const needBrowser = () => {
-  if (findBrowser()) return findBrowser()
+/** On Debian and its relatives. */
+const install = (...packages) => {
   const root = process.getuid?.() === 0 ? [] : ['sudo']
   const run = (...given) => execFileSync([...root, ...given][0], [...root, ...given].slice(1), { stdio: 'inherit' })
+  run('apt-get', 'update', '-qq')
+  run('apt-get', 'install', '-y', '-qq', ...packages)
+}
+
+/** The tests drive a real browser. */
+export const needBrowser = () => {
+  if (findBrowser()) return findBrowser()
   try {
-    run('apt-get', 'update', '-qq')
-    run('apt-get', 'install', '-y', '-qq', 'chromium', 'fonts-noto-cjk')
+    install('chromium', 'fonts-noto-cjk')
   } catch {
     throw new Error('The tests need Chromium or Chrome: install it, or name it in CHROMIUM.')
   }
   return findBrowser()
+}
+
+/** The office shows cameras by it; without it the tests see only that the page says so. */
+export const wantFfmpeg = () => {
+  if (!spawnSync('ffmpeg', ['-version']).error) return
+  try {
+    install('ffmpeg')
+  } catch {
+    console.log('Without ffmpeg no test sees the picture of a camera.')
+  }
 }

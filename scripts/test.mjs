@@ -1,9 +1,10 @@
 import { spawnSync } from 'node:child_process'
-import { needBrowser } from './browser.mjs'
+import { needBrowser, wantFfmpeg } from './browser.mjs'
 import { build, install } from './prepare.mjs'
 
 install()
 process.env.CHROMIUM = needBrowser()
+wantFfmpeg()
 const step = (title, ...given) => {
   console.log(`\n— ${title}`)
   const { status } = spawnSync('npx', ['--no-install', ...given], { stdio: 'inherit', shell: process.platform === 'win32' })
