@@ -70,7 +70,7 @@ describe('the demo’s picture', () => {
       const kinds = []
       for (let at = from; at + 5 < film.length && kinds.length < 4; at += 4 + film.readUInt32BE(at)) kinds.push(film[at + 4] & 31)
       expect(kinds).toContain(5)
-      const numbers = []
+      const numbers: number[] = []
       for (let at = film.indexOf('mfhd'); at >= 0 && at + 12 < film.length; at = film.indexOf('mfhd', at + 4)) numbers.push(film.readUInt32BE(at + 8))
       expect(numbers.length).toBeGreaterThan(5)
       expect(numbers).toEqual(numbers.map((_, at) => numbers[0] + at))
