@@ -12,9 +12,9 @@ export const pointRow = ({ id, turn = 0, code, name, location, distance, pointTy
   id, turn, code, name, location, distance: distance ?? '', pointType, checkItems, picture: JSON.stringify(picture), createdTime: createTime,
 })
 
-/** First what is on, or over for less than a day and perhaps not yet reported; then what comes next; last what is long over. */
+/** First what is on, then what has just ended and may still be reported, what comes next, and what is long over. */
 const byUrgency = (now: number) => {
-  const rank = ({ opens, ends }: Task) => (ends < now - 86_400_000 ? [2, -ends] : opens > now ? [1, opens] : [0, 0])
+  const rank = ({ opens, ends }: Task) => (opens > now ? [2, opens] : ends > now ? [0, 0] : [ends > now - 86_400_000 ? 1 : 3, -ends])
   return (one: Task, other: Task) => {
     const [[group, at], [otherGroup, otherAt]] = [rank(one), rank(other)]
     return group - otherGroup || at - otherAt
@@ -68,7 +68,8 @@ export const serveAdmin = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>, b
   const planned = (sent: SentTask, organizationId: number) => {
     const { name, routeId, frequency, timeInterval, timeUnit = 1, method, checkType, startDate, endDate, startTime, endTime, patrolman } = sent
     const route = routes.get(routeId)
-    if (route?.organizationId !== organizationId || route.removed) return refuse('线路不能为空')
+    if (!routeId) return refuse('线路不能为空')
+    if (route?.organizationId !== organizationId || route.removed) return refuse('所选线路不存在或已删除，请重新选择')
     if (frequency === undefined) return refuse('巡更次数不能为空')
     if (frequency < 1) return refuse('巡更次数不能小于1')
     if (timeInterval === undefined) return refuse('间隔时长不能为空')
