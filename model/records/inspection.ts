@@ -124,7 +124,7 @@ export interface InspectionFault {
   id: number
   taskId: number
   task: { name: string }
-  point: { name: string }
+  point: { name: string; location: string }
   createUser: { name: string }
   createdTime: string
   description: string

@@ -55,7 +55,7 @@ export const serveWalks = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>, b
       id: fault.id,
       taskId: fault.taskId,
       task: { name: fault.taskName },
-      point: { name: fault.pointName },
+      point: { name: fault.pointName, location: points.get(fault.pointId)?.location ?? '' },
       createUser: { name: nameOf(fault.userId) },
       createdTime: timestampToDateTimeString(fault.at),
       description: fault.description,
