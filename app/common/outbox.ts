@@ -3,6 +3,7 @@ import { type Envelope, type Id, service } from '~/model/api/service'
 import type { AttachmentRecord } from '~/model/records/files'
 import { showLoading, toast } from '~/app/frame/messages'
 import { dropFile, keepFile, readFile } from '~/app/frame/files'
+import { TransferError } from '~/app/frame/http'
 import { lasting, storage } from '~/app/frame/storage'
 import { isEnded, isUnclear } from './codes'
 import { sendAttachment } from './upload/sender'
@@ -25,6 +26,8 @@ export interface Waiting {
   key: string
   kind: Kind
   userId: Id
+  /** As its user knows it. */
+  name?: string
   /** ms */
   at: number
   body: Record<string, unknown>
@@ -50,16 +53,28 @@ const drop = ({ key }: Pick<Waiting, 'key'>) => {
   for (const { localUrl } of gone?.pictures ?? []) if (localUrl) dropFile(localUrl)
 }
 
+/** A slow line may take its time, a dead one may not. */
+const patiently = () => {
+  const end = new AbortController()
+  let timer: ReturnType<typeof setTimeout>
+  const onProgress = () => {
+    clearTimeout(timer)
+    timer = setTimeout(() => end.abort(), 60_000)
+  }
+  onProgress()
+  return { onProgress, onWait: () => {}, signal: end.signal }
+}
 const isThere = ({ id, attachmentId }: AttachmentRecord) => (id ?? attachmentId) !== undefined
-const quietly = { onProgress: () => {}, onWait: () => {} }
 /** One after the other: what has arrived is not sent twice. Answers what the office says against one of them. */
 const sendPictures = async ({ key, pictures: given, body: { organizationId } }: Waiting) => {
   const pictures = [...given]
   for (const [at, picture] of pictures.entries()) {
     const file = isThere(picture) ? undefined : readFile(picture.localUrl!)
     if (!file) continue
+    // Uploads wait for a network; this goes on at another time.
+    if (!navigator.onLine) throw new TransferError('network')
     const fields = { bizCode: 1001, organizationId, projectId: util.projectId }
-    const reply = await sendAttachment(file, fields, { ...quietly, signal: AbortSignal.timeout(120_000) })
+    const reply = await sendAttachment(file, fields, patiently())
     if (reply.code) return { reply, pictures }
     const { id, url, fileName: name } = reply.data
     pictures[at] = { ...picture, id, url, name }
@@ -88,8 +103,9 @@ const deliver = (waiting: Waiting) => {
 }
 const isAnswer = (reply: Envelope | undefined): reply is Envelope => !!reply && !isEnded(reply.code) && !isUnclear(reply.code)
 const listeners = new Set<(sent: Waiting) => unknown>()
+const saidOf = ({ msg }: Envelope) => msg || '提交失败'
 const settle = (waiting: Waiting, reply: Envelope) => {
-  if (reply.code && !passing.has(waiting.kind)) return change(waiting.key, { refused: reply.msg || '提交失败' })
+  if (reply.code && !passing.has(waiting.kind)) return change(waiting.key, { refused: saidOf(reply) })
   drop(waiting)
   if (reply.code) return toast(reply.msg)
   for (const tell of listeners) tell(waiting)
@@ -110,7 +126,7 @@ const sendWaiting = async () => {
 }
 addEventListener('online', sendWaiting)
 document.addEventListener('visibilitychange', () => document.visibilityState === 'visible' && sendWaiting())
-setInterval(() => all.value.length && sendWaiting(), 60_000)
+setInterval(() => all.value.length && sendWaiting(), 20_000)
 void sendWaiting()
 
 /** Longer than this nobody stands before a door in a cellar: undefined when there is no answer by then. */
@@ -125,6 +141,7 @@ export const outbox = {
   /** One's own, those that were refused among them. */
   mine,
   drop,
+  sendWaiting,
   /** The office has taken something that waited. */
   onSent(tell: (sent: Waiting) => unknown) {
     listeners.add(tell)
@@ -136,21 +153,25 @@ export const outbox = {
     void sendWaiting()
   },
   /** The office's answer if it comes at once; else it is kept, unless the phone knows better by itself. */
-  async send(kind: Kind, body: Record<string, unknown>, pictures: AttachmentRecord[], refusal?: () => string | undefined): Promise<Envelope> {
+  async send(kind: Kind, name: string | undefined, body: Record<string, unknown>, pictures: AttachmentRecord[], refusal?: () => string | undefined): Promise<Envelope> {
     const key = newKey()
     // Copies of its own: those of the form go with its page.
     const own = pictures.flatMap((picture): AttachmentRecord[] => {
       const file = isThere(picture) ? undefined : readFile(picture.localUrl ?? '')
       return isThere(picture) ? [{ ...picture, localUrl: undefined }] : file ? [{ ...picture, localUrl: keepFile(file, file.name) }] : []
     })
-    const waiting: Waiting = { key, kind, userId: storage.get<Id>('userId')!, at: Date.now(), body, pictures: own }
+    const waiting: Waiting = { key, kind, userId: storage.get<Id>('userId')!, name, at: Date.now(), body, pictures: own }
     write([...read(), waiting])
     const work = deliver(waiting)
     const reply = await soon(work)
     if (isAnswer(reply)) {
-      if (reply.code) drop(waiting)
-      else settle(waiting, reply)
-      return reply
+      if (!reply.code) {
+        settle(waiting, reply)
+        return reply
+      }
+      drop(waiting)
+      // Whatever its code, nobody has said it yet.
+      return { code: 1, msg: saidOf(reply), data: null }
     }
     const refused = refusal?.()
     if (refused) {

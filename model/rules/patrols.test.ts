@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { formatDate, readMoment } from './days'
-import { missingIn, type Patrol, placeOf, type Plan, type Round, roundsOf, type Run, runFor, statusOf } from './patrols'
+import { isPast, missingIn, type Patrol, placeOf, type Plan, type Round, roundsOf, type Run, runFor, statusOf } from './patrols'
 
 const day = { startDate: '2026-11-02', startTime: '08:00', endTime: '18:00', duration: 40 }
 const night = { startDate: '2026-11-02', startTime: '22:00', endTime: '06:00', duration: 40 }
@@ -124,3 +124,15 @@ test('as many runs as fit', () => {
     expect([from, to].map(ms => formatDate(new Date(ms))), date).toEqual({ '2028-01-30': ['2027-12-31', '2028-01-30'], '2029-05-30': ['2029-04-30', '2029-05-30'], '2029-05-31': ['2029-05-31', '2029-06-29'], '2030-01-30': ['2029-12-31', '2030-01-30'] }[date])
   }
 })
+
+test.each([
+  // The window ends at 18:00, the walk of its last round at 18:40.
+  ['D', '17:50', '18:30', false],
+  ['D', '18:10', '18:30', false],
+  ['D', '18:10', '18:40', true],
+  ['D', '08:10', '10:39', false],
+  ['D', '08:10', '10:40', true],
+  ['N', '23:00', '03 06:30', false],
+  ['N', '03 06:10', '03 06:30', false],
+  ['N', '23:00', '03 22:00', true],
+])('%s: what was seen at %s, looked at %s', (task, then, now, expected) => expect(isPast(plans[task], momentOf(then), momentOf(now))).toBe(expected))

@@ -177,7 +177,9 @@ export const refusalAt = (plan: Plan, at: number): string | undefined => {
 
 /** Whether what was seen then says nothing about the walk of now; a finished one stands until it is reported. */
 export const isPast = (plan: Plan, then: number, now: number) => {
-  const round = roundAt(plan, then)
+  const day = dayAt(plan, then, top(plan))
+  // After a window it still was the walk of its last round.
+  const round = day && roundAt(plan, Math.min(then, windowOf(plan, day).to - 1))
   return !round || now >= round.to + top(plan)
 }
 

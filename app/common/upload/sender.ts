@@ -93,7 +93,14 @@ const sendOn = async (file: File, fields: Record<string, unknown>, mark: string,
 }
 
 export const sendAttachment = async (file: File, fields: Record<string, unknown>, how: How): Promise<Envelope<Sent>> => {
-  const whole = () => upload<Sent>(`${attachment}upload`, file, fields, how)
+  const whole = async () => {
+    while (!navigator.onLine && !how.signal.aborted) {
+      how.onWait()
+      await pause(longest, how.signal)
+    }
+    how.signal.throwIfAborted()
+    return upload<Sent>(`${attachment}upload`, file, fields, how)
+  }
   if (file.size < large) return whole()
   const mark = markOf(file)
   const reply = await inLane(() => sendOn(file, fields, mark, how)).catch(error => {

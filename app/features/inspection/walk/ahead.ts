@@ -1,15 +1,27 @@
+import { inspectionApi } from '~/model/api'
+import type { InspectionTask } from '~/model/records/inspection'
 import { fetchReader } from '~/app/common/gadgets/read'
+import { keep } from './kept'
 
 const parts = [
+  () => import('./PointsPage.vue'),
   () => import('~/app/common/gadgets/Scanner.vue'),
   () => import('./PointPage.vue'),
   () => import('./CheckForm.vue'),
-  () => import('./FaultForm.vue'),
-  () => import('~/app/common/upload/Upload.vue'),
   () => import('~/app/common/form/sheets/WheelSheet.vue'),
+  () => import('~/app/common/upload/Upload.vue'),
+  () => import('./FaultForm.vue'),
+  // The largest comes last.
   fetchReader,
 ]
-/** All that a walk needs comes while there still is a network. */
-export const fetchWalk = async () => {
+export const fetchParts = async () => {
   for (const part of parts) await part().catch(() => {})
 }
+const fetchPoints = async (tasks: InspectionTask[]) => {
+  for (const task of tasks) {
+    const reply = await inspectionApi.getTasksPoints(task.id).catch(() => undefined)
+    if (reply?.code === 0) keep(task, reply.data.records)
+  }
+}
+/** All that a walk needs comes while there still is a network. */
+export const fetchWalks = (tasks: InspectionTask[]) => Promise.all([fetchParts(), fetchPoints(tasks)])

@@ -1,13 +1,14 @@
 import { inspectionApi } from '~/model/api'
 import type { CheckItem, TaskPoint } from '~/model/records/inspection'
-import type { Values } from '~/model/rules/fields'
+import type { Field, Values } from '~/model/rules/fields'
 import type { Id } from '~/model/api/service'
 import type { FormOf } from '~/app/common/form/useForm'
 import { toast } from '~/app/frame/messages'
-import { keptOf } from './kept'
+import { keptPoint } from './kept'
 
 const key = 'checkCategory'
 const itemsOf = (values: Values) => (values[key] || []) as CheckItem[]
+export const itemsField: Field = { key, label: '检查项', kind: 'part', when: values => !!itemsOf(values).length }
 const isOpen = ({ value }: CheckItem) => value === undefined || value === ''
 
 /** Each item needs its answer. */
@@ -19,7 +20,7 @@ export const useItems = (form: FormOf, { code = '', checkItems }: TaskPoint, tas
     const answers = new Map(itemsOf(form.values).map(({ name, value }) => [name, value]))
     form.values[key] = items.map(item => ({ ...item, value: answers.get(item.name) ?? '' }))
   }
-  const known = checkItems ?? keptOf(taskId)?.points.find(point => point.code === code)?.checkItems
+  const known = checkItems ?? keptPoint(taskId, code)?.checkItems
   let isKnown = !!known
   if (known) take(known)
   const load = async () => {

@@ -16,6 +16,7 @@ const list = 'patrols'
 const keyOf = (taskId: Id) => `patrol ${storage.get('userId')} ${taskId}`
 
 export const keptOf = (taskId: Id) => storage.get<Kept>(keyOf(taskId))
+export const keptPoint = (taskId: Id, code: unknown) => keptOf(taskId)?.points.find(point => point.code === code)
 export const keep = (task: InspectionTask, points: TaskPoint[]) => {
   const key = keyOf(task.id)
   const keys = [key, ...(storage.get<string[]>(list) ?? []).filter(other => other !== key)]

@@ -1,0 +1,68 @@
+import { expect, test, vi } from 'vitest'
+import { type Envelope, sendWith } from '~/model/api/service'
+
+const kept = new Map<string, string>()
+vi.stubGlobal('localStorage', { getItem: (key: string) => kept.get(key) ?? null, setItem: (key: string, text: string) => kept.set(key, text), removeItem: (key: string) => kept.delete(key) })
+const { storage } = await import('~/app/frame/storage')
+await import('~/app/frame/messages')
+const phone = new EventTarget()
+vi.stubGlobal('document', phone)
+vi.stubGlobal('addEventListener', phone.addEventListener.bind(phone))
+vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-12-01T08:00:00') })
+const { outbox } = await import('./outbox')
+
+let office: () => Envelope
+const asked: { key: string; waited: number; pointCode: string }[] = []
+sendWith(async (_, __, data) => {
+  asked.push(data as (typeof asked)[number])
+  return office()
+})
+const noNetwork = () => {
+  throw new Error('no network')
+}
+const says = (code: number, msg: string) => () => ({ code, msg, data: null })
+const send = (pointCode: string, refusal?: string) => outbox.send('log', `${pointCode}打卡`, { pointCode }, [], () => refusal)
+const logIn = (userId: number) => {
+  storage.set('token', 'a')
+  storage.set('userId', userId)
+}
+const later = async (minutes: number) => {
+  vi.setSystemTime(Date.now() + minutes * 60_000)
+  await outbox.sendWaiting()
+}
+
+test('every refusal of the moment is said, and nothing of it is kept', async () => {
+  logIn(1)
+  // For some codes forms think that others have spoken.
+  for (const code of [403, 1000]) {
+    office = says(code, '您不是该任务的巡检人员')
+    expect(await send('a')).toEqual({ code: 1, msg: '您不是该任务的巡检人员', data: null })
+  }
+  office = noNetwork
+  expect((await send('a', '下次巡检从08:00开始')).msg).toBe('下次巡检从08:00开始')
+  expect(outbox.mine()).toEqual([])
+})
+
+test('what waits goes out once, for its owner alone; a refusal stays until it is read', async () => {
+  logIn(1)
+  office = noNetwork
+  asked.length = 0
+  for (const point of ['a', 'b']) expect((await send(point)).code).toBe(0)
+  logIn(2)
+  office = says(0, '')
+  await later(5)
+  expect([asked.length, outbox.mine()]).toEqual([2, []])
+
+  logIn(1)
+  office = says(403, '您不是该任务的巡检人员')
+  await later(5)
+  expect(asked.slice(2).map(({ key, waited }) => [key, waited])).toEqual(asked.slice(0, 2).map(({ key }) => [key, 600_000]))
+  expect(outbox.mine().map(({ name, refused }) => [name, refused])).toEqual([['a打卡', '您不是该任务的巡检人员'], ['b打卡', '您不是该任务的巡检人员']])
+  for (const waiting of outbox.mine()) outbox.drop(waiting)
+
+  office = noNetwork
+  await send('c')
+  asked.length = 0
+  await later(7 * 1440 + 1)
+  expect([asked, outbox.mine().map(({ refused }) => refused)]).toEqual([[], ['已超过7天，无法提交']])
+})
