@@ -43,12 +43,12 @@ export const openAlarms = ({ store, staff, notices }: Pick<Office, 'store' | 'st
     isOpen,
 
     /** Two readings in a row beyond a limit; the figure counts as good again 2 % inside. Says whether no alarm is open. */
-    watch(device: StoredDevice, state: State) {
+    watch(device: StoredDevice, { isPipeTemp = 0 }: State, news: State) {
       const now = Date.now()
       const { deviceType } = device
       const limits = (device.isHaveRule && device.limits) || {}
-      for (const [at, measured] of measuredOf(deviceType, state.isPipeTemp).entries()) {
-        const value = measured && state[measured.reading]
+      for (const [at, measured] of measuredOf(deviceType, isPipeTemp).entries()) {
+        const value = measured && news[measured.reading]
         if (value === undefined) continue
         const [upper, lower] = [limits[`${measured!.limit}UpperValue`], limits[`${measured!.limit}LowerValue`]]
         if (upper === undefined && lower === undefined) continue
@@ -65,9 +65,9 @@ export const openAlarms = ({ store, staff, notices }: Pick<Office, 'store' | 'st
         }
         own.streak++
         if (own.streak < 2 || (own.isOut && now < own.quietUntil)) continue
+        raise(device, point, single.has(deviceType) ? 1 : 2, ruleType, { type: at + 1, isPipeTemp })
         own.isOut = true
         own.quietUntil = now + patience
-        raise(device, point, single.has(deviceType) ? 1 : 2, ruleType, { type: at + 1, isPipeTemp: state.isPipeTemp ?? 0 })
       }
       return !isOpen(device.id)
     },
@@ -75,7 +75,7 @@ export const openAlarms = ({ store, staff, notices }: Pick<Office, 'store' | 'st
     /** What a device has found out itself: a fire, a heat picture. */
     hear(device: StoredDevice, alarm: AlarmContent) {
       if (device.deviceType !== fire && device.deviceType !== camera) return
-      const text = (value: unknown) => String(value ?? '').slice(0, 200)
+      const text = (value: unknown) => (value instanceof Object ? '' : String(value ?? '')).slice(0, 200)
       const now = new Date()
       const time = [now.getFullYear(), now.getMonth() + 1, now.getDate(), now.getHours(), now.getMinutes()].map(part => String(part).padStart(2, '0')).join()
       const content = device.deviceType === fire ? { address: text(alarm.address), command: text(alarm.command), typeName: text(alarm.typeName), time } : { tempAlarmName: text(alarm.tempAlarmName), tempLevel: text(alarm.tempLevel) }

@@ -1,6 +1,5 @@
 import { Aedes } from 'aedes'
-import { createServer } from 'node:net'
-import type { AddressInfo } from 'node:net'
+import { type AddressInfo, createServer, type Socket } from 'node:net'
 import { connect } from 'mqtt'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { DeviceAlarmRecord, DeviceDetail, DeviceRow, DeviceRule, DeviceStatistics } from '~/model/records/equipment'
@@ -12,7 +11,10 @@ const openBroker = async () => {
   const broker = await Aedes.createBroker()
   const server = createServer(broker.handle)
   await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
-  const url = `mqtt://127.0.0.1:${(server.address() as AddressInfo).port}`
+  const { port } = server.address() as AddressInfo
+  const lines = new Set<Socket>()
+  server.on('connection', line => lines.add(line))
+  const url = `mqtt://127.0.0.1:${port}`
   const gateway = connect(url)
   const heard: [topic: string, message: unknown][] = []
   gateway.on('message', (topic, bytes) => heard.push([topic, JSON.parse(bytes.toString())]))
@@ -21,7 +23,13 @@ const openBroker = async () => {
   return {
     url,
     heard,
-    say: (topic: string, said: object) => void gateway.publish(topic, JSON.stringify(said)),
+    say: (topic: string, said: object, { retain = false } = {}) => void gateway.publish(topic, JSON.stringify(said), { retain }),
+    leave() {
+      server.close()
+      for (const line of lines) line.destroy()
+      lines.clear()
+    },
+    comeBack: () => new Promise<void>(resolve => server.listen(port, '127.0.0.1', resolve)),
     async close() {
       await gateway.endAsync(true)
       await new Promise<void>(resolve => broker.close(() => resolve()))
@@ -126,6 +134,37 @@ test('a device is registered once; one that comes back has its past', async () =
   // Nobody waits for somebody's two thousand years.
   expect((await chart('0100-01-01', 2)).length).toBeLessThan(4000)
 })
+
+test('one odd reading is no alarm, whatever else its device says', async () => {
+  const id = await add('酒窖', 4)
+  await says('酒窖', 4, { temperature: 4, humidity: 40 })
+  await ask(boss, 'POST', '/rule', { name: '冷藏', deviceId: id, content: '{"temperatureUpperValue":8}' })
+  for (const said of [{ temperature: 30 }, { humidity: 41 }, { humidity: 42 }]) broker.say('say/酒窖', said)
+  await expect.poll(async () => (await row('酒窖', 4)).humidity).toBe(42)
+  expect((await row('酒窖', 4)).warningStatus).toBe(1)
+  broker.say('say/酒窖', { temperature: 31 })
+  await expect.poll(async () => (await row('酒窖', 4)).warningStatus).toBe(0)
+})
+
+test('commands never wait for a broker, old messages are no news, and odd ones harm nobody', async () => {
+  const id = await add('侧门', 7)
+  await says('侧门', 7, { accessStatus: 0 })
+  const open = () => ask(boss, 'POST', '/operate', { deviceId: id, type: 6 })
+  broker.leave()
+  await expect.poll(async () => (await open()).msg).toBe('设备网关未连接，请稍后再试')
+  const before = broker.heard.length
+  await broker.comeBack()
+  await expect.poll(async () => (await open()).code, { timeout: 15_000, interval: 200 }).toBe(0)
+  await expect.poll(() => broker.heard.slice(before)).toEqual([['hear/侧门', { accessStatus: 1, number: '侧门' }]])
+
+  broker.say('say/旧门', { accessStatus: 1 }, { retain: true })
+  await add('旧门', 7)
+  const odd = { toString: 1 }
+  await add('烟感', 2)
+  for (const said of [{ number: odd }, { alarm: { address: odd } }, { alarm: null }, [], 'x']) broker.say('say/烟感', said as object)
+  await says('烟感', 2, { loop: 2 })
+  expect((await row('旧门', 7)).status).toBe(0)
+}, 30_000)
 
 test('nobody registers what is none of theirs, and logins of cameras never leave the office', async () => {
   await add('泵', 13)

@@ -49,8 +49,8 @@ const overBroker = ({ url, user, password }: Broker, heard: Heard): Adapter => {
 
   void import('mqtt').then(({ connect }) => {
     if (isClosed) return
-    // A command that waits for a broker would open a door hours later.
-    client = connect(url, { username: user, password, reconnectPeriod: 3000, connectTimeout: 10_000, queueQoSZero: false, clean: true })
+    // A command that waits for a broker would open a door hours later, and one on a line that hangs as soon as it goes on: such a line is given up after some seconds.
+    client = connect(url, { username: user, password, reconnectPeriod: 3000, connectTimeout: 10_000, keepalive: 5, queueQoSZero: false, clean: true })
     let isTold = false
     client.on('connect', () => {
       isTold = false
@@ -61,15 +61,16 @@ const overBroker = ({ url, user, password }: Broker, heard: Heard): Adapter => {
       if (!isTold) console.error('the devices’ broker:', message.replace(/\/\/[^/@]*@/g, '//'))
       isTold = true
     })
-    client.on('message', (topic, bytes) => {
-      if (bytes.length > longest) return
+    client.on('message', (topic, bytes, { retain }) => {
+      // What the broker has kept was said at some time before: its device may be away, its alarm seen to.
+      if (retain || bytes.length > longest) return
       let said: Said
       try {
         said = JSON.parse(bytes.toString()) as Said
       } catch {
         return
       }
-      if (!said || typeof said !== 'object' || Array.isArray(said)) return
+      if (!said || typeof said !== 'object' || Array.isArray(said) || said.number instanceof Object) return
       const devices = byTopic.get(topic) ?? []
       // Many may speak through one controller, each with its number.
       for (const device of said.number === undefined ? devices : devices.filter(({ number }) => number === String(said.number))) heard(device, said)
@@ -119,7 +120,18 @@ const knocking = (port: number, heard: Heard) => {
 }
 
 /** The ways to all devices: those of the demo are made up, cameras are looked for, the others speak through a broker. */
-export const openGateway = (broker: Broker | undefined, cameraPort: number, heard: Heard) => {
+export const openGateway = (broker: Broker | undefined, cameraPort: number, hear: Heard) => {
+  let trouble = ''
+  /** Whatever a device says, and however full the disk is: the office stays open. */
+  const heard: Heard = (device, said) => {
+    try {
+      hear(device, said)
+      trouble = ''
+    } catch (error) {
+      if (String(error) !== trouble) console.error('a message of the device', device.id, error)
+      trouble = String(error)
+    }
+  }
   const real = broker && overBroker(broker, heard)
   const cameras = knocking(cameraPort, heard)
   const made = simulated(heard)

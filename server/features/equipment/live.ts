@@ -33,7 +33,7 @@ const fieldsOf = (deviceType: number) => {
 }
 
 /** How all devices stand now: in memory alone, with the averages on their way to the disk. `judge` hears each news, and says whether all is well. */
-export const openLive = (averages: Averages, judge: (device: StoredDevice, state: State) => boolean) => {
+export const openLive = (averages: Averages, judge: (device: StoredDevice, state: State, news: State) => boolean) => {
   const states = new Map<number, { heard: number; state: State; readings: Reading[]; sum: { at: number; count: number; points: State } }>()
   let turn = 0
 
@@ -58,8 +58,9 @@ export const openLive = (averages: Averages, judge: (device: StoredDevice, state
       if (said.status === 0) return void (own.heard = 0)
       own.heard = now
       const fields = fieldsOf(device.deviceType)
-      for (const [key, value] of Object.entries(said)) if (fields.has(key) && typeof value === 'number' && Number.isFinite(value)) own.state[key] = value
-      const warningStatus = judge(device, own.state) ? 1 : 0
+      const news = Object.fromEntries(Object.entries(said).filter((fact): fact is [string, number] => fields.has(fact[0]) && Number.isFinite(fact[1])))
+      Object.assign(own.state, news)
+      const warningStatus = judge(device, own.state, news) ? 1 : 0
       if (now - (own.readings.at(-1)?.at ?? 0) >= apart) {
         while (own.readings.length && own.readings[0].at < now - remembered) own.readings.shift()
         own.readings.push({ at: now, state: { ...own.state, warningStatus } })

@@ -78,6 +78,8 @@ export const simulated = (heard: Heard) => {
       const timer = setTimeout(() => {
         timers.delete(timer)
         const { read: _, ...state } = wish
+        // Two may have been started in the same moment.
+        if (state.firingStatus === 1 && !isOperable(device)) return
         Object.assign(stateOf(device), state)
         for (const other of devices) if (other.id === device.id || (device.deviceType === 13 && other.deviceType === 13)) speak(other)
       }, delay).unref()
