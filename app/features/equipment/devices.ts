@@ -17,6 +17,8 @@ const told = [fire, door, startStop]
 
 const paces: Record<number, number> = { [startStop]: 1000, [camera]: 30_000 }
 const paceOf = (type: number) => paces[type] ?? 3000
+/** What hasn't come by then is lost with the line that it was on. */
+const lost = 5000
 
 interface Kind {
   lookers: number
@@ -35,13 +37,11 @@ const rows = shallowReactive<Record<number, DeviceRow[]>>({})
 
 /** What was asked of a device, until it says itself how it stands. */
 const wishes = shallowReactive(new Map<number, Record<string, unknown>>())
-const isTrue = (row: DeviceRow) => Object.entries(wishes.get(row.deviceId) ?? {}).every(([key, value]) => Number(row[key]) === value)
 
 const arrived = (type: number, found: DeviceRow[] | string | undefined) => {
   const list = typeof found === 'string' ? readContent<DeviceRow[]>(found) : (found ?? [])
   const now = list.map((row): DeviceRow => ({ ...row, deviceType: type, ...(told.includes(type) ? readContent<object>(row.content) : {}) }))
   rows[type] = now.sort((one, other) => one.orderNo - other.orderNo)
-  for (const row of now) if (wishes.has(row.deviceId) && isTrue(row)) wishes.delete(row.deviceId)
 }
 
 /** Cameras are known by their records. */
@@ -56,6 +56,7 @@ const ask = async (types: number[]): Promise<Record<string, DeviceRow[]> | undef
 }
 
 let turns = 0
+let answered = 0
 let isLost = false
 let place: unknown
 const read = async (types: number[]) => {
@@ -68,6 +69,7 @@ const read = async (types: number[]) => {
   }
   try {
     const data = await ask(types)
+    answered = Math.max(answered, turn)
     isLost = false
     for (const type of data && from === place ? types : []) {
       const kind = kindOf(type)
@@ -76,6 +78,8 @@ const read = async (types: number[]) => {
       arrived(type, data![type])
     }
   } catch {
+    // Later ones have come through.
+    if (turn < answered) return
     // Every second again, but said once.
     if (!isLost) toast('网络错误，请稍后重试！', 2000)
     isLost = true
@@ -88,7 +92,7 @@ let clock: ReturnType<typeof setInterval> | undefined
 const tick = () => {
   if (document.hidden || !isLoggedIn() || topPage()?.route.path === '/pages/login/login') return
   const now = Date.now()
-  const due = [...kinds].filter(([type, { lookers, onTheWay, asked }]) => lookers && !onTheWay && now - asked > paceOf(type) - 100).map(([type]) => type)
+  const due = [...kinds].filter(([type, { lookers, onTheWay, asked }]) => lookers && now - asked > (onTheWay ? lost : paceOf(type) - 100)).map(([type]) => type)
   void read(due.filter(type => type !== camera))
   void read(due.filter(type => type === camera))
 }
@@ -125,6 +129,7 @@ export const detailOf = async ({ deviceId, deviceType }: Pick<DeviceRow, 'device
   return reply?.code ? undefined : reply?.data.find(({ basicDataJSON }) => basicDataJSON.deviceId === deviceId)
 }
 
+const after = (ms: number) => new Promise(resolve => setTimeout(resolve, ms))
 /** How long a device may take to do as it is told. */
 const patience = 2000
 /** Each device hears its commands in the order of the taps. */
@@ -149,18 +154,24 @@ const send = async (device: DeviceRow, type: number, { right = type, ...more }: 
 const tell = (device: DeviceRow, type: number, wish: Record<string, unknown>, more: More = {}) => {
   const { deviceId, deviceType } = device
   wishes.set(deviceId, { ...wishes.get(deviceId), ...wish })
+  const isSo = () => rows[deviceType]?.some(row => row.deviceId === deviceId && Object.entries(wish).every(([key, value]) => Number(row[key]) === value))
+  const obeys = async () => {
+    for (const end = Date.now() + patience; Date.now() < end; ) {
+      await after(patience / 4)
+      await Promise.race([read([deviceType]), after(lost)])
+      if (isSo()) break
+    }
+  }
+  const settle = () => queues.get(deviceId) === turn && wishes.delete(deviceId)
   const turn = Promise.resolve(queues.get(deviceId)).then(async () => {
-    const isSent = await send(device, type, more)
-    const settle = async () => {
-      await read([deviceType])
-      if (queues.get(deviceId) === turn) wishes.delete(deviceId)
+    if (!(await send(device, type, more))) {
+      // It isn't so: back at once.
+      if (settle()) void read([deviceType])
+      return
     }
-    if (isSent) setTimeout(settle, patience)
-    // It isn't so: back at once.
-    else if (queues.get(deviceId) === turn) {
-      wishes.delete(deviceId)
-      void read([deviceType])
-    }
+    const end = obeys().then(settle)
+    // How it stands then decides what it can be told next.
+    if (commands[type].while) await end
   })
   queues.set(deviceId, turn)
 }
