@@ -263,7 +263,7 @@ const lastFields: Field[] = [
 ]
 /** What a device is registered with, by how the office reaches it. */
 export const deviceFields = (agreementType: number, types: DeviceType[], { isKnown = false } = {}): Field[] => [
-  { key: 'agreementType', label: '协议类型', kind: 'choice', options: protocols, need: '请选择协议类型！' },
+  { key: 'agreementType', label: '协议类型', kind: 'choice', options: protocols, need: '请选择协议类型！', clears: ['password'] },
   agreementType === 2
     ? { key: 'deviceType', label: '设备类型', kind: 'computed', says: () => '摄像头' }
     : { key: 'deviceType', label: '设备类型', kind: 'choice', options: types.filter(({ value }) => value !== camera).map(({ value, name }) => ({ code: value, name })), need: '请选择设备类型！' },

@@ -109,7 +109,9 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
   const isHinting = ref(false)
   const sending = shallowReactive(new Set<Sending>())
 
-  watch(values, () => draftOf?.write({ values: { ...values }, isTouched }), { deep: true })
+  /** What is typed unseen doesn't lie on the phone. */
+  const seen = () => Object.fromEntries(Object.entries(values).filter(([key]) => !fields.value.some(field => field.key === key && field.masked)))
+  watch(values, () => draftOf?.write({ values: seen(), isTouched }), { deep: true })
   // Fields that arrive later, such as those of a template.
   watch(fields, now => {
     before = { ...startOf(now, base.value), ...before }

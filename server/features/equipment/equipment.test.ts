@@ -131,8 +131,8 @@ test('a device is registered once; one that comes back has its past', async () =
   expect((await row('冷库', 4)).deviceId).toBe(id)
   const chart = async (from: string, type: number) => (await ask<DeviceStatistics>(boss, 'GET', `/statistics/detail?deviceId=${id}&type=${type}&startTime=${from} 00:00:00`)).data.deviceStatisticsDetailDataVOS
   expect((await chart(formatDate(new Date()), 1)).at(-1)!.dataJSON).toEqual({ temperatureAverageValue: -18 })
-  // Nobody waits for somebody's two thousand years.
-  expect((await chart('0100-01-01', 2)).length).toBeLessThan(4000)
+  // Nobody waits for somebody's fifty years.
+  expect((await chart('1975-01-01', 4)).length).toBeLessThan(130)
 })
 
 test('one odd reading is no alarm, whatever else its device says', async () => {

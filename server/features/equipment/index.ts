@@ -237,6 +237,7 @@ export default ({ app, office, serve }: Rooms) => {
     },
     joindevicegroup(asked) {
       const area = areaOf(asked, asked.params.id, true)
+      if (!asked.query.deviceIds.length) refuse('请至少选择一个需要添加的设备！')
       for (const id of asked.query.deviceIds) {
         const device = seen(asked, id, true)
         if (device.organizationId !== area.organizationId) refuse('设备不存在或已删除')
