@@ -117,7 +117,8 @@ export const serveAdmin = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>, b
     },
     delPoint(asked) {
       const { id } = own(asked, points.get(asked.params.id), '点位')
-      if (routes.first({ points: { has: id }, removed: null })) refuse('该点位正在被路线使用')
+      const route = routes.first({ points: { has: id }, removed: null })
+      if (route) refuse(`该点位正在被路线使用：${route.name}`)
       points.change(id, { removed: 1 })
       return done('删除成功')
     },
@@ -138,7 +139,9 @@ export const serveAdmin = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>, b
     },
     delLine(asked) {
       const { id } = own(asked, routes.get(asked.params.id), '路线')
-      if (tasks.first({ routeId: id, removed: null })) refuse('该路线正在被任务使用')
+      // Those that are over keep its name.
+      const task = tasks.first({ routeId: id, removed: null, ends: { from: Date.now() } })
+      if (task) refuse(`该路线正在被任务使用：${task.name}`)
       routes.change(id, { removed: 1 })
       return done('删除成功')
     },
