@@ -19,7 +19,7 @@ const point = z.object({
 const route = z.object({
   ...record,
   name: text(100, '线路名称不能为空'),
-  duration: figure(0, 10_000),
+  duration: figure(0, 10_000, '路线时长应为0至10000分钟'),
   description: text(1000),
   points: z.array(z.looseObject({ pointId: maybeId, id: maybeId }).transform(({ pointId, id }) => pointId ?? id ?? 0)).max(500),
 })
@@ -27,8 +27,8 @@ const task = z.object({
   ...record,
   name: text(100, '任务名称不能为空'),
   routeId: maybeId,
-  frequency: count(-1e9, 100_000),
-  timeInterval: figure(0, 100_000),
+  frequency: figure(-1e9, 100_000, '巡更次数应为1至100000'),
+  timeInterval: figure(0, 100_000, '间隔时长应为0至100000'),
   timeUnit: count(1, 5),
   method: count(0, 0),
   checkType: count(0, 1),

@@ -72,6 +72,7 @@ export const serveAdmin = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>, b
     if (route?.organizationId !== organizationId || route.removed) return refuse('所选线路不存在或已删除，请重新选择')
     if (frequency === undefined) return refuse('巡更次数不能为空')
     if (frequency < 1) return refuse('巡更次数不能小于1')
+    if (!Number.isInteger(frequency)) return refuse('巡更次数应为整数')
     if (timeInterval === undefined) return refuse('间隔时长不能为空')
     if (method === undefined) return refuse('打卡方式不能为空')
     if (checkType === undefined) return refuse('打卡类型不能为空')
