@@ -1,15 +1,16 @@
-import { execFileSync, spawnSync } from 'node:child_process'
+import { execFileSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
 
 const names = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'chrome']
-const places = [
+const inPath = name => (process.env.PATH ?? '').split(process.platform === 'win32' ? ';' : ':').map(folder => `${folder}/${name}`)
+const places = () => [
   process.env.CHROMIUM,
-  ...(process.env.PATH ?? '').split(process.platform === 'win32' ? ';' : ':').flatMap(folder => names.map(name => `${folder}/${name}`)),
+  ...names.flatMap(inPath),
   '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
   'C:/Program Files/Google/Chrome/Application/chrome.exe',
 ]
 
-export const findBrowser = () => places.find(place => place && existsSync(place))
+export const findBrowser = () => places().find(place => place && existsSync(place))
 
 /** On Debian and its relatives. */
 const install = (...packages) => {
@@ -30,12 +31,20 @@ export const needBrowser = () => {
   return findBrowser()
 }
 
-/** The office shows cameras by it; without it the tests see only that the page says so. */
-export const wantFfmpeg = () => {
-  if (!spawnSync('ffmpeg', ['-version']).error) return
+/** Installed where it is missing and can be; the tests run without it, too. */
+const want = (name, otherwise) => {
+  const found = () => inPath(name).find(existsSync)
+  if (found()) return found()
   try {
-    install('ffmpeg')
+    install(name)
   } catch {
-    console.log('Without ffmpeg no test sees the picture of a camera.')
+    console.log(otherwise)
   }
+  return found() ?? ''
 }
+
+/** The office shows cameras by it. */
+export const wantFfmpeg = () => want('ffmpeg', 'Without ffmpeg no test sees the picture of a camera.')
+
+/** The browser without windows of its own: a third less work. */
+export const wantShell = () => want('chromium-headless-shell', 'Without the headless shell the tests take longer.')

@@ -1,9 +1,10 @@
 import { spawnSync } from 'node:child_process'
-import { needBrowser, wantFfmpeg } from './browser.mjs'
+import { needBrowser, wantFfmpeg, wantShell } from './browser.mjs'
 import { build, install } from './prepare.mjs'
 
 install()
 process.env.CHROMIUM = needBrowser()
+process.env.CHROMIUM_SHELL = wantShell()
 wantFfmpeg()
 const step = (title, ...given) => {
   console.log(`\n— ${title}`)

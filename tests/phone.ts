@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs'
-import { type Browser, type BrowserContext, chromium, type Page } from 'playwright-core'
+import { type Browser, chromium, type Page } from 'playwright-core'
 import { afterAll, beforeAll } from 'vitest'
 import { openBuiltOffice } from './built'
 
@@ -8,30 +8,35 @@ export const password = 'halvo-demo'
 /** Each file has its own: a login ends the last one of the same account. */
 let office: Awaited<ReturnType<typeof openBuiltOffice>>
 
-/** Phones of one test file: each a browser context of its own, with camera, microphone and a place. A worker costs each of them a process. */
-export const phones = ({ worker: allowed = false } = {}) => {
-  let browser: Browser
-  const open: BrowserContext[] = []
+const args = [
+  '--use-fake-device-for-media-stream',
+  '--use-fake-ui-for-media-stream',
+  '--disable-background-networking',
+  // Pages of the browser's own address bar would cost as much as the app.
+  '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup,HttpsUpgrades,PaintHolding',
+]
+
+/**
+ * Phones of one test file: each a browser context of its own, with camera, microphone and a place.
+ * A worker costs each of them a process. Calls and notices of the device need the whole browser.
+ */
+export const phones = ({ worker: mayWork = false, whole: always = false } = {}) => {
+  const browsers = new Map<string, Promise<Browser>>()
+  const browser = (executablePath: string) => {
+    if (!browsers.has(executablePath)) browsers.set(executablePath, chromium.launch({ executablePath, args }))
+    return browsers.get(executablePath)!
+  }
   beforeAll(async () => {
     office = await openBuiltOffice()
-    browser = await chromium.launch({
-      executablePath: process.env.CHROMIUM || '/usr/bin/chromium',
-      args: [
-        '--use-fake-device-for-media-stream',
-        '--use-fake-ui-for-media-stream',
-        '--disable-background-networking',
-        // Pages of the browser's own address bar would cost as much as the app.
-        '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup,HttpsUpgrades,PaintHolding',
-      ],
-    })
   })
   afterAll(async () => {
-    await browser?.close()
+    for (const opened of browsers.values()) await (await opened).close()
     office?.close()
   })
 
-  const phone = async ({ consent = true, worker = allowed, address = office.address } = {}) => {
-    const context = await browser.newContext({
+  const phone = async ({ consent = true, whole = always, worker = mayWork, address = office.address } = {}) => {
+    const executable = (!whole && process.env.CHROMIUM_SHELL) || process.env.CHROMIUM || '/usr/bin/chromium'
+    const context = await (await browser(executable)).newContext({
       baseURL: address,
       viewport: { width: 390, height: 844 },
       deviceScaleFactor: 1,
@@ -44,7 +49,6 @@ export const phones = ({ worker: allowed = false } = {}) => {
       serviceWorkers: worker ? 'allow' : 'block',
       geolocation: { latitude: 31.2304, longitude: 121.4737 },
     })
-    open.push(context)
     context.setDefaultTimeout(20_000)
     if (consent) await context.addInitScript(() => localStorage.getItem('device.consent') ?? localStorage.setItem('device.consent', 'true'))
     return context.newPage()

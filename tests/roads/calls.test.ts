@@ -5,7 +5,7 @@ import { openTestOffice } from '../office'
 import { logIn, phones, top } from '../phone'
 import { openPushService } from '../push'
 
-const { as, phone: open } = phones({ worker: true })
+const { as, phone: open } = phones({ worker: true, whole: true })
 // Nobody else's test logs these in: a second phone would end the first.
 const [yuan, feng, han] = ['13900000012', '13900000013', '13900000021']
 

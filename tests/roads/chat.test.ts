@@ -202,7 +202,7 @@ test('who reads older messages stays there, and a search leads up to its hit', a
 })
 
 test('a notice of the device leads to its chat, also when the app was closed', async () => {
-  const [one, other] = await Promise.all([as(ma), as(xie)])
+  const [one, other] = await Promise.all([as(ma), as(xie, { whole: true })])
   await chatWith(one, '谢天宇')
   await other.evaluate(async () => {
     await navigator.serviceWorker.ready

@@ -51,6 +51,7 @@ test('a new colleague proves their name, joins and starts to chat', async () => 
   await me.keyboard.press('Enter')
   await top(me).getByText('海澜演艺有限公司').click()
   await press(me, '提交申请')
+  await top(me).getByText('组织机构申请').waitFor()
 
   await boss.goto('/subpkgRoomClient/pages/managerOrganize/OrganizeList')
   await top(boss).getByText('沈小满').waitFor()
