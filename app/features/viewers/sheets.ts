@@ -9,6 +9,8 @@ const parse = (bytes: Uint8Array | undefined) => new DOMParser().parseFromString
 const texts = (node: Element) => [...node.getElementsByTagName('t')].map(part => part.textContent).join('')
 const column = (cell: string) => [...cell.replace(/\d+/, '')].reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0) - 1
 
+/** More would hold up a phone. */
+export const mostRows = 2000
 /** What the cells of a workbook say; looks and formulas stay behind. */
 export const readSheets = async (file: Blob): Promise<Sheet[]> => {
   const bytes = new Uint8Array(await file.arrayBuffer())
@@ -19,7 +21,7 @@ export const readSheets = async (file: Blob): Promise<Sheet[]> => {
   const names = [...parse(parts['xl/workbook.xml']).getElementsByTagName('sheet')].map(sheet => sheet.getAttribute('name') ?? '')
   return names.map((name, at) => ({
     name,
-    rows: [...parse(parts[`xl/worksheets/sheet${at + 1}.xml`]).getElementsByTagName('row')].slice(0, 2000).map(row => {
+    rows: [...parse(parts[`xl/worksheets/sheet${at + 1}.xml`]).getElementsByTagName('row')].slice(0, mostRows).map(row => {
       const cells: string[] = []
       for (const cell of row.getElementsByTagName('c')) {
         const value = cell.getElementsByTagName('v')[0]?.textContent ?? ''
