@@ -14,6 +14,8 @@ const resource = z.object({
 })
 const training = z.object({
   ...branch,
+  /** How often it had been changed when the sender opened it. */
+  turn: count(),
   name: text(100, '培训名称不能为空'),
   startTime: moment,
   endTime: moment,

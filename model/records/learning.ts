@@ -51,6 +51,8 @@ export interface Section {
 
 export interface Training {
   id: number
+  /** How often it was changed. */
+  turn: number
   name: string
   /** 0 not begun, 1 under way, 2 over */
   status: number

@@ -6,6 +6,7 @@ import { type Asked, done } from '../../core/http'
 import { pageOf, type Stored } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
 import type { Rooms } from '../../core/rooms'
+import { nextTurn } from '../../core/turns'
 import { type Made, manager, newCode, type Patrols, type Point, type Route, type Task } from './patrols'
 
 export const pointRow = ({ id, turn = 0, code, name, location, distance, pointType, checkItems, picture, createTime }: Stored<Point>) => ({
@@ -34,11 +35,7 @@ export const serveAdmin = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>, b
     manages(user.id, found.organizationId)
     return found
   }
-  /** What another manager has changed since somebody opened it isn't lost under what they send. */
-  const next = ({ turn = 0, by }: Made, { user, body }: Pick<Who, 'user'> & { body: { turn?: number } }) => {
-    if (by && by !== user.id && body.turn !== undefined && body.turn !== turn) refuse(`${staff.accounts.get(by)?.name ?? '其他管理员'}刚刚修改过，请返回后重新打开`)
-    return { turn: turn + 1, by: user.id }
-  }
+  const next = (known: Made, { user, body }: Pick<Who, 'user'> & { body: { turn?: number } }) => nextTurn(staff, known, user.id, body.turn)
 
   const routeRow = ({ id, turn = 0, name, duration, description, points: ids, createTime }: Stored<Route>) => ({
     id, turn, name, duration: duration ?? '', description, points: ids.map(id => pointRow(points.get(id)!)), createdTime: createTime,

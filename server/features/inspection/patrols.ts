@@ -5,15 +5,13 @@ import type { Taken } from '~/model/records/files'
 import type { CheckItem, PatrolPerson } from '~/model/records/inspection'
 import type { Office } from '../../core/office'
 import { kind, type Stored } from '../../core/records'
+import type { Turned } from '../../core/turns'
 
-export interface Made {
+export interface Made extends Turned {
   organizationId: number
   createTime: string
   /** Taken out of all lists, and kept for the runs that name it. */
   removed?: 1
-  /** How often it was changed, and who did it last. */
-  turn?: number
-  by?: number
 }
 export interface Point extends Made {
   code: string

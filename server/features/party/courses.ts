@@ -2,6 +2,7 @@ import type { CourseResource, TrainingUserStat } from '~/model/records/learning'
 import type { Store } from '../../core/database'
 import { kind, type Stored } from '../../core/records'
 import type { Staff } from '../../core/staff'
+import type { Turned } from '../../core/turns'
 
 /** For whom it was made, and by whom; what is removed stays readable for those who have learned from it. */
 interface Made {
@@ -25,7 +26,7 @@ export interface Section {
   resourceId: number
   createTime: string
 }
-export interface Training extends Made {
+export interface Training extends Made, Turned {
   name: string
   startTime: string
   endTime: string

@@ -40,7 +40,7 @@ const learn = (who: string, trainingId: number, sectionId: number, waited?: numb
 test('only who runs a branch may make its courses', async () => {
   for (const [who, type, code] of [[boss, 1, 0], [boss, 3, 0], [tech, 1, 403], [sister, 1, 403]] as const)
     expect((await office.as(who)('GET', `py/courses/admin/courses?partyBuildingType=${type}&organizationId=${company()}`)).code).toBe(code)
-  expect((await addResource('影片', 1, 'paper.pdf')).msg).toBe('视频资源请上传视频文件')
+  expect((await addResource('影片', 1, 'paper.pdf')).msg).toBe('视频资源请上传MP4、MOV或WebM文件')
   expect((await addResource('别人的文件', 2, 'paper.pdf', { resource: [upload(tech, 'paper.pdf')] })).msg).toBe('附件不存在，请重新上传')
 })
 

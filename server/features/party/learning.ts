@@ -7,6 +7,7 @@ import { type Asked, done, file } from '../../core/http'
 import { pageOf, type Stored } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
 import type { Rooms } from '../../core/rooms'
+import { nextTurn } from '../../core/turns'
 import { first, guard } from './branches'
 import { openCourses, type Resource, type Training } from './courses'
 import { furnishLearning } from './learningDemo'
@@ -52,7 +53,7 @@ export const serveLearning = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>
     if (!picture.length) refuse('资源封面不能为空')
     if (!resource.length) refuse('资源附件不能为空')
     const attached = files.taken(resource, userId, known?.resource)
-    if (attached.some(({ contentType }) => (type === film ? !contentType.startsWith('video/') : contentType !== 'application/pdf'))) refuse(type === film ? '视频资源请上传视频文件' : '图文资源请上传PDF文件')
+    if (attached.some(({ contentType }) => (type === film ? !contentType.startsWith('video/') : contentType !== 'application/pdf'))) refuse(type === film ? '视频资源请上传MP4、MOV或WebM文件' : '图文资源请上传PDF文件')
     return { name, type, description, picture: files.taken(picture, userId, known?.picture), resource: attached }
   }
 
@@ -65,6 +66,7 @@ export const serveLearning = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>
   const statusOf = ({ startTime, endTime }: Training, now = getDate()) => (now < startTime ? 0 : now < endTime ? 1 : 2)
   const trainingRow = (training: Stored<Training>): TrainingRow => ({
     id: training.id,
+    turn: training.turn ?? 0,
     name: training.name,
     status: statusOf(training),
     startTime: training.startTime,
@@ -196,7 +198,7 @@ export const serveLearning = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>
     },
     putTraining(asked) {
       const before = trainingOf(asked, asked.params.id)
-      const training = trainings.change(before.id, planned(asked.body, before, before))
+      const training = trainings.change(before.id, { ...planned(asked.body, before, before), ...nextTurn(staff, before, asked.user.id, asked.body.turn) })
       tell(training, training.users.filter(id => !before.users.includes(id)))
       return done('修改成功')
     },
@@ -209,7 +211,7 @@ export const serveLearning = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>
     getTrainingStats: asked => ({ userDetails: book.progressOf(trainingOf(asked, asked.params.id)) }),
 
     getTrainingListMe({ query, user, here }) {
-      const { records, total } = trainings.page(query, { users: { has: user.id }, organizationId: here(), partyBuildingType: query.partyBuildingType ?? first, removed: null }, '-id')
+      const { records, total } = trainings.page(query, { users: { has: user.id }, organizationId: here(), partyBuildingType: query.partyBuildingType ?? first, removed: null }, '-endTime')
       return { records: records.map(trainingRow), total }
     },
     getTrainingCourse({ params, user }) {

@@ -92,7 +92,7 @@ test('two who fill in the same pay or leave keep each other’s figures', async 
   const userId = idOf(brand)
   const pay = (basicSalary: string, turn?: number) => ({ userId, basicSalary, payableSalary: '1', leftAmount: '1', turn })
   expect((await one('POST', 'person/wages', pay('5000'))).code).toBe(0)
-  expect((await other('POST', 'person/wages', pay('6000'))).msg).toBe('陈立远刚修改过该工资条，请返回后重新打开')
+  expect((await other('POST', 'person/wages', pay('6000'))).msg).toBe('陈立远刚刚修改过，请返回后重新打开')
   const seen = async () => (await other('GET', `person/wages/manager/user?userId=${userId}`)).data[0].personWages
   const { id, turn } = await seen()
   expect((await one('PUT', `person/wages/${id}`, pay('5500', turn))).code).toBe(0)

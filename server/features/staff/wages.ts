@@ -8,6 +8,7 @@ import { schemaOf } from '../../core/fields'
 import { type Asked, checked, done } from '../../core/http'
 import { kind, type Stored } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
+import { nextTurn } from '../../core/turns'
 import { receiveOne } from '../files'
 
 type Amounts = Record<string, string | undefined>
@@ -77,9 +78,7 @@ export const serveWages = ({ office, serve, uploads }: Rooms) => {
   }
 
   const change = (draft: Stored<Draft>, amounts: Amounts, by: number, seen?: number) => {
-    const { turn = 0, by: before } = draft
-    if (seen !== undefined && seen !== turn && before !== by) refuse(`${staff.accounts.get(before)?.name ?? '其他人'}刚修改过该工资条，请返回后重新打开`)
-    drafts.change(draft.id, { amounts, by, turn: turn + 1 })
+    drafts.change(draft.id, { amounts, ...nextTurn(staff, draft, by, seen) })
   }
 
   serve(personnelApi, {
