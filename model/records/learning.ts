@@ -81,7 +81,7 @@ export interface TrainingCourse {
   learnedUserCount: number
 }
 export interface TrainingUserStat {
-  user: { id: number; name: string; avatar: string }
+  user: { id: number; name: string; avatar: string; departmentName?: string; hasLeft: boolean }
   completedSections: number
   totalSections: number
   /** Whole per cent: 100 only when all is done. */

@@ -35,7 +35,7 @@ export interface Training extends Made, Turned {
 }
 
 /** Courses out of films and documents, trainings out of courses, and who has learned what. */
-export const openCourses = (store: Store, staff: Pick<Staff, 'accounts'>) => {
+export const openCourses = (store: Store, staff: Pick<Staff, 'accounts' | 'membership' | 'departments'>) => {
   const resources = kind<Resource>(store, 'learning resource', ['organizationId partyBuildingType'])
   const courses = kind<Course>(store, 'course', ['organizationId partyBuildingType'])
   const sections = kind<Section>(store, 'course section', ['courseId', 'resourceId'])
@@ -68,7 +68,7 @@ export const openCourses = (store: Store, staff: Pick<Staff, 'accounts'>) => {
         .get(id, idsOf([courseId]), JSON.stringify(users))!.n,
 
     /** How far each member is, counted by the courses that the training has now. */
-    progressOf({ id, users, courses }: Stored<Training>): TrainingUserStat[] {
+    progressOf({ id, users, courses, organizationId }: Stored<Training>): TrainingUserStat[] {
       const ids = idsOf(courses)
       const totalSections = (JSON.parse(ids) as number[]).length
       const done = new Map(
@@ -79,8 +79,10 @@ export const openCourses = (store: Store, staff: Pick<Staff, 'accounts'>) => {
       )
       return users.map(userId => {
         const { name = '', avatar = '' } = staff.accounts.get(userId) ?? {}
+        const place = staff.membership(userId, organizationId)
+        const user = { id: userId, name, avatar, departmentName: staff.departments.get(place?.departmentId)?.name, hasLeft: !place }
         const completedSections = done.get(userId) ?? 0
-        return { user: { id: userId, name, avatar }, completedSections, totalSections, completionRate: totalSections ? Math.floor((completedSections / totalSections) * 100) : 0 }
+        return { user, completedSections, totalSections, completionRate: totalSections ? Math.floor((completedSections / totalSections) * 100) : 0 }
       })
     },
   }
