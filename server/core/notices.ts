@@ -223,8 +223,9 @@ export const openNotices = (store: Store, changes: (userIds: Iterable<number>) =
       if (organizationIds.length) remove('n.userId = ? AND n.organizationId IN (SELECT value FROM json_each(?))', [userId, JSON.stringify(organizationIds)])
     },
 
-    /** What they tell of is gone, and they with it. */
-    withdraw: (linkId: number) => remove('text IN (SELECT id FROM notice_text WHERE linkId = ?)', [linkId]),
+    /** What they tell of is gone, and they with it; or it concerns these no more. */
+    withdraw: (linkId: number, userIds: number[] = holders(linkId)) =>
+      remove('text IN (SELECT id FROM notice_text WHERE linkId = ?) AND userId IN (SELECT value FROM json_each(?))', [linkId, JSON.stringify(userIds)]),
 
     /** Each category that holds something: its newest, and how many are unread. */
     categories(userId: number, organizationId: Place) {

@@ -86,6 +86,12 @@ test('fillers are told, answer the questions of the office, and see their own re
   const remind = async (...members: string[]) => (await office.as(boss)('PUT', `form/template/${form}/remind`, { members: members.map(id) })).msg
   expect([await remind(), await remind(tech), await remind(tech, brand)]).toEqual(['没有需要提醒的人员', '没有需要提醒的人员', '提醒成功'])
   expect([(await told(brand)).map(({ name }) => name), (await told(tech)).map(({ name }) => name)]).toEqual([['请尽快填写表单'], ['您有新的表单需要填写']])
+
+  await office.as(boss)('PUT', `form/template/${form}`, { name: '活动报名表' })
+  expect(JSON.parse((await told(brand))[0].paramsJSON).formTemplateName, 'by the name under which it is found').toBe('活动报名表')
+  await setMembers(boss, form, tech, head)
+  expect([(await told(brand)).length, (await told(tech)).length]).toEqual([0, 1])
+  await setMembers(boss, form, tech, head, brand)
 })
 
 test('who has answered counts for good, who hasn’t while they are there; forms stay when their creator leaves', async () => {

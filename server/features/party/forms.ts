@@ -85,6 +85,12 @@ export const serveForms = ({ office, serve }: Rooms) => {
       true,
     )
 
+  /** Forms stand in lists by the name that they have now. */
+  notices.withState(({ approvalType, linkId }) => {
+    const form = approvalType === 61 || approvalType === 71 ? templates.get(linkId) : undefined
+    return form && { formTemplateName: form.name }
+  })
+
   /** By the form's own question: whatever else the phone says of it doesn't count. */
   const valueOf = ({ type }: FormQuestion, answer: Answer, userId: number) => {
     const several = Array.isArray(answer) ? answer : []
@@ -103,7 +109,8 @@ export const serveForms = ({ office, serve }: Rooms) => {
       return done('创建成功')
     },
     putFormTemplate(asked) {
-      templates.change(open(asked).id, { name: asked.body.name })
+      const { id } = templates.change(open(asked).id, { name: asked.body.name })
+      notices.touch(id)
       return done('修改成功')
     },
     /** One's own, and those whose creator runs the branch no more. */
@@ -133,11 +140,12 @@ export const serveForms = ({ office, serve }: Rooms) => {
     putFormTemplateMember(asked) {
       const template = open(asked)
       const people = peopleOf(template.organizationId)
-      const before = new Set(template.members)
       // Whoever is locked out can't be seen among the fillers, and still is one.
       const locked = template.members.filter(id => !people.has(id))
       const members = [...asked.body.members.filter(id => people.has(id)), ...locked]
       templates.change(template.id, { members })
+      const [before, now] = [new Set(template.members), new Set(members)]
+      notices.withdraw(template.id, template.members.filter(id => !now.has(id)))
       tell(template, members.filter(id => !before.has(id)))
       return done('设置成功')
     },
