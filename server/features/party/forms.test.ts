@@ -92,6 +92,10 @@ test('fillers are told, answer the questions of the office, and see their own re
   await setMembers(boss, form, tech, head)
   expect([(await told(brand)).length, (await told(tech)).length]).toEqual([0, 1])
   await setMembers(boss, form, tech, head, brand)
+
+  const older = (await list(boss))!.at(-1)!.id
+  await setMembers(boss, older, tech)
+  expect((await list(tech, 'member/me'))!.map(({ id, isSubmit }) => [id, isSubmit])).toEqual([[older, 0], [form, 1]])
 })
 
 test('who has answered counts for good, who hasn’t while they are there; forms stay when their creator leaves', async () => {

@@ -6,7 +6,7 @@ import { isMissing } from '~/model/rules/fields'
 import { answered, type FormQuestion, unfinished } from '~/model/rules/templates'
 import type { Rooms } from '../../core/rooms'
 import { type Asked, done } from '../../core/http'
-import { kind, type Stored } from '../../core/records'
+import { kind, pageOf, type Stored } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
 import type { Employee } from '../../core/staff'
 import { first, guard } from './branches'
@@ -129,11 +129,14 @@ export const serveForms = ({ office, serve }: Rooms) => {
       }
       return { records: found.map(row), total }
     },
+    /** What still waits comes first: over the months it would sink below all that is done. */
     getFormTemplateMember({ query, user, here, belongs }) {
       const { type = 1, partyBuildingType = first } = query
       const organizationId = query.organizationId ? belongs(query.organizationId) : here()
-      const { records: found, total } = templates.page(query, { members: { has: user.id }, organizationId, partyBuildingType, type }, '-id')
-      return { records: found.map(template => ({ ...rowOf(template), isSubmit: records.count({ templateId: template.id, userId: user.id }) ? 1 : 0 })), total }
+      const sent = new Set(records.sums(['templateId'], [], { userId: user.id }).map(({ templateId }) => templateId))
+      const asked = templates.find({ members: { has: user.id }, organizationId, partyBuildingType, type }, '-id')
+      const { records: found, total } = pageOf([...asked.filter(({ id }) => !sent.has(id)), ...asked.filter(({ id }) => sent.has(id))], query)
+      return { records: found.map(template => ({ ...rowOf(template), isSubmit: sent.has(template.id) ? 1 : 0 })), total }
     },
 
     getFormMember: asked => fillers(open(asked)).map(personOf),
