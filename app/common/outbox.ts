@@ -158,7 +158,7 @@ export const outbox = {
     // Copies of its own: those of the form go with its page.
     const own = pictures.flatMap((picture): AttachmentRecord[] => {
       const file = isThere(picture) ? undefined : readFile(picture.localUrl ?? '')
-      return isThere(picture) ? [{ ...picture, localUrl: undefined }] : file ? [{ ...picture, localUrl: keepFile(file, file.name) }] : []
+      return isThere(picture) ? [{ ...picture, localUrl: undefined }] : file ? [{ ...picture, localUrl: keepFile(file, file.name, 'owed') }] : []
     })
     const waiting: Waiting = { key, kind, userId: storage.get<Id>('userId')!, name, at: Date.now(), body, pictures: own }
     write([...read(), waiting])

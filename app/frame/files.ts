@@ -11,6 +11,8 @@ interface Kept {
   time?: number
   /** A copy of what can be fetched again. */
   spare?: boolean
+  /** It must still go out, whatever room it takes. */
+  owed?: boolean
   address?: string
 }
 
@@ -33,8 +35,9 @@ export const loadFiles = async () => {
   for (const [path, file] of found.sort(([, a], [, b]) => (b.time ?? 0) - (a.time ?? 0))) {
     kept.set(path, file)
     if (file.spare) continue
-    if (size + file.blob.size > most || (file.time && file.time < Date.now() - longest)) dropFile(path)
-    else size += file.blob.size
+    const weight = file.owed ? 0 : file.blob.size
+    if (size + weight > most || (file.time && file.time < Date.now() - longest)) dropFile(path)
+    else size += weight
   }
 }
 
@@ -42,10 +45,10 @@ const scheme = 'local://'
 export const isLocal = (path: string | undefined): path is string => !!path?.startsWith(scheme)
 
 /** Usable at once; with `lasting` it is also there after a reload, unless it is too large to lie here twice. */
-export const keepFile = (blob: Blob, name: string, lasting: boolean | 'spare' = true): string => {
+export const keepFile = (blob: Blob, name: string, lasting: boolean | 'spare' | 'owed' = true): string => {
   const path = `${scheme}${crypto.getRandomValues(new Uint32Array(2)).join('')}/${name}`
   const spare = lasting === 'spare'
-  const file = { blob, name, time: Date.now(), ...(spare ? { spare } : {}) }
+  const file = { blob, name, time: Date.now(), ...(typeof lasting === 'string' ? { [lasting]: true } : {}) }
   kept.set(path, { ...file })
   // A full phone keeps it until the app closes.
   if (spare || (lasting && blob.size <= most)) void open().then(it => it.put('files', file, path)).catch(error => console.warn(error))

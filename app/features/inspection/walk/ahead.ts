@@ -1,6 +1,9 @@
 import { inspectionApi } from '~/model/api'
 import type { InspectionTask } from '~/model/records/inspection'
 import { fetchReader } from '~/app/common/gadgets/read'
+import { fetchColleagues } from '~/app/common/people/colleagues'
+import { members } from '~/app/common/people/picks'
+import { pages } from '~/app/pages'
 import { keep } from './kept'
 
 const parts = [
@@ -11,6 +14,8 @@ const parts = [
   () => import('~/app/common/form/sheets/WheelSheet.vue'),
   () => import('~/app/common/upload/Upload.vue'),
   () => import('./FaultForm.vue'),
+  pages[members],
+  fetchColleagues,
   // The largest comes last.
   fetchReader,
 ]

@@ -1,0 +1,26 @@
+import { addressBookApi } from '~/model/api'
+import type { EmployeeRecord } from '~/model/records/people'
+import { storage } from '~/app/frame/storage'
+
+const drawer = 'colleagues'
+/** The phone has no room for more. */
+const most = 1000
+const place = () => `${storage.get('userId')} ${storage.get('OrganizingId')}`
+const known = () => {
+  const kept = storage.get<{ place: string; people: EmployeeRecord[] }>(drawer)
+  return kept?.place === place() ? kept.people : undefined
+}
+
+/** Everybody of the present company; without a network, as they were last seen. */
+export const readColleagues = async () => {
+  const asked = place()
+  const reply = await addressBookApi.getPeopleAll({ pageSize: -1, organizationId: storage.get('OrganizingId'), enable: 1 }).catch(error => {
+    if (!known()) throw error
+  })
+  if (!reply) return known()
+  if (reply.code) return
+  if (asked === place()) storage.set(drawer, { place: asked, people: reply.data.records.slice(0, most) })
+  return reply.data.records
+}
+/** For those who may have to choose somebody later, where there is no network. */
+export const fetchColleagues = async () => known() ?? (await readColleagues())
