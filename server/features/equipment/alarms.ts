@@ -24,16 +24,17 @@ export const openAlarms = ({ store, staff, notices }: Pick<Office, 'store' | 'st
     if (open.get(device.id)?.has(point)) return
     const { id: deviceId, organizationId, deviceType, name, mountAddress } = device
     const alarm = { organizationId, deviceId, deviceType, deviceName: name, deviceMountAddress: mountAddress, type, ruleType, content: JSON.stringify(content), point, isHandle: 0, createTime: getDate() }
+    const key = `${organizationId} ${deviceType}`
+    const now = Date.now()
+    const isTold = now - (told.get(key) ?? 0) < minute
     store.atomic(() => {
       alarms.add(alarm)
-      const key = `${organizationId} ${deviceType}`
-      const now = Date.now()
-      if (now - (told.get(key) ?? 0) < minute) return
-      told.set(key, now)
+      if (isTold) return
       notices.send(staff.holders(organizationId, manager), {
         typeCode: 'NOTICE', approvalType: notice, name: `${kinds[deviceType]?.tab ?? '设备'}：${name} ${alarmText(alarm)}`, organizationId, asks: true, params: { deviceType, createTime: alarm.createTime },
       })
     })
+    if (!isTold) told.set(key, now)
     open.set(deviceId, (open.get(deviceId) ?? new Set()).add(point))
   }
 

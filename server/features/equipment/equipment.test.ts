@@ -15,7 +15,7 @@ const openBroker = async () => {
   const lines = new Set<Socket>()
   server.on('connection', line => lines.add(line))
   const url = `mqtt://127.0.0.1:${port}`
-  const gateway = connect(url)
+  const gateway = connect(url, { reconnectOnConnackError: true })
   const heard: [topic: string, message: unknown][] = []
   gateway.on('message', (topic, bytes) => heard.push([topic, JSON.parse(bytes.toString())]))
   await new Promise<void>(resolve => gateway.once('connect', () => resolve()))
@@ -29,7 +29,16 @@ const openBroker = async () => {
       for (const line of lines) line.destroy()
       lines.clear()
     },
-    comeBack: () => new Promise<void>(resolve => server.listen(port, '127.0.0.1', resolve)),
+    /** At first it is busy. */
+    async comeBack() {
+      const tried = new Set<string>()
+      broker.authenticate = ({ id }, _user, _password, answer) => {
+        if (tried.has(id)) return answer(null, true)
+        tried.add(id)
+        answer(Object.assign(new Error('busy'), { returnCode: 3 as const }), null)
+      }
+      await new Promise<void>(resolve => server.listen(port, '127.0.0.1', resolve))
+    },
     async close() {
       await gateway.endAsync(true)
       await new Promise<void>(resolve => broker.close(() => resolve()))

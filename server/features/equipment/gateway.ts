@@ -50,7 +50,7 @@ const overBroker = ({ url, user, password }: Broker, heard: Heard): Adapter => {
   void import('mqtt').then(({ connect }) => {
     if (isClosed) return
     // A command that waits for a broker would open a door hours later, and one on a line that hangs as soon as it goes on: such a line is given up after some seconds.
-    client = connect(url, { username: user, password, reconnectPeriod: 3000, connectTimeout: 10_000, keepalive: 5, queueQoSZero: false, clean: true })
+    client = connect(url, { username: user, password, reconnectPeriod: 3000, reconnectOnConnackError: true, connectTimeout: 10_000, keepalive: 5, queueQoSZero: false, clean: true })
     let isTold = false
     client.on('connect', () => {
       isTold = false

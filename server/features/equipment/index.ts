@@ -165,7 +165,7 @@ export default ({ app, office, serve }: Rooms) => {
       const records = Object.entries(kinds).map(([value, { name }]) => ({ value: Number(value), name }))
       return { records, total: records.length }
     },
-    getdevicelist: ({ query, here }) => listOf(here(), query.deviceTypes.filter(type => type in kinds)),
+    getdevicelist: ({ query, here }) => listOf(here(), Object.keys(kinds).map(Number).filter(type => query.deviceTypes.includes(type))),
     getdevicesdetail({ query, user, here }) {
       const organizationId = here()
       const may = runs(user.id, organizationId)
@@ -312,8 +312,10 @@ export default ({ app, office, serve }: Rooms) => {
       } catch {
         return refuse('提交的内容有误')
       }
-      const limits: Record<string, number> = {}
-      for (const key of limitKeys(device)) {
+      const keys = limitKeys(device)
+      // What it measures is known once it has spoken: limits that the form didn't show stay.
+      const limits = Object.fromEntries(Object.entries(device.limits ?? {}).filter(([key]) => !keys.includes(key)))
+      for (const key of keys) {
         const value = sent?.[key]
         if (value === undefined || value === null || String(value).trim() === '') continue
         if (!Number.isFinite(Number(value))) refuse('限值必须为数字')
