@@ -12,7 +12,7 @@ import type { Devices, StoredDevice } from './devices'
 import { type Fragment, openFragments, typeOf } from './fragments'
 
 /** So long a camera may show nothing. */
-const patience = 15_000
+const patience = 20_000
 /** After the last one has left, others may come at once. */
 const afterglow = 5000
 /** What may wait for a slow phone, in bytes: some seconds of film. */

@@ -8,6 +8,8 @@ const sourceOf = () => (globalThis as { ManagedMediaSource?: Source }).ManagedMe
 const latest = 1.5
 const near = 0.3
 const keeps = 30
+/** What a slow line holds back grows ever older: behind by so many seconds, it is asked for anew. */
+const oldest = 5
 /** A picture that stands still must not pass for what is there now. */
 const patience = 8000
 
@@ -53,27 +55,31 @@ export const playStream = (video: HTMLVideoElement, path: string, { isLive, ende
         video.muted = true
         video.play().catch(() => {})
       })
+    /** When the film would have begun, had all of it come at once. */
+    let since: number | undefined
     const reader = reply.body!.getReader()
     for (;;) {
-      const silence = setTimeout(() => fail('网络错误，请稍后重试！'), patience)
+      const silence = setTimeout(() => fail('画面已中断，请重试'), patience)
       const { value, done } = await reader.read().finally(() => clearTimeout(silence))
-      if (done || abort.signal.aborted) break
+      if (done) break
       await settled()
       buffer.appendBuffer(value)
       await settled()
+      // Stopped meanwhile: it must not play on.
+      if (abort.signal.aborted) return
       const { buffered } = buffer
       if (!buffered.length) continue
       const last = buffered.length - 1
       const end = buffered.end(last)
+      const now = performance.now() / 1000
+      since ??= now - end
+      if (isLive && now - since - end > oldest) break
       let next = 0
       while (next < last && buffered.end(next) < video.currentTime + 0.1) next++
       if (isLive && end - video.currentTime > latest) video.currentTime = Math.max(buffered.start(last), end - near)
       // Over what is missing, as a slow line leaves it.
       else if (video.currentTime < buffered.start(next)) video.currentTime = buffered.start(next)
-      if (video.currentTime - buffered.start(0) > keeps * 2) {
-        buffer.remove(0, video.currentTime - keeps)
-        await settled()
-      }
+      if (video.currentTime - buffered.start(0) > keeps * 2) buffer.remove(0, video.currentTime - keeps)
       if (video.paused) void start()
     }
     if (!isLive && source.readyState === 'open') {
