@@ -220,7 +220,10 @@ export default ({ app, office, serve }: Rooms) => {
     },
     adddevicegroup(asked) {
       const { name, orderNo = 1, regionX, regionY, regionZ } = asked.body
-      areas.add({ organizationId: managed(asked, asked.body.organizationId), name, orderNo, regionX, regionY, regionZ })
+      const organizationId = managed(asked, asked.body.organizationId)
+      // Two of one name would stay for ever.
+      if (areas.first({ organizationId, name })) refuse('该区域已存在')
+      areas.add({ organizationId, name, orderNo, regionX, regionY, regionZ })
       return done('新增区域成功！')
     },
     getdeviceregion(asked) {

@@ -10,9 +10,9 @@ export interface Reading {
 
 /** A device that says nothing for so long is away. */
 const silence = 60_000
-/** What the last minutes keep, and how close together. */
+/** What the last minutes keep, and how close together: who speaks every 3 s is now and then a little early. */
 const remembered = 10 * 60_000
-const apart = 3000
+const apart = 2500
 
 const notMeasured = new Set(['status', 'warningStatus', 'deviceNum', 'setPoint'])
 const known = new Map<number, Set<string>>()
