@@ -10,12 +10,14 @@ export const trainingStates: Record<number, { text: string; look?: 'wait' }> = {
 /** Seconds of a film from one moment to another. */
 export type Span = [from: number, to: number]
 
+/** s by which players miss the moment where they are told to go on. */
+const blur = 0.5
 /** In order, and each second once. */
 export const joined = (spans: readonly Span[]): Span[] => {
   const found: Span[] = []
   for (const [from, to] of spans.filter(([from, to]) => to > from).sort(([one], [other]) => one - other)) {
     const last = found.at(-1)
-    if (last && from <= last[1]) last[1] = Math.max(last[1], to)
+    if (last && from <= last[1] + blur) last[1] = Math.max(last[1], to)
     else found.push([from, to])
   }
   return found

@@ -199,7 +199,9 @@ export const serveLearning = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>
     putTraining(asked) {
       const before = trainingOf(asked, asked.params.id)
       const training = trainings.change(before.id, { ...planned(asked.body, before, before), ...nextTurn(staff, before, asked.user.id, asked.body.turn) })
-      tell(training, training.users.filter(id => !before.users.includes(id)))
+      const [old, now] = [new Set(before.users), new Set(training.users)]
+      notices.withdraw(training.id, before.users.filter(id => !now.has(id)))
+      tell(training, training.users.filter(id => !old.has(id)))
       return done('修改成功')
     },
     delTraining(asked) {
