@@ -1,5 +1,5 @@
 import { systemInfo } from '~/app/frame/device'
-import { showLoading, toast } from '~/app/frame/messages'
+import { ask, showLoading, toast } from '~/app/frame/messages'
 import { type Code, makeCode } from './code'
 
 export interface Label {
@@ -45,6 +45,19 @@ const download = async (file: File) => {
   URL.revokeObjectURL(href)
 }
 
+const isCalled = (error: unknown, name: string) => error instanceof Error && error.name === name
+const share = async (files: File[]) => {
+  try {
+    await navigator.share({ files })
+  } catch (error) {
+    if (!isCalled(error, 'NotAllowedError')) throw error
+    // Many take longer to make than a press counts.
+    if (!(await ask({ content: `${files.length}个点位码已生成`, confirm: '保存' }))) return false
+    await navigator.share({ files })
+  }
+  return true
+}
+
 /** Puts printable QR labels into the phone's album; whether all are there. */
 export const saveLabels = async (labels: Label[]) => {
   if (!labels.length) {
@@ -61,10 +74,13 @@ export const saveLabels = async (labels: Label[]) => {
       if (shares) files.push(file)
       else await download(file)
     }
-    if (shares) await navigator.share({ files })
+    hide()
+    if (shares && !(await share(files))) return false
     toast('保存相册成功')
     return true
   } catch (error) {
+    // Closed again: nothing has failed.
+    if (isCalled(error, 'AbortError')) return false
     console.error(error)
     toast('生成失败', 2000)
     return false
