@@ -10,11 +10,12 @@ const login = { username: 'eye', password: "o'pen/@:sesame" }
 
 type Office = Awaited<ReturnType<typeof openTestOffice>>
 const form = {
-  agreementType: 2, name: '正门', number: '1', addressIP: '127.0.0.1', port: '554', channelNum: '101', isReplay: 1, directorName: '周子昂', directorPhone: '13800000003', mountAddress: '正门',
+  agreementType: 2, name: '正门', addressIP: '127.0.0.1', port: '554', channelNum: '101', isReplay: 1, directorName: '周子昂', directorPhone: '13800000003', mountAddress: '正门',
   isPassengerFlow: 0, isThermalLmaging: 0, marking: '', manufacturer: '', extranetIP: '', extranetPort: '', ...login,
 }
+let number = 0
 const adding = (office: Office) => async (more: object = {}, isSimulated?: 1) => {
-  await office.as(boss)('POST', 'device', { ...form, ...more })
+  await office.as(boss)('POST', 'device', { ...form, number: ++number, ...more })
   const { devices } = openDevices(office.office.store)
   const { id } = devices.find({}).at(-1)!
   if (isSimulated) devices.change(id, { isSimulated })
