@@ -20,10 +20,11 @@ const plays = async (page: Page, act: () => Promise<unknown>) => {
   await expect.poll(frames).toBeGreaterThan(before + 5)
   return url.searchParams.get('from')
 }
+/** For six seconds from now on. */
 const showBars = async (page: Page) => {
-  const bars = top(page).getByLabel('播放进度')
-  if (!(await bars.isVisible())) await top(page).locator('.camera-view').tap({ position: { x: 200, y: 100 } })
-  await bars.waitFor()
+  const tap = () => top(page).locator('.camera-view').tap({ position: { x: 200, y: 100 } })
+  while (await top(page).getByLabel('播放进度').isVisible()) await tap()
+  await tap()
 }
 const pick = async (page: Page, name: string, year: number) => {
   await press(page, name)
