@@ -3,6 +3,7 @@ import { deviceApi } from '~/model/api'
 import type { Device, DeviceDetail, DeviceRow } from '~/model/records/equipment'
 import { camera, commands, door, fire, readContent, setPoints } from '~/model/rules/devices'
 import { isExplained } from '~/app/common/codes'
+import { pressAs } from '~/app/common/request'
 import { isLoggedIn } from '~/app/common/session'
 import { toast } from '~/app/frame/messages'
 import { topPage } from '~/app/frame/pages'
@@ -147,7 +148,9 @@ const send = async (device: DeviceRow, type: number, { right = type, ...more }: 
   const may = (wanted: number) => detail?.deviceCommandList?.some(command => Number(command.type) === wanted)
   if (detail && !may(right)) toast('暂无权限，请联系管理员！')
   if (!may(right) || !may(type)) return false
-  const reply = await deviceApi.deviceoperate({ deviceId, type, ...more, ...(deviceType === startStop ? { isStartStop: 1 } : {}) }).catch(() => undefined)
+  const body = { deviceId, type, ...more, ...(deviceType === startStop ? { isStartStop: 1 } : {}) }
+  // Pressed again it counts again, whatever came of the last press: the door may have closed meanwhile.
+  const reply = await pressAs(`device ${deviceId} ${Date.now()}`, () => deviceApi.deviceoperate(body)).catch(() => undefined)
   if (reply?.code && !isExplained(reply.code)) toast(reply.msg)
   return reply?.code === 0
 }
