@@ -41,6 +41,8 @@ export interface Task extends Made, Omit<Plan, 'duration'> {
 /** A walk; once reported it is what everybody reads of it, with the names of that day. */
 export interface Walk extends Run {
   taskId: number
+  /** The task may have another one by now. */
+  routeId?: number
   organizationId: number
   points: number[]
   /** Complete, and not reported. */
@@ -170,8 +172,8 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
       const place = placeOf(patrolOf(task, isLate), visit, isLate)
       if ('refused' in place) return place
       if ('begins' in place) {
-        const own = routes.get(task.routeId)!.points
-        const walk = { ...place.begins, taskId: task.id, organizationId: task.organizationId, points: own, visits: [visit], people: [visit.userId], copyUsers: [] }
+        const { id: routeId, points: own } = routes.get(task.routeId)!
+        const walk = { ...place.begins, taskId: task.id, routeId, organizationId: task.organizationId, points: own, visits: [visit], people: [visit.userId], copyUsers: [] }
         return { runId: walks.add({ ...walk, ...(own.length === 1 ? { awaits: 1 } : {}) }).id }
       }
       const { run, isOver } = place
@@ -201,7 +203,7 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
         people: [...new Set([...run.people, reporterId])],
         reportTime: getDate(),
         taskName: task.name,
-        routeName: routes.get(task.routeId)!.name,
+        routeName: routes.get(run.routeId ?? task.routeId)!.name,
         pointNames: run.points.map(id => points.get(id)!.name),
         status: count >= task.frequency ? 3 : 1,
       })
