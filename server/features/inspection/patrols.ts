@@ -34,6 +34,8 @@ export interface Task extends Made, Omit<Plan, 'duration'> {
   method: number
   checkType: number
   patrolman: number[]
+  /** Who no longer walks it: what they did before may still be on its way. */
+  former?: { userId: number; until: number }[]
   /** When its first window opens and its last one ends, in ms. */
   opens: number
   ends: number
@@ -165,7 +167,12 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
     },
 
     addTask: (task: Omit<Task, 'opens' | 'ends' | 'createTime'>) => tasks.add({ ...task, createTime: getDate(), ...spanFields(task) }),
-    changeTask: (id: number, task: Omit<Task, 'opens' | 'ends' | 'createTime'>) => tasks.change(id, { ...task, ...spanFields(task) }),
+    changeTask(id: number, task: Omit<Task, 'opens' | 'ends' | 'createTime'>) {
+      const { patrolman, former = [] } = tasks.get(id)!
+      const now = Date.now()
+      const gone = patrolman.filter(userId => !task.patrolman.includes(userId)).map(userId => ({ userId, until: now }))
+      return tasks.change(id, { ...task, ...spanFields(task), former: [...former.filter(({ until }) => until > now - recent), ...gone] })
+    },
 
     /** Where a check-in of this moment is written down; undefined with the reason when there is no such run. */
     visit(task: Stored<Task>, visit: { userId: number; pointId: number; at: number }, isLate: boolean): { runId: number } | { refused: string } {

@@ -21,15 +21,17 @@ export const serveWalks = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>, b
   const manages = (userId: number, organizationId: number) => staff.rolesOf(userId, organizationId).includes(manager)
   const nameOf = (userId: number) => staff.accounts.get(userId)?.name ?? ''
 
-  const taskOf = (userId: number, id: unknown) => {
+  const taskOf = (userId: number, id: unknown, at = Date.now()) => {
     const task = tasks.get(id)
     if (!task || task.removed) return refuse('任务不存在或已删除')
-    return task.patrolman.includes(userId) && worksIn(userId, task.organizationId) ? task : refuse('您不是该任务的巡检人员', codes.noRight)
+    const walks = task.patrolman.includes(userId) || task.former?.some(one => one.userId === userId && at < one.until)
+    return walks && worksIn(userId, task.organizationId) ? task : refuse('您不是该任务的巡检人员', codes.noRight)
   }
-  /** On the route of today, or on that of the run which is being walked. */
-  const pointOf = (task: Stored<Task>, userId: number, code: string) => {
+  /** On the route of today, or on that of the run which is being walked; what comes late may belong to any of the last runs. */
+  const pointOf = (task: Stored<Task>, userId: number, code: string, isLate = false) => {
     const point = code ? points.first({ code }) : undefined
-    const isThere = point && (routes.get(task.routeId)!.points.includes(point.id) || book.runFor(task, userId)?.points.includes(point.id))
+    const runs = () => (isLate ? book.patrolOf(task, true).runs : [book.runFor(task, userId)])
+    const isThere = point && (routes.get(task.routeId)!.points.includes(point.id) || runs().some(run => run?.points.includes(point.id)))
     return isThere ? point : refuse('该点位不属于当前任务')
   }
 
@@ -86,10 +88,10 @@ export const serveWalks = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>, b
   type Sent = { taskId: number; pointCode: string; description: string; picture: { id: number; name?: string }[]; checkCategory: { name: string; value: boolean }[]; waited?: number }
   /** What somebody found at a point, at the moment when they were there. */
   const found = ({ taskId, pointCode, description, picture, checkCategory, waited = 0 }: Sent, userId: number, key: string) => {
-    const task = taskOf(userId, taskId)
-    const point = pointOf(task, userId, pointCode)
-    const at = Date.now() - waited
-    const place = book.visit(task, { userId, pointId: point.id, at }, waited > late)
+    const [at, isLate] = [Date.now() - waited, waited > late]
+    const task = taskOf(userId, taskId, at)
+    const point = pointOf(task, userId, pointCode, isLate)
+    const place = book.visit(task, { userId, pointId: point.id, at }, isLate)
     return {
       task,
       place,
