@@ -127,4 +127,8 @@ test('who has answered counts for good, who hasn’t while they are there; forms
   const returns = leave(boss)
   expect((await list(brand))!.length).toBe(2)
   returns()
+  expect((await list(brand))!.length).toBe(0)
+  accounts.change(id(boss), { state: 'disabled' })
+  expect((await list(brand))!.length, 'nobody else could go on with them').toBe(2)
+  accounts.change(id(boss), { state: 'active' })
 })
