@@ -109,7 +109,7 @@ export const serveCameras = ({ app, office }: Pick<Rooms, 'app' | 'office'>, { d
         out.write(bytes)
         const isFull = out.writableLength > most
         watcher.isBehind = isLive && isFull
-        if (isLive || !isFull) continue
+        if (isLive || !isFull || film.isPaused()) continue
         film.pause()
         out.once('drain', () => film.resume())
       }
@@ -136,8 +136,8 @@ export const serveCameras = ({ app, office }: Pick<Rooms, 'app' | 'office'>, { d
   const refusalOf = ({ code, message }: NodeJS.ErrnoException, isLive: boolean) => {
     const whose = isLive ? '摄像头' : '录像机'
     if (code === 'ENOENT') return '服务器未安装视频组件（ffmpeg），请联系管理员'
-    if (message.includes('401')) return `${whose}的用户名或密码不正确，请联系管理员`
-    if (message.includes('404') && !isLive) return '该时间段没有录像'
+    if (message.includes(' 401 ')) return `${whose}的用户名或密码不正确，请联系管理员`
+    if (message.includes(' 404 ') && !isLive) return '该时间段没有录像'
     return `${whose}暂时无法连接，请稍后再试`
   }
 
