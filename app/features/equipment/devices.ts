@@ -30,7 +30,7 @@ interface Kind {
 }
 const kinds = new Map<number, Kind>()
 const kindOf = (type: number) => {
-  const kind = kinds.get(type) ?? { lookers: 0, asked: 0, onTheWay: 0, turn: 0 }
+  const kind = kinds.get(type) ?? { lookers: 0, asked: -Infinity, onTheWay: 0, turn: 0 }
   kinds.set(type, kind)
   return kind
 }
@@ -65,7 +65,7 @@ const read = async (types: number[]) => {
   const turn = ++turns
   const from = place
   for (const kind of types.map(kindOf)) {
-    kind.asked = Date.now()
+    kind.asked = performance.now()
     kind.onTheWay++
   }
   try {
@@ -92,7 +92,7 @@ const read = async (types: number[]) => {
 let clock: ReturnType<typeof setInterval> | undefined
 const tick = () => {
   if (document.hidden || !isLoggedIn() || topPage()?.route.path === '/pages/login/login') return
-  const now = Date.now()
+  const now = performance.now()
   const due = [...kinds].filter(([type, { lookers, onTheWay, asked }]) => lookers && now - asked > (onTheWay ? lost : paceOf(type) - 100)).map(([type]) => type)
   void read(due.filter(type => type !== camera))
   void read(due.filter(type => type === camera))

@@ -42,7 +42,7 @@ export const furnishEquipment = ({ staff, store, settings }: Office, { devices, 
           clientId: `demo-${orderNo}`, subTopic: isCamera ? '' : `demo/${orderNo}/hear`, pubTopic: isCamera ? '' : `demo/${orderNo}/say`, isHaveRule: deviceType === 9 ? 1 : 0, revertType: deviceType === 10 ? at + 1 : 0,
           username: isCamera ? 'viewer' : '', password: isCamera ? seal('viewer') : '', port: isCamera ? '554' : '', isPassengerFlow: isCamera && !at ? 1 : 0, isThermalLmaging: 0, isReplay: isCamera && !at ? 1 : 0,
           channelNum: isCamera ? `${at + 1}01` : '', extranetIP: '', extranetPort: '', groups: [4, 5].includes(deviceType) ? [stage] : [1, 9, 13].includes(deviceType) ? [cellar] : [], createTime: getDate(),
-          ...(deviceType === 9 ? { ruleName: '水位', limits: { waterLevelUpperValue: 240, waterLevelLowerValue: 80 } } : {}), isSimulated: 1,
+          ...(deviceType === 9 ? { isHaveRule: 1, ruleName: '水位', limits: { waterLevelUpperValue: 240, waterLevelLowerValue: 80 } } : {}), isSimulated: 1,
         })
         const now = Date.now()
         const points = (time: number) => ({ count: 20, points: Object.fromEntries(measuresOf(deviceType).map(key => [key, figureAt(key, device, time)])) })
