@@ -225,7 +225,8 @@ export const openNotices = (store: Store, changes: (userIds: Iterable<number>) =
 
     /** What they tell of is gone, and they with it; or it concerns these no more. */
     withdraw: (linkId: number, userIds: number[] = holders(linkId)) =>
-      remove('text IN (SELECT id FROM notice_text WHERE linkId = ?) AND userId IN (SELECT value FROM json_each(?))', [linkId, JSON.stringify(userIds)]),
+      // By the link, which few notices share, not through all that these people hold.
+      remove('text IN (SELECT id FROM notice_text WHERE linkId = ?) AND +n.userId IN (SELECT value FROM json_each(?))', [linkId, JSON.stringify(userIds)]),
 
     /** Each category that holds something: its newest, and how many are unread. */
     categories(userId: number, organizationId: Place) {
