@@ -124,12 +124,14 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
     const left = walk.points.filter(id => !points.get(id)!.removed || walk.visits.some(({ pointId }) => pointId === id))
     return left.length < walk.points.length ? { ...walk, points: left } : walk
   }
+  /** Reported runs are numbered through, and none goes: the last one says how many there are. */
+  const lastCount = (taskId: number) => walks.find({ taskId, count: { from: 1 } }, '-count', 1)[0]?.count ?? 0
   const patrolOf = (task: Stored<Task>, isLate = false): Patrol<Stored<Walk>> => {
     const plan = planOf(task)
     const near = walks.find({ taskId: task.id, to: { from: isLate ? Date.now() - recent : nearFrom(plan, Date.now()) } })
     const waiting = walks.find({ taskId: task.id, awaits: 1 }).filter(({ id }) => !near.some(walk => walk.id === id))
     const runs = [...waiting, ...near].sort((one, other) => one.from - other.from || one.id - other.id).map(walk => (walk.count ? walk : without(walk)))
-    return { plan, runs, reported: walks.count({ taskId: task.id, count: { from: 1 } }), isVisited: !!walks.first({ taskId: task.id }) }
+    return { plan, runs, reported: lastCount(task.id), isVisited: !!walks.first({ taskId: task.id }, 'to') }
   }
 
   return {
@@ -200,7 +202,7 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
 
     /** The run is done: it keeps the names of today. */
     report(task: Stored<Task>, run: Stored<Walk>, reporterId: number, copyUsers: number[]) {
-      const count = walks.count({ taskId: task.id, count: { from: 1 } }) + 1
+      const count = lastCount(task.id) + 1
       return walks.change(run.id, {
         count,
         points: run.points,
