@@ -125,7 +125,7 @@ export const useDevices = (types: number[]) => {
 export const stateNow = (device: DeviceRow): DeviceRow => ({ ...device, ...wishes.get(device.deviceId) })
 
 /** With what the user may tell it. */
-export const detailOf = async ({ deviceId, deviceType }: Pick<DeviceRow, 'deviceId' | 'deviceType'>): Promise<DeviceDetail | undefined> => {
+const detailOf = async ({ deviceId, deviceType }: Pick<DeviceRow, 'deviceId' | 'deviceType'>): Promise<DeviceDetail | undefined> => {
   const reply = await deviceApi.getdevicesdetail({ deviceTypes: deviceType, agreementType: 1 }).catch(() => undefined)
   return reply?.code ? undefined : reply?.data.find(({ basicDataJSON }) => basicDataJSON.deviceId === deviceId)
 }
