@@ -138,6 +138,9 @@ test('a device is registered once; one that comes back has its past', async () =
   expect(await row('冷库', 4)).toBeUndefined()
   expect((await again({ mountAddress: '二层' })).code).toBe(0)
   expect((await row('冷库', 4)).deviceId).toBe(id)
+  await says('冷库', 4, { temperature: -18 })
+  await ask(boss, 'PUT', `/${id}`, form('冷库', 4, { pubTopic: 'say/elsewhere' }))
+  expect(await row('冷库', 4)).toMatchObject({ status: 0 })
   const chart = async (from: string, type: number) => (await ask<DeviceStatistics>(boss, 'GET', `/statistics/detail?deviceId=${id}&type=${type}&startTime=${from} 00:00:00`)).data.deviceStatisticsDetailDataVOS
   expect((await chart(formatDate(new Date()), 1)).at(-1)!.dataJSON).toEqual({ temperatureAverageValue: -18 })
   // Nobody waits for somebody's fifty years.

@@ -150,6 +150,13 @@ export default ({ app, office, serve }: Rooms) => {
       organizationId,
     }
   }
+  const placeOf = ({ agreementType, addressIP, pubTopic }: Pick<Device, 'agreementType' | 'addressIP' | 'pubTopic'>) => (agreementType === 2 ? addressIP : pubTopic)
+  /** One that is reached elsewhere is no longer the demo's, and nothing is known of it yet. */
+  const replace = (before: StoredDevice, now: ReturnType<typeof registered>) => {
+    const isElsewhere = placeOf(before) !== placeOf(now)
+    devices.change(before.id, { ...now, removed: undefined, isSimulated: isElsewhere ? undefined : before.isSimulated })
+    if (isElsewhere || before.deviceType !== now.deviceType) live.forget(before.id)
+  }
   const changed = () => office.after(listen)
 
   const limitKeys = (device: StoredDevice) =>
@@ -185,12 +192,12 @@ export default ({ app, office, serve }: Rooms) => {
     adddevice(asked) {
       const organizationId = managed(asked, asked.body.organizationId)
       const device = registered(asked.body as Sent, organizationId)
-      const { deviceType, number, pubTopic, addressIP } = device
+      const { deviceType, number } = device
       const known = devices.find({ organizationId, deviceType, number })
-      if (known.some(other => !other.removed && other.pubTopic === pubTopic && other.addressIP === addressIP)) refuse('该设备已添加，请勿重复添加')
+      if (known.some(other => !other.removed && placeOf(other) === placeOf(device))) refuse('该设备已添加，请勿重复添加')
       // Back again, with all that it has measured.
       const before = known.findLast(({ removed }) => removed)
-      if (before) devices.change(before.id, { ...device, removed: undefined })
+      if (before) replace(before, device)
       else devices.add({ ...device, groups: [], createTime: getDate() })
       changed()
       return done('添加成功')
@@ -198,7 +205,7 @@ export default ({ app, office, serve }: Rooms) => {
     getdevicedetail: asked => recordOf(seen(asked, asked.params.id)),
     putdevice(asked) {
       const device = seen(asked, asked.params.id, true)
-      devices.change(device.id, registered(asked.body as Sent, device.organizationId, device))
+      replace(device, registered(asked.body as Sent, device.organizationId, device))
       changed()
       return done('修改成功')
     },
