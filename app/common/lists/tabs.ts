@@ -1,6 +1,7 @@
-import { computed, ref } from 'vue'
+import { computed, ref, watch } from 'vue'
 import type { Envelope, Page } from '~/model/api/service'
 import { onPageShow } from '~/app/frame/moments'
+import { usePage } from '~/app/frame/pages'
 import { type PageAsked, type PagedListOf, usePagedList } from './pagedList'
 
 type Options = Parameters<typeof usePagedList>[1]
@@ -12,7 +13,11 @@ type Ask<T> = (page: PageAsked) => Promise<Envelope<Page<T>>>
  */
 export const useListTabs = <const Tabs extends Record<number, readonly [label: string, ask: Ask<unknown>]>>(first: number | string, options: Options, tabs: Tabs) => {
   type Row = Tabs[keyof Tabs] extends readonly [string, Ask<infer T>] ? T : never
-  const at = ref(Number(first) in tabs ? Number(first) : Number(Object.keys(tabs)[0]))
+  // Phones end the browser behind other apps: the user comes back to the tab that they left.
+  const key = `tab.${usePage().id}`
+  const chosen = Number(sessionStorage.getItem(key) ?? first)
+  const at = ref(chosen in tabs ? chosen : Number(Object.keys(tabs)[0]))
+  watch(at, code => sessionStorage.setItem(key, String(code)))
   const lists = Object.fromEntries(Object.entries(tabs).map(([code, [, ask]]) => [code, usePagedList(ask, options)])) as Record<number, PagedListOf<Row>>
   const list = computed(() => lists[at.value])
   onPageShow(() => list.value.reload())
