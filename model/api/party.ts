@@ -1,5 +1,6 @@
 import type { learningBodies } from '~/model/bodies/learning'
 import type { Chapter, Course, CourseResource, CourseSectionLink, Training, TrainingCourse, TrainingDetail, TrainingUserStat } from '~/model/records/learning'
+import type { Span } from '~/model/rules/learning'
 import { type Page, service } from './service'
 
 interface Replies {
@@ -13,6 +14,7 @@ interface Replies {
   getTrainingListMe: Page<Training>
   getTrainingCourse: Page<TrainingCourse>
   getTrainingCourseAll: Page<Chapter>
+  getCourseStudy: { seen: Span[] } | null
 }
 
 /** Learning resources, courses and trainings. */
@@ -38,6 +40,6 @@ export const partyCourseApi = service<Replies, typeof learningBodies>()('LO', {
   getTrainingListMe: 'GET py/trainings/user ?',
   getTrainingCourse: 'GET py/trainings/user/{id}/courses',
   getTrainingCourseAll: 'GET py/trainings/user/courses/{id}/chapters',
-  // Sent from a queue: it speaks for itself.
+  // Sent by itself: it says nothing.
   getCourseStudy: 'LOT: POST py/trainings/user/progress body',
 })

@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { mostSpans } from '~/model/rules/learning'
 import { count, figure, files, flag, id, maybeId, moment, people, text } from '~/model/records/wire'
 
 const branch = { organizationId: maybeId, projectId: maybeId, partyBuildingType: count(1, 3) }
@@ -12,6 +13,7 @@ const resource = z.object({
   picture: files,
   resource: files,
 })
+const second = z.number().min(0).max(1e6)
 const training = z.object({
   ...branch,
   /** How often it had been changed when the sender opened it. */
@@ -36,5 +38,6 @@ export const learningBodies = {
   addTraining: training,
   putTraining: training,
   getTrainingListMe: search,
-  getCourseStudy: z.object({ organizationId: maybeId, projectId: maybeId, trainingId: id, sectionId: id, isCompleted: count(0, 1), /** ms for which it had no network */ waited: figure(0, 7 * 86_400_000) }),
+  /** `waited`: ms without a network; `seen`: what was played of a film that isn't completed yet. */
+  getCourseStudy: z.object({ organizationId: maybeId, projectId: maybeId, trainingId: id, sectionId: id, isCompleted: count(0, 1), waited: figure(0, 7 * 86_400_000), filmId: maybeId, seen: z.array(z.tuple([second, second])).max(mostSpans).default([]) }),
 }

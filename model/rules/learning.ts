@@ -10,6 +10,8 @@ export const trainingStates: Record<number, { text: string; look?: 'wait' }> = {
 /** Seconds of a film from one moment to another. */
 export type Span = [from: number, to: number]
 
+/** More jumps nobody makes in a film. */
+export const mostSpans = 500
 /** s by which players miss the moment where they are told to go on. */
 const blur = 0.5
 /** In order, and each second once. */

@@ -1,4 +1,5 @@
 import type { CourseResource, TrainingUserStat } from '~/model/records/learning'
+import { joined, mostSpans, type Span } from '~/model/rules/learning'
 import type { Store } from '../../core/database'
 import { kind, type Stored } from '../../core/records'
 import type { Staff } from '../../core/staff'
@@ -46,6 +47,10 @@ export const openCourses = (store: Store, staff: Pick<Staff, 'accounts' | 'membe
       name: 'learned sections',
       run: 'CREATE TABLE learned (trainingId INTEGER NOT NULL, userId INTEGER NOT NULL, sectionId INTEGER NOT NULL, at INTEGER NOT NULL, PRIMARY KEY (trainingId, userId, sectionId)) WITHOUT ROWID',
     },
+    {
+      name: 'films seen in part',
+      run: 'CREATE TABLE film_seen (trainingId INTEGER NOT NULL, userId INTEGER NOT NULL, sectionId INTEGER NOT NULL, filmId INTEGER NOT NULL, spans TEXT NOT NULL, PRIMARY KEY (trainingId, userId, sectionId, filmId)) WITHOUT ROWID',
+    },
   ])
 
   const sectionsOf = (courseId: number) => sections.find({ courseId }).sort((one, other) => one.chapterIndex - other.chapterIndex || one.sectionIndex - other.sectionIndex)
@@ -60,6 +65,15 @@ export const openCourses = (store: Store, staff: Pick<Staff, 'accounts' | 'membe
     countOf: (courseIds: number[]) => courseIds.reduce((sum, courseId) => sum + sections.count({ courseId }), 0),
 
     learn: (trainingId: number, userId: number, sectionId: number) => void store.query('INSERT OR IGNORE INTO learned VALUES (?, ?, ?, ?)').run(trainingId, userId, sectionId, Date.now()),
+
+    /** Adds what a phone has played of a film to what others have, and answers all of it. */
+    watch(trainingId: number, userId: number, sectionId: number, filmId: number, spans: Span[]): Span[] {
+      const film = [trainingId, userId, sectionId, filmId]
+      const known = store.query<{ spans: string }>('SELECT spans FROM film_seen WHERE trainingId = ? AND userId = ? AND sectionId = ? AND filmId = ?').get(...film)
+      const all = joined([...spans, ...(known ? (JSON.parse(known.spans) as Span[]) : [])]).slice(0, mostSpans)
+      store.query('INSERT OR REPLACE INTO film_seen VALUES (?, ?, ?, ?, ?)').run(...film, JSON.stringify(all))
+      return all
+    },
 
     /** Members who have finished something of a course in this training. */
     learnersOf: ({ id, users }: Stored<Training>, courseId: number) =>

@@ -79,6 +79,11 @@ test('what members learn counts once, for the courses that their training has', 
   expect((await learn(boss, training.id, first.id)).code).toBe(0)
   expect(await stats(training.id)).toEqual([[id(tech), 3, 4, 75], [id(head), 0, 4, 0]])
 
+  // Two phones play one film; another film in its place begins anew.
+  const watch = async (filmId: number, ...seen: number[][]) => (await ask<{ seen: number[][] }>(head, 'POST', 'trainings/user/progress', { trainingId: training.id, sectionId: first.id, isCompleted: 0, filmId, seen })).data.seen
+  expect([await watch(7, [0, 40]), await watch(7, [40, 70], [90, 95]), await watch(8)]).toEqual([[[0, 40]], [[0, 70], [90, 95]], []])
+  expect((await stats(training.id))[1]).toEqual([id(head), 0, 4, 0])
+
   // Without the second course its section counts no more; who has left is still among those who were asked.
   const { staff } = office.office
   const { id: place, ...kept } = staff.membership(id(head), company())!

@@ -237,13 +237,14 @@ export const serveLearning = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>
       }
       return { records: [...chapters.values()], total: chapters.size }
     },
-    getCourseStudy({ body: { trainingId, sectionId, waited = 0 }, user }) {
+    getCourseStudy({ body: { trainingId, sectionId, isCompleted, filmId, seen, waited = 0 }, user }) {
       const at = Date.now() - waited
       const training = joined(user.id, trainingId)
       const section = sections.get(sectionId)
       // A manager may look into everything without being counted.
       if (!training.users.includes(user.id)) return
       if (!section || !training.courses.includes(section.courseId)) refuse('该课程已不在培训中')
+      if (isCompleted === 0) return { seen: filmId ? book.watch(training.id, user.id, section!.id, filmId, seen) : [] }
       if (!statusOf(training, timestampToDateTimeString(at))) refuse('培训未开始')
       if (at > readMoment(training.endTime).getTime() + grace) refuse('培训已结束')
       book.learn(training.id, user.id, section!.id)

@@ -1,6 +1,7 @@
+import { partyCourseApi } from '~/model/api'
 import type { Id } from '~/model/api/service'
-import type { Training } from '~/model/records/learning'
-import type { Span } from '~/model/rules/learning'
+import type { Section, Training } from '~/model/records/learning'
+import { mostSpans, type Span } from '~/model/rules/learning'
 import { outbox } from '~/app/common/outbox'
 import { util } from '~/app/common/util'
 import { lasting, storage } from '~/app/frame/storage'
@@ -17,13 +18,19 @@ const films = 'courseSeen'
 const most = 50
 type Seen = Record<string, Span[]>
 
-/** What this user has seen of a film on this phone. */
-export const seenOf = (trainingId: Id, sectionId: Id, url: string) => {
-  const key = [storage.get('userId'), trainingId, sectionId, url].join(' ')
+/** What this user has seen of the film of a section, on this phone and on others. */
+export const seenOf = ({ id: trainingId }: Training, { id: sectionId, resource }: Section) => {
+  const [film] = resource.resource
+  const key = [storage.get('userId'), trainingId, sectionId, film?.url].join(' ')
   const all = () => lasting.get<Seen>(films) ?? {}
   const others = () => Object.entries(all()).filter(([other]) => other !== key)
   return {
     spans: all()[key] ?? [],
     keep: (spans: Span[]) => lasting.set(films, Object.fromEntries([...others().slice(1 - most), [key, spans]])),
+    /** Browsers forget what they keep, and some people go on elsewhere. */
+    async share(spans: Span[]) {
+      const reply = await partyCourseApi.getCourseStudy({ trainingId, sectionId, isCompleted: 0, filmId: film?.id, seen: spans.slice(0, mostSpans) }).catch(() => undefined)
+      return reply?.data?.seen ?? []
+    },
   }
 }
