@@ -19,8 +19,10 @@ const args = [
 /**
  * Phones of one test file: each a browser context of its own, with camera, microphone and a place.
  * A worker costs each of them a process. Calls and notices of the device need the whole browser.
+ * Moving pages cost as much as their contents, so they move only where a test is about that.
+ * `kept`: people keep their phones from test to test, so that not each one logs in again.
  */
-export const phones = ({ worker: mayWork = false, whole: always = false } = {}) => {
+export const phones = ({ worker: mayWork = false, whole: always = false, kept = false, moving = false } = {}) => {
   const browsers = new Map<string, Promise<Browser>>()
   const browser = (executablePath: string) => {
     if (!browsers.has(executablePath)) browsers.set(executablePath, chromium.launch({ executablePath, args }))
@@ -43,6 +45,7 @@ export const phones = ({ worker: mayWork = false, whole: always = false } = {}) 
       hasTouch: true,
       isMobile: true,
       locale: 'zh-CN',
+      reducedMotion: moving ? null : 'reduce',
       timezoneId: 'Asia/Shanghai',
       permissions: ['geolocation', 'microphone', 'camera', 'clipboard-read', 'clipboard-write', 'notifications'],
       // What a worker fetches can't be answered by a test.
@@ -54,13 +57,16 @@ export const phones = ({ worker: mayWork = false, whole: always = false } = {}) 
     return context.newPage()
   }
 
+  const owned = new Map<string, Page>()
   return {
     phone,
     /** A phone on which this account is logged in, with the messages tab open. */
     async as(mobile: string, options?: Parameters<typeof phone>[0]): Promise<Page> {
-      const page = await phone(options)
-      await logIn(page, mobile)
+      const page = owned.get(mobile) ?? (await phone(options))
+      if (owned.has(mobile)) await page.goto('/')
+      else await logIn(page, mobile)
       await page.getByRole('button', { name: '工作台' }).waitFor()
+      if (kept) owned.set(mobile, page)
       return page
     },
   }

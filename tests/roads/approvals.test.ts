@@ -5,7 +5,7 @@ import type { Values } from '~/model/rules/fields'
 import { paramsOf } from '~/model/rules/templates'
 import { phones, top } from '../phone'
 
-const { as } = phones()
+const { as } = phones({ kept: true })
 const [boss, head, tech, brand] = ['13800000001', '13800000002', '13800000003', '13800000004']
 
 const press = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true }).click()

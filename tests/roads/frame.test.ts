@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { logIn, phones, top } from '../phone'
 
 // Each test has an account of its own: a second phone would end the first.
-const { as } = phones({ worker: true })
+const { as } = phones({ worker: true, moving: true })
 
 const tab = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).and(page.locator('.tab-bar button'))
 const settings = async (page: Page) => {

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { Page } from 'playwright-core'
 import { logIn, phones, top } from '../phone'
 
-const { as, phone } = phones()
+const { as, phone } = phones({ kept: true })
 const [leader, manager, keeper, colleague, writer] = ['13800000001', '13800000003', '13800000004', '13800000002', '13800000005']
 const project = '小剧场灯光改造'
 

@@ -2,7 +2,7 @@ import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { phones, top } from '../phone'
 
-const { as } = phones()
+const { as } = phones({ kept: true })
 const [boss, tech, brand] = ['13800000001', '13800000003', '13800000004']
 const [next, later] = [1, 2].map(years => String(new Date().getFullYear() + years))
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { phones, top } from '../phone'
 
-const { as } = phones()
+const { as } = phones({ kept: true })
 const [writer, reader, keeper] = ['13900000013', '13900000014', '13800000001']
 
 test('a report goes to somebody, who reads it, and its writer sees so', async () => {
