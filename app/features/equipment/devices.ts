@@ -56,6 +56,9 @@ const ask = async (types: number[]): Promise<Record<string, DeviceRow[]> | undef
   return code ? undefined : { [camera]: data.records.map(rowOfCamera) }
 }
 
+/** Of what nothing has been heard for so long, nobody knows how it stands. */
+const silence = 60_000
+let heard = 0
 let turns = 0
 let answered = 0
 let isLost = false
@@ -71,6 +74,7 @@ const read = async (types: number[]) => {
   try {
     const data = await ask(types)
     answered = Math.max(answered, turn)
+    if (data) heard = performance.now()
     isLost = false
     for (const type of data && from === place ? types : []) {
       const kind = kindOf(type)
@@ -85,7 +89,10 @@ const read = async (types: number[]) => {
     if (!isLost) toast('网络错误，请稍后重试！', 2000)
     isLost = true
   } finally {
-    for (const type of types) kindOf(type).onTheWay--
+    for (const type of types) {
+      kindOf(type).onTheWay--
+      if (performance.now() - heard > silence) rows[type] = rows[type]?.map(row => ({ ...row, status: 0 }))
+    }
   }
 }
 
