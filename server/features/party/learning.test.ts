@@ -89,7 +89,8 @@ test('what members learn counts once, for the courses that their training has', 
   const { id: place, ...kept } = staff.membership(id(head), company())!
   staff.memberships.remove(place)
   expect((await ask(boss, 'PUT', `trainings/admin/${training.id}`, trainingBody([one], [tech, head]))).msg).toBe('修改成功')
-  staff.memberships.add(kept)
+  staff.memberships.add({ ...kept, roles: ['ROLE_PARTYBUILDING_MANAGER'] })
+  expect((await ask(head, 'PUT', `trainings/admin/${training.id}`, trainingBody([one, other], [tech], { turn: training.turn }))).msg).toBe('陈立远刚刚修改过，请返回后重新打开')
   expect(await stats(training.id)).toEqual([[id(tech), 2, 3, 66], [id(head), 0, 3, 0]])
   expect((await learn(tech, training.id, last.id)).msg).toBe('该课程已不在培训中')
 
