@@ -17,8 +17,10 @@ export const answered = (values: Values) => (itemsOf(values).some(isOpen) ? { ke
 /** What is to be looked at there: as the phone knows it, until the office says it. */
 export const useItems = (form: FormOf, { code = '', checkItems }: TaskPoint, taskId: Id) => {
   const take = (items: CheckItem[]) => {
-    const answers = new Map(itemsOf(form.values).map(({ name, value }) => [name, value]))
-    form.values[key] = items.map(item => ({ ...item, value: answers.get(item.name) ?? '' }))
+    const before = itemsOf(form.values)
+    // Two may have one name.
+    const answerOf = ({ name }: CheckItem, at: number) => (before[at]?.name === name ? before[at] : before.find(item => item.name === name))?.value ?? ''
+    form.values[key] = items.map((item, at) => ({ ...item, value: answerOf(item, at) }))
   }
   const known = checkItems ?? keptPoint(taskId, code)?.checkItems
   let isKnown = !!known
