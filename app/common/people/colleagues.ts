@@ -1,4 +1,5 @@
 import { addressBookApi } from '~/model/api'
+import { type Envelope, type Page, service } from '~/model/api/service'
 import type { EmployeeRecord } from '~/model/records/people'
 import { storage } from '~/app/frame/storage'
 
@@ -11,10 +12,13 @@ const known = () => {
   return kept?.place === place() ? kept.people : undefined
 }
 
+/** Nobody has asked for it: a lost network is no news. */
+const quietly = service<{ list: Page<EmployeeRecord> }>()('LT', { list: 'GET employee/list ?' })
+
 /** Everybody of the present company; without a network, as they were last seen. */
-export const readColleagues = async () => {
+export const readColleagues = async (ask: (whom: object) => Promise<Envelope<Page<EmployeeRecord>>> = addressBookApi.getPeopleAll) => {
   const asked = place()
-  const reply = await addressBookApi.getPeopleAll({ pageSize: -1, organizationId: storage.get('OrganizingId'), enable: 1 }).catch(error => {
+  const reply = await ask({ pageSize: -1, organizationId: storage.get('OrganizingId'), enable: 1 }).catch(error => {
     if (!known()) throw error
   })
   if (!reply) return known()
@@ -23,4 +27,4 @@ export const readColleagues = async () => {
   return reply.data.records
 }
 /** For those who may have to choose somebody later, where there is no network. */
-export const fetchColleagues = async () => known() ?? (await readColleagues())
+export const fetchColleagues = async () => known() ?? (await readColleagues(quietly.list))
