@@ -51,6 +51,8 @@ const fetchAhead = async () => {
   fetchPictures(shownTabs.flatMap(({ picture, chosen }) => [picture, chosen]))
   void import('./im/store/format').then(({ fileIcons }) => fetchPictures(fileIcons), () => {})
   for (const path of [chat, ...tabs.map(({ route }) => route)]) await pages[path]?.().catch(() => {})
+  // Whoever patrols may stand in a cellar when they next look, on the day after an update too.
+  if (storage.get<{ rows: unknown[] }>('patrolTasks')?.rows.length) await import('./features/inspection/walk/ahead').then(it => it.fetchParts()).catch(() => {})
 }
 watch(
   () => stack[0]?.route.isTabBar,

@@ -7,6 +7,7 @@ import { pages } from '~/app/pages'
 import { keep } from './kept'
 
 const parts = [
+  () => import('./TasksPage.vue'),
   () => import('./PointsPage.vue'),
   () => import('~/app/common/gadgets/Scanner.vue'),
   () => import('./PointPage.vue'),
