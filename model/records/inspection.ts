@@ -54,7 +54,7 @@ export interface InspectionTask {
   endTime: string
   patrolman: PatrolPerson[]
   createdTime: string
-  /** Of one's own tasks: see `taskStates`. */
+  /** See `taskStates`. */
   status?: number
   count?: number
 }
@@ -86,7 +86,7 @@ export interface TaskPoint {
 }
 export interface TaskPoints {
   records: TaskPoint[]
-  /** Why a check-in would be refused now. */
+  /** Why a check-in would be refused now, or what is to be done before it. */
   hint?: string
 }
 

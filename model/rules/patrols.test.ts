@@ -85,6 +85,7 @@ test.each<[task: string, steps: string[], looks: [at: string, expected: string][
   ['week', whole, [['03 09:00', '2 0 +++ 请先汇报已完成的巡检']]],
   ['free', whole, [['08:31', '2 0 +++ joins']]],
   ['free', done, [['08:36', '1 1  new']], ['reported']],
+  ['free', [...done, 'b2 08:25 > 09:00'], [['09:01', '1 1  new']], ['reported']],
   ['D', [...done, 'interval 60'], [['09:30', '1 1  2026-11-02 10:00']], ['reported']],
   ['D', ['a1 08:10', 'point 4'], [['08:20', '2 0 +-- joins']]],
   ['N', ['a1 23:00', 'a2 03 00:30'], [['03 00:40', '2 0 ++- joins']]],

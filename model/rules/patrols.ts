@@ -138,11 +138,14 @@ const lastVisited = <R extends Run>(runs: readonly R[], userId: Id, until: numbe
   return found?.run
 }
 
+/** The task has other days by now: what was walked before them counts for nothing that it still asks. */
+const isOfNow = (plan: Plan, run: Run) => run.to > spanOf(plan).from
+
 /** A round that still wants a run, unless enough of them are on their way. */
 const freeRound = ({ plan, runs, reported }: Patrol, at: number) => {
   const round = roundAt(plan, at)
   const isTaken = !!round && runs.some(run => meets(run, round) && (run.count === undefined ? isOpen(plan, run, at) : plan.timeInterval > 0))
-  const underWay = runs.filter(run => run.from <= at && isOpen(plan, run, at)).length
+  const underWay = runs.filter(run => run.from <= at && isOfNow(plan, run) && isOpen(plan, run, at)).length
   return isTaken || reported + underWay >= plan.frequency ? undefined : round
 }
 
@@ -194,6 +197,9 @@ export const placeOf = <R extends Run>(patrol: Patrol<R>, { userId, pointId, at 
   const round = roundAt(plan, at)
   const present = round && runs.findLast(run => meets(run, round) && takes(plan, run, at))
   if (present) return { run: present }
+  // Others went on without these, and have reported the walk meanwhile.
+  const passed = isLate && round && runs.find(run => run.count !== undefined && meets(run, round) && run.visits.some(visit => visit.at <= at) && run.visits.some(visit => visit.at > at))
+  if (passed) return { run: passed, isOver: true }
   const begins = freeRound(patrol, at)
   if (begins) return { begins }
   const further = runs.findLast(run => takes(plan, run, at))
@@ -203,7 +209,7 @@ export const placeOf = <R extends Run>(patrol: Patrol<R>, { userId, pointId, at 
 
   if (reported >= plan.frequency) return { refused: '当前任务已执行完成' }
   if (at >= spanOf(plan).to) return { refused: over }
-  if (reported + runs.filter(run => run.count === undefined && isComplete(run)).length >= plan.frequency) return { refused: '请先汇报已完成的巡检' }
+  if (reported + runs.filter(run => run.count === undefined && isOfNow(plan, run) && isComplete(run)).length >= plan.frequency) return { refused: '请先汇报已完成的巡检' }
   const next = nextOpening(patrol, at)
   return { refused: next ? `下次巡检从${said(next)}开始` : over }
 }

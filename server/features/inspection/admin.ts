@@ -146,7 +146,7 @@ export const serveAdmin = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>, b
 
     getTaskList(asked) {
       const { records, total } = tasks.page(asked.query, { organizationId: managed(asked, asked.query.organizationId), removed: null }, '-id')
-      return { records: records.map(taskRow), total }
+      return { records: records.map(task => ({ ...taskRow(task), ...book.stateOf(task) })), total }
     },
     addTask(asked) {
       inform(book.addTask(planned(asked.body, managed(asked, asked.body.organizationId))))
@@ -158,7 +158,9 @@ export const serveAdmin = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>, b
       return done('修改成功')
     },
     delTask(asked) {
-      tasks.change(own(asked, tasks.get(asked.params.id), '任务').id, { removed: 1 })
+      const task = own(asked, tasks.get(asked.params.id), '任务')
+      // What its patrolmen have found by now may still be on its way.
+      book.changeTask(task.id, { ...task, patrolman: [], removed: 1 })
       return done('删除成功')
     },
 

@@ -112,7 +112,7 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
   const points = kind<Point>(store, 'inspection point', ['organizationId', 'code'])
   const routes = kind<Route>(store, 'inspection route', ['organizationId', 'points[]'])
   const tasks = kind<Task>(store, 'inspection task', ['organizationId', 'routeId', 'patrolman[]', 'opens', 'ends'])
-  const walks = kind<Walk>(store, 'patrol run', ['taskId to', 'taskId awaits', 'taskId count', 'organizationId reportTime', 'people[]', 'copyUsers[]'])
+  const walks = kind<Walk>(store, 'patrol run', ['taskId to count', 'taskId awaits', 'taskId count', 'organizationId reportTime', 'people[]', 'copyUsers[]'])
   const logs = kind<Log>(store, 'point log', ['taskId pointId', 'userId key', 'runId pointId'])
   const faults = kind<Fault>(store, 'inspection fault', ['organizationId repairId', 'userId key', 'runId pointId'])
   const repairs = kind<Repair>(store, 'inspection repair', ['organizationId'])
@@ -126,12 +126,14 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
   }
   /** Reported runs are numbered through, and none goes: the last one says how many there are. */
   const lastCount = (taskId: number) => walks.find({ taskId, count: { from: 1 } }, '-count', 1)[0]?.count ?? 0
+  /** A task that is given new days begins anew: what was walked before them is done. */
+  const reportedIn = ({ id: taskId, opens }: Stored<Task>) => lastCount(taskId) - walks.count({ taskId, to: { to: opens }, count: { from: 1 } })
   const patrolOf = (task: Stored<Task>, isLate = false): Patrol<Stored<Walk>> => {
     const plan = planOf(task)
     const near = walks.find({ taskId: task.id, to: { from: isLate ? Date.now() - recent : nearFrom(plan, Date.now()) } })
     const waiting = walks.find({ taskId: task.id, awaits: 1 }).filter(({ id }) => !near.some(walk => walk.id === id))
     const runs = [...waiting, ...near].sort((one, other) => one.from - other.from || one.id - other.id).map(walk => (walk.count ? walk : without(walk)))
-    return { plan, runs, reported: lastCount(task.id), isVisited: !!walks.first({ taskId: task.id }, 'to') }
+    return { plan, runs, reported: reportedIn(task), isVisited: !!walks.first({ taskId: task.id, to: { from: task.opens + 1 } }, 'to') }
   }
 
   return {
@@ -214,7 +216,7 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
         taskName: task.name,
         routeName: routes.get(run.routeId ?? task.routeId)!.name,
         pointNames: run.points.map(id => points.get(id)!.name),
-        status: count >= task.frequency ? 3 : 1,
+        status: run.to > task.opens && reportedIn(task) + 1 >= task.frequency ? 3 : 1,
       })
     },
 

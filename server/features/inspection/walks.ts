@@ -23,8 +23,8 @@ export const serveWalks = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>, b
 
   const taskOf = (userId: number, id: unknown, at = Date.now()) => {
     const task = tasks.get(id)
-    if (!task || task.removed) return refuse('任务不存在或已删除')
-    const walks = task.patrolman.includes(userId) || task.former?.some(one => one.userId === userId && at < one.until)
+    const walks = (!task?.removed && task?.patrolman.includes(userId)) || task?.former?.some(one => one.userId === userId && at < one.until)
+    if (!task || (task.removed && !walks)) return refuse('任务不存在或已删除')
     return walks && worksIn(userId, task.organizationId) ? task : refuse('您不是该任务的巡检人员', codes.noRight)
   }
   /** On the route of today, or on that of the run which is being walked; what comes late may belong to any of the last runs. */
@@ -123,9 +123,11 @@ export const serveWalks = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>, b
           ...(fault ? { faultTime: timestampToDateTimeString(fault.at), inGroup: keepers.includes(user.id), faultUser: { name: nameOf(keepers[0]) } } : {}),
         }
       })
-      const next = records.find(({ check }) => !check) ?? records[0]
-      const place = placeOf(book.patrolOf(task), { userId: user.id, pointId: next.id, at: Date.now() })
-      return { records, total: records.length, ...('refused' in place ? { hint: place.refused } : {}) }
+      const next = records.find(({ check }) => !check)
+      const place = placeOf(book.patrolOf(task), { userId: user.id, pointId: (next ?? records[0]).id, at: Date.now() })
+      // All its ticks would tell the next patrolman that nothing is left to do.
+      const unreported = run && !next && 'begins' in place ? `这是${timestampToDateTimeString(run.from).slice(0, 16)}的巡检，汇报后开始下一次` : undefined
+      return { records, total: records.length, hint: next && 'refused' in place ? place.refused : unreported }
     },
     checkPoint({ query, user }) {
       pointOf(taskOf(user.id, query.taskId), user.id, query.pointCode)
