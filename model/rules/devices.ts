@@ -58,7 +58,7 @@ interface View {
   history?: string[]
 }
 const views: Record<number, View> = {
-  1: { card: [number] },
+  1: { table: both, popup: [], card: [number] },
   2: { table: both, popup: [], history: [number] },
   3: { table: ['pressureValue MPA 压力值'], history: ['pressureValue MPa 压力值'] },
   4: {

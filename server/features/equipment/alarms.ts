@@ -17,18 +17,31 @@ export const openAlarms = ({ store, staff, notices }: Pick<Office, 'store' | 'st
   const open = new Map<number, Set<string>>()
   for (const { deviceId, point } of alarms.find({ isHandle: 0 })) open.set(deviceId, (open.get(deviceId) ?? new Set()).add(point))
   const watched = new Map<string, { streak: number; isOut: boolean; quietUntil: number }>()
+  /** When each measure was beyond its limit last; what was so before the start may be so still. */
+  const last = new Map<string, number>()
+  const start = Date.now()
   /** A power cut raises hundreds: one notice per kind and minute. */
   const told = new Map<string, number>()
 
+  const isKnown = (deviceId: number, point: string) => !!open.get(deviceId)?.has(point)
+  /** An alarm that nobody has seen to must not hide the next one, months later. */
+  const isAnew = (key: string, before: number) => {
+    const now = Date.now()
+    const was = last.get(key) ?? before
+    last.set(key, now)
+    return now - was >= patience
+  }
+
   const raise = (device: StoredDevice, point: string, type: number, ruleType: number | null, content: AlarmContent) => {
-    if (open.get(device.id)?.has(point)) return
     const { id: deviceId, organizationId, deviceType, name, mountAddress } = device
     const alarm = { organizationId, deviceId, deviceType, deviceName: name, deviceMountAddress: mountAddress, type, ruleType, content: JSON.stringify(content), point, isHandle: 0, createTime: getDate() }
+    const known = isKnown(deviceId, point) && alarms.find({ deviceId, isHandle: 0 }).find(other => other.point === point)
     const key = `${organizationId} ${deviceType}`
     const now = Date.now()
     const isTold = now - (told.get(key) ?? 0) < minute
     store.atomic(() => {
-      alarms.add(alarm)
+      if (known) alarms.change(known.id, { ruleType, content: alarm.content, updateTime: alarm.createTime })
+      else alarms.add(alarm)
       if (isTold) return
       notices.send(staff.holders(organizationId, manager), {
         typeCode: 'NOTICE', approvalType: notice, name: `${kinds[deviceType]?.tab ?? '设备'}：${name} ${alarmText(alarm)}`, organizationId, asks: true, params: { deviceType, createTime: alarm.createTime },
@@ -65,7 +78,9 @@ export const openAlarms = ({ store, staff, notices }: Pick<Office, 'store' | 'st
           continue
         }
         own.streak++
-        if (own.streak < 2 || (own.isOut && now < own.quietUntil)) continue
+        if (own.streak < 2) continue
+        const isNext = isAnew(key, start) && own.streak === 2
+        if (isKnown(device.id, point) ? !isNext : own.isOut && now < own.quietUntil) continue
         raise(device, point, single.has(deviceType) ? 1 : 2, ruleType, { type: at + 1, isPipeTemp })
         own.isOut = true
         own.quietUntil = now + patience
@@ -80,7 +95,9 @@ export const openAlarms = ({ store, staff, notices }: Pick<Office, 'store' | 'st
       const now = new Date()
       const time = [now.getFullYear(), now.getMonth() + 1, now.getDate(), now.getHours(), now.getMinutes()].map(part => String(part).padStart(2, '0')).join()
       const content = device.deviceType === fire ? { address: text(alarm.address), command: text(alarm.command), typeName: text(alarm.typeName), time } : { tempAlarmName: text(alarm.tempAlarmName), tempLevel: text(alarm.tempLevel) }
-      raise(device, device.deviceType === fire ? content.address ?? '' : (content.tempAlarmName ?? ''), 2, null, content)
+      const point = (device.deviceType === fire ? content.address : content.tempAlarmName) ?? ''
+      const isNext = isAnew(`${device.id} ${point}`, 0)
+      if (isNext || !isKnown(device.id, point)) raise(device, point, 2, null, content)
     },
 
     reset(deviceIds: number[], userId: number) {

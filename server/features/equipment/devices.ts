@@ -61,6 +61,8 @@ export interface Alarm {
   point: string
   isHandle: number
   createTime: string
+  /** When it was raised once more before anybody had seen to it. */
+  updateTime?: string
   handledBy?: number
   handleTime?: string
 }

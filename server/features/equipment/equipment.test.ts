@@ -1,7 +1,7 @@
 import { Aedes } from 'aedes'
 import { type AddressInfo, createServer, type Socket } from 'node:net'
 import { connect } from 'mqtt'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { DeviceAlarmRecord, DeviceDetail, DeviceRow, DeviceRule, DeviceStatistics } from '~/model/records/equipment'
 import { formatDate } from '~/model/rules/days'
 import { openTestOffice } from '~/tests/office'
@@ -98,6 +98,16 @@ test('a door does what those who may command it want, as long as it is so as the
   expect((await details(boss))[0].basicDataJSON).not.toHaveProperty('temperature')
 })
 
+test('a wish is no answer, also where a door speaks and hears on one topic', async () => {
+  const id = await add('单线门', 7, { subTopic: 'say/单线门' })
+  await says('单线门', 7, { accessStatus: 0 })
+  expect((await ask(boss, 'POST', '/operate', { deviceId: id, type: 6 })).code).toBe(0)
+  await new Promise(resolve => setTimeout(resolve, 300))
+  expect((await row('单线门', 7)).accessStatus).toBe(0)
+  await says('单线门', 7, { accessStatus: 1 })
+  await expect.poll(async () => (await row('单线门', 7)).accessStatus).toBe(1)
+})
+
 test('a figure beyond its limit raises one alarm, until somebody has seen to it', async () => {
   const id = await add('水池', 9)
   await says('水池', 9, { waterLevelValue: 100 })
@@ -127,6 +137,25 @@ test('a figure beyond its limit raises one alarm, until somebody has seen to it'
   const { deviceStatisticsDetailDataVOS: hours } = (await ask<DeviceStatistics>(boss, 'GET', `/statistics/detail?deviceId=${id}&type=1&startTime=${day} 00:00:00&endTime=${day} 23:59:59`)).data
   expect(hours[0].currentDate).toBe('00:00')
   expect(hours.at(-1)!.dataJSON.waterLevelAverageValue).toBeGreaterThan(0)
+})
+
+test('an alarm that nobody has seen to hides no later one', async () => {
+  const id = await add('烟感回路', 2)
+  await says('烟感回路', 2, { loop: 1 })
+  const notices = () => office.office.notices.page({}, office.account(boss).id, undefined, 'NOTICE').records.filter(({ name }) => name?.includes('烟感回路')).length
+  const burn = async (minutes: number) => {
+    vi.spyOn(Date, 'now').mockImplementation(() => new Date().getTime() + minutes * 60_000)
+    broker.say('say/烟感回路', { loop: (minutes % 4) + 1, alarm: { address: '三楼', command: '火警' } })
+    await expect.poll(async () => (await row('烟感回路', 2)).deviceLoopNum).toBe((minutes % 4) + 1)
+    return notices()
+  }
+  try {
+    expect([await burn(1), await burn(10), await burn(20), await burn(203)]).toEqual([1, 1, 1, 2])
+  } finally {
+    vi.restoreAllMocks()
+  }
+  const { records } = (await ask<{ records: DeviceAlarmRecord[] }>(boss, 'GET', `/police/list?deviceIds=${id}&pageSize=-1`)).data
+  expect(records).toHaveLength(1)
 })
 
 test('a device is registered once; one that comes back has its past', async () => {
@@ -187,7 +216,9 @@ test('nobody registers what is none of theirs, and logins of cameras never leave
   staff.memberships.change(place.id, { roles: [...place.roles, 'ROLE_OPERATION_MANAGER'] })
   expect((await ask(sister, 'POST', '', form('泵', 13))).msg).toBe('该主题已被其他设备使用')
 
-  await ask(boss, 'POST', '', form('正门', 6, { agreementType: 2, username: 'eye', password: 'se:cret', port: '554', isReplay: 1, channelNum: '101', isPassengerFlow: 0, isThermalLmaging: 0 }))
+  const eye = form('正门', 6, { agreementType: 2, username: 'eye', password: 'se:cret', port: '554', isReplay: 1, channelNum: '101', isPassengerFlow: 1, isThermalLmaging: 0 })
+  await ask(boss, 'POST', '', eye)
+  expect((await ask(sister, 'POST', '', eye)).msg).toBe('该设备编号已被其他摄像头使用')
   const listed = await ask<{ records: { id: number; name: string }[] }>(tech, 'GET', '/list?agreementType=2&deviceTypeValues=6&pageSize=-1')
   expect(JSON.stringify(listed)).toMatch('正门')
   expect(JSON.stringify(listed)).not.toMatch(/eye|cret|password/)

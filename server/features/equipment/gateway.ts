@@ -29,14 +29,17 @@ interface Adapter {
 }
 
 const longest = 8192
-/** Cameras have no topics on their form. */
-export const topicOf = ({ agreementType, pubTopic, number }: Pick<StoredDevice, 'agreementType' | 'pubTopic' | 'number'>) => (agreementType === 2 ? `office/camera/${number}` : pubTopic)
+/** Cameras have no topics on their form, and only some have something to say. */
+export const topicOf = ({ agreementType, pubTopic, number, isPassengerFlow, isThermalLmaging }: Pick<StoredDevice, 'agreementType' | 'pubTopic' | 'number' | 'isPassengerFlow' | 'isThermalLmaging'>): string =>
+  agreementType === 2 ? (isPassengerFlow || isThermalLmaging ? `office/camera/${number}` : '') : pubTopic
 
 const overBroker = ({ url, user, password }: Broker, heard: Heard): Adapter => {
   let client: MqttClient | undefined
   let isClosed = false
   let byTopic = new Map<string, StoredDevice[]>()
   const subscribed = new Set<string>()
+  /** Where a device hears and speaks on one topic, the office would take its own wish for an answer. */
+  const wished = new Set<string>()
   const subscribe = () => {
     const wanted = [...byTopic.keys()].filter(topic => !subscribed.has(topic))
     const gone = [...subscribed].filter(topic => !byTopic.has(topic))
@@ -55,6 +58,7 @@ const overBroker = ({ url, user, password }: Broker, heard: Heard): Adapter => {
     client.on('connect', () => {
       isTold = false
       subscribed.clear()
+      wished.clear()
       subscribe()
     })
     client.on('error', ({ message }) => {
@@ -63,7 +67,7 @@ const overBroker = ({ url, user, password }: Broker, heard: Heard): Adapter => {
     })
     client.on('message', (topic, bytes, { retain }) => {
       // What the broker has kept was said at some time before: its device may be away, its alarm seen to.
-      if (retain || bytes.length > longest) return
+      if (retain || bytes.length > longest || wished.delete(`${topic} ${bytes.toString()}`)) return
       let said: Said
       try {
         said = JSON.parse(bytes.toString()) as Said
@@ -88,7 +92,9 @@ const overBroker = ({ url, user, password }: Broker, heard: Heard): Adapter => {
     },
     wish({ subTopic, number }, state) {
       if (!client?.connected || !subTopic) return false
-      client.publish(subTopic, JSON.stringify({ ...state, number }), { qos: 0, retain: false })
+      const wish = JSON.stringify({ ...state, number })
+      if (byTopic.has(subTopic)) wished.add(`${subTopic} ${wish}`)
+      client.publish(subTopic, wish, { qos: 0, retain: false })
       return true
     },
     close() {

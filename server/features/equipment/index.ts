@@ -13,7 +13,7 @@ import { openAverages } from './averages'
 import { serveCameras } from './cameras'
 import { furnishEquipment } from './demo'
 import { type Alarm, type Device, openDevices, type StoredDevice } from './devices'
-import { openGateway } from './gateway'
+import { openGateway, topicOf } from './gateway'
 import { openLive } from './live'
 
 const manager = 'ROLE_OPERATION_MANAGER'
@@ -73,7 +73,7 @@ export default ({ app, office, serve }: Rooms) => {
     belongs(area.organizationId)
     return changes && !runs(user.id, area.organizationId) ? refuse('权限不足', codes.noRight) : area
   }
-  const ordered = (found: StoredDevice[]) => [...found].sort((one, other) => (one.orderNo ?? Infinity) - (other.orderNo ?? Infinity) || one.id - other.id)
+  const ordered = (found: StoredDevice[]) => [...found].sort((one, other) => (one.orderNo ?? 0) - (other.orderNo ?? 0) || one.id - other.id)
   const ofTypes = (organizationId: number, deviceTypes: number[]) => (deviceTypes.length ? ordered(devices.find({ organizationId, deviceType: deviceTypes, removed: null })) : [])
 
   const standing = (device: StoredDevice) => ({ status: live.isOnline(device.id) ? 1 : 0, warningStatus: watch.isOpen(device.id) ? 0 : 1 })
@@ -136,7 +136,7 @@ export default ({ app, office, serve }: Rooms) => {
       if (!before && !password) refuse('登录密码不能为空！')
       need([['port', '端口号']])
     }
-    return {
+    const device = {
       ...(sent as Omit<Device, 'password' | 'organizationId' | 'groups' | 'createTime'>),
       username: String(sent.username || before?.username || ''),
       password: password ? seal(password) : (before?.password ?? ''),
@@ -149,6 +149,9 @@ export default ({ app, office, serve }: Rooms) => {
       deviceType,
       organizationId,
     }
+    // Each would count the other's people.
+    if (deviceType === camera && topicOf(device) && devices.find({ deviceType, number: device.number, removed: null }).some(other => other.id !== before?.id && topicOf(other))) refuse('该设备编号已被其他摄像头使用')
+    return device
   }
   const placeOf = ({ agreementType, addressIP, pubTopic }: Pick<Device, 'agreementType' | 'addressIP' | 'pubTopic'>) => (agreementType === 2 ? addressIP : pubTopic)
   /** One that is reached elsewhere is no longer the demo's, and nothing is known of it yet. */
@@ -162,8 +165,8 @@ export default ({ app, office, serve }: Rooms) => {
   const limitKeys = (device: StoredDevice) =>
     measuredOf(device.deviceType, live.stateOf(device.id).isPipeTemp).flatMap(measured => (measured ? [`${measured.limit}UpperValue`, `${measured.limit}LowerValue`] : []))
 
-  const alarmRow = ({ id, deviceId, deviceName, deviceType, deviceMountAddress, type, ruleType, content, isHandle, createTime }: Alarm & { id: number }): DeviceAlarmRecord => ({
-    id, deviceId, deviceName, deviceType, deviceMountAddress, type, ruleType, content, isHandle, createTime, updateTime: createTime,
+  const alarmRow = ({ id, deviceId, deviceName, deviceType, deviceMountAddress, type, ruleType, content, isHandle, createTime, updateTime = createTime }: Alarm & { id: number }): DeviceAlarmRecord => ({
+    id, deviceId, deviceName, deviceType, deviceMountAddress, type, ruleType, content, isHandle, createTime, updateTime,
   })
   const msOf = (time: string | undefined, otherwise: number) => (time ? readMoment(time).getTime() : otherwise)
 
