@@ -12,11 +12,11 @@ const known = () => {
   return kept?.place === place() ? kept.people : undefined
 }
 
-/** Nobody has asked for it: a lost network is no news. */
+/** A lost network is no news where nobody has asked, or where they are known. */
 const quietly = service<{ list: Page<EmployeeRecord> }>()('LT', { list: 'GET employee/list ?' })
 
 /** Everybody of the present company; without a network, as they were last seen. */
-export const readColleagues = async (ask: (whom: object) => Promise<Envelope<Page<EmployeeRecord>>> = addressBookApi.getPeopleAll) => {
+export const readColleagues = async (ask: (whom: object) => Promise<Envelope<Page<EmployeeRecord>>> = known() ? quietly.list : addressBookApi.getPeopleAll) => {
   const asked = place()
   const reply = await ask({ pageSize: -1, organizationId: storage.get('OrganizingId'), enable: 1 }).catch(error => {
     if (!known()) throw error

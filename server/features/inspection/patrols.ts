@@ -189,7 +189,8 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
       }
       const { run, isOver } = place
       if (!isOver) {
-        const visits = [...run.visits, visit]
+        // What waited for a network comes after what others saw later.
+        const visits = [...run.visits, visit].sort((one, other) => one.at - other.at)
         const isComplete = run.points.every(id => visits.some(({ pointId }) => pointId === id))
         walks.change(run.id, { visits, people: [...new Set([...run.people, visit.userId])], awaits: isComplete ? 1 : undefined })
       }
