@@ -19,14 +19,14 @@ export const openAlarms = ({ store, staff, notices }: Pick<Office, 'store' | 'st
   const watched = new Map<string, { streak: number; isOut: boolean; quietUntil: number }>()
   /** When each measure was beyond its limit last; what was so before the start may be so still. */
   const last = new Map<string, number>()
-  const start = Date.now()
+  const start = performance.now()
   /** A power cut raises hundreds: one notice per kind and minute. */
   const told = new Map<string, number>()
 
   const isKnown = (deviceId: number, point: string) => !!open.get(deviceId)?.has(point)
   /** An alarm that nobody has seen to must not hide the next one, months later. */
   const isAnew = (key: string, before: number) => {
-    const now = Date.now()
+    const now = performance.now()
     const was = last.get(key) ?? before
     last.set(key, now)
     return now - was >= patience
@@ -37,8 +37,8 @@ export const openAlarms = ({ store, staff, notices }: Pick<Office, 'store' | 'st
     const alarm = { organizationId, deviceId, deviceType, deviceName: name, deviceMountAddress: mountAddress, type, ruleType, content: JSON.stringify(content), point, isHandle: 0, createTime: getDate() }
     const known = isKnown(deviceId, point) && alarms.find({ deviceId, isHandle: 0 }).find(other => other.point === point)
     const key = `${organizationId} ${deviceType}`
-    const now = Date.now()
-    const isTold = now - (told.get(key) ?? 0) < minute
+    const now = performance.now()
+    const isTold = now - (told.get(key) ?? -Infinity) < minute
     store.atomic(() => {
       if (known) alarms.change(known.id, { ruleType, content: alarm.content, updateTime: alarm.createTime })
       else alarms.add(alarm)
@@ -58,7 +58,7 @@ export const openAlarms = ({ store, staff, notices }: Pick<Office, 'store' | 'st
 
     /** Two readings in a row beyond a limit; the figure counts as good again 2 % inside. Says whether no alarm is open. */
     watch(device: StoredDevice, { isPipeTemp = 0 }: State, news: State) {
-      const now = Date.now()
+      const now = performance.now()
       const { deviceType } = device
       const limits = (device.isHaveRule && device.limits) || {}
       for (const [at, measured] of measuredOf(deviceType, isPipeTemp).entries()) {
@@ -96,7 +96,7 @@ export const openAlarms = ({ store, staff, notices }: Pick<Office, 'store' | 'st
       const time = [now.getFullYear(), now.getMonth() + 1, now.getDate(), now.getHours(), now.getMinutes()].map(part => String(part).padStart(2, '0')).join()
       const content = device.deviceType === fire ? { address: text(alarm.address), command: text(alarm.command), typeName: text(alarm.typeName), time } : { tempAlarmName: text(alarm.tempAlarmName), tempLevel: text(alarm.tempLevel) }
       const point = (device.deviceType === fire ? content.address : content.tempAlarmName) ?? ''
-      const isNext = isAnew(`${device.id} ${point}`, 0)
+      const isNext = isAnew(`${device.id} ${point}`, -Infinity)
       if (isNext || !isKnown(device.id, point)) raise(device, point, 2, null, content)
     },
 
@@ -105,7 +105,7 @@ export const openAlarms = ({ store, staff, notices }: Pick<Office, 'store' | 'st
         for (const { id, point } of alarms.find({ deviceId, isHandle: 0 })) {
           alarms.change(id, { isHandle: 1, handledBy: userId, handleTime: getDate() })
           const own = watched.get(`${deviceId} ${point}`)
-          if (own) own.quietUntil = Date.now() + patience
+          if (own) own.quietUntil = performance.now() + patience
         }
         open.delete(deviceId)
       }

@@ -143,8 +143,9 @@ test('an alarm that nobody has seen to hides no later one', async () => {
   const id = await add('烟感回路', 2)
   await says('烟感回路', 2, { loop: 1 })
   const notices = () => office.office.notices.page({}, office.account(boss).id, undefined, 'NOTICE').records.filter(({ name }) => name?.includes('烟感回路')).length
+  const now = performance.now.bind(performance)
   const burn = async (minutes: number) => {
-    vi.spyOn(Date, 'now').mockImplementation(() => new Date().getTime() + minutes * 60_000)
+    vi.spyOn(performance, 'now').mockImplementation(() => now() + minutes * 60_000)
     broker.say('say/烟感回路', { loop: (minutes % 4) + 1, alarm: { address: '三楼', command: '火警' } })
     await expect.poll(async () => (await row('烟感回路', 2)).deviceLoopNum).toBe((minutes % 4) + 1)
     return notices()

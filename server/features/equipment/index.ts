@@ -106,7 +106,7 @@ export default ({ app, office, serve }: Rooms) => {
   const listOf = (organizationId: number, deviceTypes: number[]) => {
     const key = `${organizationId} ${deviceTypes.join()}`
     const known = lists.get(key)
-    const now = Date.now()
+    const now = performance.now()
     const heard = live.turn()
     const turn = `${devices.turn()} ${alarms.turn()}`
     if (known?.turn === turn && now - known.at < (known.heard === heard ? 10_000 : fresh)) return known.found

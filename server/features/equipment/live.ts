@@ -51,16 +51,18 @@ export const openLive = (averages: Averages, judge: (device: StoredDevice, state
 
     /** What a device says of itself; whatever its kind doesn't measure is not heard. */
     hear(device: StoredDevice, said: Record<string, unknown>, now = Date.now()) {
-      const own = states.get(device.id) ?? { heard: 0, state: {}, readings: [], sum: { at: 0, count: 0, points: {} } }
+      const own = states.get(device.id) ?? { heard: -Infinity, state: {}, readings: [], sum: { at: 0, count: 0, points: {} } }
       states.set(device.id, own)
       turn++
       // Its last will: the line has broken.
-      if (said.status === 0) return void (own.heard = 0)
-      own.heard = now
+      if (said.status === 0) return void (own.heard = -Infinity)
+      own.heard = performance.now()
       const fields = fieldsOf(device.deviceType)
       const news = Object.fromEntries(Object.entries(said).filter((fact): fact is [string, number] => fields.has(fact[0]) && Number.isFinite(fact[1])))
       Object.assign(own.state, news)
       const warningStatus = judge(device, own.state, news) ? 1 : 0
+      // The machine's clock was ahead.
+      while (own.readings.length && own.readings.at(-1)!.at > now) own.readings.pop()
       if (now - (own.readings.at(-1)?.at ?? 0) >= apart) {
         while (own.readings.length && own.readings[0].at < now - remembered) own.readings.shift()
         own.readings.push({ at: now, state: { ...own.state, warningStatus } })
@@ -72,7 +74,7 @@ export const openLive = (averages: Averages, judge: (device: StoredDevice, state
       }
     },
 
-    isOnline: (deviceId: number, now = Date.now()) => now - (states.get(deviceId)?.heard ?? 0) < silence,
+    isOnline: (deviceId: number) => performance.now() - (states.get(deviceId)?.heard ?? -Infinity) < silence,
     stateOf: (deviceId: number): State => states.get(deviceId)?.state ?? {},
     readingsOf: (deviceId: number) => states.get(deviceId)?.readings ?? [],
     forget(deviceId: number) {
