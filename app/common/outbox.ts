@@ -117,12 +117,15 @@ let isBusy = false
 const sendWaiting = async () => {
   if (isBusy || !storage.get('token')) return
   isBusy = true
-  for (const waiting of mine().filter(({ refused }) => !refused)) {
-    const reply = await deliver(waiting)
-    if (!reply || isEnded(reply.code)) break
-    if (!isUnclear(reply.code)) settle(waiting, reply)
+  try {
+    for (const waiting of mine().filter(({ refused }) => !refused)) {
+      const reply = await deliver(waiting)
+      if (!reply || isEnded(reply.code)) break
+      if (!isUnclear(reply.code)) settle(waiting, reply)
+    }
+  } finally {
+    isBusy = false
   }
-  isBusy = false
 }
 addEventListener('online', sendWaiting)
 document.addEventListener('visibilitychange', () => document.visibilityState === 'visible' && sendWaiting())

@@ -86,7 +86,7 @@ export interface TaskPoint {
 }
 export interface TaskPoints {
   records: TaskPoint[]
-  /** Why a check-in would be refused now, or what is to be done before it. */
+  /** Why a check-in would be refused now, or that this walk is an earlier one. */
   hint?: string
 }
 

@@ -136,4 +136,6 @@ test.each([
   ['N', '23:00', '03 06:30', false],
   ['N', '03 06:10', '03 06:30', false],
   ['N', '23:00', '03 22:00', true],
-])('%s: what was seen at %s, looked at %s', (task, then, now, expected) => expect(isPast(plans[task], momentOf(then), momentOf(now))).toBe(expected))
+  ['D', '08:10', '10:05', true, 'finished'],
+  ['D', '08:10', '09:50', false, 'finished'],
+])('%s: what was seen at %s, looked at %s', (task, then, now, expected, isFinished = '') => expect(isPast(plans[task], momentOf(then), momentOf(now), !!isFinished)).toBe(expected))

@@ -178,12 +178,12 @@ export const refusalAt = (plan: Plan, at: number): string | undefined => {
   return next ? `下次巡检从${said(next)}开始` : over
 }
 
-/** Whether what was seen then says nothing about the walk of now; a finished one stands until it is reported. */
-export const isPast = (plan: Plan, then: number, now: number) => {
+/** Whether what was seen then says nothing about the walk of now. A finished one takes nothing more once its round is over. */
+export const isPast = (plan: Plan, then: number, now: number, isFinished = false) => {
   const day = dayAt(plan, then, top(plan))
   // After a window it still was the walk of its last round.
   const round = day && roundAt(plan, Math.min(then, windowOf(plan, day).to - 1))
-  return !round || now >= round.to + top(plan)
+  return !round || now >= round.to + (isFinished ? 0 : top(plan))
 }
 
 /** `isOver`: it is written down there, and changes nothing. */

@@ -123,11 +123,14 @@ export const serveWalks = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>, b
           ...(fault ? { faultTime: timestampToDateTimeString(fault.at), inGroup: keepers.includes(user.id), faultUser: { name: nameOf(keepers[0]) } } : {}),
         }
       })
+      const answer = { records, total: records.length }
       const next = records.find(({ check }) => !check)
-      const place = placeOf(book.patrolOf(task), { userId: user.id, pointId: (next ?? records[0]).id, at: Date.now() })
+      if (next) {
+        const place = placeOf(book.patrolOf(task), { userId: user.id, pointId: next.id, at: Date.now() })
+        return 'refused' in place ? { ...answer, hint: place.refused } : answer
+      }
       // All its ticks would tell the next patrolman that nothing is left to do.
-      const unreported = run && !next && 'begins' in place ? `这是${timestampToDateTimeString(run.from).slice(0, 16)}的巡检，汇报后开始下一次` : undefined
-      return { records, total: records.length, hint: next && 'refused' in place ? place.refused : unreported }
+      return run && run.to <= Date.now() ? { ...answer, hint: `这是${timestampToDateTimeString(run.from).slice(0, 16)}开始的巡检，尚未汇报` } : answer
     },
     checkPoint({ query, user }) {
       pointOf(taskOf(user.id, query.taskId), user.id, query.pointCode)

@@ -26,20 +26,23 @@ export const keep = (task: InspectionTask, points: TaskPoint[]) => {
 }
 
 const tasks = 'patrolTasks'
+/** Each company has its own. */
+const place = () => `${storage.get('userId')} ${storage.get('OrganizingId')}`
 export const keptTasks = () => {
-  const { userId, rows } = storage.get<{ userId: Id; rows: InspectionTask[] }>(tasks) ?? {}
-  return userId === storage.get('userId') ? rows : undefined
+  const kept = storage.get<{ place: string; rows: InspectionTask[] }>(tasks)
+  return kept?.place === place() ? kept.rows : undefined
 }
-export const keepTasks = (rows: InspectionTask[]) => storage.set(tasks, { userId: storage.get('userId'), rows })
+export const keepTasks = (rows: InspectionTask[]) => storage.set(tasks, { place: place(), rows })
 
 export const planOf = (task: InspectionTask): Plan => ({ ...task, duration: Number(task.route.duration) || undefined })
 
-/** Points as they stood a while ago: a walk that is over leaves no ticks for the next one. */
-export const keptPoints = (task: InspectionTask) => {
-  const points = keptOf(task.id)?.points ?? []
+/** A walk that is over leaves no ticks for the next one; a finished one keeps them until it is reported, or the next has begun. */
+export const standing = (task: InspectionTask, points: TaskPoint[], hasBegun = false) => {
+  const isFinished = points.every(({ check }) => check)
+  if (isFinished && !hasBegun) return points
   const now = officeTime.now()
-  const isOver = (at: string) => isPast(planOf(task), readMoment(at).getTime(), now)
-  return points.every(({ check }) => check) ? points : points.map(point => (point.check && isOver(point.time) ? cleared(point) : point))
+  const isOver = (at: string) => isPast(planOf(task), readMoment(at).getTime(), now, isFinished)
+  return points.map(point => (point.check && isOver(point.time) ? cleared(point) : point))
 }
 export const cleared = (point: TaskPoint): TaskPoint => ({ ...point, check: false, name: '', time: '' })
 
