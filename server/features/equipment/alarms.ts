@@ -23,6 +23,11 @@ export const openAlarms = ({ store, staff, notices }: Pick<Office, 'store' | 'st
   /** A power cut raises hundreds: one notice per kind and minute. */
   const told = new Map<string, number>()
 
+  /** After the last one has left, a fire must still reach somebody. */
+  const guardsOf = (organizationId: number) => {
+    const own = staff.holders(organizationId, manager)
+    return own.length ? { userIds: own, organizationId } : staff.deciders(organizationId)
+  }
   const isKnown = (deviceId: number, point: string) => !!open.get(deviceId)?.has(point)
   /** An alarm that nobody has seen to must not hide the next one, months later. */
   const isAnew = (key: string, before: number) => {
@@ -43,8 +48,9 @@ export const openAlarms = ({ store, staff, notices }: Pick<Office, 'store' | 'st
       if (known) alarms.change(known.id, { ruleType, content: alarm.content, updateTime: alarm.createTime })
       else alarms.add(alarm)
       if (isTold) return
-      notices.send(staff.holders(organizationId, manager), {
-        typeCode: 'NOTICE', approvalType: notice, name: `${kinds[deviceType]?.tab ?? '设备'}：${name} ${alarmText(alarm)}`, organizationId, asks: true, params: { deviceType, createTime: alarm.createTime },
+      const guards = guardsOf(organizationId)
+      notices.send(guards.userIds, {
+        typeCode: 'NOTICE', approvalType: notice, name: `${kinds[deviceType]?.tab ?? '设备'}：${name} ${alarmText(alarm)}`, organizationId: guards.organizationId, asks: true, params: { deviceType, createTime: alarm.createTime },
       })
     })
     if (!isTold) told.set(key, now)

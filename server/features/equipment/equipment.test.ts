@@ -159,6 +159,21 @@ test('an alarm that nobody has seen to hides no later one', async () => {
   expect(records).toHaveLength(1)
 })
 
+test('alarms reach the company’s managers when nobody looks after its devices any more', async () => {
+  const { staff, notices } = office.office
+  const place = staff.membership(office.account(boss).id, staff.organizationsOf(office.account(boss).id)[0].id)!
+  await add('顶层烟感', 2)
+  await says('顶层烟感', 2, { loop: 1 })
+  staff.memberships.change(place.id, { roles: place.roles.filter(role => role !== 'ROLE_OPERATION_MANAGER') })
+  const now = performance.now.bind(performance)
+  // One notice a minute.
+  vi.spyOn(performance, 'now').mockImplementation(() => now() + 300 * 60_000)
+  broker.say('say/顶层烟感', { alarm: { address: '顶层', command: '火警' } })
+  await expect.poll(() => notices.page({}, office.account(boss).id, undefined, 'NOTICE').records[0].name).toMatch('顶层烟感')
+  vi.restoreAllMocks()
+  staff.memberships.change(place.id, { roles: place.roles })
+})
+
 test('a device is registered once; one that comes back has its past', async () => {
   const id = await add('冷库', 4)
   const again = (more: object = {}) => ask(boss, 'POST', '', form('冷库', 4, more))
