@@ -130,7 +130,7 @@ export const serveWalks = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>, b
         return 'refused' in place ? { ...answer, hint: place.refused } : answer
       }
       // All its ticks would tell the next patrolman that nothing is left to do.
-      return run && run.to <= Date.now() ? { ...answer, hint: `这是${timestampToDateTimeString(run.from).slice(0, 16)}开始的巡检，尚未汇报` } : answer
+      return run && run.to <= Date.now() ? { ...answer, hint: `这是${timestampToDateTimeString(run.visits[0].at).slice(0, 16)}开始的巡检，尚未汇报` } : answer
     },
     checkPoint({ query, user }) {
       pointOf(taskOf(user.id, query.taskId), user.id, query.pointCode)
