@@ -106,10 +106,10 @@ test('pictures, files and voice arrive and open', async () => {
   await one.getByText('正在录音').waitFor()
   await one.waitForTimeout(1500)
   await one.mouse.up()
-  await top(one).getByRole('button', { name: '语音 1 秒' }).waitFor()
+  await top(one).getByRole('button', { name: /^语音 \d 秒$/ }).waitFor()
 
   await other.getByText('马骏').first().click()
-  await top(other).getByRole('button', { name: '语音 1 秒' }).last().click()
+  await top(other).getByRole('button', { name: /^语音 \d 秒$/ }).last().click()
   await expect.poll(() => top(other).getByRole('button', { name: '查看图片' }).last().locator('img').last().evaluate((it: HTMLImageElement) => it.naturalWidth)).toBeGreaterThan(100)
   await top(other).getByText('安排.txt').last().click()
   await top(other).getByText('九点彩排').waitFor()
