@@ -48,6 +48,31 @@ test('a late report stays one when the phone loads its page again', async () => 
   expect(await top(page).getByRole('button', { name: '汇报周期' }).innerText()).toBe(late)
 })
 
+test('what was begun for a day that another phone has reported is not found in the report of today', async () => {
+  const page = await as(writer)
+  await page.goto('/subpkgApprove/pages/report/report')
+  const open = () => top(page).getByRole('button', { name: /^日报/ }).click()
+  const done = top(page).getByRole('textbox', { name: '今日完成工作' })
+  await open()
+  await top(page).getByRole('button', { name: '汇报周期' }).click()
+  await page.getByText(/^补交 /).first().click()
+  await page.getByRole('button', { name: '确定' }).click()
+  await done.fill('挂灯')
+  await top(page).getByRole('textbox', { name: '明日工作计划' }).fill('对光')
+  await page.goBack()
+  await done.waitFor({ state: 'detached' })
+  const drafts = await page.evaluate(() => Object.entries(localStorage).filter(([key]) => key.startsWith('draft.')))
+  expect(drafts.join()).toContain('挂灯')
+  await open()
+  await top(page).getByRole('button', { name: '提交' }).click()
+  await done.waitFor({ state: 'detached' })
+  // As they still lie on the phone that hasn't sent it.
+  await page.evaluate(drafts => drafts.forEach(([key, text]) => localStorage.setItem(key, text)), drafts)
+  await open()
+  await top(page).getByText(/^本期/).waitFor()
+  expect(await done.inputValue()).toBe('')
+})
+
 test('what the warehouse hands out is collected with the code on the phone', async () => {
   const [admin, member] = await Promise.all([as(keeper), as(reader)])
   await admin.goto('/subpkgApprove/pages/writeOff/distribution')

@@ -92,15 +92,15 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
       })
     : undefined
   const kept = draftOf?.here
-  const left = kept ? undefined : draftOf?.before
+  let left = kept ? undefined : draftOf?.before
   once = draftOf?.before?.once
   const isList = (key: string) => fields.value.some(field => field.key === key && (field.kind === 'rows' || field.kind === 'part')) && Array.isArray(before[key])
   /** What somebody else has changed since stands as it is now. */
   const typed = (): Values =>
     Object.fromEntries(
       Object.entries(left?.typed ?? {}).flatMap(([key, value]) => {
-        if (isList(key)) return [[key, retyped(value as Row[], (left!.then[key] ?? []) as Row[], before[key] as Row[])]]
-        return isSame(left!.then[key], before[key]) ? [[key, value]] : []
+        if (isList(key)) return [[key, retyped(value as Row[], (left?.then[key] ?? []) as Row[], before[key] as Row[])]]
+        return isSame(left?.then[key], before[key]) ? [[key, value]] : []
       }),
     )
   const values: Values = reactive<Values>({ ...startOf(fields.value, base.value), ...typed(), ...kept?.values })
@@ -141,6 +141,12 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
       base.value = { ...loaded }
       before = startOf(fields.value, base.value)
       if (!form.isRestored) Object.assign(values, before, typed())
+    },
+
+    /** What was typed is for nothing that can still be sent. */
+    restart() {
+      left = once = undefined
+      Object.assign(values, Object.fromEntries(Object.entries(before).filter(([key]) => !isShared(key))))
     },
 
     isChanged: (): boolean => !isSame(before, { ...values }),
