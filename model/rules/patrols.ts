@@ -192,13 +192,16 @@ type Place<R> = { run: R; isOver?: true } | { begins: Round } | { refused: strin
 export const placeOf = <R extends Run>(patrol: Patrol<R>, { userId, pointId, at }: Visit, isLate = false): Place<R> => {
   const { plan, runs, reported } = patrol
   const lacks = (run: Run) => !run.visits.some(visit => String(visit.pointId) === String(pointId))
+  const isNear = (visit: Visit) => Math.abs(visit.at - at) < top(plan)
   const own = lastVisited(runs, userId, at)
-  if (own && takes(plan, own, at) && lacks(own)) return { run: own }
+  // After a pause that is longer than the whole way somebody walks the next round.
+  const isWalking = own?.visits.some(visit => String(visit.userId) === String(userId) && isNear(visit) && visit.at <= at)
+  if (own && isWalking && takes(plan, own, at) && lacks(own)) return { run: own }
   const round = roundAt(plan, at)
   const present = round && runs.findLast(run => meets(run, round) && takes(plan, run, at))
   if (present) return { run: present }
   // Others went on without these, and have reported the walk meanwhile.
-  const passed = isLate && round && runs.find(run => run.count !== undefined && meets(run, round) && run.visits.some(visit => visit.at <= at) && run.visits.some(visit => visit.at > at))
+  const passed = isLate && round && runs.find(run => run.count !== undefined && meets(run, round) && run.visits.some(visit => isNear(visit) && visit.at <= at) && run.visits.some(visit => isNear(visit) && visit.at > at))
   if (passed) return { run: passed, isOver: true }
   const begins = freeRound(patrol, at)
   if (begins) return { begins }

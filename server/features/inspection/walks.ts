@@ -191,7 +191,9 @@ export const serveWalks = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>, b
     getCopyMeDetail({ query, user }) {
       const run = reported(user.id, query.taskId, query.count)
       const [log] = logs.find({ runId: run.id, pointId: query.pointId }, '-at', 1)
-      const [fault] = faults.find({ runId: run.id, pointId: query.pointId }, '-at', 1)
+      const broken = faults.find({ runId: run.id, pointId: query.pointId }, '-at')
+      // Two may have found something: what is still broken comes first.
+      const fault = broken.find(({ repairId }) => !repairId) ?? broken[0]
       const repair = repairs.get(fault?.repairId)
       return { task: { name: run.taskName }, route: { name: run.routeName }, ...(log ? { log: logRow(log) } : {}), ...(fault ? { fault: faultRow(fault) } : {}), ...(repair ? { repair: repairRow(repair) } : {}) }
     },
