@@ -2,12 +2,11 @@ import { computed, inject, onScopeDispose, reactive, ref, watch } from 'vue'
 import { applicationApi } from '~/model/api'
 import type { AttachmentRecord } from '~/model/records/files'
 import { useSendingAround } from '~/app/common/form/useForm'
-import { util } from '~/app/common/util'
+import { here } from '~/app/common/here'
 import { dropFile, keepFile, onlyNow, readFile } from '~/app/frame/files'
 import { toast } from '~/app/frame/messages'
 import { onPageClose } from '~/app/frame/moments'
 import { pageKey } from '~/app/frame/pages'
-import { storage } from '~/app/frame/storage'
 import { sendAttachment } from './sender'
 
 /** In the order of choosing; without an `id` it is on its way. */
@@ -70,7 +69,7 @@ export const useUploads = (start: AttachmentRecord[], how: () => How, changed: (
     const tell = (progress: string) => Object.assign(find() ?? {}, { progress })
     const reply = await sendAttachment(
       file,
-      { bizCode, organizationId: storage.get('OrganizingId'), projectId: util.projectId },
+      { bizCode, ...here() },
       { onProgress: percent => tell(`${percent}%`), onWait: () => tell('等待网络'), signal: abort.signal },
     ).catch(() => undefined)
     aborts.delete(uuid)

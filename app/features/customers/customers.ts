@@ -1,6 +1,5 @@
 import type { OwnCustom } from '~/model/records/customers'
 import { type Field, textOf, type Values } from '~/model/rules/fields'
-import { storage } from '~/app/frame/storage'
 
 /** Read by the form and by the cards. */
 export const customerFields: Field[] = [
@@ -19,4 +18,3 @@ export const factsOf = (customer: Pick<OwnCustom, 'phone'> & Partial<OwnCustom>)
     return text ? [[field.label, text] as const] : []
   })
 
-export const here = () => ({ organizationId: storage.get<number>('OrganizingId') })

@@ -1,15 +1,10 @@
 import { cloudDiskApi } from '~/model/api'
-import type { Id } from '~/model/api/service'
 import type { CloudDisk, CloudDiskFile } from '~/model/records/disk'
 import { saveToPhone } from '~/app/common/documents'
 import { members } from '~/app/common/people/picks'
 import { told } from '~/app/common/told'
-import { util } from '~/app/common/util'
 import { ask, choose } from '~/app/frame/messages'
 import { openPage } from '~/app/frame/pages'
-import { storage } from '~/app/frame/storage'
-
-export const here = () => ({ organizationId: storage.get<Id>('OrganizingId'), projectId: util.projectId })
 
 export type Action = '转发' | '下载' | '权限管理' | '重命名' | '移除'
 const forFiles: Action[] = ['转发', '下载']

@@ -1,10 +1,10 @@
 import type { Id } from '~/model/api/service'
 import type { Material } from '~/model/records/materials'
-import { util } from '~/app/common/util'
+import { here } from '~/app/common/here'
 import { storage } from '~/app/frame/storage'
 
-/** Two spellings on the wire. */
-export const here = () => ({ projectId: util.projectId, organizationId: storage.get<Id>('OrganizingId'), organizationiId: storage.get<Id>('OrganizingId') })
+/** Whose things are meant: two spellings on the wire. */
+export const warehouse = () => ({ ...here(), organizationiId: storage.get<Id>('OrganizingId') })
 
 /** What a card says of a thing; nothing reads "-". */
 export const factsOf = ({ code, unit, specification, brand, price, startDate, endDate, shelves }: Material): [label: string, value: string][] => [

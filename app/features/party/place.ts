@@ -1,6 +1,4 @@
-import type { Id } from '~/model/api/service'
-import { util } from '~/app/common/util'
-import { storage } from '~/app/frame/storage'
+import { here } from '~/app/common/here'
 
 /** Whose courses and trainings are meant; pages name the branch as they were given it. */
-export const placeOf = (branch: number | string = 1) => ({ partyBuildingType: branch, projectId: util.projectId, organizationId: storage.get<Id>('OrganizingId') })
+export const placeOf = (branch: number | string = 1) => ({ partyBuildingType: branch, ...here() })

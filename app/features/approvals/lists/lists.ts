@@ -4,10 +4,9 @@ import type { ApplicationRecord } from '~/model/records/applications'
 import { applications, categories } from '~/model/rules/applications'
 import { calculateDateRange } from '~/model/rules/days'
 import type { Option } from '~/model/rules/fields'
+import { here } from '~/app/common/here'
 import type { PageAsked } from '~/app/common/lists/pagedList'
-import { util } from '~/app/common/util'
 import { openPage } from '~/app/frame/pages'
-import { storage } from '~/app/frame/storage'
 
 const whole = '全部'
 
@@ -62,8 +61,7 @@ export const askFor = (name: ListName, { status, type = 0, span = 0, applicants,
     ...(span ? (calculateDateRange(span) as object) : {}),
     ...always,
     ...(status === undefined ? {} : { status: status ? [status] : states }),
-    projectId: util.projectId,
-    organizationId: storage.get('OrganizingId'),
+    ...here(),
     ...page,
   })
 }

@@ -2,7 +2,8 @@ import { attendanceApi } from '~/model/api'
 import type { Id } from '~/model/api/service'
 import type { CommutingDayRecord, DayFault, PersonRow } from '~/model/records/attendance'
 import type { Option } from '~/model/rules/fields'
-import { placeHere, type Range } from './totals'
+import { here } from '~/app/common/here'
+import type { Range } from './totals'
 
 export const faults = ['全部', '正常', '迟到', '早退', '缺卡', '旷工', '其他异常']
 const all = (names: string[]): Option[] => names.map((name, code) => ({ code, name }))
@@ -78,44 +79,44 @@ interface Asked {
 }
 
 export const readTeam = async ({ category, range, first, second }: Asked) => {
-  const here = { ...range, ...placeHere() }
+  const wanted = { ...range, ...here() }
   const lines = (rows: PersonRow[], says: (row: PersonRow) => string): Line[] => rows.map((row, at) => ({ key: `${personOf(row).id} ${at}`, title: personOf(row).name, says: says(row), row }))
   if (category === 0) {
     const reply = await attendanceApi.getStatisticStaffAll(range)
     return { ...reply, data: reply.code ? [] : teamDays(reply.data, first) }
   }
   if (category === 1) {
-    const reply = await attendanceApi.getAttendanceAll({ ...here, attendanceType: leaveTypes[first] })
+    const reply = await attendanceApi.getAttendanceAll({ ...wanted, attendanceType: leaveTypes[first] })
     return { ...reply, data: reply.code ? [] : lines(reply.data, row => `${leaveNames[row.attendanceType!]}${row.attendanceType === 51 ? `${row.totalTime}次` : `${row.totalDuration}小时`}`) }
   }
   if (category === 2) {
-    const reply = await attendanceApi.getOvertimeDetailAll({ ...here, checkComputation: chosen(second), dateTypes: chosen(first) })
+    const reply = await attendanceApi.getOvertimeDetailAll({ ...wanted, checkComputation: chosen(second), dateTypes: chosen(first) })
     return { ...reply, data: reply.code ? [] : lines(reply.data, row => `${dateTypes[row.dateType!] ?? '-'}-${row.duration}小时`) }
   }
-  const reply = await attendanceApi.getEgressDetail({ ...here, clockType: 2 })
+  const reply = await attendanceApi.getEgressDetail({ ...wanted, clockType: 2 })
   return { ...reply, data: reply.code ? [] : lines(reply.data, row => `${row.time}次`) }
 }
 
 export const readOwn = async ({ category, range, first, second, person }: Asked) => {
-  const here = { ...range, ...placeHere() }
+  const wanted = { ...range, ...here() }
   const [userId, userIds] = person === undefined ? [{}, {}] : [{ userId: person }, { userIds: person }]
   if (category === 0) {
     const reply = await attendanceApi.getStatisticStaff({ ...userId, ...range })
     return { ...reply, data: reply.code ? [] : ownDays(reply.data, first) }
   }
   if (category === 1) {
-    const reply = await attendanceApi.getAttendance({ ...userIds, ...here, attendanceType: leaveTypes[first] })
+    const reply = await attendanceApi.getAttendance({ ...userIds, ...wanted, attendanceType: leaveTypes[first] })
     const says = ({ attandanceType, duration, time }: (typeof reply.data)[number]) => `${leaveNames[attandanceType]}${duration ? `${duration}小时` : ''}${time ? `${time}次` : ''}`
     return { ...reply, data: reply.code ? [] : reply.data.map((row, at): Line => ({ key: String(at), title: dayText(row.attandanceDate), says: says(row) })) }
   }
   if (category === 2) {
-    const reply = await attendanceApi.getOvertimeDetail({ ...userIds, ...here, checkComputation: chosen(second), dateTypes: chosen(first) })
+    const reply = await attendanceApi.getOvertimeDetail({ ...userIds, ...wanted, checkComputation: chosen(second), dateTypes: chosen(first) })
     return {
       ...reply,
       data: reply.code ? [] : reply.data.map((row): Line => ({ key: row.attandanceDate, title: row.attandanceDate, says: [dateTypes[row.dateType] ?? '-', row.duration, accounts[row.checkComputation] ?? '-'].join('|') })),
     }
   }
-  const reply = await attendanceApi.getAttendanceRecordListMe({ ...here, ...userId, clockType: 2 })
+  const reply = await attendanceApi.getAttendanceRecordListMe({ ...wanted, ...userId, clockType: 2 })
   const times = new Map<string, number>()
   for (const { clockDate } of reply.code ? [] : reply.data.records) times.set(clockDate, (times.get(clockDate) ?? 0) + 1)
   return { ...reply, data: [...times].map(([date, time]): Line => ({ key: date, title: dayText(date), says: `打卡${time}次` })) }

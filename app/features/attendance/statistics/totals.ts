@@ -5,16 +5,14 @@ import type { CommutingTotals, LeaveTotal } from '~/model/records/attendance'
 import { dayAfter } from '~/model/rules/attendance'
 import { getMonthStartAndEndDates } from '~/model/rules/days'
 import { isExplained } from '~/app/common/codes'
+import { here } from '~/app/common/here'
 import { officeTime } from '~/app/common/officeTime'
-import { util } from '~/app/common/util'
 import { toast } from '~/app/frame/messages'
-import { storage } from '~/app/frame/storage'
 
 export type Range = Record<'startDate' | 'endDate', string>
 const faults = [['迟到', 'lateCLock'], ['早退', 'eralyClock'], ['缺卡', 'lackClock'], ['旷工', 'absenteeism'], ['其他异常', 'others']] as const
 const leaves = [['请假', 11], ['补卡', 51], ['出差', 12], ['外出', 13]] as const
 
-export const placeHere = () => ({ organizationId: storage.get<Id>('OrganizingId'), projectId: util.projectId })
 export const dayRange = (day: string): Range => ({ startDate: `${day} 00:00:00`, endDate: `${day} 23:59:59` })
 /** A running month counts up to yesterday. */
 export const monthRange = (month: string): Range => {
@@ -54,21 +52,21 @@ export const useTotals = (isTeam: boolean) => {
       else if (!isExplained(reply.code)) toast(reply.msg)
       return true
     }
-    const here = { ...range, ...placeHere() }
+    const wanted = { ...range, ...here() }
     const who = person === undefined ? {} : { userId: person }
     const arrived = await Promise.all(
       isTeam
         ? [
             take(attendanceApi.getAbnormalAll(range), data => (commuting.value = data)),
-            take(attendanceApi.getAttendanceListAll(here), data => (leave.value = data)),
-            take(attendanceApi.getOvertimeTotalAll(here), data => (overtime.value = data.popleNumber)),
-            take(attendanceApi.getEgressTotal({ ...here, clockType: 2 }), data => (outside.value = data.pepoleNumber)),
+            take(attendanceApi.getAttendanceListAll(wanted), data => (leave.value = data)),
+            take(attendanceApi.getOvertimeTotalAll(wanted), data => (overtime.value = data.popleNumber)),
+            take(attendanceApi.getEgressTotal({ ...wanted, clockType: 2 }), data => (outside.value = data.pepoleNumber)),
           ]
         : [
             take(attendanceApi.getAbnormal({ ...range, ...who }), data => (commuting.value = data)),
-            take(attendanceApi.getAttendanceList({ ...here, ...who }), data => (leave.value = data)),
-            take(attendanceApi.getOvertimeTotal({ ...here, ...who }), data => (overtime.value = data.duration)),
-            take(attendanceApi.getAttendanceRecordListMe({ ...outsideRange, ...placeHere(), clockType: 2, ...who }), data => (outside.value = data.total)),
+            take(attendanceApi.getAttendanceList({ ...wanted, ...who }), data => (leave.value = data)),
+            take(attendanceApi.getOvertimeTotal({ ...wanted, ...who }), data => (overtime.value = data.duration)),
+            take(attendanceApi.getAttendanceRecordListMe({ ...outsideRange, ...here(), clockType: 2, ...who }), data => (outside.value = data.total)),
           ],
     )
     if (mine === turn) failed.value = arrived.includes(false)

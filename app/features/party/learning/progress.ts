@@ -2,8 +2,8 @@ import { partyCourseApi } from '~/model/api'
 import type { Id } from '~/model/api/service'
 import type { Section, Training } from '~/model/records/learning'
 import { mostSpans, type Span } from '~/model/rules/learning'
+import { here } from '~/app/common/here'
 import { outbox } from '~/app/common/outbox'
-import { util } from '~/app/common/util'
 import { lasting, storage } from '~/app/frame/storage'
 
 // What somebody has learned outlives a cut line, a closed app and a logout.
@@ -11,7 +11,7 @@ import { lasting, storage } from '~/app/frame/storage'
 const over = 2
 /** A section is done: the office hears of it as soon as it can. What is looked up after a training counts no more. */
 export const report = ({ id: trainingId, status }: Training, sectionId: Id) => {
-  if (status !== over) outbox.leave('learned', { trainingId, sectionId, isCompleted: 1, organizationId: storage.get<Id>('OrganizingId'), projectId: util.projectId })
+  if (status !== over) outbox.leave('learned', { trainingId, sectionId, isCompleted: 1, ...here() })
 }
 
 const films = 'courseSeen'

@@ -4,10 +4,9 @@ import type { Id } from '~/model/api/service'
 import type { PmProject, ProjectEntry } from '~/model/records/projects'
 import type { Check, Field, Values } from '~/model/rules/fields'
 import { businessTypes, projectStates, roles } from '~/model/rules/projects'
+import { here } from '~/app/common/here'
 import type { Picked } from '~/app/common/people/usePick'
 import { useReply } from '~/app/common/useReply'
-import { util } from '~/app/common/util'
-import { storage } from '~/app/frame/storage'
 import { projectFiles } from '../common/fields'
 
 /** The lists that a project's form chooses from; `responsibilities` are all but the manager. */
@@ -82,7 +81,6 @@ export const bodyOf = (values: Values) => {
     projectManagers: [...manager.map(person => ({ ...person, value: roles.manager })), ...principals].map(person => ({ ...rowOf('manager', person), managerType: person.value })),
     departmentId: department[0]?.id,
     departmentName: department[0]?.name,
-    organizationId: storage.get('OrganizingId'),
-    projectId: util.projectId,
+    ...here(),
   }
 }

@@ -1,11 +1,10 @@
 import type { LeaveQuota } from '~/model/records/staff'
-import { storage } from '~/app/frame/storage'
-import { util } from '~/app/common/util'
+import { here } from '~/app/common/here'
 
 export const units = ['小时', '天']
 export const amountOf = ({ isLimit, leaveUnit, duration }: LeaveQuota) => (isLimit === 0 ? '不限额' : isLimit === 1 && units[leaveUnit] ? `${duration}${units[leaveUnit]}` : '')
 
 export const thisYear = () => {
   const year = new Date().getFullYear()
-  return { endDate: `${year}-12-31 23:59:59`, startDate: `${year}-01-01 00:00:00`, projectId: util.projectId, organizationId: storage.get<number>('OrganizingId') }
+  return { endDate: `${year}-12-31 23:59:59`, startDate: `${year}-01-01 00:00:00`, ...here() }
 }
