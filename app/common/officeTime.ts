@@ -1,8 +1,11 @@
 import { formatDate } from '~/model/rules/days'
+import { lasting } from '~/app/frame/storage'
 
-/** From the phone's clock to the office's, in ms, and the office's minutes before UTC. */
-let ahead = 0
-let zone: number | undefined
+type Difference = [ahead: number, zone?: number]
+const name = 'officeClock'
+/** From the phone's clock to the office's, in ms, and the office's minutes before UTC: after a start as they were last, until the first reply. */
+let known: Difference = (globalThis.localStorage && lasting.get<Difference>(name)) ?? [0]
+let [ahead, zone] = known
 const apart = (moment: number) => (zone === undefined ? 0 : (zone + new Date(moment).getTimezoneOffset()) * 60_000)
 
 /**
@@ -16,6 +19,9 @@ export const officeTime = {
     if (!moment) return
     ahead = Math.min(Math.max(ahead, moment - received), moment - sent)
     zone = minutes
+    if (!globalThis.localStorage || (zone === known[1] && Math.abs(ahead - known[0]) < 1000)) return
+    known = [ahead, zone]
+    lasting.set(name, known)
   },
   moment: () => Date.now() + ahead,
   now: () => officeTime.moment() + apart(officeTime.moment()),

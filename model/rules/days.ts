@@ -82,11 +82,10 @@ const unknown = '不支持的选项'
 export const calculateDateRange = (option: number) =>
   option === 1 || option === 2 ? range(moved(option === 1 ? -6 : -29), new Date()) : unknown
 
-export const calculateDateRange1 = (option: number) => {
-  const now = new Date()
+export const calculateDateRange1 = (option: number, now = new Date()) => {
   const starts = [
     now,
-    moved(-6),
+    moved(-6, now),
     new Date(now.getFullYear(), now.getMonth() - 1, now.getDate()),
     new Date(now.getFullYear() - 1, now.getMonth(), now.getDate()),
   ]
