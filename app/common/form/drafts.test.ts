@@ -1,4 +1,4 @@
-import { effectScope } from 'vue'
+import { effectScope, nextTick } from 'vue'
 import { expect, test, vi } from 'vitest'
 import type { LoginReply } from '~/model/records/people'
 import type { Page } from '~/app/frame/pages'
@@ -20,10 +20,13 @@ const drawer = () => {
 }
 vi.stubGlobal('localStorage', drawer())
 vi.stubGlobal('sessionStorage', drawer())
-vi.mock('~/app/frame/pages', () => ({ relaunch() {} }))
+const training = { id: 8, route: { path: 'training' }, query: {} }
+vi.mock('~/app/frame/pages', () => ({ relaunch() {}, usePage: () => training }))
 vi.stubGlobal('document', { addEventListener() {}, removeEventListener() {} })
+vi.stubGlobal('addEventListener', () => {})
 
 const { drafts, retyped } = await import('./drafts')
+const { useForm } = await import('./useForm')
 const { loggedIn, refreshed } = await import('../session')
 const { storage } = await import('~/app/frame/storage')
 
@@ -75,6 +78,24 @@ test('what is half filled in waits for the same record, also by another name', (
   const of = (id: number, name: string) => ({ data: { id, name }, type: 1 })
   visit('fill', '一半', of(5, '报名表'))
   expect([of(6, '报名表'), { ...of(5, '报名表'), type: 2 }, of(5, '活动报名表')].map(query => visit('fill', undefined, query))).toEqual([undefined, undefined, '一半'])
+})
+
+test('what others change during a reload isn’t taken for what was typed here', async () => {
+  const open = (endTime: string) => {
+    const scope = effectScope()
+    const form = scope.run(() => useForm(['name', 'endTime'].map(key => ({ key, label: '', kind: 'text' }))))!
+    form.load({ name: '学习', endTime })
+    return { form, close: () => scope.stop() }
+  }
+  vi.useFakeTimers()
+  open('7月').form.set({ key: 'name' }, '集中学习')
+  await nextTick()
+  vi.advanceTimersByTime(1000)
+  vi.useRealTimers()
+  const reloaded = open('9月')
+  expect(reloaded.form.values).toEqual({ name: '集中学习', endTime: '7月' })
+  reloaded.close()
+  expect(open('9月').form.values).toEqual({ name: '集中学习', endTime: '9月' })
 })
 
 test('of thirty kept forms the oldest makes way', () => {

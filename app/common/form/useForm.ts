@@ -46,6 +46,8 @@ interface Sent {
 /** A form that a reload breaks off, and what is left of it when its page is closed. */
 interface Open {
   values: Values
+  /** What they were when it was opened. */
+  then?: Values
   isTouched: boolean
 }
 interface Left {
@@ -93,6 +95,9 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
     : undefined
   const kept = draftOf?.here
   let left = kept ? undefined : draftOf?.before
+  // What others change during a reload isn't what somebody typed here.
+  let then = kept?.then
+  before = { ...before, ...then }
   once = draftOf?.before?.once
   const isList = (key: string) => fields.value.some(field => field.key === key && (field.kind === 'rows' || field.kind === 'part')) && Array.isArray(before[key])
   /** What somebody else has changed since stands as it is now. */
@@ -110,8 +115,8 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
   const sending = shallowReactive(new Set<Sending>())
 
   /** What is typed unseen doesn't lie on the phone. */
-  const seen = () => Object.fromEntries(Object.entries(values).filter(([key]) => !fields.value.some(field => field.key === key && field.masked)))
-  watch(values, () => draftOf?.write({ values: seen(), isTouched }), { deep: true })
+  const seen = (values: Values) => Object.fromEntries(Object.entries(values).filter(([key]) => !fields.value.some(field => field.key === key && field.masked)))
+  watch(values, () => draftOf?.write({ values: seen(values), then: seen(before), isTouched }), { deep: true })
   // Fields that arrive later, such as those of a template.
   watch(fields, now => {
     before = { ...startOf(now, base.value), ...before }
@@ -139,7 +144,8 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
     /** The record has arrived. */
     load(loaded: object) {
       base.value = { ...loaded }
-      before = startOf(fields.value, base.value)
+      before = { ...startOf(fields.value, base.value), ...then }
+      then = undefined
       if (!form.isRestored) Object.assign(values, before, typed())
     },
 
