@@ -65,6 +65,7 @@ export interface Training {
 }
 export interface TrainingDetail {
   id: number
+  turn: number
   name: string
   startTime: string
   endTime: string

@@ -183,9 +183,9 @@ export const serveLearning = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>
       return { records: records.map(trainingRow), total }
     },
     getTrainingDetail(asked) {
-      const { id, name, startTime, endTime, users, courses: chosen } = trainingOf(asked, asked.params.id)
+      const { id, turn = 0, name, startTime, endTime, users, courses: chosen } = trainingOf(asked, asked.params.id)
       return {
-        id, name, startTime, endTime,
+        id, turn, name, startTime, endTime,
         courses: chosen.map(courseId => ({ id: courseId, name: courses.get(courseId)!.name })),
         users: users.map(userId => ({ id: userId, name: staff.accounts.get(userId)?.name ?? '', avatar: staff.accounts.get(userId)?.avatar ?? '' })),
       }
@@ -198,7 +198,7 @@ export const serveLearning = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>
     },
     putTraining(asked) {
       const before = trainingOf(asked, asked.params.id)
-      const training = trainings.change(before.id, { ...planned(asked.body, before, before), ...nextTurn(staff, before, asked.user.id, asked.body.turn) })
+      const training = trainings.change(before.id, { ...nextTurn(staff, before, asked.user.id, asked.body.turn), ...planned(asked.body, before, before) })
       const [old, now] = [new Set(before.users), new Set(training.users)]
       notices.withdraw(training.id, before.users.filter(id => !now.has(id)))
       tell(training, training.users.filter(id => !old.has(id)))
