@@ -68,8 +68,9 @@ test('what members learn counts once, for the courses that their training has', 
   const [one, other] = [await published(['甲', '乙', '丙']), await published(['丁'])]
   expect((await ask(boss, 'POST', 'trainings/admin', trainingBody([one], [sister]))).msg).toMatch('已不在组织机构中')
   expect((await ask(boss, 'POST', 'trainings/admin', trainingBody([one], [tech], { endTime: at(-2) }))).msg).toBe('结束时间需晚于开始时间')
-  await ask(boss, 'POST', 'trainings/admin', trainingBody([one, other], [tech, head]))
-  const [training] = await trainings(tech)
+  for (const more of [{ startTime: at(-4), endTime: at(-3) }, {}, { startTime: at(3), endTime: at(4) }]) await ask(boss, 'POST', 'trainings/admin', trainingBody([one, other], [tech, head], more))
+  const [training, ...others] = await trainings(tech)
+  expect(others.map(({ status }) => status)).toEqual([0, 2])
   expect(training).toMatchObject({ status: 1, sectionCount: 4, courseCount: 2, userCount: 2 })
 
   const [first, second, third] = await sectionsOf(tech, one)

@@ -212,8 +212,11 @@ export const serveLearning = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>
     },
     getTrainingStats: asked => ({ userDetails: book.progressOf(trainingOf(asked, asked.params.id)) }),
 
+    /** First what runs and ends soonest, then what comes next, and what is over. */
     getTrainingListMe({ query, user, here }) {
-      const { records, total } = trainings.page(query, { users: { has: user.id }, organizationId: here(), partyBuildingType: query.partyBuildingType ?? first, removed: null }, '-endTime')
+      const found = trainings.find({ users: { has: user.id }, organizationId: here(), partyBuildingType: query.partyBuildingType ?? first, removed: null }, 'endTime')
+      const those = (status: number) => found.filter(training => statusOf(training) === status)
+      const { records, total } = pageOf([...those(1), ...those(0), ...those(2).reverse()], query)
       return { records: records.map(trainingRow), total }
     },
     getTrainingCourse({ params, user }) {
