@@ -178,12 +178,15 @@ export const refusalAt = (plan: Plan, at: number): string | undefined => {
   return next ? `下次巡检从${said(next)}开始` : over
 }
 
-/** Whether what was seen then says nothing about the walk of now. A finished one takes nothing more once its round is over. */
-export const isPast = (plan: Plan, then: number, now: number, isFinished = false) => {
+/** After a pause that is longer than the whole way somebody walks the next round. */
+export const isOneWalk = (plan: Plan, one: number, other: number) => Math.abs(one - other) < top(plan)
+
+/** Whether what was seen then says nothing about the walk of now. One that is finished, or was left, takes nothing more once its round is over. */
+export const isPast = (plan: Plan, then: number, now: number, isLeft = false) => {
   const day = dayAt(plan, then, top(plan))
   // After a window it still was the walk of its last round.
   const round = day && roundAt(plan, Math.min(then, windowOf(plan, day).to - 1))
-  return !round || now >= round.to + (isFinished ? 0 : top(plan))
+  return !round || now >= round.to + (isLeft ? 0 : top(plan))
 }
 
 /** `isOver`: it is written down there, and changes nothing. */
@@ -192,9 +195,8 @@ type Place<R> = { run: R; isOver?: true } | { begins: Round } | { refused: strin
 export const placeOf = <R extends Run>(patrol: Patrol<R>, { userId, pointId, at }: Visit, isLate = false): Place<R> => {
   const { plan, runs, reported } = patrol
   const lacks = (run: Run) => !run.visits.some(visit => String(visit.pointId) === String(pointId))
-  const isNear = (visit: Visit) => Math.abs(visit.at - at) < top(plan)
+  const isNear = (visit: Visit) => isOneWalk(plan, visit.at, at)
   const own = lastVisited(runs, userId, at)
-  // After a pause that is longer than the whole way somebody walks the next round.
   const isWalking = own?.visits.some(visit => String(visit.userId) === String(userId) && isNear(visit) && visit.at <= at)
   if (own && isWalking && takes(plan, own, at) && lacks(own)) return { run: own }
   const round = roundAt(plan, at)

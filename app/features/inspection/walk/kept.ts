@@ -1,8 +1,8 @@
 import type { Id } from '~/model/api/service'
 import type { InspectionTask, TaskPoint } from '~/model/records/inspection'
 import { readMoment } from '~/model/rules/days'
-import { isPast, type Plan } from '~/model/rules/patrols'
-import { outbox } from '~/app/common/outbox'
+import { isOneWalk, isPast, type Plan } from '~/model/rules/patrols'
+import { outbox, type Waiting } from '~/app/common/outbox'
 import { officeTime } from '~/app/common/officeTime'
 import { storage } from '~/app/frame/storage'
 
@@ -36,19 +36,23 @@ export const keepTasks = (rows: InspectionTask[]) => storage.set(tasks, { place:
 
 export const planOf = (task: InspectionTask): Plan => ({ ...task, duration: Number(task.route.duration) || undefined })
 
+const ahead = () => officeTime.now() - Date.now()
 /** A walk that is over leaves no ticks for the next one; a finished one keeps them until it is reported, or the next has begun. */
-export const standing = (task: InspectionTask, points: TaskPoint[], hasBegun = false) => {
-  const isFinished = points.every(({ check }) => check)
-  if (isFinished && !hasBegun) return points
-  const now = officeTime.now()
-  const isOver = (at: string) => isPast(planOf(task), readMoment(at).getTime(), now, isFinished)
-  return points.map(point => (point.check && isOver(point.time) ? cleared(point) : point))
+export const standing = (task: InspectionTask, points: TaskPoint[], [next]: Waiting[] = []) => {
+  const plan = planOf(task)
+  const momentOf = ({ time }: TaskPoint) => readMoment(time).getTime()
+  const seen = points.filter(({ check }) => check)
+  const isFinished = seen.length === points.length
+  if (isFinished && !next) return points
+  const isLeft = isFinished || (!!next && !seen.some(point => isOneWalk(plan, momentOf(point), next.at + ahead())))
+  return points.map(point => (point.check && isPast(plan, momentOf(point), officeTime.now(), isLeft) ? cleared(point) : point))
 }
 export const cleared = (point: TaskPoint): TaskPoint => ({ ...point, check: false, name: '', time: '' })
 
 /** What this patrolman has found on the present walk, and the office doesn't know yet. */
 export const waitingOf = (task: InspectionTask) => {
-  const now = officeTime.now()
-  const ahead = now - Date.now()
-  return outbox.mine().filter(({ body, refused, at }) => !refused && String(body.taskId) === String(task.id) && !isPast(planOf(task), at + ahead, now))
+  const plan = planOf(task)
+  const own = outbox.mine().filter(({ body, refused }) => !refused && String(body.taskId) === String(task.id))
+  const begins = own.findLastIndex(({ at }, turn) => turn > 0 && !isOneWalk(plan, own[turn - 1].at, at))
+  return own.filter(({ at }, turn) => !isPast(plan, at + ahead(), officeTime.now(), turn < begins))
 }
