@@ -1,4 +1,4 @@
-import { spawnSync } from 'node:child_process'
+import { spawn } from 'node:child_process'
 import { needBrowser, wantFfmpeg, wantShell } from './browser.mjs'
 import { build, install } from './prepare.mjs'
 
@@ -6,12 +6,14 @@ install()
 process.env.CHROMIUM = needBrowser()
 process.env.CHROMIUM_SHELL = wantShell()
 wantFfmpeg()
-const step = (title, ...given) => {
-  console.log(`\n— ${title}`)
-  const { status } = spawnSync('npx', ['--no-install', ...given], { stdio: 'inherit', shell: process.platform === 'win32' })
-  if (status) process.exit(status)
-}
-step('types', 'vue-tsc', '--noEmit')
-step('lint', 'eslint', '.')
+const step = (title, ...given) =>
+  new Promise(done => {
+    console.log(`\n— ${title}`)
+    const child = spawn('npx', ['--no-install', ...given], { stdio: 'inherit', shell: process.platform === 'win32' })
+    child.on('exit', status => (status === 0 ? done() : process.exit(status ?? 1)))
+  })
+// Side by side with the build.
+const checks = [step('types', 'vue-tsc', '--noEmit'), step('lint', 'eslint', '.')]
 build()
-step('tests', 'vitest', 'run', ...process.argv.slice(2))
+await Promise.all(checks)
+await step('tests', 'vitest', 'run', ...process.argv.slice(2))
