@@ -29,8 +29,12 @@ export const openTokens = (store: Store, push: Push) => {
     /** Another one for a device that has logged in before takes no other's place. */
     issue(userId: number, clientId: string, platform: number, since = Date.now()): string {
       const token = randomBytes(24).toString('base64url')
-      store.query('DELETE FROM im_token WHERE userId = ? AND until < ?').run(userId, Date.now())
-      store.query('INSERT INTO im_token VALUES (?, ?, ?, ?, ?, ?)').run(hash(token), userId, clientId, platform, Date.now() + lasts, since)
+      const now = Date.now()
+      store.query('DELETE FROM im_token WHERE userId = ? AND until < ?').run(userId, now)
+      // A login from while the machine's clock was ahead would throw out all later ones.
+      const latest = now + 60_000
+      store.query('UPDATE im_token SET since = 0 WHERE userId = ? AND since > ?').run(userId, latest)
+      store.query('INSERT INTO im_token VALUES (?, ?, ?, ?, ?, ?)').run(hash(token), userId, clientId, platform, now + lasts, since > latest ? 0 : since)
       return token
     },
     find(token: string): ImToken | undefined {
