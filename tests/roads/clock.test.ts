@@ -38,10 +38,10 @@ test('the clock follows the windows of a rule while it stays open, into the next
   await says('2026-12-02T17:00:00', '请18:00后打卡')
   // A phone that is a day and three hours slow: the office's time counts.
   ahead = 27 * 3_600_000
-  await page.clock.setSystemTime(new Date('2026-12-01T15:05:00+08:00'))
+  await page.clock.setSystemTime(new Date('2026-12-01T15:05:30+08:00'))
   await top(page).getByRole('tab', { name: '外出打卡' }).click()
   await top(page).getByRole('tab', { name: '上下班打卡' }).click()
-  await says('2026-12-01T15:05:00', '请18:00后打卡')
+  await says('2026-12-01T15:05:30', '请18:00后打卡')
   expect(await disc(page).innerText()).toContain('18:05')
   isWorkday = false
   await says('2026-12-01T21:01:00', '今天好好休息无需打卡哟~')

@@ -155,6 +155,9 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
       Object.assign(values, Object.fromEntries(Object.entries(before).filter(([key]) => !isShared(key))))
     },
 
+    /** What was typed has gone where it belongs, without the office: the next form begins anew. */
+    done: () => draftOf?.drop(),
+
     isChanged: (): boolean => !isSame(before, { ...values }),
     body: () => ({ ...toWire(fields.value, values, base.value), ...(here ? { organizationId: storage.get('OrganizingId'), projectId: util.projectId } : {}) }),
 
