@@ -93,7 +93,8 @@ export const useUploads = (start: AttachmentRecord[], how: () => How, changed: (
     if (!isSent(item)) return
     if (how().deletes) {
       const reply = await applicationApi.delAttachment(item.id ?? item.attachmentId!).catch(() => undefined)
-      if (reply?.code !== 0) {
+      // Gone already: the answer to the first try got lost.
+      if (reply?.code !== 0 && reply?.code !== 404) {
         // It is still there, so the form still has it.
         items.value = items.value.toSpliced(at, 0, item)
         return toast(reply?.msg)
