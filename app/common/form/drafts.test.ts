@@ -98,6 +98,15 @@ test('what others change during a reload isn’t taken for what was typed here',
   expect(open('9月').form.values).toEqual({ name: '集中学习', endTime: '9月' })
 })
 
+test('what is typed before the record arrives stays', () => {
+  const scope = effectScope()
+  const form = scope.run(() => useForm(['name', 'phone'].map(key => ({ key, label: '', kind: 'text' })), { draft: false }))!
+  form.set({ key: 'name' }, '林')
+  form.load({ name: '', phone: '138' })
+  expect(form.values).toEqual({ name: '林', phone: '138' })
+  scope.stop()
+})
+
 test('of thirty kept forms the oldest makes way', () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   for (let at = 30; at >= 0; at--) {

@@ -110,6 +110,7 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
     )
   const values: Values = reactive<Values>({ ...startOf(fields.value, base.value), ...typed(), ...kept?.values })
   if (left || kept?.isTouched) isTouched = true
+  const entered = new Set<string>()
   const refused = ref<Refused>()
   const isHinting = ref(false)
   const sending = shallowReactive(new Set<Sending>())
@@ -136,6 +137,7 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
 
     set({ key, clears = [] }: Pick<Field, 'key' | 'clears'>, value: unknown) {
       isTouched = true
+      entered.add(key)
       values[key] = value
       for (const other of clears) values[other] = Array.isArray(values[other]) ? [] : ''
       if (refused.value && [key, ...clears].some(name => refused.value!.key.split('.')[0] === name || refused.value!.with === name)) refused.value = undefined
@@ -143,10 +145,12 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
 
     /** The record has arrived. */
     load(loaded: object) {
+      // On a slow network somebody types before it.
+      const own = Object.fromEntries(Object.entries(changes()).filter(([key]) => entered.has(key)))
       base.value = { ...loaded }
       before = { ...startOf(fields.value, base.value), ...then }
       then = undefined
-      if (!form.isRestored) Object.assign(values, before, typed())
+      if (!form.isRestored) Object.assign(values, before, typed(), own)
     },
 
     /** What was typed is for nothing that can still be sent. */
