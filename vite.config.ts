@@ -1,7 +1,8 @@
 import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { brotliCompressSync, constants, gzipSync } from 'node:zlib'
+import { promisify } from 'node:util'
+import { brotliCompress, constants, gzip } from 'node:zlib'
 import vue from '@vitejs/plugin-vue'
 import { defineConfig } from 'vitest/config'
 import { pictures } from './scripts/pictures.ts'
@@ -44,20 +45,26 @@ const lastRelease = {
 const compressed = {
   name: 'compressed',
   apply: 'build' as const,
-  closeBundle() {
-    for (const name of readdirSync(built, { recursive: true, encoding: 'utf8' })) {
-      if (!/\.(js|mjs|css|html|svg|json|wasm|webmanifest)$/.test(name) || name.startsWith('emoji')) continue
+  async closeBundle() {
+    const compress = async (name: string) => {
+      if (!/\.(js|mjs|css|html|svg|json|wasm|webmanifest)$/.test(name) || name.startsWith('emoji')) return
       const file = join(built, name)
       const bytes = readFileSync(file)
       const isKept = existsSync(`${file}.br`) && statSync(`${file}.br`).mtimeMs > statSync(file).mtimeMs
-      if (bytes.length < 1024 || isKept) continue
-      writeFileSync(`${file}.br`, brotliCompressSync(bytes, { params: { [constants.BROTLI_PARAM_QUALITY]: bytes.length > 2e6 ? 6 : 11 } }))
-      writeFileSync(`${file}.gz`, gzipSync(bytes))
+      if (bytes.length < 1024 || isKept) return
+      const quality = { [constants.BROTLI_PARAM_QUALITY]: bytes.length > 2e6 ? 6 : 11 }
+      writeFileSync(`${file}.br`, await promisify(brotliCompress)(bytes, { params: quality }))
+      writeFileSync(`${file}.gz`, await promisify(gzip)(bytes))
     }
+    await Promise.all(readdirSync(built, { recursive: true, encoding: 'utf8' }).map(compress))
   },
 }
 
 const office = `http://localhost:${process.env.PORT ?? 8080}`
+
+const logic = { environment: 'node', testTimeout: 120_000, hookTimeout: 120_000 } as const
+/** These change clocks or modules, so they stay apart; the other tests of the office load it once. */
+const changing = ['files/files', 'login/login', 'equipment/*'].map(name => `server/features/${name}.test.ts`)
 
 export default defineConfig({
   root: 'app',
@@ -76,7 +83,8 @@ export default defineConfig({
     root,
     env: { TZ: 'Asia/Shanghai' },
     projects: [
-      { extends: true, test: { name: 'logic', include: ['{model,app,server}/**/*.test.ts', 'tests/*.test.ts'], environment: 'node', testTimeout: 120_000, hookTimeout: 120_000 } },
+      { extends: true, test: { ...logic, name: 'logic', include: ['{model,server}/**/*.test.ts'], exclude: changing, isolate: false, restoreMocks: true } },
+      { extends: true, test: { ...logic, name: 'apart', include: ['app/**/*.test.ts', 'tests/*.test.ts', ...changing] } },
       {
         extends: true,
         test: {

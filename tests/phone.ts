@@ -12,8 +12,8 @@ const args = [
   '--use-fake-device-for-media-stream',
   '--use-fake-ui-for-media-stream',
   '--disable-background-networking',
-  // Pages of the browser's own address bar would cost as much as the app.
-  '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup,HttpsUpgrades,PaintHolding',
+  // Pages of the browser's own address bar, and processes that wait for the next page, would cost as much as the app.
+  '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup,SpareRendererForSitePerProcess,HttpsUpgrades,PaintHolding',
 ]
 
 /**

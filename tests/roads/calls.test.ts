@@ -5,7 +5,7 @@ import { openTestOffice } from '../office'
 import { logIn, phones, top } from '../phone'
 import { openPushService } from '../push'
 
-const { as, phone: open } = phones({ worker: true, whole: true })
+const { as, phone: open } = phones({ whole: true })
 // Nobody else's test logs these in: a second phone would end the first.
 const [yuan, feng, han] = ['13900000012', '13900000013', '13900000021']
 
@@ -192,7 +192,7 @@ test('a group sees each other, with cameras off, somebody gone, and a page reloa
 })
 
 test('a phone whose app lies behind tells of a call; nobody is filmed after hanging up', async () => {
-  const [one, other] = await Promise.all([phone(yuan), phone(feng)])
+  const [one, other] = await Promise.all([phone(yuan), phone(feng, { worker: true })])
   await chatWith(one, '冯海燕')
   const hide = (hidden: boolean) =>
     other.evaluate(async hidden => {
@@ -258,7 +258,7 @@ test('a call rings on a phone where the app is closed', async () => {
   const office = await openTestOffice({ push: service.settings(generateVAPIDKeys()) })
   try {
     const { address } = office
-    const [one, other] = await Promise.all([as(yuan, { address }), as(feng, { address })])
+    const [one, other] = await Promise.all([as(yuan, { address }), as(feng, { address, worker: true })])
     await chatWith(one, '冯海燕')
 
     // Test browsers have no push service of their own.

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import type { Page } from 'playwright-core'
 import { phones, top } from '../phone'
 
-const { as } = phones({ worker: true })
+const { as } = phones()
 // Nobody else's test logs these in: a second phone would end the first.
 const [ma, xie, dong] = ['13900000009', '13900000010', '13900000011']
 
@@ -139,7 +139,7 @@ test("a Word file can't show pages of its own in the app", async () => {
 })
 
 test('what was missed without a network comes later, and is found again', async () => {
-  const [one, other] = await Promise.all([as(ma), as(xie)])
+  const [one, other] = await Promise.all([as(ma), as(xie, { worker: true })])
   await chatWith(one, '谢天宇')
   await other.getByText('马骏').first().waitFor()
   // The app has kept itself for this by now.
@@ -202,7 +202,7 @@ test('who reads older messages stays there, and a search leads up to its hit', a
 })
 
 test('a notice of the device leads to its chat, also when the app was closed', async () => {
-  const [one, other] = await Promise.all([as(ma), as(xie, { whole: true })])
+  const [one, other] = await Promise.all([as(ma), as(xie, { whole: true, worker: true })])
   await chatWith(one, '谢天宇')
   await other.evaluate(async () => {
     await navigator.serviceWorker.ready
