@@ -13,7 +13,7 @@ const step = (title, ...given) =>
     child.on('exit', status => (status === 0 ? done() : process.exit(status ?? 1)))
   })
 // Side by side with the build.
-const checks = [step('types', 'vue-tsc', '--noEmit'), step('lint', 'eslint', '.')]
+const checks = [step('types', 'vue-tsc', '--noEmit'), step('lint', 'eslint', '.', '--concurrency', 'auto')]
 build()
 await Promise.all(checks)
 await step('tests', 'vitest', 'run', ...process.argv.slice(2))

@@ -204,6 +204,9 @@ test('who reads older messages stays there, and a search leads up to its hit', a
 test('a notice of the device leads to its chat, also when the app was closed', async () => {
   const [one, other] = await Promise.all([as(ma), as(xie, { whole: true, worker: true })])
   await chatWith(one, '谢天宇')
+  // What comes before a phone is up to date raises no notice.
+  await say(one, '在吗')
+  await other.getByText('在吗').first().waitFor()
   await other.evaluate(async () => {
     await navigator.serviceWorker.ready
     Object.defineProperty(document, 'visibilityState', { value: 'hidden' })
