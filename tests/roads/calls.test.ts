@@ -214,7 +214,7 @@ test('a phone whose app lies behind tells of a call; nobody is filmed after hang
 
 test('push-to-talk, where it is switched on: heard while the finger is down, and kept as a voice message', async () => {
   const talkie = async (mobile: string) => {
-    const page = await open({ worker: false })
+    const page = await open()
     await page.route('**/assets/index-*.js', async route => {
       const reply = await route.fetch()
       await route.fulfill({ response: reply, body: (await reply.text()).replace('ENABLE_PTT=!1', 'ENABLE_PTT=!0') })

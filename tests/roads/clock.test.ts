@@ -12,7 +12,7 @@ const open = async (page: Page) => {
 const disc = (page: Page) => top(page).locator('.clock-disc')
 
 test('the clock follows the windows of a rule while it stays open, into the next day', async () => {
-  const page = await as('13800000004', { worker: false })
+  const page = await as('13800000004')
   const interval = { id: 71, shiftId: 7, clockInTime: '09:00', clockOutTime: '18:00', clockInLimitStart: '04:00', clockInLimitEnd: '10:00', clockOutLimitStart: '16:00', clockOutLimitEnd: '23:59' }
   const rule = { id: 5, name: '坐班', clockType: 1, ruleCommutingParams: [], clockPositions: [], clockShifts: [{ id: 7, isWorkday: 1, week: '1,2,3,4,5', clockShiftTimeIntervals: [interval] }] }
   let isWorkday = true
@@ -48,7 +48,7 @@ test('the clock follows the windows of a rule while it stays open, into the next
 })
 
 test('a punch whose answer was lost is made once', async () => {
-  const page = await as('13800000003', { worker: false })
+  const page = await as('13800000003')
   await open(page)
   await top(page).getByRole('tab', { name: '外出打卡' }).click()
   await page.route('**/api/v1/clock/in', async route => {

@@ -107,7 +107,7 @@ test('what the warehouse hands out is collected with the code on the phone', asy
 })
 
 test('what somebody else took meanwhile leaves the form', async () => {
-  const page = await as(keeper, { worker: false })
+  const page = await as(keeper)
   await page.goto('/subpkgApprove/pages/writeOff/distribution')
   const open = () => top(page).getByRole('button', { name: '申请物资' }).click()
   await open()
