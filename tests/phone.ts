@@ -93,3 +93,19 @@ export const smsCode = async (mobile: string) => {
   }
   throw new Error(`no code for ${mobile}`)
 }
+
+/** What notices of the device the page raises from now on: a busy browser forgets those that it has just shown. */
+export const watchNotices = async (page: Page) => {
+  await page.evaluate(async () => {
+    await navigator.serviceWorker.ready
+    const { prototype } = ServiceWorkerRegistration
+    const show = prototype.showNotification
+    const raised: object[] = []
+    prototype.showNotification = async function (title, options) {
+      await show.call(this, title, options)
+      raised.push({ title, body: options?.body, opens: options?.data })
+    }
+    Object.assign(globalThis, { raised })
+  })
+  return () => page.evaluate(() => (globalThis as unknown as { raised: { title: string; body: string; opens: string }[] }).raised)
+}

@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core'
 import { generateVAPIDKeys } from 'web-push'
 import { expect, test } from 'vitest'
 import { openTestOffice } from '../office'
-import { logIn, phones, top } from '../phone'
+import { logIn, phones, top, watchNotices } from '../phone'
 import { openPushService } from '../push'
 
 const { as, phone: open } = phones({ whole: true })
@@ -194,22 +194,18 @@ test('a group sees each other, with cameras off, somebody gone, and a page reloa
 test('a phone whose app lies behind tells of a call; nobody is filmed after hanging up', async () => {
   const [one, other] = await Promise.all([phone(yuan), phone(feng, { worker: true })])
   await chatWith(one, '冯海燕')
-  const hide = (hidden: boolean) =>
-    other.evaluate(async hidden => {
-      await navigator.serviceWorker.ready
-      Object.defineProperty(document, 'hidden', { value: hidden, configurable: true })
-    }, hidden)
-  const notices = () => other.evaluate(async () => (await (await navigator.serviceWorker.ready).getNotifications()).map(({ title, body }) => [title, body]))
+  const raised = await watchNotices(other)
+  const hide = (hidden: boolean) => other.evaluate(hidden => void Object.defineProperty(document, 'hidden', { value: hidden, configurable: true }), hidden)
   await hide(true)
   await press(one, '视频通话')
-  await expect.poll(notices).toEqual([['袁磊', '[视频通话]']])
+  await expect.poll(raised).toMatchObject([{ title: '袁磊', body: '[视频通话]' }])
   await hide(false)
   await press(other, '接听')
   await Promise.all([sees(one, 1), sees(other, 1)])
   await press(other, '挂断')
   expect(await other.evaluate(() => (window as never as Watched).opened.some(({ kind, readyState }) => kind === 'video' && readyState === 'live'))).toBe(false)
   await isOver(one, other)
-  expect(await notices()).toEqual([])
+  expect(await other.evaluate(async () => (await (await navigator.serviceWorker.ready).getNotifications()).length)).toBe(0)
 })
 
 test('push-to-talk, where it is switched on: heard while the finger is down, and kept as a voice message', async () => {
@@ -289,7 +285,7 @@ test('a call rings on a phone where the app is closed', async () => {
     // A test browser loses one now and then; the same notice shows once.
     await expect.poll(() => deliver().then(shown), { interval: 1000 }).toEqual([{ title: '袁磊', opens: notice.opens }])
 
-    await closed.goto((await shown())[0].opens)
+    await closed.goto(notice.opens)
     await press(closed, '接听')
     await Promise.all([talks(one), talks(closed)])
     await press(one, '挂断')

@@ -1,7 +1,7 @@
 import { strToU8, zipSync } from 'fflate'
 import { expect, test } from 'vitest'
 import type { Page } from 'playwright-core'
-import { phones, top } from '../phone'
+import { phones, top, watchNotices } from '../phone'
 
 const { as } = phones()
 // Nobody else's test logs these in: a second phone would end the first.
@@ -207,14 +207,13 @@ test('a notice of the device leads to its chat, also when the app was closed', a
   // What comes before a phone is up to date raises no notice.
   await say(one, '在吗')
   await other.getByText('在吗').first().waitFor()
-  await other.evaluate(async () => {
-    await navigator.serviceWorker.ready
+  const raised = await watchNotices(other)
+  await other.evaluate(() => {
     Object.defineProperty(document, 'visibilityState', { value: 'hidden' })
     document.dispatchEvent(new Event('visibilitychange'))
   })
   await say(one, '今晚加排')
-  const opens = () =>
-    other.evaluate(async () => (await (await navigator.serviceWorker.ready).getNotifications()).find(({ body }) => body === '今晚加排')?.data as string | undefined)
+  const opens = async () => (await raised()).find(({ body }) => body === '今晚加排')?.opens
   await expect.poll(opens).toBeTruthy()
   const address = (await opens())!
 
