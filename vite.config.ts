@@ -84,7 +84,7 @@ export default defineConfig({
     env: { TZ: 'Asia/Shanghai' },
     projects: [
       { extends: true, test: { ...logic, name: 'logic', include: ['{model,server}/**/*.test.ts'], exclude: changing, isolate: false, restoreMocks: true } },
-      { extends: true, test: { ...logic, name: 'apart', include: ['app/**/*.test.ts', 'tests/*.test.ts', ...changing] } },
+      { extends: true, test: { ...logic, name: 'apart', include: ['app/**/*.test.ts', 'tests/*.test.ts', ...changing], maxWorkers: 3 } },
       {
         extends: true,
         test: {
@@ -94,6 +94,8 @@ export default defineConfig({
           testTimeout: 120_000,
           expect: { poll: { timeout: 10_000 } },
           hookTimeout: 60_000,
+          // The files that a worker takes share its browser.
+          isolate: false,
           maxWorkers: 6,
           sequence: { groupOrder: 1 },
         },

@@ -6,14 +6,34 @@ install()
 process.env.CHROMIUM = needBrowser()
 process.env.CHROMIUM_SHELL = wantShell()
 wantFfmpeg()
+const failed = []
+/** The rest still runs after a failure, so that one run tells everything. */
 const step = (title, ...given) =>
   new Promise(done => {
     console.log(`\n— ${title}`)
     const child = spawn('npx', ['--no-install', ...given], { stdio: 'inherit', shell: process.platform === 'win32' })
-    child.on('exit', status => (status === 0 ? done() : process.exit(status ?? 1)))
+    child.on('exit', status => {
+      if (status !== 0) failed.push(title)
+      done()
+    })
   })
-// Side by side with the build.
+const given = process.argv.slice(2)
+const tests = project => step(`tests: ${project}`, 'vitest', 'run', '--project', project)
+
 const checks = [step('types', 'vue-tsc', '--noEmit'), step('lint', 'eslint', '.', '--concurrency', 'auto')]
-build()
+if (given.length) {
+  build()
+  await step('tests', 'vitest', 'run', ...given)
+} else {
+  const logic = tests('logic')
+  build()
+  // These mostly wait, so they cost the roads little.
+  checks.push(tests('apart'))
+  await logic
+  await tests('roads')
+}
 await Promise.all(checks)
-await step('tests', 'vitest', 'run', ...process.argv.slice(2))
+if (failed.length) {
+  console.error(`\nFailed: ${failed.join(', ')}`)
+  process.exitCode = 1
+}

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
-import { type Browser, chromium, type Page } from 'playwright-core'
-import { afterAll, beforeAll } from 'vitest'
+import { type Browser, type BrowserContext, chromium, type Page } from 'playwright-core'
+import { afterAll, afterEach, beforeAll } from 'vitest'
 import { openBuiltOffice } from './built'
 
 export const password = 'halvo-demo'
@@ -16,6 +16,12 @@ const args = [
   '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup,SpareRendererForSitePerProcess,HttpsUpgrades,PaintHolding',
 ]
 
+const browsers = new Map<string, Promise<Browser>>()
+const browser = (executablePath: string) => {
+  if (!browsers.has(executablePath)) browsers.set(executablePath, chromium.launch({ executablePath, args }))
+  return browsers.get(executablePath)!
+}
+
 /**
  * Phones of one test file: each a browser context of its own, with camera, microphone and a place.
  * A worker costs each of them a process. Calls and notices of the device need the whole browser.
@@ -23,16 +29,15 @@ const args = [
  * `kept`: people keep their phones from test to test, so that not each one logs in again.
  */
 export const phones = ({ worker: mayWork = false, whole: always = false, kept = false, moving = false } = {}) => {
-  const browsers = new Map<string, Promise<Browser>>()
-  const browser = (executablePath: string) => {
-    if (!browsers.has(executablePath)) browsers.set(executablePath, chromium.launch({ executablePath, args }))
-    return browsers.get(executablePath)!
-  }
+  const contexts: BrowserContext[] = []
+  const putAway = () => Promise.all(contexts.splice(0).map(context => context.close()))
   beforeAll(async () => {
     office = await openBuiltOffice()
   })
+  // What nobody looks at any more costs time all the same.
+  if (!kept) afterEach(putAway)
   afterAll(async () => {
-    for (const opened of browsers.values()) await (await opened).close()
+    await putAway()
     office?.close()
   })
 
@@ -52,6 +57,7 @@ export const phones = ({ worker: mayWork = false, whole: always = false, kept = 
       serviceWorkers: worker ? 'allow' : 'block',
       geolocation: { latitude: 31.2304, longitude: 121.4737 },
     })
+    contexts.push(context)
     context.setDefaultTimeout(20_000)
     if (consent) await context.addInitScript(() => localStorage.getItem('device.consent') ?? localStorage.setItem('device.consent', 'true'))
     return context.newPage()

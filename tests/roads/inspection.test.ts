@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { phones, top } from '../phone'
@@ -36,11 +37,11 @@ const people = async (page: Page, label: string, ...names: string[]) => {
 }
 
 /** The scanner reads a picture of the album. */
-const show = async (page: Page, picture: string) => {
+const show = async (page: Page, picture: Buffer) => {
   const [album] = await Promise.all([page.waitForEvent('filechooser'), page.getByRole('button', { name: '相册' }).click()])
-  await album.setFiles(picture)
+  await album.setFiles({ name: '标签.png', mimeType: 'image/png', buffer: picture })
 }
-const scan = async (page: Page, picture: string) => {
+const scan = async (page: Page, picture: Buffer) => {
   await top(page).getByRole('button', { name: '扫一扫' }).click()
   await show(page, picture)
 }
@@ -54,7 +55,7 @@ const checkIn = async (page: Page, items: number) => {
 }
 
 /** Saved labels by the names of their points. */
-const labels: Record<string, string> = {}
+const labels: Record<string, Buffer> = {}
 
 test('a patrol is prepared: points with their labels, a route, a task', async () => {
   const me = await as(manager)
@@ -70,7 +71,7 @@ test('a patrol is prepared: points with their labels, a route, a task', async ()
   }
   const names = ['天台', '配电间', '后门']
   for (const name of names) await top(me).getByRole('checkbox', { name: `选择${name}` }).click()
-  me.on('download', async file => (labels[file.suggestedFilename().replace('.png', '')] = await file.path()))
+  me.on('download', async file => (labels[file.suggestedFilename().replace('.png', '')] = readFileSync(await file.path())))
   await press(me, '下载点位码(3)')
   await says(me, '保存相册成功')
   await expect.poll(() => Object.keys(labels).sort()).toEqual([...names].sort())
@@ -113,7 +114,7 @@ test('two walk it by its labels; what is reported reaches whom it is copied to',
   const [one, two, reader] = [await as(guard), await as(other), await as(colleague)]
   for (const page of [one, two]) await goTo(page, '巡检', '夜巡')
   await row(one, '天台').getByText('未打卡').waitFor()
-  await scan(one, 'app/public/static/icon-192.png')
+  await scan(one, readFileSync('app/public/static/icon-192.png'))
   await says(one, '未识别到二维码')
   await one.getByRole('button', { name: '关闭' }).click()
   await scan(one, labels.天台)
