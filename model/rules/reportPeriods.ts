@@ -98,7 +98,8 @@ export const replanned = (plans: Plan[], rules: ReportRule[], now: number, calen
   let first = owedAt(rules, now, calendar)
   // By a later deadline yesterday would run once more.
   if (isDay(first) && isDay(running) && first.text < running.text) first = owedAt(rules, first.to, calendar)
-  const from = first.text === running.text ? running.from : Math.max(first.from, running.from)
+  const same = [running, plannedAt(plans, first.from, calendar)].find(({ text }) => text === first.text)
+  const from = same?.from ?? Math.max(first.from, running.from)
   return [...plans.filter(plan => !plan.first || plan.first.from < from), { rules, first: { ...first, from } }]
 }
 /** The periods that begin between two days, the latest first. */

@@ -264,7 +264,9 @@ export default ({ office, serve }: Rooms) => {
       const periods = startDate ? templates.periodsIn(template, startDate, endDate ?? getDate()) : [templates.periodAt(template)]
       // Everybody once for each day of two months is too much for a phone.
       if (!brief && periods.length > 31) refuse('日期范围过大')
-      return cyclesOf(template, periods, follows).map(({ period, written, authors, missing }) => {
+      // What new rules replaced before it was due is of interest only to those who had written.
+      const cycles = cyclesOf(template, periods, follows).filter(({ period, authors }) => period.deadline <= period.to || authors.size)
+      return cycles.map(({ period, written, authors, missing }) => {
         const counts = { reportDate: period.text, period: period.from, haveReport: authors.size, noReport: missing.length }
         if (brief) return { ...counts, haveReportUsers: [], noReportUsers: [], reports: [] }
         const several = [...authors].filter(([, count]) => count > 1).map(([userId]) => userId)
@@ -277,7 +279,9 @@ export default ({ office, serve }: Rooms) => {
       const template = open(asked, asked.body.reportTemplateId)
       const period = periodFor(template, asked.body.period)
       const asks = templates.asks(template)
-      const missing = asked.body.remindUserIds.filter(id => staff.membership(id, template.organizationId) && staff.isActive(id) && asks(id) && follows(id))
+      // The page may be older than what somebody has written since.
+      const owed = new Set(cycleOf(template, period, follows).missing)
+      const missing = asked.body.remindUserIds.filter(id => staff.membership(id, template.organizationId) && staff.isActive(id) && asks(id) && owed.has(id))
       if (!missing.length) refuse('暂无需要提醒的人员')
       remind(template, period, missing)
       return done('提醒成功')

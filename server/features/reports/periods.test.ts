@@ -125,6 +125,8 @@ test('a late report needs leave; a reminder names its period', async () => {
   const everybody = office.office.staff.people((await ask(boss, 'GET', `report/template/${id}`)).data.organizationId).map(({ userId }) => userId)
   await members(4, everybody, { allowRepairResult: '0' })
   expect([(await remind()).msg, (await write(tech, 4, '2026-11-12')).msg, (await write(tech, 4)).msg]).toEqual(['已超过汇报截止时间', '已超过汇报截止时间', '提交成功'])
+  const now = await ask(boss, 'POST', 'report/remind', { reportTemplateId: id, remindUserIds: [idOf(tech)] })
+  expect(now.msg, 'written since the page was opened').toBe('暂无需要提醒的人员')
 })
 
 test('the archive has everybody, also two of one name, and figures that can be summed', async () => {
