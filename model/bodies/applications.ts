@@ -34,7 +34,8 @@ export const applicationBodies = {
     auditUser: chain,
     copyUser: chain,
     meetingRoomId: maybeId,
-    clockTimeIntervalId: maybeId,
+    // Times of a special date count down from -1.
+    clockTimeIntervalId: count(-10, Number.MAX_SAFE_INTEGER),
     itemDetails: rows,
     carAccessDetails: rows,
     reimbursementDetails: rows,

@@ -189,7 +189,9 @@ export const openDayBook = (store: Store) => {
         .all(organizationId, ...(userId === undefined ? [] : [userId]), momentAt(from, 0), momentAt(to, 1440))
         .map(excuse),
 
-    overtime: (userId: number, organizationId: number, date: string) => query<{ minutes: number }>('SELECT minutes FROM overtime WHERE userId = ? AND date = ? AND organizationId = ?').get(userId, date, organizationId)?.minutes ?? 0,
+    /** Minutes by day. */
+    overtimes: (userId: number, organizationId: number, from: string, to = from) =>
+      new Map(query<{ date: string; minutes: number }>('SELECT date, minutes FROM overtime WHERE userId = ? AND date >= ? AND date <= ? AND +organizationId = ?').all(userId, from, to, organizationId).map(({ date, minutes }) => [date, minutes])),
     keepOvertime(userId: number, organizationId: number, date: string, found: { dateType: number; checkComputation: number; minutes: number } | undefined) {
       if (found) query('INSERT OR REPLACE INTO overtime VALUES (?, ?, ?, ?, ?, ?)').run(organizationId, date, userId, found.dateType, found.checkComputation, found.minutes)
       else query('DELETE FROM overtime WHERE userId = ? AND date = ? AND organizationId = ?').run(userId, date, organizationId)

@@ -119,9 +119,9 @@ afterAll(async () => {
 
 const span = (from: string, to: string) => `startDate=${from}%2000:00:00&endDate=${to}%2023:59:59`
 
-/** A column of the sheet that lists days with faults. */
-const columnOf = async (letter: string, id: number, range: string) => {
-  const sheet = await office.app.inject({ url: `/api/v1/attendance/export?result=3&userIds=${id}&${range}`, headers: { authorization: `Bearer ${office.token(boss)}`, id: String(organizationId) } })
+/** A column of the sheet, of days with faults unless all are asked for. */
+const columnOf = async (letter: string, id: number, range: string, result = 3) => {
+  const sheet = await office.app.inject({ url: `/api/v1/attendance/export?result=${result}&userIds=${id}&${range}`, headers: { authorization: `Bearer ${office.token(boss)}`, id: String(organizationId) } })
   const files = unzipSync(new Uint8Array(sheet.rawPayload))
   const read = (name: string) => new TextDecoder().decode(files[name])
   const texts = [...read('xl/sharedStrings.xml').matchAll(/<si>.*?<\/si>/g)].map(([text]) => text.replace(/<[^>]*>/g, ''))
@@ -288,6 +288,24 @@ test('an absent day of two intervals counts its minutes once', async () => {
   const range = span('2026-11-05', '2026-11-06')
   expect(await columnOf('C', person.id, range)).toEqual(['2026-11-06', '2026-11-06'])
   expect(await columnOf('M', person.id, range)).toEqual(['420'])
+})
+
+test('overtime of a day off stands in the sheet; a day off that had to be worked can be mended', async () => {
+  const person = people[1]
+  const rule = (await get('clock/rule/list?')).records.find(({ name }: { name: string }) => name === '两段')
+  await call('POST', `rule/${rule.id}/clock/date/special`, { isNeedClock: 1, isTimeInterval: 0, specialDate: '2026-11-08', specialDateClockTimes: [{ clockInTime: '09:00', clockOutTime: '17:00' }], reason: '盘点' })
+  await call('PUT', `clock/rule/${rule.id}`, { ruleCommutingParams: [{ code: 'ALLOW_SPULLY_CLOCK_IN', name: '', value: '1' }] })
+  await midnight('2026-11-08')
+  await midnight('2026-11-09')
+  at('2026-11-09T10:00:00')
+  expect(await apply(person, 14, '2026-11-07 09:00', '2026-11-07 12:00', { reason: '装台' })).toBe('审批通过')
+  const range = span('2026-11-07', '2026-11-08')
+  expect(await readBy(person, range)).toMatchObject({ overtime: '07:3', absent: 1 })
+  expect([await columnOf('C', person.id, range, 1), await columnOf('N', person.id, range, 1)]).toEqual([['2026-11-07', '2026-11-08'], ['3']])
+
+  const [{ clockTimeIntervalId }] = await get(`statistics/commuting/detail/me?${range}&userId=${person.id}`)
+  const params = paramsOf(fieldsOf(kindOf(51)!), { repairType: '1', clockAgainDate: '2026-11-08 09:00:00', reason: '忘记打卡' })
+  expect(await office.as(person.mobile)('POST', 'application/submit', { applicationType: 51, params, clockTimeIntervalId, auditUser: [{ id: office.account(boss).id }] })).toMatchObject({ msg: '提交成功' })
 })
 
 test('days of earlier versions stay as they were, with what their rule says at the change', () => {

@@ -167,7 +167,7 @@ export const openDays = ({ store, calendar, clock }: Pick<Office, 'store' | 'cal
     if (terms) return book.keepOvertime(userId, organizationId, date, overtimeOf(date, type, work, terms.overtimes, applications, punches))
     // Days that earlier versions didn't keep know no rule of their own: more may be approved for them, nothing is lost.
     const found = own.commute && (own.since ?? 0) < momentAt(date, 1440) ? overtimeOf(date, type, work, own.commute.overtimes, applications, punches) : undefined
-    if (found && found.minutes > book.overtime(userId, organizationId, date)) book.keepOvertime(userId, organizationId, date, found)
+    if (found && found.minutes > (book.overtimes(userId, organizationId, date).get(date) ?? 0)) book.keepOvertime(userId, organizationId, date, found)
   }
   return it
 }
