@@ -14,9 +14,11 @@ const openDesk = () => {
   const here = new Set(['a', 'b', 'c'])
   const loggedOut = new Set<string>()
   const sentAway = new Set<string>()
+  const disk = { isFull: false }
   let calls: ReturnType<typeof openCalls>
   let started = 0
   const write = (sender: string, content: WirePayload, clientId?: string) => {
+    if (disk.isFull) throw new Error('database or disk is full')
     const uid = Date.now() * 1000 + letters.length
     letters.push({ uid, talk: 'g 1', sender, time: Date.now(), content, flag: 0 })
     calls.hear(letters.at(-1)!, clientId)
@@ -42,6 +44,7 @@ const openDesk = () => {
     here,
     loggedOut,
     sentAway,
+    disk,
     open,
     device: (person: string, call: string) => calls.isIn({ person, clientId: person }, call),
     say: (person: string, content: MessageContent, fields: object = {}) => write(person, Object.assign(content, { callId: 'call' }, fields).encode(), person),
@@ -108,4 +111,18 @@ test.each<[what: string, happens: (desk: Desk) => void, after: number]>([
   expect(desk.said()).toEqual(after < 0 ? ['b'] : [])
   vi.advanceTimersByTime(2000)
   expect([desk.said(), desk.running()]).toEqual([['b'], false])
+})
+
+test('a full disk ends no office: the call ends when there is room', () => {
+  const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const desk = openDesk()
+  answered(desk)
+  desk.here.delete('b')
+  desk.disk.isFull = true
+  vi.advanceTimersByTime(20_000)
+  expect([logged.mock.calls.length, desk.running()]).toEqual([1, true])
+  desk.disk.isFull = false
+  vi.advanceTimersByTime(1000)
+  expect([desk.said(), desk.running()]).toEqual([['b'], false])
+  logged.mockRestore()
 })

@@ -57,6 +57,7 @@ export const openCalls = ({ recent, isHere, belongs, hasLeft, record, say, ring 
   const calls: Calls = new Map()
   const running = new Map<string, Running>()
   let timer: NodeJS.Timeout | undefined
+  let trouble = ''
   const allBack = Date.now() + opening
 
   const outcome = ({ uid, connected }: Call, endTime?: number) => record(uid, content => withOutcome(content, connected, endTime))
@@ -98,14 +99,21 @@ export const openCalls = ({ recent, isHere, belongs, hasLeft, record, say, ring 
     const over = isOver(call, now)
     ringAll(run, over ? [] : asked(call, now), now)
     if (!over) return
-    calls.delete(call.callId)
-    running.delete(call.callId)
     // As a restart finds it too.
     outcome(call, letters.at(-1)!.time)
+    calls.delete(call.callId)
+    running.delete(call.callId)
   }
 
   const tick = () => {
-    for (const run of [...running.values()]) look(run)
+    try {
+      for (const run of [...running.values()]) look(run)
+      trouble = ''
+    } catch (error) {
+      // On a full disk they end when there is room.
+      if (String(error) !== trouble) console.error('calls:', error)
+      trouble = String(error)
+    }
     if (running.size) return
     clearInterval(timer)
     timer = undefined

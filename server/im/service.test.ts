@@ -283,3 +283,15 @@ test('a frame before the login may be no larger than a login; receivers must bel
   expect(await refused(a.ask('send', { key: '1', conversation, content: words('密'), to: ['x'.repeat(200)] }))).toBe(refusal.notMember)
   expect(await refused(a.ask('send', { key: '2', conversation: { ...conversation, line: 1 }, content: words('旁线') }))).toBe(refusal.badRequest)
 })
+
+test('a logout on a full disk closes its line, not the office', async () => {
+  const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const { sql } = office.office.store
+  const a = await device('13800000001')
+  sql.pragma('query_only = 1')
+  await refused(a.ask('goodbye', { session: true }))
+  sql.pragma('query_only = 0')
+  await a.closed
+  expect(logged).toHaveBeenCalledOnce()
+  logged.mockRestore()
+})

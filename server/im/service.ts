@@ -267,7 +267,7 @@ export const openService = ({ store, staff, files, apart, push, tokens, atomic, 
       devices.tellInParts(device, introduce(device, met[1]))
     }
 
-    socket.on('message', (data: Buffer) => {
+    const hear = (data: Buffer) => {
       if (isTooDeep(data)) return socket.close()
       let frame: { n: number; ask: AskName } | null
       try {
@@ -293,13 +293,7 @@ export const openService = ({ store, staff, files, apart, push, tokens, atomic, 
       if (!Object.hasOwn(questions, ask)) return reply({ error: refusal.notSupported })
       const question = questions[ask].safeParse(frame)
       if (!question.success) return reply({ error: refusal.badRequest })
-      if (ask === 'hello')
-        try {
-          return greet(question.data as Question<'hello'>, reply)
-        } catch (error) {
-          console.error('im', ask, error)
-          return socket.close()
-        }
+      if (ask === 'hello') return greet(question.data as Question<'hello'>, reply)
       if (!device) return socket.close()
       if (ask === 'goodbye') {
         if ((question.data as Question<'goodbye'>).session) tokens.end(device.userId, device.clientId)
@@ -308,6 +302,15 @@ export const openService = ({ store, staff, files, apart, push, tokens, atomic, 
       const [asker, { data: asked }] = [device, question]
       if (Object.hasOwn(often, ask)) answer(ask, asked, asker, reply)
       else turns(asker.person, () => answer(ask, asked, asker, reply))
+    }
+    socket.on('message', (data: Buffer) => {
+      try {
+        hear(data)
+      } catch (error) {
+        // A full disk, say: that ends one line, not the office.
+        console.error('im', error)
+        socket.close()
+      }
     })
     socket.on('close', () => {
       clearTimeout(strangers)
