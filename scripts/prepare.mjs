@@ -21,7 +21,8 @@ const once = (made, sources, work, settings = '') => {
   writeFileSync(mark, now)
 }
 
-export const install = () => once('node_modules', ['package-lock.json'], () => run('npm', 'ci', '--no-audit', '--no-fund'))
+/** All that the build needs, also where a service manager sets NODE_ENV to production. */
+export const install = () => once('node_modules', ['package-lock.json'], () => run('npm', 'ci', '--include=dev', '--no-audit', '--no-fund'))
 
 /** Settings with this prefix go into the built app. */
 const builtIn = () => Object.entries(process.env).filter(([name]) => name.startsWith('VITE_')).sort().join('\n')

@@ -1,16 +1,19 @@
 import { existsSync } from 'node:fs'
 import type { IncomingMessage } from 'node:http'
+import type { Server as TlsServer } from 'node:https'
 import { resolve } from 'node:path'
 import { finished } from 'node:stream/promises'
 import multipart from '@fastify/multipart'
 import files from '@fastify/static'
 import fastify, { type FastifyInstance, type FastifyReply, type FastifyRequest } from 'fastify'
+import { daysAt } from './core/clock'
 import { largest } from './core/files'
 import { bearer, failure, server } from './core/http'
 import { isTooDeep } from './core/json'
 import type { Office } from './core/office'
 import { codes, refuse } from './core/refusal'
 import type { Rooms } from './core/rooms'
+import { readTls } from './core/settings'
 import { features } from './features'
 
 /** The app may be built for a REST server elsewhere. */
@@ -109,6 +112,8 @@ export const buildServer = async (office: Office) => {
     if (request.is404) return void isNowhere(request, reply)
     next()
   })
+  // Certificates last some months, an office for years.
+  if (tls) office.clock.at('certificate', { run: span => void (daysAt('03:00', span).length && (app.server as unknown as TlsServer).setSecureContext(readTls()!)) })
   app.setErrorHandler((error, request, reply) => reply.code(200).send(failure(error, request)))
   app.setNotFoundHandler(isNowhere)
 

@@ -4,12 +4,12 @@ import type { AddressInfo } from 'node:net'
 import type { PushSettings } from '~/server/core/push'
 
 /** Of this stand-in alone; nobody else trusts it. */
-const key = `-----BEGIN PRIVATE KEY-----
+export const key = `-----BEGIN PRIVATE KEY-----
 MIGHAgEAMBMGByqGSM49AgEGCCqGSM49AwEHBG0wawIBAQQg7gs8RmNWYbsPXJyV
 i8J8KUDJwJiiFhaDj1+sphDeY7qhRANCAAQI4+3BUaYm6FXR1Pyy/sNsXtfDuubC
 cSfu4lflT6ukkOa1LV4374qFI/6Xf2o4AI1/q+BXdqySFEh5cIsbBmhN
 -----END PRIVATE KEY-----`
-const cert = `-----BEGIN CERTIFICATE-----
+export const cert = `-----BEGIN CERTIFICATE-----
 MIIBmzCCAUGgAwIBAgIUQsr1GpnQNMVufNcK4j6QyvFEfMUwCgYIKoZIzj0EAwIw
 FDESMBAGA1UEAwwJbG9jYWxob3N0MCAXDTI2MTIyMzAzNDE1M1oYDzIxMjYxMTI5
 MDM0MTUzWjAUMRIwEAYDVQQDDAlsb2NhbGhvc3QwWTATBgcqhkjOPQIBBggqhkjO

@@ -96,7 +96,7 @@ const tried = <T>(use: () => T): T | undefined => {
   }
 }
 
-const readTls = ({ TLS_CERT, TLS_KEY }: NodeJS.ProcessEnv) => {
+export const readTls = ({ TLS_CERT, TLS_KEY }: NodeJS.ProcessEnv = process.env) => {
   if (!TLS_CERT && !TLS_KEY) return
   if (!TLS_CERT || !TLS_KEY) return wrong('TLS_CERT and TLS_KEY belong together: set both or none.')
   const [cert, key] = [TLS_CERT, TLS_KEY].map(file => tried(() => readFileSync(file, 'utf8')) ?? wrong(`${file} can't be read: TLS_CERT and TLS_KEY name two files.`))
