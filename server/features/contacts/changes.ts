@@ -16,6 +16,8 @@ interface Change {
   userId: number
   organizationId: number
   approvers: number[]
+  /** An entry to which somebody agreed who may let people in; they may hold another post on its day. */
+  isGranted?: boolean
   status: number
 }
 const [entry, regular, transfer, departure] = [41, 42, 43, 44]
@@ -65,7 +67,7 @@ export const bindChanges = ({ office }: Pick<Rooms, 'office'>, { joins, letIn, w
   /** Any colleague may be named as approver: only managers and HR settle who works where. */
   const letsIn = (organizationId: number) => (id: number) => staff.runs(id, organizationId)(organizationId) || staff.rolesOf(id, organizationId).includes('ROLE_HUMAN_MANAGER')
 
-  const enter = ({ organizationId, approvers, date }: Change, application: Stored<Filed>) => {
+  const enter = ({ organizationId, approvers, isGranted = approvers.some(letsIn(organizationId)), date }: Change, application: Stored<Filed>) => {
     const param = (code: string) => paramOf(application, code)
     const mobile = param('mobile')
     const known = accounts.first({ mobile })
@@ -79,7 +81,7 @@ export const bindChanges = ({ office }: Pick<Rooms, 'office'>, { joins, letIn, w
       firstDay: date,
       superiorId: superiorIn(application, 'directSuperior'),
     }
-    if (approvers.some(letsIn(organizationId))) {
+    if (isGranted) {
       // Whoever has looked in before their first day is still called by their number.
       if (!isRealName) accounts.change(id, { name: param('employeeName') })
       const isNew = !membership(id, organizationId)
@@ -155,7 +157,8 @@ export const bindChanges = ({ office }: Pick<Rooms, 'office'>, { joins, letIn, w
         if (!record.organizationId) return
         const day = formatDate(readMoment(Number(paramOf(record, days[type])) || Date.now()))
         const approvers = record.steps.filter((step: Step) => !step.isCopy && step.result === passed).map(({ userId }) => userId)
-        const change = changes.add({ type, date: day, applicationId: record.id, userId: record.userId, organizationId: record.organizationId, approvers, status: pending })
+        const isGranted = approvers.some(letsIn(record.organizationId))
+        const change = changes.add({ type, date: day, applicationId: record.id, userId: record.userId, organizationId: record.organizationId, approvers, isGranted, status: pending })
         if (type === departure) {
           // Who leaves later than first agreed stays until then.
           for (const { id } of changes.find({ status: pending, type, userId: record.userId, organizationId: record.organizationId })) if (id !== change.id) changes.remove(id)
