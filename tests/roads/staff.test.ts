@@ -46,6 +46,7 @@ test('pay from HR to the signature, and nobody else reads it', async () => {
   }
   await send()
   await says(hr, '发送成功！')
+  await top(hr).getByText('待确认：年终奖').waitFor()
   await send()
   await says(hr, '周子昂已收到该工资条，请更换标题')
 
