@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { count, day, figure, files, id, ids, maybeId, money, text } from '~/model/records/wire'
-import { pmDecision, pmFilter } from './projects'
+import { pmDecision, pmFilter, written } from './projects'
 
 const decisions = <Name extends string>(...names: Name[]) => Object.fromEntries(names.map(name => [name, pmDecision])) as Record<Name, typeof pmDecision>
 
@@ -17,7 +17,7 @@ const baseline = z.object({ pmProjectId: id, name: text(100, '请输入财务基
 export const financeBodies = {
   queryfinancelist: z.object(pmFilter),
   addfinance: baseline,
-  addfinancechange: baseline,
+  addfinancechange: baseline.extend(written),
   addfinancereport: z.object({ status: count(0, 2), content: text(200, '请输入实际财务情况!'), attachmentDtos: files }),
   ...decisions('passfinance', 'rejectfinance', 'passfinancechange', 'rejectfinancechange', 'passfinancereport', 'rejectfinancereport'),
 }
@@ -39,7 +39,7 @@ const contract = z.object({
 export const contractBodies = {
   getcontractlist: z.object(pmFilter),
   addcontract: contract,
-  changecontract: contract,
+  changecontract: contract.extend(written),
   changeapproval: z.object({ pmObjectId: id, pmObjectType: count(1, 4) }),
   ...decisions('passcontract', 'rejectcontract', 'passchangecontract', 'rejectchangecontract'),
 }

@@ -5,6 +5,8 @@ import { count, day, files, id, ids, json, maybeId, text } from '~/model/records
 export const pmFilter = { pmProjectName: text(100), auditResult: ids, pmProjectIds: ids, status: ids, pmProjectType: count() }
 /** Passes or rejects a record, a change or a report. */
 export const pmDecision = z.object({ pmAuditObjectId: id, pmAuditProcessId: maybeId, auditOpinion: text(200) })
+/** Which state of a record a change was written over. */
+export const written = { revision: count() }
 const needed = (what: string) => day.refine(value => !!value, what).transform(String)
 
 const person = (name: string) => ({ id: maybeId, [`${name}UserId`]: id, [`${name}OrganizationId`]: maybeId })
@@ -50,7 +52,7 @@ const groups = z.object({
 export const projectBodies = {
   getProjectListAll: z.object(pmFilter),
   addProject: project,
-  projectChange: project.extend({ status: count(0, 4) }),
+  projectChange: project.extend({ ...written, status: count(0, 4) }),
   ProjectPass: pmDecision,
   ProjectReject: pmDecision,
   projectChangePass: pmDecision,
@@ -59,7 +61,7 @@ export const projectBodies = {
 export const progressBodies = {
   getScheduleList: z.object(pmFilter),
   getPmProgress: baseline,
-  scheduleChange: baseline,
+  scheduleChange: baseline.extend(written),
   schedulePass: pmDecision,
   scheduleReject: pmDecision,
   scheduleChangePass: pmDecision,
@@ -73,7 +75,7 @@ export const memberBodies = {
   getPersonnelList: z.object(pmFilter),
   personnelPass: pmDecision,
   personnelReject: pmDecision,
-  personnelChangeCreate: groups,
+  personnelChangeCreate: groups.extend(written),
   personnelChangePass: pmDecision,
   personnelChangeReject: pmDecision,
 }

@@ -59,6 +59,7 @@ export interface PmProject extends Audited {
   /** 0 set up, 1 running, 2 paused, 3 stopped, 4 closed */
   status: number
   attachments: Taken[]
+  revision: number
 }
 
 /** What a record that belongs to a project says of it. */
@@ -69,6 +70,8 @@ export interface OfProject {
   pmStartDate: string
   pmEndDate: string
   projectStatus: number
+  /** How many changes have passed. */
+  revision: number
 }
 
 export interface ProjectEntry {

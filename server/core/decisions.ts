@@ -69,6 +69,8 @@ export interface Decided {
   turn: number[]
   acted: number[]
   copied: number[]
+  /** How many changes have passed. */
+  revision?: number
 }
 
 interface Person {
@@ -406,7 +408,7 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
             passed(proposal, by, decision) {
               const record = records.get(proposal.objectId) ?? refuse('记录不存在', codes.notFound)
               versions.add({ objectId: record.id, userId: record.userId, time: getDate(), content: record })
-              records.change(record.id, { ...how.applied(record, proposal), changedBy: proposal.userId } as Partial<T & Decided>)
+              records.change(record.id, { ...how.applied(record, proposal), changedBy: proposal.userId, revision: (record.revision ?? 0) + 1 } as Partial<T & Decided>)
               how.passed?.(proposal, by, decision)
             },
           })
@@ -414,9 +416,11 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
           return {
             ...proposals,
             waiting,
-            propose(record: Record_, proposal: Proposal & Pick<Decided, 'userId' | 'organizationId'>, chain: Chain) {
+            /** `revision` is the one that the proposal was written over: it mustn't undo what has passed since. */
+            propose(record: Record_, proposal: Proposal & Pick<Decided, 'userId' | 'organizationId'>, chain: Chain, revision = record.revision ?? 0) {
               if (record.status !== passed) refuse('尚未通过审批，无法变更')
               if (!how.many && waiting(record.id)) refuse(`当前${title}变更处于审批中状态！`)
+              if (revision !== (record.revision ?? 0)) refuse(`${title}已有新的变更，请核对后重新提交`)
               return proposals.file({ ...proposal, objectId: record.id }, chain)
             },
             /** What the record said before each change, the newest first. */

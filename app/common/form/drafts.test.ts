@@ -1,6 +1,7 @@
 import { effectScope, nextTick } from 'vue'
 import { expect, test, vi } from 'vitest'
 import type { LoginReply } from '~/model/records/people'
+import type { Field } from '~/model/rules/fields'
 import type { Page } from '~/app/frame/pages'
 
 /** As a browser has it: what is kept are its own keys. */
@@ -96,6 +97,25 @@ test('what others change during a reload isn’t taken for what was typed here',
   expect(reloaded.form.values).toEqual({ name: '集中学习', endTime: '7月' })
   reloaded.close()
   expect(open('9月').form.values).toEqual({ name: '集中学习', endTime: '9月' })
+})
+
+test('a change that a reload broke off is written over the record as it stands by then', async () => {
+  const open = (revision: number, build: string) => {
+    const scope = effectScope()
+    const rows: Field = { key: 'stages', label: '', kind: 'rows', columns: ['id', 'name'].map(key => ({ key, label: '', kind: 'text' })) }
+    const form = scope.run(() => useForm([rows], { record: { revision, stages: [{ id: 1, name: '策划' }, { id: 2, name: build }] } }))!
+    const names = () => (form.values.stages as { name: string }[]).map(({ name }) => name)
+    return { form, names, close: () => scope.stop() }
+  }
+  vi.useFakeTimers()
+  open(0, '装台').form.set({ key: 'stages' }, [{ id: 1, name: '筹备' }, { id: 2, name: '装台' }])
+  await nextTick()
+  vi.advanceTimersByTime(1000)
+  vi.useRealTimers()
+  const reloaded = open(1, '搭建')
+  expect(reloaded.names()).toEqual(['筹备', '搭建'])
+  reloaded.form.done()
+  reloaded.close()
 })
 
 test('what is typed before the record arrives stays', () => {

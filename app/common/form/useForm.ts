@@ -41,6 +41,8 @@ interface Sent {
   go?: () => unknown
   /** Files on their way don't hold it: whoever sends it takes them along. */
   early?: boolean
+  /** Refused: the record may have changed meanwhile, and is read again. */
+  again?: () => unknown
 }
 
 /** A form that a reload breaks off, and what is left of it when its page is closed. */
@@ -49,6 +51,8 @@ interface Open {
   /** What they were when it was opened. */
   then?: Values
   isTouched: boolean
+  /** Of the record that is changed. */
+  revision?: number
 }
 interface Left {
   typed: Values
@@ -84,7 +88,7 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
   let isTouched = false
   /** People whom a form leaves for the next one lie elsewhere. */
   const isShared = (key: string) => fields.value.some(field => field.key === key && field.kind === 'people' && lineOf(field.pick as PickName).stays)
-  const changes = (): Values => Object.fromEntries(Object.entries(values).filter(([key, value]) => !isSame(value, before[key]) && !isShared(key)))
+  const changes = (now = values, then = before): Values => Object.fromEntries(Object.entries(now).filter(([key, value]) => !isSame(value, then[key]) && !isShared(key)))
   /** The name of a press that got no answer: the office may have done it, and must not do it again. */
   let once: string | undefined
   const draftOf = draft
@@ -93,8 +97,12 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
         return once || Object.keys(typed).length ? { typed, then: draft === true ? before : {}, once } : undefined
       })
     : undefined
-  const kept = draftOf?.here
-  let left = kept ? undefined : draftOf?.before
+  const open = draftOf?.here
+  const { revision } = base.value as Pick<Open, 'revision'>
+  /** Written over a record that has been changed during the reload: it goes on as if its page had been closed. */
+  const old = open?.then && open.revision !== revision ? { typed: changes(open.values, open.then), then: open.then, once: undefined } : undefined
+  const kept = old ? undefined : open
+  let left: Left | undefined = old ?? (kept ? undefined : draftOf?.before)
   // What others change during a reload isn't what somebody typed here.
   let then = kept?.then
   before = { ...before, ...then }
@@ -117,7 +125,7 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
 
   /** What is typed unseen doesn't lie on the phone. */
   const seen = (values: Values) => Object.fromEntries(Object.entries(values).filter(([key]) => !fields.value.some(field => field.key === key && field.masked)))
-  watch(values, () => draftOf?.write({ values: seen(values), then: seen(before), isTouched }), { deep: true })
+  watch(values, () => draftOf?.write({ values: seen(values), then: seen(before), isTouched, revision }), { deep: true })
   // Fields that arrive later, such as those of a template.
   watch(fields, now => {
     before = { ...startOf(now, base.value), ...before }
@@ -193,7 +201,7 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
     },
 
     /** Checks, sends, and leaves when the office agrees; a refusal leaves everything as it was typed. */
-    send: <T>(request: (body: Values) => Promise<Envelope<T>>, { after = 1000, done, unchanged, checks, go, early }: Sent = {}) =>
+    send: <T>(request: (body: Values) => Promise<Envelope<T>>, { after = 1000, done, unchanged, checks, go, early, again }: Sent = {}) =>
       press(async () => {
         if (!form.check(checks)) return
         const wait = !early && heldUpBy(sending)
@@ -205,6 +213,7 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
         if (!isUnclear(code)) once = undefined
         if (code) {
           draftOf?.keep()
+          void again?.()
           return isExplained(code) || toast(msg)
         }
         toast(done ?? msg)

@@ -67,7 +67,7 @@ export const serveContracts = ({ office, serve }: Rooms, projects: Projects, isW
       const record = contracts.open(asked, asked.params.id)
       const project = contracts.projectOf(record)
       const contract = contractOf(asked.body, asked.user.id, record)
-      contracts.propose(asked, record.id, { ...snapshot(contract), pmProjectId: project.id, projectId: 1, projectType: project.projectType, projectName: project.name }, contract)
+      contracts.propose(asked, record.id, { ...snapshot(contract), pmProjectId: project.id, projectId: 1, projectType: project.projectType, projectName: project.name }, contract, { revision: asked.body.revision })
       return done('提交成功')
     },
     changecontractlist: contracts.changeList,

@@ -103,7 +103,7 @@ export const serveFinance = ({ office, serve }: Rooms, projects: Projects, { bas
         name: plan.name, pmProjectId: project.id, projectId: 1, projectType: project.projectType, projectName: project.name, attachmentDtos: plan.attachments,
         financialDetailDtos: plan.rows.map(({ id, name, stages, projectFund, description, status }, at) => ({ id, financialDetailName: name, orderNumber: at + 1, projectFund, progressDetails: stages, description, status })),
       }
-      plans.propose(asked, record.id, content, plan)
+      plans.propose(asked, record.id, content, plan, { revision: asked.body.revision })
       return done('提交成功')
     },
     queryfinancechangelist: plans.changeList,

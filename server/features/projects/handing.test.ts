@@ -100,6 +100,22 @@ test('a change that waited keeps what was finished meanwhile', async () => {
   expect((await rows()).map(({ projectFund, status }: typeof one) => [projectFund, status])).toEqual([[11, 0], [20, 2], [30, 2], [40, 0]])
 })
 
+test('a change that was written before another one passed doesn’t undo that', async () => {
+  const id = await running(tech, formOf('路灯', [boss], { 1: tech, 2: brand }))
+  await call(tech, 'POST', 'progress', { pmProjectId: id, progressDetails: fourStages })
+  await pass(boss, 'progress/list', 'progress/create/audit:pass')
+  const { id: baseline, revision, progressDetails: stages } = (await call(tech, 'GET', `project/${id}/progress`)).data
+  const propose = async (who: string, revision: number, ...more: object[]) =>
+    (await call(who, 'POST', `progress/${baseline}/change`, { pmProjectId: id, revision, progressDetails: [...fourStages.map((it, at) => ({ ...it, id: stages[at].id })), ...more] })).msg
+  expect(await propose(brand, revision, stage('结算', '2027-05-01', '2027-05-28'))).toBe('提交成功')
+  expect(await propose(tech, revision)).toBe('当前进度基准变更处于审批中状态！')
+  await pass(boss, 'progress/change/list', 'progress/change/audit:pass')
+  expect(await propose(tech, revision)).toBe('进度基准已有新的变更，请核对后重新提交')
+  const now = (await call(tech, 'GET', `progress/${baseline}/detail`)).data
+  expect(now.progressDetails).toHaveLength(5)
+  expect(await propose(tech, now.revision)).toBe('提交成功')
+})
+
 test('a baseline can still be changed when finished stages overlap', async () => {
   const id = await running(tech, formOf('装台', [boss], { 1: tech }))
   await call(tech, 'POST', 'progress', { pmProjectId: id, progressDetails: fourStages })

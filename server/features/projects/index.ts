@@ -58,6 +58,7 @@ export default (rooms: Rooms) => {
     ...wordsOf(project),
     isApplicationUser: projects.mayChange(project, userId),
     organizationId: project.organizationId ?? 0,
+    revision: project.revision ?? 0,
     applicationDate: midnight(project.applicationDate),
     startDate: midnight(project.startDate),
     endDate: midnight(project.endDate),
@@ -132,6 +133,7 @@ export default (rooms: Rooms) => {
         project,
         { content: JSON.stringify(content), proposed: fields, pmProjectId: project.id, createTime: getDate(), userId: user.id, organizationId: project.organizationId },
         projects.approvers(project),
+        body.revision,
       )
       return done('提交成功')
     },

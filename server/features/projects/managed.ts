@@ -136,6 +136,7 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
         pmStartDate: `${project.startDate} 00:00:00`,
         pmEndDate: `${project.endDate} 00:00:00`,
         projectStatus: project.state,
+        revision: record.revision ?? 0,
       }
     },
 
@@ -148,7 +149,7 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
     // ——— Changes
 
     /** `content` is what its approvers and later comparisons read; `proposed` is what the record becomes. */
-    propose(asked: Pick<Asked, 'user' | 'here'>, id: unknown, content: unknown, proposed: unknown, more: Partial<Chain> = {}) {
+    propose(asked: Pick<Asked, 'user' | 'here'>, id: unknown, content: unknown, proposed: unknown, { revision, ...more }: Partial<Chain> & { revision?: number } = {}) {
       const record = open(asked, id)
       const project = projectOf(record)
       if (!mayChange(record, asked.user.id)) refuse('权限不足', codes.noRight)
@@ -157,6 +158,7 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
         record,
         { content: JSON.stringify(content), proposed, pmProjectId: project.id, createTime: getDate(), userId: asked.user.id, organizationId: record.organizationId },
         { ...projects.approvers(project), ...more },
+        revision,
       )
     },
     changeRow: (proposal: Proposal, userId: number) => projects.changed(proposal, userId, changes.trail(proposal as never, userId)),

@@ -93,7 +93,7 @@ export const serveProgress = ({ office, serve }: Rooms, projects: Projects) => {
       const record = baselines.open(asked, asked.params.id)
       const project = baselines.projectOf(record)
       const stages = stagesOf(asked.body.progressDetails, project, record.stages)
-      baselines.propose(asked, record.id, contentOf(project, stages), stages)
+      baselines.propose(asked, record.id, contentOf(project, stages), stages, { revision: asked.body.revision })
       return done('提交成功')
     },
     getScheduleChangeList: baselines.changeList,
