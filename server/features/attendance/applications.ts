@@ -63,7 +63,7 @@ export const bindApplications = ({ effects, store }: Office, rules: Rules, days:
         if (to - from > longest * 86_400_000) refuse(`时间跨度不能超过${longest}天`)
         if (absences.includes(type)) refuseOverlap(application)
       },
-      apply: record => record.organizationId && days.excuse({ applicationId: record.id, userId: record.userId, organizationId: record.organizationId, type, ...periodOf(record), hours: Number(paramOf(record, 'duration')) || 0 }),
+      apply: record => record.organizationId && days.excuse({ applicationId: record.id, userId: record.userId, organizationId: record.organizationId, type, ...periodOf(record), hours: Number(hoursOf(record) ?? paramOf(record, 'duration')) || 0 }),
     })
 
   const sideOf = (application: Sent) => (paramOf(application, 'repairType') === '1' ? 1 : 0)

@@ -226,6 +226,17 @@ test('the last night of a month may be clocked out of in the next, and all sides
   expect(await readBy(guard, span('2026-10-31', '2026-10-31'))).toMatchObject({ view: '', list: '', abnormal: 0, sheet: '' })
 })
 
+test('leave that was taken before its shifts were planned counts what they ask, in each year its own', async () => {
+  const guard = people[2]
+  expect(await apply(guard, 11, '2026-12-31 20:00', '2027-01-03 08:00', { leaveType: '3', reason: '回家' })).toBe('审批通过')
+  const rule = (await get('clock/rule/list?')).records.find(({ name }: { name: string }) => name === '夜里')
+  const clockShiftSchedules = ['2026-12-31', '2027-01-01'].map(shiftDate => ({ shiftDate, shiftId: rule.clockShifts[0].id }))
+  await call('POST', 'rule/clock/shift/schedule', { ruleId: rule.id, startDate: '2026-12-15 00:00:00', endDate: '2027-01-14 23:59:59', userClockShiftSchedules: [{ userId: guard.id, clockShiftSchedules }] })
+  const leave = (from: string, to: string) => get(`statistics/attendance/detail/me?${span(from, to)}&userIds=${guard.id}&attendanceType=11`)
+  expect(await leave('2026-12-01', '2026-12-31')).toMatchObject([{ attandanceDate: '2026-12-31', duration: 2 }])
+  expect(await leave('2027-01-01', '2027-01-31')).toMatchObject([{ attandanceDate: '2027-01-01', duration: 14 }])
+})
+
 test('whoever has left is paid by a sheet, but is nobody\'s team', async () => {
   const { id, mobile } = people[3]
   const { staff } = office.office

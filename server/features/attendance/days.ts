@@ -148,6 +148,11 @@ export const openDays = ({ store, calendar, clock }: Pick<Office, 'store' | 'cal
       }
       return isKnown ? workBetween(from, to, duties) : undefined
     },
+    /** Leave is often taken before anybody has planned the shifts that it is for. */
+    recount(userId: number, organizationId: number, from: string, to: string) {
+      for (const leave of book.excusesIn(organizationId, from, to, userId))
+        if (leave.type === 11) book.keepExcuse({ ...leave, hours: it.workHours(userId, organizationId, leave.from, leave.to) ?? leave.hours })
+    },
 
     /** Moments at which something becomes certain for people under a rule: a window ends, the day is over. */
     turns({ clockShifts, clockType }: KeptRule, date: string) {

@@ -19,7 +19,7 @@ import { addressOf } from './places'
 import { remind } from './reminders'
 import { openRules } from './rules'
 import { serveRules } from './serveRules'
-import { serveStatistics } from './statistics'
+import { followedBy, serveStatistics } from './statistics'
 
 const textOf = (time: number | undefined) => (time === undefined ? undefined : timestampToDateTimeString(time))
 
@@ -33,7 +33,7 @@ export default (rooms: Rooms) => {
   limitLeave(office, applications, days)
   settleDays(office, rules, days)
   remind(office, rules, days)
-  serveRules(rooms, rules)
+  serveRules(rooms, rules, days)
   serveStatistics(rooms, days)
 
   const datesOf = ({ startDate, endDate }: { startDate?: string; endDate?: string }, last = '9999') => {
@@ -43,15 +43,10 @@ export default (rooms: Rooms) => {
     return dates
   }
 
-  /** Others' days are for those who manage them: a department's head sees its own people. */
   const maySee = ({ user, here }: Pick<Asked, 'user' | 'here'>, userIds: number[]) => {
     const organizationId = here()
-    const runs = office.staff.runs(user.id, organizationId)
-    const may = (id: number) => {
-      const place = office.staff.membership(id, organizationId)
-      return !!place && runs(place.departmentId ?? organizationId)
-    }
-    if (userIds.some(id => id !== user.id && !may(id))) refuse('权限不足', codes.noRight)
+    const follows = followedBy(office.staff, user.id, organizationId)
+    if (userIds.some(id => id !== user.id && !(office.staff.membership(id, organizationId) && follows?.(id)))) refuse('权限不足', codes.noRight)
   }
 
   /** What still waits excuses nothing, but its days show it. */

@@ -8,13 +8,14 @@ import { type Asked, done } from '../../core/http'
 import { nextId, pageOf, type Stored } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
 import { superAdmin } from '../../core/staff'
+import type { Days } from './days'
 import type { KeptRule, Rules } from './rules'
 
 const personnel = ['ROLE_PERSONNEL_MANAGER', superAdmin]
 const dayOf = (moment: string | undefined) => moment?.slice(0, 10) ?? getFormattedDate()
 
 /** How managers make the rules. */
-export const serveRules = ({ office, serve }: Rooms, rules: Rules) => {
+export const serveRules = ({ office, serve }: Rooms, rules: Rules, days: Days) => {
   type Who = Pick<Asked, 'needs' | 'here' | 'roles' | 'user'>
   const managed = ({ needs, here }: Who, id: unknown) => {
     needs(...personnel)
@@ -138,10 +139,10 @@ export const serveRules = ({ office, serve }: Rooms, rules: Rules) => {
       const { ruleId, startDate, endDate } = asked.query
       const rule = managed(asked, ruleId)
       const names = new Map(rule.clockShifts.map(({ id, name }) => [Number(id), name ?? '']))
-      const days = new Map(rules.covered(rule).map(({ userId }) => [userId, [] as object[]]))
+      const planned = new Map(rules.covered(rule).map(({ userId }) => [userId, [] as object[]]))
       for (const { userId, date, shiftId } of rules.schedule(rule.id, dayOf(startDate), dayOf(endDate)))
-        days.get(userId)?.push({ userId, shiftDate: date, shiftId, shiftName: names.get(shiftId) ?? '' })
-      return { userClockShiftChedules: [...days].map(([userId, clockShiftSchedules]) => ({ userId, clockShiftSchedules })) }
+        planned.get(userId)?.push({ userId, shiftDate: date, shiftId, shiftName: names.get(shiftId) ?? '' })
+      return { userClockShiftChedules: [...planned].map(([userId, clockShiftSchedules]) => ({ userId, clockShiftSchedules })) }
     },
     /** Whoever is sent has no other shifts in these days afterwards; days that have begun stay, and what another manager planned beside the `days` named. */
     saveShiftSchedule(asked) {
@@ -151,8 +152,8 @@ export const serveRules = ({ office, serve }: Rooms, rules: Rules) => {
       const from = dayOf(startDate) > tomorrow ? dayOf(startDate) : tomorrow
       const to = dayOf(endDate)
       const shifts = new Set(rule.clockShifts.map(({ id }) => Number(id)))
-      for (const { userId, days, clockShiftSchedules } of userClockShiftSchedules) {
-        const named = days && new Set(days.filter(date => date && from <= date && date <= to))
+      for (const { userId, days: changed, clockShiftSchedules } of userClockShiftSchedules) {
+        const named = changed && new Set(changed.filter(date => date && from <= date && date <= to))
         // Whoever has left meanwhile doesn't stop the others' shifts.
         if (!office.staff.membership(userId, rule.organizationId)) continue
         for (const [first, last] of named ? [...named].map(date => [date, date]) : [[from, to]]) rules.clearShifts(rule.id, userId, first!, last!)
@@ -161,6 +162,7 @@ export const serveRules = ({ office, serve }: Rooms, rules: Rules) => {
           if (!shifts.has(shiftId)) refuse('班次不存在，请刷新后重试')
           rules.setShift(rule.id, userId, shiftDate, shiftId)
         }
+        days.recount(userId, rule.organizationId, from, to)
       }
       return done('保存成功')
     },

@@ -11,6 +11,7 @@ afterAll(() => office.close())
 const [boss, head, clerk] = ['13800000001', '13800000002', '13800000004']
 const yesterday = dayAfter(getFormattedDate(), -1)
 const range = `startDate=${dayAfter(yesterday, -40)}%2000:00:00&endDate=${yesterday}%2023:59:59`
+const id = (mobile: string) => office.account(mobile).id
 type Row = { isNormal: number; detail: { result: number; time: number }[]; clockUserId: number }
 
 test('totals, lists and sheets count the same', async () => {
@@ -51,12 +52,17 @@ test('figures of others are for those who run their department', async () => {
   expect((await office.as(head)('GET', theirs(clerk))).code).toBe(403)
   expect((await office.as(boss)('GET', theirs(clerk))).code).toBe(0)
   const { staff } = office.office
+  const overseer = staff.membership(id('13800000003'), staff.organizationsOf(id(clerk))[0].id)!
+  const days = () => Promise.all(['attendance/list', 'clock/record/list'].map(async path => (await office.as('13800000003')('GET', `${path}?${range}&userIds=${id(clerk)}`)).code))
+  expect(await days()).toEqual([403, 403])
+  staff.memberships.change(overseer.id, { roles: ['ROLE_GENERAL_MANAGER'] })
+  expect(await days(), 'whose list names somebody, opens their days').toEqual([0, 0])
   const own = async () => (await office.as(head)('GET', `statistics/commuting/detail?${range}`)).data.map(({ clockUserName }: { clockUserName: string }) => clockUserName)
   expect(await own()).toEqual(['林晓雯', '唐一鸣', '叶思琪'])
 
-  const { id } = office.account('13900000005')
-  staff.memberships.remove(staff.membership(id, staff.organizationsOf(id)[0].id)!.id)
+  const leaver = id('13900000005')
+  staff.memberships.remove(staff.membership(leaver, staff.organizationsOf(leaver)[0].id)!.id)
   expect(await own(), 'who has left').toEqual(['林晓雯', '叶思琪'])
   const all: Row[] = (await office.as(boss)('GET', `statistics/commuting/detail?${range}`)).data
-  expect(all.map(({ clockUserId }) => clockUserId)).not.toContain(id)
+  expect(all.map(({ clockUserId }) => clockUserId)).not.toContain(leaver)
 })

@@ -8,7 +8,7 @@ import { getFormattedDate, timestampToDateTimeString } from '~/model/rules/days'
 import type { Rooms } from '../../core/rooms'
 import { type Asked, file } from '../../core/http'
 import { codes, refuse } from '../../core/refusal'
-import { managers } from '../../core/staff'
+import { managers, type Staff } from '../../core/staff'
 import type { ExcuseRow } from './dayBook'
 import type { Days } from './days'
 import { attendanceSheet } from './sheet'
@@ -33,6 +33,8 @@ export const faultsOf = ({ in: first, out: last }: DayDetail, { detail }: Day) =
     { result: 6, time: outside, duration: 0 },
   ].filter(({ time }) => time)
 }
+/** Whose days somebody may see: managers everybody's, heads of departments those of their own people. */
+export const followedBy = (staff: Staff, userId: number, organizationId: number) => staff.follows(userId, organizationId, 'ROLE_GENERAL_MANAGER', ...managers)
 const hours = (minutes: number) => Math.round((minutes / 60) * 100) / 100
 const textOf = (time: number | undefined) => (time === undefined ? undefined : timestampToDateTimeString(time))
 
@@ -47,10 +49,9 @@ export const serveStatistics = ({ office, serve }: Rooms, days: Days) => {
     return [from, to] as const
   }
 
-  /** Managers count everybody who is there, heads of departments their own people. */
   const team = ({ user, here }: Who) => {
     const organizationId = here()
-    const follows = staff.follows(user.id, organizationId, 'ROLE_GENERAL_MANAGER', ...managers) ?? refuse('权限不足', codes.noRight)
+    const follows = followedBy(staff, user.id, organizationId) ?? refuse('权限不足', codes.noRight)
     const ids = new Set(staff.people(organizationId).flatMap(({ userId }) => (follows(userId) ? [userId] : [])))
     return {
       organizationId,
@@ -210,7 +211,7 @@ export const serveStatistics = ({ office, serve }: Rooms, days: Days) => {
       return days
         .excusesIn(organizationId, from, to, userId)
         .filter(({ type }) => isAttendance(type) && (!attendanceType.length || attendanceType.includes(type)))
-        .map(it => ({ attandanceDate: timestampToDateTimeString(it.from).slice(0, 10), attandanceType: it.type, ...(it.type === 51 ? { time: 1 } : { duration: hoursIn(it, from, to) }) }))
+        .map(it => ({ attandanceDate: timestampToDateTimeString(Math.max(it.from, momentAt(from, 0))).slice(0, 10), attandanceType: it.type, ...(it.type === 51 ? { time: 1 } : { duration: hoursIn(it, from, to) }) }))
     },
     getAttendanceAll(asked) {
       const { organizationId, has } = team(asked)
