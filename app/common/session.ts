@@ -45,11 +45,10 @@ export const refreshed = (reply: { token: string; roles: string[]; organization?
   storage.set('ifBelongToEnterprise', true)
 }
 
-/** The user works for another organization from now on: nothing that was kept for the earlier one survives. */
+/** The user works for another organization from now on: of the earlier one only what they have half typed waits for their return. */
 export const switched = (reply: { token: string; roles: string[]; userId: Id }, organizationId: Id, organization?: OrganizationRecord) => {
   const kept = ['imLoginResponse', 'deviceToken'].map(key => [key, storage.get(key)] as const)
   storage.clear()
-  dropDrafts()
   for (const [key, value] of kept) storage.set(key, value)
   storage.set('userId', reply.userId)
   storage.set('isRealName', true)

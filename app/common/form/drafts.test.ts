@@ -28,7 +28,7 @@ vi.stubGlobal('addEventListener', () => {})
 
 const { drafts, retyped } = await import('./drafts')
 const { useForm } = await import('./useForm')
-const { loggedIn, refreshed } = await import('../session')
+const { loggedIn, switched } = await import('../session')
 const { storage } = await import('~/app/frame/storage')
 
 const [plan, build, show] = ['策划', '装台', '演出'].map((name, at) => ({ id: at + 1, name }))
@@ -47,7 +47,7 @@ const logIn = (userId: number) => {
   loggedIn({ userId, token: `token of ${userId}` } as LoginReply)
   storage.set('userId', userId)
 }
-const work = (id: number) => refreshed({ token: 'another', roles: [] }, { id } as never)
+const work = (id: number) => switched({ token: 'another', roles: [], userId: storage.get('userId')! }, id)
 /** Opens a form, types into it or not, and closes it: what did it begin with? */
 const visit = (path: string, typed?: string, query = {}) => {
   const scope = effectScope()
