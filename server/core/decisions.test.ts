@@ -100,6 +100,16 @@ test('who leaves the company decides nothing there any more, wherever else they 
   close()
 })
 
+test('who has left in the meantime gets no copy', async () => {
+  const { office, close, leaves, file, told, one, three, reader, organizationId } = await open()
+  const { id } = file([one], { copies: [three, reader] })
+  office.staff.memberships.remove(office.staff.membership(three, organizationId)!.id)
+  office.staff.changed(three)
+  leaves.decide(id, one, passed)
+  expect([leaves.records.get(id)!.copied, told(three), told(reader)]).toEqual([[reader], [], ['copied']])
+  close()
+})
+
 test('a new trail makes answers to the last one void; what was withdrawn is over', async () => {
   const { close, leaves, file, attempt, one, two, asker } = await open()
   const { id, auditProcessId } = file([one])

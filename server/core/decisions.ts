@@ -307,8 +307,10 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
               notices.touch(record.id, record.userId)
               return advance(change(record, { steps: [...steps.filter(({ isCopy }) => !isCopy), managers, ...steps.filter(({ isCopy }) => isCopy)], acted, turn: [] }))
             }
-            const copies = answer === passed ? steps.filter(({ isCopy }) => isCopy).map(it => it.userId) : []
-            const told = steps.map(it => (it.isCopy && answer === passed ? { ...it, result: passed as Answer, time: getDate() } : it))
+            // Who has left since it was filed reads nothing of it.
+            const reads = (it: Step) => !!it.isCopy && answer === passed && isThere(it)
+            const copies = steps.filter(reads).map(it => it.userId)
+            const told = steps.map(it => (reads(it) ? { ...it, result: passed as Answer, time: getDate() } : it))
             const decided = change(record, { steps: told, acted, turn: [], copied: copies, status: answer })
             if (answer === passed) {
               check?.(decided)
