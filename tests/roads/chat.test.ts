@@ -59,6 +59,7 @@ test('two people chat: unread, read, quoted, recalled', async () => {
   await one.getByRole('button', { name: '撤回' }).click()
   await top(one).getByText(/你?您?撤回了一条消息/).waitFor()
   await top(other).getByText('马骏撤回了一条消息').waitFor()
+  for (const page of [one, other]) await top(page).getByText('马骏: 引用的消息已撤回').waitFor()
 
   await one.reload()
   await one.getByRole('heading', { name: '谢天宇(Android 在线)' }).waitFor()
@@ -92,6 +93,9 @@ test('a group: everybody mentioned, renamed, dismissed for all', async () => {
 test('pictures, files and voice arrive and open', async () => {
   const [one, other] = await Promise.all([as(ma), as(xie)])
   await chatWith(one, '谢天宇')
+  const fetched: string[] = []
+  one.on('request', request => void fetched.push(decodeURI(request.url())))
+  await one.route('**/im/media', route => setTimeout(() => route.continue(), 1000))
   await one.getByRole('button', { name: '更多', exact: true }).click()
   const [album] = await Promise.all([one.waitForEvent('filechooser'), one.getByRole('button', { name: '相册' }).click()])
   await album.setFiles({ name: '舞台.png', mimeType: 'image/png', buffer: await one.screenshot() })
@@ -107,6 +111,9 @@ test('pictures, files and voice arrive and open', async () => {
   await one.waitForTimeout(1500)
   await one.mouse.up()
   await top(one).getByRole('button', { name: /^语音 \d 秒$/ }).waitFor()
+  await expect.poll(() => top(one).getByRole('status', { name: '发送中' }).count()).toBe(0)
+  // It is on this phone.
+  expect(fetched.filter(address => address.includes('舞台'))).toEqual([])
 
   await other.getByText('马骏').first().click()
   await top(other).getByRole('button', { name: /^语音 \d 秒$/ }).last().click()

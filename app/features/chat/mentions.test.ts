@@ -3,6 +3,7 @@ import { addMention, mentionsIn } from './mentions'
 
 const all = { uid: '@all', displayName: '所有人' }
 const li = { uid: 'li', displayName: '李雷' }
+const otherLi = { uid: 'li2', displayName: '李雷' }
 const han = { uid: 'han', displayName: '韩梅梅' }
 
 test('a picked name takes the place of its @', () => {
@@ -11,6 +12,7 @@ test('a picked name takes the place of its @', () => {
 
 test.each([
   ['the picked are mentioned once, in the order of the text', '@韩梅梅 @李雷 @韩梅梅', [li, han], 1, ['han', 'li']],
+  ['two of one name are both mentioned', '@李雷 @李雷', [li, otherLi], 1, ['li', 'li2']],
   ['a name that was typed, not picked, is plain text', '@王五 来', [li], 0, []],
   ['a name with more behind it is another name', '@李雷雷 来', [li], 0, []],
   ['everybody ends the search and keeps whom it found', '@李雷 @所有人 @韩梅梅', [li, all, han], 2, ['li']],

@@ -14,10 +14,12 @@ export const mentionsIn = (text: string, picked: Pick<UserInfo, 'uid' | 'display
       mentionedType = 2
       break
     }
-    const uid = picked.find(({ displayName }) => displayName === name)?.uid
-    if (!uid) continue
-    mentionedType = 1
-    if (!mentionedTargets.includes(uid)) mentionedTargets.push(uid)
+    // Names occur twice.
+    for (const { uid, displayName } of picked) {
+      if (displayName !== name) continue
+      mentionedType = 1
+      if (!mentionedTargets.includes(uid)) mentionedTargets.push(uid)
+    }
   }
   return { mentionedType, mentionedTargets }
 }
