@@ -48,7 +48,9 @@ export default ({ office, serve }: Rooms) => {
   }
   const material = (id: unknown, organizationId: number) => {
     const found = materials.get(id)
-    return found?.organizationId === organizationId && !found.gone ? found : refuse('物品不存在', codes.notFound)
+    if (found?.organizationId !== organizationId) return refuse('物品不存在', codes.notFound)
+    // One of many on a form: say which.
+    return found.gone ? refuse(`${found.name}已被删除`, codes.notFound) : found
   }
   const shown = (record: Stored<Distribution>): MaterialDistribution => {
     const { ownerId, userId, organizationId: _, words: __, ...more } = record

@@ -36,8 +36,8 @@ test('what is handed out leaves the stock, comes back when cancelled, and is col
 
 test('an approved requisition is one to collect; who comes too late is refused, and may be approved later', async () => {
   const item = await water()
-  const submit = (quantity: number) =>
-    office.as(tech)('POST', 'application/submit', { applicationType: 22, params: [{ code: 'purpose', value: '排练', name: '用途' }], itemDetails: [{ materialId: item.id, name: '音箱', quantity, url: '', stockQuantity: 999 }], auditUser: [{ id: idOf(boss) }] })
+  const submit = (quantity: number, of = item) =>
+    office.as(tech)('POST', 'application/submit', { applicationType: 22, params: [{ code: 'purpose', value: '排练', name: '用途' }], itemDetails: [{ materialId: of.id, name: '音箱', quantity, url: '', stockQuantity: 999 }], auditUser: [{ id: idOf(boss) }] })
   expect((await submit(item.stockQuantity + 1)).msg).toBe('矿泉水库存不足')
   expect((await submit(item.stockQuantity)).code).toBe(0)
   expect((await submit(1)).code).toBe(0)
@@ -50,6 +50,16 @@ test('an approved requisition is one to collect; who comes too late is refused, 
   expect(await waiting()).toHaveLength(1)
   const [mine] = (await call(tech, 'GET', '/distribute/list/owner?status=0')).data.records
   expect(mine).toMatchObject({ distributeType: 2, content: '矿泉水×1' })
+
+  const [tape] = (await call(boss, 'GET', '/list?type=2&name=舞台地贴')).data.records
+  await call(boss, 'POST', '/stock', { materialId: tape.id, quantity: 1 })
+  expect((await submit(1, tape)).code).toBe(0)
+  await call(boss, 'POST', '/distribute', { employees: [{ userId: idOf(brand) }], distributeDetails: [{ materialId: tape.id, quantity: 1 }] })
+  const [theirs] = (await call(brand, 'GET', '/distribute/list/owner?status=0')).data.records
+  await call(boss, 'POST', `/distribute/writeOff?code=${theirs.code}`)
+  expect((await call(boss, 'DELETE', `/${tape.id}`)).msg).toBe('删除成功')
+  const asked = (await waiting()).find(({ itemDetails }: { itemDetails: { materialId: number }[] }) => itemDetails[0].materialId === tape.id)
+  expect((await pass(asked.id)).msg, 'deleted while it was requested').toBe('舞台地贴已被删除')
 })
 
 test('what a leaver never collected goes back; lists find things by name, code and owner, also those applied for', async () => {
