@@ -1,6 +1,6 @@
 import type { Material, MaterialDistribution, StockMovement } from '~/model/records/materials'
 import type { ReportCycleStat, ReportDayGroup, ReportRecord, ReportTemplate, ReportTemplateTotal } from '~/model/records/reports'
-import { type Page, service } from './service'
+import { type Id, type Page, service } from './service'
 
 interface ReportReplies {
   getReportList: ReportTemplate[]
@@ -11,6 +11,7 @@ interface ReportReplies {
   reportDetail: ReportRecord
   statistics: ReportTemplateTotal[]
   statisticsList: ReportCycleStat[]
+  getLeavers: { userId: Id; name: string }[]
 }
 
 /** Work reports, their templates, rules and statistics. */
@@ -27,6 +28,7 @@ export const reportApi = service<ReportReplies>()('', {
   statistics: 'GET statistics/report/type/total',
   statisticsList: 'GET statistics/report/type/list ?',
   remindReport: 'POST report/remind body',
+  getLeavers: 'GET report/export/left ?',
 })
 
 interface MaterialReplies {

@@ -265,11 +265,15 @@ export const openStaff = (store: Store) => {
       return (id: number) => manages || heads(id)
     },
 
-    /** Whose days and reports somebody follows: everybody's in one of these roles, else those of the departments that they head. */
+    /**
+     * Whose days and reports somebody follows: everybody's in one of these roles, else those of the departments that they
+     * head; who has left from there still has past ones.
+     */
     follows(userId: number, organizationId: number, ...roles: string[]): ((id: number) => boolean) | undefined {
       if (rolesOf(userId, organizationId).some(role => roles.includes(role))) return () => true
       const heads = headed(userId, organizationId)
-      const ids = new Set(this.people(organizationId).flatMap(person => (person.departmentId !== null && heads(person.departmentId) ? [person.userId] : [])))
+      const gone = left.find({ organizationId }).filter(place => !membership(place.userId, organizationId))
+      const ids = new Set([...this.people(organizationId), ...gone].flatMap(place => (place.departmentId !== null && heads(place.departmentId) ? [place.userId] : [])))
       return ids.size ? id => ids.has(id) : undefined
     },
   }

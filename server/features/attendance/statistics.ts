@@ -57,11 +57,7 @@ export const serveStatistics = ({ office, serve }: Rooms, days: Days) => {
       organizationId,
       has: (userId: number) => ids.has(userId),
       /** Who has left since must still be paid for the days that they had. */
-      left(from: string, to: string) {
-        const runs = staff.runs(user.id, organizationId)
-        const wasBelow = (userId: number) => staff.left.find({ userId, organizationId }).some(({ departmentId }) => departmentId !== null && runs(departmentId))
-        return days.peopleIn(organizationId, from, to).filter(userId => !ids.has(userId) && !staff.membership(userId, organizationId) && (follows(userId) || wasBelow(userId)))
-      },
+      left: (from: string, to: string) => days.peopleIn(organizationId, from, to).filter(userId => !ids.has(userId) && !staff.membership(userId, organizationId) && follows(userId)),
     }
   }
   /** Somebody's own figures, or those of one of their people. */

@@ -274,6 +274,14 @@ export default ({ office, serve }: Rooms) => {
         return { ...counts, haveReportUsers: [...authors.keys()].map(personOf), noReportUsers: missing.map(personOf), reports: again.map(itemOf) }
       })
     },
+    /** Whose reports an archive may still hold, though no picker of people knows them. */
+    getLeavers(asked) {
+      const follows = team(asked)
+      const organizationId = asked.here()
+      const { startDate: from, endDate: to, reportType = 1 } = asked.query
+      const authors = reports.sums(['userId'], [], { reportTemplateId: templates.ofType(organizationId, reportType).id, period: { from, to } })
+      return authors.flatMap(({ userId }) => (follows(userId) && !staff.membership(userId, organizationId) ? [{ userId, name: personOf(userId).name }] : []))
+    },
     remindReport(asked) {
       const follows = team(asked)
       const template = open(asked, asked.body.reportTemplateId)
@@ -293,7 +301,7 @@ export default ({ office, serve }: Rooms) => {
       const follows = team(asked)
       const { startDate, endDate, reportType = 1, reportUserIds } = asked.query
       const { name } = reportKindOf(reportType)!
-      const { id } = templates.of(asked.here()).find(template => template.reportType === reportType)!
+      const { id } = templates.ofType(asked.here(), reportType)
       const bytes = await office.apart(reportArchive, { reportTemplateId: id, reportType, userIds: reportUserIds.filter(follows), from: startDate ?? '', to: endDate ?? getDate() }, asked.user.id)
       return file(`${name}.zip`, bytes)
     },

@@ -59,7 +59,8 @@ test('each day is counted by whom it asked, whatever comes later', async () => {
   expect(await offered()).toEqual(['11-09', '11-06', '11-04', '10-30'])
   at('2026-11-10T12:00')
   const { staff } = office.office
-  staff.memberships.remove(staff.memberships.first({ userId: idOf(brand) })!.id)
+  const { id: place, departmentId } = staff.memberships.first({ userId: idOf(brand) })!
+  staff.memberships.remove(place)
   await office.office.clock.tick()
   at('2026-11-11T15:00')
   await members(1, [idOf(tech)], { reportEndCurrent: '1', reportEndTime: '10:00' })
@@ -84,6 +85,11 @@ test('each day is counted by whom it asked, whatever comes later', async () => {
   const { records } = (await ask(boss, 'GET', 'report/recipient/list/me?most=1&isRead=0')).data
   expect(records.map(({ count, reports }: { count: number; reports: object[] }) => [count, reports.length])).toEqual([[1, 1], [1, 1]])
   expect((await ask(boss, 'GET', 'report/recipient/list/me?isRead=1')).data.total).toBe(0)
+  const span = (from: string, to = from) => `startDate=${from} 00:00:00&endDate=${to} 23:59:59`
+  expect((await ask(boss, 'GET', `report/export/left?reportType=1&${span('2026-11-01', '2026-11-12')}`)).data).toEqual([{ userId: idOf(brand), name: '何雨桐' }])
+  staff.memberships.change(staff.memberships.first({ userId: idOf(head) })!.id, { heads: [departmentId!] })
+  const [ofTheirs] = (await ask(head, 'GET', `statistics/report/type/list?templateId=${(await templateOf(1)).id}&${span('2026-11-05')}`)).data as Cycle[]
+  expect(ofTheirs.haveReportUsers.map(({ name }) => name), 'heads count who wrote before leaving').toEqual(['何雨桐'])
   const archive = async (day: string) => {
     const url = `/api/v1/report/export?reportType=1&reportUserIds=${idOf(tech)},${idOf(brand)}&startDate=${day}%2000:00:00&endDate=${day}%2023:59:59`
     const reply = await office.app.inject({ url, headers: { authorization: `Bearer ${office.token(boss)}` } })

@@ -42,17 +42,20 @@ export const openTemplates = (office: Office) => {
     },
   ])
 
+  /** An office has a template of each kind from the first time it asks. */
+  const of = (organizationId: number): Kept[] => {
+    const known = templates.find({ organizationId })
+    if (known.length === reportKinds.length) return known
+    return office.atomic(() =>
+      reportKinds.map(it => known.find(({ reportType }) => reportType === it.type) ?? templates.add({ organizationId, reportType: it.type, plans: [{ rules: rulesOf(it) }], lists: [{ since: 0 }] })),
+    )
+  }
+
   return {
     get: templates.get,
     all: () => templates.find(),
-    /** An office has a template of each kind from the first time it asks. */
-    of(organizationId: number): Kept[] {
-      const known = templates.find({ organizationId })
-      if (known.length === reportKinds.length) return known
-      return office.atomic(() =>
-        reportKinds.map(it => known.find(({ reportType }) => reportType === it.type) ?? templates.add({ organizationId, reportType: it.type, plans: [{ rules: rulesOf(it) }], lists: [{ since: 0 }] })),
-      )
-    },
+    of,
+    ofType: (organizationId: number, type: number) => of(organizationId).find(({ reportType }) => reportType === type)!,
 
     rules: ({ plans }: Template) => plans.at(-1)!.rules,
     periodAt: ({ plans }: Template, moment = Date.now()): Period => plannedAt(plans, moment, calendar),
