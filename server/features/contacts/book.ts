@@ -31,7 +31,7 @@ export const openBook = ({ office }: Pick<Rooms, 'office'>) => {
   const { accounts, departments, memberships, organizations, people } = office.staff
 
   /** The book is read far more often than it changes. */
-  const keep = keeper(accounts, departments, memberships)
+  const keep = keeper(accounts, departments, memberships, organizations)
 
   const read = (organizationId: number) =>
     keep(`${organizationId}`, () => {

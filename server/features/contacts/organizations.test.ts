@@ -74,7 +74,10 @@ test('managers rename their own organization, and move none', async () => {
   expect(await rename(staff, own, own.parentId)).toBe(false)
   expect(await rename(manager, other, other.parentId)).toBe(false)
   expect(await rename(manager, own, -1)).toBe(false)
+  const shown = async () => (await office.as(staff)('GET', 'employee/list?pageSize=1')).data.records[0].organizationName
+  expect(await shown()).toBe('海澜演艺有限公司')
   expect(await rename(manager, own, own.parentId)).toBe(true)
+  expect(await shown()).toBe('海澜剧院')
   expect(organization('海澜剧院')).toMatchObject({ id: own.id, parentId: own.parentId })
   expect((await office.as(staff)('POST', `common/token/refresh?organizationId=${own.id}`)).data.organization.name, 'every phone hears it').toBe('海澜剧院')
 })
