@@ -228,6 +228,17 @@ export const openStaff = (store: Store) => {
       })
     },
 
+    /** Names the departments of these people; of two who share one and a name, the phone number tells who is who. */
+    placeNames(people: readonly Employee[], nameOf = (id: number | null) => departments.get(id)?.name) {
+      const keyOf = ({ departmentId, account }: Employee) => `${departmentId} ${account.name}`
+      const [once, twice] = [new Set<string>(), new Set<string>()]
+      for (const key of people.map(keyOf)) (once.has(key) ? twice : once).add(key)
+      return (person: Employee) => {
+        const number = twice.has(keyOf(person)) && `尾号${person.account.mobile.slice(-4)}`
+        return [nameOf(person.departmentId), number].filter(Boolean).join(' · ')
+      }
+    },
+
     /** Whom somebody may name as approver, reader or guest: who works where they do, and there if a place is named. */
     colleagues(userId: number) {
       const own = new Set(memberships.find({ userId }).map(place => place.organizationId))

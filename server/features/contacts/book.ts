@@ -14,7 +14,7 @@ const pathOf = (all: Map<number, Stored<Department>>, id: number | null): string
   return above ? `${above}/${found.name}` : found.name
 }
 
-const person = ({ account, ...member }: Employee, all: Map<number, Stored<Department>>): AddressBookNode => ({
+const person = ({ account, ...member }: Employee, path: string): AddressBookNode => ({
   id: member.userId,
   type: 4,
   name: account.name,
@@ -22,13 +22,13 @@ const person = ({ account, ...member }: Employee, all: Map<number, Stored<Depart
   imId: account.imId,
   mobile: account.mobile,
   avatar: account.avatar,
-  path: pathOf(all, member.departmentId),
+  path,
   ifDepartmentManager: !!member.departmentId && !!member.heads?.includes(member.departmentId),
   organizationId: member.organizationId,
 })
 
 export const openBook = ({ office }: Pick<Rooms, 'office'>) => {
-  const { accounts, departments, memberships, organizations, people } = office.staff
+  const { accounts, departments, memberships, organizations, people, placeNames } = office.staff
 
   /** The book is read far more often than it changes. */
   const keep = keeper(accounts, departments, memberships, organizations)
@@ -36,7 +36,9 @@ export const openBook = ({ office }: Pick<Rooms, 'office'>) => {
   const read = (organizationId: number) =>
     keep(`${organizationId}`, () => {
       const all = new Map(departments.find({ organizationId }).map(department => [department.id, department]))
-      return { all, staff: people(organizationId).map(member => person(member, all)) }
+      const staff = people(organizationId)
+      const placeName = placeNames(staff, id => pathOf(all, id))
+      return { all, staff: staff.map(member => person(member, placeName(member))) }
     })
 
   return {

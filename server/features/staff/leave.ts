@@ -44,11 +44,12 @@ export const serveLeave = ({ office, serve }: Rooms) => {
       return keep(`${organizationId} ${year}`, () => {
         const known = new Map<number, Quota[]>()
         for (const quota of quotas.find({ organizationId, year: { to: year } }, 'year')) known.set(quota.userId, [...(known.get(quota.userId) ?? []), quota])
-        const departments = new Map(staff.departments.find({ organizationId }).map(({ id, name }) => [id, name]))
-        const everybody = staff.people(organizationId).map(({ userId, departmentId, account }) => ({
-          employeeVo: { id: userId, name: account.name, avatar: account.avatar, departmentName: departments.get(departmentId ?? 0) },
+        const people = staff.people(organizationId)
+        const placeName = staff.placeNames(people)
+        const everybody = people.map(person => ({
+          employeeVo: { id: person.userId, name: person.account.name, avatar: person.account.avatar, departmentName: placeName(person) },
           year,
-          leaveMembers: rowsOf(known.get(userId) ?? []),
+          leaveMembers: rowsOf(known.get(person.userId) ?? []),
         }))
         // Thousands of rows are written and packed once for all who ask.
         return Object.freeze(everybody)

@@ -110,6 +110,27 @@ test('two who fill in the same pay or leave keep each other’s figures', async 
   expect((await own()).map(({ duration }: { duration: number }) => duration)).toEqual([3, 0, 3, 0, 0, 0, 0, 0])
 })
 
+test('of two who share name and department the number tells who is who, for pay, leave and in pickers', async () => {
+  const { staff } = office.office
+  const [one, other] = [tech, brand].map(idOf)
+  const [name, place] = [office.account(brand).name, staff.memberships.first({ userId: other })!]
+  const seen = async () => {
+    const [pay, leave, book] = await Promise.all(['person/wages/manager/user', 'leave/member/list', `address/book/list?name=${office.account(tech).name}`].map(path => office.as(boss)('GET', path)))
+    return [
+      pay.data.find(({ userId }: { userId: number }) => userId === one).departmentName,
+      leave.data.find(({ employeeVo }: { employeeVo: { id: number } }) => employeeVo.id === one).employeeVo.departmentName,
+      book.data.records.find(({ id }: { id: number }) => id === one).path,
+    ]
+  }
+  const before = await seen()
+  staff.accounts.change(other, { name: office.account(tech).name })
+  expect(await seen(), 'another department is enough').toEqual(before)
+  staff.memberships.change(place.id, { departmentId: staff.memberships.first({ userId: one })!.departmentId })
+  expect(await seen()).toEqual(before.map(text => `${text} · 尾号0003`))
+  staff.accounts.change(other, { name })
+  staff.memberships.change(place.id, { departmentId: place.departmentId })
+})
+
 test('a bulletin is for those it names', async () => {
   const body = { title: '停电通知', authorName: '工程部', content: '周六停电', visibleUserIds: [idOf(tech), idOf(tech)] }
   expect((await office.as(tech)('POST', 'release/bulletin', body)).code).toBe(403)

@@ -90,14 +90,15 @@ export const serveWages = ({ office, serve, uploads }: Rooms) => {
         const one = Number(query.userId) || undefined
         const known = new Map(drafts.find({ organizationId, userId: one }).map(draft => [draft.userId, draft]))
         const organizationName = staff.organizations.get(organizationId)!.name
-        const departments = new Map(staff.departments.find({ organizationId }).map(({ id, name }) => [id, name]))
         const last = new Map(slips.find({ id: [...known.values()].flatMap(({ released }) => released?.slip ?? []) }).map(slip => [slip.id, slip]))
-        const people = payees(organizationId).filter(({ userId }) => !one || userId === one)
-        return people.map(({ userId, account, departmentId, ...place }) => {
+        const everybody = payees(organizationId)
+        const placeName = staff.placeNames(everybody)
+        return everybody.filter(({ userId }) => !one || userId === one).map(place => {
+          const { userId, account } = place
           const draft = known.get(userId)
           const slip = last.get(draft?.released?.slip ?? 0)
           return {
-            userId, name: account.name, avatar: account.avatar, organizationName, departmentName: departments.get(departmentId ?? 0) ?? '', organizationId, projectId: 1,
+            userId, name: account.name, avatar: account.avatar, organizationName, departmentName: placeName(place), organizationId, projectId: 1,
             ...('time' in place ? { hasLeft: true } : {}),
             ...(draft?.released && draft.released.turn === draft.turn ? { isSame: true } : {}),
             ...(slip ? { last: { id: slip.id, title: slip.title, ifSigned: slip.signature ? 1 : 0 } } : {}),
