@@ -48,14 +48,16 @@ test('one server at a time works with a folder; the next finds all in order', ()
   expect(statSync(folder).mode & 0o777).toBe(0o700)
 })
 
-test("an administrator's password isn't kept", () => {
-  const kept = () => readFileSync(join(folder, 'secrets.json'), 'utf8')
+test("an administrator's password isn't kept, and that of the demo outlasts a start without it", () => {
+  const secrets = join(folder, 'secrets.json')
   const word = readSettings({ DATA_DIR: folder }).demoPassword
-  expect(kept()).toContain(word)
-  expect(readSettings({ DATA_DIR: folder }).demoPassword).toBe(word)
+  // As earlier versions left it.
+  writeFileSync(secrets, JSON.stringify({ ...JSON.parse(readFileSync(secrets, 'utf8')), demoPassword: 'of an administrator' }))
   const { secret, demoPassword } = readSettings({ DATA_DIR: folder, DEMO: '0' })
-  expect(kept()).toContain(secret)
-  expect([word, demoPassword].filter(text => kept().includes(text))).toEqual([])
+  const kept = readFileSync(secrets, 'utf8')
+  expect(kept).toContain(secret)
+  expect(['of an administrator', demoPassword].filter(text => kept.includes(text))).toEqual([])
+  expect(readSettings({ DATA_DIR: folder }).demoPassword).toBe(word)
 })
 
 test('a wrong setting is told in a sentence', () => {
@@ -64,6 +66,7 @@ test('a wrong setting is told in a sentence', () => {
     [{ TIME_ZONE: 'Beijing' }, /^TIME_ZONE must/],
     [{ ADMIN_MOBILE: '12345' }, /^ADMIN_MOBILE must/],
     [{ SMS_URL: 'sms.example.com' }, /^SMS_URL must/],
+    [{ TRUSTED_PROXY: '127.0.0.1, 10.0.0.0/99' }, /^TRUSTED_PROXY must/],
     [{ TLS_CERT: 'package.json' }, /set both/],
     [{ TLS_CERT: 'none.pem', TLS_KEY: 'none.pem' }, /none\.pem can't be read/],
     [{ TLS_CERT: 'package.json', TLS_KEY: 'package.json' }, /must hold a certificate/],

@@ -75,9 +75,10 @@ const openSecrets = (folder: string) => {
       return all[name]
     },
     forget(name: string) {
-      if (!all[name]) return
+      const kept = all[name]
       delete all[name]
-      write()
+      if (kept) write()
+      return kept
     },
   }
 }
@@ -94,6 +95,11 @@ const tried = <T>(use: () => T): T | undefined => {
   } catch {
     return undefined
   }
+}
+
+const isNetwork = (text: string) => {
+  const [address, range = '1'] = text.split('/')
+  return !!isIP(address) && (!!isIP(range) || (Number(range) >= 1 && Number(range) <= (isIP(address) === 4 ? 32 : 128)))
 }
 
 export const readTls = ({ TLS_CERT, TLS_KEY }: NodeJS.ProcessEnv = process.env) => {
@@ -121,11 +127,11 @@ export const readSettings = (env: NodeJS.ProcessEnv = process.env): Settings => 
   const data = env.DATA_DIR || 'data'
   const demo = !/^(0|no|off|false)$/i.test(env.DEMO ?? '')
   const secrets = openSecrets(data)
-  // An administrator's password is nobody else's business: the first start prints it once.
-  if (!demo) secrets.forget('demoPassword')
-  const unknown = (env.TRUSTED_PROXY || undefined)?.split(',').find(address => !isIP(address.trim().split('/')[0]))
+  const unknown = (env.TRUSTED_PROXY || undefined)?.split(',').find(address => !isNetwork(address.trim()))
   if (unknown !== undefined) wrong(`TRUSTED_PROXY must name addresses such as 127.0.0.1 or 10.0.0.0/8, not "${unknown}".`)
   const firstPassword = () => env.DEMO_PASSWORD || password()
+  // An administrator's is nobody else's business: the first start prints it once. Earlier versions kept both here.
+  const kept = secrets.forget('demoPassword')
   return {
     port,
     data,
@@ -134,7 +140,7 @@ export const readSettings = (env: NodeJS.ProcessEnv = process.env): Settings => 
     timeZone,
     demo,
     // The accounts keep the password of the first start, whatever later ones are given.
-    demoPassword: demo ? secrets.keep('demoPassword', firstPassword) : firstPassword(),
+    demoPassword: demo ? secrets.keep('demo', () => kept || firstPassword()) : firstPassword(),
     company: env.COMPANY_NAME,
     adminMobile,
     adminName: env.ADMIN_NAME?.trim(),

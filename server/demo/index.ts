@@ -21,6 +21,8 @@ export const furnish = async (office: Office): Promise<string> => {
   const heir = isFirst || settings.demo ? '' : await giveManager(office)
   if (heir) return heir
   if (!staff.organizations.count()) return '\n  No administrator yet: start with ADMIN_MOBILE set to a phone number.\n'
+  if (!isFirst && settings.adminMobile && !staff.accounts.first({ mobile: settings.adminMobile }))
+    return `\n  ${settings.data} holds an office already, which doesn't know ${settings.adminMobile}: for one of your own name an empty folder in DATA_DIR.\n`
   return isFirst ? `\n  Administrator: ${settings.adminMobile}, password ${settings.demoPassword} (shown only now: note it down)\n` : ''
 }
 
