@@ -37,14 +37,15 @@ export const openCalendar = (folder: string) => {
   const own = folder !== ':memory:' && existsSync(file) ? readLists(file) : {}
   const holidays: Days = { ...known.holidays, ...own.holidays }
   const workdays: Days = { ...known.workdays, ...own.workdays }
-  const years = new Set(Object.keys(holidays).map(date => date.slice(0, 4)))
+  // Own lists may name a few days only: the legal ones of their years hold beside them.
+  const years = new Set(Object.keys(known.holidays).map(date => date.slice(0, 4)))
   const legal = new Map<string, Set<string>>()
 
   return (date: string): CalendarDay | undefined => {
     const year = date.slice(0, 4)
     if (!legal.has(year)) legal.set(year, new Set(legalDays(year)))
     const isLegal = legal.get(year)!.has(date)
-    if (holidays[date] || (isLegal && !years.has(year))) return { exactDate: date, isHoliday: 1, ...(isLegal ? { isLegal } : {}) }
+    if (holidays[date] || (isLegal && !years.has(year) && !workdays[date])) return { exactDate: date, isHoliday: 1, ...(isLegal ? { isLegal } : {}) }
     return workdays[date] ? { exactDate: date, isHoliday: 0 } : undefined
   }
 }

@@ -78,5 +78,6 @@ test('a wrong setting is told in a sentence', () => {
     return openCalendar(folder)
   }
   for (const text of ['{', '["2031-01-02"]', '{"holidays": {"2031-1-2": "元旦"}}']) expect(() => own(text), text).toThrow(/holidays\.json isn't/)
-  expect(own('{"holidays": {"2031-01-02": "元旦"}}')('2031-01-02')).toMatchObject({ isHoliday: 1 })
+  const calendar = own('{"holidays": {"2031-01-02": "元旦"}}')
+  for (const date of ['2031-01-02', '2031-10-01']) expect(calendar(date)).toMatchObject({ isHoliday: 1 })
 })

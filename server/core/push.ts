@@ -109,7 +109,7 @@ export const openPush = (store: Store, settings: PushSettings = { keys: generate
   const next = async () => {
     if (busy >= atOnce) return
     busy++
-    for (let work = waiting.shift(); work; work = waiting.shift()) await work()
+    for (let work = waiting.shift(); work; work = waiting.shift()) await work().catch(error => console.error('push', error))
     busy--
   }
 
