@@ -422,7 +422,7 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
             propose(record: Record_, proposal: Proposal & Pick<Decided, 'userId' | 'organizationId'>, chain: Chain, revision = record.revision ?? 0) {
               if (record.status !== passed) refuse('尚未通过审批，无法变更')
               if (!how.many && waiting(record.id)) refuse(`当前${title}变更处于审批中状态！`)
-              if (revision !== (record.revision ?? 0)) refuse(`${title}已有新的变更，请核对后重新提交`)
+              if (revision !== (record.revision ?? 0)) refuse(`${title}已有新变更，请核对后提交`)
               return proposals.file({ ...proposal, objectId: record.id }, chain)
             },
             /** What the record said before each change, the newest first. */

@@ -110,7 +110,7 @@ test('a change that was written before another one passed doesn’t undo that', 
   expect(await propose(brand, revision, stage('结算', '2027-05-01', '2027-05-28'))).toBe('提交成功')
   expect(await propose(tech, revision)).toBe('当前进度基准变更处于审批中状态！')
   await pass(boss, 'progress/change/list', 'progress/change/audit:pass')
-  expect(await propose(tech, revision)).toBe('进度基准已有新的变更，请核对后重新提交')
+  expect(await propose(tech, revision)).toBe('进度基准已有新变更，请核对后提交')
   const now = (await call(tech, 'GET', `progress/${baseline}/detail`)).data
   expect(now.progressDetails).toHaveLength(5)
   expect(await propose(tech, now.revision)).toBe('提交成功')
