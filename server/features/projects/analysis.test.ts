@@ -13,5 +13,8 @@ test('shows without seats fill no house, and each month stands apart from its co
   expect(text).toContain('共有3项演出、4场，座位合计2400个，观众13400人次，平均上座率58.3%。')
   expect(text).toContain('2041年1月：3场，观众1400人次；2041年2月：1场，观众12000人次。')
   expect(text).toContain('上座率最高的是《春》（75%），最低的是《秋》（25%）')
+  const nights = ['600', '200'].map(people => show('春', '2041-01-02', '1', '800', people))
+  expect(analysisOf(nights, '2041-01-01', '2041-02-28')).not.toContain('最低')
+  expect(analysisOf([...nights, show('秋', '2041-01-05', '1', '800', '240')], '2041-01-01', '2041-02-28')).toContain('上座率最高的是《春》（50%），最低的是《秋》（30%）')
   expect(analysisOf([park], '2041-01-01', '2041-02-28')).not.toContain('上座率')
 })

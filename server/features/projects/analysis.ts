@@ -35,22 +35,33 @@ export const analysisOf = (performances: Performance[], from: string, until: str
   const known = performances.map(it => {
     const times = figure(it.rondaCount) || 1
     const [seats, people] = [figure(it.seatCount), figure(it.peopleCount)]
-    return { ...it, times, seats: seats * times, people: people * times, rate: seats ? people / seats : 0 }
+    return { ...it, times, seats: seats * times, people: people * times }
   })
   const sum = (rows: typeof known, key: 'times' | 'seats' | 'people') => rows.reduce((total, row) => total + row[key], 0)
   // An open-air show has no seats to fill.
   const seated = known.filter(({ seats }) => seats)
   const percent = (rows: typeof known) => `${Math.round((sum(rows, 'people') / sum(rows, 'seats')) * 1000) / 10}%`
-  const groups = <Key extends string | number>(keyOf: (row: (typeof known)[number]) => Key) => [...new Set(known.map(keyOf))].map(key => [key, known.filter(row => keyOf(row) === key)] as const)
+  const groups = <Key extends string | number>(keyOf: (row: (typeof known)[number]) => Key, rows = known) => {
+    const found = new Map<Key, typeof known>()
+    for (const row of rows) {
+      const group = found.get(keyOf(row))
+      if (group) group.push(row)
+      else found.set(keyOf(row), [row])
+    }
+    return [...found]
+  }
   const part = (name: string, rows: typeof known) => `${name}：${sum(rows, 'times')}场，观众${sum(rows, 'people')}人次`
-  const ranked = seated.toSorted((one, other) => other.rate - one.rate)
-  const [best, worst] = [ranked[0], ranked.at(-1)]
+  // One show plays many nights.
+  const shows = groups(row => row.performName, seated)
+    .map(([name, rows]) => ({ name, rate: sum(rows, 'people') / sum(rows, 'seats'), says: percent(rows) }))
+    .toSorted((one, other) => other.rate - one.rate)
+  const [best, worst] = [shows[0], shows.at(-1)]
   return [
     `${from}至${until}共有${performances.length}项演出、${sum(known, 'times')}场，座位合计${sum(known, 'seats')}个，观众${sum(known, 'people')}人次${seated.length ? `，平均上座率${percent(seated)}` : ''}。`,
     `按演出类型，${groups(row => row.performType).map(([type, rows]) => part(performTypes.find(({ value }) => value === type)?.name ?? '其他', rows)).join('；')}。`,
     `按运营类型，${groups(row => row.businessType).map(([type, rows]) => part(businessTypes.find(({ code }) => code === type)?.name ?? '其他', rows)).join('；')}。`,
     `按月份，${groups(row => row.performDate.slice(0, 7)).toSorted(([one], [other]) => one.localeCompare(other)).map(([month, rows]) => part(`${Number(month.slice(0, 4))}年${Number(month.slice(5))}月`, rows)).join('；')}。`,
-    best && best !== worst ? `上座率最高的是《${best.performName}》（${percent([best])}），最低的是《${worst!.performName}》（${percent([worst!])}）。` : '',
+    best && best.says !== worst!.says ? `上座率最高的是《${best.name}》（${best.says}），最低的是《${worst!.name}》（${worst!.says}）。` : '',
   ]
     .filter(Boolean)
     .join('\n')
