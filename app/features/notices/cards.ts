@@ -120,6 +120,7 @@ const modules: Record<number, (it: Params) => Target> = {
     return ['/pages/EquipmentIntegration/index', { data: { name, img: '', value, code: '' } }]
   },
   110: it => [`/subpkgRoomClient/pages/resignInheritance/${it.inherits ? 'InheritDetail' : 'resignInheritance'}`],
+  111: () => ['/subpkgApprove/pages/writeOff/index'],
 }
 const reminders: Record<number, (it: Params) => Target> = {
   31: () => ['/subpkg1/pages/clockIn/clockIn'],

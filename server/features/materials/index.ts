@@ -21,6 +21,8 @@ type Wanted = { materialId: number; quantity: number }
 
 const manager = 'ROLE_LOGISTICS_SUPEWRVISOR_MANAGER'
 const requisition = 22
+/** Leads to what one has to collect. */
+const collectNotice = 111
 /** Nobody guesses a code that hands out things. */
 const newCode = (start: string) => `${start}${randomBytes(9).toString('hex').toUpperCase()}`
 const records = service()('', { sheet: 'GET material/export ?' })
@@ -143,7 +145,7 @@ export default ({ office, serve }: Rooms) => {
       const details = reserve(merged(distributeDetails), employees.length, organizationId)
       for (const id of employees) {
         const { id: linkId, content } = handOut(organizationId, id, asked.user.id, 1, details)
-        notices.send([id], { typeCode: 'NOTICE', approvalType: 64, name: `您有物资待领取：${content}`, linkId, organizationId, params: { createTime: Date.now() } })
+        notices.send([id], { typeCode: 'NOTICE', approvalType: collectNotice, name: `您有物资待领取：${content}`, linkId, organizationId, params: { createTime: Date.now() } })
       }
       return done('分发成功')
     },
