@@ -174,7 +174,7 @@ export const bindChanges = ({ office }: Pick<Rooms, 'office'>, { joins, letIn, w
           changes.remove(waiting.id)
           const place = membership(waiting.userId, waiting.organizationId)
           if (place) memberships.change(place.id, { lastDay: undefined })
-          tell(waiting.organizationId, `${accounts.get(waiting.userId)?.name}已撤回离职申请，继续在职`, waiting.approvers)
+          tell(waiting.organizationId, `${accounts.get(waiting.userId)?.name}已撤回离职申请，继续在职`, [...waiting.approvers, ...record.copied])
         }
       },
     })

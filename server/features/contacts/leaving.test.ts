@@ -14,13 +14,13 @@ const idOf = (mobile: string) => office.account(mobile).id
 const day = (from: number) => new Date(Date.now() + from * 86_400_000).toISOString().slice(0, 10)
 let answer: { code: number; msg: string }
 
-const file = (who: string, type: number, values: object, approver = boss) => {
+const file = (who: string, type: number, values: object, approver = boss, copyUser: object[] = []) => {
   const params = paramsOf(fieldsOf(kindOf(type)!), { reason: '-', summary: '-', handover: '-', TransferType: '1', leaveOfficeReason: '1', ...values })
-  return office.as(who)('POST', 'application/submit', { applicationType: type, params, auditUser: [{ id: idOf(approver) }] })
+  return office.as(who)('POST', 'application/submit', { applicationType: type, params, auditUser: [{ id: idOf(approver) }], copyUser })
 }
 /** Filed and agreed to; the id of the application. */
-const pass = async (who: string, type: number, values: object, approver = boss): Promise<number> => {
-  answer = await file(who, type, values, approver)
+const pass = async (who: string, type: number, values: object, approver = boss, copyUser: object[] = []): Promise<number> => {
+  answer = await file(who, type, values, approver, copyUser)
   expect(answer.msg).toBe('提交成功')
   const [waiting] = (await office.as(approver)('GET', 'application/audit/list/me?result=0,3&pageSize=1')).data.records
   answer = await office.as(approver)('PUT', 'audit/pass', { applicationId: waiting.id })
@@ -122,13 +122,14 @@ test('a company keeps a manager, or the operator names one', async () => {
 })
 
 test('an agreed departure can be taken back until its day', async () => {
-  const id = await leave(tech, day(5))
+  const id = await pass(tech, 44, { department: [{ name: '品牌组' }], leaveOfficeDate: day(5) }, boss, [{ id: idOf(brand) }])
   const own = office.as(tech)
   const state = async () => (await own('GET', `audit/detail?applicationId=${id}`)).data
   expect(await state()).toMatchObject({ status: 1, mayRecall: true })
   expect((await office.as(boss)('PUT', `application/${id}/revoke`)).code).not.toBe(0)
   expect((await own('PUT', `application/${id}/revoke`)).msg).toBe('撤回成功')
   expect((await state()).status).toBe(3)
+  expect((await office.as(brand)('GET', 'message/notice/list?typeCode=NOTICE')).data.records[0]?.name, 'who has read that they leave').toBe('周子昂已撤回离职申请，继续在职')
   expect((await own('PUT', `application/${id}/revoke`)).msg).toBe('该申请已处理')
   expect((await own('GET', 'employee/own')).data.resignationDate).toBe('')
 })
