@@ -1,8 +1,21 @@
+import { shallowRef } from 'vue'
 import { personnelApi } from '~/model/api'
+import type { PersonRecord } from '~/model/records/people'
 import { storage } from '~/app/frame/storage'
 import { heardOfChanges, whenChanged } from './changes'
 import { isLoggedIn, refreshed } from './session'
 import { util } from './util'
+
+/** Who uses this phone; asked for when no page has done so since the login. */
+export const useMe = () => {
+  const me = shallowRef(storage.get<PersonRecord>('userdata'))
+  const read = async () => {
+    const { code, data } = await personnelApi.queryperson()
+    if (!code) storage.set('userdata', (me.value = data))
+  }
+  if (!me.value) read().catch(() => {})
+  return me
+}
 
 /** A name check has passed, or somebody got a role: what this phone may show changes without a new login. */
 const renew = async () => {
