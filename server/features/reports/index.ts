@@ -329,8 +329,10 @@ export default ({ office, serve }: Rooms) => {
         if (!period) continue
         const { authors, missing } = cycleOf(template, period)
         const managing = staff.holders(template.organizationId, 'ROLE_REPORT_MANAGER')
-        // Nobody writes reports of this kind here.
-        if (authors.size) notices.send(managing, { typeCode: 'NOTICE', approvalType: 64, name: `${reportKindOf(template.reportType)!.name}（${period.text}）：已提交${authors.size}人，未提交${missing.length}人`, organizationId: template.organizationId, params: { createTime: Date.now() } })
+        // Most kinds are written seldom or never; that nobody wrote is news only where most did the last time.
+        const before = !authors.size && missing.length ? cycleOf(template, templates.periodAt(template, period.from - 1)) : undefined
+        const isNews = authors.size || (before?.authors.size && before.authors.size >= before.missing.length)
+        if (isNews) notices.send(managing, { typeCode: 'NOTICE', approvalType: 64, name: `${reportKindOf(template.reportType)!.name}（${period.text}）：已提交${authors.size}人，未提交${missing.length}人`, organizationId: template.organizationId, params: { createTime: Date.now() } })
       }
     },
   })

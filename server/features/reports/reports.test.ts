@@ -105,3 +105,11 @@ test('who heads a department follows its people, and nobody else', async () => {
   const { roles } = (await office.as(head)('POST', 'common/token/refresh')).data
   expect(roles).toContain('ROLE_DEPARTMENT_MANAGER')
 })
+
+test('a day on which nobody wrote is told, too, but of no kind that is seldom written', async () => {
+  at('2026-11-03T23:59:10')
+  await office.office.clock.tick()
+  const { records } = (await office.as(boss)('GET', 'message/notice/list?typeCode=NOTICE&pageSize=50')).data
+  const names = records.map(({ name }: { name: string }) => name).filter((name: string) => name.includes('（2026-11-03）'))
+  expect(names).toEqual(['日报（2026-11-03）：已提交0人，未提交2人'])
+})
