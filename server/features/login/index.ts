@@ -6,6 +6,7 @@ import { daysAt } from '../../core/clock'
 import { checked, done } from '../../core/http'
 import type { Limit } from '../../core/limits'
 import { codes, refuse } from '../../core/refusal'
+import { openShares } from '../../core/shares'
 import { isPassword } from '../../core/staff'
 import { lockAccounts } from './locks'
 
@@ -40,6 +41,7 @@ export default ({ app, office, serve }: Rooms) => {
   const { accounts, organizationsOf } = office.staff
   const { use, count, isReached } = office.limits
   const tickets = new Map<string, Ticket>()
+  const share = openShares(2)
 
   const passesTicket = (id: string, mobile: string, code: string, from: string) => {
     const ticket = tickets.get(id)
@@ -61,7 +63,7 @@ export default ({ app, office, serve }: Rooms) => {
   const passesWord = async (mobile: string, word: string, from: string, kept: string | undefined) => {
     const tooOften = '登录过于频繁，请稍后再试'
     const forgive = use([`wrong words from ${from}`, 1000, 10 * minute, tooOften], [`wrong words ${mobile} ${from}`, 10, 10 * minute, tooOften])
-    if (!(await isPassword(word, kept))) refuse('账号或密码错误')
+    if (!(await share(from, () => isPassword(word, kept)))) refuse('账号或密码错误')
     forgive()
   }
 
