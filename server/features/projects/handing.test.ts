@@ -86,6 +86,8 @@ test('a change that waited keeps what was finished meanwhile', async () => {
   const kept = (at: number, more = {}) => ({ ...fourStages[at], id: stages[at].id, ...more })
   expect((await call(tech, 'POST', `progress/${baseline}/change`, { pmProjectId: id, progressDetails: [kept(0), kept(2, { name: '改名' }), stage('新增', '2027-05-01', '2027-05-28')] })).msg).toBe('提交成功')
   expect((await call(tech, 'POST', `financial/${money}/change`, plan([along(0, '11', { id: one.id }), along(2, '33', { id: three.id }), along(3, '40')]))).msg).toBe('提交成功')
+  await call(tech, 'POST', `financial/${one.id}/report`, { status: 1, content: '已付定金' })
+  await pass(boss, 'financial/report/list', 'financial/report/audit:pass')
   for (const at of [1, 2]) {
     await call(tech, 'POST', `progress/detail/${stages[at].id}/report`, { progressDetailStatus: 2, content: '完成', attachments: [] })
     await pass(boss, 'progress/report/list', 'progress/report/audit:pass')
@@ -97,7 +99,9 @@ test('a change that waited keeps what was finished meanwhile', async () => {
 
   const now = (await progress()).progressDetails as typeof stages
   expect(now.map(({ name, status, orderNumber }: (typeof stages)[0]) => [name, status, orderNumber])).toEqual([['阶段1', 0, 1], ['阶段2', 2, 2], ['阶段3', 2, 3], ['新增', 0, 4]])
-  expect((await rows()).map(({ projectFund, status }: typeof one) => [projectFund, status])).toEqual([[11, 0], [20, 2], [30, 2], [40, 0]])
+  expect((await rows()).map(({ projectFund, status }: typeof one) => [projectFund, status])).toEqual([[11, 1], [20, 2], [30, 2], [40, 0]])
+  const about = (await list(tech, 'financial/report/list')).find(({ content }: { content: string }) => content === '已付定金')
+  expect(about.financialDetails).toMatchObject([{ projectFund: 10 }])
 })
 
 test('a change that was written before another one passed doesn’t undo that', async () => {

@@ -6,7 +6,7 @@ import type { Category } from '../../core/notices'
 import type { Office } from '../../core/office'
 import { pageOf, type Stored } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
-import type { Kept, managed } from './managed'
+import type { managed } from './managed'
 import { type KeptProject, type Projects } from './project'
 
 interface Row {
@@ -17,7 +17,7 @@ interface Row {
 export interface RowReport {
   objectId: number
   rowId: number
-  /** As it was; a change may have dropped it since. */
+  /** As it was: what a change makes of it isn't what this was about. */
   row?: object
   pmProjectId: number
   /** What the row's status becomes. */
@@ -63,10 +63,8 @@ export const rowReports = <T extends object, R extends Row>(
   { name, title, notice, role, about, finished, rows }: Description<T, R>,
 ) => {
   const rowsOf = (record: T) => record[rows] as R[]
-  const rowOf = (report: RowReport) => {
-    const baseline = baselines.get(report.objectId) as Kept<T> | undefined
-    return (baseline && rowsOf(baseline).find(({ id }) => id === report.rowId)) ?? (report.row as R | undefined)
-  }
+  /** Earlier versions kept only its id. */
+  const rowOf = ({ row, rowId, objectId }: RowReport) => (row as R | undefined) ?? rowsOf(baselines.get(objectId) as T).find(({ id }) => id === rowId)
   const chain = decisions.chain<RowReport>(name, ['organizationId createTime', 'pmProjectId status'], {
     outlives: true,
     says(report, event) {
