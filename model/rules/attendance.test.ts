@@ -134,6 +134,7 @@ test('a day comes to what its punches, its leave and its rule make of it', () =>
     const date = it.date ?? monday
     expect(said(dayOf(date, momentAt(date, 5 * 1440))), about).toBe(outcome)
   }
+  expect(office({ shift: 'F', reclock: [1, '18:30'] }).dayOf(monday, momentAt(monday, 4000))!.details[0].in.time, 'free hours have no set time that a re-clock is near').toBe(moment(monday, '18:30'))
   const { dayOf } = office({ shift: 'A' })
   expect(said(dayOf(monday, moment(monday, '18:30'))), 'missing as soon as its window has closed').toBe('6/ 缺卡1')
   expect(said(office({ shift: 'N', next: 'T', punches: ['21:55', '+07:40', '+07:45', '+16:02'] }).dayOf(dayAfter(monday), momentAt(monday, 4000)))).toBe('1/1 正常')

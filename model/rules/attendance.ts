@@ -313,8 +313,8 @@ export const judge = (duty: Duty, { punches, applications, wasElsewhere }: { pun
     const reclock = (side: 1 | 0) => {
       const found = applications.findLast(it => it.type === 51 && it.side === side && (it.spanId === undefined || String(it.spanId) === String(span.id)))
       if (!found) return
-      // Only its time of day counts, beside the set time.
-      const set = side ? span.in : span.out
+      // Only its time of day counts, beside the set time; free hours have none.
+      const set = isFree ? (span.in + span.out) / 2 : side ? span.in : span.out
       const time = minutesOf(new Date(found.from).toTimeString().slice(0, 5))
       const near = [time, time + day, time - day].sort((one, other) => Math.abs(one - set) - Math.abs(other - set))[0]
       return { id: -1, time: momentAt(date, near), side, spanId: span.id, scope: 3 } satisfies Punch
