@@ -5,7 +5,7 @@ export const fetchPictures = (addresses: string[]) => {
   for (const address of addresses) new Image().src = address
 }
 
-/** Counts how often the network has come back: pictures that couldn't load try again. */
+/** Counts how often the network, or the right to see them, has come back: pictures that couldn't load try again. */
 export const returns = ref(0)
 globalThis.addEventListener?.('online', () => returns.value++)
 

@@ -98,3 +98,15 @@ test('a login from while the machine’s clock was ahead throws out no later one
   const early = tokens.find(tokens.issue(id, 'early', 2, ahead))!
   expect([tokens.isReplaced(next), tokens.isReplaced(early)]).toEqual([false, true])
 })
+
+test('who stays connected for weeks can go on opening and sending pictures', async () => {
+  const { tokens } = office.office.im
+  const token = tokens.issue(office.account('13900000016').id, 'open', 2)
+  const { ask, close } = await openLine(office.address)
+  await ask('hello', { token, clientId: 'open', platform: 2, position: 0, records: 0 })
+  const day = 86_400_000
+  office.office.store.query('UPDATE im_token SET until = ? WHERE clientId = ?').run(Date.now() + day, 'open')
+  await ask('ping', {})
+  expect(tokens.find(token)!.until).toBeGreaterThan(Date.now() + 6 * day)
+  close()
+})

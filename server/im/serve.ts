@@ -49,9 +49,9 @@ export const serveMessages = ({ app, uploads, office }: Rooms) => {
   // The browser itself fetches pictures and films: a cookie tells for whom.
   app.post('/files/pass', (request, reply) => {
     const token = bearer(request)
-    const { until } = office.im.tokens.find(token) ?? refuse('登录过期，请重新登录', codes.ended)
-    const lasts = Math.floor((until - Date.now()) / 1000)
-    reply.header('set-cookie', `im=${token}; Path=/files; Max-Age=${lasts}; HttpOnly; SameSite=Strict${office.settings.tls ? '; Secure' : ''}`)
+    if (!office.im.tokens.find(token)) refuse('登录过期，请重新登录', codes.ended)
+    // How long it opens anything is the token's business.
+    reply.header('set-cookie', `im=${token}; Path=/files; Max-Age=31536000; HttpOnly; SameSite=Strict${office.settings.tls ? '; Secure' : ''}`)
     return { code: 0, msg: '', data: null }
   })
   office.files.visitor = cookies => office.im.tokens.find(/(?:^|; )im=([\w-]+)/.exec(cookies)?.[1] ?? '')?.userId

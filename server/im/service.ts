@@ -204,7 +204,10 @@ export const openService = ({ store, staff, files, apart, push, tokens, atomic, 
   const answers: Answers = {
     ...talk.answers,
     ...groupWork.answers,
-    ping: () => ({ serverTime: Date.now() }),
+    ping(_, { token }) {
+      tokens.keep(token)
+      return { serverTime: Date.now() }
+    },
     ...openFloor({ devices, peopleIn: place => talk.receivers({ talk: place }), mayTalk: talk.mayTalk }),
     ice: () => ({ ice: ice() }),
     device({ hidden, deviceToken, call }, device) {

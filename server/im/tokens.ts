@@ -11,7 +11,8 @@ export interface ImToken {
   since: number
 }
 
-const lasts = 7 * 86_400_000
+const day = 86_400_000
+const lasts = 7 * day
 const hash = (token: string) => createHash('sha256').update(token).digest('base64')
 
 /** Tokens of the message service: one user on one device. Several of a device stay good side by side. */
@@ -40,6 +41,11 @@ export const openTokens = (store: Store, push: Push) => {
     find(token: string): ImToken | undefined {
       const found = store.query<ImToken>('SELECT userId, clientId, platform, until, since FROM im_token WHERE hash = ?').get(hash(token))
       return found && found.until > Date.now() ? found : undefined
+    },
+    /** It ends for nobody who is still connected with it: their pictures and uploads need it, too. */
+    keep(token: string) {
+      const until = Date.now() + lasts
+      store.query('UPDATE im_token SET until = ? WHERE hash = ? AND until < ?').run(until, hash(token), until - day)
     },
     /** Since then the user has logged in on another device of the same kind. */
     isReplaced: ({ userId, clientId, platform, since }: ImToken): boolean =>

@@ -1,4 +1,5 @@
 import { refusal, type Welcome } from '~/model/im/wire'
+import { returns } from '~/app/frame/pictures'
 import { lasting, ownId } from '~/app/frame/storage'
 import type { Keeper } from './keeper'
 import { createLine, LineError } from './line'
@@ -34,6 +35,7 @@ export const createConnection = ({ mirror, keeper, sync, origin, emit, settled, 
   let token = ''
   /** The token for which the browser has its cookie. */
   let passed = ''
+  let wasRefused = false
   let deviceToken = ''
   let isWanted = false
   /** A newer attempt, or the end of all, makes the earlier one void. */
@@ -80,7 +82,12 @@ export const createConnection = ({ mirror, keeper, sync, origin, emit, settled, 
     const given = token
     if (passed === given) return
     const reply = await fetch(`${origin()}/files/pass`, { method: 'POST', headers: { authorization: `Bearer ${given}` } })
-    if (reply.ok) passed = given
+    if (!reply.ok) return
+    const isGood = !(await reply.json()).code
+    // After weeks away the old one had ended, and pictures stayed closed.
+    if (isGood && wasRefused) returns.value++
+    wasRefused = !isGood
+    passed = given
   }
 
   const greet = async () => {
