@@ -148,6 +148,11 @@ export const openDays = ({ store, calendar, clock }: Pick<Office, 'store' | 'cal
       }
       return isKnown ? workBetween(from, to, duties) : undefined
     },
+    /** Nobody has planned yet whether they work on this day, nor on a later one. */
+    isUnplanned(userId: number, organizationId: number, date: string, now = Date.now()) {
+      const { commute, isSpared } = rules.forPerson(userId, organizationId)
+      return commute?.clockType === 3 && !isSpared && date > formatDate(new Date(now)) && !rules.schedule(commute.id, date, '9999', userId).length
+    },
     /** Leave is often taken before anybody has planned the shifts that it is for. */
     recount(userId: number, organizationId: number, from: string, to: string) {
       for (const leave of book.excusesIn(organizationId, from, to, userId))

@@ -7,15 +7,15 @@ let office: Awaited<ReturnType<typeof openTestOffice>>
 beforeAll(async () => void (office = await openTestOffice({ scenes: true })))
 afterAll(() => office.close())
 
-const [hr, head, brand] = ['13800000001', '13800000002', '13800000004']
+const [hr, head, tech, brand] = ['13800000001', '13800000002', '13800000003', '13800000004']
 const id = (mobile: string) => office.account(mobile).id
 
-const file = async (leaveType: string, from: string, to: string, duration: number) => {
+const file = async (leaveType: string, from: string, to: string, duration: number, who = brand) => {
   const params = paramsOf(fieldsOf(kindOf(11)!), { leaveType, startDate: `${from}:00`, endDate: `${to}:00`, duration: String(duration), reason: '休息' })
-  return (await office.as(brand)('POST', 'application/submit', { applicationType: 11, params, auditUser: [{ id: id(head) }] })).msg as string
+  return (await office.as(who)('POST', 'application/submit', { applicationType: 11, params, auditUser: [{ id: id(head) }] })).msg as string
 }
-const limit = (leaveType: number, year: number, leaveUnit: number, duration: number) =>
-  office.as(hr)('POST', 'leave/member', { members: [{ userId: id(brand), year, leaveType, isLimit: 1, leaveUnit, duration, seen: '' }] })
+const limit = (leaveType: number, year: number, leaveUnit: number, duration: number, who = brand) =>
+  office.as(hr)('POST', 'leave/member', { members: [{ userId: id(who), year, leaveType, isLimit: 1, leaveUnit, duration, seen: '' }] })
 
 test('leave ends at the limit of its calendar year, whatever waits counted; what is withdrawn or refused is free again', async () => {
   expect((await limit(0, 2031, 1, 2)).msg).toBe('设置成功')
@@ -29,4 +29,13 @@ test('leave ends at the limit of its calendar year, whatever waits counted; what
   expect(await file('2', '2031-03-06 09:00', '2031-03-07 18:00', 18), 'another kind has hours of its own').toBe('2031年事假限额10小时，连同本次已申请18小时')
   expect(await file('3', '2031-03-10 09:00', '2031-03-21 18:00', 90), 'without a limit').toBe('提交成功')
   expect(await file('1', '2032-12-30 09:00', '2033-01-04 18:00', 36), 'what was set last holds on, for each year by itself').toBe('提交成功')
+})
+
+test('leave from shifts that nobody has planned yet counts as from working days', async () => {
+  await limit(0, 2031, 1, 2, tech)
+  await limit(1, 2031, 0, 12, tech)
+  expect(await file('1', '2031-03-03 09:00', '2031-03-05 18:00', 27, tech)).toBe('2031年年假限额2天，连同本次已申请3天')
+  expect(await file('1', '2031-03-03 09:00', '2031-03-04 18:00', 18, tech)).toBe('提交成功')
+  expect(await file('2', '2031-03-06 09:00', '2031-03-07 18:00', 18, tech)).toBe('2031年事假限额12小时，连同本次已申请16小时')
+  expect(await file('2', '2031-03-06 09:00', '2031-03-06 12:00', 3, tech)).toBe('提交成功')
 })

@@ -1,6 +1,6 @@
 import type { LeaveQuota } from '~/model/records/staff'
 import { options } from '~/model/rules/applications'
-import { dayAfter, type Duty, extraSpan, workBetween } from '~/model/rules/attendance'
+import { dayAfter, type Duty, extraSpan, momentAt, workBetween } from '~/model/rules/attendance'
 import { formatDate } from '~/model/rules/days'
 import { passed, pending } from '../../core/decisions'
 import { type Filed, paramOf } from '../../core/effects'
@@ -21,6 +21,13 @@ const takenOf = (duty: Duty, from: number, to: number, inDays: boolean) => {
   return inDays ? Math.min(1, (hours * 60) / minutes) : hours
 }
 
+/** What it takes of a day without shifts as yet: a working day like others. */
+const takenOfUnplanned = (date: string, from: number, to: number, inDays: boolean) => {
+  const minutes = (Math.min(to, momentAt(dayAfter(date), 0)) - Math.max(from, momentAt(date, 0))) / 60_000
+  const taken = Math.min(freeDay, Math.max(0, minutes))
+  return inDays ? taken / freeDay : taken / 60
+}
+
 /** Nobody files more leave than their company grants them in a calendar year. */
 export const limitLeave = ({ store, effects }: Pick<Office, 'store' | 'effects'>, applications: Kind<Filed>, days: Days) => {
   const quotas = kind<Quota>(store, 'leave quota')
@@ -32,6 +39,10 @@ export const limitLeave = ({ store, effects }: Pick<Office, 'store' | 'effects'>
     // The night before may reach into the first morning.
     for (let date = dayAfter(first, -1); date <= last; date = dayAfter(date)) {
       if (Number(date.slice(0, 4)) !== year) continue
+      if (days.isUnplanned(application.userId, application.organizationId!, date)) {
+        taken += takenOfUnplanned(date, from, to, inDays)
+        continue
+      }
       const duty = days.of(application.userId, application.organizationId!, date)?.duty
       if (duty?.spans.length && !duty.isOff && duty.spans[0].id !== extraSpan) taken += takenOf(duty, from, to, inDays)
     }
