@@ -283,8 +283,8 @@ export const openStaff = (store: Store) => {
     follows(userId: number, organizationId: number, ...roles: string[]): ((id: number) => boolean) | undefined {
       if (rolesOf(userId, organizationId).some(role => roles.includes(role))) return () => true
       const heads = headed(userId, organizationId)
-      const gone = left.find({ organizationId }).filter(place => !membership(place.userId, organizationId))
-      const ids = new Set([...this.people(organizationId), ...gone].flatMap(place => (place.departmentId !== null && heads(place.departmentId) ? [place.userId] : [])))
+      const places = new Map([...left.find({ organizationId }), ...this.people(organizationId)].map(place => [place.userId, place.departmentId]))
+      const ids = new Set([...places].flatMap(([userId, departmentId]) => (departmentId !== null && heads(departmentId) ? [userId] : [])))
       return ids.size ? id => ids.has(id) : undefined
     },
   }
