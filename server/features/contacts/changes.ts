@@ -24,7 +24,7 @@ const [entry, regular, transfer, departure] = [41, 42, 43, 44]
 const days: Record<number, string> = { [entry]: 'joinDate', [regular]: 'toRegularWorker', [transfer]: 'transferDate', [departure]: 'leaveOfficeDate' }
 
 /** What approved applications change in who works where, on the day that they name. */
-export const bindChanges = ({ office }: Pick<Rooms, 'office'>, { joins, letIn, welcome, requests, leave: endRequests }: Requests) => {
+export const bindChanges = ({ office }: Pick<Rooms, 'office'>, { joins, letIn, welcome, requests, settle, leave: endRequests }: Requests) => {
   const { staff, store, effects, notices, clock } = office
   const { accounts, departments, memberships, membership } = staff
   const changes = kind<Change>(store, 'staff change', ['status date'])
@@ -116,6 +116,7 @@ export const bindChanges = ({ office }: Pick<Rooms, 'office'>, { joins, letIn, w
     if (!place) return
     if (type === regular) return void memberships.change(place.id, { status: 1 })
     const departmentId = departmentIn(application, 'newDepartment')
+    if (departmentId) settle(place)
     const superiorId = superiorIn(application, 'newDirectSuperior')
     memberships.change(place.id, {
       // The superior of before isn't theirs any more: unless one is named, the new department's head is.

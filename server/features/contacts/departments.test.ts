@@ -70,6 +70,18 @@ test('an application goes to the head; a refused one may be made again', async (
   expect(await inside(to)).toContain('周子昂')
 })
 
+test('who has got another place since they applied stays there', async () => {
+  const [wanted, given] = [department('市场营销部'), department('品牌组')]
+  expect((await office.as(technician)('POST', `department/apply/join/${wanted}`)).code).toBe(0)
+  const asked = await notice(manager)
+  await office.as(manager)('POST', 'department/invite/join', { departmentId: given, userIds: [office.account(technician).id] })
+  expect((await office.as(technician)('PUT', `department/invite/join/${(await notice(technician)).id}/audit:pass`)).code).toBe(0)
+  expect((await office.as(manager)('PUT', `department/apply/join/${asked.id}/audit:pass`)).msg).toBe('该申请已处理')
+  expect(await inside(given)).toContain('周子昂')
+  await office.as(manager)('POST', 'department/invite/join', { departmentId: department('人力资源部'), userIds: [office.account(technician).id] })
+  await office.as(technician)('PUT', `department/invite/join/${(await notice(technician)).id}/audit:pass`)
+})
+
 test('with a disabled head, applications go to the managers', async () => {
   const { id } = office.account(head)
   office.office.staff.accounts.change(id, { state: 'disabled' })

@@ -43,6 +43,7 @@ export const openRequests = ({ office }: Rooms) => {
     const member = membership(userId, organizationId) ?? refuse('该成员已不在组织机构中')
     if (!departmentId || !departments.get(departmentId)) refuse('部门不存在', codes.notFound)
     if (member.departmentId !== departmentId || heads.length) memberships.change(member.id, { departmentId, heads })
+    it.settle(member)
     office.after(() => staff.changed(userId))
   }
 
@@ -52,7 +53,10 @@ export const openRequests = ({ office }: Rooms) => {
     const place = { ...settled, departmentId: departments.get(settled.departmentId)?.id ?? null }
     const known = membership(userId, organizationId)
     if (!known) memberships.add({ userId, organizationId, roles: [], employeeType: 1, status: 0, joined: Date.now(), ...place })
-    else if (!known.departmentId && !known.status) memberships.change(known.id, place)
+    else if (!known.departmentId && !known.status) {
+      memberships.change(known.id, place)
+      if (place.departmentId) it.settle(known)
+    }
     // An entry answers what they had asked for themselves.
     for (const { id } of requests.find({ what: 'organization', userId, organizationId, status: pending })) {
       requests.change(id, { status: passed })
@@ -89,6 +93,11 @@ export const openRequests = ({ office }: Rooms) => {
     /** They may work elsewhere, and read it there. */
     welcome: (userId: number, organizationId: number) =>
       notices.send([userId], { typeCode: 'NOTICE', name: `您已加入${staff.organizations.get(organizationId)!.name}`, params: { status: passed, ...leadsTo(organizationId) } }),
+
+    /** They have got another place since they applied: an old card must not take them away from it. */
+    settle({ userId, organizationId }: Pick<Membership, 'userId' | 'organizationId'>) {
+      for (const waiting of requests.find({ what: 'application', userId, organizationId, status: pending })) it.applications.end(waiting)
+    },
 
     /** What waited for somebody in an organization that they have left ends; what they had to decide goes to others. */
     leave({ userId, organizationId, heads = [] }: Membership) {
