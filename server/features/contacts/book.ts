@@ -63,14 +63,14 @@ export const openBook = ({ office }: Pick<Rooms, 'office'>) => {
     },
 
     employees(organizationId: number, name = '', type?: number): EmployeeRecord[] {
-      const { all, staff } = read(organizationId)
-      const organizationName = organizations.get(organizationId)?.name ?? ''
-      const types = new Map(memberships.find({ organizationId }).map(({ userId, employeeType }) => [userId, employeeType]))
-      const found = keep(`${organizationId} employees`, () =>
-        staff.map(({ id, name, avatar = '', mobile = '', imId = '', parentId }) =>
-          Object.freeze({ userId: id, name, avatar, mobile, imId, departmentName: all.get(Number(parentId))?.name ?? '', organizationName, type: types.get(Number(id)) }),
-        ),
-      )
+      const found = keep(`${organizationId} employees`, () => {
+        const staff = people(organizationId)
+        const [placeName, organizationName] = [placeNames(staff), organizations.get(organizationId)?.name ?? '']
+        return staff.map(member => {
+          const { userId, employeeType: type, account: { name, avatar, mobile, imId } } = member
+          return Object.freeze({ userId, name, avatar, mobile, imId, departmentName: placeName(member), organizationName, type })
+        })
+      })
       return found.filter(it => it.name.includes(name) && (!type || it.type === type))
     },
   }

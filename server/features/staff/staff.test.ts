@@ -115,11 +115,13 @@ test('of two who share name and department the number tells who is who, for pay,
   const [one, other] = [tech, brand].map(idOf)
   const [name, place] = [office.account(brand).name, staff.memberships.first({ userId: other })!]
   const seen = async () => {
-    const [pay, leave, book] = await Promise.all(['person/wages/manager/user', 'leave/member/list', `address/book/list?name=${office.account(tech).name}`].map(path => office.as(boss)('GET', path)))
+    const paths = ['person/wages/manager/user', 'leave/member/list', `address/book/list?name=${office.account(tech).name}`, 'employee/list?pageSize=-1']
+    const [pay, leave, book, people] = await Promise.all(paths.map(path => office.as(boss)('GET', path)))
     return [
       pay.data.find(({ userId }: { userId: number }) => userId === one).departmentName,
       leave.data.find(({ employeeVo }: { employeeVo: { id: number } }) => employeeVo.id === one).employeeVo.departmentName,
       book.data.records.find(({ id }: { id: number }) => id === one).path,
+      people.data.records.find(({ userId }: { userId: number }) => userId === one).departmentName,
     ]
   }
   const before = await seen()
