@@ -106,7 +106,18 @@ export const managers = ['ROLE_ORGANIZATION_MANAGER', 'ROLE_PERSONNEL_MANAGER', 
 export const openStaff = (store: Store) => {
   const accounts = kind<Account>(store, 'account', ['mobile', 'imId'])
   const organizations = kind<Organization>(store, 'organization', ['parentId'])
-  const departments = kind<Department>(store, 'department', ['organizationId', 'parentId'])
+  const rooms = kind<Department>(store, 'department', ['organizationId', 'parentId'])
+  /** What was filed in their name still says so. */
+  const dissolved = kind<{ departmentId: number; name: string }>(store, 'dissolved department', ['departmentId'])
+  const departments = {
+    ...rooms,
+    remove(id: unknown) {
+      const gone = rooms.get(id)
+      if (gone) dissolved.add({ departmentId: gone.id, name: gone.name })
+      rooms.remove(id)
+    },
+    nameOf: (id: number | null | undefined) => (id ? (rooms.get(id) ?? dissolved.first({ departmentId: id }))?.name ?? '' : ''),
+  }
   const places = kind<Membership>(store, 'membership', ['userId organizationId', 'organizationId', 'departmentId', 'roles[]'])
   const left = kind<Left>(store, 'left membership', ['userId', 'organizationId'])
   const memberships = {
@@ -229,7 +240,7 @@ export const openStaff = (store: Store) => {
     },
 
     /** Names the departments of these people; of two who share one and a name, the phone number tells who is who. */
-    placeNames(people: readonly Employee[], nameOf = (id: number | null) => departments.get(id)?.name) {
+    placeNames(people: readonly Employee[], nameOf: (id: number | null) => string = departments.nameOf) {
       const keyOf = ({ departmentId, account }: Employee) => `${departmentId} ${account.name}`
       const [once, twice] = [new Set<string>(), new Set<string>()]
       for (const key of people.map(keyOf)) (once.has(key) ? twice : once).add(key)

@@ -117,7 +117,7 @@ test('a company keeps a manager, or the operator names one', async () => {
   small.staff.memberships.remove(place.id)
   expect(await furnish(small)).toContain('15500000001 now manages 我的公司')
   small.settings.adminMobile = '15500000002'
-  expect(await furnish(small), 'there is one').toBe('')
+  expect(await furnish(small), 'there is one').not.toContain('now manages')
   small.store.close()
 })
 

@@ -294,7 +294,7 @@ test('whoever inherits a project changes it, with a leader of a sister company a
   expect((await call(both, 'GET', `project/${id}/detail`)).msg).toBe('项目不存在')
   expect((await call(tech, 'POST', `project/${id}/change`, { ...form, status: 2, departmentId: department.id + 1 })).msg).toBe('项目申请部门不能为空')
   await change(tech, sister, id, form)
-  expect((await call(tech, 'GET', `project/${id}/detail`)).data).toMatchObject({ status: 1, projectLeaders: [{ leaderUserId: idOf(sister) }] })
+  expect((await call(tech, 'GET', `project/${id}/detail`)).data).toMatchObject({ status: 1, departmentName: '临时部门', projectLeaders: [{ leaderUserId: idOf(sister) }] })
   comeBack()
 })
 

@@ -48,7 +48,7 @@ export default (rooms: Rooms) => {
     projectType,
     ...(businessType ? { businessType } : {}),
     departmentId,
-    departmentName: staff.departments.get(departmentId)?.name ?? '',
+    departmentName: staff.departments.nameOf(departmentId),
     description,
     status: state,
     attachments,
