@@ -75,6 +75,13 @@ test('a leave is filled in over a reload, counted by the working day, and filed 
   await top(me).getByLabel('请假事由').fill('回家')
   await me.reload()
   await top(me).getByText('9.0小时').waitFor()
+  // Whoever leaves finds it again, also when the page before hasn't read the meeting rooms by then.
+  await me.goBack()
+  await top(me).getByRole('button', { name: '请假' }).waitFor()
+  await me.route('**/api/v1/meeting/room?*', route => route.abort(), { times: 1 })
+  await home(me, '新申请')
+  await press(me, '请假')
+  await top(me).getByText('9.0小时').waitFor()
   expect(await top(me).getByLabel('请假事由').inputValue()).toBe('回家')
 
   await press(me, '提交')

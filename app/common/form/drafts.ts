@@ -46,10 +46,10 @@ const byId = (key: string, value: { id?: unknown } | null) => (key && value?.id 
 /** Pages that are still open when all drafts go leave none behind. */
 let dropped = 0
 
-/** `left` says what is worth keeping of the page when it is closed. */
-export const drafts = <Open extends object, Left extends object>(page: Page, left: () => Left | undefined) => {
+/** `left` says what is worth keeping of the page when it is closed, `about` for which pages: lists that are only handed on may change. */
+export const drafts = <Open extends object, Left extends object>(page: Page, left: () => Left | undefined, about: object = page.query) => {
   const key = prefix + page.id
-  const place = `${prefix}${storage.get('userId')} ${storage.get('OrganizingId')} ${page.route.path} ${JSON.stringify(page.query, byId)}`
+  const place = `${prefix}${storage.get('userId')} ${storage.get('OrganizingId')} ${page.route.path} ${JSON.stringify(about, byId)}`
   let timer: ReturnType<typeof setTimeout> | undefined
   let latest: Open | undefined
   let isOver = false

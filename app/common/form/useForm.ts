@@ -24,6 +24,8 @@ interface Options {
   here?: boolean
   /** false: what is typed here never lies on the phone; 'reload': no longer than the page is open. */
   draft?: boolean | 'reload'
+  /** What it is for, where the page is handed more than that. */
+  about?: object
   checks?: Check[]
   /** Once refused, every empty field says so, not the first alone. */
   hints?: boolean
@@ -79,7 +81,7 @@ export const heldUpBy = (sending: Iterable<Sending>) => {
 
 /** A form's values by the description of its fields: checks, drafts that survive a reload, and one `send` from the press until the page has left. */
 export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}) => {
-  const { record, here, draft = true, hints = false } = options
+  const { record, here, draft = true, about, hints = false } = options
   const page = usePage()
   const { press, leave } = useSubmit()
   const fields = computed(() => toValue(described))
@@ -95,7 +97,7 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
     ? drafts<Open, Left>(page, () => {
         const typed = draft === true && isTouched ? changes() : {}
         return once || Object.keys(typed).length ? { typed, then: draft === true ? before : {}, once } : undefined
-      })
+      }, about)
     : undefined
   const open = draftOf?.here
   const { revision } = base.value as Pick<Open, 'revision'>
