@@ -45,7 +45,11 @@ export const openTokens = (store: Store, push: Push) => {
     /** It ends for nobody who is still connected with it: their pictures and uploads need it, too. */
     keep(token: string) {
       const until = Date.now() + lasts
-      store.query('UPDATE im_token SET until = ? WHERE hash = ? AND until < ?').run(until, hash(token), until - day)
+      try {
+        store.query('UPDATE im_token SET until = ? WHERE hash = ? AND until < ?').run(until, hash(token), until - day)
+      } catch {
+        // On a full disk people stay connected.
+      }
     },
     /** Since then the user has logged in on another device of the same kind. */
     isReplaced: ({ userId, clientId, platform, since }: ImToken): boolean =>
