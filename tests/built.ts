@@ -17,7 +17,7 @@ export const openBuiltOffice = async () => {
   const data = mkdtempSync(join(tmpdir(), 'office-'))
   const port = await freePort()
   const server = spawn(process.execPath, ['dist/server/main.js'], {
-    env: { ...process.env, PORT: String(port), DATA_DIR: data, DEMO_PASSWORD: 'halvo-demo', TIME_ZONE: 'Asia/Shanghai' },
+    env: { ...process.env, PORT: String(port), DATA_DIR: data, DEMO_PASSWORD: 'halvo-demo', TIME_ZONE: 'Asia/Shanghai', TURN_URI: 'turn:localhost:9', TURN_SECRET: 'relay' },
     stdio: ['ignore', 'pipe', 'inherit'],
   })
   const printed = join(data, 'printed')

@@ -87,6 +87,9 @@ test('a voice call: rung, answered, heard on both sides, put aside, ended', asyn
   await other.getByText('邀请你语音聊天').waitFor()
   await press(other, '接听')
   await Promise.all([talks(one), talks(other), hears(one), hears(other)])
+  // Between two networks they would need it.
+  const relays = (page: Page) => page.evaluate(() => (window as never as Watched).connections.map(it => it.getConfiguration().iceServers?.flatMap(({ urls }) => urls)))
+  for (const page of [one, other]) expect(await relays(page)).toEqual([['turn:localhost:9']])
   await one.getByText('00:02').waitFor()
 
   await one.goBack()

@@ -21,7 +21,6 @@ export const createCalls = (engine: Engine, post: Post) => {
   const known = createKnown(engine, post)
   const media = createMedia()
   const added: Welcome['ice'] = []
-  let ice: Welcome['ice'] = []
   let current: Part | undefined
   /** All that was missed is there. */
   let isSettled = false
@@ -32,14 +31,22 @@ export const createCalls = (engine: Engine, post: Post) => {
   const me = () => mirror.userId
   const text = () => (current ? JSON.stringify(current.own) : '')
 
+  /** Good for a day; a device may be connected for longer. */
+  const renewIce = () =>
+    connection.line.ask('ice', {}).then(
+      ({ ice }) => void (connection.greeted().ice = ice),
+      () => {},
+    )
+
   const begin = (session: Session, isRestored = false) => {
+    void renewIce()
     const ended = (reason: number, seconds: number) => {
       current = undefined
       tell('didChangeState', 0)
       tell('didCallEndWithReason', reason)
       queueMicrotask(() => toEngine({ args: ['didCallEnded', reason, seconds] }))
     }
-    return (current = createPart(session, { engine, known, media, ice: () => addressesOf([...added, ...ice]), tell, ended }, isRestored))
+    return (current = createPart(session, { engine, known, media, ice: () => addressesOf([...added, ...connection.greeted().ice]), tell, ended }, isRestored))
   }
 
   const start = (conversation: ConversationKey, targetIds: string[], audioOnly: boolean) => {
@@ -86,12 +93,6 @@ export const createCalls = (engine: Engine, post: Post) => {
     if (isSettled) judge()
   }
 
-  const renewIce = () =>
-    connection.line.ask('ice', {}).then(
-      answer => void (ice = answer.ice),
-      () => {},
-    )
-
   const before = kept.take()
   if (before) begin(before, true)
   globalThis.addEventListener?.('pagehide', () => current && isSettled && kept.put(current.own))
@@ -115,7 +116,6 @@ export const createCalls = (engine: Engine, post: Post) => {
       connection.line.ask('device', { call: current?.own.callId ?? '' }).catch(() => {})
       current?.settled()
       judge()
-      if (current) void renewIce()
     },
     /** Another tab takes the messages, or the user goes: nothing stays open. */
     leave: () => current?.end(Reason.Hangup, Reason.Hangup),
