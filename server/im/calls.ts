@@ -106,14 +106,16 @@ export const openCalls = ({ recent, isHere, belongs, hasLeft, record, say, ring 
   }
 
   const tick = () => {
-    try {
-      for (const run of [...running.values()]) look(run)
-      trouble = ''
-    } catch (error) {
-      // On a full disk they end when there is room.
-      if (String(error) !== trouble) console.error('calls:', error)
-      trouble = String(error)
-    }
+    let last = ''
+    for (const run of [...running.values()])
+      try {
+        look(run)
+      } catch (error) {
+        // On a full disk they end when there is room.
+        last = String(error)
+        if (last !== trouble) console.error('calls:', error)
+      }
+    trouble = last
     if (running.size) return
     clearInterval(timer)
     timer = undefined
