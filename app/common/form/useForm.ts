@@ -94,10 +94,14 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
   /** The name of a press that got no answer: the office may have done it, and must not do it again. */
   let once: string | undefined
   const draftOf = draft
-    ? drafts<Open, Left>(page, () => {
-        const typed = draft === true && isTouched ? changes() : {}
-        return once || Object.keys(typed).length ? { typed, then: draft === true ? before : {}, once } : undefined
-      }, about)
+    ? drafts<Open, Left>(
+        page,
+        () => {
+          const typed = draft === true && isTouched ? changes() : {}
+          return once || Object.keys(typed).length ? { typed, then: draft === true ? before : {}, once } : undefined
+        },
+        about,
+      )
     : undefined
   const open = draftOf?.here
   const { revision } = base.value as Pick<Open, 'revision'>
