@@ -4,10 +4,16 @@ const registration = async () => (('serviceWorker' in navigator && (await naviga
 let isSubscribed = false
 /** Lets the office reach this device while the app is closed; answers where, or nothing where it can't. */
 export const subscribe = async (applicationServerKey: string): Promise<string> => {
-  if (!('PushManager' in globalThis) || !('Notification' in globalThis) || Notification.permission !== 'granted') return ''
-  const manager = (await registration())?.pushManager
-  const ask = () => manager?.subscribe({ userVisibleOnly: true, applicationServerKey })
+  if (!('PushManager' in globalThis) || !('Notification' in globalThis)) return ''
   try {
+    // Asked at their first login, people answer when the app has long connected.
+    if (Notification.permission === 'default') {
+      const permission = await navigator.permissions.query({ name: 'notifications' })
+      await new Promise(answered => (permission.onchange = answered))
+    }
+    if (Notification.permission !== 'granted') return ''
+    const manager = (await registration())?.pushManager
+    const ask = () => manager?.subscribe({ userVisibleOnly: true, applicationServerKey })
     // Of another office, or of this one before it began anew.
     const subscription = await ask()?.catch(async () => ((await (await manager!.getSubscription())?.unsubscribe()) ? ask() : undefined))
     isSubscribed = !!subscription
