@@ -58,7 +58,7 @@ export const furnishProjects = async ({ staff, store, files }: Office, projects:
           ...(projectType === 1 ? { businessType: 1 } : {}),
           managers: [{ ...somebody(tech, 2), managerType: roles.manager }, ...[roles.progress, roles.members, roles.archives, roles.finance, roles.contract].map((managerType, at) => ({ ...somebody(at % 2 ? brand : stage, at + 3), managerType }))],
           departmentId: department(projectType === 2 ? '工程设备部' : '演出运营部'),
-          applicationDate: dayFrom(from - 12), startDate: dayFrom(from), endDate: dayFrom(to), attachments: [],
+          applicationDate: dayFrom(Math.min(from - 12, -2)), startDate: dayFrom(from), endDate: dayFrom(to), attachments: [],
           createTime: timestampToDateTimeString(Date.now() + Math.min(from - 12, -2) * 86_400_000),
         },
         projects.approvers({ leaders }),
