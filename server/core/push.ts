@@ -82,6 +82,9 @@ export const openPush = (store: Store, settings: PushSettings = { keys: generate
     return header
   }
 
+  /** Devices whose last notice found no way out of here: an office may have no internet. */
+  const unreached = new Set<string>()
+
   const send = async (clientId: string, text: string, { tag, until, ...notice }: Notice) => {
     const to = read(text)
     const TTL = until ? Math.ceil((until - Date.now()) / 1000) : day
@@ -96,8 +99,10 @@ export const openPush = (store: Store, settings: PushSettings = { keys: generate
         timeout: 10_000,
         agent: settings.agent,
       })
+      unreached.delete(clientId)
     } catch (error) {
       const { statusCode } = error as WebPushError
+      if (!statusCode) unreached.add(clientId)
       // The browser has taken the subscription back.
       if (statusCode === 404 || statusCode === 410) change('DELETE FROM push WHERE clientId = ? AND subscription = ?', clientId, text)
       else console.error('push', statusCode ?? error)
@@ -114,7 +119,8 @@ export const openPush = (store: Store, settings: PushSettings = { keys: generate
   }
 
   return {
-    publicKey,
+    /** With none a device raises the notices itself, as long as it is connected. */
+    keyFor: (clientId: string) => (unreached.has(clientId) ? '' : publicKey),
     put({ clientId, userId, kind }: Owner, text: string) {
       if (read(text)) change('INSERT OR REPLACE INTO push VALUES (?, ?, ?, ?)', clientId, userId, kind, text)
     },

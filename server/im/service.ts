@@ -136,7 +136,7 @@ export const openService = ({ store, staff, files, apart, push, tokens, atomic, 
         reads: anew && !since ? [] : mail.reads(person, since),
         rest: anew ? chats.all() : asked.rest,
         calls: calls.of(person).map(letter => mail.seen(person, letter)),
-        pushKey: push.publicKey,
+        pushKey: push.keyFor(device.clientId),
         more: true,
       },
     ]

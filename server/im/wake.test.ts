@@ -113,3 +113,24 @@ test('who has closed the app hears what the office wants of them, with details o
   send()
   expect((await arrived(1))[0].notice.text).toBe('')
 })
+
+test('an office that reaches no push service leaves notices to the devices', async () => {
+  const one = await device('13800000002')
+  const { id: userId, imId } = office.account('13900000009')
+  const clientId = '13900000009'
+  /** Whether a device that comes now hears from the push service. */
+  const isPushed = async () => {
+    const line = await openLine(office.address)
+    const { pushKey } = await line.ask('hello', { token: office.office.im.tokens.issue(userId, clientId, 2), clientId, platform: 2, position: 0, records: 0 })
+    await line.ask('device', { hidden: true })
+    await one.ask('send', { key: crypto.randomUUID(), conversation: { type: 0, target: imId, line: 0 }, content: words('在吗') })
+    line.close()
+    return pushKey !== ''
+  }
+  const subscription = service.subscribe(clientId)
+  const lost = JSON.stringify({ ...JSON.parse(subscription), endpoint: 'https://127.0.0.1:9/x' })
+  for (const [now, reached] of [[subscription, true], [lost, false], [subscription, true]] as const) {
+    office.office.push.put({ clientId, userId, kind: 'phone' }, now)
+    await vi.waitFor(async () => expect(await isPushed()).toBe(reached), 5000)
+  }
+})

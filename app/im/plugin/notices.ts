@@ -4,7 +4,8 @@ const registration = async () => (('serviceWorker' in navigator && (await naviga
 let isSubscribed = false
 /** Lets the office reach this device while the app is closed; answers where, or nothing where it can't. */
 export const subscribe = async (applicationServerKey: string): Promise<string> => {
-  if (!('PushManager' in globalThis) || !('Notification' in globalThis)) return ''
+  if (!applicationServerKey) isSubscribed = false
+  if (!applicationServerKey || !('PushManager' in globalThis) || !('Notification' in globalThis)) return ''
   try {
     // Asked at their first login, people answer when the app has long connected.
     if (Notification.permission === 'default') {
