@@ -62,7 +62,7 @@ const compressed = {
 
 const office = `http://localhost:${process.env.PORT ?? 8080}`
 
-const logic = { environment: 'node', testTimeout: 120_000, hookTimeout: 120_000 } as const
+const logic = { environment: 'node', setupFiles: 'tests/patience.ts', testTimeout: 120_000, hookTimeout: 120_000 } as const
 /** These change clocks or modules, so they stay apart; the other tests of the office load it once. */
 const changing = ['files/files', 'login/login', 'equipment/*'].map(name => `server/features/${name}.test.ts`)
 
