@@ -106,17 +106,17 @@ export const managers = ['ROLE_ORGANIZATION_MANAGER', 'ROLE_PERSONNEL_MANAGER', 
 export const openStaff = (store: Store) => {
   const accounts = kind<Account>(store, 'account', ['mobile', 'imId'])
   const organizations = kind<Organization>(store, 'organization', ['parentId'])
-  const rooms = kind<Department>(store, 'department', ['organizationId', 'parentId'])
+  const existing = kind<Department>(store, 'department', ['organizationId', 'parentId'])
   /** What was filed in their name still says so. */
   const dissolved = kind<{ departmentId: number; name: string }>(store, 'dissolved department', ['departmentId'])
   const departments = {
-    ...rooms,
+    ...existing,
     remove(id: unknown) {
-      const gone = rooms.get(id)
+      const gone = existing.get(id)
       if (gone) dissolved.add({ departmentId: gone.id, name: gone.name })
-      rooms.remove(id)
+      existing.remove(id)
     },
-    nameOf: (id: number | null | undefined) => (id ? (rooms.get(id) ?? dissolved.first({ departmentId: id }))?.name ?? '' : ''),
+    nameOf: (id: number | null | undefined) => (id ? (existing.get(id) ?? dissolved.first({ departmentId: id }))?.name ?? '' : ''),
   }
   const places = kind<Membership>(store, 'membership', ['userId organizationId', 'organizationId', 'departmentId', 'roles[]'])
   const left = kind<Left>(store, 'left membership', ['userId', 'organizationId'])
