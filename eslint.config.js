@@ -9,7 +9,7 @@ const rooms = (files, forbidden, message) => ({
 })
 
 export default ts.config(
-  { ignores: ['dist', 'data', 'node_modules', '.cache', 'app/public'] },
+  { ignores: ['dist*', 'data', 'node_modules', '.cache', 'app/public'] },
   ...ts.configs.recommended,
   ...vue.configs['flat/essential'],
   { files: ['**/*.vue'], languageOptions: { parserOptions: { parser: ts.parser } } },

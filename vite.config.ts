@@ -1,11 +1,12 @@
-import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
-import { basename, join } from 'node:path'
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { promisify } from 'node:util'
 import { brotliCompress, constants, gzip } from 'node:zlib'
 import vue from '@vitejs/plugin-vue'
 import { defineConfig } from 'vitest/config'
 import { pictures } from './scripts/pictures.ts'
+import { lastRelease } from './scripts/release.ts'
 
 const root = fileURLToPath(new URL('.', import.meta.url))
 /** Turns `12rpx` into `calc(12 * var(--rpx))`: 750 rpx span the layout width, which ends at 375 px. */
@@ -19,27 +20,8 @@ const rpx = {
   },
 }
 
-const built = join(root, 'dist/app')
-
-/** Phones keep the app open over an update: the code of the release before stays for them. */
-const lastRelease = {
-  name: 'last-release',
-  apply: 'build' as const,
-  buildStart() {
-    if (existsSync(built)) for (const entry of readdirSync(built)) if (entry !== 'assets') rmSync(join(built, entry), { recursive: true })
-  },
-  writeBundle(_: unknown, bundle: object) {
-    const list = join(root, 'dist/.release')
-    const now = Object.keys(bundle).map(name => basename(name))
-    const assets = join(built, 'assets')
-    const before = existsSync(list) ? readFileSync(list, 'utf8').split('\n') : readdirSync(assets)
-    // A change of the server alone is no other release.
-    if (now.every(name => before.includes(name))) return
-    const kept = [...before, ...now]
-    for (const file of readdirSync(assets)) if (!kept.some(name => file.startsWith(name))) rmSync(join(assets, file))
-    writeFileSync(list, now.join('\n'))
-  },
-}
+/** `scripts/prepare.mjs` puts it in the place of `dist` when it is whole. */
+const built = join(root, 'dist.next/app')
 
 /** Ready-made compressed copies beside the built files, so that the server never compresses. */
 const compressed = {
@@ -50,8 +32,7 @@ const compressed = {
       if (!/\.(js|mjs|css|html|svg|json|wasm|webmanifest)$/.test(name) || name.startsWith('emoji')) return
       const file = join(built, name)
       const bytes = readFileSync(file)
-      const isKept = existsSync(`${file}.br`) && statSync(`${file}.br`).mtimeMs > statSync(file).mtimeMs
-      if (bytes.length < 1024 || isKept) return
+      if (bytes.length < 1024 || existsSync(`${file}.br`)) return
       const quality = { [constants.BROTLI_PARAM_QUALITY]: bytes.length > 2e6 ? 6 : 11 }
       writeFileSync(`${file}.br`, await promisify(brotliCompress)(bytes, { params: quality }))
       writeFileSync(`${file}.gz`, await promisify(gzip)(bytes))
@@ -68,12 +49,12 @@ const changing = ['files/files', 'login/login', 'equipment/*'].map(name => `serv
 
 export default defineConfig({
   root: 'app',
-  plugins: [vue(), pictures(), lastRelease, compressed],
+  plugins: [vue(), pictures(), lastRelease(root), compressed],
   resolve: { alias: { '~': root } },
   css: { postcss: { plugins: [rpx] } },
   build: {
-    outDir: '../dist/app',
-    emptyOutDir: false,
+    outDir: '../dist.next/app',
+    emptyOutDir: true,
     target: ['chrome111', 'safari16.4', 'firefox114'],
     assetsInlineLimit: 1024,
     chunkSizeWarningLimit: 1500,

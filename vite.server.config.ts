@@ -8,7 +8,7 @@ export default defineConfig({
   ssr: { noExternal: ['chinese-days'] },
   build: {
     ssr: true,
-    outDir: 'dist/server',
+    outDir: 'dist.next/server',
     emptyOutDir: true,
     target: 'node20',
     minify: false,

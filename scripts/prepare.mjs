@@ -1,12 +1,15 @@
 import { execFileSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { existsSync, readFileSync, readdirSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, readdirSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 
 const run = (command, ...given) => execFileSync(command, given, { stdio: 'inherit', shell: process.platform === 'win32' })
 
-/** Does the work only when what it makes is missing or its sources have changed since. */
-const once = (made, sources, work, settings = '') => {
+/** Settings may stand in a file, so that a build beforehand has those of the start; the environment goes first. */
+export const readSettings = () => existsSync('.env') && process.loadEnvFile('.env')
+
+/** Tells what something is made of, and whether a folder holds just that. */
+const madeOf = (sources, settings = '') => {
   const hash = createHash('sha256').update(settings)
   const read = path => {
     if (!existsSync(path)) return
@@ -14,21 +17,53 @@ const once = (made, sources, work, settings = '') => {
     else hash.update(path).update(readFileSync(path))
   }
   sources.forEach(read)
-  const mark = join(made, '.made')
   const now = hash.digest('hex')
-  if (existsSync(mark) && readFileSync(mark, 'utf8') === now) return
-  work()
-  writeFileSync(mark, now)
+  const mark = folder => join(folder, '.made')
+  return {
+    isIn: folder => existsSync(mark(folder)) && readFileSync(mark(folder), 'utf8') === now,
+    note: folder => writeFileSync(mark(folder), now),
+  }
 }
 
 /** All that the build needs, also where a service manager sets NODE_ENV to production. */
-export const install = () => once('node_modules', ['package-lock.json'], () => run('npm', 'ci', '--include=dev', '--no-audit', '--no-fund'))
+export const install = () => {
+  const packages = madeOf(['package-lock.json'])
+  if (packages.isIn('node_modules')) return
+  // An office that runs keeps what hasn't changed.
+  const how = existsSync('node_modules') ? ['install', '--no-save'] : ['ci']
+  run('npm', ...how, '--include=dev', '--no-audit', '--no-fund')
+  packages.note('node_modules')
+}
 
 /** Settings with this prefix go into the built app. */
 const builtIn = () => Object.entries(process.env).filter(([name]) => name.startsWith('VITE_')).sort().join('\n')
 
-export const build = () =>
-  once('dist', ['package-lock.json', 'vite.config.ts', 'vite.server.config.ts', 'scripts/pictures.ts', 'model', 'app', 'server'], () =>
-    run('npm', 'run', '--silent', 'build'),
-    builtIn(),
-  )
+/** Vite builds here; what is in use stays whole meanwhile. */
+const next = 'dist.next'
+const running = 'dist/.running'
+
+export const noteRunning = () => writeFileSync(running, String(process.pid))
+
+const isRunning = () => {
+  try {
+    return process.kill(Number(readFileSync(running, 'utf8')), 0)
+  } catch (error) {
+    return error.code === 'EPERM'
+  }
+}
+
+/** `beside`: an office that runs keeps its build, and takes the new one when it starts again. */
+export const build = ({ beside = false } = {}) => {
+  const release = madeOf(['package-lock.json', 'vite.config.ts', 'vite.server.config.ts', 'scripts/pictures.ts', 'scripts/release.ts', 'model', 'app', 'server'], builtIn())
+  if (release.isIn('dist')) return
+  if (!release.isIn(next)) {
+    run('npx', '--no-install', 'vite', 'build')
+    run('npx', '--no-install', 'vite', 'build', '--config', 'vite.server.config.ts')
+    release.note(next)
+  }
+  if (beside && isRunning()) return console.log('\nBuilt. The office takes it when it starts again.')
+  rmSync('dist.old', { recursive: true, force: true })
+  if (existsSync('dist')) renameSync('dist', 'dist.old')
+  renameSync(next, 'dist')
+  rmSync('dist.old', { recursive: true, force: true })
+}

@@ -1,5 +1,7 @@
-import { build, install } from './prepare.mjs'
+import { build, install, noteRunning, readSettings } from './prepare.mjs'
 
+readSettings()
 install()
 build()
+noteRunning()
 await import('../dist/server/main.js')

@@ -1,0 +1,5 @@
+import { build, install, readSettings } from './prepare.mjs'
+
+readSettings()
+install()
+build({ beside: true })
