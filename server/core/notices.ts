@@ -84,6 +84,10 @@ export const openNotices = (store: Store, changes: (userIds: Iterable<number>) =
         sql.exec('DROP TABLE "notice records"')
       },
     },
+    {
+      name: 'notices by subject',
+      run: `DROP INDEX notice_link; CREATE INDEX notice_subject ON notice_text(linkId, said ->> 'approvalType', said ->> 'operateType')`,
+    },
   ])
   /** What was asked for somebody, good until their notices change. */
   const answers = new Map<number, Map<string, unknown>>()
@@ -149,6 +153,9 @@ export const openNotices = (store: Store, changes: (userIds: Iterable<number>) =
       changed(new Set(gone.map(({ userId }) => userId)))
     })
 
+  /** Found by what they tell of, which few notices share, not through all that these people hold. */
+  const ofSubject = (same: string) => `text IN (SELECT id FROM notice_text WHERE ${same}) AND +n.userId IN (SELECT value FROM json_each(?))`
+
   const holders = (linkId: number) =>
     query<{ userId: number }>('SELECT DISTINCT n.userId FROM notice_text t JOIN notice n ON n.text = t.id WHERE t.linkId = ?').all(linkId).map(({ userId }) => userId)
 
@@ -174,22 +181,15 @@ export const openNotices = (store: Store, changes: (userIds: Iterable<number>) =
       const receivers = new Set(userIds)
       if (!receivers.size) return
       atomic(() => {
-        if (replaces)
-          for (const userId of receivers) {
-            const { text, values } = mine(userId, undefined, said.typeCode)
-            const same = `said ->> 'approvalType' IS ? AND said ->> 'operateType' IS ? AND linkId IS ? AND said ->> 'ifUrging' = ?`
-            remove(`${text} AND text IN (SELECT t.id FROM notice o JOIN notice_text t ON t.id = o.text WHERE o.userId = ? AND ${same})`, [
-              ...values,
-              userId,
-              said.approvalType,
-              said.operateType,
-              said.linkId,
-              said.ifUrging,
-            ])
-          }
+        const category = codes.indexOf(said.typeCode)
+        const all = JSON.stringify([...receivers])
+        if (replaces) {
+          const same = `linkId IS ? AND said ->> 'approvalType' IS ? AND said ->> 'operateType' IS ? AND said ->> 'ifUrging' = ?`
+          remove(`${ofSubject(same)} AND category = ?`, [said.linkId, said.approvalType, said.operateType, said.ifUrging, all, category])
+        }
         const text = write(said)
-        const add = query('INSERT INTO notice VALUES (?, ?, ?, ?, ?, 1)')
-        for (const userId of receivers) add.run(userId, nextId(store), text, codes.indexOf(said.typeCode), said.organizationId)
+        const last = nextId(store, receivers.size)
+        query('INSERT INTO notice SELECT value, ? - key, ?, ?, ?, 1 FROM json_each(?)').run(last, text, category, said.organizationId, all)
         changed(receivers)
         told(receivers, said)
       })
@@ -225,8 +225,7 @@ export const openNotices = (store: Store, changes: (userIds: Iterable<number>) =
 
     /** What they tell of is gone, and they with it; or it concerns these no more. */
     withdraw: (linkId: number, userIds: number[] = holders(linkId)) =>
-      // By the link, which few notices share, not through all that these people hold.
-      remove('text IN (SELECT id FROM notice_text WHERE linkId = ?) AND +n.userId IN (SELECT value FROM json_each(?))', [linkId, JSON.stringify(userIds)]),
+      remove(ofSubject('linkId = ?'), [linkId, JSON.stringify(userIds)]),
 
     /** Each category that holds something: its newest, and how many are unread. */
     categories(userId: number, organizationId: Place) {

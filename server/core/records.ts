@@ -79,8 +79,8 @@ const steps: Step[] = [
   },
 ]
 
-/** One sequence for all records, those in tables of their own too: ids of different kinds meet in selections and caches. */
-export const nextId = (store: Store) => store.query<{ id: number }>('UPDATE last_id SET id = id + 1 RETURNING id').get()!.id
+/** One sequence for all records, those in tables of their own too: ids of different kinds meet in selections and caches. The last of `count` new ones. */
+export const nextId = (store: Store, count = 1) => store.query<{ id: number }>('UPDATE last_id SET id = id + ? RETURNING id').get(count)!.id
 
 /** Ids come as texts too, out of paths and stored choices: both find the same. */
 const linked = (value: unknown) => (typeof value === 'string' && /^\d{1,15}$/.test(value) ? Number(value) : value)
