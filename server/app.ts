@@ -9,6 +9,7 @@ import fastify, { type FastifyInstance, type FastifyReply, type FastifyRequest }
 import { daysAt } from './core/clock'
 import { largest } from './core/files'
 import { bearer, failure, server } from './core/http'
+import { heldBy } from './core/held'
 import { isTooDeep } from './core/json'
 import type { Office } from './core/office'
 import { codes, refuse } from './core/refusal'
@@ -50,6 +51,8 @@ const drawing = (url: string, built: string) => {
   }
 }
 
+const nameOf = ({ method, routeOptions }: FastifyRequest) => `${method} ${routeOptions.url ?? 'an unknown address'}`
+
 /** So long a body may take, and a file may fall silent. */
 const patience = 30_000
 const silence = 60_000
@@ -87,6 +90,7 @@ export const buildServer = async (office: Office) => {
   const parse = app.getDefaultJsonParser('error', 'error')
   app.removeContentTypeParser('application/json')
   app.addContentTypeParser('application/json', { parseAs: 'buffer' }, (request, body, done) => {
+    heldBy(nameOf(request))
     if (isTooDeep(body as Buffer)) return done(Object.assign(new Error('too deep'), { statusCode: 400 }))
     parse(request, String(body), done)
   })
@@ -98,6 +102,7 @@ export const buildServer = async (office: Office) => {
   }
   const bodies = new WeakMap<IncomingMessage, NodeJS.Timeout>()
   app.addHook('onRequest', (request, reply, next) => {
+    heldBy(nameOf(request))
     const { url, protocol, raw } = request
     // What a page may do is no matter of the many small answers; phones take the office's time from them.
     if (url.startsWith('/api/')) reply.headers({ 'x-content-type-options': 'nosniff', 'office-time': `${Date.now()} ${-new Date().getTimezoneOffset()}` })

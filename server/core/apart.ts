@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { parentPort, Worker, workerData } from 'node:worker_threads'
 import { isSound, openStore, type Store } from './database'
+import { heldBy } from './held'
 import { Refusal } from './refusal'
 
 /** A long read, such as a month of five thousand people: in a thread of its own nobody's chat waits for it. */
@@ -48,7 +49,7 @@ export const workApart = () => {
 const program = join(dirname(fileURLToPath(import.meta.url)), 'apart.js')
 
 export const openApart = (store: Store, folder: string) => {
-  const waiting = new Map<number, { resolve(found: unknown): void; reject(error: Error): void }>()
+  const waiting = new Map<number, { name: string; resolve(found: unknown): void; reject(error: Error): void }>()
   let worker: Worker | undefined
   let turn = 0
 
@@ -56,6 +57,7 @@ export const openApart = (store: Store, folder: string) => {
     const started = new Worker(program, { workerData: folder })
     started.on('message', ({ turn, found, refusal, error }: Answer) => {
       const asked = waiting.get(turn)
+      if (asked) heldBy(`what follows "${asked.name}"`)
       waiting.delete(turn)
       if (refusal) asked?.reject(new Refusal(refusal.text, refusal.code))
       else if (error) asked?.reject(new Error(error))
@@ -78,7 +80,7 @@ export const openApart = (store: Store, folder: string) => {
     worker ??= start()
     worker.ref()
     const mine = ++turn
-    const found = new Promise<unknown>((resolve, reject) => waiting.set(mine, { resolve, reject }))
+    const found = new Promise<unknown>((resolve, reject) => waiting.set(mine, { name, resolve, reject }))
     worker.postMessage({ turn: mine, name, asked })
     return found as Promise<Found>
   }

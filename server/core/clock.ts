@@ -1,5 +1,6 @@
 import { formatDate, readMoment } from '~/model/rules/days'
 import type { Store } from './database'
+import { heldBy } from './held'
 
 /** From after `from` up to and with `to`, in ms. */
 export interface Span {
@@ -81,6 +82,7 @@ export const openClock = (store: Store, atomic: <T>(work: () => T) => T) => {
         let goesOn = true
         while (goesOn)
           try {
+            heldBy(`the task "${name}"`)
             goesOn = atomic(() => {
               const until = clock.doneUntil(name)
               if (until >= to) return false

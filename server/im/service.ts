@@ -6,6 +6,7 @@ import type { Apart } from '../core/apart'
 import type { Store } from '../core/database'
 import type { Files } from '../core/files'
 import type { Push } from '../core/push'
+import { heldBy } from '../core/held'
 import { isTooDeep } from '../core/json'
 import type { Staff } from '../core/staff'
 import type { Answers } from './answers'
@@ -240,6 +241,7 @@ export const openService = ({ store, staff, files, apart, push, tokens, atomic, 
   }
 
   const answer = (ask: AskName, question: unknown, device: Device, reply: (answer: object) => void) => {
+    heldBy(`the message service's "${ask}"`)
     try {
       if (Object.hasOwn(often, ask)) (often[ask as keyof typeof often] as (asked: unknown, device: Device, reply: (answer: object) => void) => void)(question, device, reply)
       else reply((answers[ask as keyof Answers] as (asked: unknown, device: Device) => object)(question, device))
@@ -294,6 +296,7 @@ export const openService = ({ store, staff, files, apart, push, tokens, atomic, 
         }
       }
       if (!Object.hasOwn(questions, ask)) return reply({ error: refusal.notSupported })
+      heldBy(`the message service's "${ask}"`)
       const question = questions[ask].safeParse(frame)
       if (!question.success) return reply({ error: refusal.badRequest })
       if (ask === 'hello') return greet(question.data as Question<'hello'>, reply)

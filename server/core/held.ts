@@ -1,0 +1,28 @@
+/** So long everybody's pages stand still: the operator reads who it was. */
+const noticeable = 500
+
+let holder = ''
+let since = 0
+let isWatched = false
+
+/** The turn of `next` begins, and that of the one before is over. */
+const pass = (next: string) => {
+  const now = performance.now()
+  if (holder && now - since > noticeable) console.warn(`${holder} kept everybody waiting for ${((now - since) / 1000).toFixed(1)} s`)
+  holder = next
+  since = now
+}
+
+/**
+ * The thread, which is everybody's, works for this request or task until another one begins or its turn is over;
+ * what goes on after waiting for something says so again. Names only, no content.
+ */
+export const heldBy = (name: string) => {
+  pass(name)
+  if (isWatched) return
+  isWatched = true
+  setImmediate(() => {
+    isWatched = false
+    pass('')
+  })
+}
