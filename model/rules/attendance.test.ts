@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { CalendarDay, ClockInterval, ClockRule, ClockShift, OvertimeRule, SpecialDate } from '~/model/records/attendance'
-import { clockAt, type Day, dayAfter, type Duty, dutyOf, type Excuse, judge, momentAt, minutesOf, overtimeOf, type Punch, reclockRefusal, ruleFor, workBetween } from './attendance'
+import { beginningOf, clockAt, type Day, dayAfter, type Duty, dutyOf, type Excuse, judge, momentAt, minutesOf, overtimeOf, type Punch, reclockRefusal, ruleFor, workBetween } from './attendance'
 
 const interval = (id: number, times: [string, string], inWindow: [string, string], outWindow: [string, string], next: Partial<ClockInterval> = {}): ClockInterval => ({
   id, clockInTime: times[0], clockOutTime: times[1], clockInLimitStart: inWindow[0], clockInLimitEnd: inWindow[1], clockOutLimitStart: outWindow[0], clockOutLimitEnd: outWindow[1], ...next,
@@ -126,6 +126,12 @@ test('a day comes to what its punches, its leave and its rule make of it', () =>
     ['23 inside is better than outside', { shift: 'A', punches: ['08:55*', '08:58', '18:05'] }, '1/1 正常'],
     ['24 field work, late', { shift: 'A', params: { OUT_CIRCLE_AREA_CLOCK_RESULT: '2' }, punches: ['09:12*', '18:05'] }, '3/1 迟到12'],
     ['25 late arrival moves the end', { shift: 'E', punches: ['09:20', '18:10'] }, '1/4 早退10'],
+    ['25 leave of the next day changes nothing', { shift: 'E', punches: ['09:20', '18:25'], leave: [[11, '+09:00', '+18:00'], [13, '20:00', '21:00']] }, '1/1 正常'],
+    ['25 nobody makes up for lateness while on leave', { shift: 'E', punches: ['09:20'], leave: [[11, '14:00', '18:00']] }, '1/7 正常'],
+    ['25 back from leave in time', { shift: 'E', punches: ['13:05', '18:00'], leave: [[11, '09:00', '12:00']] }, '3/1 迟到5'],
+    ['26 leave of the next day doesn’t free this one', { shift: 'F', leave: [[11, '+00:00', '+23:59']] }, '6/7 旷工480'],
+    ['26 nor does half a day', { shift: 'F', leave: [[11, '09:00', '13:00']] }, '6/7 旷工240'],
+    ['26 a whole one does', { shift: 'F', leave: [[11, '09:00', '18:00']] }, '7/7 正常'],
     ['26 free hours end at five', { shift: 'F', punches: ['10:20', '+01:30'] }, '1/1 正常'],
     ['30 a rule made that afternoon', { shift: 'A', since: '15:00', punches: ['15:05', '18:00'] }, '3/1 迟到5'],
   ]
@@ -161,16 +167,36 @@ test('the clock offers the side whose turn it is', () => {
   ] as [Case, string, string][]) expect(side(it, at), `${it.shift} ${at}`).toBe(offered)
 })
 
-test('overtime: by the approval, by the punches, without lunch', () => {
-  const minutes = (it: Case) => {
-    const date = it.date ?? monday
-    const { rule, dayOf, applications, made } = office(it)
-    const day = dayOf(date, momentAt(date, 5000))
-    return overtimeOf(date, calendar(date)?.isLegal ? 3 : day ? 1 : 2, day, rule.overtimes, applications, made)?.minutes
+test('overtime belongs to the day of its shift, without its own hours, each minute once', () => {
+  const saturday = '2026-11-07'
+  const minutes = (kind: 1 | 2 | 3, it: Case, date: string, change: Partial<OvertimeRule>) => {
+    const { duty, dayOf, applications, made } = office(it)
+    const isWork = (found: Duty | undefined) => (found?.spans.length ? found : undefined)
+    const [before, current, next] = [-1, 0, 1].map(days => isWork(duty(dayAfter(date, days))))
+    const day = current && dayOf(date, momentAt(date, 5000))
+    const reach = () => [beginningOf(current, before), 1440 + beginningOf(next, current)] as [number, number]
+    const rules = [1, 2, 3].map(dateType => ({ ...overtime(dateType, kind), ...change }))
+    return overtimeOf(date, calendar(date)?.isLegal ? 3 : day ? 1 : 2, rules, { day, applications, punches: made.filter(punch => punch.date === date), reach })?.minutes ?? 0
   }
-  expect(minutes({ shift: 'A', punches: ['08:55', '20:45'] })).toBe(135)
-  expect(minutes({ shift: 'A', punches: ['08:55', '18:05'] })).toBeUndefined()
-  for (const date of ['2026-10-02', '2026-10-05', '2026-11-07']) expect(minutes({ shift: 'A', date, leave: [[14, '09:00', '18:00']] }), date).toBe(480)
+  const filed = (...periods: [string, string][]) => periods.map(([from, to]): [number, string, string] => [14, from, to])
+  const byLength: Partial<OvertimeRule> = { overtimeParams: [{ code: 'DEDUCT_REST_TIME_TYPE', value: '2' }] }
+  // Minutes by the approval, by the punches, by both.
+  const table: [about: string, it: Case, minutes: [number, number, number], date?: string, change?: Partial<OvertimeRule>][] = [
+    ['an evening', { shift: 'A', punches: ['08:55', '20:45'], leave: filed(['18:00', '20:00']) }, [120, 135, 120]],
+    ['gone before it began', { shift: 'A', punches: ['08:55', '18:05'], leave: filed(['18:00', '20:00']) }, [120, 0, 5]],
+    ['filed twice, and over the day', { shift: 'A', punches: ['08:55', '20:00'], leave: filed(['09:00', '18:00'], ['18:00', '20:00'], ['18:30', '19:30']) }, [120, 90, 120]],
+    ['flexible hours, come late', { shift: 'E', punches: ['09:30', '20:30'], leave: filed(['18:00', '20:30']) }, [120, 90, 120]],
+    ['flexible hours, come early', { shift: 'E', punches: ['08:30', '18:30'], leave: filed(['17:30', '18:30']) }, [60, 30, 60]],
+    ['after the night', { shift: 'N', next: 'N', punches: ['21:50', '+07:40'], leave: filed(['+06:00', '+08:00']) }, [120, 70, 100]],
+    ['not before the next one', { shift: 'N', next: 'N', punches: ['21:50', '+07:40'], leave: filed(['+06:00', '+08:00']) }, [0, 0, 0], dayAfter(monday)],
+    ['over midnight', { shift: 'A', leave: filed(['22:00', '+02:00']) }, [240, 0, 0]],
+    ['into a day off', { shift: 'A', date: '2026-11-06', leave: filed(['22:00', '+02:00']) }, [120, 0, 0], '2026-11-06'],
+    ['on a day off', { shift: 'A', date: saturday, leave: filed(['09:00', '18:00']) }, [480, 0, 0], saturday],
+    ['on a public holiday', { shift: 'A', date: '2026-10-02', leave: filed(['09:00', '18:00']) }, [480, 0, 0], '2026-10-02'],
+    ['less for every full five hours', { shift: 'A', date: saturday, leave: filed(['09:00', '19:00']) }, [480, 0, 0], saturday, byLength],
+    ['during leave', { shift: 'A', leave: [...filed(['18:00', '20:00']), [11, '14:00', '19:00']] }, [60, 0, 0]],
+  ]
+  for (const [about, it, expected, date = monday, change = {}] of table) expect(([1, 2, 3] as const).map(kind => minutes(kind, it, date, change)), about).toEqual(expected)
 })
 
 test('hours of leave are those that the days ask', () => {

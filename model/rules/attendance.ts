@@ -27,6 +27,8 @@ const overlap = ([a, b]: Range, [c, d]: Range) => Math.max(0, Math.min(b, d) - M
 const minus = (ranges: Range[], taken: Range[]) =>
   taken.reduce<Range[]>((left, [from, to]) => left.flatMap(([a, b]): Range[] => (to <= a || from >= b ? [[a, b]] : [...(a < from ? [[a, from] as Range] : []), ...(to < b ? [[to, b] as Range] : [])])), ranges)
 const lengthOf = (ranges: Range[], within: Range = [-Infinity, Infinity]) => ranges.reduce((sum, range) => sum + overlap(range, within), 0)
+/** Where both lie over each other; the others may overlap among themselves, and count once. */
+const common = (ranges: Range[], others: Range[]) => minus(ranges, minus(ranges, others))
 
 // ——— What a day asks
 
@@ -175,6 +177,8 @@ const specialOn = (date: string, specials: SpecialDate[] = []) => {
 
 /** The interval of a day off that is clocked all the same. */
 export const extraSpan = -10
+/** Who works on a day off may go on into the night: until 06:00. */
+const extraEnd = 1800
 
 interface Around {
   calendar: (date: string) => CalendarDay | undefined
@@ -219,7 +223,7 @@ export const dutyOf = (date: string, rule: RuleTerms, { calendar, schedule, isSp
 
   if (isExtra) {
     const whole: Range = [0, day - 1]
-    return made([{ id: extraSpan, shiftId: extraSpan, in: 0, out: day - 1, inWindow: whole, outWindow: whole, mustIn: false, mustOut: false }], { workDuration: 0 })
+    return made([{ id: extraSpan, shiftId: extraSpan, in: 0, out: day - 1, inWindow: whole, outWindow: [0, extraEnd - 1], mustIn: false, mustOut: false }], { workDuration: 0 })
   }
   const special = specialOn(date, rule.specialDates)
   if (rule.clockType === 3) {
@@ -279,6 +283,8 @@ export interface DayDetail {
   span: Span
   in: Side
   out: Side
+  /** When they may go, in minutes of the day. */
+  end: number
 }
 export interface Day {
   duty: Duty
@@ -294,20 +300,31 @@ export const closesAt = ({ date, spans }: Pick<Duty, 'date' | 'spans'>) => momen
 export const turnsOf = (duty: Pick<Duty, 'date' | 'spans'>) =>
   [...duty.spans.flatMap(({ inWindow, outWindow }) => [inWindow, outWindow].map(([, end]) => momentAt(duty.date, end + 1))), momentAt(duty.date, day), closesAt(duty)].sort((one, other) => one - other)
 
+const leaveType = 11
 const away = [12, 13]
-const excuses = [11, ...away]
+const excuses = [leaveType, ...away]
+const overtimeType = 14
+
+/** With flexible hours the clock-in moves the last clock-out. */
+export const endOf = ({ date, elastic, spans }: Duty, span: Span, clockedIn: number | undefined) =>
+  span.out + (elastic?.kind === '1' && span === spans.at(-1) && clockedIn !== undefined ? Math.max(-elastic.early, Math.min(elastic.late, minuteIn(date, clockedIn) - span.in)) : 0)
 
 export const judge = (duty: Duty, { punches, applications, wasElsewhere }: { punches: Punch[]; applications: Excuse[]; /** Clocked out of office. */ wasElsewhere?: boolean }, now: number): Day => {
-  const { date, rest, elastic, spans } = duty
+  const { date, rest, elastic, spans, workDuration } = duty
   const minute = (moment: number) => minuteIn(date, moment)
   const isClosed = now >= closesAt(duty)
-  const ranges = (types: number[]) => applications.filter(({ type }) => types.includes(type)).map(({ from, to }): Range => [minute(from), minute(to)])
+  const isFree = workDuration !== undefined
+  // Free hours end in the night, but leave that begins after midnight is for the next day.
+  const ranges = (types: number[]) => applications.filter(({ type, from }) => types.includes(type) && !(isFree && from >= momentAt(date, day))).map(({ from, to }): Range => [minute(from), minute(to)])
   const leave: Range[] = [...ranges(excuses), ...(duty.since ? [[-day, duty.since] as Range] : [])]
   const trips = ranges(away)
-  const isFree = duty.workDuration !== undefined
+  const isAwayAt = (minute: number, isIn: boolean) => leave.some(([from, to]) => (isIn ? from <= minute && minute < to : from < minute && minute <= to))
+  const freeLeave = isFree ? lengthOf(leave, [spans[0].in, spans[0].out]) : 0
+  /** Without a limit any leave is enough. */
+  const isFreed = isFree && freeLeave > 0 && freeLeave >= workDuration
   const workOf = (span: Span) => (duty.isOff || isFree ? [] : minus([[span.in, span.out]], [...rest, ...leave]))
 
-  const details = spans.map((span, at): DayDetail => {
+  const details = spans.map((span): DayDetail => {
     const own = punches.filter(({ spanId }) => String(spanId) === String(span.id)).sort((one, other) => one.time - other.time)
     const work = workOf(span)
     const reclock = (side: 1 | 0) => {
@@ -322,7 +339,7 @@ export const judge = (duty: Duty, { punches, applications, wasElsewhere }: { pun
     const scopeOf = ({ scope, time }: Punch, set: number) => (scope !== 3 && trips.some(([from, to]) => [minute(time), set].some(it => from <= it && it <= to)) ? 2 : scope)
     const lateBy = ({ time }: Punch) => {
       const missed = lengthOf(work, [span.in, Math.max(span.in, minute(time))])
-      const limit = elastic && !leave.length ? elastic.late : 0
+      const limit = elastic && !isAwayAt(span.in, true) ? elastic.late : 0
       return elastic?.kind === '2' && missed <= limit ? 0 : elastic?.kind === '1' ? Math.max(0, missed - limit) : missed
     }
     /** In time, field work, late, outside, late outside. */
@@ -331,15 +348,13 @@ export const judge = (duty: Duty, { punches, applications, wasElsewhere }: { pun
       return scope === 1 ? (late ? 4 : 3) : late ? 2 : scope === 2 ? 1 : 0
     }
     const ins = own.filter(({ side }) => side === 1)
-    const isLast = at === spans.length - 1
 
     const first = reclock(1) ?? (isFree ? own[0] : ins.reduce<Punch | undefined>((best, punch) => (!best || rank(punch) < rank(best) ? punch : best), undefined))
-    /** The clock-in moves the last clock-out with it. */
-    const shift = elastic?.kind === '1' && isLast && first && !leave.length ? Math.max(-elastic.early, Math.min(elastic.late, minute(first.time) - span.in)) : 0
-    const end = span.out + shift
+    // Who is away when work begins or ends has nothing to move.
+    const end = isAwayAt(span.in, true) || isAwayAt(span.out, false) ? span.out : endOf(duty, span, first?.time)
     const earlyBy = ({ time }: Punch) => {
-      const missed = lengthOf(shift > 0 ? [...work, [span.out, end]] : work, [Math.min(end, minute(time)), end])
-      return elastic?.kind === '2' && !leave.length && missed <= elastic.early ? 0 : missed
+      const missed = lengthOf(end > span.out ? [...work, [span.out, end]] : work, [Math.min(end, minute(time)), end])
+      return elastic?.kind === '2' && !isAwayAt(span.out, false) && missed <= elastic.early ? 0 : missed
     }
     const isOver = now >= momentAt(date, span.outWindow[1] + 1)
     const outs = own.filter(({ side }) => side === 0)
@@ -353,8 +368,7 @@ export const judge = (duty: Duty, { punches, applications, wasElsewhere }: { pun
           : undefined
         : (outs.reduce<Punch | undefined>((stands, punch) => (!stands || !worse(punch, stands) ? punch : stands), undefined) ?? (isOver ? spare : undefined)))
 
-    const covers = (set: number, isIn: boolean) =>
-      leave.some(([from, to]) => (duty.leaveNeedsPunches ? from <= span.in && to >= span.out : isIn ? from <= set && set < to : from < set && set <= to))
+    const covers = (set: number, isIn: boolean) => isFreed || (duty.leaveNeedsPunches ? leave.some(([from, to]) => from <= span.in && to >= span.out) : isAwayAt(set, isIn))
     const side = (punch: Punch | undefined, set: number, isIn: boolean): Side => {
       const isNeeded = !duty.isOff && (isIn ? span.mustIn : span.mustOut)
       if (!punch) {
@@ -366,15 +380,15 @@ export const judge = (duty: Duty, { punches, applications, wasElsewhere }: { pun
       const minutes = isNeeded && !isFree ? (isIn ? lateBy : earlyBy)(punch) : 0
       return { time: punch.time, id: punch.id === -1 ? undefined : punch.id, scope, minutes, result: minutes ? (isIn ? 3 : 4) : scope === 1 && !isFree ? 5 : 1 }
     }
-    return { span, in: side(first, span.in, true), out: side(last, end, false) }
+    return { span, end, in: side(first, span.in, true), out: side(last, end, false) }
   })
 
   const sides = details.flatMap(detail => [detail.in, detail.out])
   const count = (result: number, found: Side[]) => (found.length ? [{ result, time: found.length, duration: found.reduce((sum, { minutes }) => sum + minutes, 0) }] : [])
   const missing = sides.filter(({ result }) => result === 6)
   const hasCome = sides.some(({ time }) => time !== undefined)
-  const work = isFree ? Math.max(0, (duty.workDuration === -1 ? 0 : duty.workDuration!) - lengthOf(leave, [spans[0].in, spans[0].out])) : spans.reduce((sum, span) => sum + lengthOf(workOf(span)), 0)
-  const isAbsent = isClosed && !hasCome && !wasElsewhere && missing.length > 0 && (!isFree || work > 0 || !leave.length)
+  const work = isFree ? Math.max(0, workDuration - freeLeave) : spans.reduce((sum, span) => sum + lengthOf(workOf(span)), 0)
+  const isAbsent = isClosed && !hasCome && !wasElsewhere && missing.length > 0
   const detail = [
     ...count(2, details.map(it => it.in).filter(({ result }) => result === 3)),
     ...(isClosed ? count(3, details.map(it => it.out).filter(({ result }) => result === 4)) : []),
@@ -400,20 +414,16 @@ export const clockAt = (days: Day[], now: number): Place | undefined => {
   const found = days.flatMap(({ duty, details }) =>
     duty.isOff
       ? []
-      : details.flatMap((detail, at) => {
+      : details.flatMap(detail => {
           const { span } = detail
           const minute = minuteIn(duty.date, now)
           const isIn = (range: Range) => range[0] <= minute && minute <= range[1]
-          const place = (side: 1 | 0): Place => {
-            const { elastic } = duty
-            const isLast = at === details.length - 1
-            const moved = side === 0 && elastic?.kind === '1' && isLast && detail.in.time ? Math.max(-elastic.early, Math.min(elastic.late, minuteIn(duty.date, detail.in.time) - span.in)) : 0
-            return { date: duty.date, span, side, due: momentAt(duty.date, (side ? span.in : span.out) + moved) }
-          }
+          const place = (side: 1 | 0): Place => ({ date: duty.date, span, side, due: momentAt(duty.date, side ? span.in : detail.end) })
           const isToday = duty.date === today
           const begun = detail.in.time !== undefined
           const done = detail.out.time !== undefined
-          if (duty.workDuration !== undefined) return isIn(span.inWindow) ? [{ rank: 0, place: place(begun ? 0 : 1) }] : []
+          // A day off gives way to every set window.
+          if (duty.workDuration !== undefined) return isIn(begun && !done ? span.outWindow : span.inWindow) ? [{ rank: Number(span.id) === extraSpan ? 4 : 0, place: place(begun ? 0 : 1) }] : []
           return [
             ...(isIn(span.inWindow) ? [{ rank: isToday ? 1 : duty.date > today ? 1.5 : 3, place: place(1) }] : []),
             ...(isIn(span.outWindow) ? [{ rank: !isToday && begun && !done ? 0 : !isToday ? 3 : done ? 2 : 1, place: place(0) }] : []),
@@ -427,25 +437,51 @@ export const clockAt = (days: Day[], now: number): Place | undefined => {
 
 const paramOf = (rule: OvertimeRule, code: string, otherwise: string) => rule.overtimeParams.find(param => param.code === code)?.value ?? otherwise
 
-/** Minutes of overtime on this date, by how its rule measures them. */
-export const overtimeOf = (date: string, dateType: 1 | 2 | 3, day_: Day | undefined, overtimes: OvertimeRule[], applications: Excuse[], punches: Punch[]) => {
+/**
+ * Where a day begins, in its own minutes: between two shifts it is when the second one's window opens, else midnight;
+ * never before the last clock-out of the day before.
+ */
+export const beginningOf = (duty: Duty | undefined, before: Duty | undefined) => {
+  const closed = before ? Math.max(...before.spans.map(({ outWindow }) => outWindow[1] + 1 - day)) : 0
+  return before && duty ? Math.min(duty.spans[0].in, Math.max(closed, duty.spans[0].inWindow[0])) : Math.max(0, closed)
+}
+
+interface Worked {
+  /** Undefined on days off. */
+  day?: Day
+  punches: Punch[]
+  applications: Excuse[]
+  /** From where this day begins to where the next one does. */
+  reach: () => Range
+}
+/** Minutes of overtime on this date, by how its rule measures them: never of the day's own hours, and each minute once. */
+export const overtimeOf = (date: string, dateType: 1 | 2 | 3, overtimes: OvertimeRule[], { day: worked, punches, applications, reach }: Worked) => {
   const rule = overtimes.find(it => it.dateType === dateType)
   if (!rule?.allowOvertime) return
-  const whole: Range = [0, day]
-  const approved = applications.filter(({ type }) => type === 14).map(({ from, to }): Range => [Math.max(0, minuteIn(date, from)), Math.min(day, minuteIn(date, to))]).filter(([from, to]) => to > from)
-  const times = day_ ? day_.details.flatMap(detail => [detail.in.time, detail.out.time]) : punches.map(({ time }) => time)
-  const known = times.filter(time => time !== undefined).map(time => minuteIn(date, time))
-  const afterWork = day_?.duty.spans.length ? Math.max(...day_.duty.spans.map(({ out }) => out)) + Number(paramOf(rule, 'CALCULATE_OVERTIME_AFTER_OFF_WORK', '30')) : 0
-  const presence: Range[] = known.length > 1 && Math.max(...known) > afterWork ? [[Math.max(afterWork, Math.min(...known)), Math.max(...known)]] : []
-  const counted = rule.calculationType === 1 ? approved : rule.calculationType === 2 ? presence : approved.flatMap(([a, b]) => presence.map(([c, d]): Range => [Math.max(a, c), Math.min(b, d)]).filter(([from, to]) => to > from))
+  const rangesOf = (wanted: number) => applications.filter(({ type }) => type === wanted).map(({ from, to }): Range => [minuteIn(date, from), minuteIn(date, to)])
+  const details = worked?.details ?? []
+  const isFree = worked?.duty.workDuration !== undefined
+  const own = isFree ? [] : details.map(({ span, end }): Range => [span.in + end - span.out, end])
+  const times = (worked ? details.flatMap(detail => [detail.in.time, detail.out.time]) : punches.map(({ time }) => time)).map(time => time && minuteIn(date, time))
+  const known = times.filter(time => time !== undefined)
+  const breaks = worked ? times.flatMap((out, at): Range[] => (at % 2 && out !== undefined && times[at + 1] !== undefined ? [[out, times[at + 1]!]] : [])) : []
+  const presence: Range[] = known.length > 1 ? minus([[Math.min(...known), Math.max(...known)]], breaks) : []
+
+  const [byApproval, byPunches] = [rule.calculationType === 1, rule.calculationType === 2]
+  // Only workdays have the setting.
+  const pause = dateType === 1 ? Number(paramOf(rule, 'CALCULATE_OVERTIME_AFTER_OFF_WORK', '30')) : 0
+  const workEnds = isFree ? Infinity : Math.max(-Infinity, ...own.map(([, end]) => end + pause))
+  const counted = byPunches ? minus(presence, [[-Infinity, workEnds]]) : minus(common(byApproval ? [reach()] : presence, rangesOf(overtimeType)), [...own, ...rangesOf(leaveType)])
+
   const byPeriods = paramOf(rule, 'DEDUCT_REST_TIME_TYPE', '1') === '1'
   const rests = rule.isDeductRestTime && byPeriods ? rule.deductRestTimeIntervals.map(({ startTime, endTime }) => window(startTime, endTime)) : []
-  let minutes = lengthOf(minus(counted, rests), rule.calculationType === 2 ? undefined : whole)
+  let minutes = lengthOf(minus(counted, [-day, 0, day].flatMap(days => rests.map(([from, to]): Range => [from + days, to + days]))))
   if (rule.isDeductRestTime && !byPeriods) {
     const reached = rule.deductRestTimeDurations.filter(({ overtimeDuration }) => overtimeDuration > 0 && overtimeDuration <= minutes)
-    minutes -= reached.sort((one, other) => other.overtimeDuration - one.overtimeDuration)[0]?.deductDuration ?? 0
+    const [longest] = reached.sort((one, other) => other.overtimeDuration - one.overtimeDuration)
+    if (longest) minutes -= Math.floor(minutes / longest.overtimeDuration) * longest.deductDuration
   }
-  if (rule.calculationType === 2) {
+  if (byPunches) {
     if (minutes < Number(paramOf(rule, 'MIN_OVERTIME_DURATION', '0'))) return
     // Emptied, it sets no limit.
     minutes = Math.min(minutes, Number(paramOf(rule, 'MAX_OVERTIME_DUTRATION', '') || day))

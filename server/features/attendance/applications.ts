@@ -23,8 +23,10 @@ export const periodOf = (application: Sent) => {
 }
 
 const leave = 11
-/** Nobody is away for two reasons at once. */
-const absences = [leave, 12, 13]
+/** Nobody is away for two reasons at once, nor works overtime twice or on leave. */
+const excluding: Record<number, number[]> = { [leave]: [leave, 12, 13, 14], 12: [leave, 12, 13], 13: [leave, 12, 13], 14: [leave, 14] }
+/** What says how long it takes: of a car, too. */
+const durations = ['duration', 'userCarDuration']
 
 /** A leave, trip, overtime or re-clock that has passed is part of the days it touches. */
 export const bindApplications = ({ effects, store }: Office, rules: Rules, days: Days) => {
@@ -42,7 +44,7 @@ export const bindApplications = ({ effects, store }: Office, rules: Rules, days:
     const { from, to } = periodOf(application)
     const { userId, organizationId } = application
     const status = 'id' in application ? passed : [pending, passed]
-    const other = applications.find({ userId, organizationId, status, applicationType: absences }).find(it => {
+    const other = applications.find({ userId, organizationId, status, applicationType: excluding[application.applicationType] }).find(it => {
       const period = periodOf(it)
       return it.id !== (application as Partial<typeof it>).id && period.from < to && from < period.to
     })
@@ -50,18 +52,20 @@ export const bindApplications = ({ effects, store }: Office, rules: Rules, days:
     const [start, end] = Object.values(periodOf(other)).map(moment => timestampToDateTimeString(moment, false))
     refuse(`与${start}至${end}的${other.name}时间重叠`)
   }
+  const fill = (application: Sent) => {
+    if (periodOf(application).to - periodOf(application).from > longest * 86_400_000) return {}
+    const hours = hoursOf(application)
+    return hours === undefined ? {} : { params: application.params.map(param => (durations.includes(param.code) ? { ...param, value: hours } : param)) }
+  }
+  effects.on(25, { fill })
   for (const type of [leave, 12, 13, 14])
     effects.on(type, {
-      fill(application) {
-        if (periodOf(application).to - periodOf(application).from > longest * 86_400_000) return {}
-        const hours = hoursOf(application)
-        return hours === undefined ? {} : { params: application.params.map(param => (param.code === 'duration' ? { ...param, value: hours } : param)) }
-      },
+      fill,
       check(application) {
         // Each day of it is judged anew when it passes.
         const { from, to } = periodOf(application)
         if (to - from > longest * 86_400_000) refuse(`时间跨度不能超过${longest}天`)
-        if (absences.includes(type)) refuseOverlap(application)
+        refuseOverlap(application)
       },
       apply: record => record.organizationId && days.excuse({ applicationId: record.id, userId: record.userId, organizationId: record.organizationId, type, ...periodOf(record), hours: Number(hoursOf(record) ?? paramOf(record, 'duration')) || 0 }),
     })

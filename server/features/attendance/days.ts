@@ -1,5 +1,5 @@
 import type { RuleTerms } from '~/model/records/attendance'
-import { clockAt, closesAt, type Day, dayAfter, type Duty, dutyOf, extraSpan, freeDayType, judge, minutesOf, momentAt, overtimeOf, type Place, type Punch, workBetween } from '~/model/rules/attendance'
+import { beginningOf, clockAt, closesAt, type Day, dayAfter, type Duty, dutyOf, extraSpan, freeDayType, judge, minutesOf, momentAt, overtimeOf, type Place, type Punch, workBetween } from '~/model/rules/attendance'
 import { formatDate } from '~/model/rules/days'
 import type { Office } from '../../core/office'
 import type { Stored } from '../../core/records'
@@ -20,7 +20,7 @@ interface Own {
 
 const isExtra = ({ spans }: Duty) => spans[0]?.id === extraSpan
 /** Asked something that has to be done, not just allowed. */
-const isWork = (duty: Duty | undefined): duty is Duty => !!duty?.spans.length && !isExtra(duty)
+const isWork = (duty: Duty | undefined): duty is Duty => !!duty?.spans.length && !isExtra(duty) && !duty.isOff
 
 /**
  * What each day asked of everybody, and what they made of it. A day has one state: it follows the rule of now until it
@@ -50,7 +50,7 @@ export const openDays = ({ store, calendar, clock }: Pick<Office, 'store' | 'cal
   const extra = (commute: Stored<KeptRule>, userId: number, date: string, around: Parameters<typeof dutyOf>[2]) => {
     const rule = commute.overtimes.find(({ dateType }) => dateType === freeDayType(calendar(date)))
     if (!rule?.allowOvertime || rule.calculationType === 1 || around.isSpared) return
-    const isApproved = () => excusesOf(userId, commute.organizationId, date).some(({ type, from }) => type === 14 && formatDate(new Date(from)) === date)
+    const isApproved = () => excusesOf(userId, commute.organizationId, date).some(({ type, from, to }) => type === 14 && from < momentAt(date, 1440) && to > momentAt(date, 0))
     return rule.calculationType === 2 || isApproved() ? dutyOf(date, commute, { ...around, isExtra: true }) : undefined
   }
 
@@ -92,13 +92,14 @@ export const openDays = ({ store, calendar, clock }: Pick<Office, 'store' | 'cal
       const punches = all.filter(({ clockType }) => clockType !== outside) as Punch[]
       const applications = excusesOf(userId, organizationId, date)
       const day = duty?.spans.length ? book.judged(duty, all, applications, now) : undefined
-      const isOver = now >= closesAt(duty ?? { date, spans: [] })
+      const spans = duty && (punches.length || !isExtra(duty)) ? duty.spans : []
+      const isOver = now >= closesAt({ date, spans })
       const isFree = !day || (!punches.length && (isExtra(day.duty) || !!day.duty.isOff))
       const freeDay = (): Duty => ({ date, ruleId: duty?.ruleId ?? terms!.id, clockType: duty?.clockType ?? terms!.clockType, dateType: kindOf(date, duty, true), spans: [], rest: [], outside: 3 })
       if (day && !(isFree && isOver)) {
         if (kept || punches.length || day.isNormal !== 2) book.keepDay(userId, organizationId, day.duty, terms, day, now)
       } else if (isOver && (kept || terms)) book.keepDay(userId, organizationId, freeDay(), terms, undefined, now)
-      countOvertime(userId, organizationId, date, day, kindOf(date, duty), punches, applications, terms, own)
+      countOvertime(userId, organizationId, date, now, day, kindOf(date, duty), punches, applications, terms, own)
       return day
     },
 
@@ -144,7 +145,7 @@ export const openDays = ({ store, calendar, clock }: Pick<Office, 'store' | 'cal
       for (let date = dayAfter(formatDate(new Date(from)), -1); date <= formatDate(new Date(to)); date = dayAfter(date)) {
         const { kept, duty } = stateOf(userId, organizationId, date, now, { commute }, true)
         isKnown ||= !!kept
-        if (isWork(duty) && !duty.isOff) duties.push(duty)
+        if (isWork(duty)) duties.push(duty)
       }
       return isKnown ? workBetween(from, to, duties) : undefined
     },
@@ -172,11 +173,15 @@ export const openDays = ({ store, calendar, clock }: Pick<Office, 'store' | 'cal
     },
   }
 
-  const countOvertime = (userId: number, organizationId: number, date: string, day: Day | undefined, type: 1 | 2 | 3, punches: Punch[], applications: ExcuseRow[], terms: RuleTerms | undefined, own: Own) => {
-    const work = day && isWork(day.duty) ? day : undefined
-    if (terms) return book.keepOvertime(userId, organizationId, date, overtimeOf(date, type, work, terms.overtimes, applications, punches))
+  const countOvertime = (userId: number, organizationId: number, date: string, now: number, day: Day | undefined, type: 1 | 2 | 3, punches: Punch[], applications: ExcuseRow[], terms: RuleTerms | undefined, own: Own) => {
+    const reach = (): [number, number] => {
+      const [before, current, next] = [-1, 0, 1].map(days => stateOf(userId, organizationId, dayAfter(date, days), now, own, true).duty).map(duty => (isWork(duty) ? duty : undefined))
+      return [beginningOf(current, before), 1440 + beginningOf(next, current)]
+    }
+    const worked = { day: day && isWork(day.duty) ? day : undefined, punches, applications, reach }
+    if (terms) return book.keepOvertime(userId, organizationId, date, overtimeOf(date, type, terms.overtimes, worked))
     // Days that earlier versions didn't keep know no rule of their own: more may be approved for them, nothing is lost.
-    const found = own.commute && (own.since ?? 0) < momentAt(date, 1440) ? overtimeOf(date, type, work, own.commute.overtimes, applications, punches) : undefined
+    const found = own.commute && (own.since ?? 0) < momentAt(date, 1440) ? overtimeOf(date, type, own.commute.overtimes, worked) : undefined
     if (found && found.minutes > (book.overtimes(userId, organizationId, date).get(date) ?? 0)) book.keepOvertime(userId, organizationId, date, found)
   }
   return it

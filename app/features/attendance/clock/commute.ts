@@ -1,5 +1,5 @@
 import type { AttendanceDay, AttendanceDetail, DayApplication } from '~/model/records/attendance'
-import { type Day, type Duty, momentAt, type Place, type Side } from '~/model/rules/attendance'
+import { type Day, type Duty, endOf, momentAt, type Place, type Side } from '~/model/rules/attendance'
 import { readMoment } from '~/model/rules/days'
 import { paramOf } from '../statistics/day'
 
@@ -13,7 +13,8 @@ export const dayOf = (duty: Duty, record: AttendanceDay | undefined): Day => ({
   detail: [],
   details: duty.spans.map(span => {
     const known: Partial<AttendanceDetail> = detailOf(record, span.id) ?? {}
-    return { span, in: sideOf(known.clockInTime, known.clockInResult), out: sideOf(known.clockOutTime, known.clockOutResult) }
+    const first = sideOf(known.clockInTime, known.clockInResult)
+    return { span, end: endOf(duty, span, first.time), in: first, out: sideOf(known.clockOutTime, known.clockOutResult) }
   }),
 })
 
