@@ -7,8 +7,8 @@ import type { Settings } from '~/server/core/settings'
 import { furnish } from '~/server/demo'
 
 /** An office in memory with its demo staff, listening on a free port. */
-export const openTestOffice = async ({ rooms, push, mqtt, cameras, scenes = false }: { push?: PushSettings; mqtt?: Settings['mqtt']; cameras?: Settings['cameras']; rooms?: (rooms: Pick<Rooms, 'app' | 'office'>) => void; /** With all that a first start shows. */ scenes?: boolean } = {}) => {
-  const office = openOffice({ port: 0, data: ':memory:', timeZone: 'Asia/Shanghai', demo: true, demoPassword: 'halvo-demo', secret: 'test', push, mqtt, cameras })
+export const openTestOffice = async ({ rooms, push, mqtt, cameras, settings, scenes = false }: { /** Others than those of the demo. */ settings?: Settings; push?: PushSettings; mqtt?: Settings['mqtt']; cameras?: Settings['cameras']; rooms?: (rooms: Pick<Rooms, 'app' | 'office'>) => void; /** With all that a first start shows. */ scenes?: boolean } = {}) => {
+  const office = openOffice(settings ?? { port: 0, data: ':memory:', timeZone: 'Asia/Shanghai', demo: true, demoPassword: 'halvo-demo', secret: 'test', push, mqtt, cameras })
   await furnish(office)
   office.demo.isFresh = scenes
   const app = await buildServer(office)

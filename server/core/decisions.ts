@@ -3,7 +3,7 @@ import type { Store } from './database'
 import type { Notices, Said } from './notices'
 import { type Kind, kind, nextId, type Stored, type Where } from './records'
 import { codes, refuse } from './refusal'
-import { managers, type Staff, superAdmin } from './staff'
+import { managers, type Staff } from './staff'
 
 /** What one person files and others decide. */
 
@@ -252,7 +252,7 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
         moved(userId) {
           const named = records.find({ steps: { has: userId }, status: pending } as Where<T & Decided>)
           // A new manager takes over what others stand in for.
-          const peers = staff.organizationsOf(userId).flatMap(({ id }) => (standIns(id).includes(userId) ? [...standIns(id), ...staff.holders(undefined, superAdmin)] : []))
+          const peers = staff.organizationsOf(userId).flatMap(({ id }) => (standIns(id).includes(userId) ? [...standIns(id), ...staff.overseers(id).userIds] : []))
           const standing = records.find({ turn: { has: [userId, ...peers] } } as Where<T & Decided>).filter(({ id }) => !named.some(record => record.id === id))
           for (const record of [...named, ...standing]) {
             if (turnOf(record.steps, record).join() === record.turn.join()) continue

@@ -25,8 +25,8 @@ export interface Settings {
   timeZone: string
   demo: boolean
   demoPassword: string
-  /** Name of the company that a first start without demo creates. */
-  company?: string
+  /** Names of the companies of an office without demo: the holding, then its members. */
+  companies?: string[]
   adminMobile?: string
   adminName?: string
   /** Numbers whose accounts are closed as long as they stand here. */
@@ -141,7 +141,7 @@ export const readSettings = (env: NodeJS.ProcessEnv = process.env): Settings => 
     demo,
     // The accounts keep the password of the first start, whatever later ones are given.
     demoPassword: demo ? secrets.keep('demo', () => kept || firstPassword()) : firstPassword(),
-    company: env.COMPANY_NAME,
+    companies: env.COMPANY_NAME?.split(/[;；]/).map(name => name.trim()).filter(Boolean),
     adminMobile,
     adminName: env.ADMIN_NAME?.trim(),
     locked: env.LOCKED_ACCOUNTS?.split(',').flatMap(text => readMobile('Each of LOCKED_ACCOUNTS', text) ?? []),

@@ -156,6 +156,27 @@ export const openStaff = (store: Store) => {
     return [...new Set(found)].filter(isActive)
   }
 
+  interface Deciders {
+    userIds: number[]
+    organizationId: number | null
+  }
+  /** Who decides for a company without managers: those of the one above, or else the super administrators, who work elsewhere. */
+  const overseers = (organizationId: number): Deciders => {
+    const parentId = organizations.get(organizationId)?.parentId
+    return parentId ? deciders(parentId) : { userIds: holders(undefined, superAdmin), organizationId: null }
+  }
+  /** Who decides on what is asked of an organization, and where they read of it. */
+  const deciders = (organizationId: number): Deciders => {
+    const own = holders(organizationId, ...managers)
+    return own.length ? { userIds: own, organizationId } : overseers(organizationId)
+  }
+
+  /** The managers of a holding may do for the companies below what a super administrator may do for all. */
+  const leads = (userId: number, organizationId: number): boolean => {
+    const parentId = organizations.get(organizationId)?.parentId
+    return parentId ? leads(userId, parentId) : rolesOf(userId, organizationId).some(role => role === 'ROLE_ORGANIZATION_MANAGER' || role === superAdmin)
+  }
+
   /** Companies where somebody has worked and does no more. */
   const leftBy = (userId: number) => [...new Set(left.find({ userId }).map(place => place.organizationId))].filter(id => !membership(userId, id) && !rolesOf(userId).includes(superAdmin))
 
@@ -271,18 +292,24 @@ export const openStaff = (store: Store) => {
       return out.length ? { organizationId: [...organizations.find().map(({ id }) => id).filter(id => !out.includes(id)), null] } : {}
     },
 
-    /**
-     * Who decides on what is asked of an organization, and where they read of it: its managers, or else the super
-     * administrators, who work elsewhere.
-     */
-    deciders(organizationId: number): { userIds: number[]; organizationId: number | null } {
-      const own = holders(organizationId, ...managers)
-      return own.length ? { userIds: own, organizationId } : { userIds: holders(undefined, superAdmin), organizationId: null }
+    deciders,
+    overseers,
+
+    leads,
+
+    /** Makes somebody a manager of these companies, with every function. */
+    manage(userId: number, organizationIds: number[]) {
+      for (const organizationId of organizationIds) {
+        const place = membership(userId, organizationId)
+        const roles = [...new Set([...(place?.roles ?? []), ...Object.keys(functions)])]
+        if (place) memberships.change(place.id, { roles })
+        else memberships.add({ userId, organizationId, departmentId: null, roles, employeeType: 1, status: 1, joined: Date.now() })
+      }
     },
 
     /** Which departments somebody may run: those that they head, or as a manager every one. */
     runs(userId: number, organizationId: number) {
-      const manages = rolesOf(userId, organizationId).some(role => managers.includes(role))
+      const manages = rolesOf(userId, organizationId).some(role => managers.includes(role)) || deciders(organizationId).userIds.includes(userId)
       const heads = headed(userId, organizationId)
       return (id: number) => manages || heads(id)
     },

@@ -1,66 +1,26 @@
 import type { Office } from '../core/office'
-import { functions, hashPassword, nameless, superAdmin } from '../core/staff'
+import { functions, hashPassword, superAdmin } from '../core/staff'
+import { foundCompanies } from './companies'
 import { departments, fixed, organizations, people } from './people'
 
 /** What a first start creates; answers the text that tells the operator how to log in. */
 export const furnish = async (office: Office): Promise<string> => {
   const { settings, staff, store } = office
-  const isFirst = !staff.organizations.count()
-  if (isFirst) {
+  if (settings.demo && !staff.organizations.count()) {
     const password = await hashPassword(settings.demoPassword)
-    store.atomic(() => (settings.demo ? groupOfCompanies(office, password) : emptyOffice(office, password)))
-    office.demo.isFresh = settings.demo
+    store.atomic(() => groupOfCompanies(office, password))
+    office.demo.isFresh = true
   }
-  if (settings.demo && staff.accounts.first({ mobile: fixed[0].mobile }))
-    return [
-      '',
-      ...fixed.map(({ mobile, about }) => `  ${mobile}  ${about}`),
-      `  Password of them all: ${settings.demoPassword}`,
-      '',
-    ].join('\n')
-  const heir = isFirst || settings.demo ? '' : await giveManager(office)
-  if (heir) return heir
-  if (!staff.organizations.count()) return '\n  No administrator yet: start with ADMIN_MOBILE set to a phone number.\n'
-  if (!isFirst && settings.adminMobile && !staff.accounts.first({ mobile: settings.adminMobile }))
-    return `\n  ${settings.data} holds an office already, which doesn't know ${settings.adminMobile}: for one of your own name an empty folder in DATA_DIR.\n`
-  return isFirst ? `\n  Administrator: ${settings.adminMobile}, password ${settings.demoPassword} (shown only now: note it down)\n` : ''
+  if (!settings.demo || !staff.accounts.first({ mobile: fixed[0].mobile })) return foundCompanies(office)
+  return [
+    '',
+    ...fixed.map(({ mobile, about }) => `  ${mobile}  ${about}`),
+    `  Password of them all: ${settings.demoPassword}`,
+    '',
+  ].join('\n')
 }
 
 const managerRoles = Object.keys(functions)
-
-const emptyOffice = ({ staff, settings }: Office, password: string) => {
-  if (!settings.adminMobile) return
-  const organization = staff.organizations.add({ name: settings.company || '我的公司', parentId: null })
-  const { id } = staff.addAccount({ mobile: settings.adminMobile, name: settings.adminName || nameless, password, isRealName: 1 })
-  staff.memberships.add({
-    userId: id,
-    organizationId: organization.id,
-    departmentId: null,
-    roles: managerRoles,
-    employeeType: 1,
-    status: 1,
-    joined: Date.now(),
-  })
-}
-
-/** A company without a manager lets nobody in, and nobody there can name one: the operator does. */
-const giveManager = async ({ staff, settings, store }: Office) => {
-  const { adminMobile: mobile, demoPassword } = settings
-  const lost = staff.organizations.find().filter(({ id }) => !staff.holders(id, 'ROLE_ORGANIZATION_MANAGER').length)
-  if (!mobile || !lost.length) return ''
-  const known = staff.accounts.first({ mobile })
-  const password = known ? undefined : await hashPassword(demoPassword)
-  store.atomic(() => {
-    const { id: userId } = known ?? staff.addAccount({ mobile, name: settings.adminName || nameless, password, isRealName: 1 })
-    for (const { id: organizationId } of lost) {
-      const place = staff.membership(userId, organizationId)
-      if (place) staff.memberships.change(place.id, { roles: [...new Set([...place.roles, ...managerRoles])] })
-      else staff.memberships.add({ userId, organizationId, departmentId: null, roles: managerRoles, employeeType: 1, status: 1, joined: Date.now() })
-    }
-  })
-  const how = known ? '' : `, password ${demoPassword} (shown only now: note it down)`
-  return `\n  ${mobile} now manages ${lost.map(({ name }) => name).join(', ')}, which had no manager${how}\n`
-}
 
 const groupOfCompanies = ({ staff }: Office, password: string) => {
   const holding = staff.organizations.add({ name: organizations[0], parentId: null })

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { furnish } from '~/server/demo'
 import { openTestOffice } from '~/tests/office'
 
 let office: Awaited<ReturnType<typeof openTestOffice>>
@@ -99,4 +100,50 @@ test('whoever leaves one of their companies hears it, and goes on in the other',
   expect((await me('GET', 'user/person')).code).toBe(10014)
   const again = office.as(both)
   expect((await again('GET', 'organization/own/list')).data).toMatchObject([{ id: left.id }])
+})
+
+test('an office of several companies: its first manager has all of them, founds more and decides where nobody else does', async () => {
+  const settings = { port: 0, data: ':memory:', timeZone: 'Asia/Shanghai', demo: false, demoPassword: 'halvo-demo', secret: 'test', adminMobile: '15500000001', companies: ['远山集团', '远山剧院'] }
+  const own = await openTestOffice({ settings })
+  const { staff } = own.office
+  const boss = own.account('15500000001')
+  const names = () => staff.organizationsOf(boss.id).map(({ name }) => name)
+  expect(names()).toEqual(['远山集团', '远山剧院'])
+
+  // Renamed, it is no new company of the next start.
+  const [holding, theatre] = staff.organizationsOf(boss.id)
+  staff.organizations.change(theatre.id, { name: '远山大剧院' })
+  own.office.settings.companies = ['远山集团', '远山剧院', '远山影业']
+  expect(await furnish(own.office)).toContain('15500000001 now manages 远山影业')
+  expect(await furnish(own.office)).toBe('')
+  expect(names()).toEqual(['远山集团', '远山大剧院', '远山影业'])
+  own.office.settings.adminMobile = '15500000009'
+  own.office.settings.companies = ['远山集团', '远山酒店']
+  expect(await furnish(own.office), 'a number that nobody has gets no company').toContain("doesn't know 15500000009")
+
+  const as = own.as('15500000001')
+  expect(await as('POST', 'organization', { name: '远山文旅', projectId: 1, parentId: -1 })).toMatchObject({ code: 0 })
+  const travel = staff.organizations.first({ name: '远山文旅' })!
+  expect([travel.parentId, names().at(-1)]).toEqual([holding.id, '远山文旅'])
+
+  // Somebody else manages the theatre: there the first manager is staff, but still has a say on the company itself.
+  const director = staff.addAccount({ mobile: '15500000002', name: '高远', isRealName: 1 })
+  staff.manage(director.id, [theatre.id])
+  const asDirector = own.as('15500000002')
+  expect((await asDirector('POST', 'organization', { name: '高远剧社', projectId: 1 })).msg).toBe('权限不足')
+  staff.memberships.remove(staff.membership(boss.id, theatre.id)!.id)
+  const moved = { id: theatre.id, name: '远山歌剧院', parentId: travel.id }
+  expect((await asDirector('PUT', `organization/${theatre.id}`, moved)).msg).toBe('权限不足')
+  expect((await as('PUT', `organization/${theatre.id}`, moved)).code).toBe(0)
+
+  const guest = staff.addAccount({ mobile: '15500000003', name: '林溪', isRealName: 1 })
+  const waiting = async () => (await as('GET', 'organization/join/list?status=0')).data.records as { organizationUserId: number; userName: string }[]
+  expect((await own.as('15500000003')('POST', `organization/join?organizationId=${theatre.id}`)).code).toBe(0)
+  expect(await waiting(), 'the director decides').toEqual([])
+  staff.accounts.change(director.id, { state: 'disabled' })
+  const [asked] = await waiting()
+  expect(asked).toMatchObject({ userName: '林溪' })
+  expect((await as('PUT', `organization/join/${asked.organizationUserId}/audit:pass`)).code).toBe(0)
+  expect(staff.membership(guest.id, theatre.id)).toBeTruthy()
+  await own.close()
 })

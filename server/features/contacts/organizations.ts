@@ -16,7 +16,7 @@ const fields = z.object({
 const none = -1
 
 export const serveOrganizations = ({ office, serve }: Rooms, { requests, joins }: Requests) => {
-  const { organizations, organizationsOf, membership, accounts, people } = office.staff
+  const { organizations, organizationsOf, membership, accounts, people, deciders, leads, manage, changed } = office.staff
 
   /** The organization above; never the organization itself or one below it. */
   const above = (parentId: number | null | undefined, id?: number) => {
@@ -73,10 +73,11 @@ export const serveOrganizations = ({ office, serve }: Rooms, { requests, joins }
       return last ? record(last) : null
     },
 
-    queryorganizelist({ query, here, needs, roles }) {
+    queryorganizelist({ query, here, needs, roles, user }) {
       needs(...managers)
-      // Super administrators decide for every organization without managers.
-      const organizationId = roles.includes(superAdmin) ? undefined : here()
+      // Some also decide for organizations without managers.
+      const others = () => organizations.find().filter(({ id }) => deciders(id).userIds.includes(user.id) && !membership(user.id, id))
+      const organizationId = roles.includes(superAdmin) ? undefined : [here(), ...others().map(({ id }) => id)]
       const { records, total } = requests.page(
         query,
         { what: 'organization', organizationId, status: Number(query.status ?? 0), nowName: { like: query.name ?? '' } },
@@ -92,16 +93,23 @@ export const serveOrganizations = ({ office, serve }: Rooms, { requests, joins }
   serve(pmProjectApi, { joinOrganizingId: join(true) })
 
   serve(organizationAdminApi, {
-    addOrganization: checked(fields, ({ body, needs }) => {
-      needs(superAdmin)
-      return done('添加成功', organizations.add({ name: body.name, parentId: above(body.parentId) }).id)
+    addOrganization: checked(fields, ({ body, user, roles, here }) => {
+      const isEverywhere = roles.includes(superAdmin)
+      // A holding's managers found its members, and manage them until they name others.
+      const parentId = above(body.parentId) ?? (isEverywhere ? null : here())
+      if (!isEverywhere && !leads(user.id, parentId!)) refuse('权限不足', codes.noRight)
+      const { id } = organizations.add({ name: body.name, parentId })
+      if (!isEverywhere) manage(user.id, [id])
+      office.after(() => changed(user.id))
+      return done('添加成功', id)
     }),
     putOrganization: checked(fields, ({ body, params, user }) => {
       const organization = organizations.get(params.id) ?? refuse('组织机构不存在', codes.notFound)
       const parentId = body.parentId == null ? organization.parentId : above(body.parentId, organization.id)
       const roles = office.staff.rolesOf(user.id, organization.id)
+      const mayMove = roles.includes(superAdmin) || (parentId && leads(user.id, organization.id) && leads(user.id, parentId))
       const mayRename = roles.includes('ROLE_ORGANIZATION_MANAGER') && parentId === organization.parentId
-      if (!mayRename && !roles.includes(superAdmin)) refuse('权限不足', codes.noRight)
+      if (!mayRename && !mayMove) refuse('权限不足', codes.noRight)
       organizations.change(organization.id, { name: body.name, parentId })
       office.changed(people(organization.id).map(({ userId }) => userId), 'me')
       return done('修改成功')

@@ -47,7 +47,7 @@ export const serveRealNames = ({ uploads, office, serve }: Rooms) => {
     const here = new Set(own.map(member => member.organizationId))
     return (userId: number) => {
       const places = memberships.find({ userId })
-      return everywhere || !places.length || places.some(place => here.has(place.organizationId))
+      return everywhere || !places.length || places.some(({ organizationId }) => here.has(organizationId) || deciders(organizationId).userIds.includes(user))
     }
   }
 

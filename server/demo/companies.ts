@@ -1,0 +1,35 @@
+import type { Office } from '../core/office'
+import { kind } from '../core/records'
+import { hashPassword, nameless } from '../core/staff'
+
+/** The companies of an office without demo. A later start adds those that are new; answers what the operator must know. */
+export const foundCompanies = async ({ staff, settings, store }: Office): Promise<string> => {
+  const { adminMobile: mobile, adminName, demoPassword, companies = [] } = settings
+  const { organizations } = staff
+  // Managers rename companies: the name of the setting is no new one then.
+  const founded = kind<{ name: string }>(store, 'founded company', ['name'])
+  const isFirst = !organizations.count()
+  const names = (isFirst ? [companies[0] ?? '我的公司', ...companies.slice(1)] : companies.slice(1)).filter(name => !founded.first({ name }) && !organizations.first({ name }))
+  // Without a manager a company lets nobody in, and nobody there can name one: the operator does.
+  const lost = organizations.find().filter(({ id }) => !staff.holders(id, 'ROLE_ORGANIZATION_MANAGER').length)
+  if (!mobile) {
+    if (isFirst) return '\n  No administrator yet: start with ADMIN_MOBILE set to a phone number.\n'
+    return names.length ? `\n  ${names.join(', ')} from COMPANY_NAME: start with ADMIN_MOBILE set to their manager's phone number.\n` : ''
+  }
+
+  const known = staff.accounts.first({ mobile })
+  // A wrong number mustn't get companies.
+  if (!lost.length && !isFirst && !(known && names.length))
+    return known ? '' : `\n  ${settings.data} holds an office already, which doesn't know ${mobile}: for one of your own name an empty folder in DATA_DIR.\n`
+  const password = known ? undefined : await hashPassword(demoPassword)
+  store.atomic(() => {
+    const { id } = known ?? staff.addAccount({ mobile, name: adminName || nameless, password, isRealName: 1 })
+    for (const name of names) {
+      lost.push(organizations.add({ name, parentId: organizations.first({})?.id ?? null }))
+      founded.add({ name })
+    }
+    staff.manage(id, lost.map(company => company.id))
+  })
+  const secret = known ? '' : `, password ${demoPassword} (shown only now: note it down)`
+  return isFirst ? `\n  Administrator: ${mobile}${secret}\n` : `\n  ${mobile} now manages ${lost.map(({ name }) => name).join(', ')}, which had no manager${secret}\n`
+}
