@@ -59,7 +59,7 @@ export default defineConfig({
     assetsInlineLimit: 1024,
     chunkSizeWarningLimit: 1500,
   },
-  server: { proxy: { '/api': office, '/files': office, '/people': office, '^/im(/media.*)?(\\?.*)?$': { target: office, ws: true } } },
+  server: { proxy: { '/api': office, '/files': office, '/people': office, '/firm.json': office, '^/im(/media.*)?(\\?.*)?$': { target: office, ws: true } } },
   test: {
     root,
     env: { TZ: 'Asia/Shanghai' },

@@ -35,8 +35,8 @@ export const install = () => {
   packages.note('node_modules')
 }
 
-/** Settings with this prefix go into the built app. */
-const builtIn = () => Object.entries(process.env).filter(([name]) => name.startsWith('VITE_')).sort().join('\n')
+/** Settings with this prefix go into the built app, but the office itself says who answers for it. */
+const builtIn = () => Object.entries(process.env).filter(([name]) => /^VITE_(?!FIRM|GROUP)/.test(name)).sort().join('\n')
 
 /** Vite builds here; what is in use stays whole meanwhile. */
 const next = 'dist.next'

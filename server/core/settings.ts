@@ -27,6 +27,8 @@ export interface Settings {
   demoPassword: string
   /** Names of the companies of an office without demo: the holding, then its members. */
   companies?: string[]
+  /** Who answers for people's data, if it isn't the company under its name. */
+  firm?: { name?: string; group?: string; mail?: string; phone?: string }
   adminMobile?: string
   adminName?: string
   /** Numbers whose accounts are closed as long as they stand here. */
@@ -142,6 +144,7 @@ export const readSettings = (env: NodeJS.ProcessEnv = process.env): Settings => 
     // The accounts keep the password of the first start, whatever later ones are given.
     demoPassword: demo ? secrets.keep('demo', () => kept || firstPassword()) : firstPassword(),
     companies: env.COMPANY_NAME?.split(/[;；]/).map(name => name.trim()).filter(Boolean),
+    firm: { name: env.VITE_FIRM, group: env.VITE_GROUP, mail: env.VITE_FIRM_MAIL, phone: env.VITE_FIRM_PHONE },
     adminMobile,
     adminName: env.ADMIN_NAME?.trim(),
     locked: env.LOCKED_ACCOUNTS?.split(',').flatMap(text => readMobile('Each of LOCKED_ACCOUNTS', text) ?? []),

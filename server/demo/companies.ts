@@ -33,3 +33,9 @@ export const foundCompanies = async ({ staff, settings, store }: Office): Promis
   const secret = known ? '' : `, password ${demoPassword} (shown only now: note it down)`
   return isFirst ? `\n  Administrator: ${mobile}${secret}\n` : `\n  ${mobile} now manages ${lost.map(({ name }) => name).join(', ')}, which had no manager${secret}\n`
 }
+
+/** Everybody agrees to a contract before they log in. */
+export const lacksOfFirm = ({ settings: { firm } }: Office) => {
+  const lacks = [!firm?.mail && 'VITE_FIRM_MAIL', !firm?.phone && 'VITE_FIRM_PHONE'].filter(Boolean)
+  return lacks.length ? `\n  The agreement that everybody accepts doesn't say yet how to reach you about their data: set ${lacks.join(' and ')}.\n` : ''
+}

@@ -1,6 +1,6 @@
 import type { Office } from '../core/office'
 import { functions, hashPassword, superAdmin } from '../core/staff'
-import { foundCompanies } from './companies'
+import { foundCompanies, lacksOfFirm } from './companies'
 import { departments, fixed, organizations, people } from './people'
 
 /** What a first start creates; answers the text that tells the operator how to log in. */
@@ -11,7 +11,7 @@ export const furnish = async (office: Office): Promise<string> => {
     store.atomic(() => groupOfCompanies(office, password))
     office.demo.isFresh = true
   }
-  if (!settings.demo || !staff.accounts.first({ mobile: fixed[0].mobile })) return foundCompanies(office)
+  if (!settings.demo || !staff.accounts.first({ mobile: fixed[0].mobile })) return [await foundCompanies(office), lacksOfFirm(office)].join('')
   return [
     '',
     ...fixed.map(({ mobile, about }) => `  ${mobile}  ${about}`),

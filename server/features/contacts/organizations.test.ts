@@ -103,12 +103,15 @@ test('whoever leaves one of their companies hears it, and goes on in the other',
 })
 
 test('an office of several companies: its first manager has all of them, founds more and decides where nobody else does', async () => {
-  const settings = { port: 0, data: ':memory:', timeZone: 'Asia/Shanghai', demo: false, demoPassword: 'halvo-demo', secret: 'test', adminMobile: '15500000001', companies: ['远山集团', '远山剧院'] }
+  const settings = { port: 0, data: ':memory:', timeZone: 'Asia/Shanghai', demo: false, demoPassword: 'halvo-demo', secret: 'test', adminMobile: '15500000001', companies: ['远山集团', '远山剧院'], firm: { mail: 'data@yuanshan.example', phone: '' } }
   const own = await openTestOffice({ settings })
   const { staff } = own.office
   const boss = own.account('15500000001')
   const names = () => staff.organizationsOf(boss.id).map(({ name }) => name)
   expect(names()).toEqual(['远山集团', '远山剧院'])
+  const firm = (await own.app.inject('/firm.json')).json()
+  expect(firm, 'nobody agrees to a contract with the demo').toEqual({ name: '远山集团', group: '远山集团', mail: 'data@yuanshan.example', phone: '' })
+  own.office.settings.firm!.phone = '010-88886666'
 
   // Renamed, it is no new company of the next start.
   const [holding, theatre] = staff.organizationsOf(boss.id)

@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { personnelApi, userApi } from '~/model/api'
+import type { Firm } from '~/model/records/firm'
 import { versionCode, versionName } from '~/model/version'
 import type { Rooms } from '../../core/rooms'
 import { checked, done } from '../../core/http'
@@ -38,6 +39,18 @@ export default ({ app, office, serve }: Rooms) => {
       office.after(() => office.staff.changed(user.id))
       return done('修改成功')
     }),
+  })
+
+  // Read before the login, in the agreement that everybody accepts.
+  app.get('/firm.json', (): Firm => {
+    const { demo, firm = {} } = office.settings
+    const company = office.staff.organizations.first({})?.name ?? ''
+    return {
+      name: firm.name || company,
+      group: firm.group || company,
+      mail: firm.mail || (demo ? 'privacy@example.com' : ''),
+      phone: firm.phone || (demo ? '400-000-0000' : ''),
+    }
   })
 
   // A newer app is the one that this server hands out.
