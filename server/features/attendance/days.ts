@@ -6,6 +6,7 @@ import type { Stored } from '../../core/records'
 import { type DayBook, type ExcuseRow, type KeptDay, openDayBook, outside } from './dayBook'
 import type { KeptRule, Rules } from './rules'
 
+const leave = 11
 const away = [12, 13]
 const task = 'attendance days'
 /** Settings that decide how somebody clocks; all others hold at once. */
@@ -99,6 +100,7 @@ export const openDays = ({ store, calendar, clock }: Pick<Office, 'store' | 'cal
       if (day && !(isFree && isOver)) {
         if (kept || punches.length || day.isNormal !== 2) book.keepDay(userId, organizationId, day.duty, terms, day, now)
       } else if (isOver && (kept || terms)) book.keepDay(userId, organizationId, freeDay(), terms, undefined, now)
+      if (isOver) for (const excuse of applications) if (excuse.type === leave) book.keepExcuse({ ...excuse, hours: it.workHours(userId, organizationId, excuse.from, excuse.to, now) ?? excuse.hours })
       countOvertime(userId, organizationId, date, now, day, kindOf(date, duty), punches, applications, terms, own)
       return day
     },
@@ -154,10 +156,11 @@ export const openDays = ({ store, calendar, clock }: Pick<Office, 'store' | 'cal
       const { commute, isSpared } = rules.forPerson(userId, organizationId)
       return commute?.clockType === 3 && !isSpared && date > formatDate(new Date(now)) && !rules.schedule(commute.id, date, '9999', userId).length
     },
-    /** Leave is often taken before anybody has planned the shifts that it is for. */
-    recount(userId: number, organizationId: number, from: string, to: string) {
-      for (const leave of book.excusesIn(organizationId, from, to, userId))
-        if (leave.type === 11) book.keepExcuse({ ...leave, hours: it.workHours(userId, organizationId, leave.from, leave.to) ?? leave.hours })
+    /** Leave is often taken before anybody has planned its shifts, or changed its times: its hours are certain once its days are over. */
+    hoursOf(excuse: ExcuseRow, now = Date.now()) {
+      const { type, userId, organizationId, from, to, hours } = excuse
+      const isCertain = type !== leave || formatDate(new Date(to)) < dayAfter(formatDate(new Date(now)), -1)
+      return isCertain ? hours : (it.workHours(userId, organizationId, from, to, now) ?? hours)
     },
 
     /** Moments at which something becomes certain for people under a rule: a window ends, the day is over. */

@@ -33,7 +33,7 @@ export default (rooms: Rooms) => {
   limitLeave(office, applications, days)
   settleDays(office, rules, days)
   remind(office, rules, days)
-  serveRules(rooms, rules, days)
+  serveRules(rooms, rules)
   serveStatistics(rooms, days)
 
   const datesOf = ({ startDate, endDate }: { startDate?: string; endDate?: string }, last = '9999') => {

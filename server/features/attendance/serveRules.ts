@@ -8,14 +8,13 @@ import { type Asked, done } from '../../core/http'
 import { nextId, pageOf, type Stored } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
 import { superAdmin } from '../../core/staff'
-import type { Days } from './days'
 import type { KeptRule, Rules } from './rules'
 
 const personnel = ['ROLE_PERSONNEL_MANAGER', superAdmin]
 const dayOf = (moment: string | undefined) => moment?.slice(0, 10) ?? getFormattedDate()
 
 /** How managers make the rules. */
-export const serveRules = ({ office, serve }: Rooms, rules: Rules, days: Days) => {
+export const serveRules = ({ office, serve }: Rooms, rules: Rules) => {
   type Who = Pick<Asked, 'needs' | 'here' | 'roles' | 'user'>
   const managed = ({ needs, here }: Who, id: unknown) => {
     needs(...personnel)
@@ -162,7 +161,6 @@ export const serveRules = ({ office, serve }: Rooms, rules: Rules, days: Days) =
           if (!shifts.has(shiftId)) refuse('班次不存在，请刷新后重试')
           rules.setShift(rule.id, userId, shiftDate, shiftId)
         }
-        days.recount(userId, rule.organizationId, from, to)
       }
       return done('保存成功')
     },

@@ -87,7 +87,9 @@ export const serveStatistics = ({ office, serve }: Rooms, days: Days) => {
   ] as const
 
   /** Hours of an application inside a range; its own figure when all of it lies there. Leave takes work, the others every hour. */
-  const hoursIn = ({ userId, organizationId, type, from, to, hours: own }: ExcuseRow, first: string, last: string) => {
+  const hoursIn = (excuse: ExcuseRow, first: string, last: string) => {
+    const { userId, organizationId, type, from, to } = excuse
+    const own = days.hoursOf(excuse)
     const [start, end] = [Math.max(from, momentAt(first, 0)), Math.min(to, momentAt(last, 1440))]
     if (start === from && end === to) return own
     const work = (since: number, until: number) => (type === 11 && days.workHours(userId, organizationId, since, until)) || 0
