@@ -36,6 +36,8 @@ export interface KeptDay {
   duty: Duty
   /** Days of earlier versions whose rule was gone by then have none. */
   terms?: RuleTerms
+  /** Where they worked then: 0 directly under the organization, undefined on days of earlier versions. */
+  departmentId?: number
   isClosed: boolean
 }
 
@@ -80,6 +82,7 @@ export const steps = [
       sql.prepare('UPDATE day SET next = 0 WHERE date >= ? OR (date = ? AND state = 2)').run(today, dayAfter(today, -1))
     },
   },
+  { name: 'attendance days with their departments', run: 'ALTER TABLE day ADD COLUMN departmentId INTEGER' },
 ]
 
 const termsText = new WeakMap<object, string>()
@@ -109,6 +112,12 @@ export const openDayBook = (store: Store) => {
     }
   }
   const [dutyOf, termsOf] = [read<Duty>('duty'), read<RuleTerms>('terms')]
+  interface StoredDay {
+    dutyId: number
+    termsId: number | null
+    departmentId: number | null
+  }
+  const keptOf = ({ date, dutyId, termsId, departmentId }: StoredDay & { date: string }) => ({ duty: { ...dutyOf(dutyId), date }, terms: termsId === null ? undefined : termsOf(termsId), departmentId: departmentId ?? undefined })
   const idOf = (table: 'duty' | 'terms', text: string) => {
     query(`INSERT OR IGNORE INTO ${table} (text) VALUES (?)`).run(text)
     return query<{ id: number }>(`SELECT id FROM ${table} WHERE text = ?`).get(text)!.id
@@ -142,19 +151,19 @@ export const openDayBook = (store: Store) => {
     judged,
 
     day(userId: number, organizationId: number, date: string): KeptDay | undefined {
-      const found = query<{ dutyId: number; termsId: number | null; next: number | null }>('SELECT dutyId, termsId, next FROM day WHERE userId = ? AND date = ? AND organizationId = ?').get(userId, date, organizationId)
-      return found && { duty: { ...dutyOf(found.dutyId), date }, terms: found.termsId === null ? undefined : termsOf(found.termsId), isClosed: found.next === null }
+      const found = query<StoredDay & { next: number | null }>('SELECT dutyId, termsId, departmentId, next FROM day WHERE userId = ? AND date = ? AND organizationId = ?').get(userId, date, organizationId)
+      return found && { ...keptOf({ ...found, date }), isClosed: found.next === null }
     },
     /** Without a result the day asked nothing. */
-    keepDay(userId: number, organizationId: number, { date, ...duty }: Duty, terms: RuleTerms | undefined, day: Day | undefined, now: number) {
+    keepDay(userId: number, organizationId: number, { date, ...duty }: Duty, { terms, departmentId }: Pick<KeptDay, 'terms' | 'departmentId'>, day: Day | undefined, now: number) {
       const of = (result: number) => day?.detail.find(entry => entry.result === result)
       const times = [2, 3, 4, 5, 6].map(result => of(result)?.time ?? 0)
       const minutes = [2, 3, 5].map(result => of(result)?.duration ?? 0)
       const next = turnsOf({ date, ...duty }).find(moment => moment > now) ?? null
       query(
-        `INSERT OR REPLACE INTO day (organizationId, date, userId, ruleId, state, late, early, lack, absent, other, lateMinutes, earlyMinutes, absentMinutes, dutyId, termsId, next)
-         VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-      ).run(organizationId, date, userId, duty.ruleId, day ? day.isNormal : nothingAsked, ...times, ...minutes, idOf('duty', JSON.stringify(duty)), terms ? idOf('terms', textOf(terms)) : null, next)
+        `INSERT OR REPLACE INTO day (organizationId, date, userId, ruleId, state, late, early, lack, absent, other, lateMinutes, earlyMinutes, absentMinutes, dutyId, termsId, next, departmentId)
+         VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+      ).run(organizationId, date, userId, duty.ruleId, day ? day.isNormal : nothingAsked, ...times, ...minutes, idOf('duty', JSON.stringify(duty)), terms ? idOf('terms', textOf(terms)) : null, next, departmentId ?? null)
     },
     /** Nobody has clocked yet, and something else is asked of the day. */
     forget: (userId: number, organizationId: number, date: string) => void query('DELETE FROM day WHERE userId = ? AND date = ? AND organizationId = ? AND next IS NOT NULL').run(userId, date, organizationId),
@@ -220,14 +229,15 @@ export const openDayBook = (store: Store) => {
       query<{ userId: number }>(`SELECT DISTINCT userId FROM day WHERE organizationId = ? AND date >= ? AND date <= ? AND state < ${nothingAsked}`).all(organizationId, from, to).map(({ userId }) => userId),
 
     /** One person's days that are certain and asked something. */
-    *kept(organizationId: number, from: string, to: string, userId: number, now = Date.now()): Generator<{ day: Day; terms?: RuleTerms; excuses: ExcuseRow[] }> {
+    *kept(organizationId: number, from: string, to: string, userId: number, now = Date.now()): Generator<{ day: Day; terms?: RuleTerms; departmentId?: number; excuses: ExcuseRow[] }> {
       const punches = new Map<string, PunchRow[]>()
       for (const punch of punchesOf(userId, organizationId, from, to)) punches.set(punch.date, [...(punches.get(punch.date) ?? []), punch])
       const excuses = excusesOf(userId, organizationId, from, to)
-      const rows = query<{ date: string; dutyId: number; termsId: number | null }>(`SELECT date, dutyId, termsId FROM day WHERE userId = ? AND date >= ? AND date <= ? AND +organizationId = ? AND state < ${nothingAsked} ORDER BY date`)
-      for (const { date, dutyId, termsId } of rows.all(userId, from, to, organizationId)) {
-        const applications = excuses.filter(it => touches(it, date))
-        yield { day: judged({ ...dutyOf(dutyId), date }, punches.get(date) ?? [], applications, now), terms: termsId === null ? undefined : termsOf(termsId), excuses: applications }
+      const rows = query<StoredDay & { date: string }>(`SELECT date, dutyId, termsId, departmentId FROM day WHERE userId = ? AND date >= ? AND date <= ? AND +organizationId = ? AND state < ${nothingAsked} ORDER BY date`)
+      for (const row of rows.all(userId, from, to, organizationId)) {
+        const { duty, ...then } = keptOf(row)
+        const applications = excuses.filter(it => touches(it, row.date))
+        yield { ...then, day: judged(duty, punches.get(row.date) ?? [], applications, now), excuses: applications }
       }
     },
   }

@@ -17,6 +17,7 @@ interface Own {
   commute?: Stored<KeptRule>
   since?: number
   isSpared?: boolean
+  departmentId?: number | null
 }
 
 const isExtra = ({ spans }: Duty) => spans[0]?.id === extraSpan
@@ -97,9 +98,10 @@ export const openDays = ({ store, calendar, clock }: Pick<Office, 'store' | 'cal
       const isOver = now >= closesAt({ date, spans })
       const isFree = !day || (!punches.length && (isExtra(day.duty) || !!day.duty.isOff))
       const freeDay = (): Duty => ({ date, ruleId: duty?.ruleId ?? terms!.id, clockType: duty?.clockType ?? terms!.clockType, dateType: kindOf(date, duty, true), spans: [], rest: [], outside: 3 })
+      const then = { terms, departmentId: kept ? kept.departmentId : (own.departmentId ?? 0) }
       if (day && !(isFree && isOver)) {
-        if (kept || punches.length || day.isNormal !== 2) book.keepDay(userId, organizationId, day.duty, terms, day, now)
-      } else if (isOver && (kept || terms)) book.keepDay(userId, organizationId, freeDay(), terms, undefined, now)
+        if (kept || punches.length || day.isNormal !== 2) book.keepDay(userId, organizationId, day.duty, then, day, now)
+      } else if (isOver && (kept || terms)) book.keepDay(userId, organizationId, freeDay(), then, undefined, now)
       if (isOver) for (const excuse of applications) if (excuse.type === leave) book.keepExcuse({ ...excuse, hours: it.workHours(userId, organizationId, excuse.from, excuse.to, now) ?? excuse.hours })
       countOvertime(userId, organizationId, date, now, day, kindOf(date, duty), punches, applications, terms, own)
       return day

@@ -65,9 +65,9 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
     },
   ])
 
-  const employed = (userId: number, organizationId: number): (Employed & Pick<Membership, 'joined' | 'before'>) | undefined => {
+  const employed = (userId: number, organizationId: number): (Employed & Pick<Membership, 'joined' | 'before' | 'departmentId'>) | undefined => {
     const place = staff.membership(userId, organizationId)
-    return place && staff.isActive(userId) ? { id: userId, departments: departmentsOf(organizationId, place.departmentId), joined: place.joined, before: place.before } : undefined
+    return place && staff.isActive(userId) ? { ...place, id: userId, departments: departmentsOf(organizationId, place.departmentId) } : undefined
   }
 
   const of = (organizationId: number) => rules.find({ organizationId })
@@ -264,7 +264,7 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
       const person = employed(userId, organizationId)
       if (!person) return {}
       const { commute, outside: elsewhere } = ruleFor(person, of(organizationId))
-      return { commute, outside: elsewhere, since: commute && it.since(person, commute), isSpared: !!commute && isSpared(commute, person) }
+      return { commute, outside: elsewhere, since: commute && it.since(person, commute), isSpared: !!commute && isSpared(commute, person), departmentId: person.departmentId }
     },
     since({ id, departments, joined, before }: NonNullable<ReturnType<typeof employed>>, { id: ruleId, organizationId, ruleMembers, arrived }: KeptRule) {
       const own = ruleMembers.find(member => member.objectType === 4 && Number(member.objectId) === Number(id))

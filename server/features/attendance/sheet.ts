@@ -1,8 +1,11 @@
-import { attendanceResults, type DayDetail, momentAt, timeText } from '~/model/rules/attendance'
+import { options } from '~/model/rules/applications'
+import { attendanceResults, type DayDetail, type Duty, momentAt, timeText, workBetween } from '~/model/rules/attendance'
 import { timestampToDateTimeString } from '~/model/rules/days'
 import { large } from '../../core/apart'
+import { type Filed, paramOf } from '../../core/effects'
+import { kind } from '../../core/records'
 import { type Column, sheetOf } from '../../core/sheets'
-import { openStaff } from '../../core/staff'
+import { type Employee, openStaff } from '../../core/staff'
 import { type ExcuseRow, openDayBook } from './dayBook'
 import { openRules } from './rules'
 
@@ -28,36 +31,54 @@ interface Line {
   absent?: number
   overtime?: number
 }
-const said = (excuses: ExcuseRow[], date: string, end = 1440) =>
-  [...new Set(excuses.filter(({ from, to }) => from < momentAt(date, end) && (from === to || to > momentAt(date, 0))).map(({ type }) => kinds[type]))].join('、')
 
 /** A line for each interval of each day, for thousands of people. */
 export const attendanceSheet = large('attendance sheet', (store, { organizationId, from, to, userIds, result }: SheetAsked) => {
   const staff = openStaff(store)
   const days = openDayBook(store)
   const names = new Map(openRules({ store, staff }).of(organizationId).map(({ id, name }) => [id, name]))
-  const places = new Map(staff.people(organizationId).map(person => [person.userId, { name: person.account.name, department: staff.departments.get(person.departmentId)?.name ?? '' }]))
+  const places = new Map([...staff.absent(organizationId, 0), ...staff.people(organizationId)].map(person => [person.userId, person]))
+  // Two of one name are told apart in every department that either was in.
+  const everywhere = [...places.values()].map((person): Employee => ({ ...person, departmentId: null }))
+  const tail = staff.placeNames(everywhere, () => '')
+  const applications = kind<Filed>(store, 'application')
+  const leaveOf = (id: number) => {
+    const application = applications.get(id)
+    return (application && options['请假类型'][Number(paramOf(application, 'leaveType')) - 1]) ?? kinds[11]
+  }
+  /** Leave with its kind and hours: some of it is paid. */
+  const said = (excuses: ExcuseRow[], { date, spans }: Pick<Duty, 'date' | 'spans'>) => {
+    const end = Math.max(1440, ...spans.map(({ out }) => out))
+    const found = excuses.flatMap(({ type, applicationId, from, to }) => {
+      if (type !== 11) return from < momentAt(date, end) && (from === to || to > momentAt(date, 0)) ? [kinds[type]] : []
+      const hours = workBetween(from, to, [{ date, spans } as Duty])
+      return hours ? [`${leaveOf(applicationId)} ${hours}小时`] : []
+    })
+    return [...new Set(found)].join('、')
+  }
 
   async function* lines(): AsyncGenerator<Line> {
     for (const [turn, userId] of [...userIds].sort((one, other) => one - other).entries()) {
       // Others read in this thread, too.
       if (turn % 50 === 49) await new Promise(resolve => setImmediate(resolve))
-      const who = places.get(userId) ?? { name: `${staff.accounts.get(userId)?.name ?? ''}（已离职）`, department: '' }
+      const place = places.get(userId)
+      const name = `${staff.accounts.get(userId)?.name ?? ''}${staff.membership(userId, organizationId) ? '' : '（已离职）'}`
+      const who = (departmentId = place?.departmentId) => ({ name, department: [staff.departments.nameOf(departmentId), place && tail({ ...place, departmentId: null })].filter(Boolean).join(' · ') })
       const overtimes = days.overtimes(userId, organizationId, from, to)
       const found: Line[] = []
-      for (const { day, terms, excuses } of days.kept(organizationId, from, to, userId)) {
+      for (const { day, terms, excuses, departmentId } of days.kept(organizationId, from, to, userId)) {
         const { date, ruleId } = day.duty
         // What a day has once stands on its first line: columns are summed up for payroll.
         const once = { absent: day.detail.find(entry => entry.result === 5)?.duration, overtime: overtimes.get(date) }
         overtimes.delete(date)
         if ((result === 2 && day.isNormal !== 1) || (result === 3 && day.isNormal !== 0)) continue
-        const end = Math.max(1440, ...day.duty.spans.map(({ out }) => out))
-        for (const [at, detail] of day.details.entries()) found.push({ ...who, rule: names.get(Number(ruleId)) ?? terms?.name, date, detail, applications: said(excuses, date, end), ...(at ? {} : once) })
+        for (const [at, detail] of day.details.entries())
+          found.push({ ...who(departmentId), rule: terms?.name ?? names.get(Number(ruleId)), date, detail, applications: said(excuses, { date, spans: [detail.span] }), ...(at ? {} : once) })
       }
       // Days off ask nothing, but their overtime is paid.
       for (const [date, overtime] of result === 1 ? overtimes : []) {
-        const { duty, terms } = days.day(userId, organizationId, date) ?? {}
-        found.push({ ...who, rule: names.get(Number(duty?.ruleId)) ?? terms?.name, date, overtime, applications: said(days.excusesOf(userId, organizationId, date), date) })
+        const { duty, terms, departmentId } = days.day(userId, organizationId, date) ?? {}
+        found.push({ ...who(departmentId), rule: terms?.name ?? names.get(Number(duty?.ruleId)), date, overtime, applications: said(days.excusesOf(userId, organizationId, date), { date, spans: [] }) })
       }
       yield* found.sort((one, other) => one.date.localeCompare(other.date))
     }

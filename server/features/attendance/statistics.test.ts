@@ -42,7 +42,7 @@ test('a sheet names leave on its own days alone', async () => {
   const rows = [...read('xl/worksheets/sheet1.xml').matchAll(/<row .*?<\/row>/g)].map(([row]) => [...row.matchAll(/t="s"><v>(\d+)/g)].map(([, at]) => texts[Number(at)]))
   const leave = new Set((await office.as(clerk)('GET', `statistics/attendance/detail/me?attendanceType=11&${range}`)).data.map((it: { attandanceDate: string }) => it.attandanceDate))
   expect(leave.size).toBeGreaterThan(0)
-  for (const row of rows.slice(1)) expect(row.includes('请假'), row[2]).toBe(leave.has(row[2]))
+  for (const row of rows.slice(1)) expect(row.some(cell => /^年假 \d+小时$/.test(cell)), row[2]).toBe(leave.has(row[2]))
 })
 
 test('figures of others are for those who run their department', async () => {
