@@ -24,7 +24,9 @@ export const officeTime = {
     lasting.set(name, known)
   },
   moment: () => Date.now() + ahead,
-  now: () => officeTime.moment() + apart(officeTime.moment()),
+  /** As the office's clock shows this moment. */
+  shown: (moment: number) => moment + apart(moment),
+  now: () => officeTime.shown(officeTime.moment()),
   /** When it really is as late as that there. */
   momentOf: (now: number) => now - apart(now),
   today: () => formatDate(new Date(officeTime.now())),

@@ -5,6 +5,9 @@ const place = { organizationId: maybeId, projectId: maybeId }
 const list = z.object(place)
 const time = text(5).refine(value => !value || /^([01]?\d|2[0-3]):[0-5]\d$/.test(value)).transform(value => value.padStart(value ? 5 : 0, '0'))
 
+/** Of all check items of a point together; each has at least a letter and an end. */
+const longestItems = 5000
+
 /** How often it had been changed when the sender opened it. */
 const record = { ...place, turn: count() }
 const point = z.object({
@@ -13,7 +16,7 @@ const point = z.object({
   location: text(200),
   distance: count(0, 100_000),
   pointType: text(20),
-  checkItems: text(5000),
+  checkItems: text(longestItems),
   picture: json(files),
 })
 const route = z.object({
@@ -40,7 +43,7 @@ const task = z.object({
 })
 
 /** Every item has its answer. */
-const answers = json(z.array(z.looseObject({ name: z.string().max(500), value: z.boolean('检查项不能为空') })).max(200).nullish()).transform(items => (items ?? []).map(({ name, value }) => ({ name, value })))
+const answers = json(z.array(z.looseObject({ name: z.string().max(longestItems), value: z.boolean('检查项不能为空') })).max(longestItems / 2).nullish()).transform(items => (items ?? []).map(({ name, value }) => ({ name, value })))
 const visit = {
   ...place,
   taskId: id,

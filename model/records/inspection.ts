@@ -1,3 +1,4 @@
+import type { Patrol } from '../rules/patrols'
 import type { Taken } from './files'
 
 export interface PatrolPerson {
@@ -76,6 +77,8 @@ export interface TaskPoint {
   check: boolean
   name: string
   time: string
+  /** When the check-in arrived, if it had waited for a network. */
+  arrivedTime?: string
   /** Of its oldest open fault. */
   faultTime?: string
   /** One of those who repair it. */
@@ -84,10 +87,13 @@ export interface TaskPoint {
   /** So that the form opens without a network. */
   checkItems?: CheckItem[]
 }
+/** What a phone needs to know of a patrol to go on without a network; moments in ms. */
+export type PatrolState = Omit<Patrol, 'plan'>
 export interface TaskPoints {
   records: TaskPoint[]
   /** Why a check-in would be refused now, or that this walk is an earlier one. */
   hint?: string
+  patrol?: PatrolState
 }
 
 /** A reported run. */
@@ -112,6 +118,8 @@ export interface PointLog {
   /** 1: the first one ever. */
   index: number
   createdTime: string
+  /** If it had waited for a network. */
+  arrivedTime?: string
   description: string
   picture: Taken[]
   inspectDatetime: string
@@ -127,6 +135,7 @@ export interface InspectionFault {
   point: { name: string; location: string }
   createUser: { name: string }
   createdTime: string
+  arrivedTime?: string
   description: string
   picture: Taken[]
   repairmen: PatrolPerson[]

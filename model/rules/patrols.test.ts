@@ -1,12 +1,13 @@
 import { expect, test } from 'vitest'
 import { formatDate, readMoment } from './days'
-import { isPast, missingIn, type Patrol, placeOf, type Plan, type Round, roundsOf, type Run, runFor, statusOf } from './patrols'
+import { after, countsFrom, missingIn, type Patrol, placeOf, type Plan, roundsOf, type Run, runFor, statusOf } from './patrols'
 
 const day = { startDate: '2026-11-02', startTime: '08:00', endTime: '18:00', duration: 40 }
 const night = { startDate: '2026-11-02', startTime: '22:00', endTime: '06:00', duration: 40 }
 const plans: Record<string, Plan> = {
   D: { ...day, endDate: '2026-11-02', frequency: 3, timeInterval: 2, timeUnit: 2 },
   one: { ...day, endDate: '2026-11-02', frequency: 1, timeInterval: 2, timeUnit: 2 },
+  quarters: { ...day, startTime: '06:00', duration: 15, endDate: '2026-11-02', frequency: 9, timeInterval: 75, timeUnit: 1 },
   week: { ...day, endDate: '2026-11-06', frequency: 1, timeInterval: 2, timeUnit: 2 },
   free: { ...day, endDate: '2026-11-02', frequency: 3, timeInterval: 0, timeUnit: 2 },
   N: { ...night, endDate: '2026-11-06', frequency: 5, timeInterval: 1, timeUnit: 3 },
@@ -22,43 +23,47 @@ const momentOf = (text: string) => {
 
 /**
  * An office in small. `a1 08:10`: patrolman a checks in at point 1; `ar`: reports; `a1 09:40 > 11:30`: it arrives then;
- * `interval 60`, `point 4`: the task or its route changes.
+ * `interval 60`, `hours 20:00-22:00`, `duration 10`, `points 124`: the task or its route changes.
  */
 const walk = (name: string) => {
   let plan = plans[name]
   let points = [1, 2, 3]
-  const runs: Run[] = []
-  const patrol = (): Patrol => ({ plan, runs, reported: runs.filter(({ count }) => count).length, isVisited: runs.some(({ visits }) => visits.length) })
+  let runs: readonly Run[] = []
+  const patrol = (): Patrol => ({ plan, points, runs, reported: runs.filter(({ count, from }) => count && from >= countsFrom(plan)).length })
   const answers: string[] = []
+  const changes: Record<string, (to: string) => unknown> = {
+    interval: to => (plan = { ...plan, timeInterval: Number(to), timeUnit: 1 }),
+    duration: to => (plan = { ...plan, duration: Number(to) }),
+    hours: to => (plan = { ...plan, startTime: to.slice(0, 5), endTime: to.slice(6) }),
+    points: to => (points = [...to].map(Number)),
+  }
   return {
     patrol,
     answers,
     step(text: string) {
-      const [what, number] = text.split(' ')
-      if (what === 'interval') return void (plan = { ...plan, timeInterval: Number(number), timeUnit: 1 })
-      if (what === 'point') return void (points = [...points, Number(number)])
+      const [what, to] = text.split(' ')
+      if (what in changes) return void changes[what](to)
       const [userId, act] = text
       const [happened, arrives] = text.slice(3).split(' > ').map(momentOf)
       if (act === 'r') {
         const run = runFor(patrol(), userId, happened)
-        const missing = run && missingIn(run)
-        if (run && !missing) run.count = patrol().reported + 1
+        const missing = run && missingIn(run).length
+        if (run && !missing) run.count = runs.filter(({ count }) => count).length + 1
         return void answers.push(run ? (missing ? `${missing}` : 'reported') : 'none')
       }
       const visit = { userId, pointId: Number(act), at: happened }
       const place = placeOf(patrol(), visit, !!arrives)
-      if ('begins' in place) runs.push({ ...place.begins, points, visits: [visit] })
-      else if ('refused' in place) answers.push(place.refused)
-      else if (!place.isOver) place.run.visits.push(visit)
+      if ('refused' in place) answers.push(place.refused)
+      else runs = after(patrol(), visit).runs
     },
     /** Status, what a's list shows, and what a scan of point 1 gives. */
     look(text: string, who = 'a') {
       const at = momentOf(text)
-      const status = statusOf(patrol(), at)
+      const status = statusOf(patrol(), at, !!runs.length)
       const run = runFor(patrol(), who, at)
       const seen = run ? run.points.map(id => (run.visits.some(({ pointId }) => pointId === id) ? '+' : '-')).join('') : ''
       const place = placeOf(patrol(), { userId: who, pointId: 1, at })
-      return [status, patrol().reported, seen, 'begins' in place ? 'new' : 'run' in place ? 'joins' : place.refused.replace(/下次巡检从(.*)开始/, '$1')].join(' ')
+      return [status, patrol().reported, seen, 'begins' in place ? 'new' : 'run' in place ? 'joins' : 'refused' in place && place.refused.replace(/下次巡检从(.*)开始/, '$1')].join(' ')
     },
   }
 }
@@ -87,7 +92,7 @@ test.each<[task: string, steps: string[], looks: [at: string, expected: string][
   ['free', done, [['08:36', '1 1  new']], ['reported']],
   ['free', [...done, 'b2 08:25 > 09:00'], [['09:01', '1 1  new']], ['reported']],
   ['D', [...done, 'interval 60'], [['09:30', '1 1  2026-11-02 10:00']], ['reported']],
-  ['D', ['a1 08:10', 'point 4'], [['08:20', '2 0 +-- joins']]],
+  ['D', ['a1 08:10', 'points 1234'], [['08:20', '2 0 +-- joins']]],
   ['N', ['a1 23:00', 'a2 03 00:30'], [['03 00:40', '2 0 ++- joins']]],
   ['N', ['a1 23:00', 'a2 03 00:30', 'a3 03 01:00', 'ar 03 01:01'], [['03 12:00', '1 1  2026-11-03 22:00']], ['reported']],
   ['N', ['a1 23:00', 'a2 03 05:30'], [['03 06:30', '2 0 ++- joins'], ['03 06:40', '0 0  2026-11-03 22:00']]],
@@ -101,6 +106,14 @@ test.each<[task: string, steps: string[], looks: [at: string, expected: string][
   ['D', ['a2 08:20', 'a1 10:05', 'a2 10:15', 'a3 10:25', 'ar 10:26'], [['10:45', '1 1  2026-11-02 12:00']], ['reported']],
   ['D', [...first, 'a3 09:40 > 11:30'], [['11:31', '2 0 +++ new']]],
   ['D', [...done, 'b2 08:25 > 09:00'], [['09:01', '1 1  2026-11-02 10:00']], ['reported']],
+  // Whatever a manager changes: a walk that has begun keeps its times, its time on top and its way.
+  ['D', ['a1 08:10', 'hours 08:30-18:30', 'a2 08:20', 'hours 20:00-22:00', 'a3 08:40'], [['08:41', '2 0 +++ joins']]],
+  ['D', ['a1 09:50', 'duration 10', 'a2 10:15', 'a3 10:20'], [['10:25', '2 0 +++ new']]],
+  ['D', ['a1 08:10', 'points 124', 'a4 08:15', 'a2 08:20', 'a3 08:30', 'ar 08:31', 'a4 10:05'], [['10:06', '2 1 --+ joins']], ['本次巡检仍按原路线进行', 'reported']],
+  // Three days' walks, reported, count on under other hours, not under other days.
+  ['N', ['a1 23:00', 'a2 23:10', 'a3 23:20', 'ar 23:30', 'hours 08:00-10:00'], [['03 07:00', '1 1  2026-11-03 08:00']], ['reported']],
+  // A pause as long as the way: whoever was late goes on.
+  ['quarters', ['a1 07:10', 'a2 07:29'], [['07:29', '2 0 ++- new']]],
   ['D', ['a1 08:10 > 19:00', 'a2 08:20 > 19:00', 'a3 08:30 > 19:00'], [['19:01', '2 0 +++ 当前任务已结束']]],
 ])('%s: %j', (task, steps, looks, answers = []) => {
   const office = walk(task)
@@ -116,28 +129,14 @@ test('each of two patrolmen sees the run that they walk', () => {
 })
 
 test('as many runs as fit', () => {
-  expect(Object.fromEntries(Object.entries(plans).map(([name, plan]) => [name, roundsOf(plan)]))).toEqual({ D: 5, one: 1, week: 5, free: Infinity, N: 5, H: 12, M: 4 })
+  expect(Object.fromEntries(Object.entries(plans).map(([name, plan]) => [name, roundsOf(plan)]))).toEqual({ D: 5, one: 1, quarters: 10, week: 5, free: Infinity, N: 5, H: 12, M: 4 })
   expect(roundsOf({ ...plans.D, startDate: '2026-11-03' })).toBe(0)
   // Through years, from the end of a month: neither too many nor a round that is still to come.
   const long = { ...plans.M, endDate: '2030-01-30', frequency: 36 }
   expect(roundsOf(long)).toBe(36)
   for (const date of ['2028-01-30', '2029-05-30', '2029-05-31', '2030-01-30']) {
-    const place = placeOf({ plan: long, runs: [], reported: 0, isVisited: false }, { userId: 'a', pointId: 1, at: readMoment(`${date} 09:00`).getTime() })
-    const { from, to } = (place as { begins: Round }).begins
+    const place = placeOf({ plan: long, points: [1], runs: [], reported: 0 }, { userId: 'a', pointId: 1, at: readMoment(`${date} 09:00`).getTime() })
+    const { from, to } = (place as { begins: Run }).begins
     expect([from, to].map(ms => formatDate(new Date(ms))), date).toEqual({ '2028-01-30': ['2027-12-31', '2028-01-30'], '2029-05-30': ['2029-04-30', '2029-05-30'], '2029-05-31': ['2029-05-31', '2029-06-29'], '2030-01-30': ['2029-12-31', '2030-01-30'] }[date])
   }
 })
-
-test.each([
-  // The window ends at 18:00, the walk of its last round at 18:40.
-  ['D', '17:50', '18:30', false],
-  ['D', '18:10', '18:30', false],
-  ['D', '18:10', '18:40', true],
-  ['D', '08:10', '10:39', false],
-  ['D', '08:10', '10:40', true],
-  ['N', '23:00', '03 06:30', false],
-  ['N', '03 06:10', '03 06:30', false],
-  ['N', '23:00', '03 22:00', true],
-  ['D', '08:10', '10:05', true, 'finished'],
-  ['D', '08:10', '09:50', false, 'finished'],
-])('%s: what was seen at %s, looked at %s', (task, then, now, expected, isFinished = '') => expect(isPast(plans[task], momentOf(then), momentOf(now), !!isFinished)).toBe(expected))

@@ -30,40 +30,53 @@ export interface Visit {
   userId: Id
   pointId: Id
   at: number
+  /** When the office heard of it, if that was later. */
+  arrived?: number
 }
 /** One walk along the route: it keeps the times and the points that held when it began. */
 export interface Run extends Round {
+  /** Who began in time may finish until then. */
+  until: number
+  /** Of a round that lasts for days: between them nobody walks. */
+  hours?: Hours
   points: Id[]
   visits: Visit[]
   /** Its number, once it was reported. */
   count?: number
 }
 
-/** How a task stands: the runs that may still matter, how many were reported, and whether anybody ever came. */
+/** How a task stands at a moment. */
 export interface Patrol<R extends Run = Run> {
   plan: Plan
+  /** Where a walk leads that begins now. */
+  points: readonly Id[]
+  /** Those that may still matter. */
   runs: readonly R[]
   reported: number
-  isVisited: boolean
+  /** Finished ones that nobody has reported, besides those among `runs`. */
+  owed?: number
 }
 
 const minute = 60_000
 const wholeDay = 1440
 const top = ({ duration }: Plan) => (duration || 60) * minute
 
-const windowOf = ({ startTime, endTime }: Plan, day: string): Round => {
+type Hours = Pick<Plan, 'startTime' | 'endTime'>
+const windowOf = ({ startTime, endTime }: Hours, day: string): Round => {
   const [start, end] = [minutesOf(startTime), minutesOf(endTime)]
   return { from: momentAt(day, start), to: momentAt(day, end > start ? end : end + wholeDay) }
 }
 /** From the first window's start to the last one's end. */
 export const spanOf = (plan: Plan): Round => ({ from: windowOf(plan, plan.startDate).from, to: windowOf(plan, plan.endDate).to })
+/** A task that is given new days begins anew, one that is given new hours goes on: walks from here on count. */
+export const countsFrom = ({ startDate }: Pick<Plan, 'startDate'>) => momentAt(startDate, 0)
 
 /** The day whose window holds this moment; windows over midnight began the day before. */
-const dayAt = (plan: Plan, at: number, longer = 0) => {
+const dayAt = ({ startDate = '', endDate = '9', ...hours }: Hours & Partial<Plan>, at: number, longer = 0) => {
   const today = formatDate(new Date(at))
   return [today, dayAfter(today, -1)].find(day => {
-    const { from, to } = windowOf(plan, day)
-    return day >= plan.startDate && day <= plan.endDate && at >= from && at < to + longer
+    const { from, to } = windowOf(hours, day)
+    return day >= startDate && day <= endDate && at >= from && at < to + longer
   })
 }
 
@@ -111,8 +124,11 @@ const roundAt = (plan: Plan, at: number): Round | undefined => {
   return { from, to: Math.min(from + part, window.to) }
 }
 
-/** What ended before this can't matter to a check-in of now. */
-export const nearFrom = (plan: Plan, at: number) => Math.min(at - top(plan), roundAt(plan, at)?.from ?? at)
+/** Walks apart from this say nothing about a check-in of that moment. */
+export const nearOf = (plan: Plan, at: number): Round => {
+  const { from, to } = roundAt(plan, at) ?? { from: at, to: at }
+  return { from: Math.min(at, from), to: Math.max(at, to) }
+}
 
 /** How many runs fit into the period. */
 export const roundsOf = (plan: Plan) => {
@@ -125,28 +141,29 @@ export const roundsOf = (plan: Plan) => {
   return part ? days * Math.ceil((to - from) / part) : days
 }
 
-const isComplete = ({ points, visits }: Run) => points.every(id => visits.some(({ pointId }) => String(pointId) === String(id)))
+const isSame = (one: Id, other: Id) => String(one) === String(other)
+export const missingIn = ({ points, visits }: Run) => {
+  const seen = new Set(visits.map(({ pointId }) => String(pointId)))
+  return points.filter(id => !seen.has(String(id)))
+}
 /** Unfinished, a run lapses; complete, it waits for its report. */
-const isOpen = (plan: Plan, run: Run, at: number) => run.count === undefined && (isComplete(run) || at < run.to + top(plan))
-/** Between the windows of a long round nobody walks. */
-const takes = (plan: Plan, run: Run, at: number) => run.count === undefined && at >= run.from && at < run.to + top(plan) && !!dayAt(plan, at, top(plan))
+const isOpen = (run: Run, at: number) => run.count === undefined && (at < run.until || !missingIn(run).length)
+const topOf = ({ to, until }: Run) => until - to
+const takes = (run: Run, at: number) => run.count === undefined && at >= run.from && at < run.until && (!run.hours || !!dayAt(run.hours, at, topOf(run)))
 const meets = (one: Round, other: Round) => one.from < other.to && other.from < one.to
 
 const lastVisited = <R extends Run>(runs: readonly R[], userId: Id, until: number) => {
   let found: { run: R; at: number } | undefined
-  for (const run of runs) for (const visit of run.visits) if (String(visit.userId) === String(userId) && visit.at <= until && visit.at >= (found?.at ?? 0)) found = { run, at: visit.at }
+  for (const run of runs) for (const visit of run.visits) if (isSame(visit.userId, userId) && visit.at <= until && visit.at >= (found?.at ?? 0)) found = { run, at: visit.at }
   return found?.run
 }
 
-/** The task has other days by now: what was walked before them counts for nothing that it still asks. */
-const isOfNow = (plan: Plan, run: Run) => run.to > spanOf(plan).from
-
 /** A round that still wants a run, unless enough of them are on their way. */
-const freeRound = ({ plan, runs, reported }: Patrol, at: number) => {
+const freeRound = ({ plan, runs, reported, owed = 0 }: Patrol, at: number) => {
   const round = roundAt(plan, at)
-  const isTaken = !!round && runs.some(run => meets(run, round) && (run.count === undefined ? isOpen(plan, run, at) : plan.timeInterval > 0))
-  const underWay = runs.filter(run => run.from <= at && isOfNow(plan, run) && isOpen(plan, run, at)).length
-  return isTaken || reported + underWay >= plan.frequency ? undefined : round
+  const isTaken = !!round && runs.some(run => meets(run, round) && (run.count === undefined ? isOpen(run, at) : plan.timeInterval > 0))
+  const underWay = runs.filter(run => run.from <= at && run.from >= countsFrom(plan) && isOpen(run, at)).length
+  return isTaken || reported + owed + underWay >= plan.frequency ? undefined : round
 }
 
 /** When the next check-in will be welcome: at the start of a round, or of a day within a long one. */
@@ -164,73 +181,93 @@ const nextOpening = (patrol: Patrol, at: number) => {
       return following > next && following < window.to ? [following] : []
     })
     next = Math.min(...starts)
-    if (next < to && (runs.some(run => takes(plan, run, next)) || freeRound(patrol, next))) return next
+    if (next < to && (runs.some(run => takes(run, next)) || freeRound(patrol, next))) return next
   }
 }
 
 const said = (at: number) => timestampToDateTimeString(at).slice(0, 16)
 const over = '当前任务已结束'
-
-/** By the clock alone: what a phone says without a network. */
-export const refusalAt = (plan: Plan, at: number): string | undefined => {
-  if (dayAt(plan, at, top(plan))) return
-  const next = nextOpening({ plan, runs: [], reported: 0, isVisited: false }, at)
+const opensNext = (patrol: Patrol, at: number) => {
+  const next = nextOpening(patrol, at)
   return next ? `下次巡检从${said(next)}开始` : over
 }
 
-/** After a pause that is longer than the whole way somebody walks the next round. */
-export const isOneWalk = (plan: Plan, one: number, other: number) => Math.abs(one - other) < top(plan)
+/** By the clock alone: what a phone says without a network. */
+export const refusalAt = ({ plan, runs, points }: Patrol, at: number): string | undefined =>
+  dayAt(plan, at, top(plan)) || runs.some(run => takes(run, at)) ? undefined : opensNext({ plan, points, runs: [], reported: 0 }, at)
 
-/** Whether what was seen then says nothing about the walk of now. One that is finished, or was left, takes nothing more once its round is over. */
-export const isPast = (plan: Plan, then: number, now: number, isLeft = false) => {
-  const day = dayAt(plan, then, top(plan))
-  // After a window it still was the walk of its last round.
-  const round = day && roundAt(plan, Math.min(then, windowOf(plan, day).to - 1))
-  return !round || now >= round.to + (isLeft ? 0 : top(plan))
+const begun = ({ plan, points }: Patrol, round: Round, visit: Visit): Run => {
+  const { startTime, endTime } = plan
+  return { ...round, until: round.to + top(plan), ...(isLong(plan) ? { hours: { startTime, endTime } } : {}), points: [...points], visits: [visit] }
 }
 
-/** `isOver`: it is written down there, and changes nothing. */
-type Place<R> = { run: R; isOver?: true } | { begins: Round } | { refused: string }
+/** `isOver`: it is written down, and changes no walk. */
+type Place<R> = { run: R } | { begins: Run } | { isOver: true } | { refused: string }
 /** Where a check-in belongs, judged by its own moment; `isLate`: it has waited for a network. */
-export const placeOf = <R extends Run>(patrol: Patrol<R>, { userId, pointId, at }: Visit, isLate = false): Place<R> => {
+export const placeOf = <R extends Run>(patrol: Patrol<R>, visit: Visit, isLate = false): Place<R> => {
   const { plan, runs, reported } = patrol
-  const lacks = (run: Run) => !run.visits.some(visit => String(visit.pointId) === String(pointId))
-  const isNear = (visit: Visit) => isOneWalk(plan, visit.at, at)
+  const { userId, pointId, at } = visit
+  const leadsHere = (way: { points: readonly Id[] }) => way.points.some(id => isSame(id, pointId))
+  const join = (run: R): Place<R> => (leadsHere(run) ? { run } : isLate ? { isOver: true } : { refused: '本次巡检仍按原路线进行' })
+  const isNear = (run: Run, other: Visit) => Math.abs(other.at - at) < topOf(run)
+
   const own = lastVisited(runs, userId, at)
-  const isWalking = own?.visits.some(visit => String(visit.userId) === String(userId) && isNear(visit) && visit.at <= at)
-  if (own && isWalking && takes(plan, own, at) && lacks(own)) return { run: own }
+  // After a pause that is longer than the whole way somebody walks the next round, unless they were late in this one.
+  const isWalking = own?.visits.some(other => isSame(other.userId, userId) && other.at <= at && (isNear(own, other) || other.at >= own.to - topOf(own)))
+  if (own && isWalking && takes(own, at) && !own.visits.some(other => isSame(other.pointId, pointId))) return join(own)
   const round = roundAt(plan, at)
-  const present = round && runs.findLast(run => meets(run, round) && takes(plan, run, at))
-  if (present) return { run: present }
+  const present = round && runs.findLast(run => meets(run, round) && takes(run, at))
+  if (present) return join(present)
   // Others went on without these, and have reported the walk meanwhile.
-  const passed = isLate && round && runs.find(run => run.count !== undefined && meets(run, round) && run.visits.some(visit => isNear(visit) && visit.at <= at) && run.visits.some(visit => isNear(visit) && visit.at > at))
-  if (passed) return { run: passed, isOver: true }
-  const begins = freeRound(patrol, at)
-  if (begins) return { begins }
-  const further = runs.findLast(run => takes(plan, run, at))
-  if (further) return { run: further }
-  const before = isLate && runs.findLast(run => run.from <= at)
-  if (before) return { run: before, isOver: true }
+  const hasPassed = (run: Run) => {
+    const near = run.visits.filter(other => isNear(run, other))
+    return run.count !== undefined && near.some(other => other.at <= at) && near.some(other => other.at > at)
+  }
+  if (isLate && runs.some(hasPassed)) return { isOver: true }
+  const free = leadsHere(patrol) ? freeRound(patrol, at) : undefined
+  if (free) return { begins: begun(patrol, free, visit) }
+  const taking = runs.filter(run => takes(run, at))
+  const further = taking.findLast(leadsHere) ?? taking.at(-1)
+  if (further) return join(further)
+  if (isLate && (round || runs.some(run => at >= run.from && at < run.until))) return { isOver: true }
 
   if (reported >= plan.frequency) return { refused: '当前任务已执行完成' }
   if (at >= spanOf(plan).to) return { refused: over }
-  if (reported + runs.filter(run => run.count === undefined && isOfNow(plan, run) && isComplete(run)).length >= plan.frequency) return { refused: '请先汇报已完成的巡检' }
-  const next = nextOpening(patrol, at)
-  return { refused: next ? `下次巡检从${said(next)}开始` : over }
+  const finished = runs.filter(run => run.count === undefined && run.from >= countsFrom(plan) && !missingIn(run).length).length
+  return { refused: reported + (patrol.owed ?? 0) + finished >= plan.frequency ? '请先汇报已完成的巡检' : opensNext(patrol, at) }
+}
+
+/** What waited for a network comes after what others saw later. */
+export const withVisit = ({ visits }: Run, visit: Visit) => [...visits, visit].sort((one, other) => one.at - other.at)
+/** The patrol once this has arrived. */
+export const after = (patrol: Patrol, visit: Visit): Patrol => {
+  const place = placeOf(patrol, visit, true)
+  if ('begins' in place) return { ...patrol, runs: [...patrol.runs, place.begins] }
+  return 'run' in place ? { ...patrol, runs: patrol.runs.map(run => (run === place.run ? { ...run, visits: withVisit(run, visit) } : run)) } : patrol
 }
 
 /** The run whose points somebody sees, and which they report. */
-export const runFor = <R extends Run>({ plan, runs }: Patrol<R>, userId: Id, at: number): R | undefined => {
+export const runFor = <R extends Run>({ runs }: Pick<Patrol<R>, 'runs'>, userId: Id, at: number): R | undefined => {
   const own = lastVisited(runs, userId, at)
-  return own && isOpen(plan, own, at) ? own : runs.findLast(run => isOpen(plan, run, at))
+  return own && isOpen(own, at) ? own : runs.findLast(run => isOpen(run, at))
 }
 
-export const missingIn = ({ points, visits }: Run) => points.filter(id => !visits.some(({ pointId }) => String(pointId) === String(id))).length
+/** Why a check-in would be refused now, or that this walk is an earlier one. */
+export const hintFor = (patrol: Patrol, userId: Id, at: number): string | undefined => {
+  const run = runFor(patrol, userId, at)
+  const [next] = run ? missingIn(run) : patrol.points
+  if (next !== undefined) {
+    const place = placeOf(patrol, { userId, pointId: next, at })
+    return 'refused' in place ? place.refused : undefined
+  }
+  // All its ticks would tell the next patrolman that nothing is left to do.
+  return run && run.to <= at ? `这是${said(run.visits[0].at)}开始的巡检，尚未汇报` : undefined
+}
 
 /** 0 not begun, 1 some reported, 2 under way, 3 all reported, 4 over without a visit, 5 over and unfinished. */
-export const statusOf = ({ plan, runs, reported, isVisited }: Patrol, at: number) => {
+export const statusOf = ({ plan, runs, reported }: Patrol, at: number, isVisited: boolean) => {
   if (reported >= plan.frequency) return 3
-  if (runs.some(run => isOpen(plan, run, at))) return 2
+  if (runs.some(run => isOpen(run, at))) return 2
   if (at < spanOf(plan).to) return reported ? 1 : 0
   return isVisited ? 5 : 4
 }

@@ -117,7 +117,7 @@ export const serveAdmin = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>, b
       const { id } = own(asked, points.get(asked.params.id), '点位')
       const route = routes.first({ points: { has: id }, removed: null })
       if (route) refuse(`该点位正在被路线使用：${route.name}`)
-      points.change(id, { removed: 1 })
+      book.removePoint(id)
       return done('删除成功')
     },
 
@@ -132,7 +132,7 @@ export const serveAdmin = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>, b
     },
     putLine(asked) {
       const route = own(asked, routes.get(asked.params.id), '路线')
-      routes.change(route.id, { ...drawn(asked.body, route.organizationId, route.points), ...next(route, asked) })
+      book.changeRoute(route.id, { ...drawn(asked.body, route.organizationId, route.points), ...next(route, asked) })
       return done('修改成功')
     },
     delLine(asked) {

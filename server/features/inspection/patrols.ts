@@ -1,6 +1,6 @@
 import { randomInt } from 'node:crypto'
 import { getDate, timestampToDateTimeString } from '~/model/rules/days'
-import { nearFrom, type Patrol, placeOf, type Plan, type Run, runFor, spanOf, statusOf } from '~/model/rules/patrols'
+import { countsFrom, missingIn, nearOf, type Patrol, placeOf, type Plan, type Run, runFor, spanOf, statusOf, type Visit, withVisit } from '~/model/rules/patrols'
 import type { Taken } from '~/model/records/files'
 import type { CheckItem, PatrolPerson } from '~/model/records/inspection'
 import type { Office } from '../../core/office'
@@ -22,20 +22,21 @@ export interface Point extends Made {
   checkItems: string
   picture: Taken[]
 }
-export interface Route extends Made {
+/** What held until a change: whatever happened before is judged by it, however late the office hears of it. */
+interface Kept<T> {
+  earlier?: ({ until: number } & Partial<T>)[]
+}
+export interface Route extends Made, Kept<Pick<Route, 'points' | 'duration'>> {
   name: string
   duration?: number
   description: string
   points: number[]
 }
-export interface Task extends Made, Omit<Plan, 'duration'> {
+type Terms = Omit<Plan, 'duration'> & { routeId: number; patrolman: number[] }
+export interface Task extends Made, Terms, Kept<Terms> {
   name: string
-  routeId: number
   method: number
   checkType: number
-  patrolman: number[]
-  /** Who no longer walks it: what they did before may still be on its way. */
-  former?: { userId: number; until: number }[]
   /** When its first window opens and its last one ends, in ms. */
   opens: number
   ends: number
@@ -67,6 +68,8 @@ interface Found {
   userId: number
   /** ms */
   at: number
+  /** When the office heard of it, if that was later. */
+  arrived?: number
   key: string
   description: string
   picture: Taken[]
@@ -98,8 +101,19 @@ export const manager = 'ROLE_OPERATION_MANAGER'
 
 const taskNotice = 91
 
-/** Late check-ins may still belong to runs of this time. */
+/** Late check-ins may still tell of this time. */
 const recent = 8 * 86_400_000
+const asOf = <T extends Kept<object>>(record: T, at: number): T => ({ ...record, ...record.earlier?.find(({ until }) => at < until) })
+const mostKept = 30
+/** With what held until now. */
+const keeping = <T extends object>({ earlier = [] }: Kept<T>, was: T) => {
+  const now = Date.now()
+  return { earlier: [...earlier.filter(({ until }) => until > now - recent), { ...was, until: now }].slice(-mostKept) }
+}
+const termsOf = ({ frequency, timeInterval, timeUnit, startDate, endDate, startTime, endTime, routeId, patrolman }: Terms): Terms => ({ frequency, timeInterval, timeUnit, startDate, endDate, startTime, endTime, routeId, patrolman })
+
+/** Of finished walks without a report: whoever reports the last ones finds the others. */
+const mostOwed = 3
 
 /** Long enough that nobody guesses it, short enough for a small label. */
 export const newCode = () => {
@@ -112,29 +126,56 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
   const points = kind<Point>(store, 'inspection point', ['organizationId', 'code'])
   const routes = kind<Route>(store, 'inspection route', ['organizationId', 'points[]'])
   const tasks = kind<Task>(store, 'inspection task', ['organizationId', 'routeId', 'patrolman[]', 'opens', 'ends'])
-  const walks = kind<Walk>(store, 'patrol run', ['taskId to count', 'taskId awaits', 'taskId count', 'organizationId reportTime', 'people[]', 'copyUsers[]'])
+  const walks = kind<Walk>(store, 'patrol run', ['taskId until', 'taskId from count', 'taskId awaits from', 'taskId count', 'organizationId count until', 'organizationId reportTime', 'people[]', 'copyUsers[]'])
   const logs = kind<Log>(store, 'point log', ['taskId pointId', 'userId key', 'runId pointId'])
   const faults = kind<Fault>(store, 'inspection fault', ['organizationId repairId', 'userId key', 'runId pointId'])
   const repairs = kind<Repair>(store, 'inspection repair', ['organizationId'])
 
   const worksIn = (userId: number, organizationId: number) => staff.isActive(userId) && !!staff.membership(userId, organizationId)
-  const planOf = (task: Task): Plan => ({ ...task, duration: routes.get(task.routeId)?.duration })
-  /** Nobody can visit a point that is no more. */
-  const without = (walk: Stored<Walk>) => {
-    const left = walk.points.filter(id => !points.get(id)!.removed || walk.visits.some(({ pointId }) => pointId === id))
-    return left.length < walk.points.length ? { ...walk, points: left } : walk
-  }
+  const routeAt = (routeId: number, at = Date.now()) => asOf(routes.get(routeId)!, at)
+  const planOf = (task: Task, { duration } = routeAt(task.routeId)): Plan => ({ ...task, duration })
   /** Reported runs are numbered through, and none goes: the last one says how many there are. */
   const lastCount = (taskId: number) => walks.find({ taskId, count: { from: 1 } }, '-count', 1)[0]?.count ?? 0
-  /** A task that is given new days begins anew: what was walked before them is done. */
-  const reportedIn = ({ id: taskId, opens }: Stored<Task>) => lastCount(taskId) - walks.count({ taskId, to: { to: opens }, count: { from: 1 } })
-  const patrolOf = (task: Stored<Task>, isLate = false): Patrol<Stored<Walk>> => {
-    const plan = planOf(task)
-    const near = walks.find({ taskId: task.id, to: { from: isLate ? Date.now() - recent : nearFrom(plan, Date.now()) } })
-    const waiting = walks.find({ taskId: task.id, awaits: 1 }).filter(({ id }) => !near.some(walk => walk.id === id))
-    const runs = [...waiting, ...near].sort((one, other) => one.from - other.from || one.id - other.id).map(walk => (walk.count ? walk : without(walk)))
-    return { plan, runs, reported: reportedIn(task), isVisited: !!walks.first({ taskId: task.id, to: { from: task.opens + 1 } }, 'to') }
+  const patrolOf = (task: Stored<Task>, at = Date.now()): Patrol<Stored<Walk>> => {
+    const { id: taskId } = task
+    const route = routeAt(task.routeId, at)
+    const plan = planOf(task, route)
+    const [near, since] = [nearOf(plan, at), countsFrom(plan)]
+    const runs = walks.find({ taskId, until: { from: near.from }, from: { to: near.to } })
+    const owed = walks.find({ taskId, awaits: 1 }, '-from', mostOwed).filter(({ id }) => !runs.some(run => run.id === id))
+    runs.push(...owed)
+    const known = runs.filter(({ awaits, from }) => awaits && from >= since).length
+    return {
+      plan,
+      points: route.points,
+      runs: runs.sort((one, other) => one.from - other.from || one.id - other.id),
+      reported: lastCount(taskId) - walks.count({ taskId, from: { to: since - 1 }, count: { from: 1 } }),
+      owed: walks.count({ taskId, awaits: 1, from: { from: since } }) - known,
+    }
   }
+  const completeness = (run: Run) => ({ awaits: missingIn(run).length ? undefined : (1 as const) })
+
+  store.steps([
+    {
+      name: 'walks keep what held when they began',
+      run(sql) {
+        for (const { id: taskId, patrolman, ...task } of tasks.find()) {
+          const { former } = task as { former?: { userId: number; until: number }[] }
+          const there = (at: number) => [...patrolman, ...former!.filter(({ until }) => until >= at).map(({ userId }) => userId)]
+          if (former) tasks.change(taskId, { former: undefined, earlier: former.map(({ until }) => ({ until, patrolman: there(until) })) } as Partial<Task>)
+          const { startTime, endTime } = task
+          const top = (routes.get(task.routeId)?.duration || 60) * 60_000
+          const owed = walks.find({ taskId, awaits: 1, to: { to: Date.now() - recent } })
+          for (const run of [...owed, ...walks.find({ taskId, to: { from: Date.now() - recent } })]) {
+            const left = { ...run, points: run.points.filter(id => run.count || !missingIn(run).includes(id) || !points.get(id)!.removed) }
+            const isLong = run.to - run.from > 86_400_000
+            walks.change(run.id, { until: run.to + top, ...(isLong ? { hours: { startTime, endTime } } : {}), points: left.points, ...(run.count ? {} : completeness(left)) })
+          }
+        }
+        sql.exec('DROP INDEX IF EXISTS "patrol run by taskId to count"; DROP INDEX IF EXISTS "patrol run by taskId awaits"')
+      },
+    },
+  ])
 
   return {
     points,
@@ -146,6 +187,11 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
     repairs,
     planOf,
     patrolOf,
+    /** As it was when something happened that the office hears of now. */
+    taskAt: (id: unknown, at: number) => {
+      const task = tasks.get(id)
+      return task && asOf(task, at)
+    },
 
     personOf(userId: number): PatrolPerson {
       const { name = '', avatar = '', mobile = '' } = staff.accounts.get(userId) ?? {}
@@ -172,43 +218,50 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
 
     addTask: (task: Omit<Task, 'opens' | 'ends' | 'createTime'>) => tasks.add({ ...task, createTime: getDate(), ...spanFields(task) }),
     changeTask(id: number, task: Omit<Task, 'opens' | 'ends' | 'createTime'>) {
-      const { patrolman, former = [] } = tasks.get(id)!
-      const now = Date.now()
-      const gone = patrolman.filter(userId => !task.patrolman.includes(userId)).map(userId => ({ userId, until: now }))
-      return tasks.change(id, { ...task, ...spanFields(task), former: [...former.filter(({ until }) => until > now - recent), ...gone] })
+      const before = tasks.get(id)!
+      return tasks.change(id, { ...task, ...spanFields(task), ...keeping(before, termsOf(before)) })
+    },
+    changeRoute(id: number, route: Partial<Route>) {
+      const { earlier, points, duration = 0 } = routes.get(id)!
+      return routes.change(id, { ...route, ...keeping({ earlier }, { points, duration }) })
+    },
+    /** Nobody can visit a point that is no more: walks that lack nothing else are complete. */
+    removePoint(id: number) {
+      const { organizationId } = points.change(id, { removed: 1 })
+      for (const run of walks.find({ organizationId, count: null, until: { from: Date.now() - recent } })) {
+        if (!missingIn(run).includes(id)) continue
+        const left = { ...run, points: run.points.filter(other => other !== id) }
+        walks.change(run.id, { points: left.points, ...completeness(left) })
+      }
     },
 
-    /** Where a check-in of this moment is written down; undefined with the reason when there is no such run. */
-    visit(task: Stored<Task>, visit: { userId: number; pointId: number; at: number }, isLate: boolean): { runId: number } | { refused: string } {
-      const place = placeOf(patrolOf(task, isLate), visit, isLate)
+    /** Where a check-in is written down, judged by its own moment, or why there is no such run. */
+    visit(task: Stored<Task>, visit: Visit & { userId: number; pointId: number }, isLate = false): { runId?: number } | { refused: string } {
+      const place = placeOf(patrolOf(task, visit.at), visit, isLate)
       if ('refused' in place) return place
+      if ('isOver' in place) return {}
       if ('begins' in place) {
-        const { id: routeId, points: own } = routes.get(task.routeId)!
-        const walk = { ...place.begins, taskId: task.id, routeId, organizationId: task.organizationId, points: own, visits: [visit], people: [visit.userId], copyUsers: [] }
-        return { runId: walks.add({ ...walk, ...(own.length === 1 ? { awaits: 1 } : {}) }).id }
+        const { id: taskId, routeId, organizationId } = task
+        return { runId: walks.add({ ...place.begins, points: place.begins.points.map(Number), ...completeness(place.begins), taskId, routeId, organizationId, people: [visit.userId], copyUsers: [] }).id }
       }
-      const { run, isOver } = place
-      if (!isOver) {
-        // What waited for a network comes after what others saw later.
-        const visits = [...run.visits, visit].sort((one, other) => one.at - other.at)
-        const isComplete = run.points.every(id => visits.some(({ pointId }) => pointId === id))
-        walks.change(run.id, { visits, people: [...new Set([...run.people, visit.userId])], awaits: isComplete ? 1 : undefined })
-      }
+      const { run } = place
+      const visits = withVisit(run, visit)
+      walks.change(run.id, { visits, people: [...new Set([...run.people, visit.userId])], ...completeness({ ...run, visits }) })
       return { runId: run.id }
     },
 
     runFor: (task: Stored<Task>, userId: number) => runFor(patrolOf(task), userId, Date.now()),
     stateOf(task: Stored<Task>) {
       const patrol = patrolOf(task)
-      return { status: statusOf(patrol, Date.now()), count: patrol.reported }
+      const isVisited = !!walks.first({ taskId: task.id, from: { from: countsFrom(task) } }, 'from')
+      return { status: statusOf(patrol, Date.now(), isVisited), count: patrol.reported }
     },
 
     /** The run is done: it keeps the names of today. */
     report(task: Stored<Task>, run: Stored<Walk>, reporterId: number, copyUsers: number[]) {
-      const count = lastCount(task.id) + 1
+      const isLast = run.from >= countsFrom(task) && patrolOf(task).reported + 1 >= task.frequency
       return walks.change(run.id, {
-        count,
-        points: run.points,
+        count: lastCount(task.id) + 1,
         awaits: undefined,
         reporterId,
         copyUsers,
@@ -217,7 +270,7 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
         taskName: task.name,
         routeName: routes.get(run.routeId ?? task.routeId)!.name,
         pointNames: run.points.map(id => points.get(id)!.name),
-        status: run.to > task.opens && reportedIn(task) + 1 >= task.frequency ? 3 : 1,
+        status: isLast ? 3 : 1,
       })
     },
 

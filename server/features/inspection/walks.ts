@@ -1,9 +1,9 @@
 import { inspectionApi } from '~/model/api'
 import { inspectionBodies } from '~/model/bodies/inspection'
-import type { InspectionFault, InspectionLog, InspectionRepair, PointLog, TaskPoint } from '~/model/records/inspection'
+import type { InspectionFault, InspectionLog, InspectionRepair, PatrolState, PointLog, TaskPoint } from '~/model/records/inspection'
 import { getDate, timestampToDateTimeString } from '~/model/rules/days'
 import { checkItemsOf } from '~/model/rules/inspection'
-import { missingIn, placeOf } from '~/model/rules/patrols'
+import { hintFor, missingIn, type Patrol, runFor, type Visit } from '~/model/rules/patrols'
 import { done } from '../../core/http'
 import { partOf, type Stored } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
@@ -17,24 +17,26 @@ const late = 60_000
 /** Check-ins, reports, faults and repairs. */
 export const serveWalks = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>, book: Patrols) => {
   const { staff, files, notices } = office
-  const { points, routes, tasks, walks, logs, faults, repairs, personOf, worksIn } = book
+  const { points, tasks, walks, logs, faults, repairs, personOf, worksIn } = book
   const manages = (userId: number, organizationId: number) => staff.rolesOf(userId, organizationId).includes(manager)
   const nameOf = (userId: number) => staff.accounts.get(userId)?.name ?? ''
 
+  /** As it was at that moment: what was found by then may come late. */
   const taskOf = (userId: number, id: unknown, at = Date.now()) => {
-    const task = tasks.get(id)
-    const walks = (!task?.removed && task?.patrolman.includes(userId)) || task?.former?.some(one => one.userId === userId && at < one.until)
+    const task = book.taskAt(id, at)
+    const walks = task?.patrolman.includes(userId)
     if (!task || (task.removed && !walks)) return refuse('任务不存在或已删除')
     return walks && worksIn(userId, task.organizationId) ? task : refuse('您不是该任务的巡检人员', codes.noRight)
   }
-  /** On the route of today, or on that of the run which is being walked; what comes late may belong to any of the last runs. */
-  const pointOf = (task: Stored<Task>, userId: number, code: string, isLate = false) => {
+  /** On the route, or on that of a walk under way. */
+  const pointOf = (task: Stored<Task>, code: string, at = Date.now()) => {
     const point = code ? points.first({ code }) : undefined
-    const runs = () => (isLate ? book.patrolOf(task, true).runs : [book.runFor(task, userId)])
-    const isThere = point && (routes.get(task.routeId)!.points.includes(point.id) || runs().some(run => run?.points.includes(point.id)))
-    return isThere ? point : refuse('该点位不属于当前任务')
+    const isThere = ({ points: ids }: { points: readonly (number | string)[] }) => !!point && ids.includes(point.id)
+    const patrol = book.patrolOf(task, at)
+    return point && (isThere(patrol) || patrol.runs.some(isThere)) ? point : refuse('该点位不属于当前任务')
   }
 
+  const arrivalOf = ({ arrived }: { arrived?: number }) => (arrived ? { arrivedTime: timestampToDateTimeString(arrived) } : {})
   const logRow = (log: Stored<Log>, index = 1): PointLog => {
     const { name, mobile } = personOf(log.userId)
     return {
@@ -43,6 +45,7 @@ export const serveWalks = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>, b
       creatorName: name,
       index,
       createdTime: timestampToDateTimeString(log.at),
+      ...arrivalOf(log),
       description: log.description,
       picture: log.picture,
       inspectDatetime: log.inspectDatetime,
@@ -60,6 +63,7 @@ export const serveWalks = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>, b
       point: { name: fault.pointName, location: points.get(fault.pointId)?.location ?? '' },
       createUser: { name: nameOf(fault.userId) },
       createdTime: timestampToDateTimeString(fault.at),
+      ...arrivalOf(fault),
       description: fault.description,
       picture: fault.picture,
       repairmen,
@@ -85,55 +89,61 @@ export const serveWalks = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>, b
     return isTold || manages(userId, run.organizationId) ? run : refuse('权限不足', codes.noRight)
   }
 
+  /** Earlier versions also filed here what came after the report. */
+  const foundOn = <T extends Log | Fault>({ visits }: Walk, found: T[]) => found.filter(({ userId, at }) => visits.some(visit => visit.at === at && visit.userId === userId))
+  const seen = (visit?: Visit) => ({ check: !!visit, name: visit ? nameOf(Number(visit.userId)) : '', time: visit ? timestampToDateTimeString(visit.at) : '', ...arrivalOf(visit ?? {}) })
+  /** All that a phone needs to go on alone: of what is over, only that it was. */
+  const told = ({ points, runs, reported, owed }: Patrol<Stored<Walk>>, shown?: Walk): PatrolState => ({
+    points: [...points],
+    runs: runs
+      .filter(run => run === shown || run.until > Date.now())
+      .map(({ from, to, until, hours, points, visits, count }) => ({ from, to, until, hours, points, visits: count ? [] : visits, count })),
+    reported,
+    owed,
+  })
+
   type Sent = { taskId: number; pointCode: string; description: string; picture: { id: number; name?: string }[]; checkCategory: { name: string; value: boolean }[]; waited?: number }
   /** What somebody found at a point, at the moment when they were there. */
   const found = ({ taskId, pointCode, description, picture, checkCategory, waited = 0 }: Sent, userId: number, key: string) => {
-    const [at, isLate] = [Date.now() - waited, waited > late]
+    const [now, isLate] = [Date.now(), waited > late]
+    const at = now - waited
     const task = taskOf(userId, taskId, at)
-    const point = pointOf(task, userId, pointCode, isLate)
-    const place = book.visit(task, { userId, pointId: point.id, at }, isLate)
+    const point = pointOf(task, pointCode, at)
+    const visit = { userId, pointId: point.id, at, ...(isLate ? { arrived: now } : {}) }
     return {
       task,
-      place,
-      fields: { taskId: task.id, pointId: point.id, pointName: point.name, organizationId: task.organizationId, userId, at, key, description, picture: files.taken(picture, userId), checkCategory },
+      place: book.visit(task, visit, isLate),
+      fields: { ...visit, taskId: task.id, pointName: point.name, organizationId: task.organizationId, key, description, picture: files.taken(picture, userId), checkCategory },
     }
   }
 
   serve(inspectionApi, inspectionBodies, {
     getTasksPoints({ params, user }) {
       const task = taskOf(user.id, params.id)
-      const run = book.runFor(task, user.id)
+      const patrol = book.patrolOf(task)
+      const now = Date.now()
+      const run = runFor(patrol, user.id, now)
       const open = new Map<number, Stored<Fault>>()
       for (const fault of book.openFaults(task.organizationId)) if (!open.has(fault.pointId)) open.set(fault.pointId, fault)
       const last = new Map(run?.visits.map(visit => [visit.pointId, visit]))
-      const ids = run?.points ?? routes.get(task.routeId)!.points
-      const records = ids.map((id): TaskPoint => {
+      const records = (run ?? patrol).points.map((id): TaskPoint => {
         const { code, name, checkItems } = points.get(id)!
-        const [visit, fault] = [last.get(id), open.get(id)]
+        const [visit, fault] = [last.get(id), open.get(Number(id))]
         const keepers = fault ? book.keepersOf(fault) : []
         return {
-          id,
+          id: Number(id),
           code,
           pointName: name,
           status: fault ? 1 : 0,
-          check: !!visit,
-          name: visit ? nameOf(Number(visit.userId)) : '',
-          time: visit ? timestampToDateTimeString(visit.at) : '',
+          ...seen(visit),
           checkItems: checkItemsOf(checkItems),
           ...(fault ? { faultTime: timestampToDateTimeString(fault.at), inGroup: keepers.includes(user.id), faultUser: { name: nameOf(keepers[0]) } } : {}),
         }
       })
-      const answer = { records, total: records.length }
-      const next = records.find(({ check }) => !check)
-      if (next) {
-        const place = placeOf(book.patrolOf(task), { userId: user.id, pointId: next.id, at: Date.now() })
-        return 'refused' in place ? { ...answer, hint: place.refused } : answer
-      }
-      // All its ticks would tell the next patrolman that nothing is left to do.
-      return run && run.to <= Date.now() ? { ...answer, hint: `这是${timestampToDateTimeString(run.visits[0].at).slice(0, 16)}开始的巡检，尚未汇报` } : answer
+      return { records, total: records.length, hint: hintFor(patrol, user.id, now), patrol: told(patrol, run) }
     },
     checkPoint({ query, user }) {
-      pointOf(taskOf(user.id, query.taskId), user.id, query.pointCode)
+      pointOf(taskOf(user.id, query.taskId), query.pointCode)
     },
     getPointsCheckItems({ query, user }) {
       const point = query.pointCode ? points.first({ code: query.pointCode }) : undefined
@@ -164,7 +174,7 @@ export const serveWalks = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>, b
     reportPointLogs({ body, user }) {
       const task = taskOf(user.id, body.taskId)
       const run = book.runFor(task, user.id) ?? refuse('没有待汇报的巡检')
-      const missing = missingIn(run)
+      const missing = missingIn(run).length
       if (missing) refuse(`还有${missing}个点位未打卡`)
       const stranger = body.copyUsers.find(id => !worksIn(id, task.organizationId))
       if (stranger) refuse(`${nameOf(stranger) || '所选人员'}已不在组织机构中，请重新选择`)
@@ -182,16 +192,15 @@ export const serveWalks = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>, b
     getTaskHistoryPointAll({ params, query, user }) {
       const run = reported(user.id, params.id, query.count)
       const last = new Map(run.visits.map(visit => [visit.pointId, visit]))
-      const records = run.points.map((id, at) => {
-        const visit = last.get(id)
-        return { id, pointName: run.pointNames![at], status: faults.first({ runId: run.id, pointId: id }) ? 1 : 0, check: !!visit, name: visit ? nameOf(Number(visit.userId)) : '', time: visit ? timestampToDateTimeString(visit.at) : '' }
-      })
+      const broken = new Set(foundOn(run, faults.find({ runId: run.id })).map(({ pointId }) => pointId))
+      const records = run.points.map((id, at) => ({ id, pointName: run.pointNames![at], status: broken.has(id) ? 1 : 0, ...seen(last.get(id)) }))
       return { records, total: records.length }
     },
     getCopyMeDetail({ query, user }) {
       const run = reported(user.id, query.taskId, query.count)
-      const [log] = logs.find({ runId: run.id, pointId: query.pointId }, '-at', 1)
-      const broken = faults.find({ runId: run.id, pointId: query.pointId }, '-at')
+      const there = { runId: run.id, pointId: query.pointId }
+      const [log] = foundOn(run, logs.find(there, '-at'))
+      const broken = foundOn(run, faults.find(there, '-at'))
       // Two may have found something: what is still broken comes first.
       const fault = broken.find(({ repairId }) => !repairId) ?? broken[0]
       const repair = repairs.get(fault?.repairId)

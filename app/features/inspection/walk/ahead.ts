@@ -4,7 +4,7 @@ import { fetchReader } from '~/app/common/gadgets/read'
 import { fetchColleagues } from '~/app/common/people/colleagues'
 import { members } from '~/app/common/people/picks'
 import { pages } from '~/app/pages'
-import { keep } from './kept'
+import { keep, toKeep } from './kept'
 
 const parts = [
   () => import('./TasksPage.vue'),
@@ -26,7 +26,7 @@ export const fetchParts = async () => {
 const fetchPoints = async (tasks: InspectionTask[]) => {
   for (const task of tasks) {
     const reply = await inspectionApi.getTasksPoints(task.id).catch(() => undefined)
-    if (reply?.code === 0) keep(task, reply.data.records)
+    if (reply?.code === 0) keep(task.id, toKeep(task, reply.data))
   }
 }
 /** All that a walk needs comes while there still is a network. */

@@ -1,29 +1,41 @@
 import type { Id } from '~/model/api/service'
-import type { InspectionTask, TaskPoint } from '~/model/records/inspection'
-import { readMoment } from '~/model/rules/days'
-import { isOneWalk, isPast, type Plan } from '~/model/rules/patrols'
+import type { InspectionTask, PatrolState, TaskPoint, TaskPoints } from '~/model/records/inspection'
+import { timestampToDateTimeString as said } from '~/model/rules/days'
+import { after, hintFor, type Patrol, runFor, type Visit } from '~/model/rules/patrols'
 import { outbox, type Waiting } from '~/app/common/outbox'
 import { officeTime } from '~/app/common/officeTime'
 import { storage } from '~/app/frame/storage'
 
 /** What a patrolman needs where there is no network: his tasks and their points, as they were last seen. */
-interface Kept {
-  task: InspectionTask
+export interface Kept {
   points: TaskPoint[]
+  patrol: Patrol
 }
 const most = 20
 const list = 'patrols'
 const keyOf = (taskId: Id) => `patrol ${storage.get('userId')} ${taskId}`
 
-export const keptOf = (taskId: Id) => storage.get<Kept>(keyOf(taskId))
-export const keptPoint = (taskId: Id, code: unknown) => keptOf(taskId)?.points.find(point => point.code === code)
-export const keep = (task: InspectionTask, points: TaskPoint[]) => {
-  const key = keyOf(task.id)
+/** Moments as the office's clock shows them, wherever the phone thinks that it is. */
+const shown = ({ runs, ...more }: PatrolState): PatrolState => {
+  const at = officeTime.shown
+  const seen = (visit: Visit): Visit => ({ ...visit, at: at(visit.at), arrived: visit.arrived && at(visit.arrived) })
+  return { ...more, runs: runs.map(run => ({ ...run, from: at(run.from), to: at(run.to), until: at(run.until), visits: run.visits.map(seen) })) }
+}
+export const toKeep = (task: InspectionTask, { records: points, patrol = { points: points.map(({ id }) => id), runs: [], reported: 0 } }: TaskPoints): Kept => ({ points, patrol: { ...shown(patrol), plan: { ...task, duration: Number(task.route.duration) || undefined } } })
+export const keep = (taskId: Id, kept: Kept) => {
+  const key = keyOf(taskId)
   const keys = [key, ...(storage.get<string[]>(list) ?? []).filter(other => other !== key)]
   for (const old of keys.splice(most)) storage.remove(old)
   storage.set(list, keys)
-  storage.set(key, { task, points })
+  storage.set(key, kept)
 }
+
+export const keptOf = (taskId: Id) => {
+  const kept = storage.get<Kept | { task: InspectionTask; points: TaskPoint[] }>(keyOf(taskId))
+  // Of an earlier version: its points are known, not how the walk stands.
+  return kept && ('patrol' in kept ? kept : toKeep(kept.task, { records: kept.points }))
+}
+export const keptPoint = (taskId: Id, code: unknown) => keptOf(taskId)?.points.find(point => point.code === code)
 
 const tasks = 'patrolTasks'
 /** Each company has its own. */
@@ -34,25 +46,34 @@ export const keptTasks = () => {
 }
 export const keepTasks = (rows: InspectionTask[]) => storage.set(tasks, { place: place(), rows })
 
-export const planOf = (task: InspectionTask): Plan => ({ ...task, duration: Number(task.route.duration) || undefined })
+const visitOf = ({ at, userId }: Waiting, { id }: TaskPoint): Visit => ({ userId, pointId: id, at: officeTime.now() - Date.now() + at })
+outbox.onSent(sent => {
+  const { taskId, pointCode } = sent.body as { taskId: Id; pointCode?: string }
+  const [kept, point] = [keptOf(taskId), keptPoint(taskId, pointCode)]
+  if (kept && point) storage.set(keyOf(taskId), { ...kept, patrol: after(kept.patrol, visitOf(sent, point)) })
+})
 
-const ahead = () => officeTime.now() - Date.now()
-/** A walk that is over leaves no ticks for the next one; a finished one keeps them until it is reported, or the next has begun. */
-export const standing = (task: InspectionTask, points: TaskPoint[], [next]: Waiting[] = []) => {
-  const plan = planOf(task)
-  const momentOf = ({ time }: TaskPoint) => readMoment(time).getTime()
-  const seen = points.filter(({ check }) => check)
-  const isFinished = seen.length === points.length
-  if (isFinished && !next) return points
-  const isLeft = isFinished || (!!next && !seen.some(point => isOneWalk(plan, momentOf(point), next.at + ahead())))
-  return points.map(point => (point.check && isPast(plan, momentOf(point), officeTime.now(), isLeft) ? cleared(point) : point))
-}
-export const cleared = (point: TaskPoint): TaskPoint => ({ ...point, check: false, name: '', time: '' })
-
-/** What this patrolman has found on the present walk, and the office doesn't know yet. */
-export const waitingOf = (task: InspectionTask) => {
-  const plan = planOf(task)
-  const own = outbox.mine().filter(({ body, refused }) => !refused && String(body.taskId) === String(task.id))
-  const begins = own.findLastIndex(({ at }, turn) => turn > 0 && !isOneWalk(plan, own[turn - 1].at, at))
-  return own.filter(({ at }, turn) => !isPast(plan, at + ahead(), officeTime.now(), turn < begins))
+/** A patrolman's points as the office told them last, with what waits here: placed as the office will place it. */
+export const walkOf = (task: InspectionTask, { points, patrol }: Kept) => {
+  const [me, now] = [storage.get<Id>('userId')!, officeTime.now()]
+  const waiting = new Map<Visit | undefined, Waiting>()
+  for (const own of outbox.mine()) {
+    const point = !own.refused && String(own.body.taskId) === String(task.id) && points.find(({ code }) => code === own.body.pointCode)
+    if (!point) continue
+    const visit = visitOf(own, point)
+    waiting.set(visit, own)
+    patrol = after(patrol, visit)
+  }
+  const run = runFor(patrol, me, now)
+  const last = new Map(run?.visits.map(visit => [String(visit.pointId), visit]))
+  const known = new Map(points.map(point => [String(point.id), point]))
+  const nameOf = (id: Id) => task.patrolman.find(({ userId }) => String(userId) === String(id))?.name
+  const rows = (run ?? patrol).points.flatMap(id => {
+    const [point, visit] = [known.get(String(id)), last.get(String(id))]
+    if (!point) return []
+    const own = waiting.get(visit)
+    const seen = visit ? { check: true, name: nameOf(visit.userId) ?? point.name, time: said(visit.at), arrivedTime: visit.arrived ? said(visit.arrived) : undefined } : { check: false, name: '', time: '', arrivedTime: undefined }
+    return [{ point: { ...point, ...seen, ...(own?.kind === 'fault' ? { status: 1 } : {}) }, waits: !!own }]
+  })
+  return { rows, hint: hintFor(patrol, me, now), waiting: run?.visits.filter(visit => waiting.has(visit)).length ?? 0 }
 }
