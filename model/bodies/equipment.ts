@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { count, id, ids, maybeId, moment, text } from '~/model/records/wire'
+import { count, figure, id, ids, maybeId, moment, text } from '~/model/records/wire'
 
 const flag = count(0, 1)
 const range = { startTime: moment, endTime: moment }
@@ -51,5 +51,5 @@ export const equipmentBodies = {
   getpassengerflow: z.object(range),
   adddeviceIdrule: z.object({ name: text(100, '规则名称不能为空！'), deviceId: id, content: z.string().max(10_000) }),
   /** Topic and content of a command are the office's own: what else comes with it is not read. */
-  deviceoperate: z.object({ deviceId: id, type: count(1, 20), figure: count(0, 100), condMode: count(1, 2), isStartStop: flag }),
+  deviceoperate: z.object({ deviceId: id, type: count(1, 20), figure: figure(0, 100), condMode: count(1, 2), isStartStop: flag }),
 }

@@ -63,6 +63,7 @@ export interface Device {
   channelNum?: string
   extranetIP?: string
   extranetPort?: string
+  isPipeTemp?: number
   status: number
   warningStatus: number
 }

@@ -37,6 +37,9 @@ export const stateOf = (key: keyof typeof states, { status, warningStatus }: { s
   return { text: isGood ? states[key][1] : states[key].other, look: isAway ? '' : isGood ? 'wait' : 'bad' }
 }
 
+/** Where a device stands that was given no place. */
+export const placeOf = (orderNo: unknown) => Number(orderNo) || 1e9
+
 /** "-" for nothing, and for 0. */
 export const valueText = (value: unknown, unit = '') => (value === undefined || value === null || value === '' || value === 0 ? '-' : `${String(value)}${unit}`)
 
@@ -154,6 +157,14 @@ export const setPoints: Record<number, { key: string; from: number; to: number }
   1: { key: 'coolCondTemp', from: 10, to: 25 },
   2: { key: 'hotCondTemp', from: 25, to: 50 },
 }
+/** The next whole degree; nothing leads further out of the range, but from outside each step back counts. */
+export const stepped = ({ from, to }: { from: number; to: number }, now: number, by: 1 | -1) => {
+  if (by > 0) return now < to ? Math.floor(now) + 1 : undefined
+  return now > from ? Math.ceil(now) - 1 : undefined
+}
+
+/** One odd topic ends the line of all devices. */
+export const isTopic = (topic: string) => !/^\$|[+#\p{C}]/u.test(topic) && topic.split('/').length <= 20
 
 // Alarms in words.
 
@@ -182,6 +193,11 @@ export const readContent = <T = AlarmContent>(text: unknown): T => {
   } catch {
     return {} as T
   }
+}
+/** Whatever a fire system says in words that aren't known is a fire, too. */
+export const isFire = ({ deviceType, content }: { deviceType: number; content?: string }) => {
+  const { command = '' } = readContent(content)
+  return Number(deviceType) === fire && (/火/.test(command) || !/故障|屏蔽|恢复/.test(command))
 }
 export const alarmText = ({ type, deviceType, ruleType, content }: { type: number; deviceType: number; ruleType?: number | null; content?: string }) => {
   const prefix = { 1: '大于', 2: '小于' }[Number(ruleType)] ?? ''

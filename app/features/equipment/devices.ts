@@ -1,7 +1,7 @@
 import { computed, onUnmounted, shallowReactive } from 'vue'
 import { deviceApi } from '~/model/api'
 import type { Device, DeviceDetail, DeviceRow } from '~/model/records/equipment'
-import { camera, commands, door, fire, readContent, setPoints } from '~/model/rules/devices'
+import { camera, commands, door, fire, placeOf, readContent, setPoints, stepped } from '~/model/rules/devices'
 import { isExplained } from '~/app/common/codes'
 import { pressAs } from '~/app/common/request'
 import { isLoggedIn } from '~/app/common/session'
@@ -46,7 +46,7 @@ const arrived = (type: number, found: DeviceRow[] | string | undefined) => {
 }
 
 /** Cameras are known by their records. */
-export const rowOfCamera = (record: Device) => ({ ...record, deviceName: record.name, deviceNum: record.number, orderNo: record.orderNo ?? 0, content: '' })
+export const rowOfCamera = (record: Device) => ({ ...record, deviceName: record.name, deviceNum: record.number, orderNo: placeOf(record.orderNo), content: '' })
 const ask = async (types: number[]): Promise<Record<string, DeviceRow[]> | undefined> => {
   if (types[0] !== camera) {
     const { code, data } = await deviceApi.getdevicelist({ deviceTypes: types })
@@ -186,19 +186,21 @@ const tell = (device: DeviceRow, type: number, wish: Record<string, unknown>, mo
   queues.set(deviceId, turn)
 }
 
+export const unknown = '设备尚未上报当前状态，无法操作'
 const switches: Record<number, { state: string; on: number; off: number }> = {
   [cooler]: { state: 'condStatus', on: 2, off: 3 },
   [door]: { state: 'accessStatus', on: 6, off: 7 },
   [startStop]: { state: 'firingStatus', on: 9, off: 10 },
 }
 export const isOn = (device: DeviceRow) => Number(stateNow(device)[switches[device.deviceType]?.state]) === 1
+/** It may not have said yet how it stands. */
+export const isKnown = (device: DeviceRow) => [0, 1].includes(Number(device[switches[device.deviceType]?.state] ?? NaN))
 /** On its way to the other side: another tap counts for nothing. */
 export const isWaiting = ({ deviceId, deviceType }: DeviceRow) => switches[deviceType]?.state in (wishes.get(deviceId) ?? {})
 export const flip = (device: DeviceRow) => {
   const { state, on, off } = switches[device.deviceType]
-  const now = Number(device[state])
-  const type = now ? off : on
-  if (!isWaiting(device) && (now === 0 || now === 1)) tell(device, type, commands[type].wish)
+  const type = Number(device[state]) ? off : on
+  if (!isWaiting(device) && isKnown(device)) tell(device, type, commands[type].wish)
 }
 
 /** 1 cool, 2 heat */
@@ -210,11 +212,13 @@ export const setMode = (device: DeviceRow, condMode: number) => {
 }
 
 export const setPointOf = (device: DeviceRow) => stateNow(device)[setPoints[modeOf(device)].key]
-/** By 1 °C; nothing at the limit, and nothing while the device names no mode. */
+/** By 1 °C; nothing at the limit. */
 export const step = (device: DeviceRow, by: 1 | -1) => {
   const condMode = Number(stateNow(device).condMode)
   const range = setPoints[condMode]
-  const figure = Number(setPointOf(device)) + by
-  if (range && figure >= range.from && figure <= range.to) tell(device, 8, { [range.key]: figure }, { figure, condMode })
+  const now = Number(setPointOf(device) ?? NaN)
+  if (!range || Number.isNaN(now)) return toast(unknown)
+  const figure = stepped(range, now, by)
+  if (figure !== undefined) tell(device, 8, { [range.key]: figure }, { figure, condMode })
 }
 export const readTemperature = (device: DeviceRow) => tell(device, 11, {}, { right: 8 })

@@ -1,98 +1,120 @@
-import { type AlarmContent, alarmText, camera, fire, kinds, measuredOf } from '~/model/rules/devices'
+import { type AlarmContent, alarmText, camera, fire, isFire, kinds, measuredOf } from '~/model/rules/devices'
 import { getDate } from '~/model/rules/days'
 import type { Office } from '../../core/office'
-import type { Devices, StoredDevice } from './devices'
+import type { Stored } from '../../core/records'
+import type { Alarm, Devices, StoredDevice } from './devices'
 import type { State } from './live'
 
 const manager = 'ROLE_OPERATION_MANAGER'
 const notice = 100
 /** Kinds whose alarms name no measure: each has one that matters. */
 const single = new Set([3, 9, 10, 11])
-/** Who is still beyond the limit after a reset speaks up again. */
+/** What was quiet for so long is news; who is still beyond the limit so long after a reset speaks up again. */
 const patience = 15 * 60_000
-const minute = 60_000
+/** Open alarms of one device. */
+const most = 100
+const sides = [
+  { ruleType: 1, bound: 'UpperValue', sign: 1 },
+  { ruleType: 2, bound: 'LowerValue', sign: -1 },
+]
 
-/** What is beyond its limit: one open alarm for each measure of a device, without flicker at the limit. */
-export const openAlarms = ({ store, staff, notices }: Pick<Office, 'store' | 'staff' | 'notices'>, { alarms }: Devices) => {
-  const open = new Map<number, Set<string>>()
-  for (const { deviceId, point } of alarms.find({ isHandle: 0 })) open.set(deviceId, (open.get(deviceId) ?? new Set()).add(point))
-  const watched = new Map<string, { streak: number; isOut: boolean; quietUntil: number }>()
-  /** When each measure was beyond its limit last; what was so before the start may be so still. */
-  const last = new Map<string, number>()
-  const start = performance.now()
-  /** A power cut raises hundreds: one notice per kind and minute. */
-  const told = new Map<string, number>()
+/** Each open alarm is one row, which knows whether it was told: a fire at once, of other kinds what follows the first within a minute together. */
+export const openAlarms = ({ staff, notices, atomic }: Pick<Office, 'staff' | 'notices' | 'atomic'>, { alarms }: Devices) => {
+  /** Readings in a row beyond a limit. */
+  const streaks = new Map<string, number>()
+  /** Companies and kinds of which this minute has told already. */
+  const busy = new Set<string>()
+  /** What devices say that have no room for another alarm, in words. */
+  const crowded = new Map<number, { device: StoredDevice; said: Map<string, { heard: number; isTold?: boolean }> }>()
 
   /** After the last one has left, a fire must still reach somebody. */
-  const guardsOf = (organizationId: number) => {
+  const tell = (organizationId: number, name: string, params = {}) => {
     const own = staff.holders(organizationId, manager)
-    return own.length ? { userIds: own, organizationId } : staff.deciders(organizationId)
+    const guards = own.length ? { userIds: own, organizationId } : staff.deciders(organizationId)
+    notices.send(guards.userIds, { typeCode: 'NOTICE', approvalType: notice, name, organizationId: guards.organizationId, asks: true, params })
   }
-  const isKnown = (deviceId: number, point: string) => !!open.get(deviceId)?.has(point)
-  /** An alarm that nobody has seen to must not hide the next one, months later. */
-  const isAnew = (key: string, before: number) => {
-    const now = performance.now()
-    const was = last.get(key) ?? before
-    last.set(key, now)
-    return now - was >= patience
+  const tellOf = ({ organizationId, deviceType, deviceName, createTime }: Pick<Alarm, 'organizationId' | 'deviceType' | 'deviceName' | 'createTime'>, text: string) =>
+    tell(organizationId, `${kinds[deviceType]?.tab ?? '设备'}：${deviceName} ${text}`, { deviceType, createTime })
+  const groupOf = ({ organizationId, deviceType }: Pick<Alarm, 'organizationId' | 'deviceType'>) => `${organizationId} ${deviceType}`
+
+  /** The clock may have been ahead: what is to come is no less long ago. */
+  const isLongAgo = (time: number, long = patience) => Math.abs(Date.now() - time) >= long
+  /** Of many the oldest that nobody hears any more count as seen. */
+  const hasRoom = (deviceId: number) => {
+    const open = alarms.find({ deviceId, isHandle: 0 })
+    if (open.length < most) return true
+    const past = open.find(({ heard }) => isLongAgo(heard))
+    if (past) alarms.change(past.id, { isHandle: 1, told: 1 })
+    return !!past
   }
 
-  const raise = (device: StoredDevice, point: string, type: number, ruleType: number | null, content: AlarmContent) => {
-    const { id: deviceId, organizationId, deviceType, name, mountAddress } = device
-    const alarm = { organizationId, deviceId, deviceType, deviceName: name, deviceMountAddress: mountAddress, type, ruleType, content: JSON.stringify(content), point, isHandle: 0, createTime: getDate() }
-    const known = isKnown(deviceId, point) && alarms.find({ deviceId, isHandle: 0 }).find(other => other.point === point)
-    const key = `${organizationId} ${deviceType}`
-    const now = performance.now()
-    const isTold = now - (told.get(key) ?? -Infinity) < minute
-    store.atomic(() => {
-      if (known) alarms.change(known.id, { ruleType, content: alarm.content, updateTime: alarm.createTime })
-      else alarms.add(alarm)
-      if (isTold) return
-      const guards = guardsOf(organizationId)
-      notices.send(guards.userIds, {
-        typeCode: 'NOTICE', approvalType: notice, name: `${kinds[deviceType]?.tab ?? '设备'}：${name} ${alarmText(alarm)}`, organizationId: guards.organizationId, asks: true, params: { deviceType, createTime: alarm.createTime },
-      })
+  const crowd = (device: StoredDevice, text: string) => {
+    const own = crowded.get(device.id) ?? { device, said: new Map() }
+    crowded.set(device.id, own)
+    if (own.said.has(text) || own.said.size < 10 * most) own.said.set(text, { ...own.said.get(text), heard: Date.now() })
+  }
+
+  /** `last` is the alarm that this may go on with. */
+  const raise = (device: StoredDevice, last: Stored<Alarm> | undefined, said: Pick<Alarm, 'point' | 'type' | 'ruleType'> & { content: AlarmContent }) => {
+    const heard = Date.now()
+    if (last && !isLongAgo(last.heard)) {
+      if (!last.isHandle && (last.isOver || isLongAgo(last.heard, patience / 3))) alarms.change(last.id, { heard, isOver: undefined })
+      return
+    }
+    const { id: deviceId, organizationId, deviceType, name: deviceName, mountAddress: deviceMountAddress } = device
+    const alarm = { organizationId, deviceId, deviceType, deviceName, deviceMountAddress, ...said, content: JSON.stringify(said.content), isHandle: 0, createTime: getDate(), heard }
+    const group = groupOf(alarm)
+    atomic(() => {
+      if (!hasRoom(deviceId)) return crowd(device, alarmText(alarm))
+      const isNow = isFire(alarm) || !busy.has(group)
+      alarms.add({ ...alarm, told: isNow ? 1 : 0 })
+      if (isNow) tellOf(alarm, alarmText(alarm))
     })
-    if (!isTold) told.set(key, now)
-    open.set(deviceId, (open.get(deviceId) ?? new Set()).add(point))
+    if (!isFire(alarm)) busy.add(group)
   }
 
-  const isOpen = (deviceId: number) => !!open.get(deviceId)?.size
+  const isOpen = (deviceId: number) => alarms.count({ deviceId, isHandle: 0 }) > 0
+  const newest = (deviceId: number, point: string, isHandle?: number) => alarms.first({ deviceId, point, isHandle }, '-id')
+
+  /** Also a figure that is said but once, as it doesn't change, is beyond its limit: it counts by the minute. */
+  const judge = (device: StoredDevice, { isPipeTemp = 0 }: State, figures: State, weight = 1) => {
+    const limits = device.isHaveRule ? device.limits : undefined
+    if (!limits) return
+    for (const [at, measured] of measuredOf(device.deviceType, isPipeTemp).entries()) {
+      const value = measured && figures[measured.reading]
+      if (value === undefined) continue
+      for (const { ruleType, bound, sign } of sides) {
+        const limit = limits[`${measured!.limit}${bound}`]
+        if (limit === undefined) continue
+        const point = `${measured!.limit} ${ruleType}`
+        const key = `${device.id} ${point}`
+        const streak = streaks.get(key)
+        const beyond = (value - limit) * sign
+        if (beyond > 0) {
+          streaks.set(key, (streak ?? 0) + weight)
+          if (streaks.get(key)! < 2) continue
+          const last = newest(device.id, point)
+          raise(device, last?.isHandle && last.isOver ? undefined : last, { point, type: single.has(device.deviceType) ? 1 : 2, ruleType, content: { type: at + 1, isPipeTemp } })
+        } else if (streak !== 0 && ((streak ?? 2) < 2 || -beyond >= Math.abs(limit) * 0.02)) {
+          streaks.set(key, 0)
+          const last = newest(device.id, point)
+          if (last && !last.isOver) alarms.change(last.id, { isOver: 1 })
+        }
+      }
+    }
+  }
 
   return {
     isOpen,
+    tell,
 
     /** Two readings in a row beyond a limit; the figure counts as good again 2 % inside. Says whether no alarm is open. */
-    watch(device: StoredDevice, { isPipeTemp = 0 }: State, news: State) {
-      const now = performance.now()
-      const { deviceType } = device
-      const limits = (device.isHaveRule && device.limits) || {}
-      for (const [at, measured] of measuredOf(deviceType, isPipeTemp).entries()) {
-        const value = measured && news[measured.reading]
-        if (value === undefined) continue
-        const [upper, lower] = [limits[`${measured!.limit}UpperValue`], limits[`${measured!.limit}LowerValue`]]
-        if (upper === undefined && lower === undefined) continue
-        const point = measured!.limit
-        const key = `${device.id} ${point}`
-        const own = watched.get(key) ?? { streak: 0, isOut: false, quietUntil: 0 }
-        watched.set(key, own)
-        const ruleType = upper !== undefined && value > upper ? 1 : lower !== undefined && value < lower ? 2 : null
-        if (!ruleType) {
-          own.streak = 0
-          const inside = (limit: number | undefined, side: number) => limit === undefined || (limit - value) * side >= Math.abs(limit) * 0.02
-          if (inside(upper, 1) && inside(lower, -1)) own.isOut = false
-          continue
-        }
-        own.streak++
-        if (own.streak < 2) continue
-        const isNext = isAnew(key, start) && own.streak === 2
-        if (isKnown(device.id, point) ? !isNext : own.isOut && now < own.quietUntil) continue
-        raise(device, point, single.has(deviceType) ? 1 : 2, ruleType, { type: at + 1, isPipeTemp })
-        own.isOut = true
-        own.quietUntil = now + patience
-      }
+    watch(device: StoredDevice, state: State, news: State) {
+      judge(device, state, news)
       return !isOpen(device.id)
     },
+    /** Once a minute, for each device that is there. */
+    stand: (device: StoredDevice, state: State) => judge(device, state, state, 0.5),
 
     /** What a device has found out itself: a fire, a heat picture. */
     hear(device: StoredDevice, alarm: AlarmContent) {
@@ -101,19 +123,34 @@ export const openAlarms = ({ store, staff, notices }: Pick<Office, 'store' | 'st
       const now = new Date()
       const time = [now.getFullYear(), now.getMonth() + 1, now.getDate(), now.getHours(), now.getMinutes()].map(part => String(part).padStart(2, '0')).join()
       const content = device.deviceType === fire ? { address: text(alarm.address), command: text(alarm.command), typeName: text(alarm.typeName), time } : { tempAlarmName: text(alarm.tempAlarmName), tempLevel: text(alarm.tempLevel) }
-      const point = (device.deviceType === fire ? content.address : content.tempAlarmName) ?? ''
-      const isNext = isAnew(`${device.id} ${point}`, -Infinity)
-      if (isNext || !isKnown(device.id, point)) raise(device, point, 2, null, content)
+      const point = device.deviceType === fire ? `${content.address} ${content.command}` : `${content.tempAlarmName} ${content.tempLevel}`
+      raise(device, newest(device.id, point, 0), { point, type: 2, ruleType: null, content })
+    },
+
+    /** The end of a minute: what it hasn't told yet, one notice for each company and kind. */
+    sumUp() {
+      busy.clear()
+      const groups = new Map<string, Stored<Alarm>[]>()
+      for (const alarm of alarms.find({ told: 0 })) groups.set(groupOf(alarm), [...(groups.get(groupOf(alarm)) ?? []), alarm])
+      for (const [group, all] of groups) {
+        for (const { id } of all) alarms.change(id, { told: 1 })
+        tellOf(all[0], `${alarmText(all[0])}${all.length > 1 ? ` 等${all.length}条告警` : ''}`)
+        busy.add(group)
+      }
+      for (const [deviceId, { device, said }] of crowded) {
+        for (const [text, { heard }] of said) if (isLongAgo(heard)) said.delete(text)
+        if (!said.size) crowded.delete(deviceId)
+        const news = [...said].filter(([, { isTold }]) => !isTold)
+        for (const [, one] of news) one.isTold = true
+        const first = news.slice(0, 20).map(([text]) => text).join('、')
+        if (first) tellOf({ ...device, deviceName: device.name, createTime: getDate() }, `另有${news.length}条告警：${first}${news.length > 20 ? '…' : ''}`)
+      }
     },
 
     reset(deviceIds: number[], userId: number) {
       for (const deviceId of deviceIds) {
-        for (const { id, point } of alarms.find({ deviceId, isHandle: 0 })) {
-          alarms.change(id, { isHandle: 1, handledBy: userId, handleTime: getDate() })
-          const own = watched.get(`${deviceId} ${point}`)
-          if (own) own.quietUntil = performance.now() + patience
-        }
-        open.delete(deviceId)
+        for (const { id } of alarms.find({ deviceId, isHandle: 0 })) alarms.change(id, { isHandle: 1, told: 1, heard: Date.now(), handledBy: userId, handleTime: getDate() })
+        crowded.delete(deviceId)
       }
     },
   }

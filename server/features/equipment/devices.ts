@@ -1,3 +1,4 @@
+import { fire } from '~/model/rules/devices'
 import type { Store } from '../../core/database'
 import { kind, type Stored } from '../../core/records'
 
@@ -57,20 +58,43 @@ export interface Alarm {
   type: number
   ruleType: number | null
   content: string
-  /** Which measure it is about: one alarm at a time for each. */
+  /** Place and what it is, or measure and side: the same once more goes on with this alarm. */
   point: string
   isHandle: number
   createTime: string
-  /** When it was raised once more before anybody had seen to it. */
+  /** Of earlier versions. */
   updateTime?: string
+  /** 0 waits for the end of the minute. */
+  told: number
+  /** When it was so last, or reset; to some minutes. */
+  heard: number
+  /** The figure is good again. */
+  isOver?: 1
   handledBy?: number
   handleTime?: string
 }
 
-export const openDevices = (store: Store) => ({
-  devices: kind<Device>(store, 'device', ['organizationId deviceType', 'groups[]', 'pubTopic', 'subTopic']),
-  areas: kind<Area>(store, 'device area', ['organizationId']),
-  alarms: kind<Alarm>(store, 'device alarm', ['deviceId isHandle', 'organizationId isHandle']),
-})
+export const openDevices = (store: Store) => {
+  const book = {
+    devices: kind<Device>(store, 'device', ['organizationId deviceType', 'groups[]', 'pubTopic', 'subTopic']),
+    areas: kind<Area>(store, 'device area', ['organizationId']),
+    alarms: kind<Alarm>(store, 'device alarm', ['deviceId isHandle', 'deviceId point', 'told']),
+  }
+  store.steps([
+    {
+      name: 'alarms know whether they were told',
+      // Of a fire nobody knows whether it is the old one.
+      run: `UPDATE "device alarm records" SET data = json_set(data, '$.told', 1, '$.heard', iif(data ->> 'deviceType' = ${fire}, 0, ${Date.now()}),
+              '$.point', data ->> 'point' || ' ' || coalesce(data ->> 'ruleType', json_extract(data ->> 'content', '$.command'), json_extract(data ->> 'content', '$.tempLevel'), ''));
+            UPDATE "device alarm records" SET data = json_set(data, '$.isHandle', 1)
+              WHERE id IN (SELECT id FROM (SELECT id, row_number() OVER (PARTITION BY data ->> 'deviceId' ORDER BY id DESC) place FROM "device alarm records" WHERE data ->> 'isHandle' = 0) WHERE place > 100);`,
+    },
+  ])
+  return book
+}
 export type Devices = ReturnType<typeof openDevices>
 export type StoredDevice = Stored<Device>
+
+/** Cameras have no topics on their form, and only some have something to say. */
+export const topicOf = ({ agreementType, pubTopic, number, isPassengerFlow, isThermalLmaging }: Pick<Device, 'agreementType' | 'pubTopic' | 'number' | 'isPassengerFlow' | 'isThermalLmaging'>): string =>
+  agreementType === 2 ? (isPassengerFlow || isThermalLmaging ? `office/camera/${number}` : '') : pubTopic

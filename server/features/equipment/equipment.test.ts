@@ -1,51 +1,8 @@
-import { Aedes } from 'aedes'
-import { type AddressInfo, createServer, type Socket } from 'node:net'
-import { connect } from 'mqtt'
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { DeviceAlarmRecord, DeviceDetail, DeviceRow, DeviceRule, DeviceStatistics } from '~/model/records/equipment'
 import { formatDate } from '~/model/rules/days'
+import { openBroker } from '~/tests/broker'
 import { openTestOffice } from '~/tests/office'
-
-/** A broker as a company has one, and a gateway that speaks for its devices. */
-const openBroker = async () => {
-  const broker = await Aedes.createBroker()
-  const server = createServer(broker.handle)
-  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
-  const { port } = server.address() as AddressInfo
-  const lines = new Set<Socket>()
-  server.on('connection', line => lines.add(line))
-  const url = `mqtt://127.0.0.1:${port}`
-  const gateway = connect(url, { reconnectOnConnackError: true })
-  const heard: [topic: string, message: unknown][] = []
-  gateway.on('message', (topic, bytes) => heard.push([topic, JSON.parse(bytes.toString())]))
-  await new Promise<void>(resolve => gateway.once('connect', () => resolve()))
-  await gateway.subscribeAsync('hear/#')
-  return {
-    url,
-    heard,
-    say: (topic: string, said: object, { retain = false } = {}) => void gateway.publish(topic, JSON.stringify(said), { retain }),
-    leave() {
-      server.close()
-      for (const line of lines) line.destroy()
-      lines.clear()
-    },
-    /** At first it is busy. */
-    async comeBack() {
-      const tried = new Set<string>()
-      broker.authenticate = ({ id }, _user, _password, answer) => {
-        if (tried.has(id)) return answer(null, true)
-        tried.add(id)
-        answer(Object.assign(new Error('busy'), { returnCode: 3 as const }), null)
-      }
-      await new Promise<void>(resolve => server.listen(port, '127.0.0.1', resolve))
-    },
-    async close() {
-      await gateway.endAsync(true)
-      await new Promise<void>(resolve => broker.close(() => resolve()))
-      server.close()
-    },
-  }
-}
 
 let office: Awaited<ReturnType<typeof openTestOffice>>
 let broker: Awaited<ReturnType<typeof openBroker>>
@@ -90,12 +47,27 @@ test('a door does what those who may command it want, as long as it is so as the
   expect((await operate(boss, 9)).msg).toBe('该设备不支持此操作')
   expect((await operate(boss, 6)).code).toBe(0)
   // Topic and content are the office's own.
-  await expect.poll(() => broker.heard).toEqual([['hear/后门', { accessStatus: 1, number: '后门' }]])
+  await expect.poll(() => broker.heard).toEqual([['hear/后门', { accessStatus: 1 }]])
 
   const details = async (who: string) => (await ask<DeviceDetail[]>(who, 'GET', '/screen/list/detail?deviceTypes=7&agreementType=1')).data
   expect((await details(boss))[0]).toMatchObject({ basicDataJSON: { accessStatus: 0, status: 1 }, deviceCommandList: [{ type: 6 }, { type: 7 }] })
   expect((await details(tech))[0].deviceCommandList).toEqual([])
   expect((await details(boss))[0].basicDataJSON).not.toHaveProperty('temperature')
+})
+
+test('a door that hasn’t said how it stands is neither opened nor closed', async () => {
+  const id = await add('新门', 7)
+  await says('新门', 7, {})
+  expect((await ask(boss, 'POST', '/operate', { deviceId: id, type: 6 })).msg).toBe('设备尚未上报当前状态，无法操作')
+  expect(await row('新门', 7)).not.toHaveProperty('accessStatus')
+})
+
+test('a cooler that its own remote has set beyond the range comes back by whole degrees', async () => {
+  const id = await add('机房空调', 5)
+  await says('机房空调', 5, { condMode: 1, coolCondTemp: 28 })
+  const set = async (figure: number) => (await ask(boss, 'POST', '/operate', { deviceId: id, type: 8, condMode: 1, figure })).msg
+  expect([await set(29), await set(27), await set(9), await set(21.5)]).toEqual(['设置温度超出范围', '操作成功', '设置温度超出范围', '操作成功'])
+  await expect.poll(() => broker.heard.filter(([topic]) => topic === 'hear/机房空调').map(([, wish]) => wish)).toEqual([{ coolCondTemp: 27 }, { coolCondTemp: 22 }])
 })
 
 test('a wish is no answer, also where a door speaks and hears on one topic', async () => {
@@ -139,38 +111,14 @@ test('a figure beyond its limit raises one alarm, until somebody has seen to it'
   expect(hours.at(-1)!.dataJSON.waterLevelAverageValue).toBeGreaterThan(0)
 })
 
-test('an alarm that nobody has seen to hides no later one', async () => {
-  const id = await add('烟感回路', 2)
-  await says('烟感回路', 2, { loop: 1 })
-  const notices = () => office.office.notices.page({}, office.account(boss).id, undefined, 'NOTICE').records.filter(({ name }) => name?.includes('烟感回路')).length
-  const now = performance.now.bind(performance)
-  const burn = async (minutes: number) => {
-    vi.spyOn(performance, 'now').mockImplementation(() => now() + minutes * 60_000)
-    broker.say('say/烟感回路', { loop: (minutes % 4) + 1, alarm: { address: '三楼', command: '火警' } })
-    await expect.poll(async () => (await row('烟感回路', 2)).deviceLoopNum).toBe((minutes % 4) + 1)
-    return notices()
-  }
-  try {
-    expect([await burn(1), await burn(10), await burn(20), await burn(203)]).toEqual([1, 1, 1, 2])
-  } finally {
-    vi.restoreAllMocks()
-  }
-  const { records } = (await ask<{ records: DeviceAlarmRecord[] }>(boss, 'GET', `/police/list?deviceIds=${id}&pageSize=-1`)).data
-  expect(records).toHaveLength(1)
-})
-
 test('alarms reach the company’s managers when nobody looks after its devices any more', async () => {
   const { staff, notices } = office.office
   const place = staff.membership(office.account(boss).id, staff.organizationsOf(office.account(boss).id)[0].id)!
   await add('顶层烟感', 2)
   await says('顶层烟感', 2, { loop: 1 })
   staff.memberships.change(place.id, { roles: place.roles.filter(role => role !== 'ROLE_OPERATION_MANAGER') })
-  const now = performance.now.bind(performance)
-  // One notice a minute.
-  vi.spyOn(performance, 'now').mockImplementation(() => now() + 300 * 60_000)
   broker.say('say/顶层烟感', { alarm: { address: '顶层', command: '火警' } })
   await expect.poll(() => notices.page({}, office.account(boss).id, undefined, 'NOTICE').records[0].name).toMatch('顶层烟感')
-  vi.restoreAllMocks()
   staff.memberships.change(place.id, { roles: place.roles })
 })
 
@@ -186,6 +134,11 @@ test('a device is registered once; one that comes back has its past', async () =
   await says('冷库', 4, { temperature: -18 })
   await ask(boss, 'PUT', `/${id}`, form('冷库', 4, { pubTopic: 'say/elsewhere' }))
   expect(await row('冷库', 4)).toMatchObject({ status: 0 })
+  // The number alone doesn't make it the same.
+  await add('会议室', 4, { number: '1', pubTopic: 'say/one' })
+  const cold = (await row('会议室', 4)).deviceId
+  await ask(boss, 'DELETE', `/${cold}`)
+  expect(await add('会议室', 4, { number: '1' })).not.toBe(cold)
   const chart = async (from: string, type: number) => (await ask<DeviceStatistics>(boss, 'GET', `/statistics/detail?deviceId=${id}&type=${type}&startTime=${from} 00:00:00`)).data.deviceStatisticsDetailDataVOS
   expect((await chart(formatDate(new Date()), 1)).at(-1)!.dataJSON).toEqual({ temperatureAverageValue: -18 })
   // Nobody waits for somebody's fifty years.
@@ -212,7 +165,7 @@ test('commands never wait for a broker, old messages are no news, and odd ones h
   const before = broker.heard.length
   await broker.comeBack()
   await expect.poll(async () => (await open()).code, { timeout: 15_000, interval: 200 }).toBe(0)
-  await expect.poll(() => broker.heard.slice(before)).toEqual([['hear/侧门', { accessStatus: 1, number: '侧门' }]])
+  await expect.poll(() => broker.heard.slice(before)).toEqual([['hear/侧门', { accessStatus: 1 }]])
 
   broker.say('say/旧门', { accessStatus: 1 }, { retain: true })
   await add('旧门', 7)
@@ -225,7 +178,7 @@ test('commands never wait for a broker, old messages are no news, and odd ones h
 
 test('nobody registers what is none of theirs, and logins of cameras never leave the office', async () => {
   await add('泵', 13)
-  expect((await ask(boss, 'POST', '', form('偷听', 7, { pubTopic: 'say/#' }))).msg).toMatch('主题不能包含')
+  for (const pubTopic of ['say/#', 'say/a\tb', `say${'/'.repeat(20)}`]) expect((await ask(boss, 'POST', '', form('偷听', 7, { pubTopic }))).msg).toMatch('主题不能包含')
   expect((await ask(tech, 'POST', '', form('别人', 7))).code).toBe(403)
   const { staff } = office.office
   const place = staff.membership(office.account(sister).id, staff.organizationsOf(office.account(sister).id)[0].id)!
@@ -233,10 +186,38 @@ test('nobody registers what is none of theirs, and logins of cameras never leave
   expect((await ask(sister, 'POST', '', form('泵', 13))).msg).toBe('该主题已被其他设备使用')
 
   const eye = form('正门', 6, { agreementType: 2, username: 'eye', password: 'se:cret', port: '554', isReplay: 1, channelNum: '101', isPassengerFlow: 1, isThermalLmaging: 0 })
+  expect((await ask(boss, 'POST', '', { ...eye, number: '1#' })).msg).toMatch('设备编号不能包含')
   await ask(boss, 'POST', '', eye)
   expect((await ask(sister, 'POST', '', eye)).msg).toBe('该设备编号已被其他摄像头使用')
   const listed = await ask<{ records: { id: number; name: string }[] }>(tech, 'GET', '/list?agreementType=2&deviceTypeValues=6&pageSize=-1')
   expect(JSON.stringify(listed)).toMatch('正门')
   expect(JSON.stringify(listed)).not.toMatch(/eye|cret|password/)
   expect(JSON.stringify(office.office.store.query('SELECT data FROM "device records"').all())).not.toMatch('cret')
+})
+
+test('who has passed a camera stays counted without it', async () => {
+  const eye = (number: string) => form(`${number}号口`, 6, { agreementType: 2, number, addressIP: `192.0.2.${number}`, username: 'eye', password: 'secret', port: '554', isReplay: 0, isPassengerFlow: 1, isThermalLmaging: 0 })
+  const flow = async () => (await ask<{ records: object[] }>(tech, 'GET', '/passenger/flow/list')).data.records[0]
+  await ask(boss, 'POST', '', eye('61'))
+  await expect.poll(async () => (broker.say('office/camera/61', { enter: '3', leave: 0 }), await flow())).not.toEqual({ enterPeopleTotal: 0, leavePeopleTotal: 0 })
+  const cameras = async () => (await ask<{ records: { id: number; number: string }[] }>(boss, 'GET', '/list?agreementType=2&deviceTypeValues=6&pageSize=-1')).data.records
+  await ask(boss, 'DELETE', `/${(await cameras()).find(({ number }) => number === '61')!.id}`)
+  const before = await flow()
+  expect((before as { enterPeopleTotal: number }).enterPeopleTotal % 3).toBe(0)
+  await ask(boss, 'POST', '', eye('62'))
+  expect(await flow()).toEqual(before)
+})
+
+test('plain staff read what a device is, but no way to it; a new one stands behind the others', async () => {
+  const [, id] = [await add('一号管', 4, { orderNo: 7 }), await add('二号管', 4)]
+  await says('二号管', 4, { isPipeTemp: 1, temperature: 60 })
+  expect((await rows(tech, 4)).at(-1)!.deviceName).toBe('二号管')
+  await ask(boss, 'POST', '/group', { name: '管廊', regionX: '0', regionY: '0', regionZ: '0' })
+  const area = (await ask<{ records: { id: number }[] }>(boss, 'GET', '/group/list?pageSize=-1')).data.records.at(-1)!.id
+  await ask(boss, 'PUT', `/join/${area}?deviceIds=${id}`)
+  const listed = await ask<object[]>(tech, 'GET', `/region/${area}`)
+  expect(listed.data).toEqual([expect.objectContaining({ name: '二号管', isPipeTemp: 1 })])
+  expect(JSON.stringify(listed)).not.toMatch('say/')
+  expect((await ask(tech, 'GET', `/detail/${id}`)).code).toBe(403)
+  expect((await ask<object>(boss, 'GET', `/detail/${id}`)).data).toMatchObject({ pubTopic: 'say/二号管' })
 })

@@ -1,4 +1,5 @@
 import { commands, columnsOf, fire, measuredOf, setPoints } from '~/model/rules/devices'
+import type { Store } from '../../core/database'
 import type { Averages } from './averages'
 import type { StoredDevice } from './devices'
 
@@ -7,12 +8,22 @@ export interface Reading {
   at: number
   state: State
 }
+interface Own {
+  heard: number
+  state: State
+  readings: Reading[]
+  sum: { at: number; count: number; points: State }
+}
 
 /** A device that says nothing for so long is away. */
 const silence = 60_000
 /** What the last minutes keep, and how close together: who speaks every 3 s is now and then a little early. */
 const remembered = 10 * 60_000
 const apart = 2500
+
+/** No figures, but how a device stands and what it is: it may not say so again for months. */
+const lasting = new Set([...Object.values(commands).flatMap(command => Object.keys({ ...command.while, ...command.wish })), ...Object.values(setPoints).map(({ key }) => key), 'isPipeTemp', 'isOperable', 'loop'])
+lasting.delete('read')
 
 const notMeasured = new Set(['status', 'warningStatus', 'deviceNum', 'setPoint'])
 const known = new Map<number, Set<string>>()
@@ -32,10 +43,40 @@ const fieldsOf = (deviceType: number) => {
   return found
 }
 
-/** How all devices stand now: in memory alone, with the averages on their way to the disk. `judge` hears each news, and says whether all is well. */
-export const openLive = (averages: Averages, judge: (device: StoredDevice, state: State, news: State) => boolean) => {
-  const states = new Map<number, { heard: number; state: State; readings: Reading[]; sum: { at: number; count: number; points: State } }>()
+/** Many write their figures as texts. */
+export const figureIn = (value: unknown) => {
+  const figure = typeof value === 'string' && value.trim() ? Number(value) : value
+  return typeof figure === 'number' && Number.isFinite(figure) ? figure : undefined
+}
+const short = (figure: number) => Math.round(figure * 100) / 100
+
+/** How all devices stand now, with the averages on their way to the disk. `judge` hears each news, and says whether all is well. */
+export const openLive = (store: Store, averages: Averages, judge: (device: StoredDevice, state: State, news: State) => boolean) => {
+  store.steps([{ name: 'last states of devices', run: 'CREATE TABLE device_state (deviceId INTEGER PRIMARY KEY, state TEXT NOT NULL)' }])
+  const nothing = (state: State = {}): Own => ({ heard: -Infinity, state, readings: [], sum: { at: 0, count: 0, points: {} } })
+  const states = new Map(store.query<{ deviceId: number; state: string }>('SELECT deviceId, state FROM device_state').all().map(({ deviceId, state }) => [deviceId, nothing(JSON.parse(state) as State)]))
   let turn = 0
+
+  /** Devices whose state the disk doesn't know. */
+  const changed = new Set<number>()
+  let saving: NodeJS.Timeout | undefined
+  const save = () => {
+    clearTimeout(saving)
+    saving = undefined
+    store.atomic(() => {
+      for (const deviceId of changed) store.query('INSERT OR REPLACE INTO device_state VALUES (?, ?)').run(deviceId, JSON.stringify(states.get(deviceId)!.state))
+    })
+    changed.clear()
+  }
+  const saveSoon = () => {
+    saving ??= setTimeout(() => {
+      try {
+        save()
+      } catch (error) {
+        console.error('states of devices:', error)
+      }
+    }, 1000).unref()
+  }
 
   const flush = (deviceId: number) => {
     const own = states.get(deviceId)!
@@ -49,17 +90,33 @@ export const openLive = (averages: Averages, judge: (device: StoredDevice, state
     /** Another number after each news. */
     turn: () => turn,
 
-    /** What a device says of itself; whatever its kind doesn't measure is not heard. */
+    /** What a device says of itself; whatever its kind doesn't measure is not heard. Says whether there was something to hear. */
     hear(device: StoredDevice, said: Record<string, unknown>, now = Date.now()) {
-      const own = states.get(device.id) ?? { heard: -Infinity, state: {}, readings: [], sum: { at: 0, count: 0, points: {} } }
+      const own = states.get(device.id) ?? nothing()
       states.set(device.id, own)
       turn++
       // Its last will: the line has broken.
-      if (said.status === 0) return void (own.heard = -Infinity)
-      own.heard = performance.now()
+      if (figureIn(said.status) === 0) {
+        own.heard = -Infinity
+        return true
+      }
+      own.heard = now
       const fields = fieldsOf(device.deviceType)
-      const news = Object.fromEntries(Object.entries(said).filter((fact): fact is [string, number] => fields.has(fact[0]) && Number.isFinite(fact[1])))
-      Object.assign(own.state, news)
+      const news: State = {}
+      let isRead = true
+      for (const [key, value] of Object.entries(said)) {
+        if (!fields.has(key)) continue
+        const figure = figureIn(value)
+        if (figure === undefined) isRead &&= value === null
+        else news[key] = figure
+      }
+      for (const [key, figure] of Object.entries(news)) {
+        const value = short(figure)
+        if (own.state[key] === value) continue
+        own.state[key] = value
+        changed.add(device.id)
+        if (lasting.has(key)) saveSoon()
+      }
       const warningStatus = judge(device, own.state, news) ? 1 : 0
       // The machine's clock was ahead.
       while (own.readings.length && own.readings.at(-1)!.at > now) own.readings.pop()
@@ -72,18 +129,23 @@ export const openLive = (averages: Averages, judge: (device: StoredDevice, state
         for (const [key, value] of Object.entries(own.state)) own.sum.points[key] = (own.sum.points[key] ?? value * own.sum.count) + value
         own.sum.count++
       }
+      const others = Object.keys(said).filter(key => !['number', 'status', 'alarm', 'enter', 'leave'].includes(key))
+      return isRead && (!others.length || others.some(key => fields.has(key)))
     },
 
-    isOnline: (deviceId: number) => performance.now() - (states.get(deviceId)?.heard ?? -Infinity) < silence,
+    isOnline: (deviceId: number) => Math.abs(Date.now() - (states.get(deviceId)?.heard ?? -Infinity)) < silence,
     stateOf: (deviceId: number): State => states.get(deviceId)?.state ?? {},
     readingsOf: (deviceId: number) => states.get(deviceId)?.readings ?? [],
     forget(deviceId: number) {
       if (states.has(deviceId)) flush(deviceId)
       states.delete(deviceId)
+      changed.delete(deviceId)
+      store.query('DELETE FROM device_state WHERE deviceId = ?').run(deviceId)
     },
     /** The running hour is for today's chart, and outlives a restart. */
     flush() {
       for (const [deviceId, { sum }] of states) if (sum.count) flush(deviceId)
+      save()
     },
   }
 }

@@ -1,0 +1,153 @@
+import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { alarmText } from '~/model/rules/devices'
+import { openTestOffice } from '~/tests/office'
+import { openAlarms } from './alarms'
+import { type Device, openDevices } from './devices'
+
+const { office, account, close } = await openTestOffice()
+const guard = account('13800000001').id
+const [{ id: organizationId }] = office.staff.organizationsOf(guard)
+const book = openDevices(office.store)
+afterAll(close)
+
+let alarms: ReturnType<typeof openAlarms>
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date(2026, 4, 14, 9) })
+  office.notices.removeAll(guard, undefined, 'NOTICE')
+  alarms = openAlarms(office, book)
+})
+afterEach(() => vi.useRealTimers())
+
+const add = (deviceType: number, name: string, limits?: Device['limits']) =>
+  book.devices.add({ organizationId, deviceType, name, mountAddress: '一层', agreementType: 1, groups: [], isHaveRule: limits ? 1 : 0, limits } as Partial<Device> as Device)
+const later = (minutes: number) => vi.setSystemTime(Date.now() + minutes * 60_000)
+const minuteEnds = () => {
+  later(1)
+  office.atomic(alarms.sumUp)
+}
+/** What the guards have read since, without the name of its kind. */
+const told = () => {
+  const { records } = office.notices.page({ pageSize: -1 }, guard, undefined, 'NOTICE')
+  office.notices.removeAll(guard, undefined, 'NOTICE')
+  return records.map(({ name }) => name!.replace(/^.*?：/, '')).reverse()
+}
+const records = (deviceId: number) => book.alarms.find({ deviceId }).map(alarm => `${alarmText(alarm)} ${alarm.isHandle}`)
+
+test('each fire is told at once, whatever else was reported before', () => {
+  const [hall, store] = [add(2, '展厅'), add(2, '库房')]
+  const burn = (device: typeof hall, address: string, command = '火警') => alarms.hear(device, { address, command })
+  burn(hall, '东侧', '故障')
+  expect(told()).toEqual(['展厅 东侧-故障'])
+  burn(hall, '东侧')
+  burn(store, '货架')
+  burn(store, '门口')
+  burn(hall, '西侧', '故障')
+  expect(told()).toEqual(['展厅 东侧-火警', '库房 货架-火警', '库房 门口-火警'])
+  expect(records(hall.id)).toHaveLength(3)
+  minuteEnds()
+  expect(told()).toEqual(['展厅 西侧-故障'])
+
+  // What goes on is no news, also for another office process; what was quiet is.
+  for (let at = 0; at < 6; at++) {
+    later(10)
+    alarms = openAlarms(office, book)
+    burn(store, '门口')
+  }
+  expect(told()).toEqual([])
+  later(16)
+  burn(store, '门口')
+  expect(told()).toEqual(['库房 门口-火警'])
+  alarms.reset([store.id], guard)
+  burn(store, '门口')
+  expect(told()).toEqual(['库房 门口-火警'])
+})
+
+test('however many burn at once, all are told; a device that babbles has no more than 100 open alarms', () => {
+  const hall = add(2, '大厅')
+  const burn = () => {
+    for (let at = 0; at < 110; at++) alarms.hear(hall, { address: `探头${at}`, command: '火警' })
+  }
+  burn()
+  expect(told()).toHaveLength(100)
+  minuteEnds()
+  expect(told()).toEqual([`大厅 另有10条告警：${Array.from({ length: 10 }, (_, at) => `探头${at + 100}-火警`).join('、')}`])
+  burn()
+  minuteEnds()
+  expect(told()).toEqual([])
+  // Nobody has seen to them, and months later it burns somewhere else.
+  later(100_000)
+  alarms.hear(hall, { address: '机房', command: '火警' })
+  expect(told()).toEqual(['大厅 机房-火警'])
+  expect(book.alarms.count({ deviceId: hall.id, isHandle: 0 })).toBe(100)
+  expect(book.alarms.count({ deviceId: hall.id })).toBe(101)
+})
+
+test('a power cut is one notice at once and one for the rest, also when the office starts anew in between', () => {
+  const sensors = Array.from({ length: 12 }, (_, at) => add(9, `水箱${at}`, { waterLevelLowerValue: 50 }))
+  for (const sensor of [...sensors, ...sensors]) alarms.watch(sensor, {}, { waterLevelValue: 1 })
+  expect(told()).toEqual(['水箱0 小于水位值-报警'])
+  alarms.reset([sensors[5].id], guard)
+  alarms = openAlarms(office, book)
+  minuteEnds()
+  expect(told()).toEqual(['水箱1 小于水位值-报警 等10条告警'])
+  minuteEnds()
+  expect(told()).toEqual([])
+})
+
+test('too low after too high is an alarm of its own, and a limit makes none twice', () => {
+  const tank = add(9, '水箱', { waterLevelUpperValue: 200, waterLevelLowerValue: 50 })
+  const say = (...levels: number[]) => {
+    for (const waterLevelValue of levels) alarms.watch(tank, {}, { waterLevelValue })
+    later(1)
+    office.atomic(alarms.sumUp)
+  }
+  say(210, 190)
+  expect(told()).toEqual([])
+  // In and out at the limit.
+  say(201, 202, 199, 205, 150, 201, 201)
+  say(100, 40, 40)
+  expect(told()).toEqual(['水箱 大于水位值-报警', '水箱 小于水位值-报警'])
+  // Reset, but it is as low as before.
+  alarms.reset([tank.id], guard)
+  alarms = openAlarms(office, book)
+  say(40, 40, 40)
+  expect(alarms.isOpen(tank.id)).toBe(false)
+  later(15)
+  say(40)
+  expect(told()).toEqual(['水箱 小于水位值-报警'])
+  alarms.reset([tank.id], guard)
+  say(100, 40, 40)
+  expect(told()).toEqual(['水箱 小于水位值-报警'])
+  expect(records(tank.id)).toEqual(['大于水位值-报警 1', '小于水位值-报警 1', '小于水位值-报警 1', '小于水位值-报警 0'])
+})
+
+test('a figure that is said but once, as it doesn’t change, is an alarm after a minute', () => {
+  const tank = add(9, '水池', { waterLevelUpperValue: 200 })
+  alarms.watch(tank, {}, { waterLevelValue: 300 })
+  alarms.stand(tank, { waterLevelValue: 300 })
+  expect(told()).toEqual([])
+  for (let at = 0; at < 60; at++) {
+    later(1)
+    alarms.stand(tank, { waterLevelValue: 300 })
+  }
+  expect(told()).toEqual(['水池 大于水位值-报警'])
+})
+
+test('alarms of earlier versions go on', () => {
+  const [hall, tank] = [add(2, '旧楼'), add(9, '旧水箱', { waterLevelUpperValue: 200 })]
+  office.store.query("DELETE FROM step WHERE name = 'alarms know whether they were told'").run()
+  const old = (deviceId: number, deviceType: number, point: string, ruleType: number | null, content: object) =>
+    void book.alarms.add({ organizationId, deviceId, deviceType, deviceName: '旧', deviceMountAddress: '', type: 2, ruleType, content: JSON.stringify(content), point, isHandle: 0, createTime: '2026-01-01 08:00:00' } as never)
+  old(hall.id, 2, '东侧', null, { address: '东侧', command: '故障' })
+  old(tank.id, 9, 'waterLevel', 1, { type: 1 })
+  for (let at = 0; at < 120; at++) old(hall.id, 2, `探头${at}`, null, { address: `探头${at}`, command: '故障' })
+  openDevices(office.store)
+  // The office has kept them in its memory.
+  book.alarms.add({ deviceId: 0, told: 1 } as never)
+  minuteEnds()
+  expect(book.alarms.count({ deviceId: hall.id, isHandle: 0 })).toBe(100)
+  for (const waterLevelValue of [300, 300]) alarms.watch(tank, {}, { waterLevelValue })
+  expect(told()).toEqual([])
+  alarms.hear(hall, { address: '东侧', command: '火警' })
+  expect(told()).toEqual(['旧楼 东侧-火警'])
+})

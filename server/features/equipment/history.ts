@@ -1,0 +1,62 @@
+import { deviceApi } from '~/model/api'
+import { equipmentBodies } from '~/model/bodies/equipment'
+import type { DeviceAlarmRecord } from '~/model/records/equipment'
+import { timestampToDateTimeString } from '~/model/rules/days'
+import { done } from '../../core/http'
+import type { Stored } from '../../core/records'
+import type { Alarm } from './devices'
+import { msOf, type Room } from './room'
+
+const day = 86_400_000
+const alarmRow = ({ id, deviceId, deviceName, deviceType, deviceMountAddress, type, ruleType, content, isHandle, createTime, updateTime = createTime }: Stored<Alarm>): DeviceAlarmRecord => ({
+  id, deviceId, deviceName, deviceType, deviceMountAddress, type, ruleType, content, isHandle, createTime, updateTime,
+})
+
+/** What devices have measured, what went wrong, and who has passed. */
+export const serveHistory = ({ serve, book, live, alarms, averages, people, seen, areaOf, ofArea, rowOf }: Room) => {
+  serve(deviceApi, equipmentBodies, {
+    getstatisticsregion(asked) {
+      const { groupId, startTime, endTime, type = 1 } = asked.query
+      const [from, to] = [msOf(startTime, Date.now() - day), msOf(endTime, Date.now())]
+      return ofArea(areaOf(asked, groupId).id).map(device => ({
+        deviceId: device.id,
+        deviceName: device.name,
+        deviceType: device.deviceType,
+        isPipeTemp: live.stateOf(device.id).isPipeTemp ?? 0,
+        deviceStatisticsDataVOS: { deviceStatisticsDetailDataVOS: averages.between(device.id, from, to, type) },
+      }))
+    },
+    getdeviceIdDetail(asked) {
+      const { deviceId, startTime, endTime, type = 1 } = asked.query
+      return { deviceStatisticsDetailDataVOS: averages.between(seen(asked, deviceId).id, msOf(startTime, Date.now() - day), msOf(endTime, Date.now()), type) }
+    },
+    getDevicesHistory(asked) {
+      const { deviceIds, startTime, endTime } = asked.query
+      const [from, to] = [msOf(startTime, 0), msOf(endTime, Date.now()) + 999]
+      return deviceIds.flatMap(id => {
+        const row = rowOf(seen(asked, id))
+        return live
+          .readingsOf(id)
+          .filter(({ at }) => at >= from && at <= to)
+          .reverse()
+          .map(({ at, state }) => ({ ...row, ...state, status: 1, createTime: timestampToDateTimeString(at) }))
+      })
+    },
+    getdeviceIdPolice(asked) {
+      const { deviceIds, groupId, isHandle, startTime, endTime } = asked.query
+      const wanted = groupId ? ofArea(areaOf(asked, groupId).id).map(({ id }) => id) : deviceIds.map(id => seen(asked, id).id)
+      if (!wanted.length) return { records: [], total: 0 }
+      const { records, total } = book.alarms.page(asked.query, { deviceId: wanted, isHandle, createTime: { from: startTime, to: endTime } }, '-id')
+      return { records: records.map(alarmRow), total }
+    },
+    warningReset(asked) {
+      alarms.reset(asked.query.deviceIds.map(id => seen(asked, id, true).id), asked.user.id)
+      return done('重置成功')
+    },
+    getpassengerflow({ query, here }) {
+      // With those of cameras that are gone.
+      const ids = book.devices.find({ organizationId: here() }).map(({ id }) => id)
+      return { records: [people.between(ids, msOf(query.startTime, 0), msOf(query.endTime, Date.now()))], total: 1 }
+    },
+  })
+}

@@ -1,0 +1,97 @@
+import { deviceApi } from '~/model/api'
+import { equipmentBodies } from '~/model/bodies/equipment'
+import { camera, isTopic, kinds } from '~/model/rules/devices'
+import { getDate } from '~/model/rules/days'
+import { done } from '../../core/http'
+import { refuse } from '../../core/refusal'
+import { sealer } from '../../core/sealed'
+import { type Device, type StoredDevice, topicOf } from './devices'
+import type { Room } from './room'
+
+type Sent = Partial<Record<keyof Device, unknown>> & { agreementType?: number; deviceType?: number; password: string; subTopic: string; pubTopic: string; organizationId?: number }
+
+/** Where the office finds a device. */
+const addressOf = ({ agreementType, addressIP, pubTopic }: Pick<Device, 'agreementType' | 'addressIP' | 'pubTopic'>) => (agreementType === 2 ? addressIP : pubTopic)
+
+/** What devices are, and how the office reaches them. */
+export const serveRegistration = ({ office, serve, book: { devices }, live, alarms, changed, managed, seen, recordOf }: Room) => {
+  const { seal } = sealer(office.settings.secret)
+
+  const registered = ({ organizationId: _, password, ...sent }: Sent, organizationId: number, before?: StoredDevice) => {
+    const agreementType = sent.agreementType ?? 1
+    const deviceType = agreementType === 2 ? camera : (sent.deviceType ?? refuse('请选择设备类型！'))
+    if (!(deviceType in kinds) || (agreementType === 1 && deviceType === camera)) refuse('请选择设备类型！')
+    const need = (fields: [key: keyof typeof sent, label: string][]) => {
+      for (const [key, label] of fields) if (!sent[key]) refuse(`${label}不能为空！`)
+    }
+    if (agreementType === 1) {
+      need([['clientId', '客户端Id'], ['subTopic', '订阅主题'], ['pubTopic', '发布主题']])
+      for (const topic of [sent.subTopic, sent.pubTopic]) {
+        if (!isTopic(topic)) refuse('主题不能包含 +、# 或不可见字符，不能以 $ 开头，最多20级')
+        const others = [...devices.find({ pubTopic: topic, removed: null }), ...devices.find({ subTopic: topic, removed: null })]
+        if (others.some(other => other.organizationId !== organizationId)) refuse('该主题已被其他设备使用')
+      }
+    } else {
+      if (!before) need([['username', '登录用户名']])
+      if (!before && !password) refuse('登录密码不能为空！')
+      need([['port', '端口号']])
+    }
+    const device = {
+      ...(sent as Omit<Device, 'password' | 'organizationId' | 'groups' | 'createTime'>),
+      username: String(sent.username || before?.username || ''),
+      password: password ? seal(password) : (before?.password ?? ''),
+      isHaveRule: Number(sent.isHaveRule ?? 0),
+      revertType: Number(sent.revertType ?? 0),
+      isPassengerFlow: Number(sent.isPassengerFlow ?? 0),
+      isThermalLmaging: Number(sent.isThermalLmaging ?? 0),
+      isReplay: Number(sent.isReplay ?? 0),
+      agreementType,
+      deviceType,
+      organizationId,
+    }
+    if (deviceType === camera && topicOf(device)) {
+      // It speaks under its number.
+      if (!isTopic(topicOf(device))) refuse('统计客流量或热成像的摄像头，设备编号不能包含 +、# 或不可见字符')
+      // Each would count the other's people.
+      if (devices.find({ deviceType, number: device.number, removed: null }).some(other => other.id !== before?.id && topicOf(other))) refuse('该设备编号已被其他摄像头使用')
+    }
+    return device
+  }
+  /** One that is reached elsewhere is no longer the demo's, and nothing is known of it yet. */
+  const replace = (before: StoredDevice, now: ReturnType<typeof registered>) => {
+    const isElsewhere = addressOf(before) !== addressOf(now)
+    devices.change(before.id, { ...now, removed: undefined, isSimulated: isElsewhere ? undefined : before.isSimulated })
+    if (isElsewhere || before.deviceType !== now.deviceType) live.forget(before.id)
+  }
+
+  serve(deviceApi, equipmentBodies, {
+    adddevice(asked) {
+      const organizationId = managed(asked, asked.body.organizationId)
+      const device = registered(asked.body as Sent, organizationId)
+      const { deviceType, number } = device
+      const same = devices.find({ organizationId, deviceType, number }).filter(other => addressOf(other) === addressOf(device))
+      if (same.some(({ removed }) => !removed)) refuse('该设备已添加，请勿重复添加')
+      // Back again, with all that it has measured.
+      const before = same.at(-1)
+      if (before) replace(before, device)
+      else devices.add({ ...device, groups: [], createTime: getDate() })
+      changed()
+      return done('添加成功')
+    },
+    getdevicedetail: asked => recordOf(seen(asked, asked.params.id, true), true),
+    putdevice(asked) {
+      const device = seen(asked, asked.params.id, true)
+      replace(device, registered(asked.body as Sent, device.organizationId, device))
+      changed()
+      return done('修改成功')
+    },
+    deldevice(asked) {
+      const { id } = seen(asked, asked.params.id, true)
+      devices.change(id, { removed: 1, groups: [] })
+      alarms.reset([id], asked.user.id)
+      live.forget(id)
+      changed()
+      return done('删除设备成功！')
+    },
+  })
+}

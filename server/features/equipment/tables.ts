@@ -1,0 +1,48 @@
+import { deviceApi } from '~/model/api'
+import { equipmentBodies } from '~/model/bodies/equipment'
+import { camera, commands, kinds } from '~/model/rules/devices'
+import type { Room } from './room'
+
+/** How long one answer of the live lists is good for all who ask, whatever devices say meanwhile; what people do shows at once. */
+const fresh = 250
+
+/** Devices as they stand now. */
+export const serveTables = ({ serve, book, live, runs, ofTypes, rowOf, recordOf }: Room) => {
+  /** Hundreds look at the same tables: each answer is written once. */
+  const lists = new Map<string, { at: number; heard: number; turn: string; found: object }>()
+  const listOf = (organizationId: number, deviceTypes: number[]) => {
+    const key = `${organizationId} ${deviceTypes.join()}`
+    const known = lists.get(key)
+    const now = performance.now()
+    const heard = live.turn()
+    const turn = `${book.devices.turn()} ${book.alarms.turn()}`
+    if (known?.turn === turn && now - known.at < (known.heard === heard ? 10_000 : fresh)) return known.found
+    const found = Object.freeze(Object.fromEntries(deviceTypes.map(type => [type, ofTypes(organizationId, [type]).map(rowOf)])))
+    if (lists.size > 500) lists.clear()
+    lists.set(key, { at: now, heard, turn, found })
+    return found
+  }
+
+  serve(deviceApi, equipmentBodies, {
+    getdevicetypelist() {
+      const records = Object.entries(kinds).map(([value, { name }]) => ({ value: Number(value), name }))
+      return { records, total: records.length }
+    },
+    getdevicelist: ({ query, here }) => listOf(here(), Object.keys(kinds).map(Number).filter(type => query.deviceTypes.includes(type))),
+    getdevicesdetail({ query, user, here }) {
+      const organizationId = here()
+      const may = runs(user.id, organizationId)
+      return ofTypes(organizationId, query.deviceTypes)
+        .filter(({ name }) => name.includes(query.deviceName))
+        .map(device => ({
+          deviceType: device.deviceType,
+          basicDataJSON: { ...rowOf(device), id: device.id },
+          deviceCommandList: may ? Object.entries(commands).flatMap(([type, { deviceType }]) => (deviceType === device.deviceType ? [{ type: Number(type), subTheme: '', deviceId: device.id, commandValue: '' }] : [])) : [],
+        }))
+    },
+    getjklist({ query, here }) {
+      const records = ofTypes(here(), [camera]).filter(({ name }) => name.includes(query.name)).map(device => ({ ...recordOf(device), addressIP: '' }))
+      return { records, total: records.length }
+    },
+  })
+}
