@@ -36,5 +36,7 @@ export interface FormRecord {
   content: string
   isSubmit: number
   creatorName: string
+  /** For who reads those of several people. */
+  departmentName?: string
   createTime: string
 }

@@ -70,7 +70,7 @@ export interface TrainingDetail {
   startTime: string
   endTime: string
   courses: { id: number; name: string }[]
-  users: { id: number; name: string; avatar: string }[]
+  users: TrainingUserStat['user'][]
 }
 /** A course of one's training. */
 export interface TrainingCourse {

@@ -2,8 +2,9 @@ import type { CourseResource, TrainingUserStat } from '~/model/records/learning'
 import { joined, mostSpans, type Span } from '~/model/rules/learning'
 import type { Store } from '../../core/database'
 import { kind, type Stored } from '../../core/records'
-import type { Staff } from '../../core/staff'
 import type { Turned } from '../../core/turns'
+import { openMembers } from './members'
+import { peopleAt } from './people'
 
 /** For whom it was made, and by whom; what is removed stays readable for those who have learned from it. */
 interface Made {
@@ -31,16 +32,15 @@ export interface Training extends Made, Turned {
   name: string
   startTime: string
   endTime: string
-  users: number[]
   courses: number[]
 }
 
 /** Courses out of films and documents, trainings out of courses, and who has learned what. */
-export const openCourses = (store: Store, staff: Pick<Staff, 'accounts' | 'membership' | 'departments'>) => {
+export const openCourses = (store: Store, staff: Parameters<typeof peopleAt>[0]) => {
   const resources = kind<Resource>(store, 'learning resource', ['organizationId partyBuildingType'])
   const courses = kind<Course>(store, 'course', ['organizationId partyBuildingType'])
   const sections = kind<Section>(store, 'course section', ['courseId', 'resourceId'])
-  const trainings = kind<Training>(store, 'training', ['organizationId partyBuildingType', 'users[]', 'courses[]'])
+  const trainings = kind<Training>(store, 'training', ['organizationId partyBuildingType', 'courses[]'])
   // As records of their own, a million of them would take twice the room.
   store.steps([
     {
@@ -51,20 +51,38 @@ export const openCourses = (store: Store, staff: Pick<Staff, 'accounts' | 'membe
       name: 'films seen in part',
       run: 'CREATE TABLE film_seen (trainingId INTEGER NOT NULL, userId INTEGER NOT NULL, sectionId INTEGER NOT NULL, filmId INTEGER NOT NULL, spans TEXT NOT NULL, PRIMARY KEY (trainingId, userId, sectionId, filmId)) WITHOUT ROWID',
     },
+    {
+      // A published course keeps its sections: what each of thousands has learned of it needs no counting anew.
+      name: 'learned sections of each course',
+      run: `CREATE TABLE learned_of (trainingId INTEGER NOT NULL, courseId INTEGER NOT NULL, userId INTEGER NOT NULL, sections INTEGER NOT NULL, PRIMARY KEY (trainingId, courseId, userId)) WITHOUT ROWID;
+            INSERT INTO learned_of SELECT l.trainingId, s.data ->> 'courseId', l.userId, count(*) FROM learned l JOIN ${sections.table} s ON s.id = l.sectionId GROUP BY 1, 2, 3`,
+    },
+    {
+      // Only those that no course shows could be removed: their films would lie there for ever.
+      name: 'removed learning resources',
+      run: () => resources.find({ removed: 1 }).forEach(({ id }) => resources.remove(id)),
+    },
   ])
+  const learners = openMembers(store, trainings, 'training', 'users')
 
+  const countOf = (courseIds: number[]) => courseIds.reduce((sum, courseId) => sum + sections.count({ courseId }), 0)
   const sectionsOf = (courseId: number) => sections.find({ courseId }).sort((one, other) => one.chapterIndex - other.chapterIndex || one.sectionIndex - other.sectionIndex)
-  const idsOf = (courseIds: number[]) => JSON.stringify(courseIds.flatMap(courseId => sections.find({ courseId }).map(({ id }) => id)))
 
   return {
     resources,
     courses,
     sections,
     trainings,
+    /** Who is asked to learn. */
+    learners,
     sectionsOf,
-    countOf: (courseIds: number[]) => courseIds.reduce((sum, courseId) => sum + sections.count({ courseId }), 0),
+    countOf,
 
-    learn: (trainingId: number, userId: number, sectionId: number) => void store.query('INSERT OR IGNORE INTO learned VALUES (?, ?, ?, ?)').run(trainingId, userId, sectionId, Date.now()),
+    hasLearned: (trainingId: number, userId: number, sectionId: number) => !!store.query('SELECT 1 FROM learned WHERE trainingId = ? AND userId = ? AND sectionId = ?').get(trainingId, userId, sectionId),
+    learn(trainingId: number, userId: number, { id, courseId }: Stored<Section>) {
+      if (!store.query('INSERT OR IGNORE INTO learned VALUES (?, ?, ?, ?)').run(trainingId, userId, id, Date.now()).changes) return
+      store.query('INSERT INTO learned_of VALUES (?, ?, ?, 1) ON CONFLICT DO UPDATE SET sections = sections + 1').run(trainingId, courseId, userId)
+    },
 
     /** Adds what a phone has played of a film to what others have, and answers all of it. */
     watch(trainingId: number, userId: number, sectionId: number, filmId: number, spans: Span[]): Span[] {
@@ -76,28 +94,26 @@ export const openCourses = (store: Store, staff: Pick<Staff, 'accounts' | 'membe
     },
 
     /** Members who have finished something of a course in this training. */
-    learnersOf: ({ id, users }: Stored<Training>, courseId: number) =>
+    learnersOf: ({ id }: Stored<Training>, courseId: number) =>
       store
-        .query<{ n: number }>('SELECT count(DISTINCT userId) n FROM learned WHERE trainingId = ? AND sectionId IN (SELECT value FROM json_each(?)) AND userId IN (SELECT value FROM json_each(?))')
-        .get(id, idsOf([courseId]), JSON.stringify(users))!.n,
+        .query<{ n: number }>('SELECT count(*) n FROM learned_of l WHERE trainingId = ? AND courseId = ? AND EXISTS (SELECT 1 FROM asked a WHERE a.recordId = l.trainingId AND a.userId = l.userId)')
+        .get(id, courseId)!.n,
 
     /** How far each member is, counted by the courses that the training has now. */
-    progressOf({ id, users, courses, organizationId }: Stored<Training>): TrainingUserStat[] {
-      const ids = idsOf(courses)
-      const totalSections = (JSON.parse(ids) as number[]).length
+    progressOf({ id, courses, organizationId }: Stored<Training>): TrainingUserStat[] {
+      const totalSections = countOf(courses)
       const done = new Map(
         store
-          .query<{ userId: number; n: number }>('SELECT userId, count(*) n FROM learned WHERE trainingId = ? AND sectionId IN (SELECT value FROM json_each(?)) GROUP BY userId')
-          .all(id, ids)
+          .query<{ userId: number; n: number }>('SELECT userId, sum(sections) n FROM learned_of WHERE trainingId = ? AND courseId IN (SELECT value FROM json_each(?)) GROUP BY userId')
+          .all(id, JSON.stringify(courses))
           .map(({ userId, n }) => [userId, n]),
       )
-      return users.map(userId => {
-        const { name = '', avatar = '' } = staff.accounts.get(userId) ?? {}
-        const place = staff.membership(userId, organizationId)
-        const user = { id: userId, name, avatar, departmentName: staff.departments.get(place?.departmentId)?.name, hasLeft: !place }
-        const completedSections = done.get(userId) ?? 0
-        return { user, completedSections, totalSections, completionRate: totalSections ? Math.floor((completedSections / totalSections) * 100) : 0 }
-      })
+      return peopleAt(staff, organizationId)
+        .named(learners.of(id))
+        .map(({ userId, ...person }) => {
+          const completedSections = done.get(userId) ?? 0
+          return { user: { id: userId, ...person }, completedSections, totalSections, completionRate: totalSections ? Math.floor((completedSections / totalSections) * 100) : 0 }
+        })
     },
   }
 }

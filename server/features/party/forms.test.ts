@@ -109,10 +109,16 @@ test('who has answered counts for good, who hasn’t while they are there; forms
   expect(await names(), 'who has left owes nothing; what they sent is still theirs').toEqual([[id(head), id(tech)], [], { submitPeopleQuantity: 2, noSubmitPeopleQuantity: 0, submitRecordQuantity: 3 }])
   expect((await statistics(boss, form)).submitMembers.map(({ creatorName, hasLeft = false }) => [creatorName, hasLeft])).toEqual([['林晓雯', false], ['周子昂', true]])
   expect((await records(boss, form, `&creatorIds=${id(tech)}`))!.length).toBe(2)
+  const { accounts, memberships, membership } = office.office.staff
+  const kept = membership(id(head), company())!
+  accounts.change(id(head), { name: '周子昂' })
+  memberships.change(kept.id, { departmentId: office.office.staff.left.first({ userId: id(tech) }, '-id')!.departmentId })
+  expect((await statistics(boss, form)).submitMembers.map(({ creatorName, departmentName }) => `${creatorName} ${departmentName}`)).toEqual(['周子昂 舞台技术组 · 尾号0002', '周子昂 舞台技术组 · 尾号0003'])
+  accounts.change(id(head), { name: '林晓雯' })
+  memberships.change(kept.id, kept)
   for (const back of comesBack) back()
   expect((await names())[1], 'nobody is a filler by joining').toEqual([])
 
-  const { accounts } = office.office.staff
   await setMembers(boss, form, tech, brand)
   accounts.change(id(brand), { state: 'disabled' })
   await setMembers(boss, form, tech)

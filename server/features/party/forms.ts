@@ -8,9 +8,10 @@ import type { Rooms } from '../../core/rooms'
 import { type Asked, done } from '../../core/http'
 import { kind, pageOf, type Stored } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
-import type { Employee } from '../../core/staff'
 import { first, guard } from './branches'
 import { furnishForms } from './formsDemo'
+import { openMembers } from './members'
+import { peopleAt } from './people'
 
 export interface Template {
   name: string
@@ -21,8 +22,6 @@ export interface Template {
   organizationId: number
   creatorId: number
   createTime: string
-  /** Who has to fill it in. */
-  members: number[]
 }
 /** It keeps the questions that it answers. */
 export interface Filled {
@@ -39,30 +38,33 @@ type Answer = { uid: string } | { uid: string }[] | { id: number; name?: string 
 export const serveForms = ({ office, serve }: Rooms) => {
   const { store, staff, notices, files } = office
   const { manages, managed } = guard(office)
-  const templates = kind<Template>(store, 'form template', ['organizationId partyBuildingType', 'members[]'])
+  const templates = kind<Template>(store, 'form template', ['organizationId partyBuildingType'])
   const records = kind<Filled>(store, 'form record', ['templateId userId', 'userId'])
+  /** Who has to fill them in. */
+  const fillers = openMembers(store, templates, 'form template', 'members')
 
   staff.onChange(userId => {
     const left = staff.leftBy(userId)
     if (!left.length) return
-    for (const { id, members } of templates.find({ members: { has: userId }, organizationId: left })) templates.change(id, { members: members.filter(member => member !== userId) })
+    for (const { id } of templates.find({ id: fillers.recordsOf(userId), organizationId: left })) fillers.drop(id, userId)
   })
 
   const nameOf = (id: number) => staff.accounts.get(id)?.name ?? ''
-  const personOf = ({ userId, departmentId, account: { name, avatar } }: Employee): FormMember => ({ userId, creatorName: name, creatorAvatar: avatar, departmentName: staff.departments.get(departmentId)?.name })
-  const peopleOf = (organizationId: number) => new Map(staff.people(organizationId).map(person => [person.userId, person]))
-  /** Who works there today. */
-  const fillers = ({ members, organizationId }: Template, people = peopleOf(organizationId)) => members.flatMap(id => people.get(id) ?? [])
-  /** Whoever has answered stays among them, also when they are asked no more or have left. */
-  const senders = (templateId: number) => new Set(records.sums(['userId'], [], { templateId }).map(({ userId }) => userId))
-  const senderOf = (organizationId: number, people = peopleOf(organizationId)) => (id: number): FormMember => {
-    const person = people.get(id)
-    return person ? personOf(person) : { userId: id, creatorName: nameOf(id), creatorAvatar: staff.accounts.get(id)?.avatar ?? '', hasLeft: !staff.membership(id, organizationId) }
+  const peopleOf = ({ organizationId }: Pick<Template, 'organizationId'>) => {
+    const { here, named } = peopleAt(staff, organizationId)
+    return {
+      here,
+      named: (userIds: Iterable<number>) => named(userIds).map(({ name, avatar, ...person }): FormMember => ({ ...person, creatorName: name, creatorAvatar: avatar })),
+      /** Who is asked and works there today. */
+      present: ({ id }: Stored<Template>) => fillers.of(id).filter(userId => here.has(userId)),
+    }
   }
+  /** Whoever has answered stays among them, also when they are asked no more or have left. */
+  const senders = (templateId: number) => new Set(store.query<number>(`SELECT DISTINCT data ->> 'userId' FROM ${records.table} WHERE data ->> 'templateId' = ?`).pluck().all(templateId))
   const rowOf = ({ id, name, questions, creatorId, createTime }: Stored<Template>): FormTemplate => ({ id, name, content: JSON.stringify(questions), creatorName: nameOf(creatorId), createTime })
-  const figures = ({ id: templateId }: Stored<Template>, members: Employee[], sent = senders(templateId)) => ({
+  const figures = ({ id: templateId }: Stored<Template>, members: number[], sent = senders(templateId)) => ({
     submitPeopleQuantity: sent.size,
-    noSubmitPeopleQuantity: members.filter(({ userId }) => !sent.has(userId)).length,
+    noSubmitPeopleQuantity: members.filter(userId => !sent.has(userId)).length,
     submitRecordQuantity: records.count({ templateId }),
   })
 
@@ -105,7 +107,7 @@ export const serveForms = ({ office, serve }: Rooms) => {
     addFormTemplate(asked) {
       const { name, content: questions, type = 1, partyBuildingType = first } = asked.body
       const organizationId = managed(asked, partyBuildingType, asked.body.organizationId)
-      templates.add({ name, questions, type, partyBuildingType, organizationId, creatorId: asked.user.id, createTime: getDate(), members: [] })
+      templates.add({ name, questions, type, partyBuildingType, organizationId, creatorId: asked.user.id, createTime: getDate() })
       return done('创建成功')
     },
     putFormTemplate(asked) {
@@ -122,9 +124,9 @@ export const serveForms = ({ office, serve }: Rooms) => {
       const creators = templates.sums(['creatorId'], [], place).map(({ creatorId }) => creatorId)
       const creatorId = creators.filter(id => id === user.id || !manages(id, organizationId, partyBuildingType))
       const { records: found, total } = templates.page(query, { ...place, creatorId }, '-id')
-      const people = peopleOf(organizationId)
+      const { present } = peopleOf({ organizationId })
       const row = (template: Stored<Template>) => {
-        const members = fillers(template, people)
+        const members = present(template)
         return { ...rowOf(template), ...figures(template, members), isSetMember: members.length ? 1 : 0 }
       }
       return { records: found.map(row), total }
@@ -134,44 +136,46 @@ export const serveForms = ({ office, serve }: Rooms) => {
       const { type = 1, partyBuildingType = first } = query
       const organizationId = query.organizationId ? belongs(query.organizationId) : here()
       const sent = new Set(records.sums(['templateId'], [], { userId: user.id }).map(({ templateId }) => templateId))
-      const asked = templates.find({ members: { has: user.id }, organizationId, partyBuildingType, type }, '-id')
+      const asked = templates.find({ id: fillers.recordsOf(user.id), organizationId, partyBuildingType, type }, '-id')
       const { records: found, total } = pageOf([...asked.filter(({ id }) => !sent.has(id)), ...asked.filter(({ id }) => sent.has(id))], query)
       return { records: found.map(template => ({ ...rowOf(template), isSubmit: sent.has(template.id) ? 1 : 0 })), total }
     },
 
-    getFormMember: asked => fillers(open(asked)).map(personOf),
+    getFormMember(asked) {
+      const template = open(asked)
+      const { named, present } = peopleOf(template)
+      return named(present(template))
+    },
     putFormTemplateMember(asked) {
       const template = open(asked)
-      const people = peopleOf(template.organizationId)
+      const { here } = peopleOf(template)
       // Whoever is locked out can't be seen among the fillers, and still is one.
-      const locked = template.members.filter(id => !people.has(id))
-      const members = [...asked.body.members.filter(id => people.has(id)), ...locked]
-      templates.change(template.id, { members })
-      const [before, now] = [new Set(template.members), new Set(members)]
-      notices.withdraw(template.id, template.members.filter(id => !now.has(id)))
-      tell(template, members.filter(id => !before.has(id)))
+      const locked = fillers.of(template.id).filter(id => !here.has(id))
+      const { came, gone } = fillers.set(template.id, [...asked.body.members.filter(id => here.has(id)), ...locked])
+      notices.withdraw(template.id, gone)
+      tell(template, came)
       return done('设置成功')
     },
     getStatisticsDetail(asked) {
       const template = open(asked)
-      const [members, sent] = [fillers(template), senders(template.id)]
-      const late = members.filter(({ userId }) => !sent.has(userId))
-      const inOrder = new Set([...template.members.filter(id => sent.has(id)), ...sent])
-      return { ...figures(template, members, sent), submitMembers: [...inOrder].map(senderOf(template.organizationId)), noSubmitMembers: late.map(personOf) }
+      const { named, present } = peopleOf(template)
+      const [members, sent] = [present(template), senders(template.id)]
+      const inOrder = new Set([...members.filter(id => sent.has(id)), ...sent])
+      return { ...figures(template, members, sent), submitMembers: named(inOrder), noSubmitMembers: named(members.filter(id => !sent.has(id))) }
     },
     remind(asked) {
       const template = open(asked)
       const sent = senders(template.id)
       const named = new Set(asked.body.members)
-      const late = fillers(template).flatMap(({ userId }) => (named.has(userId) && !sent.has(userId) ? userId : []))
+      const late = peopleOf(template).present(template).filter(id => named.has(id) && !sent.has(id))
       tell(template, late, true)
       return done(late.length ? '提醒成功' : '没有需要提醒的人员')
     },
 
     addFormRecord({ body, user }) {
       const template = find(body.formTemplateId)
-      const { id: templateId, name, questions, members } = template
-      if (!members.includes(user.id)) refuse('您不是该表单的填写人员')
+      const { id: templateId, name, questions } = template
+      if (!fillers.has(templateId, user.id)) refuse('您不是该表单的填写人员')
       if (body.content.length !== questions.length) refuse('表单格式错误')
       const answers = answered(questions, Object.fromEntries(questions.map((question, at) => [at, valueOf(question, body.content[at].value, user.id)])))
       if (answers.some(({ isRequired, value }) => isRequired && isMissing({ kind: 'lines' }, value))) refuse(unfinished)
@@ -184,9 +188,14 @@ export const serveForms = ({ office, serve }: Rooms) => {
       const isAll = formTemplateIds.length > 0 && formTemplateIds.every(id => isOver(find(id), user.id))
       const userId = isAll ? (creatorIds.length ? creatorIds : undefined) : user.id
       const { records: found, total } = records.page(query, { templateId: formTemplateIds, userId }, '-id')
-      return { records: found.map(({ id, name, questions, userId, createTime }): FormRecord => ({ id, name, content: JSON.stringify(questions), isSubmit: 1, creatorName: nameOf(userId), createTime })), total }
+      // Of several people: each by their department.
+      const writers = isAll ? new Map(peopleOf(find(formTemplateIds[0])).named(found.map(({ userId }) => userId)).map(person => [person.userId, person])) : undefined
+      return {
+        records: found.map(({ id, name, questions, userId, createTime }): FormRecord => ({ id, name, content: JSON.stringify(questions), isSubmit: 1, creatorName: nameOf(userId), departmentName: writers?.get(userId)?.departmentName, createTime })),
+        total,
+      }
     },
   })
 
-  office.demo.scenes.push(() => furnishForms(office, { templates, records }))
+  office.demo.scenes.push(() => furnishForms(office, { templates, records, fillers }))
 }

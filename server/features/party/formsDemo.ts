@@ -4,6 +4,7 @@ import { answered, type FormQuestion } from '~/model/rules/templates'
 import type { Office } from '../../core/office'
 import type { Kind } from '../../core/records'
 import type { Filled, Template } from './forms'
+import type { Members } from './members'
 
 type Asked = [type: number, title: string, options?: string[]]
 const questionsOf = (asked: Asked[]) =>
@@ -13,13 +14,14 @@ const questionsOf = (asked: Asked[]) =>
   }, [])
 
 /** What the branches ask of a theatre company's people, and who has answered. */
-export const furnishForms = ({ staff }: Office, { templates, records }: { templates: Kind<Template>; records: Kind<Filled> }) => {
+export const furnishForms = ({ staff }: Office, { templates, records, fillers }: { templates: Kind<Template>; records: Kind<Filled>; fillers: Members }) => {
   const organizationId = staff.organizations.first({ name: '海澜演艺有限公司' })!.id
   const [boss, head, tech, brand, planner] = ['陈立远', '林晓雯', '周子昂', '何雨桐', '宋嘉宁'].map(name => staff.accounts.first({ name })!.id)
   const before = (days: number, minute: number) => `${formatDate(new Date(Date.now() - days * 86_400_000))} 09:${minute}:18`
   const add = (days: number, partyBuildingType: number, type: number, name: string, asked: Asked[], members: number[], answers: [userId: number, values: unknown[]][] = []) => {
     const questions = questionsOf(asked)
-    const { id: templateId } = templates.add({ name, questions, partyBuildingType, type, organizationId, creatorId: boss, createTime: before(days, 12), members })
+    const { id: templateId } = templates.add({ name, questions, partyBuildingType, type, organizationId, creatorId: boss, createTime: before(days, 12) })
+    fillers.set(templateId, members)
     for (const [at, [userId, values]] of answers.entries()) {
       const chosen = (value: unknown, question: FormQuestion) => (typeof value === 'number' ? question.popupList![value].uid : Array.isArray(value) ? value.map(number => question.popupList![number as number].uid) : value)
       records.add({ templateId, name, questions: answered(questions, Object.fromEntries(questions.map((question, at) => [at, chosen(values[at], question)]))), userId, createTime: before(days - 1, 40 + at) })

@@ -1,3 +1,4 @@
+import { strFromU8, unzipSync } from 'fflate'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { Chapter, Course, Training, TrainingUserStat } from '~/model/records/learning'
 import { getDate, timestampToDateTimeString } from '~/model/rules/days'
@@ -44,24 +45,33 @@ test('only who runs a branch may make its courses', async () => {
   expect((await addResource('别人的文件', 2, 'paper.pdf', { resource: [upload(tech, 'paper.pdf')] })).msg).toBe('附件不存在，请重新上传')
 })
 
-test('a course is published with sections, each in a place of its own, and then stays as it is', async () => {
-  await addResource('第一讲', 1)
-  const [resource] = await resources()
+test('a course is published with sections, one between two others too, and then stays as it is', async () => {
+  for (const name of ['第三讲', '第二讲', '第一讲']) await addResource(name, 1)
+  const [resource, second, third] = await resources()
   const { id: course } = (await saveCourse({ name: '入党课' })).data
   expect((await saveCourse({ id: course, isRelease: 1 })).msg).toBe('请先添加课程章节')
   const place = { ...branch(), chapterIndex: 2, sectionIndex: 1, resourceId: resource.id }
   const path = `courses/admin/courses/${course}`
-  expect((await ask(boss, 'POST', `${path}/chapter-section-resource`, place)).msg).toBe('保存成功')
-  expect((await ask(boss, 'POST', `${path}/chapter-section-resource`, place)).msg).toBe('第2章第1节已存在')
+  type Row = { sectionId: number; chapterName: string; sectionName: string; sectionIndex: number }
+  const structure = async () => (await ask<{ records: Row[] }>(boss, 'GET', `${path}/structure?page=1&pageSize=10`)).data.records
+  const put = async (resourceId: number, sectionIndex: number, more: object = {}) => {
+    expect((await ask(boss, 'POST', `${path}/chapter-section-resource`, { ...place, resourceId, sectionIndex, ...more })).msg).toBe('保存成功')
+    return (await structure()).map(({ sectionName, sectionIndex }) => `${sectionIndex}${sectionName}`).join(' ')
+  }
+  await put(resource.id, 1)
+  await put(third.id, 2)
+  expect(await put(second.id, 2)).toBe('1第一讲 2第二讲 3第三讲')
+  const { sectionId } = (await structure())[2]
+  expect(await put(third.id, 1, { sectionId }), 'its own place is free again').toBe('1第三讲 2第一讲 3第二讲')
   expect((await ask(boss, 'DELETE', `resources/admin/${resource.id}`)).msg).toBe('该资源已被课程使用，不能删除')
   expect((await saveCourse({ id: course, isRelease: 1, name: '入党课' })).msg).toBe('发布成功')
 
-  const [section] = (await ask<{ records: { sectionId: number; chapterName: string; sectionName: string }[] }>(boss, 'GET', `${path}/structure?page=1&pageSize=10`)).data.records
-  expect(section).toMatchObject({ chapterName: '第2章', sectionName: '第一讲' })
+  const [section] = await structure()
+  expect(section).toMatchObject({ chapterName: '第2章', sectionName: '第三讲' })
   for (const late of [saveCourse({ id: course, name: '别的' }), ask(boss, 'POST', `${path}/chapter-section-resource`, { ...place, sectionIndex: 2 }), ask(boss, 'DELETE', `courses/admin/sections/${section.sectionId}`)])
     expect((await late).msg).toBe('课程已发布不支持修改')
   const row = (await ask<{ records: Course[] }>(boss, 'GET', 'courses/admin/courses?partyBuildingType=1&isRelease=1')).data.records.find(({ id }) => id === course)
-  expect(row).toMatchObject({ name: '入党课', chapterCount: 1, videoCount: 1, textCount: 0 })
+  expect(row).toMatchObject({ name: '入党课', chapterCount: 1, videoCount: 3, textCount: 0 })
 })
 
 test('what members learn counts once, for the courses that their training has', async () => {
@@ -97,11 +107,13 @@ test('what members learn counts once, for the courses that their training has', 
 
   const sheet = await fetch(`${office.address}/api/v1/py/trainings/admin/${training.id}/export`, { headers: { authorization: `Bearer ${office.token(boss)}` } })
   expect([sheet.status, decodeURIComponent(sheet.headers.get('content-disposition')!)]).toEqual([200, expect.stringContaining('集中学习.xlsx')])
+  const cells = strFromU8(unzipSync(new Uint8Array(await sheet.arrayBuffer()))['xl/worksheets/sheet1.xml'])
+  expect([...cells.matchAll(/<c r="E\d+"[^>]*><v>([^<]*)/g)].map(([, value]) => Number(value)), 'figures that office programs sort and add up').toEqual([expect.anything(), 0.66, 0])
 
   // It counts when it was learned, however late a phone finds its network.
-  for (const [days, waited, msg] of [[1.5, 0, '操作成功'], [3, 0, '培训已结束'], [3, 2.5, '操作成功'], [0, 2, '培训未开始']] as const) {
+  for (const [who, days, waited, msg] of [[tech, 0, 2, '培训未开始'], [tech, 3, 0, '培训已结束'], [tech, 1.5, 0, '操作成功'], [head, 3, 2.5, '操作成功'], [tech, 3, 0, '操作成功']] as const) {
     vi.setSystemTime(Date.now() + days * 86_400_000)
-    expect((await learn(tech, training.id, third.id, waited * 86_400_000)).msg).toBe(msg)
+    expect((await learn(who, training.id, third.id, waited * 86_400_000)).msg).toBe(msg)
     vi.useRealTimers()
   }
   expect(getDate() < training.endTime).toBe(true)

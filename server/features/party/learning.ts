@@ -11,6 +11,7 @@ import { nextTurn } from '../../core/turns'
 import { first, guard } from './branches'
 import { openCourses, type Resource, type Training } from './courses'
 import { furnishLearning } from './learningDemo'
+import { peopleAt } from './people'
 import { trainingSheet } from './trainingSheet'
 
 /** The phone fetches sheets without the app's headers. */
@@ -27,7 +28,7 @@ type Place = { organizationId?: number; partyBuildingType?: number }
 export const serveLearning = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>) => {
   const { staff, files, notices, store } = office
   const book = openCourses(store, staff)
-  const { resources, courses, sections, trainings, sectionsOf } = book
+  const { resources, courses, sections, trainings, learners, sectionsOf } = book
   const { manages, managed } = guard(office)
 
   /** Where the asker runs the branch that is meant. */
@@ -72,13 +73,13 @@ export const serveLearning = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>
     startTime: training.startTime,
     endTime: training.endTime,
     sectionCount: book.countOf(training.courses),
-    userCount: training.users.length,
+    userCount: learners.count(training.id),
     courseCount: training.courses.length,
     createdTime: training.createTime,
   })
 
   type SentTraining = { name: string; startTime?: string; endTime?: string; users: number[]; courses: number[] }
-  const planned = ({ name, startTime, endTime, users, courses: wanted }: SentTraining, place: Required<Place>, known?: Training) => {
+  const planned = ({ name, startTime, endTime, users, courses: wanted }: SentTraining, place: Required<Place>, known: number[] = []) => {
     if (!startTime) return refuse('培训开始时间不能为空')
     if (!endTime) return refuse('培训结束时间不能为空')
     if (endTime <= startTime) refuse('结束时间需晚于开始时间')
@@ -91,9 +92,10 @@ export const serveLearning = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>
       if (!isOurs || !course.isRelease || course.removed) refuse('所选课程不存在或未发布，请重新选择')
     }
     // Who has left since stays among those who were asked.
-    const stranger = users.find(id => !known?.users.includes(id) && !(staff.isActive(id) && staff.membership(id, place.organizationId)))
+    const old = new Set(known)
+    const stranger = users.find(id => !old.has(id) && !(staff.isActive(id) && staff.membership(id, place.organizationId)))
     if (stranger) refuse(`${staff.accounts.get(stranger)?.name ?? '所选人员'}已不在组织机构中，请重新选择`)
-    return { name, startTime, endTime, users, courses: courseIds }
+    return { name, startTime, endTime, courses: courseIds }
   }
   const tell = ({ id, name, organizationId, partyBuildingType }: Stored<Training>, userIds: number[]) =>
     notices.send(userIds, { typeCode: 'NOTICE', approvalType: trainingNotice, name: `您有新的培训：${name}`, linkId: id, organizationId, params: { partyBuildingType, createTime: getDate() } })
@@ -102,14 +104,14 @@ export const serveLearning = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>
   const joined = (userId: number, id: unknown) => {
     const training = trainings.get(id)
     if (!training || training.removed) return refuse('培训不存在或已删除')
-    const isMember = training.users.includes(userId) && !!staff.membership(userId, training.organizationId)
+    const isMember = learners.has(training.id, userId) && !!staff.membership(userId, training.organizationId)
     return isMember || manages(userId, training.organizationId, training.partyBuildingType) ? training : refuse('您不在该培训中')
   }
 
   serve(partyCourseApi, learningBodies, {
     getCourseResourcesList(asked) {
       const { type, name } = asked.query
-      const { records, total } = resources.page(asked.query, { ...placeOf(asked, asked.query), type, ...named(name), removed: null }, '-id')
+      const { records, total } = resources.page(asked.query, { ...placeOf(asked, asked.query), type, ...named(name) }, '-id')
       return { records: records.map(({ id, name, type, description, picture, resource, partyBuildingType }) => ({ id, name, type, description, picture, resource, partyBuildingType })), total }
     },
     addCourseResources(asked) {
@@ -127,7 +129,7 @@ export const serveLearning = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>
     delCourseResources(asked) {
       const { id } = resourceOf(asked, asked.params.id)
       if (sections.first({ resourceId: id })) refuse('该资源已被课程使用，不能删除')
-      resources.change(id, { removed: 1 })
+      resources.remove(id)
       return done('删除成功')
     },
 
@@ -164,11 +166,13 @@ export const serveLearning = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>
       if (!sectionIndex) return refuse('小节序列不能为空')
       const resource = resourceOf(asked, resourceId)
       if (resource.organizationId !== organizationId || resource.partyBuildingType !== partyBuildingType) refuse('学习资源不存在或已删除')
-      const others = sections.find({ courseId }).filter(({ id }) => id !== sectionId)
-      if (others.some(other => other.chapterIndex === chapterIndex && other.sectionIndex === sectionIndex)) refuse(`第${chapterIndex}章第${sectionIndex}节已存在`)
-      if (!sectionId) sections.add({ courseId, chapterIndex, sectionIndex, resourceId, createTime: getDate() })
-      else if (sections.get(sectionId)?.courseId === courseId) sections.change(sectionId, { chapterIndex, sectionIndex, resourceId })
-      else refuse('小节不存在或已删除')
+      if (sectionId && sections.get(sectionId)?.courseId !== courseId) refuse('小节不存在或已删除')
+      // Those behind a taken place move on, as far as there is no gap.
+      const others = new Map(sections.find({ courseId, chapterIndex }).flatMap(other => (other.id === sectionId ? [] : [[other.sectionIndex, other.id]])))
+      for (let at = sectionIndex; others.has(at); at++) sections.change(others.get(at), { sectionIndex: at + 1 })
+      const section = { chapterIndex, sectionIndex, resourceId }
+      if (sectionId) sections.change(sectionId, section)
+      else sections.add({ courseId, ...section, createTime: getDate() })
       return done('保存成功')
     },
     delCourseRelationship(asked) {
@@ -183,25 +187,25 @@ export const serveLearning = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>
       return { records: records.map(trainingRow), total }
     },
     getTrainingDetail(asked) {
-      const { id, turn = 0, name, startTime, endTime, users, courses: chosen } = trainingOf(asked, asked.params.id)
+      const { id, turn = 0, name, startTime, endTime, organizationId, courses: chosen } = trainingOf(asked, asked.params.id)
       return {
         id, turn, name, startTime, endTime,
         courses: chosen.map(courseId => ({ id: courseId, name: courses.get(courseId)!.name })),
-        users: users.map(userId => ({ id: userId, name: staff.accounts.get(userId)?.name ?? '', avatar: staff.accounts.get(userId)?.avatar ?? '' })),
+        users: peopleAt(staff, organizationId).named(learners.of(id)).map(({ userId, name, avatar, departmentName, hasLeft }) => ({ id: userId, name, avatar, departmentName, hasLeft })),
       }
     },
     addTraining(asked) {
       const place = placeOf(asked, asked.body)
       const training = trainings.add({ ...place, userId: asked.user.id, createTime: getDate(), ...planned(asked.body, place) })
-      tell(training, training.users)
+      tell(training, learners.set(training.id, asked.body.users).came)
       return done('添加成功')
     },
     putTraining(asked) {
       const before = trainingOf(asked, asked.params.id)
-      const training = trainings.change(before.id, { ...nextTurn(staff, before, asked.user.id, asked.body.turn), ...planned(asked.body, before, before) })
-      const [old, now] = [new Set(before.users), new Set(training.users)]
-      notices.withdraw(training.id, before.users.filter(id => !now.has(id)))
-      tell(training, training.users.filter(id => !old.has(id)))
+      const training = trainings.change(before.id, { ...nextTurn(staff, before, asked.user.id, asked.body.turn), ...planned(asked.body, before, learners.of(before.id)) })
+      const { came, gone } = learners.set(training.id, asked.body.users)
+      notices.withdraw(training.id, gone)
+      tell(training, came)
       return done('修改成功')
     },
     delTraining(asked) {
@@ -214,7 +218,7 @@ export const serveLearning = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>
 
     /** First what runs and ends soonest, then what comes next, and what is over. */
     getTrainingListMe({ query, user, here }) {
-      const found = trainings.find({ users: { has: user.id }, organizationId: here(), partyBuildingType: query.partyBuildingType ?? first, removed: null }, 'endTime')
+      const found = trainings.find({ id: learners.recordsOf(user.id), organizationId: here(), partyBuildingType: query.partyBuildingType ?? first, removed: null }, 'endTime')
       const those = (status: number) => found.filter(training => statusOf(training) === status)
       const { records, total } = pageOf([...those(1), ...those(0), ...those(2).reverse()], query)
       return { records: records.map(trainingRow), total }
@@ -229,7 +233,7 @@ export const serveLearning = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>
     },
     getTrainingCourseAll({ params, user }) {
       const course = courses.get(params.id) ?? refuse('课程不存在或已删除')
-      const isMember = staff.membership(user.id, course.organizationId) && trainings.first({ users: { has: user.id }, courses: { has: course.id }, removed: null })
+      const isMember = staff.membership(user.id, course.organizationId) && trainings.first({ id: learners.recordsOf(user.id), courses: { has: course.id }, removed: null })
       if (!isMember && !manages(user.id, course.organizationId, course.partyBuildingType)) refuse('权限不足', codes.noRight)
       const chapters = new Map<number, Chapter>()
       for (const { id, chapterIndex, resourceId } of sectionsOf(course.id)) {
@@ -245,12 +249,13 @@ export const serveLearning = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>
       const training = joined(user.id, trainingId)
       const section = sections.get(sectionId)
       // A manager may look into everything without being counted.
-      if (!training.users.includes(user.id)) return
-      if (!section || !training.courses.includes(section.courseId)) refuse('该课程已不在培训中')
-      if (isCompleted === 0) return { seen: filmId ? book.watch(training.id, user.id, section!.id, filmId, seen) : [] }
+      if (!learners.has(training.id, user.id)) return
+      if (!section || !training.courses.includes(section.courseId)) return refuse('该课程已不在培训中')
+      if (isCompleted === 0) return { seen: filmId ? book.watch(training.id, user.id, section.id, filmId, seen) : [] }
+      if (book.hasLearned(training.id, user.id, section.id)) return
       if (!statusOf(training, timestampToDateTimeString(at))) refuse('培训未开始')
       if (at > readMoment(training.endTime).getTime() + grace) refuse('培训已结束')
-      book.learn(training.id, user.id, section!.id)
+      book.learn(training.id, user.id, section)
     },
   })
 

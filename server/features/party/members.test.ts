@@ -1,0 +1,21 @@
+import { expect, test } from 'vitest'
+import { openStore } from '../../core/database'
+import { kind } from '../../core/records'
+import { openStaff } from '../../core/staff'
+import { openCourses } from './courses'
+
+test('an earlier office keeps its learners, and what they have learned of each course', () => {
+  const store = openStore(':memory:')
+  const before = kind<{ users: number[]; courses: number[]; organizationId: number }>(store, 'training', ['users[]'])
+  const sections = kind<{ courseId: number }>(store, 'course section').table
+  const { id } = before.add({ users: [9, 7, 8], courses: [5], organizationId: 1 })
+  store.sql.exec(`INSERT INTO ${sections} VALUES (51, '{"courseId":5}'), (52, '{"courseId":5}');
+    CREATE TABLE learned (trainingId INTEGER, userId INTEGER, sectionId INTEGER, at INTEGER, PRIMARY KEY (trainingId, userId, sectionId)) WITHOUT ROWID;
+    INSERT INTO learned VALUES (${id}, 7, 51, 1), (${id}, 7, 52, 1), (${id}, 9, 52, 1); INSERT INTO step VALUES ('learned sections', 1)`)
+
+  const { trainings, learners, learnersOf, learn } = openCourses(store, openStaff(store))
+  expect([learners.of(id), learners.recordsOf(8)]).toEqual([[9, 7, 8], [id]])
+  expect(store.query('SELECT data FROM "training records"').all()).toEqual([{ data: '{"courses":[5],"organizationId":1}' }])
+  learn(id, 9, { id: 52, courseId: 5, chapterIndex: 1, sectionIndex: 2, resourceId: 1, createTime: '' })
+  expect([learnersOf(trainings.get(id)!, 5), store.query('SELECT userId, sections FROM learned_of').all()]).toEqual([2, [{ userId: 7, sections: 2 }, { userId: 9, sections: 1 }]])
+})

@@ -1,0 +1,45 @@
+import type { Store } from '../../core/database'
+import type { Kind } from '../../core/records'
+
+/**
+ * Whom forms and trainings ask. It may be the whole company, so they stand beside the record: lists are read without them.
+ * `before` names the field that once held them in the record.
+ */
+export const openMembers = (store: Store, { table }: Pick<Kind<object>, 'table'>, name: string, before: string) => {
+  store.steps([
+    {
+      name: 'members beside their records',
+      run: 'CREATE TABLE asked (recordId INTEGER NOT NULL, userId INTEGER NOT NULL, UNIQUE (recordId, userId)); CREATE INDEX asked_of ON asked(userId, recordId)',
+    },
+    {
+      name: `members of each ${name}`,
+      run: sql => {
+        sql.exec(`INSERT OR IGNORE INTO asked SELECT r.id, m.value FROM ${table} r, json_each(r.data, '$.${before}') m ORDER BY r.id, m.key;
+                  UPDATE ${table} SET data = json_remove(data, '$.${before}');
+                  DELETE FROM link WHERE list = (SELECT number FROM list WHERE name = '${name}.${before}[]');
+                  DELETE FROM list WHERE name = '${name}.${before}[]'`)
+      },
+    },
+  ])
+  const { query } = store
+
+  const members = {
+    /** In the order in which they were named. */
+    of: (recordId: number) => query<number>('SELECT userId FROM asked WHERE recordId = ? ORDER BY rowid').pluck().all(recordId),
+    has: (recordId: number, userId: number) => !!query('SELECT 1 FROM asked WHERE recordId = ? AND userId = ?').get(recordId, userId),
+    count: (recordId: number) => query<{ n: number }>('SELECT count(*) n FROM asked WHERE recordId = ?').get(recordId)!.n,
+    /** Forms and trainings alike: the ids tell them apart. */
+    recordsOf: (userId: number) => query<number>('SELECT recordId FROM asked WHERE userId = ?').pluck().all(userId),
+    drop: (recordId: number, userId: number) => void query('DELETE FROM asked WHERE recordId = ? AND userId = ?').run(recordId, userId),
+    /** Answers who has come, and who has gone. */
+    set(recordId: number, userIds: number[]) {
+      const [before, now] = [new Set(members.of(recordId)), new Set(userIds)]
+      const [came, gone] = [[...now].filter(id => !before.has(id)), [...before].filter(id => !now.has(id))]
+      for (const userId of gone) members.drop(recordId, userId)
+      for (const userId of came) query('INSERT INTO asked VALUES (?, ?)').run(recordId, userId)
+      return { came, gone }
+    },
+  }
+  return members
+}
+export type Members = ReturnType<typeof openMembers>

@@ -1,0 +1,39 @@
+import type { Employee, Staff } from '../../core/staff'
+
+export interface Named {
+  userId: number
+  name: string
+  avatar: string
+  departmentName: string
+  hasLeft: boolean
+}
+
+type Book = Pick<Staff, 'accounts' | 'people' | 'membership' | 'left' | 'placeNames'>
+
+/** Worked out once for the same people: the staff hands out the same list until one of them changes. */
+const known = new WeakMap<readonly Employee[], { here: Map<number, Employee>; placeName: ReturnType<Staff['placeNames']> }>()
+
+/** Who works somewhere today, and how people are told apart there: two may share a name, and one of them may have left. */
+export const peopleAt = (staff: Book, organizationId: number) => {
+  const people = staff.people(organizationId)
+  const company = known.get(people) ?? { here: new Map(people.map(person => [person.userId, person])), placeName: staff.placeNames(people) }
+  known.set(people, company)
+  const { here } = company
+  const absent = (userId: number): Employee | undefined => {
+    const account = staff.accounts.get(userId)
+    const place = staff.membership(userId, organizationId) ?? staff.left.first({ userId, organizationId }, '-id')
+    return account && { id: 0, organizationId, departmentId: null, roles: [], employeeType: 1, status: 1, joined: 0, ...place, userId, account }
+  }
+  return {
+    here,
+    named(userIds: Iterable<number>): Named[] {
+      const found = [...userIds].flatMap(userId => here.get(userId) ?? absent(userId) ?? [])
+      const others = found.filter(({ userId }) => !here.has(userId))
+      const placeName = others.length ? staff.placeNames([...people, ...others]) : company.placeName
+      return found.map(person => {
+        const { userId, account } = person
+        return { userId, name: account.name, avatar: account.avatar, departmentName: placeName(person), hasLeft: !here.has(userId) && !staff.membership(userId, organizationId) }
+      })
+    },
+  }
+}
