@@ -2,7 +2,11 @@ import { expect, test, vi } from 'vitest'
 import { type Envelope, sendWith } from '~/model/api/service'
 
 const kept = new Map<string, string>()
-vi.stubGlobal('localStorage', { getItem: (key: string) => kept.get(key) ?? null, setItem: (key: string, text: string) => kept.set(key, text), removeItem: (key: string) => kept.delete(key) })
+let room = Infinity
+const noRoom = () => {
+  throw new Error('the phone is full')
+}
+vi.stubGlobal('localStorage', { getItem: (key: string) => kept.get(key) ?? null, setItem: (key: string, text: string) => (text.length > room ? noRoom() : kept.set(key, text)), removeItem: (key: string) => kept.delete(key) })
 const { storage } = await import('~/app/frame/storage')
 await import('~/app/frame/messages')
 const phone = new EventTarget()
@@ -65,4 +69,32 @@ test('what waits goes out once, for its owner alone; a refusal stays until it is
   asked.length = 0
   await later(7 * 1440 + 1)
   expect([asked, outbox.mine().map(({ refused }) => refused)]).toEqual([[], ['已超过7天，无法提交']])
+})
+
+test('a full phone says so, and keeps what it has written before', async () => {
+  logIn(3)
+  office = noNetwork
+  await send('a')
+  const before = kept.get('device.outbox')
+  room = 10
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  expect((await send('b')).msg).toBe('手机存储空间不足，联网提交前请勿关闭应用')
+  expect(kept.get('device.outbox')).toBe(before)
+  office = says(0, '')
+  await later(5)
+  expect(outbox.mine()).toEqual([])
+  room = Infinity
+})
+
+test('an office without room for more is no refusal; a refused one can be sent again', async () => {
+  logIn(4)
+  office = says(507, '服务器存储空间不足，请联系管理员')
+  await send('a')
+  await later(5)
+  expect(outbox.mine().map(({ refused }) => refused)).toEqual([undefined])
+  office = says(1000, '本次巡检仍按原路线进行')
+  await later(5)
+  office = says(0, '')
+  await outbox.retry(outbox.mine()[0])
+  expect(outbox.mine()).toEqual([])
 })

@@ -2,7 +2,7 @@ import { shallowRef } from 'vue'
 import { type Envelope, type Id, service } from '~/model/api/service'
 import type { AttachmentRecord } from '~/model/records/files'
 import { showLoading, toast } from '~/app/frame/messages'
-import { dropFile, keepFile, readFile } from '~/app/frame/files'
+import { dropFile, isBrief, keepFile, readFile } from '~/app/frame/files'
 import { TransferError } from '~/app/frame/http'
 import { lasting, storage } from '~/app/frame/storage'
 import { isEnded, isUnclear } from './codes'
@@ -42,9 +42,11 @@ const read = () => lasting.get<Waiting[]>(drawer) ?? []
 const all = shallowRef(read())
 // Another window of the app may have sent some of it.
 addEventListener('storage', () => (all.value = read()))
+/** What a full phone can't write down mustn't take along what it has written before. */
 const write = (now: Waiting[]) => {
-  lasting.set(drawer, now)
+  const isWritten = lasting.set(drawer, now, { olderStays: true })
   all.value = now
+  return isWritten
 }
 const change = (key: string, more: Partial<Waiting>) => write(read().map(it => (it.key === key ? { ...it, ...more } : it)))
 const drop = ({ key }: Pick<Waiting, 'key'>) => {
@@ -144,6 +146,10 @@ export const outbox = {
   /** One's own, those that were refused among them. */
   mine,
   drop,
+  retry({ key }: Pick<Waiting, 'key'>) {
+    change(key, { refused: undefined })
+    return sendWaiting()
+  },
   sendWaiting,
   /** The office has taken something that waited. */
   onSent(tell: (sent: Waiting) => unknown) {
@@ -164,7 +170,7 @@ export const outbox = {
       return isThere(picture) ? [{ ...picture, localUrl: undefined }] : file ? [{ ...picture, localUrl: keepFile(file, file.name, 'owed') }] : []
     })
     const waiting: Waiting = { key, kind, userId: storage.get<Id>('userId')!, name, at: Date.now(), body, pictures: own }
-    write([...read(), waiting])
+    const isWritten = write([...read(), waiting])
     const work = deliver(waiting)
     const reply = await soon(work)
     if (isAnswer(reply)) {
@@ -182,6 +188,7 @@ export const outbox = {
       return { code: 1, msg: refused, data: null }
     }
     void work.then(late => isAnswer(late) && settle(waiting, late))
-    return { code: 0, msg: '已保存，联网后自动提交', data: null }
+    const isSafe = isWritten && !own.some(({ localUrl }) => isBrief(localUrl))
+    return { code: 0, msg: isSafe ? '已保存，联网后自动提交' : '手机存储空间不足，联网提交前请勿关闭应用', data: null }
   },
 }

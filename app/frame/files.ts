@@ -41,6 +41,10 @@ export const loadFiles = async () => {
   }
 }
 
+/** A full phone keeps these until the app closes. */
+const brief = new Set<string>()
+export const isBrief = (path: string | undefined) => !!path && brief.has(path)
+
 const scheme = 'local://'
 export const isLocal = (path: string | undefined): path is string => !!path?.startsWith(scheme)
 
@@ -50,8 +54,11 @@ export const keepFile = (blob: Blob, name: string, lasting: boolean | 'spare' | 
   const spare = lasting === 'spare'
   const file = { blob, name, time: Date.now(), ...(typeof lasting === 'string' ? { [lasting]: true } : {}) }
   kept.set(path, { ...file })
-  // A full phone keeps it until the app closes.
-  if (spare || (lasting && blob.size <= most)) void open().then(it => it.put('files', file, path)).catch(error => console.warn(error))
+  const hold = (error: unknown) => {
+    console.warn(error)
+    brief.add(path)
+  }
+  if (spare || (lasting && blob.size <= most)) void open().then(it => it.put('files', file, path)).catch(hold)
   return path
 }
 

@@ -16,17 +16,22 @@ const drawer = (prefix: string) => {
       }
       return cache.get(key) as T | undefined
     },
-    set(key: string, value: unknown) {
-      if (value === undefined) return this.remove(key)
+    /** False on a full phone: it holds until the app closes. Then no older value comes back, unless it is better than none. */
+    set(key: string, value: unknown, { olderStays = false } = {}): boolean {
+      if (value === undefined) {
+        this.remove(key)
+        return true
+      }
       // A copy, as any other page will read it: later changes of the record must not seep in.
       const text = JSON.stringify(value)
       cache.set(key, JSON.parse(text))
       try {
         localStorage.setItem(prefix + key, text)
+        return true
       } catch (error) {
-        // Full: it holds until the app closes, and no older value comes back.
         console.warn(error)
-        localStorage.removeItem(prefix + key)
+        if (!olderStays) localStorage.removeItem(prefix + key)
+        return false
       }
     },
     remove(key: string) {

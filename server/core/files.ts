@@ -10,7 +10,7 @@ import type { FastifyInstance } from 'fastify'
 import type { Taken } from '~/model/records/files'
 import type { Store } from './database'
 import { isFileShown, kind, type Stored } from './records'
-import { refuse } from './refusal'
+import { codes, refuse } from './refusal'
 import type { Settings } from './settings'
 import { smallOf, smallPicture } from './small'
 import type { Staff } from './staff'
@@ -136,7 +136,7 @@ export const openFiles = ({ store, settings, staff, after }: Parts) => {
     async checkRoom(bytes = 0, isNew = true) {
       const { bavail, blocks, bsize } = await statfs(folder)
       const free = bavail * bsize
-      if (free < bytes || (isNew && free < Math.min(blocks * bsize * 0.05, 10e9))) refuse('服务器存储空间不足，请联系管理员')
+      if (free < bytes || (isNew && free < Math.min(blocks * bsize * 0.05, 10e9))) refuse('服务器存储空间不足，请联系管理员', codes.noRoom)
     },
 
     /** The bytes at the pace that one account may have. */
