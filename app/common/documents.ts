@@ -16,7 +16,7 @@ export const isWebAddress = (address: string) => /^(https?:\/\/|\/(?!\/))/i.test
 
 export const ending = (name: string) => /\.(\w{1,8})(?:$|[?#])/.exec(name)?.[1].toLowerCase() ?? ''
 
-/** The office keeps a small copy of each picture of the disk; elsewhere the whole one comes. */
+/** The office makes a small copy of each picture that was sent to it; of any other the whole one comes. */
 export const smallOf = (url = '') => url && `${url}${url.includes('?') ? '&' : '?'}small=1`
 
 /** Shows a saved file; false when it is gone. */

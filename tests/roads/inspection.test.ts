@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs'
 import type { Page } from 'playwright-core'
+import sharp from 'sharp'
 import { expect, test } from 'vitest'
 import { phones, top } from '../phone'
 
@@ -186,7 +187,11 @@ test('a fault keeps its point closed until its repairer has mended it', async ()
   await top(two).getByLabel('作业工时').fill('2.5')
   await top(two).getByLabel('故障维修内容').fill('换了电表')
   const [photo] = await Promise.all([two.waitForEvent('filechooser'), press(two, '添加图片')])
-  await photo.setFiles('app/public/static/icon-192.png')
+  const whole = await sharp({ create: { width: 4000, height: 3000, channels: 3, background: '#fff', noise: { type: 'gaussian', mean: 128, sigma: 30 } } }).jpeg().toBuffer()
+  const sending = two.waitForResponse(/attachment\/upload/)
+  await photo.setFiles({ name: '电表.jpg', mimeType: 'image/jpeg', buffer: whole })
+  const { data: sent } = await (await sending).json()
+  expect(sent.size, 'photos don’t travel whole').toBeLessThan(whole.length / 2)
   await top(two).getByLabel('姓名').fill('何雨桐')
   await top(two).getByLabel('手机').fill('13800000004')
   await top(two).locator('.tile-state').waitFor({ state: 'detached' })

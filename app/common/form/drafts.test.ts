@@ -118,6 +118,33 @@ test('a change that a reload broke off is written over the record as it stands b
   reloaded.close()
 })
 
+test('people survive a reload, and aren’t written with each letter', async () => {
+  const open = () => {
+    const scope = effectScope()
+    const fields: Field[] = [{ key: 'name', label: '', kind: 'text' }, { key: 'users', label: '', kind: 'people', pick: 'rolePeople' }]
+    const form = scope.run(() => useForm(fields, { record: { name: '消防', users: [{ id: 1 }, { id: 2 }] } }))!
+    return { form, close: () => scope.stop() }
+  }
+  vi.useFakeTimers()
+  const { form } = open()
+  const written = vi.spyOn(Object.getPrototypeOf(sessionStorage) as Storage, 'setItem')
+  const type = async (key: string, value: unknown) => {
+    written.mockClear()
+    form.set({ key }, value)
+    await nextTick()
+    vi.advanceTimersByTime(1000)
+    return written.mock.calls.filter(([, text]) => text.includes('"id":2')).length
+  }
+  await type('users', [{ id: 2 }])
+  expect(await type('name', '消防演练')).toBe(0)
+  vi.useRealTimers()
+  const reloaded = open()
+  expect(reloaded.form.values).toEqual({ name: '消防演练', users: [{ id: 2 }] })
+  reloaded.form.done()
+  reloaded.close()
+  expect(JSON.stringify({ ...sessionStorage })).not.toContain('"id":2')
+})
+
 test('what is typed before the record arrives stays', () => {
   const scope = effectScope()
   const form = scope.run(() => useForm(['name', 'phone'].map(key => ({ key, label: '', kind: 'text' })), { draft: false }))!

@@ -31,6 +31,8 @@ const put = (storage: Storage, key: string, values: object, replace?: typeof las
 }
 const inStorage = (storage: Storage) => Object.keys(storage).filter(key => key.startsWith(prefix))
 
+/** By their place: `part.field`. */
+type Lists = Record<string, object>
 export type Row = Values & { id?: unknown }
 /** What was typed into a list of records, by how they stood then and stand now: whatever has changed since counts as it is. */
 export const retyped = (typed: Row[], then: Row[], now: Row[]): Row[] => {
@@ -49,21 +51,40 @@ let dropped = 0
 /** `left` says what is worth keeping of the page when it is closed, `about` for which pages: lists that are only handed on may change. */
 export const drafts = <Open extends object, Left extends object>(page: Page, left: () => Left | undefined, about: object = page.query) => {
   const key = prefix + page.id
+  /** Long lists lie beside the rest. */
+  const beside = `${key} `
+  const written = new Map<string, object>()
   const place = `${prefix}${storage.get('userId')} ${storage.get('OrganizingId')} ${page.route.path} ${JSON.stringify(about, byId)}`
   let timer: ReturnType<typeof setTimeout> | undefined
-  let latest: Open | undefined
+  let latest: [Open, Lists] | undefined
   let isOver = false
   const era = dropped
 
+  const listsHere = () => inStorage(sessionStorage).filter(name => name.startsWith(beside))
+  const whole = () => {
+    const open = read<Open>(sessionStorage, key)
+    for (const name of open ? listsHere() : []) {
+      const [part, field] = name.slice(beside.length).split('.')
+      Object.assign(open![part as keyof Open] as object, { [field]: read(sessionStorage, name) })
+    }
+    return open
+  }
   const write = () => {
     clearTimeout(timer)
-    if (latest && !isOver) put(sessionStorage, key, latest)
+    if (latest && !isOver) {
+      const [values, lists] = latest
+      put(sessionStorage, key, values)
+      for (const [name, list] of Object.entries(lists)) {
+        if (written.get(name) !== list) put(sessionStorage, beside + name, list)
+        written.set(name, list)
+      }
+    }
     latest = undefined
   }
   const end = () => {
     isOver = true
     clearTimeout(timer)
-    sessionStorage.removeItem(key)
+    for (const name of [key, ...listsHere()]) sessionStorage.removeItem(name)
   }
   const keep = () => {
     if (era !== dropped) return
@@ -87,11 +108,12 @@ export const drafts = <Open extends object, Left extends object>(page: Page, lef
 
   return {
     /** All that stood in this page before a reload. */
-    here: read<Open>(sessionStorage, key),
+    here: whole(),
     /** What was changed in one like it that was closed. */
     before: read<Left>(localStorage, place),
-    write(values: Open) {
-      latest = values
+    /** `lists` are written only when they are others than before. */
+    write(values: Open, lists: Lists = {}) {
+      latest = [values, lists]
       clearTimeout(timer)
       timer = setTimeout(write, 300)
     },

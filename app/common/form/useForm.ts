@@ -1,4 +1,4 @@
-import { computed, inject, type InjectionKey, nextTick, reactive, type Ref, ref, shallowReactive, shallowRef, toValue, watch } from 'vue'
+import { computed, inject, type InjectionKey, nextTick, reactive, type Ref, ref, shallowReactive, shallowRef, toRaw, toValue, watch } from 'vue'
 import type { Envelope } from '~/model/api/service'
 import { type Check, type Field, fromWire, isMissing, isSame, type Refused, refusalOf, toWire, type Values } from '~/model/rules/fields'
 import { isExplained, isUnclear } from '~/app/common/codes'
@@ -129,9 +129,16 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
   const isHinting = ref(false)
   const sending = shallowReactive(new Set<Sending>())
 
+  const fieldAt = (key: string) => fields.value.find(field => field.key === key)
   /** What is typed unseen doesn't lie on the phone. */
-  const seen = (values: Values) => Object.fromEntries(Object.entries(values).filter(([key]) => !fields.value.some(field => field.key === key && field.masked)))
-  watch(values, () => draftOf?.write({ values: seen(values), then: seen(before), isTouched, revision }), { deep: true })
+  const seen = (values: Values) => Object.fromEntries(Object.entries(values).filter(([key]) => !fieldAt(key)?.masked && fieldAt(key)?.kind !== 'people'))
+  const people = (part: 'values' | 'then', of: Values) => Object.entries(of).flatMap(([key, list]) => (fieldAt(key)?.kind === 'people' && list ? [[`${part}.${key}`, toRaw(list)]] : []))
+  watch(
+    // Thousands of people are a new list when they change.
+    () => Object.entries(values).map(([key, value]) => fieldAt(key)?.kind === 'people' || value),
+    () => draftOf?.write({ values: seen(values), then: seen(before), isTouched, revision }, Object.fromEntries([...people('values', values), ...people('then', before)])),
+    { deep: true },
+  )
   // Fields that arrive later, such as those of a template.
   watch(fields, now => {
     before = { ...startOf(now, base.value), ...before }

@@ -7,6 +7,7 @@ import { dropFile, keepFile, onlyNow, readFile } from '~/app/frame/files'
 import { toast } from '~/app/frame/messages'
 import { onPageClose } from '~/app/frame/moments'
 import { pageKey } from '~/app/frame/pages'
+import { lighten } from '~/app/frame/pictures'
 import { sendAttachment } from './sender'
 
 /** In the order of choosing; without an `id` it is on its way. */
@@ -20,6 +21,8 @@ interface How {
   bizCode: number | string
   parentId: number
   deletes: boolean
+  /** Photos go out at the size at which they are looked at. */
+  lightens: boolean
 }
 
 /** Files that a page sends as they are chosen. What a reload interrupts goes on afterwards. */
@@ -86,6 +89,23 @@ export const useUploads = (start: AttachmentRecord[], how: () => How, changed: (
     changed(finished(), 'sent')
   }
 
+  /** One after the other: a phone hasn't room for nine whole photos. */
+  const sendLight = async (uuids: string[]) => {
+    for (const uuid of uuids) {
+      const item = items.value.find(item => item.uuid === uuid)
+      const file = item && readFile(item.localUrl!)
+      const light = file && (await lighten(file).then(it => it.light, () => file))
+      // Removed meanwhile.
+      if (!light || !items.value.includes(item)) continue
+      if (light !== file) {
+        const whole = item.localUrl!
+        item.localUrl = keepFile(light, light.name)
+        dropFile(whole)
+      }
+      void send(uuid)
+    }
+  }
+
   const remove = async (item: UploadItem) => {
     const at = items.value.indexOf(item)
     items.value = items.value.filter(it => it !== item)
@@ -112,7 +132,9 @@ export const useUploads = (start: AttachmentRecord[], how: () => How, changed: (
     add(files: File[]) {
       const made = files.map(file => ({ uuid: crypto.getRandomValues(new Uint32Array(2)).join(''), name: file.name, url: '', localUrl: keepFile(file, file.name), size: file.size, progress: '0%' }))
       items.value = [...items.value, ...made]
-      for (const { uuid } of made) void send(uuid)
+      const uuids = made.map(({ uuid }) => uuid)
+      if (how().lightens) void sendLight(uuids)
+      else for (const uuid of uuids) void send(uuid)
     },
     retry: (item: UploadItem) => void send(item.uuid!),
     remove,
