@@ -12,7 +12,7 @@ interface Replies {
   inquireLocation: Page<ClockPosition>
   inquireSpecialDates: Page<SpecialDate>
   shiftCycleList: Page<ClockShiftCycle>
-  getShiftSchedule: { userClockShiftChedules: { userId: Id; clockShiftSchedules: ScheduledDay[] }[] }
+  getShiftSchedule: { userClockShiftChedules: { userId: Id; clockShiftSchedules: ScheduledDay[]; isOpenToday?: boolean }[]; coming?: { userId: Id; name: string }[] }
   clockCheck: boolean
   clockIn: ClockRecord
   getRecord: ClockRecord
@@ -36,6 +36,7 @@ interface Replies {
   getEgressTotal: { pepoleNumber: number }
   getEgressDetail: PersonRow[]
   getLeavers: { userId: Id; name: string }[]
+  getUnruled: Page<{ userId: Id; name: string; place: string }>
   getlocationToAddress: { showapi_res_body?: { formatted_address?: string } } | null
   faceCheck: boolean
 }
@@ -101,6 +102,7 @@ export const attendanceApi = service<Replies>()('', {
   getCalendar: 'GET calendar/range ?',
   getAttendanceExl: 'POST attendance/export body',
   getLeavers: 'GET attendance/export/left ?',
+  getUnruled: 'GET clock/rule/none ?',
   getlocationToAddress: 'L: GET location/location-to-address ?',
   faceCheck: 'L: GET face/check',
   addFaceInfo: 'L: POST face/add body',

@@ -140,6 +140,8 @@ export interface OwnRule extends ClockRule {
   days?: Duty[]
   /** Their own choice for today, as long as they haven't clocked. */
   chosenShiftId?: Id
+  /** The evening before a shift of midnight: tomorrow's may be chosen, too. */
+  nextShift?: { date: string; shiftId?: Id }
 }
 
 export interface CalendarDay {
@@ -215,6 +217,7 @@ export interface AttendanceDetail {
 export interface AttendanceDay {
   attendanceDate?: string
   clockType: number
+  ruleId?: Id
   ruleName: string
   attendanceDetails: AttendanceDetail[]
   applicationVos: DayApplication[]

@@ -73,14 +73,19 @@ export const settingOf = ({ ruleCommutingParams }: Pick<ClockRule, 'ruleCommutin
 
 export const flatMembers = (members: RuleMember[] | null | undefined): RuleMember[] => (members ?? []).flatMap(({ children, ...member }) => [member, ...flatMembers(children)])
 
-const sets = new WeakMap<object, { people: Set<string>; departments: Set<string> }>()
+/** Came with a department that is gone: counts until they have another one with a rule. */
+export interface Heir {
+  isHeir?: boolean
+}
+const sets = new WeakMap<object, { people: Set<string>; heirs: Set<string>; departments: Set<string> }>()
 /** Lists of thousands are asked for everybody: each is read once. */
 const setsOf = (members: RuleMember[]) => {
   const known = sets.get(members)
   if (known) return known
   const all = flatMembers(members)
-  const ids = (isPerson: boolean) => new Set(all.filter(({ objectType }) => (objectType === 4) === isPerson).map(({ objectId }) => String(objectId)))
-  const found = { people: ids(true), departments: ids(false) }
+  const ids = (isMeant: (member: RuleMember) => boolean) => new Set(all.filter(isMeant).map(({ objectId }) => String(objectId)))
+  const isHeir = (member: RuleMember) => !!(member as Heir).isHeir
+  const found = { people: ids(it => it.objectType === 4 && !isHeir(it)), heirs: ids(isHeir), departments: ids(it => it.objectType !== 4) }
   sets.set(members, found)
   return found
 }
@@ -99,6 +104,8 @@ const nearness = (members: RuleMember[] | null, { id, departments }: Employed, l
   if (listed.people.has(String(id))) return 0
   if (leftOut.some(other => String(other) === String(id))) return
   const at = departments.findIndex(department => listed.departments.has(String(department)))
+  // The organization itself comes last.
+  if (listed.heirs.has(String(id)) && (at < 0 || at === departments.length - 1)) return departments.length - 0.5
   return at < 0 ? undefined : at + 1
 }
 

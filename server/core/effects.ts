@@ -34,6 +34,8 @@ interface Effect {
   awaits?(application: Filed): boolean
   /** In the transaction of the last approval: a refusal undoes that, and the approver reads why. */
   apply?(application: Stored<Filed>, by: number): void
+  /** Its day isn't over yet: it takes effect later. */
+  isUnderWay?(application: Stored<Filed>): boolean
   /** How the applicant takes back what has been agreed, as long as it hasn't happened. */
   recall?(application: Stored<Filed>): (() => void) | undefined
 }
@@ -53,6 +55,7 @@ export const openEffects = () => {
     check: (application: Filed) => of(application.applicationType).forEach(({ check }) => check?.(application)),
     awaits: (application: Filed) => of(application.applicationType).some(({ awaits }) => awaits?.(application)),
     apply: (application: Stored<Filed>, by: number) => of(application.applicationType).forEach(({ apply }) => apply?.(application, by)),
+    isUnderWay: (application: Stored<Filed>) => of(application.applicationType).some(({ isUnderWay }) => isUnderWay?.(application)),
     recall: (application: Stored<Filed>) => of(application.applicationType).flatMap(({ recall }) => recall?.(application) ?? [])[0],
   }
 }

@@ -109,6 +109,7 @@ export const openStaff = (store: Store) => {
   const existing = kind<Department>(store, 'department', ['organizationId', 'parentId'])
   /** What was filed in their name still says so. */
   const dissolved = kind<{ departmentId: number; name: string }>(store, 'dissolved department', ['departmentId'])
+  const dissolutions: ((gone: Stored<Department>) => void)[] = []
   const departments = {
     ...existing,
     remove(id: unknown) {
@@ -220,6 +221,11 @@ export const openStaff = (store: Store) => {
     /** Name, picture, state or place of somebody has changed: the message service keeps in step. */
     onChange: (listener: (userId: number) => void) => void listeners.push(listener),
     changed: (userId: number) => listeners.forEach(tell => tell(userId)),
+    /** Whose agreed entry or transfer is still to come; told by the feature that keeps them. */
+    coming: (_organizationId: number): { userId: number; departmentId: number | null }[] => [],
+    /** A department goes, and its people are still in it. */
+    onDissolve: (listener: (gone: Stored<Department>) => void) => void dissolutions.push(listener),
+    dissolve: (gone: Stored<Department>) => dissolutions.forEach(tell => tell(gone)),
 
     membership,
     isActive,

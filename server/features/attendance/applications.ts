@@ -77,6 +77,8 @@ export const bindApplications = ({ effects, store }: Office, rules: Rules, days:
     const result = detail && (sideOf(application) ? detail.in : detail.out).result
     return { 3: 2, 4: 3, 5: 4, 6: 1 }[result ?? 0]
   }
+  const departure = 44
+  effects.on(departure, { isUnderWay: ({ userId, organizationId }) => !!organizationId && days.isOnLastShift(userId, organizationId) })
   effects.on(51, {
     fill(application) {
       const { userId, organizationId } = application
@@ -90,14 +92,16 @@ export const bindApplications = ({ effects, store }: Office, rules: Rules, days:
       if ('id' in application || !application.organizationId) return
       const { userId, organizationId } = application
       const date = dayOf(application)
-      const rule = rules.forPerson(userId, organizationId).commute ?? days.termsOn(userId, organizationId, date)
+      // By the rule under which that day was, with what it says of re-clocks now.
+      const then = days.termsOn(userId, organizationId, date)
+      const rule = then ? days.ruleThen(then.id) : rules.forPerson(userId, organizationId).commute
       const filed = applications
         .find({ userId, applicationType: 51 })
         .filter(other => other.status < 2 && other.organizationId === organizationId && dayOf(other).slice(0, 7) === date.slice(0, 7))
       const refused = reclockRefusal(rule, date, filed.length, Date.now())
       if (refused) refuse(refused)
       if (filed.some(other => other.status === pending && dayOf(other) === date && sideOf(other) === sideOf(application) && other.clockTimeIntervalId === application.clockTimeIntervalId)) refuse(reclockWaits)
-      const fault = faultOf(days.of(userId, organizationId, date), application)
+      const fault = faultOf(days.of(userId, organizationId, date) ?? days.lost(userId, organizationId, date), application)
       if (!fault || !settingOf(rule!, 'SPULLY_CLOCK_IN_TYPE', '1,2,3,4').split(',').includes(String(fault))) refuse('该异常类型不支持补卡')
     },
     apply(record) {

@@ -172,6 +172,7 @@ export const openDayBook = (store: Store) => {
       const found = query<{ id: number }>(`SELECT id FROM terms WHERE text ->> 'id' = ? ORDER BY id DESC LIMIT 1`).get(Number(ruleId))
       return found && termsOf(found.id)
     },
+    hasDaysBefore: (userId: number, organizationId: number, date: string) => !!query('SELECT 1 FROM day WHERE userId = ? AND date < ? AND organizationId = ? LIMIT 1').get(userId, date, organizationId),
     /** Open days of which something has become certain. */
     due: (now: number, amount: number) => query<{ userId: number; organizationId: number; date: string }>('SELECT userId, organizationId, date FROM day WHERE next <= ? LIMIT ?').all(now, amount),
 

@@ -1,12 +1,12 @@
 import type { RuleTerms } from '~/model/records/attendance'
 import { beginningOf, clockAt, closesAt, type Day, dayAfter, type Duty, dutyOf, extraSpan, freeDayType, judge, minutesOf, momentAt, overtimeOf, type Place, type Punch, workBetween } from '~/model/rules/attendance'
-import { formatDate } from '~/model/rules/days'
+import { formatDate, readMoment } from '~/model/rules/days'
 import type { Office } from '../../core/office'
 import type { Stored } from '../../core/records'
 import { type DayBook, type ExcuseRow, type KeptDay, openDayBook, outside } from './dayBook'
 import type { KeptRule, Rules } from './rules'
 
-const leave = 11
+const [leave, reclock] = [11, 51]
 const away = [12, 13]
 const task = 'attendance days'
 /** Settings that decide how somebody clocks; all others hold at once. */
@@ -18,6 +18,8 @@ interface Own {
   since?: number
   isSpared?: boolean
   departmentId?: number | null
+  /** Whoever leaves after a night is still there the next morning. */
+  lastDay?: string
 }
 
 const isExtra = ({ spans }: Duty) => spans[0]?.id === extraSpan
@@ -35,8 +37,8 @@ export const openDays = ({ store, calendar, clock }: Pick<Office, 'store' | 'cal
 
   /** What the rule as it is now asks. */
   const asked = (own: Own, userId: number, date: string, now: number): Duty | undefined => {
-    const { commute, since, isSpared } = own
-    if (!commute) return
+    const { commute, since, isSpared, lastDay = date } = own
+    if (!commute || date > lastDay) return
     const shiftId = commute.clockType === 3 ? rules.scheduled(commute.id, userId, date) : undefined
     const schedule = commute.clockShifts.find(({ id }) => Number(id) === shiftId)
     const around = { calendar, schedule, since, isSpared }
@@ -71,6 +73,7 @@ export const openDays = ({ store, calendar, clock }: Pick<Office, 'store' | 'cal
     return isPast ? {} : { duty: current, terms: own.commute }
   }
 
+  const anew = (userId: number, organizationId: number): Own => ({ ...rules.forPerson(userId, organizationId), since: undefined })
   /** 1 a workday, 2 a day off, 3 a public holiday: as the day was kept, whatever the calendar says since. */
   const kindOf = (date: string, duty: Duty | undefined, isFree = !isWork(duty)) => (!duty ? freeDayType(calendar(date)) : duty.dateType === 3 ? 3 : isFree ? 2 : 1)
 
@@ -114,6 +117,12 @@ export const openDays = ({ store, calendar, clock }: Pick<Office, 'store' | 'cal
       const [yesterday, current, tomorrow] = [-1, 0, 1].map(days => it.of(userId, organizationId, dayAfter(today, days), now, own))
       return [yesterday, current, tomorrow?.duty.spans.some(({ inWindow }) => inWindow[0] < 0) ? tomorrow : undefined].filter(day => day !== undefined)
     },
+    /** The shift of somebody's last day ends on the next one. */
+    isOnLastShift(userId: number, organizationId: number, now = Date.now()) {
+      const { lastDay } = rules.forPerson(userId, organizationId)
+      const duty = lastDay ? it.of(userId, organizationId, lastDay, now)?.duty : undefined
+      return isWork(duty) && now < closesAt(duty)
+    },
     /** Where a punch of this moment belongs. */
     place: (userId: number, organizationId: number, now: number): Place | undefined => clockAt(it.around(userId, organizationId, now), now),
 
@@ -130,10 +139,20 @@ export const openDays = ({ store, calendar, clock }: Pick<Office, 'store' | 'cal
       return { ...current, clockPositions: open.clockPositions, ruleCommutingParams: [...own, ...current.ruleCommutingParams.filter(({ code }) => !clocking.includes(code))] }
     },
 
+    /** Somebody had no rule on a day gone by: what the one asks that they have now. */
+    lost(userId: number, organizationId: number, date: string, now = Date.now()): Day | undefined {
+      const joined = rules.employed(userId, organizationId)?.joined ?? Infinity
+      if (momentAt(date, 1440) > now || momentAt(date, 1440) <= joined || book.day(userId, organizationId, date)) return
+      const duty = asked(anew(userId, organizationId), userId, date, now)
+      return isWork(duty) && closesAt(duty) <= now ? judge(duty, { punches: [], applications: [] }, now) : undefined
+    },
+
     /** An application has passed: the days it touches are judged anew, with the night before. */
     excuse(excuse: ExcuseRow, now = Date.now()) {
       book.keepExcuse(excuse)
       const { userId, organizationId, from, to } = excuse
+      const date = formatDate(new Date(from))
+      if (excuse.type === reclock && it.lost(userId, organizationId, date, now)) return void it.refresh(userId, organizationId, date, now, anew(userId, organizationId), true)
       const last = formatDate(new Date(Math.min(to, now)))
       for (let date = dayAfter(formatDate(new Date(from)), -1); date <= last; date = dayAfter(date)) it.refresh(userId, organizationId, date, now)
     },
@@ -153,10 +172,11 @@ export const openDays = ({ store, calendar, clock }: Pick<Office, 'store' | 'cal
       }
       return isKnown ? workBetween(from, to, duties) : undefined
     },
-    /** Nobody has planned yet whether they work on this day, nor on a later one. */
-    isUnplanned(userId: number, organizationId: number, date: string, now = Date.now()) {
+    /** No clock says whether they work on this day: it isn't planned yet, or they needn't clock; then it is as the calendar has it. */
+    isUntold(userId: number, organizationId: number, date: string, now = Date.now()) {
       const { commute, isSpared } = rules.forPerson(userId, organizationId)
-      return commute?.clockType === 3 && !isSpared && date > formatDate(new Date(now)) && !rules.schedule(commute.id, date, '9999', userId).length
+      if (!commute || isSpared) return (calendar(date)?.isHoliday ?? Number([0, 6].includes(readMoment(date).getDay()))) === 0
+      return commute.clockType === 3 && date > formatDate(new Date(now)) && !rules.schedule(commute.id, date, '9999', userId).length
     },
     /** Leave is often taken before anybody has planned its shifts, or changed its times: its hours are certain once its days are over. */
     hoursOf(excuse: ExcuseRow, now = Date.now()) {

@@ -17,7 +17,7 @@ import { openFaces } from './faces'
 import { limitLeave } from './leaveLimits'
 import { addressOf } from './places'
 import { remind } from './reminders'
-import { openRules } from './rules'
+import { type KeptRule, openRules } from './rules'
 import { serveRules } from './serveRules'
 import { followedBy, serveStatistics } from './statistics'
 
@@ -33,7 +33,7 @@ export default (rooms: Rooms) => {
   limitLeave(office, applications, days)
   settleDays(office, rules, days)
   remind(office, rules, days)
-  serveRules(rooms, rules)
+  serveRules(rooms, rules, days)
   serveStatistics(rooms, days)
 
   const datesOf = ({ startDate, endDate }: { startDate?: string; endDate?: string }, last = '9999') => {
@@ -71,7 +71,9 @@ export default (rooms: Rooms) => {
     const isThen = ({ from, to }: { from: number; to: number }) => from < momentAt(date, 1440) && to >= momentAt(date, 0)
     const touching = days.excusesOf(userId, organizationId, date).filter(isThen)
     const filed = [...touching, ...waiting.filter(isThen)].map(({ applicationId }) => applicationId)
-    const details = (day?.duty.isOff && !day.details.some(it => it.in.time ?? it.out.time) ? undefined : day)?.details ?? []
+    // Who had no rule for some days finds them here, to mend them; nobody counts them.
+    const shown = day ?? (days.hasDaysBefore(userId, organizationId, date) ? days.lost(userId, organizationId, date) : undefined)
+    const details = (shown?.duty.isOff && !shown.details.some(it => it.in.time ?? it.out.time) ? undefined : shown)?.details ?? []
     if (!details.length && !filed.length) return
     const { commute } = rules.forPerson(userId, organizationId)
     const rule = day ? days.ruleThen(day.duty.ruleId) : commute
@@ -131,6 +133,13 @@ export default (rooms: Rooms) => {
 
   const hasClocked = (userId: number, organizationId: number, date: string) => days.punchesOf(userId, organizationId, date).some(({ clockType }) => clockType !== 2)
 
+  /** Some shift of tomorrow may be clocked already. */
+  const opensTonight = (rule: KeptRule, shifts = rule.clockShifts) => {
+    const tomorrow = dayAfter(getFormattedDate())
+    return rule.clockType === 3 && shifts.some(schedule => dutyOf(tomorrow, rule, { calendar, schedule })?.spans.some(({ inWindow }) => momentAt(tomorrow, inWindow[0]) <= Date.now()))
+  }
+  const mayChoose = ({ id }: { id: number }, userId: number, date: string) => rules.scheduled(id, userId, date) === undefined || rules.chosenShift(id, userId, date) !== undefined
+
   const clockOutside = ({ body, user, here }: Asked<{ lat?: number; lon?: number; address: string }>) => {
     const organizationId = here()
     const now = Date.now()
@@ -165,7 +174,10 @@ export default (rooms: Rooms) => {
         : []
       const rule = { clockShiftCycles: [], ...commute, ruleMembers: [], ruleWhiteList: [], leftOut: undefined, arrived: undefined, clockShifts: [...front, ...commute.clockShifts], days: held }
       const chosenShiftId = current && !hasClocked(user.id, organizationId, today) ? rules.chosenShift(current.id, user.id, today) : undefined
-      return own && !query.clockType ? [{ ...rule, chosenShiftId }, own] : [{ ...rule, chosenShiftId }]
+      const tomorrow = dayAfter(today)
+      const choosesNext = !!current?.selfChooseShift && opensTonight(current) && mayChoose(current, user.id, tomorrow) && !hasClocked(user.id, organizationId, tomorrow)
+      const nextShift = choosesNext ? { date: tomorrow, shiftId: rules.chosenShift(current.id, user.id, tomorrow) } : undefined
+      return own && !query.clockType ? [{ ...rule, chosenShiftId, nextShift }, own] : [{ ...rule, chosenShiftId, nextShift }]
     },
     getEgress({ user, here }) {
       const { outside } = rules.forPerson(user.id, here())
@@ -274,14 +286,16 @@ export default (rooms: Rooms) => {
     chooseShiftMe({ body, user, here }) {
       const { commute } = rules.forPerson(user.id, here())
       const today = getFormattedDate()
+      const tomorrow = dayAfter(today)
       if (commute?.clockType !== 3 || commute.id !== body.ruleId || !commute.selfChooseShift) return refuse('暂不支持自选班次')
-      if (body.shiftDate && body.shiftDate !== today) refuse('只能选择今日的班次')
-      const isPlanned = rules.scheduled(commute.id, user.id, today) !== undefined && rules.chosenShift(commute.id, user.id, today) === undefined
-      if (isPlanned) refuse('今日已排班')
-      if (hasClocked(user.id, here(), today)) refuse('今日已打卡，不能更换班次')
-      if (!commute.clockShifts.some(({ id }) => Number(id) === body.shiftId)) refuse('班次不存在')
-      rules.setShift(commute.id, user.id, today, body.shiftId, true)
-      days.forget(user.id, here(), today)
+      const shift = commute.clockShifts.find(({ id }) => Number(id) === body.shiftId) ?? refuse('班次不存在')
+      // Who takes the shift of midnight in the evening means the one that begins now.
+      const date = opensTonight(commute, [shift]) || (body.shiftDate === tomorrow && opensTonight(commute)) ? tomorrow : today
+      if (body.shiftDate && ![today, date].includes(body.shiftDate)) refuse('只能选择今日的班次')
+      if (!mayChoose(commute, user.id, date)) refuse(date === today ? '今日已排班' : '明日已排班')
+      if (hasClocked(user.id, here(), date)) refuse('今日已打卡，不能更换班次')
+      rules.setShift(commute.id, user.id, date, body.shiftId, true)
+      days.forget(user.id, here(), date)
       return done('选择成功')
     },
   })

@@ -39,3 +39,11 @@ test('leave from shifts that nobody has planned yet counts as from working days'
   expect(await file('2', '2031-03-06 09:00', '2031-03-07 18:00', 18, tech)).toBe('2031年事假限额12小时，连同本次已申请16小时')
   expect(await file('2', '2031-03-06 09:00', '2031-03-06 12:00', 3, tech)).toBe('提交成功')
 })
+
+test('a limit binds who needn\'t clock, too, without their weekends', async () => {
+  const { staff } = office.office
+  staff.memberships.change(staff.membership(id(tech), staff.organizationsOf(id(tech))[0].id)!.id, { departmentId: null })
+  await limit(2, 2031, 1, 2, tech)
+  expect(await file('3', '2031-03-14 09:00', '2031-03-18 18:00', 27, tech)).toBe('2031年病假限额2天，连同本次已申请3天')
+  expect(await file('3', '2031-03-14 09:00', '2031-03-17 18:00', 18, tech)).toBe('提交成功')
+})

@@ -21,8 +21,8 @@ const takenOf = (duty: Duty, from: number, to: number, inDays: boolean) => {
   return inDays ? Math.min(1, (hours * 60) / minutes) : hours
 }
 
-/** What it takes of a day without shifts as yet: a working day like others. */
-const takenOfUnplanned = (date: string, from: number, to: number, inDays: boolean) => {
+/** What it takes of a day without set hours: a working day like others. */
+const takenOfUntold = (date: string, from: number, to: number, inDays: boolean) => {
   const minutes = (Math.min(to, momentAt(dayAfter(date), 0)) - Math.max(from, momentAt(date, 0))) / 60_000
   const taken = Math.min(freeDay, Math.max(0, minutes))
   return inDays ? taken / freeDay : taken / 60
@@ -39,8 +39,8 @@ export const limitLeave = ({ store, effects }: Pick<Office, 'store' | 'effects'>
     // The night before may reach into the first morning.
     for (let date = dayAfter(first, -1); date <= last; date = dayAfter(date)) {
       if (Number(date.slice(0, 4)) !== year) continue
-      if (days.isUnplanned(application.userId, application.organizationId!, date)) {
-        taken += takenOfUnplanned(date, from, to, inDays)
+      if (days.isUntold(application.userId, application.organizationId!, date)) {
+        taken += takenOfUntold(date, from, to, inDays)
         continue
       }
       const duty = days.of(application.userId, application.organizationId!, date)?.duty

@@ -1,9 +1,9 @@
 import type { MemberBody } from '~/model/bodies/attendance'
 import type { RuleMember } from '~/model/records/attendance'
-import { flatMembers } from '~/model/rules/attendance'
+import { flatMembers, type Heir } from '~/model/rules/attendance'
 import type { Office } from '../../core/office'
 
-export type Member = RuleMember & { /** Under the rule from this moment on, in ms. */ since: number }
+export type Member = RuleMember & Heir & { /** Under the rule from this moment on, in ms. */ since: number }
 /** What a manager ticked and unticked: the rest may be another manager's work by now. */
 export interface MemberChanges {
   came?: MemberBody[] | null
@@ -87,6 +87,10 @@ export const openMembers = (staff: Office['staff']) => {
   return {
     departmentsOf,
     from,
+    leftOf({ ruleMembers, leftOut = [] }: Pick<Bound, 'ruleMembers'> & Partial<Bound>, organizationId: number) {
+      const inside = leftOut.length ? below(ruleMembers, organizationId) : undefined
+      return leftOut.filter(id => inside?.has(id))
+    },
     whole,
     settled,
 

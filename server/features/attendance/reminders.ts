@@ -2,15 +2,17 @@ import { dayAfter, minutesOf, momentAt, reclockRefusal, settingOf } from '~/mode
 import { formatDate, readMoment } from '~/model/rules/days'
 import { daysAt, type Span } from '../../core/clock'
 import type { Office } from '../../core/office'
+import { kind } from '../../core/records'
 import type { Days } from './days'
 import type { Rules } from './rules'
+import { someOf } from './serveRules'
 
 const day = 1440
 
 /** In time for the next punch, for days that can still be mended, and what was clocked elsewhere. */
-export const remind = ({ clock, notices, staff }: Pick<Office, 'clock' | 'notices' | 'staff'>, rules: Rules, days: Days) => {
+export const remind = ({ store, clock, notices, staff }: Pick<Office, 'store' | 'clock' | 'notices' | 'staff'>, rules: Rules, days: Days) => {
   /** Each replaces the last one of its own kind. */
-  const kinds = { in: 1, out: 2, mend: 3, outside: 4 }
+  const kinds = { in: 1, out: 2, mend: 3, outside: 4, alone: 5 }
   const tell = (kind: keyof typeof kinds, userIds: number[], organizationId: number, name: string) =>
     notices.send(userIds, { typeCode: 'NOTICE', approvalType: 31, operateType: kinds[kind], name, organizationId }, true)
   const commuting = () => rules.rules.find().filter(({ clockType }) => clockType !== 2)
@@ -72,6 +74,27 @@ export const remind = ({ clock, notices, staff }: Pick<Office, 'clock' | 'notice
           const open = new Set(days.faulty(rule.organizationId, first, last).flatMap(found => (reclockRefusal(rule, found.date, 0, span.to) ? [] : found.userIds)))
           tell('mend', rules.covered(rule).flatMap(({ userId }) => (open.has(userId) ? [userId] : [])), rule.organizationId, '您有考勤异常待处理，请及时补卡')
         }
+    },
+  })
+
+  /** Who had no rule when it was last looked. */
+  const unruled = kind<{ organizationId: number; userIds: number[] }>(store, 'people without a clock rule', ['organizationId'])
+  clock.at('people without a clock rule', {
+    run(span) {
+      if (!['09:00', '17:00'].some(time => daysAt(time, span).length)) return
+      for (const { id: organizationId } of staff.organizations.find()) {
+        rules.forgetMoved(organizationId)
+        const people = rules.alone(organizationId)
+        if (!people) continue
+        const known = unruled.first({ organizationId })
+        const before = new Set(known?.userIds)
+        const userIds = people.map(({ userId }) => userId)
+        if (known) unruled.change(known.id, { userIds })
+        else unruled.add({ organizationId, userIds })
+        // Whoever never had one is as the managers wanted it.
+        const came = people.filter(({ userId }) => known && !before.has(userId)).map(({ account }) => account.name)
+        if (came.length) tell('alone', staff.holders(organizationId, 'ROLE_PERSONNEL_MANAGER'), organizationId, `${someOf(came)}没有打卡规则，请为其安排`)
+      }
     },
   })
 

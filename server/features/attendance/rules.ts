@@ -65,7 +65,7 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
     },
   ])
 
-  const employed = (userId: number, organizationId: number): (Employed & Pick<Membership, 'joined' | 'before' | 'departmentId'>) | undefined => {
+  const employed = (userId: number, organizationId: number): (Employed & Pick<Membership, 'joined' | 'before' | 'departmentId' | 'lastDay'>) | undefined => {
     const place = staff.membership(userId, organizationId)
     return place && staff.isActive(userId) ? { ...place, id: userId, departments: departmentsOf(organizationId, place.departmentId) } : undefined
   }
@@ -80,7 +80,7 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
     const wanted = new Set(ruleMembers.map(keyOf))
     const double = of(organizationId)
       .filter(({ id, clockType }) => id !== own && clockType !== outside)
-      .flatMap(({ ruleMembers }) => ruleMembers)
+      .flatMap(({ ruleMembers }) => ruleMembers.filter(({ isHeir }) => !isHeir))
       .find(member => wanted.has(keyOf(member)))
     if (double) refuse(`${double.objectName}等人已有打卡规则`)
   }
@@ -116,6 +116,28 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
     for (const [rule, ids] of came) rules.change(rule.id, { arrived: { ...rule.arrived, ...Object.fromEntries(ids.map(userId => [userId, Date.now()])) } })
     return alone
   }
+
+  /** Their department's rules stay theirs, until another one has a rule for them. */
+  staff.onDissolve(({ id, organizationId }) => {
+    const all = of(organizationId)
+    const departments = departmentsOf(organizationId, id)
+    for (const { userId, account } of staff.people(organizationId).filter(({ departmentId }) => departmentId === id)) {
+      const person = employed(userId, organizationId)!
+      const heir = (since: number): Member => ({ objectType: 4, objectId: userId, objectName: account.name, since, isHeir: true })
+      const [then, now] = [departments, [organizationId]].map(places => ruleFor({ id: userId, departments: places }, all))
+      for (const name of ['commute', 'outside'] as const) {
+        const rule = then[name] && rules.get(then[name].id)
+        if (!rule) continue
+        const isGone = now[name]?.id !== rule.id
+        const wasSpared = isSpared(rule, person) && !isSpared(rule, { ...person, departments: [organizationId] })
+        if (isGone || wasSpared)
+          rules.change(rule.id, {
+            ...(isGone ? { ruleMembers: [...rule.ruleMembers, heir(it.since(person, rule))] } : {}),
+            ...(wasSpared ? { ruleWhiteList: [...rule.ruleWhiteList, heir(0)] } : {}),
+          })
+      }
+    }
+  })
 
   const it = {
     rules,
@@ -165,7 +187,7 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
       })
     },
 
-    /** Only what is named changes; places, shifts, dates and overtime have doors of their own. */
+    /** Answers who is left without any. Only what is named changes; places, shifts, dates and overtime have doors of their own. */
     update(known: Stored<KeptRule>, body: Body<'putClockAll'>) {
       const { organizationId } = known
       const isOutside = known.clockType === outside
@@ -195,8 +217,7 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
         ruleCommutingParams: known.ruleCommutingParams.map(param => given.get(param.code) ?? param),
         ...(workdays ? { clockShifts: [shiftFrom(workdays, known.id, known.clockShifts.find(({ isWorkday }) => isWorkday))] } : {}),
       })
-      release(people, made)
-      return made
+      return release(people, made)
     },
 
     setHolidays: (known: Stored<KeptRule>, isFree: boolean) => rules.change(known.id, { festivalHolidayNoClock: isFree ? 1 : 0 }),
@@ -264,7 +285,7 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
       const person = employed(userId, organizationId)
       if (!person) return {}
       const { commute, outside: elsewhere } = ruleFor(person, of(organizationId))
-      return { commute, outside: elsewhere, since: commute && it.since(person, commute), isSpared: !!commute && isSpared(commute, person), departmentId: person.departmentId }
+      return { commute, outside: elsewhere, since: commute && it.since(person, commute), isSpared: !!commute && isSpared(commute, person), departmentId: person.departmentId, lastDay: person.lastDay }
     },
     since({ id, departments, joined, before }: NonNullable<ReturnType<typeof employed>>, { id: ruleId, organizationId, ruleMembers, arrived }: KeptRule) {
       const own = ruleMembers.find(member => member.objectType === 4 && Number(member.objectId) === Number(id))
@@ -284,6 +305,24 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
       })
       const there = (list: Member[]) => members.from(list as MemberBody[], organizationId, list)
       return { ...known, ruleMembers: there([...ruleMembers, ...joined]), ruleWhiteList: there(members.whole({ ruleMembers: ruleWhiteList }, organizationId)) }
+    },
+    /** Whom it will ask once their agreed entry or transfer takes effect. */
+    coming(known: Stored<KeptRule>) {
+      const all = of(known.organizationId)
+      const people = staff.coming(known.organizationId)
+      return people.filter(({ userId, departmentId }) => ruleFor({ id: userId, departments: departmentsOf(known.organizationId, departmentId) }, all).commute?.id === known.id).map(({ userId }) => userId)
+    },
+    /** Who works here and has no rule; undefined where nobody has one. */
+    alone(organizationId: number) {
+      const all = of(organizationId).filter(({ clockType }) => clockType !== outside)
+      return all.length ? staff.people(organizationId).filter(({ userId, departmentId }) => !ruleFor({ id: userId, departments: departmentsOf(organizationId, departmentId) }, all).commute) : undefined
+    },
+    /** Whoever was unticked in a department's rule and has moved away may come back to it. */
+    forgetMoved(organizationId: number) {
+      for (const rule of of(organizationId)) {
+        const leftOut = members.leftOf(rule, organizationId)
+        if (leftOut.length < (rule.leftOut ?? []).length) rules.change(rule.id, { leftOut })
+      }
     },
     /** Everybody whom this rule asks to clock in. */
     covered: (known: Stored<KeptRule>) => {

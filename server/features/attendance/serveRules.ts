@@ -8,13 +8,17 @@ import { type Asked, done } from '../../core/http'
 import { nextId, pageOf, type Stored } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
 import { superAdmin } from '../../core/staff'
+import type { Days } from './days'
 import type { KeptRule, Rules } from './rules'
 
 const personnel = ['ROLE_PERSONNEL_MANAGER', superAdmin]
 const dayOf = (moment: string | undefined) => moment?.slice(0, 10) ?? getFormattedDate()
 
+/** The first names of many. */
+export const someOf = (names: string[]) => (names.length > 3 ? `${names.slice(0, 3).join('、')}等${names.length}人` : names.join('、'))
+
 /** How managers make the rules. */
-export const serveRules = ({ office, serve }: Rooms, rules: Rules) => {
+export const serveRules = ({ office, serve }: Rooms, rules: Rules, days: Days) => {
   type Who = Pick<Asked, 'needs' | 'here' | 'roles' | 'user'>
   const managed = ({ needs, here }: Who, id: unknown) => {
     needs(...personnel)
@@ -26,6 +30,13 @@ export const serveRules = ({ office, serve }: Rooms, rules: Rules) => {
     const own = rules.forPerson(asked.user.id, found.organizationId)
     return own.commute?.id === found.id || own.outside?.id === found.id ? found : managed(asked, id)
   }
+  /** Today may still be planned for who has neither a shift nor a punch: nobody knew of their first day before. */
+  const openToday = ({ id, organizationId }: Stored<KeptRule>) => {
+    const today = getFormattedDate()
+    const planned = new Set(rules.schedule(id, today, today).map(({ userId }) => userId))
+    return (userId: number) => !planned.has(userId) && !days.punchesOf(userId, organizationId, today).length
+  }
+  const withAlone = (said: string, alone: string[]) => (alone.length ? `${said}，${someOf(alone)}现在没有打卡规则` : said)
   const all = <T>(records: T[], query: Parameters<typeof pageOf>[1]) => pageOf(records, query.pageSize ? query : { pageSize: -1 })
 
   const part = <Name extends 'clockPositions' | 'specialDates'>(known: Stored<KeptRule>, name: Name, id: unknown, made?: object) => {
@@ -56,23 +67,25 @@ export const serveRules = ({ office, serve }: Rooms, rules: Rules) => {
     },
     getClockMember({ needs, here }) {
       needs(...personnel)
-      return rules.of(here()).filter(({ clockType }) => clockType !== 2).flatMap(({ id, ruleMembers }) => ruleMembers.map(({ since: _, ...member }) => ({ ...member, ruleId: id })))
+      const bound = rules.of(here()).filter(({ clockType }) => clockType !== 2)
+      return bound.flatMap(({ id, ruleMembers }) => ruleMembers.filter(({ isHeir }) => !isHeir).map(({ since: _, ...member }) => ({ ...member, ruleId: id })))
+    },
+    getUnruled({ needs, here }) {
+      needs(...personnel)
+      const people = rules.alone(here()) ?? []
+      const placeOf = office.staff.placeNames(people)
+      return { records: people.slice(0, 500).map(person => ({ userId: person.userId, name: person.account.name, place: placeOf(person) })), total: people.length }
     },
     addRule({ body, needs, here }) {
       needs(...personnel)
       return done('添加成功', { id: rules.create(body, here()).id })
     },
-    putClockAll: asked => (rules.update(managed(asked, asked.params.id), asked.body), done('修改成功')),
+    putClockAll: asked => done(withAlone('修改成功', rules.update(managed(asked, asked.params.id), asked.body))),
     putLeaveClock: asked => {
       const read = attendanceBodies.putClockAll.safeParse(asked.body)
-      rules.update(managed(asked, asked.params.id), read.success ? read.data : refuse('提交的内容有误'))
-      return done('修改成功')
+      return done(withAlone('修改成功', rules.update(managed(asked, asked.params.id), read.success ? read.data : refuse('提交的内容有误'))))
     },
-    delRule(asked) {
-      const alone = rules.remove(managed(asked, asked.params.id))
-      const names = alone.length > 3 ? `${alone.slice(0, 3).join('、')}等${alone.length}人` : alone.join('、')
-      return done(names ? `删除成功，${names}现在没有打卡规则` : '删除成功')
-    },
+    delRule: asked => done(withAlone('删除成功', rules.remove(managed(asked, asked.params.id)))),
     putHolidays(asked) {
       const { isHolidayNoClock } = asked.query as { isHolidayNoClock?: string }
       rules.setHolidays(managed(asked, asked.params.ruleId), isHolidayNoClock === '1')
@@ -138,10 +151,16 @@ export const serveRules = ({ office, serve }: Rooms, rules: Rules) => {
       const { ruleId, startDate, endDate } = asked.query
       const rule = managed(asked, ruleId)
       const names = new Map(rule.clockShifts.map(({ id, name }) => [Number(id), name ?? '']))
-      const planned = new Map(rules.covered(rule).map(({ userId }) => [userId, [] as object[]]))
+      const here = rules.covered(rule).map(({ userId }) => userId)
+      const coming = rules.coming(rule).filter(userId => !here.includes(userId))
+      const planned = new Map([...here, ...coming].map(userId => [userId, [] as object[]]))
       for (const { userId, date, shiftId } of rules.schedule(rule.id, dayOf(startDate), dayOf(endDate)))
         planned.get(userId)?.push({ userId, shiftDate: date, shiftId, shiftName: names.get(shiftId) ?? '' })
-      return { userClockShiftChedules: [...planned].map(([userId, clockShiftSchedules]) => ({ userId, clockShiftSchedules })) }
+      const isOpenToday = openToday(rule)
+      return {
+        userClockShiftChedules: [...planned].map(([userId, clockShiftSchedules]) => ({ userId, clockShiftSchedules, isOpenToday: !coming.includes(userId) && isOpenToday(userId) })),
+        coming: coming.map(userId => ({ userId, name: office.staff.accounts.get(userId)!.name })),
+      }
     },
     /** Whoever is sent has no other shifts in these days afterwards; days that have begun stay, and what another manager planned beside the `days` named. */
     saveShiftSchedule(asked) {
@@ -151,15 +170,20 @@ export const serveRules = ({ office, serve }: Rooms, rules: Rules) => {
       const from = dayOf(startDate) > tomorrow ? dayOf(startDate) : tomorrow
       const to = dayOf(endDate)
       const shifts = new Set(rule.clockShifts.map(({ id }) => Number(id)))
+      const coming = new Set(rules.coming(rule))
+      const today = getFormattedDate()
+      const isOpenToday = openToday(rule)
       for (const { userId, days: changed, clockShiftSchedules } of userClockShiftSchedules) {
-        const named = changed && new Set(changed.filter(date => date && from <= date && date <= to))
         // Whoever has left meanwhile doesn't stop the others' shifts.
-        if (!office.staff.membership(userId, rule.organizationId)) continue
+        if (!office.staff.membership(userId, rule.organizationId) && !coming.has(userId)) continue
+        const isOpen = (date: string) => (from <= date && date <= to) || (date === today && isOpenToday(userId))
+        const named = changed && new Set(changed.filter(date => date && isOpen(date)))
         for (const [first, last] of named ? [...named].map(date => [date, date]) : [[from, to]]) rules.clearShifts(rule.id, userId, first!, last!)
         for (const { shiftDate, shiftId } of clockShiftSchedules) {
-          if (!shiftDate || shiftDate < from || shiftDate > to || (named && !named.has(shiftDate))) continue
+          if (!shiftDate || (named ? !named.has(shiftDate) : shiftDate < from || shiftDate > to)) continue
           if (!shifts.has(shiftId)) refuse('班次不存在，请刷新后重试')
           rules.setShift(rule.id, userId, shiftDate, shiftId)
+          if (shiftDate === today) days.forget(userId, rule.organizationId, today)
         }
       }
       return done('保存成功')

@@ -1,7 +1,6 @@
 import { formatDate, getFormattedDate, readMoment } from '~/model/rules/days'
 import { noDepartment } from '~/model/rules/tree'
 import type { Rooms } from '../../core/rooms'
-import { daysAt } from '../../core/clock'
 import { passed, pending, type Step } from '../../core/decisions'
 import { chosenIn, type Filed, paramOf } from '../../core/effects'
 import { kind, type Stored } from '../../core/records'
@@ -128,6 +127,15 @@ export const bindChanges = ({ office }: Pick<Rooms, 'office'>, { joins, letIn, w
     office.after(() => staff.changed(userId))
   }
 
+  staff.coming = organizationId =>
+    changes.find({ status: pending, type: [entry, transfer], organizationId }).flatMap(({ type, userId, isGranted, applicationId }) => {
+      const application = applications.get(applicationId)
+      const newcomer = application && type === entry && isGranted ? accounts.first({ mobile: paramOf(application, 'mobile') })?.id : undefined
+      const departmentId = application && departmentIn(application, type === entry ? 'department' : 'newDepartment')
+      const who = type === entry ? newcomer : userId
+      return who && departmentId !== undefined ? [{ userId: who, departmentId }] : []
+    })
+
   /** Without one nobody is let in any more, and nobody can name another. */
   const isLastManager = ({ userId, organizationId }: Pick<Filed, 'userId' | 'organizationId'>) => {
     const all = organizationId ? staff.holders(organizationId, 'ROLE_ORGANIZATION_MANAGER') : []
@@ -167,6 +175,8 @@ export const bindChanges = ({ office }: Pick<Rooms, 'office'>, { joins, letIn, w
           if (place) memberships.change(place.id, { lastDay: day })
         }
         if (type === departure ? day < getFormattedDate() : day <= getFormattedDate()) carryOut(change)
+        // Their first shifts are planned before they come.
+        else if (type === entry && isGranted && !accounts.first({ mobile: paramOf(record, 'mobile') })) staff.addAccount({ mobile: paramOf(record, 'mobile'), name: paramOf(record, 'employeeName') })
       },
       recall(record) {
         const waiting = type === departure && changes.find({ status: pending, userId: record.userId }).find(({ applicationId }) => applicationId === record.id)
@@ -181,11 +191,14 @@ export const bindChanges = ({ office }: Pick<Rooms, 'office'>, { joins, letIn, w
     })
 
   clock.at('staff changes', {
-    run(span) {
-      const today = daysAt('00:00', span).at(-1)
-      if (!today) return
-      // The last day is still a working one.
-      for (const change of changes.find({ status: pending, date: { to: today } }, 'date')) if (change.type !== departure || change.date < today) carryOut(change)
+    run({ to }) {
+      const today = formatDate(new Date(to))
+      // The last day is still a working one, with its night.
+      const isWorking = ({ date, applicationId }: Change) => {
+        const application = applications.get(applicationId)
+        return date >= today || (!!application && effects.isUnderWay(application))
+      }
+      for (const change of changes.find({ status: pending, date: { to: today } }, 'date')) if (change.type !== departure || !isWorking(change)) carryOut(change)
     },
   })
 }

@@ -59,8 +59,10 @@ export const serveDepartments = ({ office, serve }: Rooms, { requests, invitatio
     deldepartment({ params, user }) {
       const gone = department(params.id)
       mayRun({ user }, gone)
-      const remove = (id: number) => {
-        for (const below of departments.find({ parentId: id })) remove(below.id)
+      const remove = (gone: Stored<Department>) => {
+        const { id } = gone
+        departments.find({ parentId: id }).forEach(remove)
+        office.staff.dissolve(gone)
         const members = memberships.find({ departmentId: id })
         for (const member of members) memberships.change(member.id, { departmentId: null, heads: [] })
         office.changed(members.map(({ userId }) => userId), 'me')
@@ -68,7 +70,7 @@ export const serveDepartments = ({ office, serve }: Rooms, { requests, invitatio
         for (const waiting of requests.find({ departmentId: id, status: pending })) heads.end(waiting)
         departments.remove(id)
       }
-      remove(gone.id)
+      remove(gone)
       return done('删除成功')
     },
   })

@@ -28,8 +28,8 @@ export const fileFor = async (type: number, day: Day, side?: Direction) => {
     const dayOf = (filed: ApplicationRecord) => filed.clockDate ?? timestampToDateTimeString(Number(paramOf(filed, 'clockAgainDate'))).slice(0, 10)
     const filed = (data?.records ?? []).filter(it => it.applicationType === reclock && dayOf(it).startsWith(date.slice(0, 7)))
     const rule = storage.get<ClockRule>('currentRule')
-    // Whose rule is gone may still mend its days: the office knows them.
-    const refused = rule && reclockRefusal(rule, date, filed.length, officeTime.now())
+    // Days of another rule, or of one that is gone, may still be mended: the office knows them.
+    const refused = rule && String(rule.id) === String(day.ruleId ?? rule.id) && reclockRefusal(rule, date, filed.length, officeTime.now())
     if (refused) return toast(refused)
     const waits = (direction: Direction) =>
       filed.some(it => !it.status && dayOf(it) === date && paramOf(it, 'repairType') === String(direction) && String(it.clockTimeIntervalId) === String(intervalOf(direction)))

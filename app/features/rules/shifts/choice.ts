@@ -7,7 +7,7 @@ import type { Entry } from './schedule'
 import { restOfMonth, type Week, type WeekDay } from './weeks'
 
 /** What is chosen of the grid, a day of somebody or their week, and what is done with it. */
-export const useChoice = ({ range, schedule }: Plan, week: Ref<Week>, isShown: (userId: Id) => boolean) => {
+export const useChoice = ({ range, schedule, isLocked }: Plan, week: Ref<Week>, isShown: (userId: Id) => boolean) => {
   const chosen = shallowRef<{ userId: Id; date?: string }>()
   const marked = ref<string>()
   const isOut = ({ date }: WeekDay) => date > range.until
@@ -17,7 +17,7 @@ export const useChoice = ({ range, schedule }: Plan, week: Ref<Week>, isShown: (
     if (!chosen.value) return toast('请先选择一个时间节点')
     const { userId, date } = chosen.value
     if (!isShown(userId)) return
-    if (!date && week.value.days.some(({ isLocked }) => isLocked)) return toast('选择日期中存在已发生日期')
+    if (!date && week.value.days.some(day => day.isLocked)) return toast('选择日期中存在已发生日期')
     const dates = date ? days(date) : week.value.days.filter(day => !isOut(day)).map(day => day.date)
     schedule.set(userId, dates.map((it, at) => [it, entryOf(at)]))
   }
@@ -27,7 +27,7 @@ export const useChoice = ({ range, schedule }: Plan, week: Ref<Week>, isShown: (
     isOut,
     isChosen: (userId: Id | undefined, date?: string) => chosen.value?.userId === userId && chosen.value?.date === date,
     choose(userId: Id, day?: WeekDay) {
-      if (day?.isLocked) return toast('暂不支持修改已发生日期')
+      if (day && isLocked(userId, day)) return toast('暂不支持修改已发生日期')
       if (day && isOut(day)) return toast('最多支持3个月排班')
       marked.value = undefined
       chosen.value = { userId, date: day?.date }
