@@ -141,7 +141,7 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
     const route = routeAt(task.routeId, at)
     const plan = planOf(task, route)
     const [near, since] = [nearOf(plan, at), countsFrom(plan)]
-    const runs = walks.find({ taskId, until: { from: near.from }, from: { to: near.to } })
+    const runs = walks.find({ taskId, until: { from: near.from } }).filter(({ from }) => from <= near.to)
     const owed = walks.find({ taskId, awaits: 1 }, '-from', mostOwed).filter(({ id }) => !runs.some(run => run.id === id))
     runs.push(...owed)
     const known = runs.filter(({ awaits, from }) => awaits && from >= since).length
