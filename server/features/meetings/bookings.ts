@@ -1,5 +1,6 @@
 import { formatTimestamp, getDate } from '~/model/rules/days'
 import { type Booked, bookedOn, overlaps, readSpan, type Span, spanOn } from '~/model/rules/slots'
+import { pending } from '../../core/decisions'
 import { type Filed, paramOf } from '../../core/effects'
 import type { Office } from '../../core/office'
 import { kind, type Stored } from '../../core/records'
@@ -34,6 +35,7 @@ export interface Booking extends Booked {
 export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | 'staff' | 'notices'>) => {
   const rooms = kind<Room>(store, 'meeting room', ['organizationId'])
   const bookings = kind<Booking>(store, 'meeting room booking', ['roomId meetingStartTime', 'participants[].userId', 'userId'])
+  const applications = kind<Filed>(store, 'application')
   const nameOf = (userId: number) => staff.accounts.get(userId)?.name ?? ''
 
   /** Nothing goes on past midnight: what begins in the range is all that lies in it. */
@@ -135,9 +137,13 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
       bookings.remove(booking.id)
     },
 
-    /** Whoever has the room in days to come reads what has become of it. */
+    /** Whoever has the room in days to come, or waits for it, reads what has become of it. */
     tellBookers(roomId: number, name: string) {
       for (const booking of bookings.find({ roomId, meetingStartTime: { from: getDate() } })) tell([booking.userId], booking, name, 'MEETINGROOM')
+      const { organizationId, name: room, status, removed } = rooms.get(roomId)!
+      const waiting = applications.find({ applicationType: 21, status: pending }).filter(({ meetingRoomId }) => meetingRoomId === roomId)
+      const said = status || removed ? `${room}已停用，请撤销待审批的预定，另选会议室` : `${room}恢复使用，您的预定等待审批`
+      notices.send(new Set(waiting.map(({ userId }) => userId)), { typeCode: 'NOTICE', approvalType: 64, name: said, organizationId, params: { createTime: Date.now() } })
     },
 
     /** What somebody booked or takes part in, wherever they are, or in one organization. */

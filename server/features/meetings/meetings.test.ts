@@ -110,7 +110,9 @@ test('a room takes as many as it has seats; a closed one keeps its meetings, tel
   const { id: roomId } = await room('剧本讨论室')
   const told = async () => (await office.as(tech)('GET', 'message/notice/list?typeCode=MEETINGROOM')).data.records.find(({ linkId }: { linkId: number }) => linkId === booking.id).name
   const move = () => office.as(tech)('PUT', `meeting/room/schedule/${booking.id}`, { title: '碰头会', partakeUserIds: [id(tech)], meetingStartTime: `${day} 18:30:00`, meetingEndTime: `${day} 19:00:00` })
+  await apply(brand, '20:00-20:30')
   await office.as(boss)('PUT', `meeting/room/disable/${roomId}`)
+  expect((await office.as(brand)('GET', 'message/notice/list?typeCode=NOTICE')).data.records[0].name).toBe('剧本讨论室已停用，请撤销待审批的预定，另选会议室')
   expect([await told(), (await move()).msg]).toEqual(['剧本讨论室已停用，请为会议另选地点', '剧本讨论室已停用，请取消预定后另选会议室'])
   await office.as(boss)('PUT', `meeting/room/enable/${roomId}`)
   expect([await told(), (await move()).msg]).toEqual(['剧本讨论室恢复使用，会议照常进行', '修改会议成功！'])
