@@ -4,9 +4,12 @@ import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { Worker } from 'node:worker_threads'
+import { benchThread } from './bench/thread.mjs'
 import { build, install } from './prepare.mjs'
 
 install()
+// `npm run bench thread` does this part alone, with a build of its own.
+if (process.argv[2] === 'thread') process.exit(await benchThread(26_000 + Math.floor(Math.random() * 2000)))
 build()
 const { runnerImport } = await import('vite')
 const { module: office } = await runnerImport(resolve('scripts/bench/fill.ts'), {
@@ -131,6 +134,8 @@ try {
   tell('memory for 1,000 idle connections', ((after - before) / 1e6 / (logins.length - 200)) * 1000, 'MB', 25)
   await all('leave', () => ({}))
   await close(rested)
+
+  await benchThread(port)
 
   // `npm run bench server` leaves the phone out.
   if (process.argv[2] !== 'server') {

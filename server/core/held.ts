@@ -1,14 +1,21 @@
 /** So long everybody's pages stand still: the operator reads who it was. */
 const noticeable = 500
 
+export const watch = {
+  now: () => performance.now(),
+  told(holder: string, ms: number) {
+    if (ms > noticeable) console.warn(`${holder} kept everybody waiting for ${(ms / 1000).toFixed(1)} s`)
+  },
+}
+
 let holder = ''
 let since = 0
 let isWatched = false
 
 /** The turn of `next` begins, and that of the one before is over. */
 const pass = (next: string) => {
-  const now = performance.now()
-  if (holder && now - since > noticeable) console.warn(`${holder} kept everybody waiting for ${((now - since) / 1000).toFixed(1)} s`)
+  const now = watch.now()
+  if (holder) watch.told(holder, now - since)
   holder = next
   since = now
 }

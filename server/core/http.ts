@@ -206,9 +206,11 @@ export const failure = (error: unknown, request: FastifyRequest): Envelope => {
 }
 
 const door = (line: Line) => `${line.method} ${line.path.split('?')[0].replace(/\{[^}]+\}/g, '{}')}`
-const doors = new Set<string>()
+const doors = new Map<string, { line: Line; body?: ZodType }>()
 /** Has the line a handler? Some stand in two service objects. */
 export const isServed = (line: Line) => doors.has(door(line))
+/** All that can be asked, with the schemas that check it. */
+export const served = (): ReadonlyMap<string, { line: Line; body?: ZodType }> => doors
 
 const repeatable = 1000
 /** What was answered to strangers, such as the token of a login whose answer was lost: it is never written down. */
@@ -235,7 +237,7 @@ export const server = (app: FastifyInstance, office: Office) => ({
     for (const [name, way] of Object.entries(handlers)) {
       const { line } = (api as unknown as Api)[name]
       const handler = { body: (schemas as Schemas)[name], ...(typeof way === 'function' ? { run: way } : (way as object)) } as Handler
-      doors.add(door(line))
+      doors.set(door(line), { line, body: handler.body })
       app.route({
         method: line.method,
         url: `/${line.path.split('?')[0].replaceAll(':', '::').replace(/\{\.?(\w+)\}/g, ':$1')}`,

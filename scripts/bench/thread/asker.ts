@@ -1,0 +1,162 @@
+import type { ChildProcess } from 'node:child_process'
+import { Agent, request } from 'node:http'
+import Database from 'better-sqlite3'
+import { serialize } from '~/model/rules/serialize'
+import { served } from '~/server/core/http'
+import type { Held, Order } from './office'
+import { bodies, fields, subjects } from './sent'
+import { type Known, usual } from './values'
+
+export interface Stored extends Record<string, unknown> {
+  id: number
+  userId?: number
+}
+interface Asker {
+  userId: number
+  token: string
+}
+interface Envelope {
+  code: number
+  msg: string
+}
+export interface Measured extends Held {
+  what: string
+}
+
+/** An order for the office's process, and what it answers. */
+export const tell = <T>(office: ChildProcess, order: Order) =>
+  new Promise<T>(resolve => {
+    office.once('message', resolve as (found: unknown) => void)
+    office.send(order)
+  })
+
+const agent = new Agent({ keepAlive: true, maxSockets: 4 })
+export const send = (port: number, method: string, path: string, headers: Record<string, string>, body?: string) =>
+  new Promise<Envelope>((resolve, reject) => {
+    const length = body === undefined ? {} : { 'content-type': 'application/json', 'content-length': Buffer.byteLength(body) }
+    const asked = request({ port, method, path, agent, headers: { ...headers, ...length } }, reply => {
+      let text = ''
+      // Of a long answer only the beginning says something.
+      reply.setEncoding('utf8').on('data', part => void (text.length < 10_000 && (text += part)))
+      reply.on('end', () => resolve({ code: Number(/^\{"code":(-?\d+)/.exec(text)?.[1] ?? (reply.statusCode === 200 ? 0 : reply.statusCode)), msg: /"msg":"([^"]*)/.exec(text)?.[1] ?? '' }))
+    })
+    asked.on('error', reject)
+    asked.end(body)
+  })
+
+/** A record may lack what a page would show of it. */
+const madeOf = (make: () => unknown) => {
+  try {
+    return make()
+  } catch {
+    return undefined
+  }
+}
+
+/** So many senders and records are tried until a request is answered as its page wants it. */
+const patience = 24
+
+export const openAsker = (office: ChildProcess, port: number, file: string, company: number) => {
+  const sql = new Database(file, { readonly: true })
+  const all = <T = Stored>(text: string, ...given: unknown[]) => sql.prepare(text).all(...given) as T[]
+  const isThere = (table: string) => !!all(`SELECT 1 FROM sqlite_master WHERE name = ?`, table).length
+  const read = ({ id, data }: { id: number; data: string }): Stored => ({ ...(JSON.parse(data) as object), id })
+
+  const people = all<{ userId: number }>(
+    `SELECT a.id userId FROM "membership records" m JOIN "account records" a ON a.id = m.data ->> 'userId' WHERE m.data ->> 'organizationId' = ? AND a.data ->> 'state' = 'active' ORDER BY m.id`,
+    company,
+  ).map(({ userId }) => userId)
+  const [boss, admin] = ['13800000001', '13800000007'].map(mobile => all<{ id: number }>(`SELECT id FROM "account records" WHERE data ->> 'mobile' = ?`, mobile)[0].id)
+
+  const samples = new Map<string, Stored[]>()
+  /** Some of the oldest, who belong to those that manage, and some of the newest, each state among them. */
+  const some = (kind: string): Stored[] => {
+    if (samples.has(kind)) return samples.get(kind)!
+    const ends = (table: string) => `SELECT * FROM (SELECT * FROM ${table} ORDER BY id LIMIT 400) UNION SELECT * FROM (SELECT * FROM ${table} ORDER BY id DESC LIMIT 400)`
+    const notices = `SELECT n.id, n.userId FROM notice n JOIN notice_text t ON t.id = n.text`
+    const found =
+      kind === 'notice'
+        ? all(`${notices} WHERE n.userId = ? LIMIT 5`, boss)
+        : kind === 'request notice'
+          ? all(`${notices} WHERE t.linkId IN (SELECT id FROM "request records") ORDER BY n.id DESC LIMIT 40`)
+          : kind === 'punch'
+            ? all(`${ends('punch')}`)
+            : isThere(`${kind} records`)
+              ? all<{ id: number; data: string }>(ends(`"${kind} records"`)).map(read)
+              : []
+    const states = new Map<unknown, Stored[]>()
+    for (const record of found.filter(({ organizationId = company }) => organizationId === company || kind === 'organization')) {
+      const state = `${record.status} ${record.partyBuildingType} ${(record.steps as unknown[] | undefined)?.length}`
+      states.set(state, [...(states.get(state) ?? []), record])
+    }
+    const mixed = Array.from({ length: 12 }, (_, at) => [...states.values()].flatMap(list => (at < list.length ? [list[at]] : []))).flat()
+    samples.set(kind, mixed)
+    return mixed
+  }
+
+  const askers = new Map<number, Asker>()
+  const login = async (userId: number) => {
+    const known = askers.get(userId)
+    if (known) return known
+    const [{ token }] = await tell<{ token: string }[]>(office, { open: [{ userId, organizationId: company }] })
+    askers.set(userId, { userId, token })
+    return askers.get(userId)!
+  }
+
+  const measured: Measured[] = []
+  const ask = async (what: string, method: string, path: string, { token }: Asker, body?: string) => {
+    const reply = await send(port, method, path, { authorization: `Bearer ${token}`, id: String(company) }, body)
+    for (const held of await tell<Held[]>(office, { held: true })) measured.push({ what, ...held })
+    return reply
+  }
+
+  const of = (userId: number, kind: string) => all<{ id: number }>(`SELECT id FROM "${kind} records" WHERE data ->> 'userId' = ? AND data ->> 'secret' IS NULL LIMIT 200`, userId).map(({ id }) => id)
+  const it = { company, boss, people, some, of }
+  const knownOf = (record: Stored | undefined, userId: number, door: string): Known => (name, at) => {
+    const own = bodies[door]?.({ ...it, record, userId }) as Record<string, unknown> | undefined
+    if (!name) return []
+    const given = fields[name]?.({ ...it, record, userId, at })
+    return [own?.[name], ...(Array.isArray(given) ? [given, ...given] : [given]), record?.[name]]
+  }
+
+  return {
+    measured,
+    /** Sends a request as its page does, and tells why it wasn't answered so. */
+    async usual(door: string): Promise<string> {
+      const { line, body } = served().get(door)!
+      const path = door.replace('api/v1/', '')
+      const template = line.path.replace('api/v1/', '')
+      const [, kind = '', within] = subjects.filter(([start]) => template.startsWith(start) || `${line.method} ${template}`.startsWith(start)).sort(([one], [other]) => other.length - one.length)[0] ?? []
+      const records = some(kind)
+      const refusals = new Set(records.length || !line.ids.length ? [] : [`no ${kind || path}`])
+      let tries = 0
+      for (const record of records.length ? records : [undefined]) {
+        const steps = (record?.steps ?? []) as { userId: number; time?: string }[]
+        const who = [boss, record?.userId, steps.find(({ time }) => !time)?.userId, record?.ownerId as number, admin]
+        for (const userId of new Set(who)) {
+          if (!userId || ++tries > patience) continue
+          const known = knownOf(record, userId, path)
+          const inner = within ? ((record?.[within] as Stored[] | undefined) ?? [])[0] : undefined
+          if (within && !inner && line.ids.length) continue
+          const ids = line.ids.map(name => encodeURIComponent(String((name !== 'id' && name !== '.id' && fields[name]?.({ ...it, record, userId, at: 0 })) || (inner ?? record)?.id)))
+          const address = `/${line.path.replace(/\{[^}]+\}/g, () => ids.shift()!)}${line.fixed}`
+          const made = madeOf(() => {
+            const own = bodies[path]?.({ ...it, record, userId }) ?? {}
+            const given = body && !Array.isArray(own) ? usual(body, known) : own
+            return Array.isArray(given) ? given : { ...own, ...(given as object) }
+          })
+          if (!made) continue
+          const query = line.takes === 'query' ? serialize({ pageNumber: 1, page: 1, pageSize: 10, projectId: 1, organizationId: company, ...(made as object) }) : ''
+          const reply = await ask(door, line.method, address + (query && (line.fixed ? '&' : '?') + query), await login(userId), line.takes === 'body' ? JSON.stringify(made) : undefined)
+          // Somebody has logged out, or the office has logged them out.
+          if (reply.code === 10013) askers.delete(userId)
+          if (!reply.code) return ''
+          refusals.add(`${reply.code} ${reply.msg}`)
+        }
+      }
+      return [...refusals].join(', ')
+    },
+    forget: () => samples.clear(),
+    close: () => sql.close(),
+  }
+}

@@ -1,0 +1,127 @@
+import { type ChildProcess, fork } from 'node:child_process'
+import { once } from 'node:events'
+import { constants, copyFileSync, cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { buildServer } from '~/server/app'
+import { served } from '~/server/core/http'
+import { openOffice } from '~/server/core/office'
+import { kind } from '~/server/core/records'
+import { furnish } from '~/server/demo'
+import { type Measured, openAsker, tell } from './asker'
+import type { Held } from './office'
+import { last } from './sent'
+import { firstId, grow } from './years'
+
+const port = Number(process.env.PORT)
+const password = 'halvo-demo'
+
+const start = async (data: string) => {
+  const child = fork(new URL('office.js', import.meta.url), { env: { ...process.env, DATA_DIR: data, DEMO_PASSWORD: password, DEMO: '1' } })
+  await once(child, 'message')
+  return child
+}
+const stop = async (child: ChildProcess) => {
+  child.disconnect()
+  await once(child, 'exit')
+}
+
+/** A small office of some weeks, with ids that can be told from all other numbers. */
+const furnishSmall = async (data: string) => {
+  const office = openOffice({ port: 0, data, timeZone: 'Asia/Shanghai', demo: true, demoPassword: password, secret: '' })
+  office.store.sql.exec(`UPDATE last_id SET id = ${firstId}`)
+  await furnish(office)
+  const app = await buildServer(office)
+  const files = kind<{ secret?: boolean; userId: number }>(office.store, 'attachment')
+  const file = files.find().find(({ secret }) => !secret)!
+  for (const { id } of office.staff.accounts.find()) for (let at = 0; at < 3; at++) files.add({ ...file, userId: id })
+  // Phones are told of their notices a moment later.
+  await sleep(1500)
+  await app.close()
+  office.store.close()
+}
+
+const companyIn = (data: string) => {
+  const office = openOffice({ port: 0, data, timeZone: 'Asia/Shanghai', demo: true, demoPassword: password, secret: '' })
+  const [, { id }] = office.staff.organizations.find()
+  office.store.close()
+  return id
+}
+
+/** The office of years, made once and kept; `shape` says what it was made by. */
+const keep = async (folder: string, shape: string) => {
+  const mark = join(folder, 'made')
+  if (existsSync(mark) && readFileSync(mark, 'utf8') === shape) return
+  console.log('  An office of 5,000 people and three years is made; it is kept for the next time.')
+  rmSync(folder, { recursive: true, force: true })
+  mkdirSync(folder, { recursive: true })
+  await furnishSmall(folder)
+  const company = companyIn(folder)
+  // Whatever the demo doesn't show, such as changes and those that still wait, comes from the requests themselves.
+  const young = await start(folder)
+  const asker = openAsker(young, port, join(folder, 'office.db'), company)
+  for (const method of ['POST', 'PUT', 'POST', 'POST']) {
+    for (const door of served().keys()) if (door.startsWith(method) && !last.some(one => door.endsWith(one.split(' ')[1]))) await asker.usual(door)
+    asker.forget()
+  }
+  asker.close()
+  await stop(young)
+  grow(join(folder, 'office.db'), company, { people: 5000, records: 100_000, notices: 1300, years: 3 })
+  const old = await start(folder)
+  const manager = openAsker(old, port, join(folder, 'office.db'), company)
+  for (let at = 0; at < 24; at++) for (const door of ['POST api/v1/py/trainings/admin', 'POST api/v1/form/template', 'PUT api/v1/form/template/{}/member']) {
+    const refused = await manager.usual(door)
+    if (refused) throw new Error(`${door}: ${refused}`)
+    if (door.includes('template')) manager.forget()
+  }
+  manager.close()
+  await stop(old)
+  writeFileSync(mark, shape)
+}
+
+const methods = ['GET', 'POST', 'PUT', 'DELETE']
+const doors = () => [...served().keys()].sort((one, other) => methods.indexOf(one.split(' ')[0]) - methods.indexOf(other.split(' ')[0]))
+
+const measure = async (kept: string) => {
+  const data = mkdtempSync(join(tmpdir(), 'years-'))
+  try {
+    cpSync(join(kept, 'secrets.json'), join(data, 'secrets.json'))
+    copyFileSync(join(kept, 'office.db'), join(data, 'office.db'), constants.COPYFILE_FICLONE)
+    const company = companyIn(data)
+    const office = await start(data)
+    await tell(office, { held: true })
+    const asker = openAsker(office, port, join(data, 'office.db'), company)
+    const refused: string[] = []
+    for (const door of doors()) {
+      const reason = await asker.usual(door)
+      if (reason) refused.push(`${door} · ${reason}`)
+    }
+    const now = Math.floor(Date.now() / 60_000) * 60_000
+    const tasks = await tell<Held[]>(office, { day: { from: now - 86_400_000, to: now, every: 5 * 60_000 } })
+    const found: Measured[] = [...asker.measured, ...tasks.map(held => ({ what: 'a day', ...held }))]
+    asker.close()
+    await stop(office)
+    return { found, refused }
+  } finally {
+    rmSync(data, { recursive: true, force: true })
+  }
+}
+
+const goal = 50
+const [, , folder, shape] = process.argv
+// It tells what can be asked.
+await buildServer(openOffice({ port: 0, data: ':memory:', timeZone: 'Asia/Shanghai', demo: false, demoPassword: password, secret: '' }))
+await keep(folder, shape)
+const { found, refused } = await measure(folder)
+const longest = new Map<string, Measured>()
+for (const one of found) {
+  const name = one.holder || `after ${one.what}`
+  if ((longest.get(name)?.ms ?? 0) < one.ms) longest.set(name, one)
+}
+const worst = [...longest].sort(([, one], [, other]) => other.ms - one.ms)
+console.log(`  who holds up the others in an office of 5,000 after three years: the longest of ${served().size} requests and all tasks`)
+// `MOST=100 npm run bench thread` shows more.
+for (const [name, { ms }] of worst.slice(0, Number(process.env.MOST) || 10)) console.log(`${ms > goal ? '✗' : ' '} ${name.padEnd(72)} ${ms.toFixed(0).padStart(5)} ms    goal: at most ${goal}`)
+console.log(`  ${refused.length} requests were refused, so less of them was measured${process.env.MOST ? `:\n    ${refused.join('\n    ')}` : ''}`)
+process.exit()

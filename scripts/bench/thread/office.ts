@@ -1,0 +1,72 @@
+import { openSync, readSync } from 'node:fs'
+import type { AddressInfo } from 'node:net'
+import { buildServer } from '~/server/app'
+import { heldBy, watch } from '~/server/core/held'
+import { openOffice } from '~/server/core/office'
+import { readSettings } from '~/server/core/settings'
+
+/**
+ * The office in a process of its own, which tells how long its thread was held, and by whom: in time of the processor
+ * where the system counts that for each thread, since other programs take some of every clock's.
+ */
+const spent = (() => {
+  try {
+    const file = openSync('/proc/thread-self/schedstat', 'r')
+    const bytes = Buffer.alloc(64)
+    return () => Number(bytes.toString('latin1', 0, readSync(file, bytes, 0, 64, 0)).split(' ')[0]) / 1e6
+  } catch {
+    return () => performance.now()
+  }
+})()
+
+export interface Held {
+  holder: string
+  ms: number
+}
+export type Order = { open: { userId: number; organizationId: number }[] } | { held: true } | { day: { from: number; to: number; every: number } }
+
+let held: Held[] = []
+let counted = 0
+watch.now = spent
+watch.told = (holder, ms) => {
+  counted += ms
+  if (ms > 5) held.push({ holder, ms })
+}
+
+process.env.TZ = 'Asia/Shanghai'
+const office = openOffice(readSettings())
+const app = await buildServer(office)
+await app.listen({ port: Number(process.env.PORT), host: '127.0.0.1' })
+
+let begun = spent()
+const orders = {
+  /** Logs people in: their sessions, and what their messages open with. */
+  open: (people: { userId: number; organizationId: number }[]) =>
+    people.map(({ userId, organizationId }) => {
+      const { imId } = office.staff.accounts.get(userId)!
+      return { token: office.sessions.open({ userId, organizationId, deviceToken: null, clientId: imId }), im: { id: imId, token: office.im.tokens.issue(userId, imId, 2) } }
+    }),
+  /** Since it was asked last; what nobody has put a name to comes as one. */
+  held() {
+    const now = spent()
+    const rest = now - begun - counted
+    const found = [...held, ...(rest > 5 ? [{ holder: '', ms: rest }] : [])]
+    held = []
+    counted = 0
+    begun = spent()
+    return found
+  },
+  /** What happens by itself in such a time. */
+  async day({ from, to, every }: { from: number; to: number; every: number }) {
+    office.store.sql.prepare('UPDATE clock_task SET until = ?').run(from)
+    for (let now = from + every; now <= to; now += every) await office.clock.tick(now)
+    return orders.held()
+  },
+}
+process.on('message', (order: Record<string, never>) => {
+  const [[name, given]] = Object.entries(order)
+  heldBy('')
+  void Promise.resolve(orders[name as keyof typeof orders](given)).then(found => process.send!(found))
+})
+process.once('disconnect', () => process.exit())
+process.send!((app.server.address() as AddressInfo).port)
