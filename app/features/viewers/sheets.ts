@@ -1,4 +1,5 @@
 import { strFromU8, unzip } from 'fflate'
+import { formattedTime } from '~/model/rules/days'
 
 export interface Sheet {
   name: string
@@ -9,15 +10,34 @@ const parse = (bytes: Uint8Array | undefined) => new DOMParser().parseFromString
 const texts = (node: Element) => [...node.getElementsByTagName('t')].map(part => part.textContent).join('')
 const column = (cell: string) => [...cell.replace(/\d+/, '')].reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0) - 1
 
+/** Formats that every workbook knows by their number: 9 and 10 are rates, the others days and times. */
+const builtIn = (id: number) => (id === 9 ? '0%' : id === 10 ? '0.00%' : (id >= 14 && id <= 22) || (id >= 27 && id <= 36) || (id >= 45 && id <= 58 && id !== 48 && id !== 49) ? 'y' : '')
+/** Rates and days are stored as plain numbers: those of days count from the end of 1899, with hours as their fractions. */
+export const written = (value: string, format: string) => {
+  const number = Number(value)
+  const code = format.replace(/"[^"]*"|\[[^\]]*\]|\\./g, '')
+  if (!value || isNaN(number)) return value
+  if (code.includes('%')) return `${Number((number * 100).toFixed(/\.(0+)%/.exec(code)?.[1].length ?? 0))}%`
+  if (!/[ymdhs]/i.test(code)) return value
+  const [day, time] = formattedTime(Math.round((number - 25569) * 86_400) * 1000).split(' ')
+  return [number >= 1 && day, number % 1 && time.slice(0, 5)].filter(Boolean).join(' ')
+}
+
 /** More would hold up a phone. */
 export const mostRows = 2000
-/** What the cells of a workbook say; looks and formulas stay behind. */
+/** What the cells of a workbook say; other looks and formulas stay behind. */
 export const readSheets = async (file: Blob): Promise<Sheet[]> => {
   const bytes = new Uint8Array(await file.arrayBuffer())
   const parts = await new Promise<Record<string, Uint8Array>>((resolve, reject) =>
-    unzip(bytes, { filter: ({ name }) => /^xl\/(workbook|sharedStrings|worksheets\/)/.test(name) }, (error, found) => (error ? reject(error) : resolve(found))),
+    unzip(bytes, { filter: ({ name }) => /^xl\/(workbook|sharedStrings|styles|worksheets\/)/.test(name) }, (error, found) => (error ? reject(error) : resolve(found))),
   )
   const shared = [...parse(parts['xl/sharedStrings.xml']).getElementsByTagName('si')].map(texts)
+  const styles = parse(parts['xl/styles.xml'])
+  const own = new Map([...styles.getElementsByTagName('numFmt')].map(it => [it.getAttribute('numFmtId'), it.getAttribute('formatCode') ?? '']))
+  const formats = [...(styles.getElementsByTagName('cellXfs')[0]?.getElementsByTagName('xf') ?? [])].map(it => {
+    const id = it.getAttribute('numFmtId')
+    return own.get(id) ?? builtIn(Number(id))
+  })
   const names = [...parse(parts['xl/workbook.xml']).getElementsByTagName('sheet')].map(sheet => sheet.getAttribute('name') ?? '')
   return names.map((name, at) => ({
     name,
@@ -26,7 +46,7 @@ export const readSheets = async (file: Blob): Promise<Sheet[]> => {
       for (const cell of row.getElementsByTagName('c')) {
         const value = cell.getElementsByTagName('v')[0]?.textContent ?? ''
         const type = cell.getAttribute('t')
-        cells[column(cell.getAttribute('r') ?? 'A1')] = type === 's' ? shared[Number(value)] : type === 'inlineStr' ? texts(cell) : value
+        cells[column(cell.getAttribute('r') ?? 'A1')] = type === 's' ? shared[Number(value)] : type === 'inlineStr' ? texts(cell) : type && type !== 'n' ? value : written(value, formats[Number(cell.getAttribute('s'))] ?? '')
       }
       return Array.from(cells, text => text ?? '')
     }),
