@@ -71,6 +71,8 @@ export interface TrainingDetail {
   endTime: string
   courses: { id: number; name: string }[]
   users: TrainingUserStat['user'][]
+  /** What would go with it. */
+  learned: { people: number; sections: number }
 }
 /** A course of one's training. */
 export interface TrainingCourse {

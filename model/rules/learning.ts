@@ -1,3 +1,5 @@
+import { readMoment } from './days'
+
 /** Kinds of learning resources, by `type`. */
 export const resourceTypes: Record<number, string> = { 1: '视频', 2: '图文' }
 
@@ -6,6 +8,12 @@ export const trainingStates: Record<number, { text: string; look?: 'wait' }> = {
   1: { text: '进行中', look: 'wait' },
   2: { text: '已结束' },
 }
+
+/** Who still learns at the end of a training may finish. */
+const grace = 86_400_000
+/** Why what is learned at this moment counts for nothing. */
+export const closedAt = ({ startTime, endTime }: { startTime: string; endTime: string }, at: number) =>
+  at < readMoment(startTime).getTime() ? '培训未开始' : at > readMoment(endTime).getTime() + grace ? '培训已结束' : undefined
 
 /** Seconds of a film from one moment to another. */
 export type Span = [from: number, to: number]

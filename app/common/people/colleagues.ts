@@ -2,6 +2,7 @@ import { addressBookApi } from '~/model/api'
 import { type Envelope, type Page, service } from '~/model/api/service'
 import type { EmployeeRecord } from '~/model/records/people'
 import { storage } from '~/app/frame/storage'
+import { type Person, personOf } from './person'
 
 const drawer = 'colleagues'
 /** The phone has no room for more. */
@@ -15,16 +16,25 @@ const known = () => {
 /** A lost network is no news where nobody has asked, or where they are known. */
 const quietly = service<{ list: Page<EmployeeRecord> }>()('LT', { list: 'GET employee/list ?' })
 
-/** Everybody of the present company; without a network, as they were last seen. */
+/** Everybody of the present company; without a network, those that were last `seen`, which may not be all. */
 export const readColleagues = async (ask: (whom: object) => Promise<Envelope<Page<EmployeeRecord>>> = known() ? quietly.list : addressBookApi.getPeopleAll) => {
   const asked = place()
   const reply = await ask({ pageSize: -1, organizationId: storage.get('OrganizingId'), enable: 1 }).catch(error => {
     if (!known()) throw error
   })
-  if (!reply) return known()
-  if (reply.code) return
+  if (!reply) return { seen: known() }
+  if (reply.code) return {}
   if (asked === place()) storage.set(drawer, { place: asked, people: reply.data.records.slice(0, most) })
-  return reply.data.records
+  return { seen: reply.data.records, now: reply.data.records }
+}
+/** Without those who have left: no row of a picker shows them, and nobody could take them out. */
+export const remaining = <T extends Person>(chosen: T[], now: EmployeeRecord[]) => {
+  const here = new Set(now.map(({ userId }) => String(userId)))
+  return chosen.filter(person => here.has(String(personOf(person).id)))
+}
+export const stillHere = async <T extends Person>(chosen: T[]) => {
+  const { now } = await readColleagues(quietly.list)
+  return now ? remaining(chosen, now) : chosen
 }
 /** For those who may have to choose somebody later, where there is no network. */
-export const fetchColleagues = async () => known() ?? (await readColleagues(quietly.list))
+export const fetchColleagues = async () => known() ?? (await readColleagues(quietly.list)).seen

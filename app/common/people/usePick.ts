@@ -1,9 +1,10 @@
-import { shallowRef } from 'vue'
+import { onMounted, shallowRef } from 'vue'
 import type { Id } from '~/model/api/service'
 import { toast } from '~/app/frame/messages'
 import { onPageShow } from '~/app/frame/moments'
 import { openPage, topPage, usePage } from '~/app/frame/pages'
 import { storage } from '~/app/frame/storage'
+import { stillHere } from './colleagues'
 import type { PickedMember } from './members'
 import { type Person, personOf } from './person'
 import { keyOf, lineOf, members, type PickName, picking } from './picks'
@@ -31,6 +32,14 @@ export const usePick = (name: PickName) => {
     picking.tick(name, chosen.value)
     return openPage(line.on, { ...line.query, ...(line.on === members ? { userList: chosen.value as PickedMember[] } : {}), ...more })
   }
+
+  // What the last form has left may be a year old.
+  const old = chosen.value
+  onMounted(async () => {
+    if (line.on !== members || !old.length || chosen.value !== old) return
+    const now = await stillHere(old)
+    if (chosen.value === old && now.length < old.length) keep(now)
+  })
 
   onPageShow(() => {
     const found = picking.take<Picked>(name)

@@ -93,6 +93,8 @@ export const openCourses = (store: Store, staff: Parameters<typeof peopleAt>[0])
       return all
     },
 
+    /** What all have learned in this training, who is asked no more among them. */
+    learnedIn: (trainingId: number) => store.query<{ people: number; sections: number }>('SELECT count(DISTINCT userId) people, coalesce(sum(sections), 0) sections FROM learned_of WHERE trainingId = ?').get(trainingId)!,
     /** Members who have finished something of a course in this training. */
     learnersOf: ({ id }: Stored<Training>, courseId: number) =>
       store

@@ -53,7 +53,6 @@ export const serveForms = ({ office, serve }: Rooms) => {
   const peopleOf = ({ organizationId }: Pick<Template, 'organizationId'>) => {
     const { here, named } = peopleAt(staff, organizationId)
     return {
-      here,
       named: (userIds: Iterable<number>) => named(userIds).map(({ name, avatar, ...person }): FormMember => ({ ...person, creatorName: name, creatorAvatar: avatar })),
       /** Who is asked and works there today. */
       present: ({ id }: Stored<Template>) => fillers.of(id).filter(userId => here.has(userId)),
@@ -148,10 +147,7 @@ export const serveForms = ({ office, serve }: Rooms) => {
     },
     putFormTemplateMember(asked) {
       const template = open(asked)
-      const { here } = peopleOf(template)
-      // Whoever is locked out can't be seen among the fillers, and still is one.
-      const locked = fillers.of(template.id).filter(id => !here.has(id))
-      const { came, gone } = fillers.set(template.id, [...asked.body.members.filter(id => here.has(id)), ...locked])
+      const { came, gone } = fillers.set(template.id, peopleAt(staff, template.organizationId).meant(asked.body.members, fillers.of(template.id)))
       notices.withdraw(template.id, gone)
       tell(template, came)
       return done('设置成功')

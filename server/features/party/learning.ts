@@ -2,7 +2,8 @@ import { partyCourseApi } from '~/model/api'
 import { service } from '~/model/api/service'
 import { learningBodies } from '~/model/bodies/learning'
 import type { Chapter, Training as TrainingRow } from '~/model/records/learning'
-import { getDate, readMoment, timestampToDateTimeString } from '~/model/rules/days'
+import { getDate } from '~/model/rules/days'
+import { closedAt } from '~/model/rules/learning'
 import { type Asked, done, file } from '../../core/http'
 import { pageOf, type Stored } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
@@ -18,8 +19,6 @@ import { trainingSheet } from './trainingSheet'
 const sheets = service()('', { progress: 'GET py/trainings/admin/{id}/export' })
 const trainingNotice = 72
 const film = 1
-/** Who still learns at the end of a training may finish. */
-const grace = 86_400_000
 
 type Who = Pick<Asked, 'user' | 'here' | 'belongs'>
 type Place = { organizationId?: number; partyBuildingType?: number }
@@ -79,7 +78,7 @@ export const serveLearning = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>
   })
 
   type SentTraining = { name: string; startTime?: string; endTime?: string; users: number[]; courses: number[] }
-  const planned = ({ name, startTime, endTime, users, courses: wanted }: SentTraining, place: Required<Place>, known: number[] = []) => {
+  const planned = ({ name, startTime, endTime, users, courses: wanted }: SentTraining, place: Required<Place>, before: number[] = []) => {
     if (!startTime) return refuse('培训开始时间不能为空')
     if (!endTime) return refuse('培训结束时间不能为空')
     if (endTime <= startTime) refuse('结束时间需晚于开始时间')
@@ -91,11 +90,9 @@ export const serveLearning = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>
       const isOurs = course?.organizationId === place.organizationId && course.partyBuildingType === place.partyBuildingType
       if (!isOurs || !course.isRelease || course.removed) refuse('所选课程不存在或未发布，请重新选择')
     }
-    // Who has left since stays among those who were asked.
-    const old = new Set(known)
-    const stranger = users.find(id => !old.has(id) && !(staff.isActive(id) && staff.membership(id, place.organizationId)))
-    if (stranger) refuse(`${staff.accounts.get(stranger)?.name ?? '所选人员'}已不在组织机构中，请重新选择`)
-    return { name, startTime, endTime, courses: courseIds }
+    const members = peopleAt(staff, place.organizationId).meant(users, before)
+    if (!members.length) refuse('所选人员已不在组织机构中，请重新选择')
+    return { members, training: { name, startTime, endTime, courses: courseIds } }
   }
   const tell = ({ id, name, organizationId, partyBuildingType }: Stored<Training>, userIds: number[]) =>
     notices.send(userIds, { typeCode: 'NOTICE', approvalType: trainingNotice, name: `您有新的培训：${name}`, linkId: id, organizationId, params: { partyBuildingType, createTime: getDate() } })
@@ -189,21 +186,23 @@ export const serveLearning = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>
     getTrainingDetail(asked) {
       const { id, turn = 0, name, startTime, endTime, organizationId, courses: chosen } = trainingOf(asked, asked.params.id)
       return {
-        id, turn, name, startTime, endTime,
+        id, turn, name, startTime, endTime, learned: book.learnedIn(id),
         courses: chosen.map(courseId => ({ id: courseId, name: courses.get(courseId)!.name })),
         users: peopleAt(staff, organizationId).named(learners.of(id)).map(({ userId, name, avatar, departmentName, hasLeft }) => ({ id: userId, name, avatar, departmentName, hasLeft })),
       }
     },
     addTraining(asked) {
       const place = placeOf(asked, asked.body)
-      const training = trainings.add({ ...place, userId: asked.user.id, createTime: getDate(), ...planned(asked.body, place) })
-      tell(training, learners.set(training.id, asked.body.users).came)
+      const { members, training: fields } = planned(asked.body, place)
+      const training = trainings.add({ ...place, userId: asked.user.id, createTime: getDate(), ...fields })
+      tell(training, learners.set(training.id, members).came)
       return done('添加成功')
     },
     putTraining(asked) {
       const before = trainingOf(asked, asked.params.id)
-      const training = trainings.change(before.id, { ...nextTurn(staff, before, asked.user.id, asked.body.turn), ...planned(asked.body, before, learners.of(before.id)) })
-      const { came, gone } = learners.set(training.id, asked.body.users)
+      const { members, training: fields } = planned(asked.body, before, learners.of(before.id))
+      const training = trainings.change(before.id, { ...nextTurn(staff, before, asked.user.id, asked.body.turn), ...fields })
+      const { came, gone } = learners.set(training.id, members)
       notices.withdraw(training.id, gone)
       tell(training, came)
       return done('修改成功')
@@ -253,8 +252,8 @@ export const serveLearning = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>
       if (!section || !training.courses.includes(section.courseId)) return refuse('该课程已不在培训中')
       if (isCompleted === 0) return { seen: filmId ? book.watch(training.id, user.id, section.id, filmId, seen) : [] }
       if (book.hasLearned(training.id, user.id, section.id)) return
-      if (!statusOf(training, timestampToDateTimeString(at))) refuse('培训未开始')
-      if (at > readMoment(training.endTime).getTime() + grace) refuse('培训已结束')
+      const closed = closedAt(training, at)
+      if (closed) refuse(closed)
       book.learn(training.id, user.id, section)
     },
   })

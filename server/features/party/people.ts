@@ -26,6 +26,12 @@ export const peopleAt = (staff: Book, organizationId: number) => {
   }
   return {
     here,
+    /** Whom a form means: who has left drops out, unless they were asked before; who is locked out can't be seen there, and stays. */
+    meant(chosen: number[], before: number[]) {
+      const [now, old] = [new Set(chosen), new Set(before)]
+      const hidden = before.filter(id => !now.has(id) && !here.has(id) && staff.membership(id, organizationId))
+      return [...chosen.filter(id => here.has(id) || old.has(id)), ...hidden]
+    },
     named(userIds: Iterable<number>): Named[] {
       const found = [...userIds].flatMap(userId => here.get(userId) ?? absent(userId) ?? [])
       const others = found.filter(({ userId }) => !here.has(userId))
