@@ -6,6 +6,7 @@ import { handOver } from '~/app/frame/device'
 import { isLocal, keepFile, readFile, shown } from '~/app/frame/files'
 import { choose, showLoading, toast } from '~/app/frame/messages'
 import { openPage } from '~/app/frame/pages'
+import { type Learned, learned } from './learned'
 import { type Cache, type FileRecord, opened } from './opened'
 import { download } from './request'
 
@@ -88,14 +89,19 @@ export const saveToPhone = async (file: Pick<FileRecord, 'url' | 'name' | 'conte
   setTimeout(() => toast(classOf(file.contentType).opens === 'picture' ? '图片已保存相册' : '文件已保存本地'), 100)
 }
 
-/** Opens a document, from this device when it was opened before. */
-export const checkFile = async (file: FileRecord, cache: Cache = 'micFileList') => {
+/** Opens a document, from this device when it was opened before. What is learned by it counts once it is really shown. */
+export const checkFile = async (file: FileRecord, cache: Cache = 'micFileList', section?: Learned) => {
   const copy = opened.find(file.id, cache)?.url
-  if (isLocal(copy) && openDocument(copy)) return opened.note(file, cache)
-  if ((file.size ?? 0) >= large) return void openPage('/subpkg1/pages/previewFile/downLoadFile', { data: file, cache })
-  const hide = showLoading('文件加载中')
-  const found = await loadFile(file).finally(hide)
-  if (found) openDocument(await opened.keep(file, cache, found))
+  if (isLocal(copy) && openDocument(copy)) opened.note(file, cache)
+  else {
+    // Large ones come on a page of their own, which a phone may have to open anew.
+    if ((file.size ?? 0) >= large) return void openPage('/subpkg1/pages/previewFile/downLoadFile', { data: file, cache, ...(section && { section }) })
+    const hide = showLoading('文件加载中')
+    const found = await loadFile(file).finally(hide)
+    if (!found) return
+    openDocument(await opened.keep(file, cache, found))
+  }
+  if (section) learned(section)
 }
 
 /** Opens what somebody has put on the disk, each kind its own way. */

@@ -59,14 +59,7 @@ const makeRoom = async (size: number) => {
   return used <= room
 }
 
-type Tell = (file: FileRecord, cache: Cache) => unknown
-const listeners = new Set<Tell>()
-
 export const opened = {
-  onOpen(tell: Tell) {
-    listeners.add(tell)
-    return () => void listeners.delete(tell)
-  },
   list: <T extends FileRecord>(cache: Cache = 'micFileList') => mine(cache).list as Opened<T>[],
   find: (id: Id, cache: Cache) => mine(cache).list.find(({ data }) => same(data.id, id)),
 
@@ -75,7 +68,6 @@ export const opened = {
     const { list } = mine(cache)
     const now = { url, date: getDate() }
     write(cache, list.some(({ data }) => same(data.id, file.id)) ? list.map(entry => (same(entry.data.id, file.id) ? { ...entry, ...now } : entry)) : [...list, { ...now, data: file }])
-    for (const tell of listeners) tell(file, cache)
   },
 
   /** Puts a copy on this phone: from now on the file opens without a network. */

@@ -1,18 +1,7 @@
 import { partyCourseApi } from '~/model/api'
-import type { Id } from '~/model/api/service'
 import type { Section, Training } from '~/model/records/learning'
 import { mostSpans, type Span } from '~/model/rules/learning'
-import { here } from '~/app/common/here'
-import { outbox } from '~/app/common/outbox'
 import { lasting, storage } from '~/app/frame/storage'
-
-// What somebody has learned outlives a cut line, a closed app and a logout.
-
-const over = 2
-/** A section is done: the office hears of it as soon as it can. What is looked up after a training counts no more. */
-export const report = ({ id: trainingId, status }: Training, sectionId: Id) => {
-  if (status !== over) outbox.leave('learned', { trainingId, sectionId, isCompleted: 1, ...here() })
-}
 
 const films = 'courseSeen'
 const most = 50

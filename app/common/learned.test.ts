@@ -1,6 +1,5 @@
 import { expect, test, vi } from 'vitest'
 import { type Envelope, sendWith } from '~/model/api/service'
-import type { Training } from '~/model/records/learning'
 
 const kept = new Map<string, string>()
 vi.stubGlobal('localStorage', { getItem: (key: string) => kept.get(key) ?? null, setItem: (key: string, text: string) => kept.set(key, text), removeItem: (key: string) => kept.delete(key) })
@@ -9,9 +8,8 @@ const { toastState } = await import('~/app/frame/messages')
 const phone = new EventTarget()
 vi.stubGlobal('document', phone)
 vi.stubGlobal('addEventListener', phone.addEventListener.bind(phone))
-const { report } = await import('./progress')
+const { learned } = await import('./learned')
 
-const training = (id: number, status = 1) => ({ id, status }) as Training
 const waiting = () => (lasting.get<{ userId: number; body: { sectionId: number } }[]>('outbox') ?? []).map(({ userId, body }) => [userId, body.sectionId])
 
 test('what was learned waits until the office has taken it; what it refuses is told once and dropped', async () => {
@@ -30,11 +28,10 @@ test('what was learned waits until the office has taken it; what it refuses is t
   office = () => {
     throw new Error('no network')
   }
-  report(training(5), 51)
+  learned({ trainingId: 5, sectionId: 51 })
   await settled()
   office = () => ({ code: 502, msg: '', data: null })
-  report(training(5), 52)
-  report(training(6, 2), 61)
+  learned({ trainingId: 5, sectionId: 52 })
   await settled()
   expect(waiting()).toEqual([[1, 51], [1, 52]])
 

@@ -1,0 +1,12 @@
+import type { Id } from '~/model/api/service'
+import { here } from './here'
+import { outbox } from './outbox'
+
+/** A section that somebody learns for a training. */
+export interface Learned {
+  trainingId: Id
+  sectionId: Id
+}
+
+/** It is done: the office hears of it as soon as it can, whatever becomes of the app. What no longer counts it says itself. */
+export const learned = ({ trainingId, sectionId }: Learned) => outbox.leave('learned', { trainingId, sectionId, isCompleted: 1, ...here() })
