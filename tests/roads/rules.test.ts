@@ -183,6 +183,12 @@ test('shifts over midnight, a cycle of them, and who works them next week', asyn
   await tap(page, /^夜班/)
   await says(page, '请先选择一个时间节点')
   const today = await page.evaluate(() => new Date().toLocaleDateString('sv'))
+  // Their first day in the team may still be given a shift, once.
+  await press(page, `宋嘉宁 ${today}`)
+  await tap(page, /^夜班/)
+  await press(page, '提交')
+  await says(page, '保存成功')
+  await expect.poll(() => top(page).locator('.fresh').count()).toBe(0)
   await press(page, `宋嘉宁 ${today}`)
   await says(page, '暂不支持修改已发生日期')
   await press(page, '下一周')
