@@ -128,7 +128,7 @@ export const fields: Record<string, (it: Sender) => unknown> = {
   faultId: subject,
   taskId: subject,
   materialId: own('material', 'shelves'),
-  formTemplateId: own('form template', 'members'),
+  formTemplateId: own('form template', 'creatorId'),
   reportTemplateId: own('report template', 'reportTemplateRules'),
   templateId: own('report template', 'reportTemplateRules'),
   trainingId: own('training', 'courses'),

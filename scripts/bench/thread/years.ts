@@ -117,7 +117,7 @@ export const grow = (file: string, company: number, size: Size) => {
             INSERT OR IGNORE INTO link SELECT * FROM links ORDER BY 1, 2, 3;`)
 
   // Tables of their own: each row again for each crowd, with its people.
-  const own = ['day', 'punch', 'excuse', 'overtime', 'shift_day', 'learned', 'disk_name', 'bulletin_like']
+  const own = ['day', 'punch', 'excuse', 'overtime', 'shift_day', 'learned', 'learned_of', 'asked', 'disk_name', 'bulletin_like']
   for (const name of own) {
     const rows = sql.prepare(`SELECT * FROM ${name}`).raw().all() as unknown[][]
     if (!rows.length) continue
