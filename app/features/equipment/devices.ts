@@ -203,18 +203,18 @@ export const flip = (device: DeviceRow) => {
   if (!isWaiting(device) && isKnown(device)) tell(device, type, commands[type].wish)
 }
 
-/** 1 cool, 2 heat */
-export const modeOf = (device: DeviceRow) => (Number(stateNow(device).condMode) === 1 ? 1 : 2)
+/** 1 cool, 2 heat, 0 as long as it hasn't said so */
+export const modeOf = (device: DeviceRow) => Number(stateNow(device).condMode ?? 0)
 export const setMode = (device: DeviceRow, condMode: number) => {
   if (isOn(device)) return toast('空调开启后暂不支持更改模式！', 2000)
   const type = condMode === 1 ? 5 : 4
   tell(device, type, commands[type].wish)
 }
 
-export const setPointOf = (device: DeviceRow) => stateNow(device)[setPoints[modeOf(device)].key]
+export const setPointOf = (device: DeviceRow) => stateNow(device)[setPoints[modeOf(device)]?.key]
 /** By 1 °C; nothing at the limit. */
 export const step = (device: DeviceRow, by: 1 | -1) => {
-  const condMode = Number(stateNow(device).condMode)
+  const condMode = modeOf(device)
   const range = setPoints[condMode]
   const now = Number(setPointOf(device) ?? NaN)
   if (!range || Number.isNaN(now)) return toast(unknown)
