@@ -33,6 +33,15 @@ export const serveMessages = ({ app, uploads, office }: Rooms) => {
     if (request.url?.split('?')[0] !== '/im') return socket.destroy()
     lines.handleUpgrade(request, socket, head, line => office.im.connect(line, socket))
   })
+  // Only phones behind a proxy that keeps their wish to itself ask so.
+  let isTold = false
+  app.get('/im', (request, reply) => {
+    if (request.headers['sec-websocket-key'] && !isTold) {
+      console.warn('The proxy in front passes no WebSockets on: there are no messages and no calls. docs/running.md says what it needs.')
+      isTold = true
+    }
+    return reply.code(426).header('upgrade', 'websocket').send({ code: 426, msg: '请使用WebSocket连接', data: null })
+  })
   app.addHook('preClose', done => {
     for (const line of lines.clients) line.terminate()
     done()
@@ -51,7 +60,7 @@ export const serveMessages = ({ app, uploads, office }: Rooms) => {
     const token = bearer(request)
     if (!office.im.tokens.find(token)) refuse('登录过期，请重新登录', codes.ended)
     // How long it opens anything is the token's business.
-    reply.header('set-cookie', `im=${token}; Path=/files; Max-Age=31536000; HttpOnly; SameSite=Strict${office.settings.tls ? '; Secure' : ''}`)
+    reply.header('set-cookie', `im=${token}; Path=/files; Max-Age=31536000; HttpOnly; SameSite=Strict${request.protocol === 'https' ? '; Secure' : ''}`)
     return { code: 0, msg: '', data: null }
   })
   office.files.visitor = cookies => office.im.tokens.find(/(?:^|; )im=([\w-]+)/.exec(cookies)?.[1] ?? '')?.userId
