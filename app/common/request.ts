@@ -76,7 +76,7 @@ export const pressAs = <T>(name: string, work: () => T): T => {
 /** A proxy's error page is no envelope: its status says what happened. */
 const envelope = <T>({ status, data }: { status: number; data: unknown }): Envelope<T> => {
   const body = data as Partial<Envelope<T>> | null
-  return typeof body?.code === 'number' ? (body as Envelope<T>) : { code: status === 200 ? 500 : status, msg: '', data: null as T }
+  return typeof body?.code === 'number' ? (body as Envelope<T>) : { code: status === 200 ? 500 : status, msg: status === 413 ? '服务器不接收这么大的文件' : '', data: null as T }
 }
 
 const offline = (error: unknown, says: boolean): never => {
