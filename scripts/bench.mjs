@@ -8,8 +8,8 @@ import { benchThread } from './bench/thread.mjs'
 import { build, install } from './prepare.mjs'
 
 install()
-// `npm run bench thread` does this part alone, with a build of its own.
-if (process.argv[2] === 'thread') process.exit(await benchThread(26_000 + Math.floor(Math.random() * 2000)))
+// `npm run bench thread` does this part alone, with a build of its own; one more word chooses requests.
+if (process.argv[2] === 'thread') process.exit(await benchThread(26_000 + Math.floor(Math.random() * 2000), process.argv[3]))
 build()
 const { runnerImport } = await import('vite')
 const { module: office } = await runnerImport(resolve('scripts/bench/fill.ts'), {

@@ -7,7 +7,7 @@ import { build, loadConfigFromFile } from 'vite'
 const week = 7 * 86_400_000
 
 /** Who holds the office's only thread, in an office of thousands after years. */
-export const benchThread = async port => {
+export const benchThread = async (port, some = '') => {
   const made = '.cache/bench'
   const { config } = await loadConfigFromFile({ command: 'build', mode: 'production' }, 'vite.server.config.ts')
   config.build.rollupOptions.input = { main: 'scripts/bench/thread/main.ts', office: 'scripts/bench/thread/office.ts', apart: 'server/apart.ts' }
@@ -19,7 +19,7 @@ export const benchThread = async port => {
   const shape = createHash('sha256').update(String(Math.floor(Date.now() / week)))
   for (const file of ['scripts/bench/thread/years.ts', ...demos]) shape.update(readFileSync(file))
 
-  const child = spawn(process.execPath, [join(made, 'main.js'), '.cache/years', shape.digest('hex')], {
+  const child = spawn(process.execPath, [join(made, 'main.js'), '.cache/years', shape.digest('hex'), some], {
     env: { ...process.env, PORT: String(port), TZ: 'Asia/Shanghai', TLS_CERT: '', TLS_KEY: '' },
     stdio: 'inherit',
   })

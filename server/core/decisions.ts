@@ -405,7 +405,7 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
           how: Subject<Proposal & { objectId: number }> & { many?: boolean; applied(record: Record_, proposal: Stored<Proposal & { objectId: number } & Decided>): Partial<T> },
         ) {
           const versions = kind<{ objectId: number; userId: number; time: string; content: T }>(store, `${name} version`, ['objectId'])
-          const proposals = decisions.chain<Proposal & { objectId: number }>(`${name} change`, ['objectId status'], {
+          const proposals = decisions.chain<Proposal & { objectId: number }>(`${name} change`, ['objectId status', 'organizationId', 'pmProjectId'], {
             ...how,
             passed(proposal, by, decision) {
               const record = records.get(proposal.objectId) ?? refuse('记录不存在', codes.notFound)

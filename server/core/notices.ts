@@ -2,6 +2,7 @@ import type { NoticeRecord } from '~/model/records/notices'
 import { getDate } from '~/model/rules/days'
 import { mostOfPage } from '~/model/rules/pages'
 import type { Store } from './database'
+import { heldBy } from './held'
 import { type Asked, kind, nextId, partOf } from './records'
 
 /** Their places stand in the data: new ones come last. */
@@ -54,6 +55,15 @@ interface Row {
   params: string
 }
 
+/** So many get a notice at once; thousands get it in portions, so that nobody else waits for that. */
+const portion = 400
+interface Delivery {
+  text: number
+  said: Said
+  replaces: boolean
+  userIds: number[]
+}
+
 /** Notices of no organization are for the person, wherever they work. */
 type Place = string | number | null | undefined
 
@@ -88,6 +98,7 @@ export const openNotices = (store: Store, changes: (userIds: Iterable<number>) =
       name: 'notices by subject',
       run: `DROP INDEX notice_link; CREATE INDEX notice_subject ON notice_text(linkId, said ->> 'approvalType', said ->> 'operateType')`,
     },
+    { name: 'notices to many', run: 'CREATE TABLE notice_due (text INTEGER PRIMARY KEY, delivery TEXT NOT NULL)' },
   ])
   /** What was asked for somebody, good until their notices change. */
   const answers = new Map<number, Map<string, unknown>>()
@@ -138,7 +149,8 @@ export const openNotices = (store: Store, changes: (userIds: Iterable<number>) =
     }
   }
   const dropUnheld = (texts: number[]) => {
-    for (const text of new Set(texts)) query('DELETE FROM notice_text WHERE id = ? AND NOT EXISTS (SELECT 1 FROM notice WHERE text = ?)').run(text, text)
+    for (const text of new Set(texts))
+      query('DELETE FROM notice_text WHERE id = ? AND NOT EXISTS (SELECT 1 FROM notice WHERE text = ?) AND NOT EXISTS (SELECT 1 FROM notice_due WHERE text = ?)').run(text, text, text)
   }
   const write = (said: Said) => {
     const { params, asks: _, ...fields } = said
@@ -156,8 +168,57 @@ export const openNotices = (store: Store, changes: (userIds: Iterable<number>) =
   /** Found by what they tell of, which few notices share, not through all that these people hold. */
   const ofSubject = (same: string) => `text IN (SELECT id FROM notice_text WHERE ${same}) AND +n.userId IN (SELECT value FROM json_each(?))`
 
-  const holders = (linkId: number) =>
-    query<{ userId: number }>('SELECT DISTINCT n.userId FROM notice_text t JOIN notice n ON n.text = t.id WHERE t.linkId = ?').all(linkId).map(({ userId }) => userId)
+  /** Hands it to the next ones; what is left is written down, in the same transaction, for another turn. */
+  const deliver = ({ text, said, replaces, userIds }: Delivery) => {
+    const next = userIds.slice(0, portion)
+    const left = userIds.slice(portion)
+    const all = JSON.stringify(next)
+    const category = codes.indexOf(said.typeCode)
+    if (replaces) {
+      const same = `linkId IS ? AND id <> ? AND said ->> 'approvalType' IS ? AND said ->> 'operateType' IS ? AND said ->> 'ifUrging' = ?`
+      remove(`${ofSubject(same)} AND category = ?`, [said.linkId, text, said.approvalType, said.operateType, said.ifUrging, all, category])
+    }
+    query('INSERT INTO notice SELECT value, ? - key, ?, ?, ?, 1 FROM json_each(?)').run(nextId(store, next.length), text, category, said.organizationId, all)
+    if (left.length) query('INSERT OR REPLACE INTO notice_due VALUES (?, ?)').run(text, JSON.stringify({ text, said, replaces, userIds: left } satisfies Delivery))
+    else query('DELETE FROM notice_due WHERE text = ?').run(text)
+    return next
+  }
+  /** False once everybody has theirs. */
+  const deliverMore = () => {
+    const due = query<{ delivery: string }>('SELECT delivery FROM notice_due LIMIT 1').get()
+    if (!due) return false
+    const delivery = JSON.parse(due.delivery) as Delivery
+    const reached = atomic(() => deliver(delivery))
+    changed(reached)
+    told(reached, delivery.said)
+    return true
+  }
+  let goesOn = false
+  const goOn = () => {
+    goesOn = false
+    if (!store.sql.open) return
+    heldBy('a notice to many')
+    try {
+      if (deliverMore()) deliverSoon()
+    } catch (error) {
+      console.error('a notice to many waits:', error)
+      setTimeout(deliverSoon, 60_000).unref()
+    }
+  }
+  const deliverSoon = () => {
+    if (!goesOn) setImmediate(goOn)
+    goesOn = true
+  }
+  deliverSoon()
+  /** Before anything that must reach all who hold one. */
+  const settle = () => {
+    while (deliverMore());
+  }
+
+  const holders = (linkId: number) => {
+    settle()
+    return query<{ userId: number }>('SELECT DISTINCT n.userId FROM notice_text t JOIN notice n ON n.text = t.id WHERE t.linkId = ?').all(linkId).map(({ userId }) => userId)
+  }
 
   return {
     /** What a notice says of its subject is as old as the notice; features tell here how things stand now. */
@@ -178,20 +239,13 @@ export const openNotices = (store: Store, changes: (userIds: Iterable<number>) =
         params: {},
         ...about,
       }
-      const receivers = new Set(userIds)
-      if (!receivers.size) return
+      const receivers = [...new Set(userIds)]
+      if (!receivers.length) return
       atomic(() => {
-        const category = codes.indexOf(said.typeCode)
-        const all = JSON.stringify([...receivers])
-        if (replaces) {
-          const same = `linkId IS ? AND said ->> 'approvalType' IS ? AND said ->> 'operateType' IS ? AND said ->> 'ifUrging' = ?`
-          remove(`${ofSubject(same)} AND category = ?`, [said.linkId, said.approvalType, said.operateType, said.ifUrging, all, category])
-        }
-        const text = write(said)
-        const last = nextId(store, receivers.size)
-        query('INSERT INTO notice SELECT value, ? - key, ?, ?, ?, 1 FROM json_each(?)').run(last, text, category, said.organizationId, all)
-        changed(receivers)
-        told(receivers, said)
+        const reached = deliver({ text: write(said), said, replaces, userIds: receivers })
+        if (reached.length < receivers.length) deliverSoon()
+        changed(reached)
+        told(reached, said)
       })
     },
 
@@ -220,12 +274,16 @@ export const openNotices = (store: Store, changes: (userIds: Iterable<number>) =
 
     /** With a place in a company its notices go. */
     leave(userId: number, organizationIds: number[]) {
-      if (organizationIds.length) remove('n.userId = ? AND n.organizationId IN (SELECT value FROM json_each(?))', [userId, JSON.stringify(organizationIds)])
+      if (!organizationIds.length) return
+      settle()
+      remove('n.userId = ? AND n.organizationId IN (SELECT value FROM json_each(?))', [userId, JSON.stringify(organizationIds)])
     },
 
     /** What they tell of is gone, and they with it; or it concerns these no more. */
-    withdraw: (linkId: number, userIds: number[] = holders(linkId)) =>
-      remove(ofSubject('linkId = ?'), [linkId, JSON.stringify(userIds)]),
+    withdraw(linkId: number, userIds: number[] = holders(linkId)) {
+      settle()
+      remove(ofSubject('linkId = ?'), [linkId, JSON.stringify(userIds)])
+    },
 
     /** Each category that holds something: its newest, and how many are unread. */
     categories(userId: number, organizationId: Place) {

@@ -83,7 +83,7 @@ const keep = async (folder: string, shape: string) => {
 const methods = ['GET', 'POST', 'PUT', 'DELETE']
 const doors = () => [...served().keys()].sort((one, other) => methods.indexOf(one.split(' ')[0]) - methods.indexOf(other.split(' ')[0]))
 
-const measure = async (kept: string) => {
+const measure = async (kept: string, some: string) => {
   const data = mkdtempSync(join(tmpdir(), 'years-'))
   try {
     cpSync(join(kept, 'secrets.json'), join(data, 'secrets.json'))
@@ -93,12 +93,12 @@ const measure = async (kept: string) => {
     await tell(office, { held: true })
     const asker = openAsker(office, port, join(data, 'office.db'), company)
     const refused: string[] = []
-    for (const door of doors()) {
+    for (const door of doors().filter(door => door.includes(some))) {
       const reason = await asker.usual(door)
       if (reason) refused.push(`${door} · ${reason}`)
     }
     const now = Math.floor(Date.now() / 60_000) * 60_000
-    const tasks = await tell<Held[]>(office, { day: { from: now - 86_400_000, to: now, every: 5 * 60_000 } })
+    const tasks = some ? [] : await tell<Held[]>(office, { day: { from: now - 86_400_000, to: now, every: 5 * 60_000 } })
     const found: Measured[] = [...asker.measured, ...tasks.map(held => ({ what: 'a day', ...held }))]
     asker.close()
     await stop(office)
@@ -109,11 +109,11 @@ const measure = async (kept: string) => {
 }
 
 const goal = 50
-const [, , folder, shape] = process.argv
+const [, , folder, shape, some = ''] = process.argv
 // It tells what can be asked.
 await buildServer(openOffice({ port: 0, data: ':memory:', timeZone: 'Asia/Shanghai', demo: false, demoPassword: password, secret: '' }))
 await keep(folder, shape)
-const { found, refused } = await measure(folder)
+const { found, refused } = await measure(folder, some)
 const longest = new Map<string, Measured>()
 for (const one of found) {
   const name = one.holder || `after ${one.what}`

@@ -141,7 +141,8 @@ export const grow = (file: string, company: number, size: Size) => {
   const say = (at: number, copy: number) => {
     const { linkId, said, params } = told[at % told.length]
     const back = backIn(Math.min(copy, size.notices - 1), size.notices)
-    write.run(++next, linkId && idIn(linkId, copy), join(said, copy, back), join(params, copy, back))
+    // Each tells of something else: a reminder replaces the one before it.
+    write.run(++next, linkId && linkId + copy * stride, join(said, copy, back), join(params, copy, back))
     return next
   }
   const alone = Math.ceil(size.notices / 13)

@@ -33,7 +33,7 @@ export default ({ office, serve }: Rooms) => {
   const { staff, store, effects, files, notices } = office
   const materials = kind<KeptMaterial>(store, 'material', ['organizationId', 'code'])
   const distributions = kind<Distribution>(store, 'material distribution', ['organizationId', 'ownerId status', 'code'])
-  const movements = kind<Movement>(store, 'stock movement', ['organizationId stockType'])
+  const movements = kind<Movement>(store, 'stock movement', ['organizationId stockType', 'organizationId stockType words'])
   const nameOf = (id: number) => staff.accounts.get(id)?.name ?? ''
   store.steps([
     {

@@ -25,7 +25,7 @@ const [unanswered, agreed, declined, revoked] = [0, 1, 2, 3]
 
 /** Meetings that people are invited to, wherever they take place. */
 export const openInvitations = ({ store, staff, notices }: Pick<Office, 'store' | 'staff' | 'notices'>) => {
-  const records = kind<Invitation>(store, 'meeting invitation', ['userId', 'organizationId', 'invitees[].userId'])
+  const records = kind<Invitation>(store, 'meeting invitation', ['userId organizationId', 'organizationId', 'invitees[].userId'])
   const nameOf = (userId: number) => staff.accounts.get(userId)?.name ?? ''
   const ms = (moment: string) => readMoment(moment).getTime()
   const find = (id: unknown) => records.get(id) ?? refuse('会议邀请不存在', codes.notFound)

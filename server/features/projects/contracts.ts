@@ -20,6 +20,7 @@ export const serveContracts = ({ office, serve }: Rooms, projects: Projects, isW
   const { files } = office
   const contracts = managed<Contract>(office, projects, {
     name: 'pm contract',
+    filters: ['state'],
     title: '合同',
     notice: 'CONTRACTAPPROVAL',
     role: roles.contract,

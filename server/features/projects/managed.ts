@@ -28,6 +28,8 @@ interface Description<T> {
   /** What the notices of the record and of a change say, where not who filed it and when. */
   about?(record: Kept<T>, project: KeptProject): Record<string, unknown>
   aboutChange?(record: Kept<T>, proposal: Stored<Proposed & Decided>, project: KeptProject): Record<string, unknown>
+  /** Fields by which pages narrow the list, besides its status. */
+  filters?: (keyof T & string)[]
   /** Lists in it by which it is found. */
   indexed?: string[]
   /** Several changes may wait at once. */
@@ -58,7 +60,7 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
     return { ...kind.told, typeCode: kind.notice, name: `${project.name}的${kind.title}等待您的审批`, targetType, organizationId, params: kind.about?.(record, project) ?? { name: project.name, creatorUserName: nameOf(record.userId), creatorCreatTime: Date.parse(record.createTime) } }
   }
 
-  const chain = decisions.chain<T & Managed>(kind.name, ['pmProjectId status', 'organizationId createTime', ...(kind.indexed ?? [])], {
+  const chain = decisions.chain<T & Managed>(kind.name, ['pmProjectId status', 'organizationId', ['organizationId', 'status', ...(kind.filters ?? [])].join(' '), ...(kind.indexed ?? [])], {
     outlives: true,
     says: (record, event) => about(record as Kept<T>, event, 1),
     passed: (record, by, decision) => kind.passed?.(record as Kept<T>, by, decision),

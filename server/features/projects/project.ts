@@ -86,13 +86,22 @@ const wantedProjects = ({ pmProjectName, pmProjectIds, status, pmProjectType }: 
 
 /** Projects, with who leads them and who answers for what. */
 export const openProjects = (office: Office) => {
-  const { staff, decisions, notices } = office
+  const { staff, decisions, notices, store } = office
   const projectNotice = (record: KeptProject, event: string) =>
     event === 'decided'
       ? { typeCode: 'PROJECTAPPROVAL' as const, name: `项目${record.name}${record.status === 1 ? '已通过审批' : '被驳回'}`, ifInvite: 1, targetType: 1, organizationId: record.organizationId }
       : { typeCode: 'PROJECTAPPROVAL' as const, name: `${record.name}等待您的审批`, targetType: 1, organizationId: record.organizationId, params: { name: record.name, startDate: Date.parse(record.startDate), endDate: Date.parse(record.endDate) } }
 
-  const chain = decisions.chain<Project>('pm project', ['organizationId createTime', 'leaders[].userId', 'managers[].userId'], { outlives: true, says: projectNotice })
+  store.steps([
+    {
+      name: 'records of projects by company alone',
+      // By company and time all of a company's records had to be read and sorted for each page.
+      run: sql => {
+        for (const { name } of sql.prepare(`SELECT name FROM sqlite_master WHERE type = 'index' AND name LIKE 'pm % by organizationId createTime'`).all() as { name: string }[]) sql.exec(`DROP INDEX "${name}"`)
+      },
+    },
+  ])
+  const chain = decisions.chain<Project>('pm project', ['organizationId', 'leaders[].userId', 'managers[].userId'], { outlives: true, says: projectNotice })
   const waiting: ((project: KeptProject) => void)[] = []
   const listeners: ((project: KeptProject, by: number) => void)[] = []
   const decided: { get(id: unknown): Stored<Decided> | undefined }[] = []

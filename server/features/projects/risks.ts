@@ -67,6 +67,7 @@ export const serveRisks = ({ office, serve }: Rooms, projects: Projects) => {
 
   const risks = managed<Risk & { next?: Assignee }>(office, projects, {
     name: 'pm risk',
+    filters: ['pmUrgencyLevel'],
     title: '风险',
     notice: 'RISKAPPROVAL',
     mayFile: team.has,

@@ -65,7 +65,7 @@ export const rowReports = <T extends object, R extends Row>(
   const rowsOf = (record: T) => record[rows] as R[]
   /** Earlier versions kept only its id. */
   const rowOf = ({ row, rowId, objectId }: RowReport) => (row as R | undefined) ?? rowsOf(baselines.get(objectId) as T).find(({ id }) => id === rowId)
-  const chain = decisions.chain<RowReport>(name, ['organizationId createTime', 'pmProjectId status'], {
+  const chain = decisions.chain<RowReport>(name, ['organizationId', 'pmProjectId status'], {
     outlives: true,
     says(report, event) {
       const project = projects.records.get(report.pmProjectId)!
