@@ -46,7 +46,7 @@ const scheme = settings.tls ? 'https' : 'http'
 const outside = Object.values(networkInterfaces()).flatMap(found => found ?? []).find(it => it.family === 'IPv4' && !it.internal)
 console.log(`\nThe office is open: ${scheme}://localhost:${settings.port}`)
 if (outside) console.log(`In your network:    ${scheme}://${outside.address}:${settings.port}`)
-if (!settings.tls && !settings.proxy) console.log('Location, camera and microphone of other devices need https: see TLS_CERT in the README.')
+if (!settings.tls && !settings.proxy) console.log('Location, camera and microphone of other devices need https: see docs/running.md.')
 console.log(welcome)
 
 const close = async () => {

@@ -15,7 +15,7 @@ const readLists = (file: string) => {
   try {
     return lists.parse(JSON.parse(readFileSync(file, 'utf8')))
   } catch {
-    throw new Obstacle(`${file} isn't as the README shows it ("Data and backup"): mend it or take it away.`)
+    throw new Obstacle(`${file} isn't as docs/company.md shows it: mend it or take it away.`)
   }
 }
 

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 /** Keeps the office from opening; says in one sentence what the operator can do. */
 export class Obstacle extends Error {}
 
-export const damaged = (folder: string) => `${join(folder, 'office.db')} is damaged: put the last backup in its place (see "Data and backup" in the README).`
+export const damaged = (folder: string) => `${join(folder, 'office.db')} is damaged: put the last backup in its place (see "Backup" in docs/running.md).`
 
 const obstacles: [code: RegExp, text: (folder: string) => string][] = [
   [/^SQLITE_BUSY/, folder => `Another office server works with ${folder}: end it first, or name another folder in DATA_DIR.`],
