@@ -66,6 +66,7 @@ export default defineConfig({
     projects: [
       { extends: true, test: { ...logic, name: 'logic', include: ['{model,server}/**/*.test.ts'], exclude: changing, isolate: false, restoreMocks: true } },
       { extends: true, test: { ...logic, name: 'apart', include: ['app/**/*.test.ts', 'tests/*.test.ts', ...changing], maxWorkers: 3 } },
+      { extends: true, test: { ...logic, name: 'years', include: ['tests/years/*.test.ts'] } },
       {
         extends: true,
         test: {

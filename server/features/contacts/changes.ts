@@ -198,7 +198,9 @@ export const bindChanges = ({ office }: Pick<Rooms, 'office'>, { joins, letIn, w
         const application = applications.get(applicationId)
         return date >= today || (!!application && effects.isUnderWay(application))
       }
-      for (const change of changes.find({ status: pending, date: { to: today } }, 'date')) if (change.type !== departure || !isWorking(change)) carryOut(change)
+      for (const change of changes.find({ status: pending, date: { to: today } }, 'date'))
+        // Who has just left takes their other changes along.
+        if (changes.get(change.id) && (change.type !== departure || !isWorking(change))) carryOut(change)
     },
   })
 }

@@ -1,0 +1,117 @@
+import fc from 'fast-check'
+import { openTown, type Town } from './town'
+import type { Person } from './world'
+
+/** What an act may leave to chance. */
+export interface Dice {
+  /** One of them; the list isn't empty. */
+  pick<T>(from: readonly T[]): T
+  /** From 0 to below. */
+  below(end: number): number
+  /** In so many of a hundred cases. */
+  chance(percent: number): boolean
+}
+
+interface Act<Book> {
+  /** Who could do it now; nobody: it can't happen. */
+  by(book: Book): readonly Person[]
+  /** What they send, and what the book says then. It throws where the office answers otherwise than promised. */
+  does(who: Person, book: Book, dice: Dice): Promise<unknown>
+  /** Beside the others, which have 3. */
+  often?: number
+}
+
+/** What people do in one part of the office, and what must hold there after each day. The book knows what the pages promise, never the server's code. */
+export interface Life<Book = never> {
+  begins(town: Town): Book | Promise<Book>
+  acts: Record<string, Act<Book>>
+  holds(book: Book): Promise<unknown>
+}
+
+type Books = Map<object, unknown>
+interface Real {
+  town: Town
+  books: Books
+  midnight(): Promise<void>
+}
+
+const diceOf = (numbers: number[]): Dice => {
+  let turn = 0
+  // A long act goes on with the same numbers, shifted.
+  const next = () => (numbers[turn % numbers.length] + 7919 * Math.floor(turn++ / numbers.length)) % 1_000_003
+  const dice: Dice = { pick: from => from[dice.below(from.length)], below: end => next() % end, chance: percent => next() % 100 < percent }
+  return dice
+}
+
+let end = 0
+
+class Deed implements fc.AsyncCommand<Books, Real> {
+  constructor(
+    readonly life: Life,
+    readonly name: string,
+    readonly after: number,
+    readonly numbers: number[],
+  ) {}
+  by(books: Books) {
+    return this.life.acts[this.name].by(books.get(this.life) as never)
+  }
+  check = (books: Books) => Date.now() < end && this.by(books).length > 0
+  async run(books: Books, { town, midnight }: Real) {
+    await town.world.wait(this.after, midnight)
+    const [dice, able] = [diceOf(this.numbers), this.by(books)]
+    if (!able.length) return
+    const who = dice.pick(able)
+    town.world.write(`${who.name} ${this.name}`)
+    await this.life.acts[this.name].does(who, books.get(this.life) as never, dice)
+    town.world.listen()
+  }
+  toString = () => this.name
+}
+
+const day = 24 * 60
+/** Half a year, of at most so many acts, and a week in which nobody does anything. */
+const [lasts, acts, rest] = [183 * day, 600, 7 * day]
+/** Minutes between two acts: many things happen within the same hour. A story gets shorter by leaving acts out. */
+const pause = fc.oneof(fc.nat(60), fc.integer({ min: 60, max: 1.5 * day }))
+
+const deeds = (lives: Life[]) =>
+  lives.flatMap(life =>
+    Object.entries(life.acts).flatMap(([name, { often = 3 }]) =>
+      Array.from({ length: often }, () =>
+        fc.noShrink(fc.tuple(pause, fc.array(fc.nat(1_000_000), { minLength: 12, maxLength: 12 }))).map(([after, numbers]) => new Deed(life, name, after, numbers)),
+      ),
+    ),
+  )
+
+/** Lives through half a year; what goes wrong is told by the shortest story that leads to it. */
+export const live = async (lives: object[], seed: number, { shrinkFor = 60_000 } = {}) => {
+  const all = lives as Life[]
+  let last: { told: string[]; error: Error } | undefined
+  const begun = performance.now()
+  const property = fc.asyncProperty(fc.commands<Books, Real, true>(deeds(all) as never, { size: 'max', maxCommands: acts }) as never, async (story: Iterable<Deed>) => {
+    // Short enough: what is still to be tried counts as right.
+    if (last && performance.now() > begun + shrinkFor) return
+    const town = await openTown()
+    end = Date.now() + lasts * 60_000
+    const holds = async () => {
+      for (const life of all) await life.holds(books.get(life) as never)
+    }
+    const books: Books = new Map()
+    try {
+      for (const life of all) books.set(life, await life.begins(town))
+      await fc.asyncModelRun(() => ({ model: books, real: { town, books, midnight: holds } }), story as never)
+      await town.world.wait(rest, holds)
+      if (process.env.YEARS_TELL) console.log(town.world.told.join('\n'))
+    } catch (error) {
+      last = { told: town.world.told, error: error as Error }
+      throw error
+    } finally {
+      await town.close()
+    }
+  })
+  const found = await fc.check(property, { seed, numRuns: 1, unbiased: true })
+  if (!found.failed || !last) return
+  const { told, error } = last as { told: string[]; error: Error }
+  error.message = `${told.slice(-400).join('\n')}\n\n${error.message}\n`
+  throw error
+}

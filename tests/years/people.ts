@@ -1,0 +1,143 @@
+import { expect } from 'vitest'
+import { addressBookApi, applicationApi, userApi } from '~/model/api'
+import type { Life } from './life'
+import type { Place, Town } from './town'
+import type { Person } from './world'
+
+const day = (town: Town, from: number) => {
+  const date = new Date(`${town.today()}T12:00:00+08:00`)
+  date.setDate(date.getDate() + from)
+  return date.toISOString().slice(0, 10)
+}
+const sorted = (ids: readonly (number | string)[]) => ids.map(Number).sort((one, other) => one - other)
+const bossesOf = (town: Town) => town.companies.map(({ boss }) => boss)
+const ownPlaces = (town: Town, who: Person) => town.places.filter(place => place.person === who && town.placeOf(who, place.company) === place)
+
+/** They leave at the end of that day, or at once when it has gone by. */
+const end = (town: Town, place: Place, lastDay: string) => {
+  place.until = lastDay < town.today() ? day(town, -1) : lastDay
+}
+
+/** People join, move, leave one of two companies, come back, get locked; departments come and go. */
+export const people: Life<Town> = {
+  begins: town => town,
+  acts: {
+    'asks to join a company': {
+      by: town => town.people.filter(person => town.isHere(person) && person.mobile !== '13800000006' && town.companiesOf(person).length < 2 && !bossesOf(town).includes(person)),
+      async does(who, town, dice) {
+        const company = dice.pick(town.companies.filter(company => !town.placeOf(who, company)))
+        await town.need(who, () => userApi.joinOrganization({ organizationId: company.id }))
+        if (dice.chance(20)) return
+        const { records } = await town.need(company.boss, () => userApi.queryorganizelist({ status: 0, pageSize: 500 }), company)
+        const request = records.find(({ userName }) => userName === who.name)
+        expect(request, 'the manager reads who wants to join').toBeTruthy()
+        if (dice.chance(20)) return town.need(company.boss, () => userApi.failOrganize(request!.organizationUserId), company)
+        await town.need(company.boss, () => userApi.passOrganize(request!.organizationUserId), company)
+        town.places.push({ person: who, company, departments: [{ from: '', id: null }] })
+      },
+    },
+    'wants to leave': {
+      by: town => town.staff().filter(({ until }) => !until).map(({ person }) => person),
+      async does(who, town, dice) {
+        const place = dice.pick(ownPlaces(town, who))
+        const lastDay = day(town, dice.below(12) - 1)
+        const values = { department: [{ name: town.departmentOf(place)?.name ?? '无' }], leaveOfficeDate: lastDay, leaveOfficeReason: '1', handover: '-' }
+        const filed = await town.apply(who, place.company, 44, values, () => end(town, place, lastDay))
+        expect(filed).toBeTypeOf('object')
+      },
+    },
+    'moves to another department': {
+      by: town => town.staff().map(({ person }) => person),
+      async does(who, town, dice) {
+        const place = dice.pick(ownPlaces(town, who))
+        const department = dice.pick(town.departments.filter(({ company }) => company === place.company))
+        const from = day(town, dice.below(6) - 1)
+        const values = { TransferType: '1', oldDepartment: [], oldDirectSuperior: [], newDepartment: [department], newDirectSuperior: [], position: '-', transferDate: from, reason: '-' }
+        await town.apply(who, place.company, 43, values, () => {
+          // Those that are agreed first take effect first, each on its day.
+          if (town.departments.includes(department)) place.departments.push({ from: from < town.today() ? town.today() : from, id: department.id })
+          place.departments.sort((one, other) => (one.from < other.from ? -1 : one.from > other.from ? 1 : 0))
+        })
+      },
+    },
+    'decides what waits': {
+      often: 9,
+      by: town => town.waiting().map(({ decider }) => decider),
+      async does(who, town, dice) {
+        const { application } = dice.pick(town.waiting().filter(({ decider }) => decider === who))
+        expect(await town.decide(application, who, dice.chance(85)), 'the decision that waits for them').toBe('')
+      },
+    },
+    'takes back what they have filed': {
+      by: town => town.waiting().filter(({ person, company }) => town.placeOf(person, company) && town.isHere(person)).map(({ person }) => person),
+      async does(who, town, dice) {
+        const { application } = dice.pick(town.waiting().filter(({ person }) => person === who))
+        await town.need(who, () => applicationApi.applicationRevoke(application.id, {} as never), application.company)
+        application.state = 'withdrawn'
+      },
+    },
+    'makes a department': {
+      by: bossesOf,
+      async does(who, town, dice) {
+        const company = town.companies.find(({ boss }) => boss === who)!
+        const above = dice.pick([undefined, ...town.departments.filter(it => it.company === company)])
+        const name = `新部门${dice.below(40)}`
+        const { code, msg, data } = await town.ask(who, () => addressBookApi.addepartment({ name, parentId: above?.id ?? company.id, organizationId: company.id } as object), company)
+        const isTaken = town.departments.some(it => it.name === name && it.parentId === (above?.id ?? company.id))
+        expect([code === 0, msg]).toEqual([!isTaken, isTaken ? '已有同名部门' : '添加成功'])
+        if (!isTaken) town.departments.push({ id: Number(data), name, company, parentId: above?.id ?? company.id })
+      },
+    },
+    'deletes a department': {
+      by: bossesOf,
+      async does(who, town, dice) {
+        const own = town.departments.filter(({ company }) => company.boss === who)
+        if (own.length < 4) return
+        const gone = [dice.pick(own)]
+        for (const { id } of gone) gone.push(...own.filter(({ parentId }) => parentId === id))
+        await town.need(who, () => addressBookApi.deldepartment({ id: gone[0].id }), gone[0].company)
+        for (const department of gone) town.departments.splice(town.departments.indexOf(department), 1)
+        // Whoever was to move there stays where they are.
+        for (const place of town.places)
+          place.departments = place.departments.flatMap(it => (!gone.some(({ id }) => id === it.id) ? it : it.from > town.today() ? [] : { ...it, id: null }))
+      },
+    },
+    'loses the phone, or finds it again': {
+      often: 1,
+      by: town => town.staff().map(({ person }) => person),
+      async does(who, { world, locked, people }, dice) {
+        const back = people.find(person => locked.has(person))
+        if (back) locked.delete(back)
+        if (!back || dice.chance(30)) locked.add(who)
+        world.settings.locked = [...locked].map(({ mobile }) => mobile)
+        await world.restart()
+      },
+    },
+    'updates the office': { often: 1, by: bossesOf, does: (_, { world }) => world.restart() },
+  },
+
+  async holds(town) {
+    for (const company of town.companies) {
+      const { records } = await town.need(company.boss, () => addressBookApi.getPeopleAll({ pageSize: 500 }), company)
+      expect(sorted(records.map(({ userId }) => userId)), `people of ${company.name}`).toEqual(sorted(town.members(company).map(({ id }) => id)))
+      for (const { userId, name, departmentName } of records) {
+        const place = town.places.findLast(place => place.person.id === userId && place.company === company)!
+        expect(departmentName.split(' · ')[0], `${name}'s department in ${company.name}`).toBe(town.departmentOf(place)?.name ?? '')
+      }
+    }
+
+    // Each day somebody else looks at what is theirs.
+    const some = town.people.filter(town.isHere)
+    const who = some[Math.floor(Date.now() / 86_400_000) % some.length]
+    const own = await town.need(who, () => userApi.getOrganization())
+    expect(sorted(own.map(({ id }) => id)), `companies of ${who.name}`).toEqual(sorted(town.companiesOf(who).map(({ id }) => id)))
+    for (const company of town.companies)
+      if (!town.placeOf(who, company) && who.mobile !== '13800000007')
+        expect((await town.ask(who, () => addressBookApi.getPeopleAll({ pageSize: 500 }), company)).code, `${who.name} reads the people of ${company.name}`).not.toBe(0)
+
+    for (const { id, decider, company } of town.waiting()) {
+      const { records } = await town.need(decider, () => applicationApi.audit({ result: '0,3', pageSize: 500 } as object), company)
+      expect(records.map(it => Number(it.id)), `what waits for ${decider.name}`).toContain(id)
+    }
+  },
+}

@@ -1,0 +1,144 @@
+import { expect } from 'vitest'
+import { applicationApi } from '~/model/api'
+import type { Envelope } from '~/model/api/service'
+import { fieldsOf, kindOf } from '~/model/rules/applications'
+import type { Values } from '~/model/rules/fields'
+import { paramsOf } from '~/model/rules/templates'
+import { openWorld, type Person } from './world'
+
+export interface Company {
+  id: number
+  name: string
+  /** Holds every role there and stays: somebody has to. */
+  boss: Person
+}
+/** Somebody's work for one company; who comes back gets another one. */
+export interface Place {
+  person: Person
+  company: Company
+  /** From which day on they stand in which department, the last entry of a day counts. */
+  departments: { from: string; id: number | null }[]
+  /** The last working day, once it is agreed; up to its end they belong there. */
+  until?: string
+}
+export interface Department {
+  id: number
+  name: string
+  company: Company
+  parentId: number
+}
+/** An application as those who filed it expect it to go. */
+export interface Application {
+  id: number
+  type: number
+  person: Person
+  company: Company
+  /** Who is still to agree, in their order. */
+  approvers: Person[]
+  state: 'waits' | 'agreed' | 'refused' | 'withdrawn' | 'ended'
+  agreed?: () => void
+}
+
+const bosses = ['13900000001', '13800000001', '13900000022']
+/** These end with the applicant's last day there; what is owed to them still gets decided. */
+const endsWithPlace = [21, 22, 25, 28, 29, 41, 42, 43, 44]
+
+/** Who works where, as the people of the demo's companies know it: the ground of all other books. */
+export const openTown = async () => {
+  const world = await openWorld()
+  const { staff } = world.office
+  const people: Person[] = staff.accounts.find({ state: 'active' }).map(({ id, mobile, name }) => ({ id, mobile, name }))
+  const by = (mobile: string) => people.find(person => person.mobile === mobile)!
+  const companies: Company[] = staff.organizations.find().map(({ id, name }, at) => ({ id, name, boss: by(bosses[at]) }))
+  const departments: Department[] = staff.departments.find().map(({ id, name, parentId, organizationId }) => ({ id, name, parentId, company: companies.find(company => company.id === organizationId)! }))
+  const places: Place[] = people.flatMap(person =>
+    staff.memberships.find({ userId: person.id }).map(({ organizationId, departmentId }) => ({
+      person,
+      company: companies.find(({ id }) => id === organizationId)!,
+      departments: [{ from: '', id: departmentId }],
+    })),
+  )
+  const locked = new Set<Person>()
+  const applications: Application[] = []
+
+  const isNow = ({ until }: Place) => !until || world.today() <= until
+  const placeOf = (person: Person, company: Company) => places.find(place => place.person === person && place.company === company && isNow(place))
+
+  const town = {
+    world,
+    people,
+    companies,
+    departments,
+    places,
+    locked,
+    applications,
+    today: world.today,
+    by,
+
+    /** Whoever could press a button now. */
+    isHere: (person: Person) => !locked.has(person),
+    placeOf,
+    companiesOf: (person: Person) => places.filter(place => place.person === person && isNow(place)).map(({ company }) => company),
+    /** Everybody who works there and can log in. */
+    members: (company: Company) => places.filter(place => place.company === company && isNow(place) && !locked.has(place.person)).map(({ person }) => person),
+    /** Of everybody's companies, without those who stay for good. */
+    staff: () => places.filter(place => isNow(place) && !locked.has(place.person) && !companies.some(({ boss }) => boss === place.person)),
+    departmentOf(place: Place, day = world.today()) {
+      const id = place.departments.findLast(({ from }) => from <= day)?.id ?? null
+      return departments.find(department => department.id === id)
+    },
+
+    /**
+     * Asks the office as a page does: `town.ask(who, () => diskApi.…)`, with the person's first company unless another one
+     * is named. Refusals come back as answers.
+     */
+    ask<T>(person: Person, request: () => Promise<Envelope<T>>, company: Company | undefined = town.companiesOf(person)[0]): Promise<Envelope<T>> {
+      const own = town.companiesOf(person)
+      const home = (company && own.includes(company) ? company : own[0])?.id ?? null
+      return world.as({ person, company: company?.id ?? null, home }, request)
+    },
+    /** The same where the office has no reason to refuse; answers what came. */
+    async need<T>(person: Person, request: () => Promise<Envelope<T>>, company?: Company): Promise<T> {
+      const { code, msg, data } = await town.ask(person, request, company)
+      expect({ code, msg }, 'is refused without a reason').toMatchObject({ code: 0 })
+      return data
+    },
+
+    /** Files an application in the company; `agreed` is what it changes in a book. Without approvers the boss decides. */
+    async apply(person: Person, company: Company, type: number, values: Values, agreed?: () => void, approvers: Person[] = [company.boss], more: object = {}) {
+      const params = paramsOf(fieldsOf(kindOf(type)!), values)
+      const body = { applicationType: type, params, auditUser: approvers.map(({ id }) => ({ id })), ...more }
+      const answer = await town.ask(person, () => applicationApi.submit(body), company)
+      if (answer.code) return answer.msg
+      const mine = await town.need(person, () => applicationApi.myApplication({ pageSize: 1, organizationId: company.id } as object), company)
+      const filed: Application = { id: Number(mine.records[0].id), type, person, company, approvers: [...approvers], state: 'waits', agreed }
+      applications.push(filed)
+      return filed
+    },
+
+    /** Those that wait, with who can decide them: an approver who isn't there any more is stood in for by the boss. */
+    waiting: () => {
+      for (const it of applications) if (it.state === 'waits' && endsWithPlace.includes(it.type) && !placeOf(it.person, it.company)) it.state = 'ended'
+      return applications
+        .filter(({ state }) => state === 'waits')
+        .map(it => ({ ...it, application: it, decider: town.members(it.company).includes(it.approvers[0]) ? it.approvers[0] : it.company.boss }))
+    },
+
+    async decide(application: Application, decider: Person, agrees: boolean) {
+      const { id, company } = application
+      const answer = await town.ask(decider, () => (agrees ? applicationApi.auditPass : applicationApi.auditReject)({ applicationId: id, auditOpinion: '' }), company)
+      if (answer.code) return answer.msg
+      application.approvers.shift()
+      if (!agrees) application.state = 'refused'
+      else if (!application.approvers.length) {
+        application.state = 'agreed'
+        application.agreed?.()
+      }
+      return ''
+    },
+    close: world.close,
+  }
+  return town
+}
+
+export type Town = Awaited<ReturnType<typeof openTown>>

@@ -1,0 +1,181 @@
+import { cpSync, existsSync, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { vi } from 'vitest'
+import { type Envelope, type Line, type Query, sendWith } from '~/model/api/service'
+import { formatDate, timestampToDateTimeString } from '~/model/rules/days'
+import { serialize } from '~/model/rules/serialize'
+import { buildServer } from '~/server/app'
+import { type Office, openOffice } from '~/server/core/office'
+import type { Settings } from '~/server/core/settings'
+import { furnish } from '~/server/demo'
+
+export interface Person {
+  id: number
+  mobile: string
+  name: string
+}
+type Asked = { person: Person; company: number | null; home: number | null }
+
+/** The office does what is due when people act, and at least so often. */
+const beat = 3 * 3_600_000
+const root = mkdtempSync(join(existsSync('/dev/shm') ? '/dev/shm' : tmpdir(), 'years-'))
+const newFolder = () => mkdtempSync(join(root, 'data-'))
+/** The first day of the demo, made once and copied for each life. */
+let firstDay: string | undefined
+
+/** A closed office may still be tidying its files: its data wait until that is over. */
+const patience = 5000
+const closed: { at: number; data: string; store: Office['store'] }[] = []
+const tidy = (now = performance.now()) => {
+  while (closed.length && closed[0].at < now - patience) {
+    const { data, store } = closed.shift()!
+    store.close()
+    rmSync(data, { recursive: true, force: true })
+  }
+}
+export const tidyAll = async () => {
+  await new Promise(resolve => setTimeout(resolve, closed.length ? patience : 0))
+  tidy(Infinity)
+  rmSync(root, { recursive: true, force: true })
+}
+
+/** Whoever refuses says why, in the language of the office. */
+const isSaid = (text: unknown) => typeof text === 'string' && /[\u4e00-\u9fff]/.test(text)
+
+/** An office on a disk in memory, with its clock in the hands of the story. Everything that is asked of it goes into the story. */
+export const openWorld = async (begin = '2025-10-13T08:00:00+08:00', settings: Partial<Settings> = {}) => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  vi.setSystemTime(new Date(begin))
+  const told: string[] = []
+  /** What the office could only tell its operator, such as a task that failed. */
+  const complaints = vi.spyOn(console, 'error').mockImplementation((...said) => void told.push(`  ! ${said.map(it => (it instanceof Error ? it.stack : String(it))).join(' ')}`))
+  const given: Settings = { port: 0, data: newFolder(), timeZone: 'Asia/Shanghai', demo: true, demoPassword: 'halvo-demo', secret: 'test', ...settings }
+  /** Its clocks end with its process, here with its part of the story. */
+  const timers = [vi.spyOn(globalThis, 'setInterval'), vi.spyOn(globalThis, 'setTimeout')]
+  const open = async () => {
+    const office = openOffice(given)
+    await furnish(office)
+    office.demo.isFresh = false
+    return { office, app: await buildServer(office) }
+  }
+  if (firstDay) cpSync(firstDay, given.data, { recursive: true })
+  let now = await open()
+  const shut = async () => {
+    now.office.clock.stop()
+    await now.app.close()
+    for (const made of timers) {
+      for (const { value } of made.mock.results) clearTimeout(value as NodeJS.Timeout)
+      made.mockClear()
+    }
+    closed.push({ at: performance.now(), data: given.data, store: now.office.store })
+    tidy()
+  }
+  const reopen = async () => {
+    await shut()
+    const before = given.data
+    given.data = newFolder()
+    cpSync(before, given.data, { recursive: true })
+    now = await open()
+  }
+  if (!firstDay) {
+    firstDay = newFolder()
+    cpSync(given.data, firstDay, { recursive: true })
+  }
+
+  const tokens = new Map<string, string>()
+  let asking: Asked | undefined
+  let presses = 0
+  const tokenOf = ({ person, home }: Asked) => {
+    const key = `${person.id} ${home}`
+    const known = tokens.get(key)
+    if (known && now.office.sessions.find(known)) return known
+    const token = now.office.sessions.open({ userId: person.id, organizationId: home, deviceToken: null, clientId: null })
+    tokens.set(key, token)
+    return token
+  }
+  const write = (text: string) => void told.push(`${timestampToDateTimeString(Date.now()).slice(0, 16)} ${text}`)
+  /** As the app's own sender does it. */
+  const send = async (line: Line, path: string, data?: Query): Promise<Envelope> => {
+    if (!asking) throw new Error(`who asks for ${path}?`)
+    const { person, company } = asking
+    const token = tokenOf(asking)
+    const query = line.takes === 'query' && data ? serialize(data) : ''
+    const url = `/${path}${query && (path.includes('?') ? '&' : '?')}${query}`
+    const reply = await now.app.inject({
+      method: line.method,
+      url,
+      headers: {
+        ...(line.bearer ? { authorization: `Bearer ${token}` } : {}),
+        ...(line.organization && company ? { id: String(company) } : {}),
+        ...(line.method === 'GET' ? {} : { once: `years-${presses++}` }),
+      },
+      payload: line.takes === 'body' ? (data ?? {}) : undefined,
+    })
+    const answer = reply.headers['content-type']?.toString().includes('json') ? (reply.json() as Envelope) : { code: 0, msg: '', data: reply.rawPayload }
+    if (line.method !== 'GET') write(`${person.name}: ${line.method} ${url.replace('/api/v1/', '')} ${line.takes === 'body' ? JSON.stringify(data) : ''} → ${answer.code} ${answer.msg}`)
+    if (answer.code === 500 || reply.statusCode >= 500) throw new Error(`The office failed at ${line.method} ${path}`)
+    if (answer.code && !isSaid(answer.msg)) throw new Error(`${line.method} ${path} is refused without a word: ${answer.code} ${answer.msg}`)
+    return answer
+  }
+  sendWith(send)
+
+  const world = {
+    told,
+    write,
+    get office() {
+      return now.office
+    },
+    get app() {
+      return now.app
+    },
+    settings: given,
+    today: () => formatDate(new Date()),
+
+    /** Asks as the pages do: `ask(who, company, home, () => diskApi.…)`. */
+    as<T>(asked: Asked, request: () => T): T {
+      asking = asked
+      try {
+        return request()
+      } finally {
+        asking = undefined
+      }
+    },
+
+    /** Closed and opened again, as after an update. */
+    async restart() {
+      write('The office is closed and opened again')
+      await reopen()
+    },
+
+    /** Lets time go by; the office does what is due, and `midnight` is called at each new day. */
+    async wait(minutes: number, midnight: () => Promise<void> = async () => {}) {
+      const [until, zone] = [Date.now() + minutes * 60_000, new Date().getTimezoneOffset() * 60_000]
+      // Midnight in the office is a beat.
+      const first = (Math.floor((Date.now() - zone) / beat) + 1) * beat + zone
+      for (let next = first; next <= until; next += beat) {
+        vi.setSystemTime(next + 2000)
+        await now.office.clock.tick()
+        world.listen()
+        if (new Date().getHours() === 0) await midnight()
+      }
+      vi.setSystemTime(until)
+      await now.office.clock.tick()
+      world.listen()
+    },
+
+    /** A task that fails says so to nobody but the operator. */
+    listen() {
+      if (complaints.mock.calls.length) throw new Error('The office complained on its terminal')
+    },
+
+    async close() {
+      await shut()
+      for (const spy of [complaints, ...timers]) spy.mockRestore()
+      vi.useRealTimers()
+    },
+  }
+  return world
+}
+
+export type World = Awaited<ReturnType<typeof openWorld>>

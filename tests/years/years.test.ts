@@ -1,0 +1,37 @@
+import { afterAll, test } from 'vitest'
+import { live } from './life'
+import { people } from './people'
+import { tidyAll } from './world'
+
+/** Each is lived beside the lives of the people, who join, move and leave whatever they have begun. */
+const lives = { people }
+
+const { YEARS_SEED, YEARS_MINUTES, YEARS_ONLY } = process.env
+const chosen = Object.entries(lives).filter(([name]) => !YEARS_ONLY || YEARS_ONLY.split(',').includes(name))
+const first = Number(YEARS_SEED || 1)
+const until = performance.now() + Number(YEARS_MINUTES || 0) * 60_000
+let lived = 0
+
+const one = async (name: string, life: object, seed: number) => {
+  try {
+    await live([...new Set([people, life])], seed, { shrinkFor: 40_000 })
+    lived++
+  } catch (error) {
+    ;(error as Error).message = `\nnpm run years -- --only ${name} --seed ${seed}\n\n${(error as Error).message}`
+    throw error
+  }
+}
+
+for (const [at, [name, life]] of chosen.entries())
+  test(`half a year of ${name}`, { timeout: 3_600_000 }, async () => {
+    // Time that a life leaves over is the next one's.
+    const end = performance.now() + (until - performance.now()) / (chosen.length - at)
+    let seed = first
+    do await one(name, life, seed++)
+    while (performance.now() < end)
+  })
+
+afterAll(async () => {
+  if (YEARS_MINUTES) console.log(`${lived} half-years without a fault, seeds from ${first} on`)
+  await tidyAll()
+})
