@@ -105,6 +105,13 @@ export const serveLearning = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>
     return isMember || manages(userId, training.organizationId, training.partyBuildingType) ? training : refuse('您不在该培训中')
   }
 
+  // What has begun keeps its learners; what is still to come is for who will be there.
+  staff.onChange(userId => {
+    const left = staff.leftBy(userId)
+    if (!left.length) return
+    for (const training of trainings.find({ id: learners.recordsOf(userId), organizationId: left })) if (!statusOf(training)) learners.drop(training.id, userId)
+  })
+
   serve(partyCourseApi, learningBodies, {
     getCourseResourcesList(asked) {
       const { type, name } = asked.query
