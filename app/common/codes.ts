@@ -20,6 +20,8 @@ export const codeTexts: Record<number, string> = {
   700027: '登录失败，没有权限',
   700038: ended,
 }
+/** Somebody else has changed the same field while the form stood open. */
+export const changedByOthers = 1009
 export const isEnded = (code: number) => codeTexts[code] === ended
 /** A server that fails, or a proxy before it, says nothing of what was done. */
 export const isUnclear = (code: number) => code >= 500 && code < 600

@@ -55,7 +55,7 @@ const headers = (line: Pick<Line, 'bearer' | 'organization'>) => {
 }
 
 /** Another company's server may not take headers that it doesn't know. */
-const isOwnOffice = () => new URL(util.BASE_URL, location.href).origin === location.origin
+export const isOwnOffice = () => new URL(util.BASE_URL, location.href).origin === location.origin
 /** The last press that got no answer: the office may have done it, and must not do it again. */
 let lost: { what: string; once: string; until: number } | undefined
 const newName = () => crypto.getRandomValues(new Uint32Array(4)).join('-')

@@ -47,8 +47,11 @@ type Ids<Text extends string, Found extends unknown[] = []> = Text extends `${st
   ? Ids<Rest, Name extends `.${string}` ? Found : [...Found, Id]>
   : Found
 
+/** A form that changes something may tell what it said when it was opened: only the difference counts. */
+type Changing<Given> = Given & { opened?: Partial<Given> }
+
 /** What a line takes: `Given` where a schema says so, else whatever the page has. */
-type Last<Given, Name extends 'query' | 'body'> = unknown extends Given ? [given?: Query] : Name extends 'query' ? [query?: Given] : [body: Given]
+type Last<Given, Name extends 'query' | 'body'> = unknown extends Given ? [given?: Query] : Name extends 'query' ? [query?: Given] : [body: Changing<Given>]
 
 type Arguments<Text extends string, Given> = Text extends `l: ${infer Rest}`
   ? [...Arguments<Rest, Given>, loading?: boolean]

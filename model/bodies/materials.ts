@@ -8,8 +8,8 @@ const material = z.object({
   specification: text(100),
   brand: text(100),
   price: text(20).refine(value => /^(\d{1,9}(\.\d{1,2})?)?$/.test(value), '请输入正确的价格'),
-  startDate: day,
-  endDate: day,
+  startDate: day.transform(value => value ?? ''),
+  endDate: day.transform(value => value ?? ''),
   shelves: text(60),
   attachments: files.refine(list => list.length > 0, '商品图片不能为空'),
 })

@@ -1,6 +1,7 @@
 import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
 import type { output, ZodType } from 'zod'
 import type { Envelope, Line, Request } from '~/model/api/service'
+import { changesOf } from '~/model/rules/changes'
 import type { Office } from './office'
 import { post } from './parcels'
 import type { Stored } from './records'
@@ -29,6 +30,11 @@ export interface Asked<Body = unknown, Query = Texts> {
   here(): number
   /** The same for an organization named in the body or the path. */
   belongs(organizationId: unknown): number
+  /**
+   * What the form really changes of a record as it stands now: colleagues' work stays. Refused where somebody else has
+   * changed the same field; then the form is told how it stands. Phones that don't say what they opened change all.
+   */
+  changes(stands: object): Partial<Body>
   address: string
 }
 
@@ -188,6 +194,23 @@ const write = (record: unknown) => {
   texts.set(record, text)
   return text
 }
+/** What the form said when it was opened, read as what it says now. */
+const openedIn = (sent: unknown, schema: ZodType | undefined) => {
+  const { opened, ...said } = (sent ?? {}) as Record<string, unknown>
+  if (!opened || typeof opened !== 'object') return
+  const read = schema ? schema.safeParse({ ...said, ...opened }) : undefined
+  return read ? (read.data as object | undefined) : opened
+}
+const changesFor = (asked: Asked, sent: unknown, schema: ZodType | undefined) => (stands: object) => {
+  const body = asked.body as object
+  const opened = openedIn(sent, schema)
+  if (!opened) return body
+  const { changes, clashes } = changesOf(stands, body, opened)
+  const now = Object.fromEntries(Object.keys(body).map(key => [key, (stands as Record<string, unknown>)[key]]))
+  if (clashes.length) throw new Refusal('内容已被他人修改，请核对后提交', codes.changed, { clashes, now })
+  return changes
+}
+
 const toText = (reply: Envelope) => {
   const { records, total, ...more } = (reply.data ?? {}) as { records?: unknown[]; total?: number }
   if (!Array.isArray(records) || typeof total !== 'number' || Object.keys(more).length) return JSON.stringify(reply)
@@ -195,7 +218,7 @@ const toText = (reply: Envelope) => {
 }
 
 export const failure = (error: unknown, request: FastifyRequest): Envelope => {
-  if (error instanceof Refusal) return { code: error.code, msg: error.message, data: null }
+  if (error instanceof Refusal) return { code: error.code, msg: error.message, data: error.data }
   const { statusCode: status, code } = error as { statusCode?: number; code?: string }
   if (status === 413) return { code: 1000, msg: '提交的内容过大', data: null }
   if (status && status < 500) return { code: 400, msg: '参数不正确！', data: null }
@@ -256,6 +279,7 @@ export const server = (app: FastifyInstance, office: Office) => ({
             if (isQuery) asked.query = { ...asked.query, ...(read.data as Texts) }
             else asked.body = read.data
           }
+          asked.changes = changesFor(asked, request.body, handler.body)
           const send = (result: unknown) => {
             if (result instanceof Sheet)
               return reply

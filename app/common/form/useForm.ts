@@ -1,9 +1,9 @@
 import { computed, inject, type InjectionKey, nextTick, reactive, type Ref, ref, shallowReactive, shallowRef, toRaw, toValue, watch } from 'vue'
 import type { Envelope } from '~/model/api/service'
-import { type Check, type Field, fromWire, isMissing, isSame, type Refused, refusalOf, toWire, type Values } from '~/model/rules/fields'
-import { isExplained, isUnclear } from '~/app/common/codes'
+import { type Check, type Field, fromWire, isMissing, isSame, type Refused, refusalOf, textOf, toWire, type Values } from '~/model/rules/fields'
+import { changedByOthers, isExplained, isUnclear } from '~/app/common/codes'
 import { lineOf, type PickName } from '~/app/common/people/picks'
-import { newFormPress, pressAs } from '~/app/common/request'
+import { isOwnOffice, newFormPress, pressAs } from '~/app/common/request'
 import { useSubmit } from '~/app/common/submit'
 import { util } from '~/app/common/util'
 import { toast } from '~/app/frame/messages'
@@ -62,6 +62,16 @@ interface Left {
   once?: string
 }
 
+/** How a record stands by now, and the fields that somebody else has changed as well. */
+interface Changed {
+  now: Values
+  clashes: string[]
+}
+const saidOf = (field: Field, values: Values) => {
+  const text = textOf(field, values[field.key], values)
+  return text && field.kind !== 'rows' && field.kind !== 'files' && field.kind !== 'pictures' ? `为“${text.length > 30 ? `${text.slice(0, 30)}…` : text}”` : ''
+}
+
 /** What a form starts from: a list of small records has one to fill in. */
 const startOf = (fields: Field[], record: Values) => {
   const values = fromWire(fields, record)
@@ -88,6 +98,7 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
   const base = shallowRef<Values>({ ...record })
   let before = startOf(fields.value, base.value)
   let isTouched = false
+  let isChange = !!record
   /** People whom a form leaves for the next one lie elsewhere. */
   const isShared = (key: string) => fields.value.some(field => field.key === key && field.kind === 'people' && lineOf(field.pick as PickName).stays)
   const changes = (now = values, then = before): Values => Object.fromEntries(Object.entries(now).filter(([key, value]) => !isSame(value, then[key]) && !isShared(key)))
@@ -127,6 +138,8 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
   const entered = new Set<string>()
   const refused = ref<Refused>()
   const isHinting = ref(false)
+  /** What somebody else has made of a field meanwhile, beside what was typed. */
+  const others = ref<Record<string, string>>({})
   const sending = shallowReactive(new Set<Sending>())
 
   const fieldAt = (key: string) => fields.value.find(field => field.key === key)
@@ -161,11 +174,13 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
       entered.add(key)
       values[key] = value
       for (const other of clears) values[other] = Array.isArray(values[other]) ? [] : ''
+      delete others.value[key]
       if (refused.value && [key, ...clears].some(name => refused.value!.key.split('.')[0] === name || refused.value!.with === name)) refused.value = undefined
     },
 
     /** The record has arrived. */
     load(loaded: object) {
+      isChange = true
       // On a slow network somebody types before it.
       const own = Object.fromEntries(Object.entries(changes()).filter(([key]) => entered.has(key)))
       base.value = { ...loaded }
@@ -183,8 +198,24 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
     /** What was typed has gone where it belongs, without the office: the next form begins anew. */
     done: () => draftOf?.drop(),
 
+    /** Somebody else has changed the record while this form stood open: it goes on from there, with what was typed here. */
+    rebase({ now, clashes }: Changed) {
+      const typed = changes()
+      base.value = { ...base.value, ...now }
+      before = startOf(fields.value, base.value)
+      Object.assign(values, before, typed)
+      const changed = fields.value.filter(({ key, keys = [key] }) => keys.some(name => clashes.includes(name)))
+      others.value = Object.fromEntries(changed.map(field => [field.key, `已被他人修改${saidOf(field, before)}`]))
+      refused.value = undefined
+      void nextTick(() => document.querySelector(`[data-page="${page.id}"] .refused`)?.scrollIntoView({ block: 'center', behavior: 'smooth' }))
+    },
+
     isChanged: (): boolean => !isSame(before, { ...values }),
-    body: () => ({ ...toWire(fields.value, values, base.value), ...(here ? { organizationId: storage.get('OrganizingId'), projectId: util.projectId } : {}) }),
+    body: () => ({
+      ...toWire(fields.value, values, base.value),
+      ...(here ? { organizationId: storage.get('OrganizingId'), projectId: util.projectId } : {}),
+      ...(isChange && isOwnOffice() ? { opened: toWire(fields.value, before, base.value) } : {}),
+    }),
 
     /** Says what is wrong, at the field too. */
     refuse(refusal: Refused) {
@@ -197,6 +228,7 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
     refusalAt(name: string) {
       const { key, with: other, text } = refused.value ?? {}
       if (name === key || name === other) return text
+      if (others.value[name]) return others.value[name]
       const field = isHinting.value && fields.value.find(({ key }) => key === name)
       return field && isMissing(field, values[name]) ? field.need : undefined
     },
@@ -222,8 +254,9 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
         if (unchanged && !form.isChanged()) return toast(unchanged)
         once ??= newFormPress()
         draftOf?.keep()
-        const { code, msg } = await pressAs(once, () => request(form.body()))
+        const { code, msg, data } = await pressAs(once, () => request(form.body()))
         if (!isUnclear(code)) once = undefined
+        if (code === changedByOthers) form.rebase(data as Changed)
         if (code) {
           draftOf?.keep()
           void again?.()

@@ -61,11 +61,10 @@ export default ({ office, serve }: Rooms) => {
   }
   const has = (wanted: string, ...texts: string[]) => texts.some(it => it.toLowerCase().includes(wanted.toLowerCase()))
 
-  const fieldsOf = ({ body, user }: Pick<Asked<(typeof materialBodies)['addWrite']['_output']>, 'body' | 'user'>, known: Taken[] = []) => {
-    const [picture] = body.attachments
-    const before = known.filter(({ id }) => id === picture.id)
-    const attachments = before.length ? before : files.taken([picture], user.id)
-    return { ...body, startDate: body.startDate ?? '', endDate: body.endDate ?? '', attachments, url: attachments[0].url }
+  type Fields = (typeof materialBodies)['addWrite']['_output']
+  const pictureOf = ([picture]: Fields['attachments'], userId: number) => {
+    const attachments = files.taken([picture], userId)
+    return { attachments, url: attachments[0].url }
   }
 
   /** Moves what is handed out from the stock into waiting; refuses when somebody was quicker. */
@@ -109,12 +108,15 @@ export default ({ office, serve }: Rooms) => {
     },
     addWrite(asked) {
       const organizationId = managed(asked)
-      materials.add({ ...fieldsOf(asked), organizationId, code: newCode('WP'), stockQuantity: 0, waitOutQuantity: 0 })
+      const { body, user } = asked
+      materials.add({ ...body, ...pictureOf(body.attachments, user.id), organizationId, code: newCode('WP'), stockQuantity: 0, waitOutQuantity: 0 })
       return done('添加成功')
     },
     putWrite(asked) {
       const found = material(asked.params.id, managed(asked))
-      materials.change(found.id, fieldsOf(asked, found.attachments))
+      const { attachments, ...fields } = asked.changes(found)
+      const isNew = attachments && attachments[0].id !== found.attachments[0]?.id
+      materials.change(found.id, { ...fields, ...(isNew ? pictureOf(attachments, asked.user.id) : {}) })
       return done('修改成功')
     },
     delWrite(asked) {

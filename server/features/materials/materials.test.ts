@@ -79,3 +79,16 @@ test('what a leaver never collected goes back; lists find things by name, code a
   const after = await water()
   expect([waiting, after.waitOutQuantity < before.waitOutQuantity, after.stockQuantity + after.waitOutQuantity]).toEqual([[], true, before.stockQuantity + before.waitOutQuantity])
 })
+
+test('what two managers change of one thing at the same time both stands; the same field is asked about', async () => {
+  const opened = await water()
+  const save = (changes: object, then: object = opened) => call(boss, 'PUT', `/${opened.id}`, { ...then, ...changes, opened: then })
+  expect((await save({ price: '99.00' })).code).toBe(0)
+  expect((await save({ brand: '农夫山泉', endDate: '2027-12-31' })).code).toBe(0)
+  expect(await water()).toMatchObject({ price: '99.00', brand: '农夫山泉', endDate: '2027-12-31', stockQuantity: opened.stockQuantity })
+  const clash = await save({ price: '12.00', unit: '箱' })
+  expect(clash).toMatchObject({ code: 1009, msg: '内容已被他人修改，请核对后提交', data: { clashes: ['price'], now: { price: '99.00' } } })
+  expect(await water()).toMatchObject({ price: '99.00', unit: opened.unit })
+  expect((await save({ price: '12.00', endDate: '' }, { ...opened, ...clash.data.now })).code).toBe(0)
+  expect(await water()).toMatchObject({ price: '12.00', endDate: '', brand: '农夫山泉' })
+})

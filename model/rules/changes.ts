@@ -1,0 +1,64 @@
+import { isSame } from './fields'
+
+type Entry = Record<string, unknown>
+const isEntry = (value: unknown): value is Entry => !!value && typeof value === 'object' && !Array.isArray(value)
+
+/** By what the entries of a list are known: people, departments and records by their ids. */
+const keyOf = (entry: unknown) => {
+  if (!isEntry(entry)) return String(entry)
+  const { objectId, objectType = '', userId, memberId, id } = entry
+  const known = objectId ?? userId ?? memberId ?? id
+  return known === undefined || known === null || known === '' ? undefined : `${objectId === undefined ? '' : objectType} ${known}`
+}
+
+/** What is stored may hold more than a form sends of it. */
+const agrees = (stands: unknown, sent: unknown): boolean => {
+  if (Array.isArray(stands) && Array.isArray(sent)) return stands.length === sent.length && sent.every((entry, at) => keyOf(entry) === keyOf(stands[at]) && agrees(stands[at], entry))
+  if (isEntry(stands) && isEntry(sent)) return Object.entries(sent).every(([key, value]) => value === undefined || !(key in stands) || agrees(stands[key], value))
+  return isSame(stands, sent)
+}
+
+interface Merged {
+  value: unknown
+  isClash?: boolean
+}
+const clash = (value: unknown): Merged => ({ value, isClash: true })
+
+const mergedList = (stands: unknown[], said: unknown[], opened: unknown[]): Merged => {
+  const [now, then] = [said, opened].map(list => new Map(list.map(entry => [keyOf(entry), entry])))
+  const there = new Set(stands.map(keyOf))
+  if ([...there, ...then.keys()].includes(undefined)) return clash(said)
+  let isClash = false
+  const standing = stands.flatMap(entry => {
+    const key = keyOf(entry)
+    // Whom a colleague has added stays, whom this form took out goes.
+    if (!then.has(key)) return [entry]
+    if (!now.has(key)) return []
+    const one = merged(entry, now.get(key), then.get(key))
+    isClash ||= !!one.isClash
+    return [one.value]
+  })
+  return { value: [...standing, ...said.filter(entry => !then.has(keyOf(entry)) && !there.has(keyOf(entry)))], isClash }
+}
+
+const merged = (stands: unknown, said: unknown, opened: unknown): Merged => {
+  if (isSame(said, opened)) return { value: stands }
+  if (agrees(stands, opened) || agrees(stands, said)) return { value: said }
+  return [stands, said, opened].every(Array.isArray) ? mergedList(stands as unknown[], said as unknown[], opened as unknown[]) : clash(said)
+}
+
+/**
+ * What a form changes of a record that others may have changed since it was opened: only where it says something else
+ * than it said then, lists by their ids. `clashes` are the fields that both have changed.
+ */
+export const changesOf = <Said extends object>(stands: object, said: Said, opened: object): { changes: Partial<Said>; clashes: string[] } => {
+  const [changes, clashes]: [Entry, string[]] = [{}, []]
+  for (const [key, value] of Object.entries(said)) {
+    const before = (opened as Entry)[key]
+    if ((value === undefined && before === undefined) || (key in opened && isSame(value, before))) continue
+    const one: Merged = key in opened ? merged((stands as Entry)[key], value, before) : { value }
+    if (one.isClash) clashes.push(key)
+    changes[key] = one.value
+  }
+  return { changes: changes as Partial<Said>, clashes }
+}
