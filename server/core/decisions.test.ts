@@ -12,6 +12,7 @@ const open = async () => {
   const organizationId = office.staff.organizationsOf(asker)[0].id
   const granted: number[] = []
   const leaves = office.decisions.chain<Leave>('leave', [], {
+    endsWithPlace: () => true,
     says: (_, event) => ({ typeCode: 'APPROVAL', name: event }),
     check: ({ days }) => void (days > 30 && refuse('天数不足')),
     passed({ id, days }) {
@@ -94,7 +95,7 @@ test('who leaves the company decides nothing there any more, wherever else they 
   office.staff.changed(three)
   expect(office.staff.isActive(three)).toBe(true)
   expect(attempt(() => leaves.decide(id, three, passed))).toBe('权限不足')
-  expect(told(boss)).toEqual(['turn', 'turn'])
+  expect(told(boss)).toEqual(['turn', 'ended', 'turn'])
   expect(attempt(() => leaves.decide(id, boss, passed))).toBe('ok')
   expect(leaves.records.get(own.id)!.status).toBe(ended)
   close()

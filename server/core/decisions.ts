@@ -93,8 +93,8 @@ export interface Decision {
 }
 
 interface Subject<T> {
-  /** The notice that says it: `turn` to whoever may act now, `urged` again, `decided` to who filed it, `copied` to who reads along. */
-  says(record: Stored<T & Decided>, event: 'turn' | 'urged' | 'decided' | 'copied'): Telling | undefined
+  /** The notice that says it: `turn` to whoever may act now, `urged` again, `decided` to who filed it, `copied` to who reads along, `ended` to whose turn it was when who filed it left. */
+  says(record: Stored<T & Decided>, event: 'turn' | 'urged' | 'decided' | 'copied' | 'ended'): Telling | undefined
   /** Refuses what can't be; asked when it is filed and once more before it takes effect. */
   check?(record: T & Decided): void
   /** In the transaction of the last approval; a refusal undoes that, and the approver reads why. */
@@ -102,8 +102,10 @@ interface Subject<T> {
   rejected?(record: Stored<T & Decided>, by: number): void
   /** This step can't agree yet, such as without a signature. */
   lacks?(record: Stored<T & Decided>, step: Step): string | undefined
-  /** The office's own matter, such as a project's: it goes on waiting when who filed it has left. */
+  /** The office's own matter, such as a project's: it stays there when who filed it leaves. */
   outlives?: boolean
+  /** Of use only to who filed it, and only as long as they work there: it ends when they leave. */
+  endsWithPlace?(record: Stored<T & Decided>): boolean
   /** All have agreed, but none who may grant it: the managers are asked last. */
   awaits?(record: T & Decided): boolean
   /** Nobody grants it to themselves alone, as long as somebody else may decide. */
@@ -173,7 +175,7 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
     remind: () => questions.forEach(ask => ask()),
 
     /** Records that a chain of people decides. */
-    chain<T extends object>(name: string, indexed: string[], { says, check, passed: effect, rejected: refused, lacks, outlives, awaits, byOthers }: Subject<T>) {
+    chain<T extends object>(name: string, indexed: string[], { says, check, passed: effect, rejected: refused, lacks, outlives, endsWithPlace, awaits, byOthers }: Subject<T>) {
       type Record_ = Stored<T & Decided>
       const records = kind<T & Decided>(store, name, [...indexed, 'userId', 'turn[]', 'acted[]', 'copied[]', 'steps[].userId'])
       const change = (record: Record_, fields: Partial<Decided>) => records.change(record.id, fields as Partial<T & Decided>)
@@ -259,11 +261,16 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
             advance(record)
             notices.touch(record.id)
           }
-          // Who is only locked out comes back to them.
-          if (outlives || staff.accounts.get(userId)?.state === 'disabled') return
-          for (const record of records.find({ userId, status: pending } as Where<T & Decided>)) if (!isThere(record)) it.end(record)
         },
       })
+      if (endsWithPlace)
+        staff.whenLeaving(`what waits of each ${name}`, ({ userId, organizationId }) => {
+          for (const record of records.find({ userId, organizationId, status: pending } as Where<T & Decided>)) {
+            if (!endsWithPlace(record)) continue
+            const { turn } = record
+            tell(turn, it.end(record), 'ended')
+          }
+        })
 
       const it = {
         records,

@@ -48,7 +48,7 @@ export const openOffice = (settings: Settings) => {
   staff.onChange(userId => changed([userId], 'me'))
 
   const notices = openNotices(store, userIds => changed(userIds, 'notices'), (userIds, said) => after(() => im.tellClosed(userIds, said)))
-  staff.onChange(userId => notices.leave(userId, staff.leftBy(userId)))
+  staff.whenLeaving('notices', ({ userId, organizationId }) => notices.leave(userId, [organizationId]))
 
   return {
     settings,

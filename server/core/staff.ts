@@ -121,6 +121,7 @@ export const openStaff = (store: Store) => {
   }
   const places = kind<Membership>(store, 'membership', ['userId organizationId', 'organizationId', 'departmentId', 'roles[]'])
   const left = kind<Left>(store, 'left membership', ['userId', 'organizationId'])
+  const fates = new Map<string, (place: Stored<Membership>) => void>()
   const memberships = {
     ...places,
     change(id: unknown, fields: Partial<Membership>) {
@@ -130,8 +131,10 @@ export const openStaff = (store: Store) => {
     },
     remove(id: unknown) {
       const gone = places.get(id)
-      if (gone) left.add({ ...gone, time: Date.now() })
+      if (!gone) return
+      left.add({ ...gone, time: Date.now() })
       places.remove(id)
+      for (const become of fates.values()) become(gone)
     },
   }
   const files = kind<PersonFile>(store, 'person file', ['userId'])
@@ -226,6 +229,15 @@ export const openStaff = (store: Store) => {
     /** A department goes, and its people are still in it. */
     onDissolve: (listener: (gone: Stored<Department>) => void) => void dissolutions.push(listener),
     dissolve: (gone: Stored<Department>) => dissolutions.forEach(tell => tell(gone)),
+
+    /**
+     * What becomes of what somebody held in a company that they leave, by what it is called: carried out once, with the
+     * end of the membership. Who is only locked out keeps everything.
+     */
+    whenLeaving(what: string, become: (place: Stored<Membership>) => void) {
+      if (fates.has(what)) throw new Error(`two say what becomes of ${what}`)
+      fates.set(what, become)
+    },
 
     membership,
     isActive,

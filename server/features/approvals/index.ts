@@ -17,6 +17,8 @@ import { applicationBodies } from '~/model/bodies/applications'
 import { furnishApplications } from './demo'
 
 const document = 24
+/** Rooms, cars, goods and places of one's own; absences and money are owed to who has left, too. */
+const forOneself = new Set([21, 22, 25, 28, 29, 42, 43, 44])
 /** What fields of a type hold: people or copies, amounts, days and moments, hours. */
 const shapes: Record<number, RegExp> = { 3: /^\d{1,9}$/, 4: /^\d/, 5: /^\d{9,14}$/, 6: /^\d{9,14}$/, 7: /^\d{1,6}(\.\d+)?$/ }
 const pictures = new Set(['png', 'jpg', 'jpeg', 'gif', 'webp', 'bmp', 'heic', 'heif', 'avif', 'svg', 'tif', 'tiff'])
@@ -25,10 +27,10 @@ const pictures = new Set(['png', 'jpg', 'jpeg', 'gif', 'webp', 'bmp', 'heic', 'h
 export const openApplications = ({ staff, decisions, effects, notices }: Office) => {
   const nameOf = (userId: number) => staff.accounts.get(userId)?.name ?? ''
   const results: Record<number, string> = { [passed]: '已通过', [rejected]: '被驳回', [ended]: '未能及时审批，已自动撤销' }
-  const says = (record: Stored<Filed>, event: 'turn' | 'urged' | 'decided' | 'copied') => {
+  const says = (record: Stored<Filed>, event: 'turn' | 'urged' | 'decided' | 'copied' | 'ended') => {
     const kind = kindOf(record.applicationType)
     const whose = `${nameOf(record.userId)}的${record.name}`
-    const titles = { turn: `${whose}等待您的审批`, urged: `${nameOf(record.userId)}催办：${record.name}`, decided: `您的${record.name}${results[record.status]}`, copied: `${whose}抄送给您` }
+    const titles = { turn: `${whose}等待您的审批`, urged: `${nameOf(record.userId)}催办：${record.name}`, decided: `您的${record.name}${results[record.status]}`, copied: `${whose}抄送给您`, ended: `${nameOf(record.userId)}已离职，其${record.name}已自动撤销` }
     return {
       typeCode: 'APPROVAL' as const,
       name: titles[event],
@@ -38,7 +40,7 @@ export const openApplications = ({ staff, decisions, effects, notices }: Office)
       projectId: record.projectId,
       params: {
         ...noticeParamsOf(record),
-        personType: event === 'turn' || event === 'urged' ? 1 : event === 'decided' ? 2 : 3,
+        personType: event === 'turn' || event === 'urged' || event === 'ended' ? 1 : event === 'decided' ? 2 : 3,
         auditProcessId: record.auditProcessId,
         jobCategory: record.jobCategory,
         organizationId: record.organizationId,
@@ -47,6 +49,7 @@ export const openApplications = ({ staff, decisions, effects, notices }: Office)
   }
   const chain = decisions.chain<Application>('application', ['organizationId applicationType', 'applicationType status', 'createTime'], {
     byOthers: true,
+    endsWithPlace: ({ applicationType }) => forOneself.has(applicationType),
     says,
     check: effects.check,
     awaits: effects.awaits,

@@ -194,10 +194,10 @@ export default ({ office, serve }: Rooms) => {
   })
 
   /** Nobody comes for them any more. */
-  const takeBackOf = (ownerId?: number) => {
-    for (const found of distributions.find({ ownerId, status: 0 })) if (!staff.membership(found.ownerId, found.organizationId)) takeBack(found)
+  const takeBackOf = (where: { ownerId?: number; organizationId?: number } = {}) => {
+    for (const found of distributions.find({ ...where, status: 0 })) if (!staff.membership(found.ownerId, found.organizationId)) takeBack(found)
   }
-  staff.onChange(userId => office.atomic(() => takeBackOf(userId)))
+  staff.whenLeaving('goods to collect', ({ userId: ownerId, organizationId }) => takeBackOf({ ownerId, organizationId }))
   store.steps([{ name: 'what leavers never collected', run: () => takeBackOf() }])
 
   const wantedIn = (details: Record<string, unknown>[] = []) => merged(details.map(({ materialId, quantity }) => ({ materialId: Number(materialId), quantity: Number(quantity) })))

@@ -154,18 +154,15 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
   }
 
   /** Whoever leaves the company leaves its meetings. What they booked goes on with somebody who comes, or the room is free again. */
-  staff.onChange(userId =>
-    store.atomic(() => {
-      for (const booking of it.of(userId, { meetingEndTime: { from: getDate() } })) {
-        if (staff.membership(userId, booking.organizationId)) continue
-        const participants = booking.participants.filter(it => it.userId !== userId)
-        const [heir] = participants.filter(it => it.status !== declined).sort((one, other) => one.status - other.status)
-        if (booking.userId !== userId) change(booking, { participants })
-        else if (heir) tell([heir.userId], change(booking, { participants, userId: heir.userId }), `${nameOf(userId)}已离职，会议改由您组织`, 'MEETINGROOM')
-        else it.cancel(booking)
-      }
-    }),
-  )
+  staff.whenLeaving('booked rooms', ({ userId, organizationId }) => {
+    for (const booking of it.of(userId, { organizationId, meetingEndTime: { from: getDate() } })) {
+      const participants = booking.participants.filter(it => it.userId !== userId)
+      const [heir] = participants.filter(it => it.status !== declined).sort((one, other) => one.status - other.status)
+      if (booking.userId !== userId) change(booking, { participants })
+      else if (heir) tell([heir.userId], change(booking, { participants, userId: heir.userId }), `${nameOf(userId)}已离职，会议改由您组织`, 'MEETINGROOM')
+      else it.cancel(booking)
+    }
+  })
 
   const dayOf = (application: Filed) => new Date(Number(paramOf(application, 'scheduleDate'))).toISOString().slice(0, 10)
   /** What an application asks for; whoever agrees late still finds the rest of the time of use. */

@@ -43,18 +43,15 @@ export const openInvitations = ({ store, staff, notices }: Pick<Office, 'store' 
   }
 
   /** Nobody else can call off what somebody leaves behind, and nobody waits for the answer of who has gone. */
-  staff.onChange(userId =>
-    store.atomic(() => {
-      const toCome = { status: 1, endTime: { from: getDate() } }
-      for (const invitation of records.find({ ...toCome, userId }))
-        if (!staff.membership(userId, invitation.organizationId)) end(invitation, `${nameOf(userId)}已离职，会议“${invitation.meetingName}”已取消`)
-      for (const { id, userId: inviter, invitees } of records.find({ ...toCome, invitees: { has: userId } })) {
-        if (staff.colleagues(inviter)(userId)) continue
-        records.change(id, { invitees: invitees.filter(it => it.userId !== userId) })
-        notices.touch(id, inviter)
-      }
-    }),
-  )
+  staff.whenLeaving('meetings to come', ({ userId, organizationId }) => {
+    const toCome = { status: 1, endTime: { from: getDate() } }
+    for (const invitation of records.find({ ...toCome, userId, organizationId })) end(invitation, `${nameOf(userId)}已离职，会议“${invitation.meetingName}”已取消`)
+    for (const { id, userId: inviter, invitees } of records.find({ ...toCome, invitees: { has: userId } })) {
+      if (staff.colleagues(inviter)(userId)) continue
+      records.change(id, { invitees: invitees.filter(it => it.userId !== userId) })
+      notices.touch(id, inviter)
+    }
+  })
 
   notices.withState(({ typeCode, linkId }) => (typeCode === 'MEETINGINVITATION' && records.get(linkId)?.status === 0 ? { isCancelled: true } : undefined))
 

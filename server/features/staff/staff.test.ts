@@ -212,7 +212,7 @@ test('approved entries, transfers and departures take place on their day', async
   const { staff, clock } = office.office
   const departmentOf = (mobile: string) => staff.departments.get(staff.memberships.first({ userId: staff.accounts.first({ mobile })?.id ?? -1 })?.departmentId)?.name
   expect(departmentOf(tech)).toBe('品牌组')
-  expect(staff.accounts.first({ mobile: '15512345678' })).toBeUndefined()
+  expect(departmentOf('15512345678')).toBeUndefined()
   // Whoever has let them in may hold another post by then.
   staff.memberships.change(staff.memberships.first({ userId: idOf(boss) })!.id, { roles: [] })
   vi.setSystemTime(new Date('2026-11-04T00:00:30+08:00'))
