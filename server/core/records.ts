@@ -41,9 +41,12 @@ export interface Kind<T> {
   get(id: unknown): Stored<T> | undefined
   /** Changes the named fields and answers the whole record. */
   change(id: unknown, fields: Partial<T>): Stored<T>
+  /** Sets plain fields in all of them at once, however many they are: none that a list is asked by. */
+  changeAll(where: Where<T>, fields: Partial<T>): void
   remove(id: unknown): void
   /** In the order of their ids, or as `order` says: a field, with a `-` before it for the highest first. */
   find(where?: Where<T>, order?: string, most?: number): Stored<T>[]
+  ids(where: Where<T>): number[]
   first(where: Where<T>, order?: string): Stored<T> | undefined
   count(where?: Where<T>): number
   page(asked: Asked, where?: Where<T>, order?: string): { records: Stored<T>[]; total: number }
@@ -338,9 +341,18 @@ export const kind = <T extends object>(store: Store, name: string, indexed: (key
       })
       known.forget(store)
     },
+    changeAll(where, fields) {
+      const { text, values } = conditions(where)
+      query(`UPDATE ${table} SET data = json_patch(data, ?) WHERE id IN (SELECT r.id ${text})`).run(JSON.stringify(fields), ...values)
+      known.forget(store)
+    },
     // In between while a change may yet be undone: nothing worked out now holds after that.
     turn: () => known.turn + (known.isUnsure(store) ? 0.1 : 0),
     find: (where, order, most) => select(where, order, most),
+    ids(where) {
+      const { text, values } = conditions(where)
+      return query<{ id: number }>(`SELECT r.id ${text}`).all(...values).map(({ id }) => id)
+    },
     first: (where, order) => select(where, order, 1)[0],
     count(where) {
       const ask = () => {

@@ -26,11 +26,21 @@ export interface Held {
 export type Order = { open: { userId: number; organizationId: number }[] } | { held: true } | { day: { from: number; to: number; every: number } }
 
 let held: Held[] = []
-let counted = 0
+let named = 0
 watch.now = spent
 watch.told = (holder, ms) => {
-  counted += ms
+  named += ms
   if (ms > 5) held.push({ holder, ms })
+}
+/** What nobody has put a name to shows as the rest of its turn. */
+let begun = spent()
+const look = () => {
+  heldBy('')
+  const now = spent()
+  if (now - begun - named > 5) held.push({ holder: '', ms: now - begun - named })
+  begun = now
+  named = 0
+  setImmediate(look)
 }
 
 process.env.TZ = 'Asia/Shanghai'
@@ -38,7 +48,7 @@ const office = openOffice(readSettings())
 const app = await buildServer(office)
 await app.listen({ port: Number(process.env.PORT), host: '127.0.0.1' })
 
-let begun = spent()
+look()
 const orders = {
   /** Logs people in: their sessions, and what their messages open with. */
   open: (people: { userId: number; organizationId: number }[]) =>
@@ -46,14 +56,10 @@ const orders = {
       const { imId } = office.staff.accounts.get(userId)!
       return { token: office.sessions.open({ userId, organizationId, deviceToken: null, clientId: imId }), im: { id: imId, token: office.im.tokens.issue(userId, imId, 2) } }
     }),
-  /** Since it was asked last; what nobody has put a name to comes as one. */
+  /** Since it was asked last. */
   held() {
-    const now = spent()
-    const rest = now - begun - counted
-    const found = [...held, ...(rest > 5 ? [{ holder: '', ms: rest }] : [])]
+    const found = held
     held = []
-    counted = 0
-    begun = spent()
     return found
   },
   /** What happens by itself in such a time. */

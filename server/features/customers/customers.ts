@@ -56,7 +56,7 @@ export const openCustomers = ({ store, staff, notices }: Pick<Office, 'store' | 
       for (const { organizationId, isOffice, count } of customers.sums(['organizationId', 'isOffice'], [], { userId })) {
         const hasLeft = staff.membership(userId, organizationId) ? 0 : 1
         if (hasLeft === isOffice) continue
-        for (const { id } of customers.find({ userId, organizationId, isOffice })) customers.change(id, { isOffice: hasLeft })
+        customers.changeAll({ userId, organizationId, isOffice }, { isOffice: hasLeft })
         if (hasLeft) tell(staff.holders(organizationId, ...heirs), organizationId, `${nameOf(userId)}已离职，有${count}位客户待分配`, false)
       }
     }),

@@ -3,14 +3,13 @@ import { dataCenterBodies } from '~/model/bodies/customers'
 import type { Rooms } from '../../core/rooms'
 import { codes, refuse } from '../../core/refusal'
 import { superAdmin } from '../../core/staff'
-import { openFigures } from '../reports'
+import { performanceFigures, salesFigures } from '../reports'
 
 const overseers = ['ROLE_ORGANIZATION_MANAGER', 'ROLE_GENERAL_MANAGER', superAdmin]
 
 /** Figures of companies, for those who manage them. */
 export const serveDataCenter = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>) => {
   const { staff } = office
-  const figures = openFigures(office)
 
   const managed = (userId: number) => staff.organizations.find().filter(({ id }) => staff.rolesOf(userId, id).some(role => overseers.includes(role)))
   const asked = (userId: number, { organizationId, startTime, endTime }: { organizationId?: number; startTime?: string; endTime?: string }) => {
@@ -18,12 +17,12 @@ export const serveDataCenter = ({ office, serve }: Pick<Rooms, 'office' | 'serve
     const wanted = organizationId ? own.filter(id => id === organizationId) : own
     if (!wanted.length) refuse('权限不足', codes.noRight)
     if (!startTime || !endTime) return refuse('请选择日期')
-    return [wanted, startTime, endTime] as const
+    return { organizationIds: wanted, from: startTime, to: endTime }
   }
 
   serve(dataCenterApi, dataCenterBodies, {
     queryorganize: ({ user }) => managed(user.id).map(({ id, name }) => ({ id, name })),
-    queryreport: ({ user, query }) => figures.sales(...asked(user.id, query)),
-    queryperform: ({ user, query }) => ({ performDetails: figures.performances(...asked(user.id, query)) }),
+    queryreport: ({ user, query }) => office.apart(salesFigures, asked(user.id, query), user.id),
+    queryperform: async ({ user, query }) => ({ performDetails: await office.apart(performanceFigures, asked(user.id, query), user.id) }),
   })
 }

@@ -56,6 +56,7 @@ export const partyManager = 'ROLE_PARTYBUILDING_MANAGER'
 const day = 86_400_000
 /** Removed files can be brought back by hand for so long. */
 const grace = 30 * day
+const portion = 200
 
 /** Spaces, what lies in them, and who may do what with it. */
 export const openDisk = ({ store, staff, files }: Office) => {
@@ -158,14 +159,13 @@ export const openDisk = ({ store, staff, files }: Office) => {
 
     /** With all that lies below it. What others have put there isn't one's own to remove, unless the space is. */
     remove(userId: number, entry: Stored<Entry>) {
-      const below = entry.isDir ? entries.find({ path: { has: entry.id }, removed: null }) : []
-      const isForeign = disk.rightIn(userId, spaces.get(entry.spaceId)!) < 3 && below.some(({ creatorId }) => creatorId !== userId)
+      const below = { path: { has: entry.id }, removed: null }
+      const isForeign = entry.isDir && disk.rightIn(userId, spaces.get(entry.spaceId)!) < 3 && entries.sums(['creatorId'], [], below).some(({ creatorId }) => creatorId !== userId)
       if (isForeign) refuse('文件夹内有他人的文件')
-      for (const { id } of [entry, ...below]) {
-        entries.change(id, { removed: Date.now() })
-        store.query('DELETE FROM disk_name WHERE spaceId = ? AND id = ?').run(entry.spaceId, id)
-        for (const share of shares.find({ entryId: id, isCancel: 0 })) shares.change(share.id, { isCancel: 1 })
-      }
+      const gone = [entry.id, ...(entry.isDir ? entries.ids(below) : [])]
+      entries.changeAll({ id: gone }, { removed: Date.now() })
+      store.query('DELETE FROM disk_name WHERE spaceId = ? AND id IN (SELECT value FROM json_each(?))').run(entry.spaceId, JSON.stringify(gone))
+      shares.changeAll({ entryId: gone, isCancel: 0 }, { isCancel: 1 })
     },
     /** With the space all of it goes. */
     dissolve(userId: number, space: Stored<Space>) {
@@ -191,12 +191,14 @@ export const openDisk = ({ store, staff, files }: Office) => {
       for (const share of shares.find({ members: { has: userId } })) if (isOut(share.organizationId, share.userId)) shares.change(share.id, { members: share.members.filter(id => id !== userId) })
     },
 
-    /** Bytes of what was removed a month ago, and of uploads that were never put anywhere. */
+    /** Bytes of what was removed a month ago, in portions: true as long as there is more. */
     tidy(before = Date.now() - grace) {
-      for (const { id, attachmentId } of entries.find({ removed: { to: before } }, 'id', 500)) {
+      const gone = entries.find({ removed: { to: before } }, 'id', portion)
+      for (const { id, attachmentId } of gone) {
         entries.remove(id)
         if (attachmentId && !entries.first({ attachmentId })) files.remove(attachmentId)
       }
+      return gone.length === portion
     },
   }
   return disk

@@ -28,7 +28,7 @@ export default ({ office, serve }: Rooms) => {
     }
   }
   staff.onChange(disk.leave)
-  clock.at('removed disk files', { run: span => void (daysAt('03:00', span).length && disk.tidy()) })
+  clock.at('removed disk files', { run: span => !!daysAt('03:00', span).length && disk.tidy() })
 
   const personOf = (id: number) => {
     const { name = '', avatar = '' } = staff.accounts.get(id) ?? {}

@@ -60,7 +60,7 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
     return { ...kind.told, typeCode: kind.notice, name: `${project.name}的${kind.title}等待您的审批`, targetType, organizationId, params: kind.about?.(record, project) ?? { name: project.name, creatorUserName: nameOf(record.userId), creatorCreatTime: Date.parse(record.createTime) } }
   }
 
-  const chain = decisions.chain<T & Managed>(kind.name, ['pmProjectId status', 'organizationId', ['organizationId', 'status', ...(kind.filters ?? [])].join(' '), ...(kind.indexed ?? [])], {
+  const chain = decisions.chain<T & Managed>(kind.name, ['organizationId', ...['organizationId', 'pmProjectId'].map(place => [place, 'status', ...(kind.filters ?? [])].join(' ')), ...(kind.indexed ?? [])], {
     outlives: true,
     says: (record, event) => about(record as Kept<T>, event, 1),
     passed: (record, by, decision) => kind.passed?.(record as Kept<T>, by, decision),

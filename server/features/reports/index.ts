@@ -19,7 +19,7 @@ import { reportArchive } from './archive'
 import { furnishReports } from './demo'
 import { openTemplates, type Template } from './templates'
 
-export { openFigures } from './figures'
+export { performanceFigures, salesFigures } from './figures'
 
 export interface Report {
   organizationId: number
