@@ -368,8 +368,10 @@ export const kind = <T extends object>(store: Store, name: string, indexed: (key
     sums(by, add = [], where) {
       const ask = () => {
         const { text, values } = conditions(where)
-        const columns = [...by.map(name => `${field(name)} "${name}"`), 'count(*) count', ...add.map(name => `sum(${field(name)}) "${name}"`)]
-        return { text: `SELECT ${columns.join(', ')} ${text} GROUP BY ${by.map((_, at) => at + 1).join(', ')}`, values }
+        const found = [...by, ...add].map(name => `${field(name)} "${name}"`)
+        const columns = [...by.map(name => `"${name}"`), 'count(*) count', ...add.map(name => `sum("${name}") "${name}"`)]
+        // In two steps the first needs no more than an index that holds the fields.
+        return { text: `WITH found AS MATERIALIZED (SELECT ${found.join(', ')} ${text}) SELECT ${columns.join(', ')} FROM found GROUP BY ${by.map((_, at) => at + 1).join(', ')}`, values }
       }
       return [...known.read(store, `sums ${by} ${add} ${shortOf(where)}`, ask, (row: ReturnType<typeof it.sums>[number]) => row)] as never
     },

@@ -40,7 +40,7 @@ export interface Report {
   /** When each has read it. */
   readTimes: Record<string, string>
 }
-export const reportIndexes = ['userId organizationId', 'reportDate', 'reportTemplateId period', 'organizationId reportType', 'receivers[]', 'unread[]']
+export const reportIndexes = ['userId organizationId reportType', 'reportDate', 'reportTemplateId period userId', 'userId reportTemplateId period', 'organizationId reportType', 'receivers[]', 'unread[]']
 
 const editors = ['ROLE_REPORT_MANAGER', 'ROLE_ORGANIZATION_MANAGER']
 /** Days and moments travel in ms. */
@@ -53,7 +53,7 @@ export default ({ office, serve }: Rooms) => {
   const { staff, store, notices, files, clock, calendar } = office
   const templates = openTemplates(office)
   const reports = kind<Report>(store, 'report', reportIndexes)
-  store.steps([{ name: 'reports know their period', run: `DROP INDEX IF EXISTS "report by reportTemplateId createTime"; DROP INDEX IF EXISTS "report by userId reportDate"; UPDATE ${reports.table} SET data = json_set(data, '$.period', data ->> 'createTime')` }])
+  store.steps([{ name: 'reports know their period', run: `DROP INDEX IF EXISTS "report by reportTemplateId createTime"; DROP INDEX IF EXISTS "report by userId reportDate"; UPDATE ${reports.table} SET data = json_set(data, '$.period', data ->> 'createTime')` }, { name: 'reports by template, period and author', run: 'DROP INDEX IF EXISTS "report by reportTemplateId period"; DROP INDEX IF EXISTS "report by userId organizationId"' }])
 
   const personOf = (id: number) => {
     const account = staff.accounts.get(id)
