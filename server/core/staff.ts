@@ -141,6 +141,7 @@ export const openStaff = (store: Store) => {
   store.steps([{ name: 'leavers keep their accounts', run: `UPDATE ${accounts.table} SET data = json_set(data, '$.state', 'active') WHERE data ->> 'state' = 'left'` }])
   const listeners: ((userId: number) => void)[] = []
   /** Thousands of records, read by many lists: good until an account or a place changes. */
+  const asRead = new Map<number, { member: string; account: string; employee: Employee }>()
   let staffs = { turn: -1, of: new Map<number, Employee[]>() }
 
   const membership = (userId: number, organizationId: number) => memberships.first({ userId, organizationId })
@@ -262,7 +263,14 @@ export const openStaff = (store: Store) => {
            WHERE m.data ->> 'organizationId' = ? AND a.data ->> 'state' = 'active' ORDER BY m.id`,
         )
         .all(organizationId)
-        .map((row): Employee => ({ ...JSON.parse(row.member), id: row.id, account: { ...JSON.parse(row.account), id: row.userId } }))
+        .map(({ id, userId, member, account }) => {
+          // After each change of somebody the thousands of others are as they were.
+          const before = asRead.get(id)
+          if (before?.member === member && before.account === account) return before.employee
+          const employee: Employee = { ...JSON.parse(member), id, account: { ...JSON.parse(account), id: userId } }
+          if (!store.readOnly) asRead.set(id, { member, account, employee })
+          return employee
+        })
       // A store that only reads hears of no change.
       if (!store.readOnly) staffs.of.set(organizationId, found)
       return found

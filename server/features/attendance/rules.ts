@@ -121,21 +121,23 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
   staff.onDissolve(({ id, organizationId }) => {
     const all = of(organizationId)
     const departments = departmentsOf(organizationId, id)
+    const heirs = new Map<number, { bound: Member[]; spared: Member[] }>()
     for (const { userId, account } of staff.people(organizationId).filter(({ departmentId }) => departmentId === id)) {
       const person = employed(userId, organizationId)!
       const heir = (since: number): Member => ({ objectType: 4, objectId: userId, objectName: account.name, since, isHeir: true })
       const [then, now] = [departments, [organizationId]].map(places => ruleFor({ id: userId, departments: places }, all))
       for (const name of ['commute', 'outside'] as const) {
-        const rule = then[name] && rules.get(then[name].id)
+        const rule = then[name]
         if (!rule) continue
-        const isGone = now[name]?.id !== rule.id
-        const wasSpared = isSpared(rule, person) && !isSpared(rule, { ...person, departments: [organizationId] })
-        if (isGone || wasSpared)
-          rules.change(rule.id, {
-            ...(isGone ? { ruleMembers: [...rule.ruleMembers, heir(it.since(person, rule))] } : {}),
-            ...(wasSpared ? { ruleWhiteList: [...rule.ruleWhiteList, heir(0)] } : {}),
-          })
+        const of = heirs.get(rule.id) ?? { bound: [], spared: [] }
+        heirs.set(rule.id, of)
+        if (now[name]?.id !== rule.id) of.bound.push(heir(it.since(person, rule)))
+        if (isSpared(rule, person) && !isSpared(rule, { ...person, departments: [organizationId] })) of.spared.push(heir(0))
       }
+    }
+    for (const [ruleId, { bound, spared }] of heirs) {
+      const { ruleMembers, ruleWhiteList } = rules.get(ruleId)!
+      if (bound.length || spared.length) rules.change(ruleId, { ruleMembers: [...ruleMembers, ...bound], ruleWhiteList: [...ruleWhiteList, ...spared] })
     }
   })
 
