@@ -2,6 +2,7 @@
 import 'vant/es/popup/style'
 import { classOf } from '~/model/rules/disk'
 import { openAbove } from '~/app/frame/above'
+import { fetchCode } from '~/app/frame/build'
 import { handOver } from '~/app/frame/device'
 import { isLocal, keepFile, readFile, shown } from '~/app/frame/files'
 import { choose, showLoading, toast } from '~/app/frame/messages'
@@ -33,7 +34,7 @@ export const previewImages = async (addresses: string[], at = 0, saving?: string
   let isOver = false
   let close = () => void (isOver = true)
   const closed = openAbove(() => close())
-  const [{ showImagePreview }] = await Promise.all([import('vant/es/image-preview'), import('vant/es/image-preview/style')]).catch(error => {
+  const [{ showImagePreview }] = await fetchCode(() => Promise.all([import('vant/es/image-preview'), import('vant/es/image-preview/style')])).catch(error => {
     closed()
     throw error
   })

@@ -1,4 +1,5 @@
 import { type Component, defineAsyncComponent, h, shallowRef } from 'vue'
+import { fetchCode } from '~/app/frame/build'
 import Retry from './Retry.vue'
 
 /** A part of a page that comes when it is first shown; when the network failed it can be asked for again. */
@@ -9,7 +10,7 @@ export const lazily = <Part extends Component>(load: () => Promise<Part | { defa
     retry.value = undefined
   }
   return defineAsyncComponent({
-    loader: load as () => Promise<Part>,
+    loader: () => fetchCode(load as () => Promise<Part>),
     loadingComponent: () => retry.value && h(Retry, { onAgain: again }),
     delay: 0,
     onError: (_, ask) => void (retry.value = ask),

@@ -1,3 +1,5 @@
+import { reload } from './history'
+
 const script = /<script[^>]+src="([^"]+)"/
 
 /** Builds are told apart by their first script, whose name carries a hash of everything. */
@@ -15,4 +17,20 @@ export const isOutdated = async () => {
   const isNews = !!build && build !== ownBuild() && sessionStorage.getItem('build') !== build
   if (isNews) sessionStorage.setItem('build', build)
   return isNews
+}
+
+const missed = new Set<string>()
+/**
+ * Code that comes when somebody needs it. The second time that it doesn't, though the office is there, a release has taken
+ * it away, or the browser clings to the first failure: the app goes on here after a reload.
+ */
+export const fetchCode = async <T>(load: () => Promise<T>): Promise<T> => {
+  try {
+    return await load()
+  } catch (error) {
+    const name = String(load)
+    if (missed.has(name) && (await servedBuild())) reload()
+    missed.add(name)
+    throw error
+  }
 }

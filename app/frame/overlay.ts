@@ -1,5 +1,6 @@
 import { type Component, markRaw, shallowReactive } from 'vue'
 import { openAbove } from './above'
+import { fetchCode } from './build'
 import { toast } from './messages'
 
 interface Overlay {
@@ -38,7 +39,7 @@ let isLoading = false
 export const loadSheet = async <T>(load: () => Promise<{ default: Component }>, props: object = {}, how?: Pick<Overlay, 'stays'>) => {
   if (isLoading) return
   isLoading = true
-  const found = await load()
+  const found = await fetchCode(load)
     .catch(() => toast('网络错误，请稍后重试！'))
     .finally(() => (isLoading = false))
   return found ? showSheet<T>(found.default, props, how) : undefined

@@ -1,4 +1,4 @@
-import { ref } from 'vue'
+import { ref, watch } from 'vue'
 
 /** The browser keeps them: they show where there is no network later. */
 export const fetchPictures = (addresses: string[]) => {
@@ -8,6 +8,9 @@ export const fetchPictures = (addresses: string[]) => {
 /** Counts how often the network, or the right to see them, has come back: pictures that couldn't load try again. */
 export const returns = ref(0)
 globalThis.addEventListener?.('online', () => returns.value++)
+watch(returns, () => {
+  for (const picture of globalThis.document?.images ?? []) if (picture.src && picture.complete && !picture.naturalWidth) picture.setAttribute('src', picture.src)
+})
 
 export const drawn = (source: CanvasImageSource, width: number, height: number, most: number) => {
   const scale = Math.min(1, most / Math.max(width, height))

@@ -1,3 +1,5 @@
+import { fetchCode } from '~/app/frame/build'
+
 /** A QR code in cells: the dark ones of each row as runs of [x, y, width]. */
 export interface Code {
   size: number
@@ -5,7 +7,7 @@ export interface Code {
 }
 
 export const makeCode = async (text: string): Promise<Code> => {
-  const { create } = await import('qrcode')
+  const { create } = await fetchCode(() => import('qrcode'))
   const { size, data } = create(text).modules
   const runs: Code['runs'] = []
   for (let y = 0; y < size; y++)

@@ -1,5 +1,7 @@
+import { fetchCode } from '~/app/frame/build'
+
 export const loadPdf = async () => {
-  const [pdf, { default: worker }] = await Promise.all([import('pdfjs-dist/legacy/build/pdf.mjs'), import('pdfjs-dist/legacy/build/pdf.worker.min.mjs?url')])
+  const [pdf, { default: worker }] = await fetchCode(() => Promise.all([import('pdfjs-dist/legacy/build/pdf.mjs'), import('pdfjs-dist/legacy/build/pdf.worker.min.mjs?url')]))
   pdf.GlobalWorkerOptions.workerSrc = worker
   return pdf
 }

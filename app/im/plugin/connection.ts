@@ -109,6 +109,8 @@ export const createConnection = ({ mirror, keeper, sync, origin, emit, settled, 
       goOn()
       report(2)
       greeted = welcome
+      // The first moments of a network are often still deaf, and an office that starts anew cuts no network.
+      returns.value++
       serverDelta = welcome.serverTime - Date.now()
       sync.welcome(welcome)
       parts.greeted(welcome)
