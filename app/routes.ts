@@ -321,7 +321,7 @@ const packages: [root: string, look: keyof typeof looks, rows: Row[]][] = [
       ['personnel/vacationManage', '假期管理'],
       ['personnel/vacationholidayManage', '假期设置'],
       ['institutional/institutional', '', 'themed'],
-      ['institutional/selectCompany'],
+      ['institutional/selectCompany', '选择组织机构'],
       ['addressBook/addressBook'],
       ['addressBook/crossInstitution'],
       ['addressBook/InviteMembers', '邀请成员'],

@@ -68,6 +68,31 @@ test('an app that is older than the office goes on at the page whose code is gon
   await page.getByText('版本号').waitFor()
 })
 
+test('a part of a page whose code is gone comes after a reload, pictures with the network', async () => {
+  const page = await as('13900000012', { worker: false })
+  const pictures = '**/static/**'
+  await page.route(pictures, route => route.abort())
+  await tab(page, '工作台').click()
+  await page.getByText('打卡', { exact: true }).click()
+  const broken = () => page.evaluate(() => [...document.images].filter(it => it.src && it.complete && !it.naturalWidth).length)
+  await expect.poll(broken).toBeGreaterThan(2)
+  await page.unroute(pictures)
+  await page.context().setOffline(true)
+  await page.context().setOffline(false)
+  await expect.poll(broken).toBe(0)
+
+  const gone = '**/assets/Statistics-*.js'
+  await page.route(gone, route => route.fulfill({ status: 404 }))
+  const open = () => top(page).getByRole('tab', { name: '统计' }).click()
+  await open()
+  const again = top(page).getByText('加载失败，点击重试')
+  await again.waitFor()
+  await Promise.all([page.waitForEvent('load'), again.click()])
+  await page.unroute(gone)
+  await open()
+  await top(page).getByText('我的月报').waitFor()
+})
+
 test('a forced update ends in the new app', async () => {
   const page = await as('13900000018')
   const published = { editionNumber: 99_000, editionName: '99', editionIssue: 1, editionForce: 1, description: '' }
