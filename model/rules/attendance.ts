@@ -360,7 +360,7 @@ export const judge = (duty: Duty, { punches, applications, wasElsewhere }: { pun
     // Who is away when work begins or ends has nothing to move.
     const end = isAwayAt(span.in, true) || isAwayAt(span.out, false) ? span.out : endOf(duty, span, first?.time)
     const earlyBy = ({ time }: Punch) => {
-      const missed = lengthOf(end > span.out ? [...work, [span.out, end]] : work, [Math.min(end, minute(time)), end])
+      const missed = lengthOf(end > span.out ? [...work, ...minus([[span.out, end]], leave)] : work, [Math.min(end, minute(time)), end])
       return elastic?.kind === '2' && !isAwayAt(span.out, false) && missed <= elastic.early ? 0 : missed
     }
     const isOver = now >= momentAt(date, span.outWindow[1] + 1)

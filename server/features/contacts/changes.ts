@@ -127,6 +127,12 @@ export const bindChanges = ({ office }: Pick<Rooms, 'office'>, { joins, letIn, w
     office.after(() => staff.changed(userId))
   }
 
+  /** The last day is still a working one, with its night. */
+  const isWorking = ({ date, applicationId }: Change) => {
+    const application = applications.get(applicationId)
+    return date >= getFormattedDate() || (!!application && effects.isUnderWay(application))
+  }
+
   staff.coming = organizationId =>
     changes.find({ status: pending, type: [entry, transfer], organizationId }).flatMap(({ type, userId, isGranted, applicationId }) => {
       const application = applications.get(applicationId)
@@ -174,7 +180,7 @@ export const bindChanges = ({ office }: Pick<Rooms, 'office'>, { joins, letIn, w
           const place = membership(record.userId, record.organizationId)
           if (place) memberships.change(place.id, { lastDay: day })
         }
-        if (type === departure ? day < getFormattedDate() : day <= getFormattedDate()) carryOut(change)
+        if (type === departure ? !isWorking(change) : day <= getFormattedDate()) carryOut(change)
         // Their first shifts are planned before they come.
         else if (type === entry && isGranted && !accounts.first({ mobile: paramOf(record, 'mobile') })) staff.addAccount({ mobile: paramOf(record, 'mobile'), name: paramOf(record, 'employeeName') })
       },
@@ -193,11 +199,6 @@ export const bindChanges = ({ office }: Pick<Rooms, 'office'>, { joins, letIn, w
   clock.at('staff changes', {
     run({ to }) {
       const today = formatDate(new Date(to))
-      // The last day is still a working one, with its night.
-      const isWorking = ({ date, applicationId }: Change) => {
-        const application = applications.get(applicationId)
-        return date >= today || (!!application && effects.isUnderWay(application))
-      }
       for (const change of changes.find({ status: pending, date: { to: today } }, 'date'))
         // Who has just left takes their other changes along.
         if (changes.get(change.id) && (change.type !== departure || !isWorking(change))) carryOut(change)
