@@ -78,7 +78,7 @@ export const bindApplications = ({ effects, store }: Office, rules: Rules, days:
     return { 3: 2, 4: 3, 5: 4, 6: 1 }[result ?? 0]
   }
   const departure = 44
-  effects.on(departure, { isUnderWay: ({ userId, organizationId }) => !!organizationId && days.isOnLastShift(userId, organizationId) })
+  effects.on(departure, { isUnderWay: ({ userId, organizationId }) => !!organizationId && days.isOnNightShift(userId, organizationId) })
   effects.on(51, {
     fill(application) {
       const { userId, organizationId } = application

@@ -225,9 +225,13 @@ export const openDayBook = (store: Store) => {
         .all(organizationId, from, to)
         .map(({ date, people }) => ({ date, userIds: JSON.parse(people) as number[] })),
 
-    /** Whoever had days here, also those who have left since. */
+    /** Whoever had days or overtime here, also those who have left since. */
     peopleIn: (organizationId: number, from: string, to: string) =>
-      query<{ userId: number }>(`SELECT DISTINCT userId FROM day WHERE organizationId = ? AND date >= ? AND date <= ? AND state < ${nothingAsked}`).all(organizationId, from, to).map(({ userId }) => userId),
+      query<{ userId: number }>(
+        `SELECT userId FROM day WHERE organizationId = ? AND date >= ? AND date <= ? AND state < ${nothingAsked} UNION SELECT userId FROM overtime WHERE organizationId = ? AND date >= ? AND date <= ?`,
+      )
+        .all(organizationId, from, to, organizationId, from, to)
+        .map(({ userId }) => userId),
 
     /** One person's days that are certain and asked something. */
     *kept(organizationId: number, from: string, to: string, userId: number, now = Date.now()): Generator<{ day: Day; terms?: RuleTerms; departmentId?: number; excuses: ExcuseRow[] }> {

@@ -66,7 +66,8 @@ export const openDays = ({ store, calendar, clock }: Pick<Office, 'store' | 'cal
   const stateOf = (userId: number, organizationId: number, date: string, now: number, own: Own, isDue = false): { kept?: KeptDay; duty?: Duty; terms?: RuleTerms } => {
     const kept = book.day(userId, organizationId, date)
     if (kept?.isClosed) return { kept, ...kept }
-    const current = asked(own, userId, date, now)
+    // Whose leaving was agreed late has worked all the same.
+    const current = asked(kept ? { ...own, lastDay: undefined } : own, userId, date, now)
     if (kept) return { kept, ...kept, duty: { ...kept.duty, isOff: isCalledOff(kept, userId, organizationId, own, current) || undefined } }
     // A day that went by without being kept asked nothing.
     const isPast = !isDue && closesAt(current ?? { date, spans: [] }) <= Math.min(now, clock.doneUntil(task))
@@ -117,10 +118,9 @@ export const openDays = ({ store, calendar, clock }: Pick<Office, 'store' | 'cal
       const [yesterday, current, tomorrow] = [-1, 0, 1].map(days => it.of(userId, organizationId, dayAfter(today, days), now, own))
       return [yesterday, current, tomorrow?.duty.spans.some(({ inWindow }) => inWindow[0] < 0) ? tomorrow : undefined].filter(day => day !== undefined)
     },
-    /** The shift of somebody's last day ends on the next one. */
-    isOnLastShift(userId: number, organizationId: number, now = Date.now()) {
-      const { lastDay } = rules.forPerson(userId, organizationId)
-      const duty = lastDay ? it.of(userId, organizationId, lastDay, now)?.duty : undefined
+    /** Yesterday's shift isn't over yet. */
+    isOnNightShift(userId: number, organizationId: number, now = Date.now()) {
+      const duty = it.of(userId, organizationId, dayAfter(formatDate(new Date(now)), -1), now)?.duty
       return isWork(duty) && now < closesAt(duty)
     },
     /** Where a punch of this moment belongs. */

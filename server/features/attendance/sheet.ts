@@ -49,12 +49,13 @@ export const attendanceSheet = large('attendance sheet', (store, { organizationI
   /** Leave with its kind and hours: some of it is paid. */
   const said = (excuses: ExcuseRow[], { date, spans }: Pick<Duty, 'date' | 'spans'>) => {
     const end = Math.max(1440, ...spans.map(({ out }) => out))
-    const found = excuses.flatMap(({ type, applicationId, from, to }) => {
-      if (type !== 11) return from < momentAt(date, end) && (from === to || to > momentAt(date, 0)) ? [kinds[type]] : []
-      const hours = workBetween(from, to, [{ date, spans } as Duty])
-      return hours ? [`${leaveOf(applicationId)} ${hours}小时`] : []
-    })
-    return [...new Set(found)].join('、')
+    const found = new Map<string, number>()
+    for (const { type, applicationId, from, to } of excuses) {
+      const hours = type === 11 ? workBetween(from, to, [{ date, spans } as Duty]) : 0
+      if (hours) found.set(leaveOf(applicationId), hours + (found.get(leaveOf(applicationId)) ?? 0))
+      else if (type !== 11 && from < momentAt(date, end) && (from === to || to > momentAt(date, 0))) found.set(kinds[type], 0)
+    }
+    return [...found].map(([name, hours]) => (hours ? `${name} ${Math.round(hours * 10) / 10}小时` : name)).join('、')
   }
 
   async function* lines(): AsyncGenerator<Line> {

@@ -56,8 +56,8 @@ export const serveStatistics = ({ office, serve }: Rooms, days: Days) => {
     return {
       organizationId,
       has: (userId: number) => ids.has(userId),
-      /** Who has left since must still be paid for the days that they had. */
-      left: (from: string, to: string) => days.peopleIn(organizationId, from, to).filter(userId => !ids.has(userId) && !staff.membership(userId, organizationId) && follows(userId)),
+      /** Who has left since, or lost their phone, must still be paid for the days that they had. */
+      left: (from: string, to: string) => days.peopleIn(organizationId, from, to).filter(userId => !ids.has(userId) && follows(userId)),
     }
   }
   /** Somebody's own figures, or those of one of their people. */
@@ -123,7 +123,7 @@ export const serveStatistics = ({ office, serve }: Rooms, days: Days) => {
 
   serve(attendanceApi, attendanceBodies, {
     /** Whose days a sheet may still tell, though they aren't in the address book any more. */
-    getLeavers: asked => team(asked).left(...rangeOf(asked.query)).map(userId => ({ userId, name: staff.accounts.get(userId)?.name ?? '' })),
+    getLeavers: asked => team(asked).left(...rangeOf(asked.query)).map(userId => ({ userId, name: `${staff.accounts.get(userId)?.name ?? ''}${staff.isActive(userId) ? '' : '（账号已停用）'}` })),
 
     getAbnormal(asked) {
       const { userId, organizationId } = one(asked, asked.query.userId)
