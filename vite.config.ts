@@ -49,7 +49,7 @@ const changing = ['files/files', 'login/login', 'equipment/*'].map(name => `serv
 
 export default defineConfig({
   root: 'app',
-  plugins: [vue(), pictures(), lastRelease(root), compressed],
+  plugins: [vue({ features: { optionsAPI: false } }), pictures(), lastRelease(root), compressed],
   resolve: { alias: { '~': root } },
   css: { postcss: { plugins: [rpx] } },
   build: {
@@ -58,6 +58,18 @@ export default defineConfig({
     target: ['chrome111', 'safari16.4', 'firefox114'],
     assetsInlineLimit: 1024,
     chunkSizeWarningLimit: 1500,
+    rolldownOptions: {
+      output: {
+        // What a start needs comes in few files: the login form's, the first tab's, and the messages with their list.
+        codeSplitting: {
+          groups: [
+            { name: 'start', tags: ['$initial'], priority: 3 },
+            { name: 'inside', test: /app\/(inside\.ts|features\/chat\/MessagesPage\.vue)$/, priority: 2 },
+            { name: 'messages', test: /app\/features\/chat\/ChatList\.vue$/, priority: 1 },
+          ],
+        },
+      },
+    },
   },
   server: { proxy: { '/api': office, '/files': office, '/people': office, '/firm.json': office, '^/im(/media.*)?(\\?.*)?$': { target: office, ws: true } } },
   test: {

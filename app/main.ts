@@ -1,29 +1,30 @@
-import { createApp, watch } from 'vue'
+import { createApp } from 'vue'
 import { Config } from '~/model/im/config'
 import './style.css'
 import './common/request'
 import { countShow } from './common/lifecycle'
-import './common/me'
-import NotThere from './common/NotThere.vue'
-import './common/otherWindows'
-import { connectMessages, isLoggedIn, messaging } from './common/session'
-import { util } from './common/util'
+import { isLoggedIn, messaging } from './common/session'
+import { login } from './features/login'
+import LoginPage from './features/login/LoginPage.vue'
+import { fetchCode } from './frame/build'
 import { systemInfo, watchVisibility } from './frame/device'
-import { loadFiles } from './frame/files'
 import { watchKeyboard } from './frame/keyboard'
-import { describePages, stack, startPages, tell, topPage } from './frame/pages'
-import { fetchPictures } from './frame/pictures'
+import { describePages, startPages, tell, topPage } from './frame/pages'
 import Screen from './frame/Screen.vue'
-import { lasting, storage } from './frame/storage'
-import { pages } from './pages'
-import { routes, tabs } from './routes'
+import { storage } from './frame/storage'
 
-const entry = '/pages/login/login'
 const home = '/pages/index/index'
-const chat = '/pages/conversation/ConversationPage'
 
 Config.device = systemInfo
-describePages(routes, pages, NotThere)
+
+let inside: Promise<unknown> | undefined
+/** A login form needs nothing of what lies behind it. */
+const enter = () =>
+  (inside ??= fetchCode(() => import('./inside')).catch(error => {
+    inside = undefined
+    throw error
+  }))
+describePages({ [login.path]: login }, { [login.path]: () => Promise.resolve({ default: LoginPage }) }, { others: enter })
 
 const shown = () => {
   countShow()
@@ -44,47 +45,15 @@ watchVisibility(
 watchKeyboard()
 addEventListener('resize', () => storage.set('windowWidth', innerWidth))
 
-const shownTabs = tabs.map(tab => ({ ...tab, picture: util.BASEImage_URL + tab.picture, chosen: util.BASEImage_URL + tab.chosen }))
-
-/** Tabs and chats open without a network, too, when their code and pictures have come before. */
-const fetchAhead = async () => {
-  fetchPictures(shownTabs.flatMap(({ picture, chosen }) => [picture, chosen]))
-  void import('./im/store/format').then(({ fileIcons }) => fetchPictures(fileIcons), () => {})
-  for (const path of [chat, ...tabs.map(({ route }) => route)]) await pages[path]?.().catch(() => {})
-  // Whoever patrols may stand in a cellar when they next look, on the day after an update too.
-  if (storage.get<{ rows: unknown[] }>('patrolTasks')?.rows.length) await import('./features/inspection/walk/ahead').then(it => it.fetchParts()).catch(() => {})
-}
-watch(
-  () => stack[0]?.route.isTabBar,
-  isInside => isInside && setTimeout(fetchAhead, 3000),
-)
-
-/** Without these a lost line stays lost, and no call shows. */
-const attendMessages = () =>
-  void Promise.all([import('./im/reconnect'), import('./features/calls/screens')]).then(
-    ([it]) => it.keepConnected(),
-    () => setTimeout(attendMessages, 5000),
-  )
-
-/** What was learned or found without a network may still wait for the office. */
-const sendKept = () => {
-  if (lasting.get<unknown[]>('outbox')?.length) void import('./common/outbox').catch(() => {})
-}
-
 const start = async () => {
-  // The first page's code is on its way while the messages are read.
-  void pages[location.pathname]?.()
   const settled = isLoggedIn() && (!storage.get('ifBelongToEnterprise') || !!storage.get('OrganizingId'))
-  // Whoever is logged in needs their chats and saved files at once; a login form waits for nothing.
-  if (settled) await Promise.all([loadFiles(), messaging().then(client => client.ready())]).catch(console.error)
-  else void loadFiles()
+  // The first tab comes with what it stands on.
+  if (settled) await Promise.all([enter(), ['/', home].includes(location.pathname) && import('./features/chat/MessagesPage.vue')]).catch(console.error)
   shown()
-  void startPages(entry, home, settled)
-  createApp(Screen, { tabs: shownTabs }).mount('#app')
-  // What is known shows first; news come right after.
-  if (isLoggedIn()) requestAnimationFrame(() => setTimeout(connectMessages, 100))
-  setTimeout(attendMessages, isLoggedIn() ? 0 : 1000)
-  setTimeout(sendKept, 5000)
+  void startPages(login.path, home, settled)
+  createApp(Screen).mount('#app')
+  // What lies behind the form stands ready by the time it is filled in.
+  setTimeout(() => enter().catch(() => {}), 300)
 }
 void start()
 

@@ -1,4 +1,5 @@
 import { themeStyle } from './common/theme'
+import { login } from './features/login'
 import type { Route } from './frame/pages'
 import type { Tab } from './frame/TabBar.vue'
 
@@ -17,7 +18,6 @@ const packages: [root: string, look: keyof typeof looks, rows: Row[]][] = [
     '/pages/',
     'white',
     [
-      ['login/login', '登录', 'gold'],
       ['login/blank', '', 'gold'],
       ['index/index', '消息'],
       ['index/noticeDetails', '通知'],
@@ -338,7 +338,6 @@ const button = (glyph: string, size = '20px', color?: string) => ({ button: { gl
 
 /** What a page wants of its window beyond title and colours. */
 const windows: Record<string, Partial<Route>> = {
-  '/pages/login/login': { isQuit: true, bar: 'own' },
   '/pages/login/blank': { bar: 'own' },
   '/pages/index/index': { isQuit: true, isTabBar: true, ...button('add', '28px') },
   '/pages/work/work': { isQuit: true, isTabBar: true },
@@ -382,6 +381,7 @@ export const routes: Record<string, Route> = Object.fromEntries(
   ),
 )
 routes[viewer] = { path: viewer, title: '', ...looks.white }
+routes[login.path] = login
 
 /** Pictures lie beside the others of the static-resource server. */
 export const tabs: Tab[] = [

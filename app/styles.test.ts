@@ -31,7 +31,7 @@ test('no page borrows the looks of one that may not have been opened yet', () =>
   const everywhere = new Set(stylesOf(readFileSync('app/style.css', 'utf8')))
   const homes = new Map<string, string[]>()
   for (const [file, text] of sources) for (const name of stylesOf(partOf(text, 'style'))) homes.set(name, [...(homes.get(name) ?? []), file])
-  const start = withIt('app/main.ts')
+  const start = withIt('app/main.ts', 'app/inside.ts')
 
   const borrowed = new Set<string>()
   for (const [opener, opened] of later)

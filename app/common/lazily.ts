@@ -2,8 +2,8 @@ import { type Component, defineAsyncComponent, h, shallowRef } from 'vue'
 import { fetchCode } from '~/app/frame/build'
 import Retry from './Retry.vue'
 
-/** A part of a page that comes when it is first shown; when the network failed it can be asked for again. */
-export const lazily = <Part extends Component>(load: () => Promise<Part | { default: Part }>) => {
+/** A part of a page that comes when it is first shown; when the network failed it can be asked for again. `meanwhile` stands in its place. */
+export const lazily = <Part extends Component>(load: () => Promise<Part | { default: Part }>, meanwhile?: Component) => {
   const retry = shallowRef<() => void>()
   const again = () => {
     retry.value!()
@@ -11,7 +11,7 @@ export const lazily = <Part extends Component>(load: () => Promise<Part | { defa
   }
   return defineAsyncComponent({
     loader: () => fetchCode(load as () => Promise<Part>),
-    loadingComponent: () => retry.value && h(Retry, { onAgain: again }),
+    loadingComponent: () => (retry.value ? h(Retry, { onAgain: again }) : meanwhile && h(meanwhile)),
     delay: 0,
     onError: (_, ask) => void (retry.value = ask),
   })

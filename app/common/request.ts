@@ -5,9 +5,9 @@ import { openPage, topPage } from '~/app/frame/pages'
 import { fetchFile, send, sendBody, sendFile, TransferError } from '~/app/frame/http'
 import { storage } from '~/app/frame/storage'
 import { codeTexts, isEnded, isExplained, isUnclear } from './codes'
+import { edition } from './edition'
 import { officeTime } from './officeTime'
 import { endSession } from './session'
-import { util } from './util'
 
 const login = '/pages/login/login'
 const onLogin = () => topPage()?.route.path === login
@@ -55,7 +55,7 @@ const headers = (line: Pick<Line, 'bearer' | 'organization'>) => {
 }
 
 /** Another company's server may not take headers that it doesn't know. */
-export const isOwnOffice = () => new URL(util.BASE_URL, location.href).origin === location.origin
+export const isOwnOffice = () => new URL(edition.BASE_URL, location.href).origin === location.origin
 /** The last press that got no answer: the office may have done it, and must not do it again. */
 let lost: { what: string; once: string; until: number } | undefined
 const newName = () => crypto.getRandomValues(new Uint32Array(4)).join('-')
@@ -90,7 +90,7 @@ export const request = async (line: Line, path: string, data?: Query): Promise<E
   const token = storage.get<string>('token')
   const fromLogin = onLogin()
   const query = line.takes === 'query' && data ? serialize(data) : ''
-  const url = util.BASE_URL + path + (query && (path.includes('?') ? '&' : '?') + query)
+  const url = edition.BASE_URL + path + (query && (path.includes('?') ? '&' : '?') + query)
   const body = line.takes === 'body' ? (data ?? {}) : undefined
   const what = line.method !== 'GET' && isOwnOffice() ? `${line.method} ${url} ${JSON.stringify(body)}` : ''
   const once = what && (named ?? nameOf(what))
@@ -129,7 +129,7 @@ interface Transfer {
 export const upload = async <T>(path: string, file: File, fields: Record<string, unknown>, transfer: Transfer = {}): Promise<Envelope<T>> => {
   const token = storage.get<string>('token')
   const reply = envelope<T>(
-    await sendFile(util.BASE_URL + path, file, { fields, headers: headers({ bearer: true, organization: false }), ...transfer }),
+    await sendFile(edition.BASE_URL + path, file, { fields, headers: headers({ bearer: true, organization: false }), ...transfer }),
   )
   explain(reply.code, token, false)
   return reply
@@ -139,15 +139,15 @@ export const upload = async <T>(path: string, file: File, fields: Record<string,
 export const part = async <T>(method: string, path: string, type: string, body: Blob | string, transfer: Transfer & { silence: number }): Promise<Envelope<T>> => {
   const token = storage.get<string>('token')
   const sending = { method, headers: { ...headers({ bearer: true, organization: false }), 'content-type': type }, body, ...transfer }
-  const reply = envelope<T>(await sendBody(util.BASE_URL + path, sending))
+  const reply = envelope<T>(await sendBody(edition.BASE_URL + path, sending))
   explain(reply.code, token, false, false)
   return reply
 }
 
 /** Downloads a file; the bearer token goes to our own server only. */
 export const download = async (address: string, transfer: Transfer = {}) => {
-  const url = new URL(address, new URL(util.BASE_URL, location.href))
-  const own = url.origin === new URL(util.BASE_URL, location.href).origin
+  const url = new URL(address, new URL(edition.BASE_URL, location.href))
+  const own = url.origin === new URL(edition.BASE_URL, location.href).origin
   const token = storage.get<string>('token')
   const reply = await fetchFile(url.href, { headers: own ? headers({ bearer: true, organization: true }) : {}, ...transfer })
   if (own && reply.type.includes('json') && reply.status === 200) {

@@ -68,11 +68,24 @@ export const stack = shallowReactive<Page[]>([])
 export const tabs = shallowReactive(new Map<string, Page>())
 export const motion = reactive({ name: 'slide' as 'slide' | 'still' })
 
-export const describePages = (table: Record<string, Route>, loads: Record<string, Load>, notThere: Component) => {
-  // Where there is no page, nobody hears the bar's button.
-  for (const [path, route] of Object.entries(table)) routes[path] = loads[path] ? route : { ...route, button: undefined }
+/** `notThere` stands for pages without content; `others` brings further tables, before a page of theirs is opened. */
+export const describePages = (table: Record<string, Route>, loads: Record<string, Load>, { notThere, others }: { notThere?: Component; others?: () => Promise<unknown> }) => {
   Object.assign(contents, loads)
-  missing = markRaw(notThere)
+  // Where there is no page, nobody hears the bar's button.
+  for (const [path, route] of Object.entries(table)) routes[path] = contents[path] ? route : { ...route, button: undefined }
+  if (notThere) missing = markRaw(notThere)
+  bringOthers = others
+}
+let bringOthers: (() => Promise<unknown>) | undefined
+/** The page may stand in a table that is still to come. */
+const afterOthers = async <T>(open: () => Promise<T>) => {
+  if (!bringOthers) return
+  try {
+    await bringOthers()
+  } catch {
+    return void toast('网络错误，请稍后重试！', 2000)
+  }
+  return open()
 }
 
 export const topPage = (): Page | undefined => stack.at(-1)
@@ -168,7 +181,7 @@ const resolve = (reference: string, query: Record<string, unknown>) => {
   const [name, tail = ''] = reference.split(/\?(.*)/s)
   const path = name.startsWith('/') ? name : new URL(name, `http://x${topPage()?.route.path ?? '/'}`).pathname
   const found = routes[path]
-  if (!found) console.warn('no page', path)
+  if (!found && !bringOthers) console.warn('no page', path)
   return found && { route: found, query: { ...Object.fromEntries(new URLSearchParams(tail)), ...query } }
 }
 
@@ -187,7 +200,8 @@ const isTwice = ({ route, query }: Pick<Page, 'route' | 'query'>) => {
 /** Opens a page on top; undefined when there is no such page, or it has just been opened. */
 export const openPage = async (reference: string, query: Query = {}): Promise<Opened | undefined> => {
   const target = resolve(reference, { ...query })
-  if (!target || target.route.isTabBar || isTwice(target)) return
+  if (!target) return afterOthers(() => openPage(reference, query))
+  if (target.route.isTabBar || isTwice(target)) return
   const opened = create(target.route, target.query)
   shift(() => stack.push(opened.page), 'slide')
   browser.push(text(opened.page))
@@ -196,7 +210,8 @@ export const openPage = async (reference: string, query: Query = {}): Promise<Op
 
 export const replacePage = async (reference: string, query: Query = {}): Promise<Opened | undefined> => {
   const target = resolve(reference, { ...query })
-  if (!target || target.route.isTabBar) return
+  if (!target) return afterOthers(() => replacePage(reference, query))
+  if (target.route.isTabBar) return
   const opened = create(target.route, target.query)
   shift(() => stack.splice(-1, 1, opened.page), 'still')
   browser.replace(text(opened.page))
@@ -211,7 +226,7 @@ const toOnly = (page: Page) => {
 /** Closes every page, tabs included, and opens this one. */
 export const relaunch = async (reference: string, query: Query = {}): Promise<Opened | undefined> => {
   const target = resolve(reference, { ...query })
-  if (!target) return
+  if (!target) return afterOthers(() => relaunch(reference, query))
   const opened = create(target.route, target.query)
   tabs.clear()
   if (target.route.isTabBar) tabs.set(target.route.path, opened.page)
@@ -222,7 +237,8 @@ export const relaunch = async (reference: string, query: Query = {}): Promise<Op
 /** Closes every page that is no tab. */
 export const switchTab = async (reference: string): Promise<boolean> => {
   const target = resolve(reference, {})
-  if (!target?.route.isTabBar) return false
+  if (!target) return (await afterOthers(() => switchTab(reference))) ?? false
+  if (!target.route.isTabBar) return false
   const known = tabs.get(target.route.path)
   const page = known ?? create(target.route, {}).page
   tabs.set(target.route.path, page)

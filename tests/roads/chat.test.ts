@@ -65,6 +65,22 @@ test('two people chat: unread, read, quoted, recalled', async () => {
   await one.getByRole('heading', { name: '谢天宇(Android 在线)' }).waitFor()
 })
 
+test('the next start shows the chats before messaging is there, and opens the one that was tapped', async () => {
+  const [one, other] = await Promise.all([as(ma), as(dong)])
+  await chatWith(one, '董婉清')
+  await say(one, '灯光调好了')
+  await other.getByText('灯光调好了').waitFor()
+  await expect.poll(() => other.evaluate(() => localStorage.getItem('office.chats'))).toContain('灯光调好了')
+  let come = () => {}
+  const isThere = new Promise<void>(resolve => (come = resolve))
+  await other.route(/assets\/messages-/, route => isThere.then(() => route.continue()))
+  await other.reload()
+  await other.getByText('灯光调好了').click()
+  come()
+  await other.getByRole('heading', { name: '马骏' }).waitFor()
+  await top(other).locator('.bubble', { hasText: '灯光调好了' }).waitFor()
+})
+
 test('a group: everybody mentioned, renamed, dismissed for all', async () => {
   const [one, other] = await Promise.all([as(ma), as(dong)])
   await chatWith(one, '谢天宇', '董婉清')

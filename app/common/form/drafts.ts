@@ -1,5 +1,4 @@
 import { onScopeDispose } from 'vue'
-import { isSame, type Values } from '~/model/rules/fields'
 import type { Page } from '~/app/frame/pages'
 import { storage } from '~/app/frame/storage'
 
@@ -33,15 +32,6 @@ const inStorage = (storage: Storage) => Object.keys(storage).filter(key => key.s
 
 /** By their place: `part.field`. */
 type Lists = Record<string, object>
-export type Row = Values & { id?: unknown }
-/** What was typed into a list of records, by how they stood then and stand now: whatever has changed since counts as it is. */
-export const retyped = (typed: Row[], then: Row[], now: Row[]): Row[] => {
-  const of = (rows: Row[], { id }: Row) => rows.find(row => row.id && String(row.id) === String(id))
-  if (isSame(then, now) || !now.some(({ id }) => id)) return typed
-  const standing = now.flatMap<Row>(row => (isSame(of(then, row), row) ? (of(typed, row) ?? []) : row))
-  return [...standing, ...typed.filter(row => !of(then, row))]
-}
-
 /** Pages hand whole records on: one that has changed since, by another name say, is still the same. */
 const byId = (key: string, value: { id?: unknown } | null) => (key && value?.id ? value.id : value)
 

@@ -9,7 +9,8 @@ import { util } from '~/app/common/util'
 import { toast } from '~/app/frame/messages'
 import { usePage } from '~/app/frame/pages'
 import { storage } from '~/app/frame/storage'
-import { drafts, retyped, type Row } from './drafts'
+import { drafts } from './drafts'
+import { retyped, type Row } from './retyped'
 
 /** What is on its way to the office: a form waits for it. */
 export interface Sending {

@@ -1,0 +1,10 @@
+import { loadFiles } from '~/app/frame/files'
+import { messaging } from './session'
+
+let begun: Promise<unknown> | undefined
+/** Once the saved files and the last user's chats are in memory, where pages look for them. */
+export const atHand = () =>
+  (begun ??= Promise.all([loadFiles().catch(console.error), messaging().then(client => client.ready())]).catch(error => {
+    begun = undefined
+    throw error
+  }))

@@ -1,0 +1,24 @@
+import type { ConversationKey } from '~/model/im/wire'
+import { storage } from '~/app/frame/storage'
+import { formatUtil } from '~/app/im/store/format'
+
+/** A conversation as its row shows it. */
+export interface Line {
+  conversation: ConversationKey
+  title: string
+  portrait?: string
+  timestamp: number
+  time: string
+  isTop: boolean
+  isSilent: boolean
+  unread: number
+  isMentioned: boolean
+  draft?: string
+  text: string
+}
+
+const name = 'chats'
+
+/** The next start shows these at once, before the messages are read. */
+export const keepLines = (lines: Line[]) => storage.set(name, lines)
+export const knownLines = () => (storage.get<Line[]>(name) ?? []).map(line => ({ ...line, time: line.timestamp ? formatUtil.dateFormat(line.timestamp) : '' }))

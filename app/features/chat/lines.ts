@@ -1,0 +1,45 @@
+import { ConversationType } from '~/model/im'
+import { summaryOf } from '~/model/im/summary'
+import { type ShownConversation, store } from '~/app/im/store'
+import { DraftUtil } from '~/app/im/store/drafts'
+import { t } from '~/app/im/texts'
+import { isMissedCall } from './calls'
+import type { Line } from './known'
+import { isOutOf } from './openChat'
+
+/** What is written under the name while a draft waits; the open conversation shows its last message. */
+const draftOf = (info: ShownConversation) => {
+  const { text, quotedMessage } = DraftUtil.getConversationDraftEx(info)
+  if ((!text.trim() && !quotedMessage) || isOutOf(info.conversation)) return
+  const plain = text
+    .replace(/<img [a-zA-Z0-9:_+;,\-=/." ]*>/g, '[图片]')
+    .replaceAll('&nbsp;', ' ')
+    .replace(/<br\s*\/?>/g, '')
+  return plain + (quotedMessage ? '...' : '')
+}
+
+const lastOf = ({ lastMessage }: ShownConversation) => {
+  if (!lastMessage?.messageContent) return ''
+  if (isMissedCall(lastMessage)) return t('voip.missed')
+  return summaryOf(lastMessage, () => (lastMessage._from ?? store._patchMessage(lastMessage)._from)?._displayName ?? `<${lastMessage.from}>`)
+}
+
+export const lineOf = (info: ShownConversation): Line => {
+  const { conversation, unreadCount, isSilent, _unread, _timeStr, timestamp, top } = info
+  const { type, target, line, _target: shown } = conversation
+  const isMentioned = unreadCount.unreadMention + unreadCount.unreadMentionAll > 0
+  const open = store.state.conversation.currentConversationInfo
+  return {
+    conversation: { type, target, line },
+    title: (type === ConversationType.Single ? shown?._displayName : shown?.name) || (type === ConversationType.Single ? '' : '群聊'),
+    portrait: shown?.portrait,
+    timestamp: Number(timestamp),
+    time: _timeStr,
+    isTop: !!top,
+    isSilent,
+    unread: _unread,
+    isMentioned,
+    draft: isMentioned || open?.conversation.equal(conversation) ? undefined : draftOf(info),
+    text: lastOf(info).slice(0, 100),
+  }
+}

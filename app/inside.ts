@@ -1,0 +1,63 @@
+import { watch } from 'vue'
+import { atHand } from './common/atHand'
+import './common/me'
+import NotThere from './common/NotThere.vue'
+import './common/otherWindows'
+import { connectMessages, isLoggedIn } from './common/session'
+import { util } from './common/util'
+import { afterPaint } from './frame/moments'
+import { describePages, stack } from './frame/pages'
+import { fetchPictures } from './frame/pictures'
+import { lasting, storage } from './frame/storage'
+import { tabBar } from './frame/TabBar.vue'
+import { fileIcons } from './im/store/format'
+import { pages } from './pages'
+import { routes, tabs } from './routes'
+
+const [home] = tabs
+const isStart = isLoggedIn()
+/** At a start the first tab shows what it knows; other pages find chats and saved files in their place. */
+const contents = Object.entries(pages).map(([path, load]): [string, typeof load] => [
+  path,
+  isStart && path !== home.route ? async () => (await Promise.all([load(), atHand().catch(() => {})]))[0] : load,
+])
+describePages(routes, Object.fromEntries(contents), { notThere: NotThere })
+
+tabBar.tabs = tabs.map(tab => ({ ...tab, picture: util.BASEImage_URL + tab.picture, chosen: util.BASEImage_URL + tab.chosen }))
+
+const chat = '/pages/conversation/ConversationPage'
+
+/** Tabs and chats open without a network, too, when their code and pictures have come before. */
+const fetchAhead = async () => {
+  fetchPictures([...tabBar.tabs.flatMap(({ picture, chosen }) => [picture, chosen]), ...fileIcons])
+  for (const path of [chat, ...tabs.map(({ route }) => route)]) await pages[path]?.().catch(() => {})
+  // Whoever patrols may stand in a cellar when they next look, on the day after an update too.
+  if (storage.get<{ rows: unknown[] }>('patrolTasks')?.rows.length) await import('./features/inspection/walk/ahead').then(it => it.fetchParts()).catch(() => {})
+}
+watch(
+  () => stack[0]?.route.isTabBar,
+  isInside => isInside && setTimeout(fetchAhead, 3000),
+  { immediate: true },
+)
+
+/** Without these a lost line stays lost, and no call shows. */
+const attendMessages = () =>
+  void Promise.all([import('./im/reconnect'), import('./features/calls/screens')]).then(
+    ([it]) => it.keepConnected(),
+    () => setTimeout(attendMessages, 5000),
+  )
+const stands = new Promise<void>(resolve => watch(() => stack.some(({ mounted }) => mounted), is => is && resolve(), { immediate: true }))
+void stands
+  .then(afterPaint)
+  .then(() => isStart && atHand())
+  .catch(() => {})
+  .then(() => {
+    if (isStart) connectMessages()
+    attendMessages()
+  })
+
+/** What was learned or found without a network may still wait for the office. */
+const sendKept = () => {
+  if (lasting.get<unknown[]>('outbox')?.length) void import('./common/outbox').catch(() => {})
+}
+setTimeout(sendKept, 5000)
