@@ -22,6 +22,13 @@ export default ts.config(
       'prefer-const': 'error',
     },
   },
+  {
+    files: ['model/**', 'server/**'],
+    ignores: ['**/*.test.ts', 'model/records/wire.ts', 'server/core/calendar.ts'],
+    rules: {
+      'no-restricted-syntax': ['error', { selector: "CallExpression[callee.object.name='z'][callee.property.name=/^(array|record)$/]", message: 'many() and named() of model/records/wire.ts count before they look at an entry' }],
+    },
+  },
   rooms(['model/**'], ['~/app/**', '~/server/**', 'vue', 'node:*', 'fastify*'], 'model knows neither the browser nor the server'),
   rooms(['app/frame/**'], ['~/server/**', '~/model/**', '~/app/common/**', '~/app/features/**', '~/app/im/**'], 'the frame knows nothing of the office'),
   rooms(['app/common/**'], ['~/server/**', '~/app/features/*/*'], 'shared pieces use a feature only through its index.ts'),

@@ -10,7 +10,7 @@ import { daysAt } from './core/clock'
 import { largest } from './core/files'
 import { bearer, failure, server } from './core/http'
 import { heldBy } from './core/held'
-import { isTooDeep } from './core/json'
+import { isTooDeep } from '~/model/records/json'
 import type { Office } from './core/office'
 import { codes, refuse } from './core/refusal'
 import type { Rooms } from './core/rooms'
@@ -56,6 +56,7 @@ const nameOf = ({ method, routeOptions }: FastifyRequest) => `${method} ${routeO
 /** So long a body may take, and a file may fall silent. */
 const patience = 30_000
 const silence = 60_000
+const [tooLong, longestForStrangers] = ['/too-long', 16_384]
 /** A sheet of chosen people names thousands of ids in its address. Whoever never ends a head is let go. */
 const heads = { maxHeaderSize: 262_144, headersTimeout: 20_000, connectionsCheckingInterval: 5000 }
 
@@ -70,7 +71,8 @@ export const buildServer = async (office: Office) => {
     trustProxy: proxy ?? false,
     // An unfinished request doesn't keep the server from ending.
     forceCloseConnections: true,
-    rewriteUrl: ({ url = '/' }: { url?: string }) => drawing(url, built),
+    // A stranger's long address costs everybody the time to read it.
+    rewriteUrl: ({ url = '/', headers }: IncomingMessage) => (url.length > longestForStrangers && !office.sessions.find(bearer({ headers })) ? tooLong : drawing(url, built)),
     routerOptions: { ignoreTrailingSlash: true, maxParamLength: 500 },
     ...(tls ? { https: { ...tls, ...heads } } : { http: heads }),
   } as object)
@@ -94,6 +96,8 @@ export const buildServer = async (office: Office) => {
     if (isTooDeep(body as Buffer)) return done(Object.assign(new Error('too deep'), { statusCode: 400 }))
     parse(request, String(body), done)
   })
+
+  app.all(tooLong, (_, reply) => reply.code(414).send({ code: 414, msg: '请求地址过长', data: null }))
 
   const isNowhere = (request: FastifyRequest, reply: FastifyReply) => {
     const isPage = request.method === 'GET' && request.headers.accept?.includes('text/html') && !request.url.startsWith('/api/')

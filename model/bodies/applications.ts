@@ -1,12 +1,10 @@
 import { z } from 'zod'
-import { count, files, id, ids, maybeId, text } from '~/model/records/wire'
+import { count, files, id, ids, many, maybeId, named, text } from '~/model/records/wire'
 
-const chain = z
-  .array(z.object({ id, organizationId: maybeId }))
-  .max(50)
+const chain = many(z.object({ id, organizationId: maybeId }), 50)
   .nullish()
   .transform(people => people ?? [])
-const rows = z.array(z.record(z.string(), z.unknown())).max(100).nullish()
+const rows = many(named(z.unknown()), 100).nullish()
 
 const decision = z.object({ applicationId: id, auditId: maybeId, auditOpinion: text(200) })
 const filter = {
@@ -29,7 +27,7 @@ export const applicationBodies = {
     name: text(60),
     projectId: maybeId,
     organizationId: maybeId,
-    params: z.array(z.object({ code: text(60), value: text(5000), name: text(60), id: z.coerce.number().int().optional() })).max(100),
+    params: many(z.object({ code: text(60), value: text(5000), name: text(60), id: z.coerce.number().int().optional() }), 100),
     attchments: files,
     auditUser: chain,
     copyUser: chain,

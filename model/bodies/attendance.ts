@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { areInOrder } from '~/model/rules/workTimes'
-import { count, day, figure, flag, id, ids, maybeId, moment, text } from '~/model/records/wire'
+import { count, day, figure, flag, id, ids, many, maybeId, moment, named, text } from '~/model/records/wire'
 
 const time = z
   .string()
@@ -31,12 +31,12 @@ const shift = z.object({
   name: text(8),
   week: z.union([z.string().regex(/^([0-6](,[0-6]){0,6})?$/), z.null()]).optional().transform(value => value ?? undefined),
   isWorkday: flag.default(1),
-  clockShiftTimeIntervals: z.array(interval).max(4).nullish().transform(list => list ?? []),
+  clockShiftTimeIntervals: many(interval, 4).nullish().transform(list => list ?? []),
   enableRestTime: maybeFlag,
   restLimitStart: time.nullish().transform(value => value ?? '12:00'),
   restLimitEnd: time.nullish().transform(value => value ?? '13:00'),
   enableElastic: maybeFlag,
-  mapClockShiftElastic: z.record(z.string().max(80), z.coerce.string().max(20)).nullish().transform(map => map ?? undefined),
+  mapClockShiftElastic: named(z.coerce.string().max(20)).nullish().transform(map => map ?? undefined),
   workDuration: figure(-1, 1440),
   startNewDayClockTime: time.nullish().transform(value => value ?? undefined),
 })
@@ -65,7 +65,7 @@ const special = z
     isNeedClock: flag,
     isTimeInterval: flag,
     specialDate: dates,
-    specialDateClockTimes: z.array(period).min(1).max(4),
+    specialDateClockTimes: many(period, 4, { least: 1 }),
     isRepeat: flag.default(0),
     reason: text(20, '请填写事由'),
   })
@@ -79,11 +79,11 @@ const overtime = z.object({
   calculationType: z.coerce.number().int().min(1).max(3),
   isDeductRestTime: flag,
   isAccounting: flag,
-  deductRestTimeDurations: z.array(z.object({ overtimeDuration: minutes, deductDuration: minutes })).max(5),
-  deductRestTimeIntervals: z.array(z.object({ startTime: time, endTime: time })).max(20),
-  overtimeParams: z.array(z.object({ code: text(80), value: text(20).refine(value => Number(value) >= 0, '请输入数字') })).max(20),
+  deductRestTimeDurations: many(z.object({ overtimeDuration: minutes, deductDuration: minutes }), 5),
+  deductRestTimeIntervals: many(z.object({ startTime: time, endTime: time }), 20),
+  overtimeParams: many(z.object({ code: text(80), value: text(20).refine(value => Number(value) >= 0, '请输入数字') }), 20),
 })
-const overtimes = z.array(overtime).length(3)
+const overtimes = many(overtime, 3, { least: 3 })
 
 interface Member {
   objectType: number
@@ -96,18 +96,18 @@ const member: z.ZodType<Member> = z.lazy(() =>
     objectType: z.coerce.number().int(),
     objectId: id,
     objectName: text(100),
-    children: z.array(member).nullish(),
+    children: many(member, 50_000).nullish(),
   }),
 )
-const members = z.array(member).max(50_000).nullish()
+const members = many(member, 50_000).nullish()
 const memberChanges = z.object({ came: members, went: members }).optional()
-const params = z.array(z.object({ code: text(80), value: text(100), name: text(100), description: text(300) })).max(60)
+const params = many(z.object({ code: text(80), value: text(100), name: text(100), description: text(300) }), 60)
 
 const cycle = z.object({
   id: maybeId,
   ruleId: id,
   name: text(8, '请输入周期名称'),
-  clockShiftCycleDays: z.array(z.object({ shiftId: id })).min(1).max(366),
+  clockShiftCycleDays: many(z.object({ shiftId: id }), 366, { least: 1 }),
 })
 
 const range = { startDate: moment, endDate: moment }
@@ -115,7 +115,7 @@ const someone = z.object({ ...range, userId: maybeId })
 
 const picture = z.string().max(2_000_000)
 /** What the phone measured of a face; nothing where the picture shows none. */
-const faceMeasure = z.array(z.number().min(-10).max(10)).length(128).nullish().transform(measure => measure ?? undefined)
+const faceMeasure = many(z.number().min(-10).max(10), 128, { least: 128 }).nullish().transform(measure => measure ?? undefined)
 
 /** What the requests of `attendanceApi` take. */
 export const attendanceBodies = {
@@ -129,7 +129,7 @@ export const attendanceBodies = {
     faceImage: picture.nullish(),
     faceMeasure,
   }),
-  addFaceInfo: z.object({ images: z.array(picture).length(1), faceMeasure }),
+  addFaceInfo: z.object({ images: many(picture, 1, { least: 1 }), faceMeasure }),
   getlocationToAddress: z.object({ lat: figure(-90, 90), lng: figure(-180, 180) }),
   attendance: z.object(range),
 
@@ -142,9 +142,9 @@ export const attendanceBodies = {
     ruleCommutingParams: params,
     ruleMembers: members,
     ruleWhiteList: members,
-    clockPositions: z.array(position).min(1, '请设置打卡位置').max(100),
-    clockShifts: z.array(shift).min(1).max(50),
-    specialDates: z.array(special).max(1000).nullish(),
+    clockPositions: many(position, 100, { least: 1, need: '请设置打卡位置' }),
+    clockShifts: many(shift, 50, { least: 1 }),
+    specialDates: many(special, 1000).nullish(),
     overtimes,
   }),
   putClockAll: z.object({
@@ -155,7 +155,7 @@ export const attendanceBodies = {
     ruleWhiteList: members,
     /** Counts before the lists, which may be older than another manager's change. */
     changed: z.object({ ruleMembers: memberChanges, ruleWhiteList: memberChanges }).nullish(),
-    clockShifts: z.array(shift).max(50).nullish(),
+    clockShifts: many(shift, 50).nullish(),
   }),
 
   addLocation: position,
@@ -178,7 +178,7 @@ export const attendanceBodies = {
   saveShiftSchedule: z.object({
     ruleId: id,
     ...range,
-    userClockShiftSchedules: z.array(z.object({ userId: id, days: z.array(day).max(2000).optional(), clockShiftSchedules: z.array(z.object({ shiftDate: day, shiftId: id })).max(2000) })).max(5000),
+    userClockShiftSchedules: many(z.object({ userId: id, days: many(day, 2000).optional(), clockShiftSchedules: many(z.object({ shiftDate: day, shiftId: id }), 2000) }), 5000),
   }),
 
   getCalendar: z.object(range),

@@ -1,12 +1,12 @@
 import { z } from 'zod'
-import { count, id, ids, maybeId, text } from '~/model/records/wire'
+import { count, id, ids, many, maybeId, text } from '~/model/records/wire'
 
 const place = { organizationId: maybeId, projectId: maybeId }
 /** -1: the root of a space; no branch of the party. */
 const orNone = count(-1)
 
 const member = z.object({ memberId: maybeId, userId: maybeId, memberName: z.string().nullish(), name: z.string().nullish() }).transform(({ memberId, userId, memberName, name }) => ({ id: memberId ?? userId ?? 0, name: memberName ?? name ?? '' }))
-const members = z.array(member).max(5000)
+const members = many(member, 5000)
 
 /** As long as the names of uploads may be. */
 const longest = 200
@@ -28,7 +28,7 @@ export const diskBodies = {
     cloudDiskId: id,
     /** Of a new folder, as it stands among the files. */
     name: text(longest),
-    files: z.array(z.object({ id: maybeId, attachmentId: maybeId, name: text(longest), parentId: orNone, isDir: count(0, 1) })).min(1, '请先上传文件').max(200),
+    files: many(z.object({ id: maybeId, attachmentId: maybeId, name: text(longest), parentId: orNone, isDir: count(0, 1) }), 200, { least: 1, need: '请先上传文件' }),
   }),
   getSpaceFileListMe: files,
   getSpaceFileListParty: files,

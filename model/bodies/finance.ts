@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { count, day, figure, files, id, ids, maybeId, money, text } from '~/model/records/wire'
+import { count, day, figure, files, id, ids, many, maybeId, money, text } from '~/model/records/wire'
 import { pmDecision, pmFilter, written } from './projects'
 
 const decisions = <Name extends string>(...names: Name[]) => Object.fromEntries(names.map(name => [name, pmDecision])) as Record<Name, typeof pmDecision>
@@ -8,10 +8,10 @@ const stage = z.object({ id })
 const row = z.object({
   id: maybeId,
   projectFund: figure(0, 99_999_999, '请输入项目资金！'),
-  progressDetails: z.array(stage).min(1, '请选择项目阶段！').max(2),
+  progressDetails: many(stage, 2, { least: 1, need: '请选择项目阶段！' }),
   description: text(200),
 })
-const baseline = z.object({ pmProjectId: id, name: text(100, '请输入财务基准名称！'), financialDetailDtos: z.array(row).min(1).max(60), attachmentDtos: files })
+const baseline = z.object({ pmProjectId: id, name: text(100, '请输入财务基准名称！'), financialDetailDtos: many(row, 60, { least: 1 }), attachmentDtos: files })
 
 /** What the requests of `pmFinancialApi`, `pmContractApi`, `pmRiskApi` and `pmDailyRecordApi` take. */
 export const financeBodies = {
@@ -44,7 +44,7 @@ export const contractBodies = {
   ...decisions('passcontract', 'rejectcontract', 'passchangecontract', 'rejectchangecontract'),
 }
 
-const assignee = z.array(z.object({ assignUserId: id, assignOrganizationId: maybeId })).max(1).nullish().transform(value => value?.[0])
+const assignee = many(z.object({ assignUserId: id, assignOrganizationId: maybeId }), 1).nullish().transform(value => value?.[0])
 export const riskBodies = {
   risklist: z.object({ ...pmFilter, riskType: ids }),
   addrisk: z.object({
@@ -68,7 +68,7 @@ export const dailyBodies = {
   querydailylist: z.object(pmFilter),
   adddaily: z.object({
     pmProjectId: id, pmDailyRecordType: count(1, 100), reportDate: day.refine(value => !!value, '请选择汇报日期！').transform(String), description: text(200), attachmentDtos: files,
-    dailyRecordPerformDetails: z.array(performance).max(100).nullish().transform(value => value ?? []),
+    dailyRecordPerformDetails: many(performance, 100).nullish().transform(value => value ?? []),
   }),
   getPerformList: z.object({ dailyRecordIds: ids, pmProjectIds: ids }),
   getPerformAnalysis: z.object({ startDate: day, endDate: day }),

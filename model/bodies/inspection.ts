@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { count, day, figure, files, id, json, maybeId, people, text } from '~/model/records/wire'
+import { count, day, figure, files, id, json, many, maybeId, people, text } from '~/model/records/wire'
 
 const place = { organizationId: maybeId, projectId: maybeId }
 const list = z.object(place)
@@ -24,7 +24,7 @@ const route = z.object({
   name: text(100, '线路名称不能为空'),
   duration: figure(0, 10_000, '路线时长应为0至10000分钟'),
   description: text(1000),
-  points: z.array(z.looseObject({ pointId: maybeId, id: maybeId }).transform(({ pointId, id }) => pointId ?? id ?? 0)).max(500),
+  points: many(z.looseObject({ pointId: maybeId, id: maybeId }).transform(({ pointId, id }) => pointId ?? id ?? 0), 500),
 })
 const task = z.object({
   ...record,
@@ -43,7 +43,7 @@ const task = z.object({
 })
 
 /** Every item has its answer. */
-const answers = json(z.array(z.looseObject({ name: z.string().max(longestItems), value: z.boolean('检查项不能为空') })).max(longestItems / 2).nullish()).transform(items => (items ?? []).map(({ name, value }) => ({ name, value })))
+const answers = json(many(z.looseObject({ name: z.string().max(longestItems), value: z.boolean('检查项不能为空') }), longestItems / 2).nullish()).transform(items => (items ?? []).map(({ name, value }) => ({ name, value })))
 const visit = {
   ...place,
   taskId: id,

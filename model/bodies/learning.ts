@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { mostSpans } from '~/model/rules/learning'
-import { count, figure, files, flag, id, maybeId, moment, people, text } from '~/model/records/wire'
+import { count, figure, files, flag, id, many, maybeId, moment, people, text } from '~/model/records/wire'
 
 const branch = { organizationId: maybeId, projectId: maybeId, partyBuildingType: count(1, 3) }
 const search = z.object({ ...branch, name: text(100), type: count(1, 2), isRelease: count(0, 1) })
@@ -22,7 +22,7 @@ const training = z.object({
   startTime: moment,
   endTime: moment,
   users: people,
-  courses: z.array(z.object({ courseId: id }).transform(({ courseId }) => courseId)).max(200),
+  courses: many(z.object({ courseId: id }).transform(({ courseId }) => courseId), 200),
 })
 
 /** What the requests of `partyCourseApi` take. */
@@ -39,5 +39,5 @@ export const learningBodies = {
   putTraining: training,
   getTrainingListMe: search,
   /** `waited`: ms without a network; `seen`: what was played of a film that isn't completed yet. */
-  getCourseStudy: z.object({ organizationId: maybeId, projectId: maybeId, trainingId: id, sectionId: id, isCompleted: count(0, 1), waited: figure(0, 7 * 86_400_000), filmId: maybeId, seen: z.array(z.tuple([second, second])).max(mostSpans).default([]) }),
+  getCourseStudy: z.object({ organizationId: maybeId, projectId: maybeId, trainingId: id, sectionId: id, isCompleted: count(0, 1), waited: figure(0, 7 * 86_400_000), filmId: maybeId, seen: many(z.tuple([second, second]), mostSpans).default([]) }),
 }

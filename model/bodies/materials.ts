@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { count, day, figure, files, id, people, text } from '~/model/records/wire'
+import { count, day, figure, files, id, many, people, text } from '~/model/records/wire'
 
 const amount = figure(1, 1e6, '请输入合法的物品数量').refine(value => value !== undefined && Number.isInteger(value), '请输入合法的物品数量').transform(Number)
 const material = z.object({
@@ -23,7 +23,7 @@ export const materialBodies = {
   addMaterial: z.object({ materialId: id, quantity: amount }),
   addDistribute: z.object({
     employees: people.refine(list => list.length > 0, '请选择分发人员'),
-    distributeDetails: z.array(z.object({ materialId: id, quantity: amount })).min(1, '请选择分发的物品').max(200),
+    distributeDetails: many(z.object({ materialId: id, quantity: amount }), 200, { least: 1, need: '请选择分发的物品' }),
   }),
   getDistributeList: z.object({ name: text(100), code: text(100), distributeType: count() }),
   getDistributeOwnerList: z.object({ status: count(0, 1) }),

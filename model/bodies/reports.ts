@@ -1,9 +1,9 @@
 import { z } from 'zod'
-import { count, files, id, ids, maybeId, moment, people, text } from '~/model/records/wire'
+import { count, files, id, ids, many, maybeId, moment, named, people, text } from '~/model/records/wire'
 
 const list = { reportType: count(), startDate: moment, endDate: moment, most: count(1, 10_000) }
 
-const rules = z.array(z.object({ code: text(80), value: text(40), name: text(60) })).max(60)
+const rules = many(z.object({ code: text(80), value: text(40), name: text(60) }), 60)
 
 /** What the requests of `reportApi` take. */
 export const reportBodies = {
@@ -11,7 +11,7 @@ export const reportBodies = {
     reportTemplateRules: rules,
     members: people,
     /** Whom the page showed before: all others stay as they are by now. */
-    known: z.array(id).max(10_000).nullish(),
+    known: many(id, 10_000).nullish(),
     knownRules: rules.nullish(),
   }),
   reportSumbit: z.object({
@@ -20,9 +20,9 @@ export const reportBodies = {
     recipientUsers: people,
     /** A moment of an earlier period, for a late one; in ms. */
     period: count(0, 1e14),
-    reportParams: z.array(z.object({ code: text(60), value: text(5000), name: text(100) })).max(60).nullish().transform(params => params ?? []),
+    reportParams: many(z.object({ code: text(60), value: text(5000), name: text(100) }), 60).nullish().transform(params => params ?? []),
     attchments: files.refine(list => list.length <= 9, '图片数量至多9个'),
-    performDetails: z.array(z.record(z.string(), z.unknown())).max(100).nullish(),
+    performDetails: many(named(z.unknown()), 100).nullish(),
   }),
   myReceive: z.object({ ...list, reportUserIds: ids, isRead: count(0, 1) }),
   mySumbit: z.object(list),

@@ -21,9 +21,20 @@ test('values arrive in the shapes that phones send, and leave in one', () => {
     [wire.ids, ['3,4,3', [3, 4]], [['5', 5, 6], [5, 6]], ['', []], [undefined, []], [['x'], no], ['1,'.repeat(10_001), no]],
     [wire.people, [[{ memberId: '3', id: 9 }, { userId: 4 }, { objectId: 5 }, { id: '3' }], [3, 4, 5]], [[{}], no]],
     [wire.files, [[{ annexId: 4, annexName: 'b' }, { id: '5', name: 'c', url: 'https://elsewhere' }], [{ id: 4, name: 'b' }, { id: 5, name: 'c' }]], [null, []], [[{ url: 'x' }], no]],
+    [wire.many(z.number(), 2, { least: 1 }), [[1, 2], [1, 2]], [[1, 2, 3], no], [[], no], [[1, 'x'], no]],
+    [wire.named(z.string(), 1), [{ a: 'b' }, { a: 'b' }], [{ a: 'b', c: 'd' }, no], [{ a: 1 }, no]],
+    [wire.json(z.number()), ['['.repeat(100_000), no], [`"${'a'.repeat(400_000)}"`, no]],
     [wire.json(z.array(z.number())), ['[1,2]', [1, 2]], [[3], [3]], ['[', no]],
     [wire.text(3, '必填'), [' ab ', 'ab'], ['abcd', no], ['  ', no], [12, '12']],
     [wire.text(3), [null, ''], [undefined, '']],
   ]
   for (const [schema, ...cases] of table) for (const [sent, kept] of cases) expect(read(schema, sent), `${JSON.stringify(sent)}`).toEqual(kept)
+})
+
+test('a long list is counted before anybody looks at it, and left at its first wrong entry', () => {
+  let looked = 0
+  const wrong = z.unknown().refine(() => (looked++, false))
+  const entries = new Array(100_000).fill('')
+  expect([read(wire.many(wrong, 99_999), entries), looked]).toEqual([no, 0])
+  expect([read(wire.many(wrong, 100_000), entries), looked]).toEqual([no, 1])
 })

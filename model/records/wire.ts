@@ -2,6 +2,7 @@ import { z } from 'zod'
 import { formatDate, readMoment, timestampToDateTimeString } from '../rules/days'
 import { ungrouped } from '../rules/fields'
 import { mostNamed } from '../rules/pages'
+import { readJson } from './json'
 
 /**
  * How values travel in requests: the app and the phones before it send numbers as texts, days in several shapes and
@@ -96,10 +97,32 @@ export const people = listOf(entry => {
   return idOf(typeof entry === 'object' ? (memberId ?? userId ?? objectId ?? id) : entry)
 })
 
+/** Counted before any entry is looked at, and read only up to the first wrong one: each would be noted, and thousands of notes cost seconds. */
+export const many = <Entry extends z.ZodType>(entry: Entry, most: number, { least = 0, need, tooMany }: { least?: number; need?: string; tooMany?: string } = {}) =>
+  z
+    .array(z.unknown())
+    .min(least, need)
+    .max(most, tooMany)
+    .transform((entries, context) => {
+      const found: z.output<Entry>[] = []
+      for (const [at, value] of entries.entries()) {
+        const read = entry.safeParse(value)
+        if (!read.success) {
+          const { message, path } = read.error.issues[0]
+          context.addIssue({ code: 'custom', message, path: [at, ...path] })
+          return z.NEVER
+        }
+        found.push(read.data)
+      }
+      return found
+    }) as unknown as z.ZodType<z.output<Entry>[], z.input<Entry>[]>
+
+/** The same for the fields of a record that may have any names. */
+export const named = <Value extends z.ZodType>(value: Value, most = 200) =>
+  z.looseObject({}).refine(record => Object.keys(record).length <= most).pipe(z.record(z.string().max(80), value)) as unknown as z.ZodType<Record<string, z.output<Value>>, Record<string, z.input<Value>>>
+
 /** Uploads that a record names: by `annexId`, or as the upload gave them. Address and size are those of the stored file. */
-export const files = z
-  .array(z.looseObject({ annexId: maybeId, id: maybeId, annexName: z.string().max(200).nullish(), fileName: z.string().max(200).nullish(), name: z.string().max(200).nullish() }))
-  .max(500)
+export const files = many(z.looseObject({ annexId: maybeId, id: maybeId, annexName: z.string().max(200).nullish(), fileName: z.string().max(200).nullish(), name: z.string().max(200).nullish() }), 500)
   .nullish()
   .transform((value, context) => {
     const found = new Map<number, { id: number; name?: string }>()
@@ -114,12 +137,8 @@ export const files = z
 /** The value itself, or its JSON text. */
 export const json = <Schema extends z.ZodType>(schema: Schema) =>
   z.preprocess((value, context) => {
-    if (typeof value !== 'string') return value
-    try {
-      return JSON.parse(value) as unknown
-    } catch {
-      return refuse(context)
-    }
+    const read = typeof value === 'string' ? readJson(value) : value
+    return read === undefined && typeof value === 'string' ? refuse(context) : read
   }, schema)
 
 /** Trimmed; nothing is "". With `need` an empty one is refused with that text. */

@@ -108,7 +108,7 @@ const present = (query: Record<string, unknown>) => {
   return found
 }
 
-export const bearer = (request: FastifyRequest) => /^Bearer (.+)$/.exec(request.headers.authorization ?? '')?.[1] ?? ''
+export const bearer = (request: Pick<FastifyRequest, 'headers'>) => /^Bearer (.+)$/.exec(request.headers.authorization ?? '')?.[1] ?? ''
 
 interface Standing {
   turn: number

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import type { Agent } from 'node:https'
 import { generateVAPIDKeys, getVapidHeaders, sendNotification, WebPushError } from 'web-push'
 import { z } from 'zod'
+import { readJson } from '~/model/records/json'
 import type { Store } from './database'
 
 export interface PushSettings {
@@ -64,7 +65,7 @@ export const openPush = (store: Store, settings: PushSettings = { keys: generate
 
   const read = (text: string) => {
     try {
-      const { data } = subscription.safeParse(JSON.parse(text))
+      const { data } = subscription.safeParse(readJson(text, 5000))
       return data && isService(new URL(data.endpoint).hostname) ? data : undefined
     } catch {
       return undefined

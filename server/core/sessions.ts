@@ -45,20 +45,31 @@ export const openSessions = (store: Store, secret: string) => {
     known.delete(key)
   }
 
+  /** Of logins that a full disk couldn't take. */
+  const unwritten = new Map<string, Session>()
+
   const open = (token: string, session: Opened & Partial<Session>) => {
     const key = hash(token)
     write(key, { ...session, login: session.login ?? key, since: session.since ?? Date.now(), until: Date.now() + lasts })
     return token
   }
-
   const isReplaced = ({ until }: Session) => until <= Date.now() + afterRefresh
 
   const it = {
     open: (session: Opened): string => open(randomBytes(32).toString('base64url'), session),
 
+    /** Where it can't be written down: written as soon as there is room. */
+    openUnwritten(session: Opened): string {
+      const token = randomBytes(32).toString('base64url')
+      const now = Date.now()
+      for (const [key, { until }] of unwritten) if (until < now) unwritten.delete(key)
+      unwritten.set(hash(token), { ...session, login: hash(token), since: now, until: now + 3_600_000 })
+      return token
+    },
+
     find(token: string): Session | undefined {
       const key = hash(token)
-      let session = known.get(key) ?? store.query<Session>('SELECT * FROM session WHERE hash = ?').get(key)
+      let session = known.get(key) ?? unwritten.get(key) ?? store.query<Session>('SELECT * FROM session WHERE hash = ?').get(key)
       const now = Date.now()
       if (!session || session.until < now) return
       // What a transaction reads may yet be undone.
@@ -68,6 +79,7 @@ export const openSessions = (store: Store, secret: string) => {
         session = { ...session, until: now + lasts }
         try {
           write(key, session)
+          unwritten.delete(key)
         } catch {
           // On a full disk people can still read.
         }

@@ -3,6 +3,8 @@ import { rename } from 'node:fs/promises'
 import sharp from 'sharp'
 
 sharp.concurrency(1)
+// A drawing of 1 KB can copy itself into hours of work: such files are given whole.
+sharp.block({ operation: ['VipsForeignLoadSvg', 'VipsForeignLoadPdf'] })
 const [side, quality, atOnce] = [320, 70, 2]
 /** A few bytes can claim to be a picture of any size. */
 const largest = 1e8
@@ -21,7 +23,7 @@ const make = async (path: string, small: string) => {
   await turn()
   try {
     const half = `${small}.half`
-    await sharp(path, { limitInputPixels: largest }).rotate().resize(side, side, { fit: 'cover' }).webp({ quality }).toFile(half)
+    await sharp(path, { limitInputPixels: largest }).rotate().resize(side, side, { fit: 'cover' }).webp({ quality }).timeout({ seconds: 5 }).toFile(half)
     await rename(half, small)
     return small
   } finally {

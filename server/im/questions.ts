@@ -1,11 +1,9 @@
 import { z } from 'zod'
+import { many } from '~/model/records/wire'
 import type { AskName, Question } from '~/model/im/wire'
 
 const id = z.string().min(1).max(200)
-const ids = z
-  .array(id)
-  .max(2000)
-  .transform(all => [...new Set(all)])
+const ids = many(id, 2000).transform(all => [...new Set(all)])
 const uid = z.string().regex(/^-?\d{1,19}$/)
 const time = z.number().int().min(0)
 const text = z.string().max(2000)
@@ -47,7 +45,7 @@ export const questions: { [Name in AskName]: z.ZodType<Question<Name>> } = {
   delete: z.object({ uid }),
   update: z.object({ uid, content }),
   read: z.object({ conversation, time }),
-  history: z.object({ conversation, before: uid, count: z.number().int().min(1), types: unset(z.array(z.number())) }),
+  history: z.object({ conversation, before: uid, count: z.number().int().min(1), types: unset(many(z.number(), 100)) }),
   message: z.object({ uid }),
   search: z.object({ word: z.string().trim().min(1).max(100), conversation: unset(conversation) }),
   users: z.object({ ids }),

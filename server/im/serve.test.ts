@@ -79,7 +79,13 @@ test('a file of a chat opens to those who see a message that names it, and goes 
   expect(await opens()).toEqual([true, true, true, false])
   await a.ask('recall', { uid })
   expect(await opens()).toEqual([true, true, true, false])
+  // A long record is a file of its own.
+  const long = (await upload(b.token, Buffer.from(JSON.stringify(record)), 'record.data')).data.url
+  const { uid: asFile } = await send(b, d, '2', { type: 11, remoteMediaUrl: long })
+  expect(await opens()).toEqual([true, true, true, true])
   await b.ask('recall', { uid: passedOn })
+  expect(await opens()).toEqual([true, true, false, true])
+  await b.ask('recall', { uid: asFile })
   expect(await opens()).toEqual([false, false, false, false])
   for (const { close } of [a, b, c, d]) close()
 })

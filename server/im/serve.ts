@@ -2,33 +2,29 @@ import { readFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { WebSocketServer } from 'ws'
 import { z } from 'zod'
+import { many } from '~/model/records/wire'
 import type { Rooms } from '../core/rooms'
 import { bearer } from '../core/http'
+import { readJson } from '~/model/records/json'
 import { codes, refuse } from '../core/refusal'
 import { groupPicture, namePicture, type Tile } from './pictures'
 
+/** The largest message in its envelope. */
+const longestFrame = 300_000
 const largestMedia = 100 * 1024 * 1024
-/** Nine of them are drawn into one picture. */
+/** So many are drawn into one picture. */
+const most = 9
 const largestTile = 40_000
+const longestRequest = 4000
 
-const groupRequest = z
-  .string()
-  .transform((text, context) => {
-    try {
-      return JSON.parse(text) as unknown
-    } catch {
-      context.addIssue('no JSON')
-      return z.NEVER
-    }
-  })
-  .pipe(z.object({ members: z.array(z.object({ avatarUrl: z.string().optional(), name: z.string().optional() })) }))
+const groupRequest = z.object({ members: many(z.object({ avatarUrl: z.string().optional(), name: z.string().optional() }), most) })
 
 /** Pictures go out as drawings that load nothing. */
 const drawing = { 'content-type': 'image/svg+xml', 'cache-control': 'public, max-age=86400', 'content-security-policy': "default-src 'none'; img-src data:; style-src 'unsafe-inline'" }
 
 export const serveMessages = ({ app, uploads, office }: Rooms) => {
   // Beside the routes: thousands of idle phones keep nothing of the request that opened their line.
-  const lines = new WebSocketServer({ noServer: true, maxPayload: 600_000, perMessageDeflate: false })
+  const lines = new WebSocketServer({ noServer: true, maxPayload: longestFrame, perMessageDeflate: false })
   app.server.on('upgrade', (request, socket, head) => {
     if (request.url?.split('?')[0] !== '/im') return socket.destroy()
     lines.handleUpgrade(request, socket, head, line => office.im.connect(line, socket))
@@ -85,8 +81,8 @@ export const serveMessages = ({ app, uploads, office }: Rooms) => {
   }
 
   app.get<{ Querystring: { request?: string } }>('/people/avatar/group', (request, reply) => {
-    const asked = groupRequest.safeParse(request.query.request)
-    const tiles: Tile[] = (asked.data?.members ?? []).slice(0, 9).map(({ avatarUrl, name }) => ({ picture: avatarUrl ? read(avatarUrl) : undefined, name: name ?? '' }))
+    const asked = groupRequest.safeParse(readJson(String(request.query.request ?? ''), longestRequest))
+    const tiles: Tile[] = (asked.data?.members ?? []).map(({ avatarUrl, name }) => ({ picture: avatarUrl ? read(avatarUrl) : undefined, name: name ?? '' }))
     return reply.headers(drawing).send(groupPicture(tiles))
   })
 

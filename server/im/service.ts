@@ -7,7 +7,7 @@ import type { Store } from '../core/database'
 import type { Files } from '../core/files'
 import type { Push } from '../core/push'
 import { heldBy } from '../core/held'
-import { isTooDeep } from '../core/json'
+import { readJson } from '~/model/records/json'
 import type { Staff } from '../core/staff'
 import type { Answers } from './answers'
 import { openCalls } from './calls'
@@ -273,13 +273,7 @@ export const openService = ({ store, staff, files, apart, push, tokens, atomic, 
     }
 
     const hear = (data: Buffer) => {
-      if (isTooDeep(data)) return socket.close()
-      let frame: { n: number; ask: AskName } | null
-      try {
-        frame = JSON.parse(String(data))
-      } catch {
-        return socket.close()
-      }
+      const frame = readJson(data) as { n: number; ask: AskName } | null | undefined
       if (!frame) return socket.close()
       const { n, ask } = frame
       const reply = (answer: object) => {

@@ -26,7 +26,17 @@ export const openTokens = (store: Store, push: Push) => {
     },
     { name: 'im tokens by login', run: 'ALTER TABLE im_token ADD COLUMN since INTEGER NOT NULL DEFAULT 0' },
   ])
+  /** Of logins that a full disk couldn't take. */
+  const unwritten = new Map<string, ImToken>()
   return {
+    /** Where it can't be written down: good until the office is closed. */
+    issueUnwritten(userId: number, clientId: string, platform: number): string {
+      const token = randomBytes(24).toString('base64url')
+      const now = Date.now()
+      for (const [key, { until }] of unwritten) if (until < now) unwritten.delete(key)
+      unwritten.set(hash(token), { userId, clientId, platform, until: now + day, since: now })
+      return token
+    },
     /** Another one for a device that has logged in before takes no other's place. */
     issue(userId: number, clientId: string, platform: number, since = Date.now()): string {
       const token = randomBytes(24).toString('base64url')
@@ -39,7 +49,7 @@ export const openTokens = (store: Store, push: Push) => {
       return token
     },
     find(token: string): ImToken | undefined {
-      const found = store.query<ImToken>('SELECT userId, clientId, platform, until, since FROM im_token WHERE hash = ?').get(hash(token))
+      const found = unwritten.get(hash(token)) ?? store.query<ImToken>('SELECT userId, clientId, platform, until, since FROM im_token WHERE hash = ?').get(hash(token))
       return found && found.until > Date.now() ? found : undefined
     },
     /** It ends for nobody who is still connected with it: their pictures and uploads need it, too. */

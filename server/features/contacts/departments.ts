@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { many } from '~/model/records/wire'
 import { addressBookApi, userApi } from '~/model/api'
 import type { Rooms } from '../../core/rooms'
 import { passed, pending, rejected } from '../../core/decisions'
@@ -77,7 +78,7 @@ export const serveDepartments = ({ office, serve }: Rooms, { requests, invitatio
 
   serve(userApi, {
     joindepartment: checked(
-      z.object({ departmentId: id, userIds: z.array(id).min(1, '邀请成员不能为空！').max(5000, '一次最多邀请5000人') }),
+      z.object({ departmentId: id, userIds: many(id, 5000, { least: 1, need: '邀请成员不能为空！', tooMany: '一次最多邀请5000人' }) }),
       ({ body, user }) => {
         const place = department(body.departmentId)
         mayRun({ user }, place)

@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { many } from '~/model/records/wire'
 import { userApi } from '~/model/api'
 import type { RealNameRecord } from '~/model/records/people'
 import type { Rooms } from '../../core/rooms'
@@ -104,7 +105,7 @@ export const serveRealNames = ({ uploads, office, serve }: Rooms) => {
       z.object({
         name: z.string().trim().min(1, '请输入姓名').max(40),
         idNo: z.string().length(18, '身份证号格式不正确'),
-        ids: z.array(z.coerce.number().int()).length(2, '请上传身份证正反面照片'),
+        ids: many(z.coerce.number().int(), 2, { least: 2, need: '请上传身份证正反面照片', tooMany: '请上传身份证正反面照片' }),
       }),
       ({ body, user }) => {
         const latest = submissions.first({ userId: user.id }, '-id')

@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { many } from '~/model/records/wire'
 import { roleManagerApi } from '~/model/api'
 import type { Rooms } from '../../core/rooms'
 import { done } from '../../core/http'
@@ -11,7 +12,7 @@ const code = z.string().refine(role => role in functions, '职能不存在')
 const bodies = {
   roleallocation: z.object({ code }),
   /** `seen` are the holders from whom the choice began. */
-  addrole: z.object({ code, userIds: z.array(id).min(1, '分配对象不能为空!').max(5000), seen: z.array(id).max(5000).optional() }),
+  addrole: z.object({ code, userIds: many(id, 5000, { least: 1, need: '分配对象不能为空!' }), seen: many(id, 5000).optional() }),
 }
 
 /** Organization managers say who else may do what. */

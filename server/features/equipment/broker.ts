@@ -1,4 +1,5 @@
 import type { MqttClient } from 'mqtt'
+import { readJson } from '~/model/records/json'
 import { type StoredDevice, topicOf } from './devices'
 import type { Adapter, Ears, Said } from './gateway'
 
@@ -83,12 +84,7 @@ export const overBroker = ({ url, user, password }: Broker, { hear, away }: Ears
 
   const read = (topic: string, bytes: Buffer) => {
     const text = bytes.toString()
-    let said: Said | undefined
-    try {
-      said = JSON.parse(text) as Said
-    } catch {
-      // Told below.
-    }
+    const said = readJson(bytes) as Said | undefined
     if (!said || typeof said !== 'object' || Array.isArray(said) || said.number instanceof Object) return complain(topic, 'this is no message of a device', text)
     const devices = byTopic.get(topic) ?? []
     if (said.number !== undefined) numbered.add(topic)

@@ -1,6 +1,7 @@
 import { deviceApi } from '~/model/api'
 import { equipmentBodies } from '~/model/bodies/equipment'
 import { measuredOf } from '~/model/rules/devices'
+import { readJson } from '~/model/records/json'
 import { done } from '../../core/http'
 import { refuse } from '../../core/refusal'
 import type { StoredDevice } from './devices'
@@ -19,12 +20,7 @@ export const serveLimits = ({ serve, book: { devices }, live, changed, seen }: R
     adddeviceIdrule(asked) {
       const { deviceId, name, content } = asked.body
       const device = seen(asked, deviceId, true)
-      let sent: Record<string, unknown>
-      try {
-        sent = JSON.parse(content) as Record<string, unknown>
-      } catch {
-        return refuse('提交的内容有误')
-      }
+      const sent = (readJson(content) ?? refuse('提交的内容有误')) as Record<string, unknown>
       const keys = keysOf(device)
       // What it measures is known once it has spoken: limits that the form didn't show stay.
       const limits = Object.fromEntries(Object.entries(device.limits ?? {}).filter(([key]) => !keys.includes(key)))

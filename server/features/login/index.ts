@@ -42,6 +42,15 @@ export default ({ app, office, serve }: Rooms) => {
   const { use, count, isReached } = office.limits
   const tickets = new Map<string, Ticket>()
   const share = openShares(2)
+  /** On a full disk people still get in: somebody has to make room. */
+  const unlessFull = <T>(write: () => T, otherwise: () => T): T => {
+    try {
+      return office.atomic(write)
+    } catch (error) {
+      if ((error as { code?: string }).code !== 'SQLITE_FULL') throw error
+      return otherwise()
+    }
+  }
 
   const passesTicket = (id: string, mobile: string, code: string, from: string) => {
     const ticket = tickets.get(id)
@@ -129,10 +138,14 @@ export default ({ app, office, serve }: Rooms) => {
         account ??= office.atomic(() => office.staff.addAccount({ mobile }))
         if (account.state === 'disabled') refuse('账号已被禁用', codes.disabled)
 
-        const token = office.atomic(() => {
-          networks.came(account.id, from)
-          return office.sessions.open({ userId: account.id, organizationId: null, deviceToken: null, clientId: body.clientId ?? null })
-        })
+        const session = { userId: account.id, organizationId: null, deviceToken: null, clientId: body.clientId ?? null }
+        const token = unlessFull(
+          () => {
+            networks.came(account.id, from)
+            return office.sessions.open(session)
+          },
+          () => office.sessions.openUnwritten(session),
+        )
         return done('登录成功', {
           token,
           roles: office.staff.rolesOf(account.id),
@@ -145,20 +158,24 @@ export default ({ app, office, serve }: Rooms) => {
       { open: true, slow: true },
     ),
 
-    refreshToken({ token, user, query, session, belongs }) {
-      const organizationId = query.organizationId ? belongs(query.organizationId) : session.organizationId
-      const notice = query.joinMessageId ? office.notices.get(query.joinMessageId, user.id) : undefined
-      if (notice) office.notices.amend(notice, { ifJoinOrganization: 1 })
-      const deviceToken = query.deviceToken ?? session.deviceToken
-      // Asked again for its roles alone, a phone keeps its token: other requests of it may be on their way.
-      const isSame = organizationId === session.organizationId && deviceToken === session.deviceToken
-      return {
-        token: isSame ? token : office.sessions.renew(token, { organizationId, deviceToken }),
-        roles: office.staff.rolesOf(user.id, organizationId ?? undefined),
-        userId: user.id,
-        // It may have another name by now.
-        organization: office.staff.organizations.get(organizationId),
-      }
+    refreshToken: {
+      slow: true,
+      run({ token, user, query, session, belongs }) {
+        const organizationId = query.organizationId ? belongs(query.organizationId) : session.organizationId
+        const notice = query.joinMessageId ? office.notices.get(query.joinMessageId, user.id) : undefined
+        if (notice) unlessFull(() => office.notices.amend(notice, { ifJoinOrganization: 1 }), () => {})
+        const deviceToken = query.deviceToken ?? session.deviceToken
+        // Asked again for its roles alone, a phone keeps its token: other requests of it may be on their way.
+        const isSame = organizationId === session.organizationId && deviceToken === session.deviceToken
+        return {
+          // Requests name their organization themselves.
+          token: isSame ? token : unlessFull(() => office.sessions.renew(token, { organizationId, deviceToken }), () => token),
+          roles: office.staff.rolesOf(user.id, organizationId ?? undefined),
+          userId: user.id,
+          // It may have another name by now.
+          organization: office.staff.organizations.get(organizationId),
+        }
+      },
     },
 
     quitlogin({ token, session }) {
@@ -167,10 +184,13 @@ export default ({ app, office, serve }: Rooms) => {
       return done('退出成功')
     },
 
-    getImtoken({ user, query, token, session }) {
-      const clientId = session.clientId ?? query.clientId ?? ''
-      if (session.clientId === null) office.sessions.bind(token, clientId)
-      return { token: imToken(user.id, clientId, Number(query.platform) || 0, session.since) }
+    getImtoken: {
+      slow: true,
+      run({ user, query, token, session }) {
+        const clientId = session.clientId ?? query.clientId ?? ''
+        if (session.clientId === null) unlessFull(() => office.sessions.bind(token, clientId), () => {})
+        return { token: imToken(user.id, clientId, Number(query.platform) || 0, session.since) }
+      },
     },
   })
 
@@ -188,5 +208,8 @@ export default ({ app, office, serve }: Rooms) => {
   })
 
   const imToken = (userId: number, clientId?: string | null, platform?: number | null, since?: number) =>
-    office.im.tokens.issue(userId, clientId ?? '', platform ?? 0, since)
+    unlessFull(
+      () => office.im.tokens.issue(userId, clientId ?? '', platform ?? 0, since),
+      () => office.im.tokens.issueUnwritten(userId, clientId ?? '', platform ?? 0),
+    )
 }

@@ -120,3 +120,22 @@ test('a ticket that got lost on its way comes again', async () => {
   expect((await press()).data).toBe(ticket)
   expect((await login('13700000077', codes.get('13700000077')!, ticket)).code).toBe(0)
 })
+
+test('on a full disk people still log in, choose their company and read', async () => {
+  const { sql } = office.office.store
+  sql.exec('CREATE TABLE filler (text)')
+  sql.pragma(`max_page_count = ${sql.pragma('page_count', { simple: true })}`)
+  for (const size of [3000, 1]) try { for (;;) sql.prepare('INSERT INTO filler VALUES (zeroblob(?))').run(size) } catch { /* Full. */ }
+  const replies = []
+  for (let turn = 0; turn < 60; turn++) replies.push(await login('13800000003', 'halvo-demo', undefined, `10.9.${turn}.1`))
+  const [company] = office.office.staff.organizationsOf(office.account('13800000003').id)
+  const { data } = replies.at(-1)
+  const chosen = await ask(`common/token/refresh?organizationId=${company.id}`, undefined, undefined, 'POST', data.token)
+  const { token } = await ask('im/login?platform=2', undefined, undefined, 'POST', chosen.data.token).then(it => it.data)
+  sql.pragma('max_page_count = 1073741823')
+  sql.exec('DROP TABLE filler')
+  expect(new Set(replies.map(({ msg }) => msg))).toEqual(new Set(['登录成功']))
+  expect(chosen.data.organization.id).toBe(company.id)
+  expect(office.office.im.tokens.find(token)?.userId).toBe(office.account('13800000003').id)
+  expect(office.office.sessions.find(data.token)?.userId).toBe(office.account('13800000003').id)
+})

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { personnelProfileApi } from '~/model/api'
-import { figure, flag, id, maybeId, text } from '~/model/records/wire'
+import { figure, flag, id, many, maybeId, text } from '~/model/records/wire'
 import { options } from '~/model/rules/applications'
 import { quotaState } from '~/model/rules/staff'
 import type { Rooms } from '../../core/rooms'
@@ -62,9 +62,7 @@ export const serveLeave = ({ office, serve }: Rooms) => {
     setLeaveMemberList: checked(
       z.object({
         organizationId: maybeId,
-        members: z
-          .array(z.object({ userId: id, year: z.coerce.number().int().min(2000).max(2100), leaveType: z.coerce.number().int().min(0).max(names.length - 1), isLimit: flag, leaveUnit: flag, duration: figure(0, 10_000, '时长填写有误'), seen: text(40) }))
-          .max(100),
+        members: many(z.object({ userId: id, year: z.coerce.number().int().min(2000).max(2100), leaveType: z.coerce.number().int().min(0).max(names.length - 1), isLimit: flag, leaveUnit: flag, duration: figure(0, 10_000, '时长填写有误'), seen: text(40) }), 100),
       }),
       ({ body, needs, here }) => {
         needs(manager)

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { personnelApi } from '~/model/api'
-import { count, id, maybeId, text } from '~/model/records/wire'
+import { count, id, many, maybeId, text } from '~/model/records/wire'
 import { getDate, timestampToDateTimeString } from '~/model/rules/days'
 import { wageFields } from '~/model/rules/staff'
 import type { Rooms } from '../../core/rooms'
@@ -123,7 +123,7 @@ export const serveWages = ({ office, serve, uploads }: Rooms) => {
       return done('修改成功！')
     }),
     sendwages: checked(
-      z.object({ title: text(60, '请输入工资条标题！'), personWagesDtos: z.array(z.looseObject({ userId: id, organizationId: maybeId })).min(1, '请选择发放成员！').max(10_000) }),
+      z.object({ title: text(60, '请输入工资条标题！'), personWagesDtos: many(z.looseObject({ userId: id, organizationId: maybeId }), 10_000, { least: 1, need: '请选择发放成员！' }) }),
       asked => {
         const { title, personWagesDtos } = asked.body
         asked.needs(manager)

@@ -17,3 +17,15 @@ export const isTooDeep = (bytes: Uint8Array): boolean => {
   }
   return false
 }
+
+/** What a phone, a device or a stranger calls JSON: measured before it is parsed. Undefined when it is none, or too much of it. */
+export const readJson = (sent: string | Uint8Array, most = 300_000): unknown => {
+  if (sent.length > most) return
+  const bytes = typeof sent === 'string' ? new TextEncoder().encode(sent) : sent
+  if (isTooDeep(bytes)) return
+  try {
+    return JSON.parse(typeof sent === 'string' ? sent : new TextDecoder().decode(bytes))
+  } catch {
+    return
+  }
+}
