@@ -56,14 +56,16 @@ const isRunning = () => {
 export const build = ({ beside = false } = {}) => {
   const release = madeOf(['package-lock.json', 'vite.config.ts', 'vite.server.config.ts', 'scripts/pictures.ts', 'scripts/release.ts', 'model', 'app', 'server'], builtIn())
   if (release.isIn('dist')) return
+  // Not at the start, where people wait.
+  const old = () => rmSync('dist.old', { recursive: true, force: true })
   if (!release.isIn(next)) {
+    old()
     run('npx', '--no-install', 'vite', 'build')
     run('npx', '--no-install', 'vite', 'build', '--config', 'vite.server.config.ts')
     release.note(next)
   }
   if (beside && isRunning()) return console.log('\nBuilt. The office takes it when it starts again.')
-  rmSync('dist.old', { recursive: true, force: true })
+  old()
   if (existsSync('dist')) renameSync('dist', 'dist.old')
   renameSync(next, 'dist')
-  rmSync('dist.old', { recursive: true, force: true })
 }
