@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { openClock, daysAt, type Span } from './clock'
+import { openClock, daysAt, openLeaps, type Span } from './clock'
 import { openStore } from './database'
 
 const at = (text: string) => new Date(text).getTime()
@@ -55,4 +55,19 @@ test('tasks miss and repeat nothing: after a restart, a failure, a late start, a
   await tick(71)
   expect(seen.all.slice(known)).toEqual(['60-70', '70-71'])
   console.error = error
+})
+
+test('a clock that is ahead for some minutes is waited for, one that stays there is believed', () => {
+  const [minute, day] = [60_000, 86_400_000]
+  let [passed, ahead] = [0, 0]
+  const isLeap = openLeaps(0, () => passed + ahead, () => passed)
+  const minutes = (count: number) => Array.from({ length: count }, () => ((passed += minute), isLeap() ? 'waits' : 'goes on'))
+  const [goesOn, waits] = ['goes on', 'waits'].map(said => (count: number) => Array<string>(count).fill(said))
+  expect(minutes(3)).toEqual(goesOn(3))
+  ahead = 10 * day
+  expect(minutes(5)).toEqual(waits(5))
+  ahead = 0
+  expect(minutes(30)).toEqual(goesOn(30))
+  ahead = 45 * day
+  expect(minutes(12)).toEqual([...waits(10), ...goesOn(2)])
 })

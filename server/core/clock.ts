@@ -23,6 +23,23 @@ const minute = 60_000
 /** Minutes that a machine may take after its start to learn the time: before, nothing is taken back. */
 const patience = 10
 
+/**
+ * Tells a clock that is suddenly ahead of the time that has really passed, as after a start with a wrong date: whoever
+ * leaves in some days mustn't be gone by now. It is believed when it stays so for `patience` minutes.
+ */
+export const openLeaps = (begun: number, wall = Date.now, real = () => performance.now()) => {
+  let trusted = { wall: begun, real: real() }
+  let waited = 0
+  return (): boolean => {
+    const now = { wall: wall(), real: real() }
+    const isAhead = now.wall - trusted.wall - (now.real - trusted.real) > 60 * minute
+    if (isAhead && ++waited <= patience) return true
+    waited = 0
+    trusted = now
+    return false
+  }
+}
+
 /** The days on which this time of day has just passed. */
 export const daysAt = (time: string, { from, to }: Span): string[] => {
   const days: string[] = []
@@ -100,8 +117,10 @@ export const openClock = (store: Store, atomic: <T>(work: () => T) => T) => {
 
     /** Ticks at each full minute. */
     start() {
+      // Closed for a while, it can't tell a night from a wrong clock.
+      const isLeap = openLeaps(Math.max(...[...tasks.keys()].map(clock.doneUntil)))
       const next = () => {
-        timer = setTimeout(() => void clock.tick().finally(next), minute - (Date.now() % minute) + 50)
+        timer = setTimeout(() => void (isLeap() ? Promise.resolve() : clock.tick()).finally(next), minute - (Date.now() % minute) + 50)
         timer.unref()
       }
       next()
