@@ -1,0 +1,313 @@
+import { unzipSync } from 'fflate'
+import { expect } from 'vitest'
+import { cloudDiskApi, noticeApi, partyCourseApi, roleManagerApi } from '~/model/api'
+import { service } from '~/model/api/service'
+import { timestampToDateTimeString } from '~/model/rules/days'
+import type { Life } from './life'
+import type { Place, Town } from './town'
+import type { Person } from './world'
+
+interface Form {
+  id: number
+  name: string
+  by: Place
+  /** 1 to collect with, 2 one of courses. */
+  type: number
+  asked: Place[]
+  sent: Person[]
+}
+interface Course {
+  id: number
+  name: string
+  highlights: string
+  sections: { id: number; chapter: number; resource: Resource }[]
+  isOut: boolean
+}
+interface Resource {
+  id: number
+  name: string
+}
+interface Training {
+  id: number
+  name: string
+  start: number
+  end: number
+  courses: Course[]
+  asked: Place[]
+  learned: Map<Person, Set<number>>
+}
+
+const day = 86_400_000
+const sheets = service<{ progress: Uint8Array }>()('', { progress: 'GET py/trainings/admin/{id}/export' })
+const asks = (value = '') => JSON.stringify([{ type: 1, title: '怎么样', isRequired: true, value }])
+const names = (people: readonly Person[]) => people.map(({ name }) => name).sort()
+
+const open = async (town: Town) => {
+  const company = town.companies.find(({ boss }) => boss.mobile === '13800000001')!
+  const book = {
+    town,
+    company,
+    place: { organizationId: company.id, projectId: 1, partyBuildingType: 1 },
+    /** Who runs the branch beside the boss. */
+    managers: [] as Place[],
+    forms: [] as Form[],
+    resources: [] as Resource[],
+    courses: [] as Course[],
+    trainings: [] as Training[],
+    count: 0,
+    /** The same place as then: who comes back begins anew. */
+    isThere: (place: Place) => town.placeOf(place.person, company) === place,
+    placeOf: (person: Person) => town.placeOf(person, company)!,
+    runs: (): Person[] => town.members(company).filter(person => person === company.boss || book.managers.some(place => place.person === person && book.isThere(place))),
+    /** Whoever designed it, or the boss once that one runs the branch no more. */
+    ownerOf: ({ by }: Form) => (book.isThere(by) && book.runs().includes(by.person) ? by.person : company.boss),
+    /** A form asks those who are there. */
+    asked: (form: Form) => form.asked.filter(book.isThere).map(({ person }) => person),
+    /** A training that had begun keeps those who have left since. */
+    learners: ({ start, asked }: Training) => asked.filter(place => book.isThere(place) || start <= new Date(`${place.until}T00:00:00+08:00`).getTime() + day),
+    upload(by: Person, fileName: string) {
+      const contentType = fileName.endsWith('pdf') ? 'application/pdf' : 'image/png'
+      const { id } = town.world.office.files.attachments.add({ key: `${book.count++}`.padStart(24, 'x'), fileName, contentType, size: 1, bizCode: '10501', bizId: '', organizationId: company.id, userId: by.id })
+      return { id, fileName }
+    },
+  }
+  return book
+}
+type Book = Awaited<ReturnType<typeof open>>
+
+const sectionsIn = ({ courses }: Training) => courses.flatMap(({ sections }) => sections.map(({ id }) => id))
+const doneIn = (training: Training, person: Person) => sectionsIn(training).filter(id => training.learned.get(person)?.has(id)).length
+const newest = { pageSize: 10, page: 1, pageNumber: 1 }
+const all = { pageSize: 500, page: 1, pageNumber: 1 }
+
+/** Managers ask people to fill in forms and to learn, while these join, move and leave. */
+export const learning: Life<Book> = {
+  begins: open,
+  acts: {
+    'hands the branch to a colleague, too': {
+      often: 1,
+      by: ({ company }) => [company.boss],
+      async does(who, { town, company, managers, placeOf }, dice) {
+        const next = placeOf(dice.pick(town.members(company)))
+        if (managers.includes(next)) return
+        const code = 'ROLE_PARTYBUILDING_MANAGER'
+        const seen = (await town.need(who, () => roleManagerApi.roleallocation({ code }), company)).map(({ id }) => id)
+        await town.need(who, () => roleManagerApi.addrole({ code, userIds: [...seen, next.person.id], seen }), company)
+        managers.push(next)
+      },
+    },
+
+    'designs a form': {
+      by: book => book.runs(),
+      async does(who, { town, company, place, forms, placeOf }, dice) {
+        const [type, name] = [1 + dice.below(2), `登记表${forms.length + 1}`]
+        await town.need(who, () => cloudDiskApi.addFormTemplate({ ...place, type, name, content: asks() }), company)
+        const { records } = await town.need(who, () => cloudDiskApi.getFormTemplate({ ...newest, ...place, type } as object), company)
+        expect(records[0]).toMatchObject({ name, isSetMember: 0, submitRecordQuantity: 0 })
+        forms.push({ id: records[0].id, name, by: placeOf(who), type, asked: [], sent: [] })
+      },
+    },
+    'says who fills it in': {
+      by: book => book.forms.map(book.ownerOf),
+      async does(who, { town, company, forms, ownerOf, asked, placeOf }, dice) {
+        const form = dice.pick(forms.filter(form => ownerOf(form) === who))
+        const opened = await town.need(who, () => cloudDiskApi.getFormMember(form.id), company)
+        expect(opened.map(({ creatorName }) => creatorName).sort()).toEqual(names(asked(form).filter(town.isHere)))
+        const now = town.members(company).filter(() => dice.chance(60))
+        await town.need(who, () => cloudDiskApi.putFormTemplateMember(form.id, { organizationId: company.id, projectId: 1, members: now.map(({ id }) => id) }), company)
+        // Who is locked out can't be taken off a list that doesn't show them.
+        form.asked = [...form.asked.filter(place => !town.isHere(place.person)), ...now.map(placeOf)]
+      },
+    },
+    'gives a form another name': {
+      often: 1,
+      by: book => book.forms.map(book.ownerOf),
+      async does(who, { town, company, place, forms, ownerOf }, dice) {
+        const form = dice.pick(forms.filter(form => ownerOf(form) === who))
+        form.name = `${form.name.slice(0, 12)}改${dice.below(100)}`
+        await town.need(who, () => cloudDiskApi.putFormTemplate(form.id, { ...place, type: form.type, name: form.name }), company)
+      },
+    },
+    'fills in a form': {
+      often: 6,
+      by: ({ town, company }) => town.members(company),
+      async does(who, { town, company, place, forms, asked }, dice) {
+        if (!forms.length) return
+        const form = dice.pick(forms.slice(-5))
+        const { code, msg } = await town.ask(who, () => cloudDiskApi.addFormRecord({ ...place, type: form.type, formTemplateId: form.id, content: asks('很好') } as never), company)
+        const isAsked = asked(form).includes(who)
+        expect([code === 0, msg]).toEqual([isAsked, isAsked ? '提交成功' : '您不是该表单的填写人员'])
+        if (isAsked) form.sent.push(who)
+      },
+    },
+    'reminds who hasn’t filled it in': {
+      by: book => book.forms.map(book.ownerOf),
+      async does(who, { town, company, forms, ownerOf, asked }, dice) {
+        const form = dice.pick(forms.filter(form => ownerOf(form) === who))
+        const late = asked(form).filter(person => town.isHere(person) && !form.sent.includes(person))
+        const { msg } = await town.ask(who, () => cloudDiskApi.remind(form.id, { members: late.map(({ id }) => id) }), company)
+        expect(msg).toBe(late.length ? '提醒成功' : '没有需要提醒的人员')
+        for (const person of late.slice(0, 2)) {
+          const { records } = await town.need(person, () => noticeApi.querynoticelist({ typeCode: 'NOTICE', organizationId: company.id, pageNumber: 1, pageSize: 5 } as object), company)
+          expect(records[0], `what ${person.name} reads first`).toMatchObject({ name: '请尽快填写表单', linkId: form.id })
+        }
+      },
+    },
+
+    'adds something to learn from': {
+      by: book => book.runs(),
+      async does(who, { town, company, place, resources, upload }) {
+        const name = `读本${resources.length + 1}`
+        const sent = { ...place, name, type: 2, description: '', picture: [upload(who, '封面.png')], resource: [upload(who, '读本.pdf')] }
+        await town.need(who, () => partyCourseApi.addCourseResources(sent as never), company)
+        const { records } = await town.need(who, () => partyCourseApi.getCourseResourcesList({ ...newest, ...place } as object), company)
+        resources.push({ id: records[0].id, name })
+      },
+    },
+    'begins a course': {
+      by: book => book.runs(),
+      async does(who, { town, company, place, courses, upload }) {
+        const name = `课程${courses.length + 1}`
+        const { id } = await town.need(who, () => partyCourseApi.addCourse({ ...place, name, picture: [upload(who, '封面.png')], highlights: '', isRelease: 0 } as never), company)
+        courses.push({ id, name, highlights: '', sections: [], isOut: false })
+      },
+    },
+    'puts a section into a course': {
+      often: 5,
+      by: book => (book.resources.length && book.courses.length ? book.runs() : []),
+      async does(who, { town, company, place, courses, resources }, dice) {
+        const [course, resource, chapter] = [dice.pick(courses), dice.pick(resources), 1 + dice.below(2)]
+        const at = dice.below(course.sections.filter(section => section.chapter === chapter).length + 1)
+        const sent = { ...place, chapterIndex: String(chapter), sectionIndex: String(at + 1), resourceId: resource.id }
+        const { code, msg } = await town.ask(who, () => partyCourseApi.addCourseRelationship(course.id, sent as never), company)
+        expect([code === 0, msg]).toEqual([!course.isOut, course.isOut ? '课程已发布不支持修改' : '保存成功'])
+        if (course.isOut) return
+        const before = course.sections.findLastIndex(section => section.chapter < chapter) + 1
+        course.sections.splice(before + at, 0, { id: 0, chapter, resource })
+        const { records } = await town.need(who, () => partyCourseApi.getCourseRelationshipList(course.id, { ...all, ...place } as object), company)
+        expect(records.map(({ chapterIndex, sectionName }) => `${chapterIndex} ${sectionName}`)).toEqual(course.sections.map(section => `${section.chapter} ${section.resource.name}`))
+        for (const [at, { sectionId }] of records.entries()) course.sections[at].id = sectionId
+      },
+    },
+    'publishes a course': {
+      by: book => (book.courses.some(({ isOut }) => !isOut) ? book.runs() : []),
+      async does(who, { town, company, place, courses, upload }, dice) {
+        const course = dice.pick(courses.filter(({ isOut }) => !isOut))
+        const sent = { ...place, id: course.id, name: course.name, picture: [upload(who, '封面.png')], highlights: course.highlights, isRelease: 1 }
+        const { code, msg } = await town.ask(who, () => partyCourseApi.addCourse(sent as never), company)
+        course.isOut = course.sections.length > 0
+        expect([code === 0, msg]).toEqual([course.isOut, course.isOut ? '发布成功' : '请先添加课程章节'])
+      },
+    },
+
+    'plans a training': {
+      by: book => (book.courses.some(({ isOut }) => isOut) ? book.runs() : []),
+      async does(who, { town, company, place, courses, trainings, placeOf }, dice) {
+        const midnight = new Date(`${town.today()}T00:00:00+08:00`).getTime()
+        const start = midnight + (dice.below(12) - 3) * day
+        const [end, name] = [start + (1 + dice.below(30)) * day, `培训${trainings.length + 1}`]
+        const out = courses.filter(({ isOut }) => isOut)
+        const [chosen, people] = [[...new Set([dice.pick(out), dice.pick(out)])], town.members(company).filter(person => person === who || dice.chance(60))]
+        await town.need(who, () => partyCourseApi.addTraining(body(place, { name, start, end, courses: chosen }, people) as never), company)
+        const { records } = await town.need(who, () => partyCourseApi.getTrainingList({ ...newest, ...place } as object), company)
+        trainings.push({ id: records[0].id, name, start, end, courses: chosen, asked: people.map(placeOf), learned: new Map() })
+      },
+    },
+    'changes a training': {
+      by: book => (book.trainings.length ? book.runs() : []),
+      async does(who, { town, company, place, courses, trainings, learners, placeOf }, dice) {
+        const training = dice.pick(trainings)
+        const opened = await town.need(who, () => partyCourseApi.getTrainingDetail(training.id), company)
+        training.asked = learners(training)
+        let people = opened.users.map(({ id }) => town.people.find(person => person.id === id)!)
+        expect(names(people)).toEqual(names(training.asked.map(({ person }) => person)))
+        const what = dice.pick(['end', 'courses', 'people'])
+        if (what === 'end') training.end += day
+        if (what === 'courses') training.courses = [dice.pick(courses.filter(({ isOut }) => isOut))]
+        if (what === 'people') {
+          people = town.members(company).filter(person => person === who || dice.chance(60))
+          const hidden = training.asked.filter(place => town.placeOf(place.person, company) && !town.isHere(place.person))
+          training.asked = [...hidden, ...people.map(person => training.asked.find(place => place.person === person) ?? placeOf(person))]
+        }
+        const { code, msg } = await town.ask(who, () => partyCourseApi.putTraining(training.id, { ...body(place, training, people), turn: opened.turn } as never), company)
+        expect([code, msg]).toEqual(people.length ? [0, '修改成功'] : [expect.any(Number), '培训人员不能为空'])
+      },
+    },
+    'deletes a training': {
+      often: 1,
+      by: book => (book.trainings.length ? book.runs() : []),
+      async does(who, { town, company, trainings }, dice) {
+        const training = dice.pick(trainings)
+        await town.need(who, () => partyCourseApi.delTraining(training.id), company)
+        trainings.splice(trainings.indexOf(training), 1)
+      },
+    },
+    learns: {
+      often: 12,
+      by: ({ town, company, trainings }) => (trainings.length ? town.members(company) : []),
+      async does(who, { town, company, place, trainings, learners, runs }, dice) {
+        const training = dice.pick(trainings.slice(-5))
+        const sectionId = dice.pick(sectionsIn(training))
+        const { code, msg } = await town.ask(who, () => partyCourseApi.getCourseStudy({ ...place, trainingId: training.id, sectionId, isCompleted: 1 } as never), company)
+        const isAsked = learners(training).some(({ person }) => person === who)
+        const mine = training.learned.get(who) ?? new Set<number>()
+        const refusal = !isAsked ? !runs().includes(who) && '您不在该培训中' : !mine.has(sectionId) && (Date.now() < training.start ? '培训未开始' : Date.now() > training.end + day && '培训已结束')
+        expect([code === 0, msg], training.name).toEqual([!refusal, refusal || expect.anything()])
+        if (isAsked && !refusal) training.learned.set(who, mine.add(sectionId))
+      },
+    },
+  },
+
+  async holds({ town, company, place, forms, trainings, asked, learners }) {
+    const { boss } = company
+    for (const form of forms) {
+      const late = asked(form).filter(person => town.isHere(person) && !form.sent.includes(person))
+      const { submitMembers, noSubmitMembers, ...figures } = await town.need(boss, () => cloudDiskApi.getStatisticsDetail(form.id, place), company)
+      const sent = [...new Set(form.sent)]
+      expect([submitMembers, noSubmitMembers].map(people => people.map(({ creatorName }) => creatorName).sort()), `who has filled in ${form.name}, and who hasn't`).toEqual([names(sent), names(late)])
+      expect(figures).toEqual({ submitPeopleQuantity: sent.length, submitRecordQuantity: form.sent.length, noSubmitPeopleQuantity: late.length })
+    }
+
+    const stateOf = ({ start, end }: Training) => (Date.now() < start ? 0 : Date.now() < end ? 1 : 2)
+    for (const training of trainings) {
+      const { userDetails } = await town.need(boss, () => partyCourseApi.getTrainingStats(training.id), company)
+      const total = sectionsIn(training).length
+      const lines = learners(training).map(({ person }) => `${person.name} ${doneIn(training, person)}/${total}${town.placeOf(person, company) ? '' : ' left'}`)
+      expect(userDetails.map(({ user, completedSections, totalSections }) => `${user.name} ${completedSections}/${totalSections}${user.hasLeft ? ' left' : ''}`).sort(), `who learns in ${training.name}`).toEqual(lines.sort())
+    }
+
+    // Each day somebody else looks at what they have to do, and somebody at a sheet.
+    const turn = Math.floor(Date.now() / day)
+    const there = town.members(company)
+    const who = there[turn % there.length]
+    for (const type of [1, 2]) {
+      const mine = forms.filter(form => form.type === type && asked(form).includes(who)).map(({ id, name, sent }) => ({ id, name, isSubmit: sent.includes(who) ? 1 : 0 }))
+      const { records } = await town.need(who, () => cloudDiskApi.getFormTemplateMember({ ...all, ...place, type } as object), company)
+      expect(records.map(({ id, name, isSubmit }) => ({ id, name, isSubmit })), `what ${who.name} has to fill in, first what waits`).toEqual(mine.sort((one, other) => one.isSubmit - other.isSubmit || other.id - one.id))
+    }
+    const { records } = await town.need(who, () => partyCourseApi.getTrainingListMe({ ...all, ...place, type: 2 } as object), company)
+    const own = trainings.filter(training => learners(training).some(({ person }) => person === who))
+    expect(records.map(({ name, status }) => `${name} ${status}`).sort(), `what ${who.name} has to learn`).toEqual(own.map(training => `${training.name} ${stateOf(training)}`).sort())
+
+    const training = trainings[turn % trainings.length]
+    if (training) {
+      const sheet = unzipSync(new Uint8Array(await town.need(boss, () => sheets.progress(training.id), company)))
+      const rates = [...Buffer.from(sheet['xl/worksheets/sheet1.xml']).toString().matchAll(/<c r="E\d+"[^>]*><v>([\d.]+)/g)].slice(1).map(([, rate]) => Number(rate))
+      expect(rates.sort(), `the sheet of ${training.name}`).toEqual(learners(training).map(({ person }) => Math.floor((doneIn(training, person) / sectionsIn(training).length) * 100) / 100).sort())
+    }
+
+    const stranger = town.people.find(person => town.isHere(person) && !town.placeOf(person, company) && person.mobile !== '13800000007')
+    if (stranger)
+      for (const { id } of trainings.slice(-2)) expect((await town.ask(stranger, () => partyCourseApi.getTrainingCourse(id))).code, `${stranger.name} reads a training of ${company.name}`).not.toBe(0)
+  },
+}
+
+/** As the page sends it. */
+const body = (place: Book['place'], { name, start, end, courses }: Pick<Training, 'name' | 'start' | 'end' | 'courses'>, people: Person[]) => ({
+  ...place,
+  name,
+  startTime: timestampToDateTimeString(start),
+  endTime: timestampToDateTimeString(end),
+  users: people.map(({ id }) => ({ memberId: id })),
+  courses: courses.map(({ id }) => ({ courseId: id })),
+})
