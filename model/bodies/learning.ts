@@ -16,8 +16,6 @@ const resource = z.object({
 const second = z.number().min(0).max(1e6)
 const training = z.object({
   ...branch,
-  /** How often it had been changed when the sender opened it. */
-  turn: count(),
   name: text(100, '培训名称不能为空'),
   startTime: moment,
   endTime: moment,

@@ -51,8 +51,6 @@ export interface Section {
 
 export interface Training {
   id: number
-  /** How often it was changed. */
-  turn: number
   name: string
   /** 0 not begun, 1 under way, 2 over */
   status: number
@@ -65,12 +63,11 @@ export interface Training {
 }
 export interface TrainingDetail {
   id: number
-  turn: number
   name: string
   startTime: string
   endTime: string
-  courses: { id: number; name: string }[]
-  users: TrainingUserStat['user'][]
+  courses: { id: number; courseId: number; name: string }[]
+  users: (TrainingUserStat['user'] & { memberId: number })[]
   /** What would go with it. */
   learned: { people: number; sections: number }
 }

@@ -32,9 +32,10 @@ export interface Asked<Body = unknown, Query = Texts> {
   belongs(organizationId: unknown): number
   /**
    * What the form really changes of a record as it stands now: colleagues' work stays. Refused where somebody else has
-   * changed the same field; then the form is told how it stands. Phones that don't say what they opened change all.
+   * changed the same field; then the form is told how it stands, by `shown` where it reads more of it than it sends.
+   * Phones that don't say what they opened change all.
    */
-  changes(stands: object): Partial<Body>
+  changes(stands: object, shown?: () => object): Partial<Body>
   address: string
 }
 
@@ -201,14 +202,14 @@ const openedIn = (sent: unknown, schema: ZodType | undefined) => {
   const read = schema ? schema.safeParse({ ...said, ...opened }) : undefined
   return read ? (read.data as object | undefined) : opened
 }
-const changesFor = (asked: Asked, sent: unknown, schema: ZodType | undefined) => (stands: object) => {
+const changesFor = (asked: Asked, sent: unknown, schema: ZodType | undefined) => (stands: object, shown?: () => object) => {
   const body = asked.body as object
   const opened = openedIn(sent, schema)
   if (!opened) return body
   const { changes, clashes } = changesOf(stands, body, opened)
-  const now = Object.fromEntries(Object.keys(body).map(key => [key, (stands as Record<string, unknown>)[key]]))
-  if (clashes.length) throw new Refusal('内容已被他人修改，请核对后提交', codes.changed, { clashes, now })
-  return changes
+  if (!clashes.length) return changes
+  const now = shown?.() ?? Object.fromEntries(Object.keys(body).map(key => [key, (stands as Record<string, unknown>)[key]]))
+  throw new Refusal('内容已被他人修改，请核对后提交', codes.changed, { clashes, now })
 }
 
 const toText = (reply: Envelope) => {

@@ -18,14 +18,21 @@ interface Form {
 }
 interface Course {
   id: number
-  name: string
-  highlights: string
+  picture: object
+  /** As it was called one after the other. */
+  names: string[]
   sections: { id: number; chapter: number; resource: Resource }[]
   isOut: boolean
 }
 interface Resource {
   id: number
   name: string
+}
+/** What a page shows of a training. */
+interface Version {
+  end: number
+  courses: Course[]
+  people: Person[]
 }
 interface Training {
   id: number
@@ -34,6 +41,7 @@ interface Training {
   end: number
   courses: Course[]
   asked: Place[]
+  versions: Version[]
   learned: Map<Person, Set<number>>
 }
 
@@ -167,9 +175,21 @@ export const learning: Life<Book> = {
     'begins a course': {
       by: book => book.runs(),
       async does(who, { town, company, place, courses, upload }) {
-        const name = `课程${courses.length + 1}`
-        const { id } = await town.need(who, () => partyCourseApi.addCourse({ ...place, name, picture: [upload(who, '封面.png')], highlights: '', isRelease: 0 } as never), company)
-        courses.push({ id, name, highlights: '', sections: [], isOut: false })
+        const [name, picture] = [`课程${courses.length + 1}`, upload(who, '封面.png')]
+        const { id } = await town.need(who, () => partyCourseApi.addCourse({ ...place, name, picture: [picture], highlights: '', isRelease: 0 } as never), company)
+        courses.push({ id, picture, names: [name], sections: [], isOut: false })
+      },
+    },
+    'gives a course another name, maybe on an old page': {
+      by: book => (book.courses.some(({ isOut }) => !isOut) ? book.runs() : []),
+      async does(who, { town, company, place, courses }, dice) {
+        const course = dice.pick(courses.filter(({ isOut }) => !isOut))
+        const [opened, name] = [dice.pick(course.names), `课程改${dice.below(1000)}`]
+        const said = { picture: [course.picture], highlights: '' }
+        const { code } = await town.ask(who, () => partyCourseApi.addCourse({ ...place, id: course.id, isRelease: 0, ...said, name, opened: { ...said, name: opened } } as never), company)
+        const isClash = ![name, opened].includes(course.names.at(-1)!)
+        expect(code === 0).toBe(!isClash)
+        if (!isClash) course.names.push(name)
       },
     },
     'puts a section into a course': {
@@ -191,12 +211,14 @@ export const learning: Life<Book> = {
     },
     'publishes a course': {
       by: book => (book.courses.some(({ isOut }) => !isOut) ? book.runs() : []),
-      async does(who, { town, company, place, courses, upload }, dice) {
+      async does(who, { town, company, place, courses }, dice) {
         const course = dice.pick(courses.filter(({ isOut }) => !isOut))
-        const sent = { ...place, id: course.id, name: course.name, picture: [upload(who, '封面.png')], highlights: course.highlights, isRelease: 1 }
-        const { code, msg } = await town.ask(who, () => partyCourseApi.addCourse(sent as never), company)
+        const shown = { name: dice.pick(course.names), picture: [course.picture], highlights: '' }
+        const { code, msg } = await town.ask(who, () => partyCourseApi.addCourse({ ...place, id: course.id, isRelease: 1, ...shown, opened: shown } as never), company)
         course.isOut = course.sections.length > 0
         expect([code === 0, msg]).toEqual([course.isOut, course.isOut ? '发布成功' : '请先添加课程章节'])
+        const { records } = await town.need(who, () => partyCourseApi.getCourseList({ ...all, ...place } as object), company)
+        expect(records.find(({ id }) => id === course.id)).toMatchObject({ name: course.names.at(-1), isRelease: course.isOut ? 1 : 0 })
       },
     },
 
@@ -208,29 +230,42 @@ export const learning: Life<Book> = {
         const [end, name] = [start + (1 + dice.below(30)) * day, `培训${trainings.length + 1}`]
         const out = courses.filter(({ isOut }) => isOut)
         const [chosen, people] = [[...new Set([dice.pick(out), dice.pick(out)])], town.members(company).filter(person => person === who || dice.chance(60))]
-        await town.need(who, () => partyCourseApi.addTraining(body(place, { name, start, end, courses: chosen }, people) as never), company)
+        await town.need(who, () => partyCourseApi.addTraining(body(place, { name, start }, { end, courses: chosen, people }) as never), company)
         const { records } = await town.need(who, () => partyCourseApi.getTrainingList({ ...newest, ...place } as object), company)
-        trainings.push({ id: records[0].id, name, start, end, courses: chosen, asked: people.map(placeOf), learned: new Map() })
+        trainings.push({ id: records[0].id, name, start, end, courses: chosen, asked: people.map(placeOf), versions: [], learned: new Map() })
       },
     },
-    'changes a training': {
+    'changes a training, maybe on a page that has been open for days': {
+      often: 5,
       by: book => (book.trainings.length ? book.runs() : []),
       async does(who, { town, company, place, courses, trainings, learners, placeOf }, dice) {
-        const training = dice.pick(trainings)
-        const opened = await town.need(who, () => partyCourseApi.getTrainingDetail(training.id), company)
-        training.asked = learners(training)
-        let people = opened.users.map(({ id }) => town.people.find(person => person.id === id)!)
-        expect(names(people)).toEqual(names(training.asked.map(({ person }) => person)))
-        const what = dice.pick(['end', 'courses', 'people'])
-        if (what === 'end') training.end += day
-        if (what === 'courses') training.courses = [dice.pick(courses.filter(({ isOut }) => isOut))]
-        if (what === 'people') {
-          people = town.members(company).filter(person => person === who || dice.chance(60))
-          const hidden = training.asked.filter(place => town.placeOf(place.person, company) && !town.isHere(place.person))
-          training.asked = [...hidden, ...people.map(person => training.asked.find(place => place.person === person) ?? placeOf(person))]
-        }
-        const { code, msg } = await town.ask(who, () => partyCourseApi.putTraining(training.id, { ...body(place, training, people), turn: opened.turn } as never), company)
-        expect([code, msg]).toEqual(people.length ? [0, '修改成功'] : [expect.any(Number), '培训人员不能为空'])
+        const training = dice.pick(trainings.slice(-6))
+        const detail = await town.need(who, () => partyCourseApi.getTrainingDetail(training.id), company)
+        expect(detail.users.map(({ name }) => name).sort()).toEqual(names(learners(training).map(({ person }) => person)))
+        const now: Version = { end: training.end, courses: training.courses, people: learners(training).map(({ person }) => person) }
+        training.versions.push(now)
+        const opened = dice.pick(training.versions.slice(-4))
+
+        const said = { ...opened }
+        const what = dice.pick(['end', 'courses', 'people'] as const)
+        if (what === 'end') said.end = training.start + (1 + dice.below(40)) * day
+        if (what === 'courses') said.courses = [dice.pick(courses.filter(({ isOut }) => isOut))]
+        if (what === 'people') said.people = town.members(company).filter(person => person === who || dice.chance(60))
+        const { code, msg } = await town.ask(who, () => partyCourseApi.putTraining(training.id, { ...body(place, training, said), opened: body(place, training, opened) } as never), company)
+
+        // Only what they have changed counts, and nobody's change is lost under it.
+        const isClash = what === 'end' && said.end !== opened.end && now.end !== opened.end && now.end !== said.end
+        const chosen = mixed(now.courses, said.courses, opened.courses)
+        // Who is locked out can't be seen in a picker.
+        const asked = mixed(now.people, said.people, opened.people)
+        const hidden = now.people.filter(person => town.placeOf(person, company) && !town.isHere(person) && !asked.includes(person))
+        const people = [...asked, ...hidden]
+        const refusal = isClash ? '内容已被他人修改，请核对后提交' : !chosen.length ? '培训课程不能为空' : !asked.length && '培训人员不能为空'
+        expect([code === 0, msg]).toEqual([!refusal, refusal || '修改成功'])
+        if (refusal) return
+        training.end = what === 'end' && said.end !== opened.end ? said.end : now.end
+        training.courses = chosen
+        training.asked = people.map(person => learners(training).find(place => place.person === person) ?? placeOf(person))
       },
     },
     'deletes a training': {
@@ -303,7 +338,7 @@ export const learning: Life<Book> = {
 }
 
 /** As the page sends it. */
-const body = (place: Book['place'], { name, start, end, courses }: Pick<Training, 'name' | 'start' | 'end' | 'courses'>, people: Person[]) => ({
+const body = (place: Book['place'], { name, start }: Pick<Training, 'name' | 'start'>, { end, courses, people }: Version) => ({
   ...place,
   name,
   startTime: timestampToDateTimeString(start),
@@ -311,3 +346,5 @@ const body = (place: Book['place'], { name, start, end, courses }: Pick<Training
   users: people.map(({ id }) => ({ memberId: id })),
   courses: courses.map(({ id }) => ({ courseId: id })),
 })
+/** What others have added since stays, what this page takes out goes. */
+const mixed = <T>(now: T[], said: T[], opened: T[]) => [...now.filter(one => said.includes(one) || !opened.includes(one)), ...said.filter(one => !opened.includes(one) && !now.includes(one))]

@@ -2,7 +2,6 @@ import type { CourseResource, TrainingUserStat } from '~/model/records/learning'
 import { joined, mostSpans, type Span } from '~/model/rules/learning'
 import type { Store } from '../../core/database'
 import { kind, type Stored } from '../../core/records'
-import type { Turned } from '../../core/turns'
 import { openMembers } from './members'
 import { peopleAt } from './people'
 
@@ -28,7 +27,7 @@ export interface Section {
   resourceId: number
   createTime: string
 }
-export interface Training extends Made, Turned {
+export interface Training extends Made {
   name: string
   startTime: string
   endTime: string

@@ -43,10 +43,8 @@ export const serveForms = ({ office, serve }: Rooms) => {
   /** Who has to fill them in. */
   const fillers = openMembers(store, templates, 'form template', 'members')
 
-  staff.onChange(userId => {
-    const left = staff.leftBy(userId)
-    if (!left.length) return
-    for (const { id } of templates.find({ id: fillers.recordsOf(userId), organizationId: left })) fillers.drop(id, userId)
+  staff.whenLeaving('a place among fillers', ({ userId, organizationId }) => {
+    for (const { id } of templates.find({ id: fillers.recordsOf(userId), organizationId })) fillers.drop(id, userId)
   })
 
   const nameOf = (id: number) => staff.accounts.get(id)?.name ?? ''
@@ -110,7 +108,8 @@ export const serveForms = ({ office, serve }: Rooms) => {
       return done('创建成功')
     },
     putFormTemplate(asked) {
-      const { id } = templates.change(open(asked).id, { name: asked.body.name })
+      const template = open(asked)
+      const { id } = templates.change(template.id, { name: asked.changes(template).name ?? template.name })
       notices.touch(id)
       return done('修改成功')
     },
@@ -147,7 +146,9 @@ export const serveForms = ({ office, serve }: Rooms) => {
     },
     putFormTemplateMember(asked) {
       const template = open(asked)
-      const { came, gone } = fillers.set(template.id, peopleAt(staff, template.organizationId).meant(asked.body.members, fillers.of(template.id)))
+      const before = fillers.of(template.id)
+      const { members = before } = asked.changes({ members: before })
+      const { came, gone } = fillers.set(template.id, peopleAt(staff, template.organizationId).meant(members, before))
       notices.withdraw(template.id, gone)
       tell(template, came)
       return done('设置成功')

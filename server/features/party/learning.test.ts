@@ -101,12 +101,15 @@ test('what members learn counts once, for the courses that their training has', 
   staff.memberships.remove(place)
   expect((await ask(boss, 'PUT', `trainings/admin/${training.id}`, trainingBody([one], [tech, head]))).msg).toBe('修改成功')
   staff.memberships.add({ ...kept, roles: ['ROLE_PARTYBUILDING_MANAGER'] })
-  expect((await ask(head, 'PUT', `trainings/admin/${training.id}`, trainingBody([one, other], [tech], { turn: training.turn }))).msg).toBe('陈立远刚刚修改过，请返回后重新打开')
+  // Whose page is older changes only what they have typed.
+  const opened = trainingBody([one, other], [tech, head], { startTime: training.startTime, endTime: training.endTime })
+  const rename = async (name: string) => (await ask(head, 'PUT', `trainings/admin/${training.id}`, { ...opened, name, opened })).msg
+  expect([await rename('年末学习'), await rename('年初学习')]).toEqual(['修改成功', '内容已被他人修改，请核对后提交'])
   expect(await stats(training.id)).toEqual([[id(tech), 2, 3, 66], [id(head), 0, 3, 0]])
   expect((await learn(tech, training.id, last.id)).msg).toBe('该课程已不在培训中')
 
   const sheet = await fetch(`${office.address}/api/v1/py/trainings/admin/${training.id}/export`, { headers: { authorization: `Bearer ${office.token(boss)}` } })
-  expect([sheet.status, decodeURIComponent(sheet.headers.get('content-disposition')!)]).toEqual([200, expect.stringContaining('集中学习.xlsx')])
+  expect([sheet.status, decodeURIComponent(sheet.headers.get('content-disposition')!)]).toEqual([200, expect.stringContaining('年末学习.xlsx')])
   const cells = strFromU8(unzipSync(new Uint8Array(await sheet.arrayBuffer()))['xl/worksheets/sheet1.xml'])
   expect([...cells.matchAll(/<c r="E\d+"[^>]*><v>([^<]*)/g)].map(([, value]) => Number(value)), 'figures that office programs sort and add up').toEqual([expect.anything(), 0.66, 0])
 

@@ -1,16 +1,15 @@
 import { partyCourseApi } from '~/model/api'
 import { service } from '~/model/api/service'
 import { learningBodies } from '~/model/bodies/learning'
-import type { Chapter, Training as TrainingRow } from '~/model/records/learning'
+import type { Chapter, Training as TrainingRow, TrainingDetail } from '~/model/records/learning'
 import { getDate } from '~/model/rules/days'
 import { closedAt } from '~/model/rules/learning'
 import { type Asked, done, file } from '../../core/http'
 import { pageOf, type Stored } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
 import type { Rooms } from '../../core/rooms'
-import { nextTurn } from '../../core/turns'
 import { first, guard } from './branches'
-import { openCourses, type Resource, type Training } from './courses'
+import { openCourses, type Resource, type Section, type Training } from './courses'
 import { furnishLearning } from './learningDemo'
 import { peopleAt } from './people'
 import { trainingSheet } from './trainingSheet'
@@ -63,10 +62,13 @@ export const serveLearning = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>
     return { chapterCount: new Set(found.map(({ chapterIndex }) => chapterIndex)).size, videoCount: films, textCount: found.length - films }
   }
 
+  const rowOf = ({ id, chapterIndex, sectionIndex, resourceId, createTime }: Stored<Section>) => ({
+    sectionId: id, chapterIndex, sectionIndex, resourceId, chapterName: `第${chapterIndex}章`, sectionName: resources.get(resourceId)!.name, createdTime: createTime,
+  })
+
   const statusOf = ({ startTime, endTime }: Training, now = getDate()) => (now < startTime ? 0 : now < endTime ? 1 : 2)
   const trainingRow = (training: Stored<Training>): TrainingRow => ({
     id: training.id,
-    turn: training.turn ?? 0,
     name: training.name,
     status: statusOf(training),
     startTime: training.startTime,
@@ -75,6 +77,12 @@ export const serveLearning = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>
     userCount: learners.count(training.id),
     courseCount: training.courses.length,
     createdTime: training.createTime,
+  })
+
+  const detailOf = ({ id, name, startTime, endTime, organizationId, courses: chosen }: Stored<Training>): TrainingDetail => ({
+    id, name, startTime, endTime, learned: book.learnedIn(id),
+    courses: chosen.map(id => ({ id, courseId: id, name: courses.get(id)!.name })),
+    users: peopleAt(staff, organizationId).named(learners.of(id)).map(({ userId: id, ...person }) => ({ id, memberId: id, ...person })),
   })
 
   type SentTraining = { name: string; startTime?: string; endTime?: string; users: number[]; courses: number[] }
@@ -106,10 +114,8 @@ export const serveLearning = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>
   }
 
   // What has begun keeps its learners; what is still to come is for who will be there.
-  staff.onChange(userId => {
-    const left = staff.leftBy(userId)
-    if (!left.length) return
-    for (const training of trainings.find({ id: learners.recordsOf(userId), organizationId: left })) if (!statusOf(training)) learners.drop(training.id, userId)
+  staff.whenLeaving('a place among learners', ({ userId, organizationId }) => {
+    for (const training of trainings.find({ id: learners.recordsOf(userId), organizationId })) if (!statusOf(training)) learners.drop(training.id, userId)
   })
 
   serve(partyCourseApi, learningBodies, {
@@ -127,7 +133,7 @@ export const serveLearning = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>
       const { params, body, user } = asked
       const before = resourceOf(asked, params.id)
       if (body.type !== before.type && sections.first({ resourceId: before.id })) refuse('该资源已被课程使用，不能修改类型')
-      resources.change(before.id, written(body, user.id, before))
+      resources.change(before.id, written({ ...before, ...asked.changes(before, () => ({ ...before, [before.type === film ? 'film' : 'papers']: before.resource })) }, user.id, before))
       return done('修改成功')
     },
     delCourseResources(asked) {
@@ -149,28 +155,27 @@ export const serveLearning = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>
       if (!body.picture.length) refuse('课程封面不能为空')
       const isRelease = body.isRelease ?? 0
       if (isRelease && !(known && sections.first({ courseId: known.id }))) refuse('请先添加课程章节')
-      const fields = { name: body.name, highlights: body.highlights, picture: files.taken(body.picture, user.id, known?.picture), isRelease }
+      const { name, highlights, picture } = known ? { ...known, ...asked.changes(known) } : body
+      const fields = { name, highlights, picture: files.taken(picture, user.id, known?.picture), isRelease }
       const { id } = known ? courses.change(known.id, fields) : courses.add({ ...placeOf(asked, body), userId: user.id, createTime: getDate(), ...fields })
       return done(isRelease ? '发布成功' : '保存成功', { id })
     },
 
     getCourseRelationshipList(asked) {
       const { records, total } = pageOf(sectionsOf(courseOf(asked, asked.params.id).id), asked.query)
-      return {
-        records: records.map(({ id, chapterIndex, sectionIndex, resourceId, createTime }) => ({
-          sectionId: id, chapterIndex, sectionIndex, resourceId, chapterName: `第${chapterIndex}章`, sectionName: resources.get(resourceId)!.name, createdTime: createTime,
-        })),
-        total,
-      }
+      return { records: records.map(rowOf), total }
     },
     addCourseRelationship(asked) {
-      const { sectionId, chapterIndex, sectionIndex, resourceId } = asked.body
       const { id: courseId, organizationId, partyBuildingType } = openCourse(asked, asked.params.id)
+      const { sectionId } = asked.body
+      const known = sectionId ? sections.get(sectionId) : undefined
+      if (sectionId && known?.courseId !== courseId) refuse('小节不存在或已删除')
+      // It may have moved on since, for another one before it.
+      const { chapterIndex, sectionIndex, resourceId } = known ? { ...known, ...asked.changes(known, () => rowOf(known)) } : asked.body
       if (!chapterIndex) return refuse('章节序列不能为空')
       if (!sectionIndex) return refuse('小节序列不能为空')
       const resource = resourceOf(asked, resourceId)
       if (resource.organizationId !== organizationId || resource.partyBuildingType !== partyBuildingType) refuse('学习资源不存在或已删除')
-      if (sectionId && sections.get(sectionId)?.courseId !== courseId) refuse('小节不存在或已删除')
       // Those behind a taken place move on, as far as there is no gap.
       const others = new Map(sections.find({ courseId, chapterIndex }).flatMap(other => (other.id === sectionId ? [] : [[other.sectionIndex, other.id]])))
       for (let at = sectionIndex; others.has(at); at++) sections.change(others.get(at), { sectionIndex: at + 1 })
@@ -190,14 +195,7 @@ export const serveLearning = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>
       const { records, total } = trainings.page(asked.query, { ...placeOf(asked, asked.query), ...named(asked.query.name), removed: null }, '-id')
       return { records: records.map(trainingRow), total }
     },
-    getTrainingDetail(asked) {
-      const { id, turn = 0, name, startTime, endTime, organizationId, courses: chosen } = trainingOf(asked, asked.params.id)
-      return {
-        id, turn, name, startTime, endTime, learned: book.learnedIn(id),
-        courses: chosen.map(courseId => ({ id: courseId, name: courses.get(courseId)!.name })),
-        users: peopleAt(staff, organizationId).named(learners.of(id)).map(({ userId, name, avatar, departmentName, hasLeft }) => ({ id: userId, name, avatar, departmentName, hasLeft })),
-      }
-    },
+    getTrainingDetail: asked => detailOf(trainingOf(asked, asked.params.id)),
     addTraining(asked) {
       const place = placeOf(asked, asked.body)
       const { members, training: fields } = planned(asked.body, place)
@@ -207,8 +205,9 @@ export const serveLearning = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>
     },
     putTraining(asked) {
       const before = trainingOf(asked, asked.params.id)
-      const { members, training: fields } = planned(asked.body, before, learners.of(before.id))
-      const training = trainings.change(before.id, { ...nextTurn(staff, before, asked.user.id, asked.body.turn), ...fields })
+      const stands = { ...before, users: learners.of(before.id) }
+      const { members, training: fields } = planned({ ...stands, ...asked.changes(stands, () => detailOf(before)) }, before, stands.users)
+      const training = trainings.change(before.id, fields)
       const { came, gone } = learners.set(training.id, members)
       notices.withdraw(training.id, gone)
       tell(training, came)
