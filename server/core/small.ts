@@ -4,7 +4,18 @@ import sharp from 'sharp'
 
 sharp.concurrency(1)
 // A drawing of 1 KB can copy itself into hours of work: such files are given whole.
-sharp.block({ operation: ['VipsForeignLoadSvg', 'VipsForeignLoadPdf'] })
+const drawings = { operation: ['VipsForeignLoadSvg', 'VipsForeignLoadPdf'] }
+sharp.block(drawings)
+let drawing: Promise<unknown> = Promise.resolve()
+/** One of the office's own, as a picture. */
+export const drawn = (svg: string): Promise<Buffer> => {
+  const one = drawing.then(async () => {
+    sharp.unblock(drawings)
+    return sharp(Buffer.from(svg)).jpeg().toBuffer().finally(() => sharp.block(drawings))
+  })
+  drawing = one.catch(() => {})
+  return one
+}
 const [side, quality, atOnce] = [320, 70, 2]
 /** A few bytes can claim to be a picture of any size. */
 const largest = 1e8

@@ -1,6 +1,6 @@
 import { Readable } from 'node:stream'
-import sharp from 'sharp'
 import type { Office } from '../../core/office'
+import { drawn } from '../../core/small'
 import { pageWith } from '../../demo/paper'
 import type { Disk } from './entries'
 
@@ -9,7 +9,7 @@ const scene = (at: number, of: number) => {
   const hue = (at * 360) / of
   const beams = [90, 300, 520].map((x, beam) => `<polygon points="${x + 60},0 ${x + 100},0 ${x + 190 - beam * 70},460 ${x - 40 - beam * 50},460" fill="hsl(${hue + beam * 25} 80% 72%)" opacity=".35"/>`)
   const players = [150, 260, 400, 510, 610].map((x, player) => `<g fill="#16121c"><circle cx="${x}" cy="${400 + (player % 2) * 14}" r="17"/><path d="M${x - 26} 500q26-100 52 0z"/></g>`)
-  return Buffer.from(`<svg xmlns="http://www.w3.org/2000/svg" width="750" height="560"><rect width="750" height="560" fill="hsl(${hue + 220} 45% 14%)"/>${beams.join('')}<rect y="480" width="750" height="80" fill="hsl(${hue + 20} 30% 22%)"/>${players.join('')}</svg>`)
+  return `<svg xmlns="http://www.w3.org/2000/svg" width="750" height="560"><rect width="750" height="560" fill="hsl(${hue + 220} 45% 14%)"/>${beams.join('')}<rect y="480" width="750" height="80" fill="hsl(${hue + 20} 30% 22%)"/>${players.join('')}</svg>`
 }
 
 /** Papers and pictures of a concert, as its people share them. */
@@ -24,7 +24,7 @@ export const furnishDisk = async ({ staff, files, store }: Office, disk: Disk) =
     ),
   )
   const count = 7
-  const pictures = await Promise.all(Array.from({ length: count }, async (_, at) => receive(at % 3 ? planner : head, '10101', `排练${at + 1}.jpg`, await sharp(scene(at, count)).jpeg({ quality: 80 }).toBuffer())))
+  const pictures = await Promise.all(Array.from({ length: count }, async (_, at) => receive(at % 3 ? planner : head, '10101', `排练${at + 1}.jpg`, await drawn(scene(at, count)))))
 
   store.atomic(() => {
     const shared = { spaceType: 2, partyBuildingType: -1, organizationId, members: [boss, head, tech, planner] }

@@ -1,18 +1,14 @@
 import { Readable } from 'node:stream'
-import sharp from 'sharp'
 import { getDate, timestampToDateTimeString } from '~/model/rules/days'
 import type { Office } from '../../core/office'
+import { drawn } from '../../core/small'
 import { pageWith } from '../../demo/paper'
 import type { Courses } from './courses'
 
 const coverOf = (title: string, hue: number) =>
-  sharp(
-    Buffer.from(
-      `<svg xmlns="http://www.w3.org/2000/svg" width="480" height="320"><rect width="480" height="320" fill="hsl(${hue} 55% 45%)"/><circle cx="400" cy="60" r="120" fill="hsl(${hue + 20} 70% 62%)" opacity=".5"/><rect x="40" y="230" width="${title.length * 22}" height="10" rx="5" fill="#fff" opacity=".85"/><rect x="40" y="256" width="120" height="8" rx="4" fill="#fff" opacity=".5"/></svg>`,
-    ),
+  drawn(
+    `<svg xmlns="http://www.w3.org/2000/svg" width="480" height="320"><rect width="480" height="320" fill="hsl(${hue} 55% 45%)"/><circle cx="400" cy="60" r="120" fill="hsl(${hue + 20} 70% 62%)" opacity=".5"/><rect x="40" y="230" width="${title.length * 22}" height="10" rx="5" fill="#fff" opacity=".85"/><rect x="40" y="256" width="120" height="8" rx="4" fill="#fff" opacity=".5"/></svg>`,
   )
-    .jpeg()
-    .toBuffer()
 
 /** A course on the safety of a stage, with a training that is under way. */
 export const furnishLearning = async ({ staff, files, store }: Office, { resources, courses, sections, trainings, learners, learn }: Courses) => {
