@@ -8,7 +8,8 @@ const origin = count(0, 1)
 const customer = z.object({
   ...place,
   name: text(50, '请输入姓名！'),
-  phone: text(11, '请输入联系方式！'),
+  /** A mobile, or a landline with its one digit more. */
+  phone: text(12, '请输入联系方式！'),
   gender: count(0, 1),
   belongCompany: text(100),
   position: text(50),

@@ -10,6 +10,8 @@ export interface OwnCustom {
   comment: string
   /** Who looks after them, or did before leaving. */
   ownerName: string
+  /** Of whom they were taken over. */
+  originalUserName?: string
 }
 
 /** A hand-over as it was: later changes of the customer don't show here. */

@@ -4,12 +4,10 @@ import type { Office } from '../../core/office'
 import { kind, type Stored } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
 
-export interface Customer extends Omit<OwnCustom, 'id' | 'ownerName'> {
+export interface Customer extends Omit<OwnCustom, 'id' | 'ownerName' | 'originalUserName'> {
   organizationId: number
   /** Who looks after them. */
   userId: number
-  /** 1: the owner has left the organization, and nobody has taken over yet. */
-  isOffice: 0 | 1
   createTime: string
   /** What a search looks through. */
   words: string
@@ -39,9 +37,9 @@ type Typed = Pick<Customer, 'name' | 'phone' | 'gender' | 'belongCompany' | 'pos
 
 /** Customers, each with an owner; those of a leaver wait for the next one. */
 export const openCustomers = ({ store, staff, notices }: Pick<Office, 'store' | 'staff' | 'notices'>) => {
-  const customers = kind<Customer>(store, 'customer', ['userId organizationId', 'userId organizationId createTime', 'userId organizationId words', 'organizationId isOffice words', 'organizationId'])
+  const customers = kind<Customer>(store, 'customer', ['userId organizationId', 'userId organizationId createTime', 'userId organizationId words', 'organizationId userId', 'organizationId'])
   const deleted = kind<Customer & { customerId: number; deletedBy: number }>(store, 'deleted customer')
-  const handOvers = kind<HandOver>(store, 'customer hand-over', ['organizationId', 'inheritUserId organizationId'])
+  const handOvers = kind<HandOver>(store, 'customer hand-over', ['organizationId', 'inheritUserId organizationId', 'customerId'])
   const nameOf = (userId: number) => staff.accounts.get(userId)?.name ?? ''
 
   const written = ({ name, phone, gender, belongCompany, position, comment }: Typed) => ({
@@ -50,25 +48,22 @@ export const openCustomers = ({ store, staff, notices }: Pick<Office, 'store' | 
   const tell = (userIds: number[], organizationId: number, name: string, inherits: boolean) =>
     notices.send(userIds, { typeCode: 'NOTICE', approvalType: customerNotice, name, organizationId, params: { inherits, createTime: Date.now() } })
 
-  // Whoever comes back finds those that nobody has taken over.
-  staff.onChange(userId =>
-    store.atomic(() => {
-      for (const { organizationId, isOffice, count } of customers.sums(['organizationId', 'isOffice'], [], { userId })) {
-        const hasLeft = staff.membership(userId, organizationId) ? 0 : 1
-        if (hasLeft === isOffice) continue
-        customers.changeAll({ userId, organizationId, isOffice }, { isOffice: hasLeft })
-        if (hasLeft) tell(staff.holders(organizationId, ...heirs), organizationId, `${nameOf(userId)}已离职，有${count}位客户待分配`, false)
-      }
-    }),
-  )
+  const waits = (userId: number, organizationId: number) => {
+    const count = customers.count({ userId, organizationId })
+    if (count) tell(staff.holders(organizationId, ...heirs), organizationId, `${nameOf(userId)}已离职，有${count}位客户待分配`, false)
+  }
+  staff.whenLeaving('customers', place => waits(place.userId, place.organizationId))
 
   return {
     customers,
     handOvers,
     nameOf,
+    waits,
+    /** Whose customers wait for somebody else: whoever comes back finds those that nobody has taken over. */
+    leavers: (organizationId: number) => customers.sums(['userId'], [], { organizationId }).flatMap(({ userId }) => (staff.membership(userId, organizationId) ? [] : userId)),
 
     add: (typed: Typed, userId: number, organizationId: number, createTime = getDate()) =>
-      customers.add({ ...written(typed), userId, organizationId, isOffice: 0, createTime }),
+      customers.add({ ...written(typed), userId, organizationId, createTime }),
     change: (customer: Stored<Customer>, typed: Typed) => customers.change(customer.id, written(typed)),
 
     /** Taken out of all lists, and kept. */
@@ -84,10 +79,10 @@ export const openCustomers = ({ store, staff, notices }: Pick<Office, 'store' | 
       for (const id of ids) {
         const customer = customers.get(id)
         if (customer && customer.organizationId !== organizationId) refuse('权限不足', codes.noRight)
-        if (!customer?.isOffice) return refuse('所选客户已由他人跟进，请重新选择')
+        if (!customer || staff.membership(customer.userId, organizationId)) return refuse('所选客户已由他人跟进，请重新选择')
         const { name, phone, gender, userId: originalUserId } = customer
         const originalUserName = nameOf(originalUserId)
-        customers.change(id, { userId: inheritUserId, isOffice: 0 })
+        customers.change(id, { userId: inheritUserId })
         handOvers.add({ organizationId, customerId: id, name, phone, gender, originalUserId, originalUserName, inheritUserId, inheritName, userId, createTime: getDate() })
         from.set(originalUserName, (from.get(originalUserName) ?? 0) + 1)
       }

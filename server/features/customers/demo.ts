@@ -26,7 +26,7 @@ const left: Row[] = [
 ]
 
 /** Customers of some colleagues, and those that a former one left behind. */
-export const furnishCustomers = ({ staff }: Office, { add, handOver }: Customers) => {
+export const furnishCustomers = ({ staff }: Office, { add, waits, handOver }: Customers) => {
   const organizationId = staff.organizations.first({ name: '海澜演艺有限公司' })!.id
   const id = (name: string) => staff.accounts.first({ name })!.id
   const record = (userId: number, [name, phone, gender, belongCompany, position, comment = '']: Row, days = 90) =>
@@ -35,6 +35,6 @@ export const furnishCustomers = ({ staff }: Office, { add, handOver }: Customers
   for (const [who, rows] of Object.entries(own)) for (const [at, row] of rows.entries()) record(id(who), row, 12 * (rows.length - 1 - at))
   const former = staff.addAccount({ mobile: '13900000099', name: '贺明轩', isRealName: 1 }).id
   const ids = left.map(row => record(former, row))
-  staff.changed(former)
+  waits(former, organizationId)
   handOver(ids.slice(0, 2), id('何雨桐'), organizationId, id('陈立远'))
 }

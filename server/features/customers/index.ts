@@ -17,7 +17,7 @@ export default ({ office, serve }: Rooms) => {
   const { customers, handOvers, nameOf } = book
 
   const shown = ({ id, name, phone, gender, belongCompany, position, comment, userId }: Stored<Customer>): OwnCustom => ({
-    id, name, phone, gender, belongCompany, position, comment, ownerName: nameOf(userId),
+    id, name, phone, gender, belongCompany, position, comment, ownerName: nameOf(userId), originalUserName: handOvers.first({ customerId: id }, '-id')?.originalUserName,
   })
   const inherited = ({ id, inheritUserId, inheritName, originalUserName, name, phone, gender }: Stored<HandOver>): CustomInheritance => ({
     id, inheritUserId, inheritName, originalUserName, name, phone, gender,
@@ -40,8 +40,9 @@ export default ({ office, serve }: Rooms) => {
     querycustom({ query, user, here, needs }) {
       const organizationId = here()
       if (query.origin !== 1) needs(...managers)
-      const whose = query.origin === 1 ? { userId: user.id } : { isOffice: query.isOffice }
-      const { records, total } = customers.page(query, { organizationId, ...whose, ...(query.name ? { words: { like: query.name } } : {}) }, '-id')
+      const whose = query.origin === 1 ? { userId: user.id } : query.isOffice ? { userId: book.leavers(organizationId) } : {}
+      // Those of one leaver stand together.
+      const { records, total } = customers.page(query, { organizationId, ...whose, ...(query.name ? { words: { like: query.name } } : {}) }, query.isOffice ? '-userId' : '-id')
       return { records: records.map(shown), total }
     },
     queryquantity({ user, here }) {
@@ -51,7 +52,10 @@ export default ({ office, serve }: Rooms) => {
     addowncustom({ body, user, here, belongs }) {
       return saved('添加成功！', book.add(body, user.id, body.organizationId ? belongs(body.organizationId) : here()))
     },
-    putowncustom: asked => saved('修改成功！', book.change(open(asked), asked.body)),
+    putowncustom(asked) {
+      const customer = open(asked)
+      return saved('修改成功！', book.change(customer, { ...customer, ...asked.changes(customer) }))
+    },
     delowncustom(asked) {
       book.remove(open(asked), asked.user.id)
       return done('删除成功！')
