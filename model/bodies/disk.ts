@@ -5,8 +5,13 @@ const place = { organizationId: maybeId, projectId: maybeId }
 /** -1: the root of a space; no branch of the party. */
 const orNone = count(-1)
 
-const member = z.object({ memberId: maybeId, userId: maybeId, memberName: z.string().nullish(), name: z.string().nullish() }).transform(({ memberId, userId, memberName, name }) => ({ id: memberId ?? userId ?? 0, name: memberName ?? name ?? '' }))
-const members = many(member, 5000)
+const most = 5000
+const member = z
+  .object({ memberId: maybeId, userId: maybeId, memberName: z.string().nullish(), name: z.string().nullish(), opened: many(id, most).optional() })
+  .transform(({ memberId, userId, memberName, name, opened }) => ({ id: memberId ?? userId ?? 0, name: memberName ?? name ?? '', opened }))
+const members = many(member, most)
+/** A list has no room beside it: its first entry says who was there when the picker opened. */
+const chosen = members.transform(list => ({ members: list, opened: list[0]?.opened }))
 
 /** As long as the names of uploads may be. */
 const longest = 200
@@ -19,7 +24,7 @@ const name = text(longest, '名称不能为空')
 export const diskBodies = {
   createShareSpace: z.object({ ...place, diskType: count(1, 2), spaceType: count(1, 2), partyBuildingType: orNone, name }),
   putShareSpace: z.object({ ...place, name }),
-  setSpaceMember: members,
+  setSpaceMember: chosen,
   getSpaceList: spaces,
   getSpaceListParty: spaces,
   getSpaceListMe: spaces,
@@ -34,7 +39,7 @@ export const diskBodies = {
   getSpaceFileListParty: files,
   getSpaceFileListMeOwner: files,
   putSpaceFile: z.object({ name }),
-  setSpaceFileMember: members,
+  setSpaceFileMember: chosen,
   delSpaceFileALL: z.object({ ids }),
   /** Address and name are those that the office knows. */
   fileShare: z.object({ ...place, cloudDiskFileId: id, url: z.unknown().optional(), name: z.unknown().optional(), members }),

@@ -2,10 +2,11 @@ import { afterAll, test } from 'vitest'
 import { live } from './life'
 import { learning } from './learning'
 import { people } from './people'
+import { spaces } from './spaces'
 import { tidyAll } from './world'
 
 /** Each is lived beside the lives of the people, who join, move and leave whatever they have begun. */
-const lives = { people, learning }
+const lives = { people, learning, spaces }
 
 const { YEARS_SEED, YEARS_MINUTES, YEARS_ONLY } = process.env
 const chosen = Object.entries(lives).filter(([name]) => !YEARS_ONLY || YEARS_ONLY.split(',').includes(name))

@@ -103,7 +103,6 @@ test('a guest from a sister company leaves a space with their own company', asyn
   expect(await opens(guest, file.url)).toBe(true)
   const { staff } = office.office
   for (const { id } of staff.memberships.find({ userId: idOf(guest) })) staff.memberships.remove(id)
-  staff.changed(idOf(guest))
   expect([await opens(guest, file.url), (await call(host, 'GET', `/detail/${space}`)).data.members.length]).toEqual([false, 1])
 })
 
@@ -157,8 +156,55 @@ test('nobody removes what is of others, puts in foreign files, or throws people 
   const { staff } = office.office
   const place = staff.membership(idOf(owner), staff.organizationsOf(idOf(owner))[0].id)!
   staff.memberships.remove(place.id)
-  staff.changed(idOf(owner))
   expect((await call(member, 'GET', `/detail/${space}`)).data).toMatchObject({ ownerId: idOf(member), isOwner: 1 })
   expect((await call(member, 'DELETE', `/file/${folder.id}`)).code).toBe(0)
   expect((await inFolder(member, space)).map(({ name }: { name: string }) => name)).toEqual(['合同.pdf'])
+})
+
+test('a list of members keeps what others changed while its picker stood open, and one sent back as it came changes nothing', async () => {
+  const [host, guest, late] = ['13800000001', member, other]
+  const space = await spaceOf(host, '排期', guest)
+  const members = async () => (await call(host, 'GET', `/detail/${space}`)).data.members.map(({ memberId }: { memberId: number }) => memberId)
+  const send = (who: string, path: string, wanted: string[], opened: string[]) =>
+    call(who, 'PUT', `${path}/member`, wanted.map((mobile, at) => ({ memberId: idOf(mobile), type: 4, ...(at ? {} : { opened: opened.map(idOf) }) })))
+  expect((await send(guest, `/${space}`, [host, guest, late], [host, guest])).code).toBe(0)
+  expect((await send(host, `/${space}`, [host, guest, '13800000005'], [host, guest])).code).toBe(0)
+  expect(await members()).toEqual([host, guest, late, '13800000005'].map(idOf))
+  // Whoever has been removed meanwhile doesn't come back with an older list.
+  await send(host, `/${space}`, [host, guest, '13800000005'], [host, guest, late, '13800000005'])
+  expect((await send(guest, `/${space}`, [host, guest, late, '13800000005'], [host, guest, late, '13800000005'])).code).toBe(0)
+  expect(await members()).toEqual([host, guest, '13800000005'].map(idOf))
+
+  const pay = await put(host, space, '薪酬.pdf')
+  await send(host, `/file/${pay.id}`, [host, guest], [host, guest, '13800000005'])
+  for (const who of [guest, '13800000005']) await call(who, 'GET', `/${space}/member/exit`)
+  await call(host, 'PUT', `/file/${pay.id}/member`, [{ memberId: idOf(host) }])
+  await send(host, `/${space}`, [host, late], [host])
+  expect([await opens(late, pay.url), await inFolder(late, space)]).toEqual([false, []])
+})
+
+test('the last member’s space goes to a manager, who hears of it; what they have shared ends', async () => {
+  const [boss, leaver, reader] = ['13800000001', '13800000005', '13800000003']
+  const space = await spaceOf(leaver, '票务合同')
+  const file = await put(leaver, space, '场地合同.pdf')
+  await call(leaver, 'POST', '/file/share', { cloudDiskFileId: file.id, members: [{ memberId: idOf(reader) }] })
+  const mine = async () => (await call(reader, 'GET', '/file/share/list/member/me?isCancel=0')).data.total
+  expect([await mine(), await opens(reader, file.url)]).toEqual([1, true])
+  const { staff } = office.office
+  staff.memberships.remove(staff.membership(idOf(leaver), staff.organizationsOf(idOf(boss))[0].id)!.id)
+  expect([await mine(), await opens(reader, file.url), await opens(boss, file.url)]).toEqual([0, false, true])
+  expect((await call(boss, 'GET', `/detail/${space}`)).data).toMatchObject({ isOwner: 1, members: [{ memberId: idOf(boss) }] })
+  const [told] = (await office.as(boss)('GET', 'message/notice/list?typeCode=NOTICE')).data.records
+  expect(told.name).toMatch(/^宋嘉宁已离职，共享空间.*“票务合同”由您接管$/)
+})
+
+test('an upload sent again into another folder stands there too', async () => {
+  const [from, to] = [await spaceOf(member, '误传'), await spaceOf(member, '归档')]
+  const file = await upload(member, '大合同.pdf')
+  const add = async (cloudDiskId: number) => (await call(member, 'POST', '/file', { cloudDiskId, files: [{ ...file, parentId: -1, isDir: 0 }] })).msg
+  expect([await add(from), await add(to), await add(to)]).toEqual(['上传成功', '上传成功', '上传成功'])
+  const [wrong] = await inFolder(member, from)
+  await call(member, 'DELETE', `/file/${wrong.id}`)
+  const [entry, ...more] = await inFolder(member, to)
+  expect([entry.name, more, await opens(member, entry.url)]).toEqual(['大合同.pdf', [], true])
 })

@@ -2,9 +2,10 @@ import { getDate } from '~/model/rules/days'
 import { mostOfPage } from '~/model/rules/pages'
 import { type Attachment, typeOf } from '../../core/files'
 import type { Office } from '../../core/office'
-import { kind, type Asked, partOf, type Stored } from '../../core/records'
+import { kind, type Asked, partOf, type Stored, type Where } from '../../core/records'
 import { refuse } from '../../core/refusal'
-import { type Me, rightOf } from './rights'
+import type { Membership } from '../../core/staff'
+import { type Me, type Right, rightOf } from './rights'
 
 export interface Space {
   name: string
@@ -56,7 +57,10 @@ export const partyManager = 'ROLE_PARTYBUILDING_MANAGER'
 const day = 86_400_000
 /** Removed files can be brought back by hand for so long. */
 const grace = 30 * day
-const portion = 200
+/** So many are erased before somebody else has a turn. */
+const portion = 100
+/** Deep enough for every archive; a path stands in each entry. */
+const deepest = 20
 
 /** Spaces, what lies in them, and who may do what with it. */
 export const openDisk = ({ store, staff, files }: Office) => {
@@ -70,7 +74,17 @@ export const openDisk = ({ store, staff, files }: Office) => {
   const me = (userId: number, { organizationId }: Pick<Space, 'organizationId'>): Me => ({ id: userId, isManager: staff.rolesOf(userId, organizationId).includes(partyManager) })
   const isThere = (space: Stored<Space> | undefined): space is Stored<Space> => !!space && !space.removed
   const pathOf = (entry: Stored<Entry>) => [...entry.path.map(id => entries.get(id)!), entry]
-  const isSharedWith = (userId: number, entryId: number) => shares.find({ entryId, isCancel: 0 }).some(share => share.members.includes(userId))
+  /** Nobody hands on what they may not read themselves. */
+  const isSharedWith = (userId: number, entry: Stored<Entry>) =>
+    shares.find({ entryId: entry.id, isCancel: 0 }).some(share => share.members.includes(userId) && disk.right(share.userId, entry, false) > 0)
+  const managerOf = ({ organizationId }: Space) => [...staff.holders(organizationId, 'ROLE_ORGANIZATION_MANAGER'), ...staff.deciders(organizationId).userIds][0]
+  /** Folders and spaces may hold thousands: all of it at once. */
+  const takeAway = (spaceId: number, where: Where<Entry>) => {
+    const gone = entries.ids({ ...where, removed: null })
+    entries.changeAll({ id: gone }, { removed: Date.now() })
+    store.query('DELETE FROM disk_name WHERE spaceId = ? AND id IN (SELECT value FROM json_each(?))').run(spaceId, JSON.stringify(gone))
+    shares.changeAll({ entryId: gone, isCancel: 0 }, { isCancel: 1 })
+  }
 
   const disk = {
     spaces,
@@ -79,10 +93,10 @@ export const openDisk = ({ store, staff, files }: Office) => {
 
     /** At the root of a space. The files of a branch are for everybody in the company. */
     rightIn: (userId: number, space: Stored<Space>) => (space.partyBuildingType > 0 && !staff.membership(userId, space.organizationId) ? 0 : rightOf(me(userId, space), space)),
-    right(userId: number, entry: Stored<Entry>, withShares = true) {
+    right(userId: number, entry: Stored<Entry>, withShares = true): Right {
       const space = spaces.get(entry.spaceId)
       if (!isThere(space) || entry.removed) return 0
-      const isShared = withShares && !entry.isDir && isSharedWith(userId, entry.id)
+      const isShared = withShares && !entry.isDir && isSharedWith(userId, entry)
       if (!disk.rightIn(userId, space)) return isShared ? 1 : 0
       return rightOf(me(userId, space), space, pathOf(entry), isShared)
     },
@@ -136,13 +150,14 @@ export const openDisk = ({ store, staff, files }: Office) => {
     addFolder(userId: number, space: Stored<Space>, parentId: number, name: string) {
       const above = disk.folder(userId, space, parentId, 2)
       const path = above ? [...above.path, above.id] : []
+      if (path.length >= deepest) refuse(`文件夹最多${deepest}层`)
       return entries.add({ spaceId: space.id, parentId, path, isDir: 1, name, creatorId: userId, createTime: getDate(), url: '', size: 0, contentType: '' })
     },
-    /** The same upload twice is one file. */
+    /** The same upload twice is one file in each folder: what was sent into a wrong one isn't sent again. */
     addFile(userId: number, space: Stored<Space>, parentId: number, file: Stored<Attachment>, name: string) {
-      const known = entries.first({ attachmentId: file.id, removed: null })
-      if (known) return known
       const above = disk.folder(userId, space, parentId, 2)
+      const known = entries.first({ attachmentId: file.id, spaceId: space.id, parentId, removed: null })
+      if (known) return known
       const path = above ? [...above.path, above.id] : []
       const { id: attachmentId, fileName, size } = file
       const entry = entries.add({
@@ -152,46 +167,63 @@ export const openDisk = ({ store, staff, files }: Office) => {
       isNamed(entry)
       return entry
     },
-    rename({ id, isDir }: Stored<Entry>, name: string) {
+    rename({ id, isDir, name: before }: Stored<Entry>, { name = before }: Partial<Pick<Entry, 'name'>>) {
       const entry = entries.change(id, { name })
       if (!isDir) isNamed(entry)
     },
 
     /** With all that lies below it. What others have put there isn't one's own to remove, unless the space is. */
     remove(userId: number, entry: Stored<Entry>) {
-      const below = { path: { has: entry.id }, removed: null }
-      const isForeign = entry.isDir && disk.rightIn(userId, spaces.get(entry.spaceId)!) < 3 && entries.sums(['creatorId'], [], below).some(({ creatorId }) => creatorId !== userId)
+      const { id, spaceId, isDir } = entry
+      const creators = isDir ? entries.sums(['creatorId'], [], { path: { has: id }, removed: null }) : []
+      const isForeign = disk.rightIn(userId, spaces.get(spaceId)!) < 3 && creators.some(({ creatorId }) => creatorId !== userId)
       if (isForeign) refuse('文件夹内有他人的文件')
-      const gone = [entry.id, ...(entry.isDir ? entries.ids(below) : [])]
-      entries.changeAll({ id: gone }, { removed: Date.now() })
-      store.query('DELETE FROM disk_name WHERE spaceId = ? AND id IN (SELECT value FROM json_each(?))').run(entry.spaceId, JSON.stringify(gone))
-      shares.changeAll({ entryId: gone, isCancel: 0 }, { isCancel: 1 })
+      takeAway(spaceId, { id })
+      if (isDir) takeAway(spaceId, { path: { has: id } })
     },
     /** With the space all of it goes. */
-    dissolve(userId: number, space: Stored<Space>) {
-      for (const entry of entries.find({ spaceId: space.id, parentId: -1, removed: null })) disk.remove(userId, entry)
-      spaces.change(space.id, { removed: Date.now() })
+    dissolve({ id }: Stored<Space>) {
+      takeAway(id, { spaceId: id })
+      spaces.change(id, { removed: Date.now() })
     },
+    /** Of a whole space. */
+    filesIn: ({ id }: Stored<Space>) => store.query<{ count: number }>('SELECT count(*) count FROM disk_name WHERE spaceId = ?').get(id)!.count,
 
     isEmpty: ({ id, spaceId, isDir }: Stored<Entry>) => !!isDir && !entries.first({ spaceId, parentId: id, removed: null }),
 
-    /** Nobody stays in the spaces of a company that they have left; whoever has been there longest takes them over. */
-    leave(userId: number) {
-      const left = staff.leftBy(userId)
-      if (!left.length) return
-      // Guests from a sister company go with their last tie to the host.
-      const isOut = (organizationId: number, hostId: number) => left.includes(organizationId) || (hostId !== userId && !staff.colleagues(hostId)(userId))
-      for (const space of spaces.find({ members: { has: userId }, spaceType: 2 })) {
-        if (space.removed || !isOut(space.organizationId, space.ownerId)) continue
-        const members = space.members.filter(id => id !== userId)
-        const ownerId = space.ownerId === userId ? (members.find(id => staff.membership(id, space.organizationId)) ?? members[0]) : space.ownerId
-        if (ownerId) spaces.change(space.id, { members, ownerId })
-        else spaces.change(space.id, { removed: Date.now() })
+    /** With their right to a file ends what these people have shared of it. */
+    endShares(spaceId: number, userIds: number[]) {
+      for (const { id, userId, entryId } of shares.find({ userId: userIds, isCancel: 0 })) {
+        const entry = entries.get(entryId)
+        if (entry?.spaceId === spaceId && !disk.right(userId, entry, false)) shares.change(id, { isCancel: 1 })
       }
-      for (const share of shares.find({ members: { has: userId } })) if (isOut(share.organizationId, share.userId)) shares.change(share.id, { members: share.members.filter(id => id !== userId) })
+    },
+    expel(space: Stored<Space>, userIds: number[], ownerId = space.ownerId) {
+      const members = space.members.filter(id => !userIds.includes(id))
+      spaces.change(space.id, { members: members.includes(ownerId) ? members : [...members, ownerId], ownerId })
+      disk.endShares(space.id, userIds)
     },
 
-    /** Bytes of what was removed a month ago, in portions: true as long as there is more. */
+    /** Nobody stays in the spaces of a company that they leave: whoever has been there longest takes them over, or else a manager. Answers what has come to whom. */
+    leave({ userId, organizationId }: Pick<Membership, 'userId' | 'organizationId'>) {
+      const isColleague = (id: number) => staff.organizationsOf(id).some(shared => staff.membership(userId, shared.id))
+      // Guests from a sister company go with their last tie to the host.
+      const isOut = (here: number, hostId: number) => here === organizationId || (hostId !== userId && !staff.membership(userId, here) && !isColleague(hostId))
+      const inherited = new Map<number, string[]>()
+      for (const space of spaces.find({ members: { has: userId }, spaceType: 2, removed: null })) {
+        if (!isOut(space.organizationId, space.ownerId)) continue
+        const next = space.members.find(id => staff.isActive(id) && staff.membership(id, space.organizationId))
+        const manager = managerOf(space)
+        const isOrphan = space.ownerId === userId && !next
+        if (isOrphan) inherited.set(manager, [...(inherited.get(manager) ?? []), space.name])
+        disk.expel(space, [userId], space.ownerId === userId ? (next ?? manager) : space.ownerId)
+      }
+      shares.changeAll({ userId, organizationId, isCancel: 0 }, { isCancel: 1 })
+      for (const share of shares.find({ members: { has: userId }, isCancel: 0 })) if (isOut(share.organizationId, share.userId)) shares.change(share.id, { members: share.members.filter(id => id !== userId) })
+      return inherited
+    },
+
+    /** Bytes of what was removed a month ago. True: there may be more. */
     tidy(before = Date.now() - grace) {
       const gone = entries.find({ removed: { to: before } }, 'id', portion)
       for (const { id, attachmentId } of gone) {
@@ -201,6 +233,21 @@ export const openDisk = ({ store, staff, files }: Office) => {
       return gone.length === portion
     },
   }
+  store.steps([
+    {
+      name: 'spaces that went with their last member',
+      run() {
+        for (const space of spaces.find({ removed: { from: 1 } })) {
+          const ownerId = managerOf(space)
+          if (ownerId && entries.first({ spaceId: space.id, parentId: -1, removed: null })) spaces.change(space.id, { removed: undefined, ownerId, members: [ownerId] })
+        }
+        for (const { id, entryId, userId } of shares.find({ isCancel: 0 })) {
+          const entry = entries.get(entryId)
+          if (!entry || !disk.right(userId, entry, false)) shares.change(id, { isCancel: 1 })
+        }
+      },
+    },
+  ])
   return disk
 }
 export type Disk = ReturnType<typeof openDisk>

@@ -1,6 +1,7 @@
 import { cloudDiskApi } from '~/model/api'
 import { diskBodies } from '~/model/bodies/disk'
 import { getDate } from '~/model/rules/days'
+import { changesOf } from '~/model/rules/changes'
 import { branches } from '~/model/rules/party'
 import type { Rooms } from '../../core/rooms'
 import { daysAt } from '../../core/clock'
@@ -12,10 +13,12 @@ import { codes, type Entry, openDisk, type Share, type Space } from './entries'
 
 /** The most that a cover shows. */
 const cover = 4
+/** Leads to the disk. */
+const spaceNotice = 112
 
 /** Files of one's own, of shared spaces and albums, and of the party's branches. */
 export default ({ office, serve }: Rooms) => {
-  const { staff, files, clock } = office
+  const { staff, files, clock, notices } = office
   const disk = openDisk(office)
   const { spaces, entries, shares } = disk
 
@@ -27,7 +30,13 @@ export default ({ office, serve }: Rooms) => {
       return places.length ? places.some(entry => disk.right(userId, entry) > 0) : sender === userId
     }
   }
-  staff.onChange(disk.leave)
+  staff.whenLeaving('spaces and shared files', place => {
+    for (const [heir, names] of disk.leave(place)) {
+      const some = names.slice(-3).map(name => `“${name}”`)
+      const name = `${personOf(place.userId).name}已离职，共享空间${some.join('、')}${names.length > some.length ? `等${names.length}个` : ''}由您接管`
+      notices.send([heir], { typeCode: 'NOTICE', approvalType: spaceNotice, name, organizationId: place.organizationId, params: { createTime: Date.now() } })
+    }
+  })
   clock.at('removed disk files', { run: span => !!daysAt('03:00', span).length && disk.tidy() })
 
   const personOf = (id: number) => {
@@ -80,6 +89,8 @@ export default ({ office, serve }: Rooms) => {
     if (stranger) refuse(`${stranger.name || '所选人员'}已不在组织机构中，请重新选择`)
   }
   const idsOf = (members: Member[]) => [...new Set(members.map(({ id }) => id))]
+  /** Who is to be on a list once this choice counts: whom others have added or removed meanwhile stays so. */
+  const wantedOf = ({ members, opened }: { members: Member[]; opened?: number[] }, now: number[]) => changesOf({ ids: now }, { ids: idsOf(members) }, { ids: opened ?? now }).changes.ids ?? now
 
   serve(cloudDiskApi, diskBodies, {
     createShareSpace({ body, user, here, belongs }) {
@@ -87,14 +98,16 @@ export default ({ office, serve }: Rooms) => {
       spaces.add({ name: body.name, diskType: body.diskType ?? 1, spaceType: 2, partyBuildingType: -1, organizationId, ownerId: user.id, members: [user.id] })
       return done('创建成功')
     },
-    putShareSpace({ params, body, user }) {
-      spaces.change(disk.space(user.id, params.id, 2).id, { name: body.name })
+    putShareSpace({ params, user, changes }) {
+      const space = disk.space(user.id, params.id, 2)
+      const { name = space.name } = changes(space)
+      spaces.change(space.id, { name })
       return done('修改成功')
     },
     delShareSpace({ params, user }) {
       const space = disk.space(user.id, params.id, 3)
       if (space.spaceType === 1 || space.partyBuildingType > 0) refuse('该空间不能解散')
-      disk.dissolve(user.id, space)
+      disk.dissolve(space)
       return done('解散成功')
     },
     getSpaceDetail({ params, user }) {
@@ -106,7 +119,7 @@ export default ({ office, serve }: Rooms) => {
       run({ params, user }) {
         const space = disk.space(user.id, params.id)
         if (space.ownerId === user.id) refuse('您是空间所有者，请解散空间')
-        spaces.change(space.id, { members: space.members.filter(id => id !== user.id) })
+        disk.expel(space, [user.id])
         return done('退出成功')
       },
     },
@@ -114,12 +127,13 @@ export default ({ office, serve }: Rooms) => {
       const { params, body, user } = asked
       const space = disk.space(user.id, params.id, 2)
       if (space.spaceType === 1 || space.partyBuildingType > 0) refuse('该空间没有成员')
-      const wanted = idsOf(body)
-      if (space.ownerId !== user.id && space.members.some(id => !wanted.includes(id))) refuse('只有空间所有者可以移除成员')
-      checkColleagues(asked, body.filter(({ id }) => !space.members.includes(id)))
-      // In the order in which they came; the owner always stays.
-      const stay = space.members.filter(id => id === space.ownerId || wanted.includes(id))
-      spaces.change(space.id, { members: [...new Set([...stay, ...wanted])] })
+      const wanted = wantedOf(body, space.members)
+      const gone = space.members.filter(id => id !== space.ownerId && !wanted.includes(id))
+      if (gone.length && space.ownerId !== user.id) refuse('只有空间所有者可以移除成员')
+      const added = wanted.filter(id => !space.members.includes(id))
+      checkColleagues(asked, body.members.filter(({ id }) => added.includes(id)))
+      // In the order in which they came.
+      disk.expel(spaces.change(space.id, { members: [...space.members, ...added] }), gone)
       return done('设置成功')
     },
 
@@ -155,26 +169,32 @@ export default ({ office, serve }: Rooms) => {
     getSpaceFileListMe: list,
     getSpaceFileListParty: list,
     getSpaceFileListMeOwner: list,
-    putSpaceFile({ params, body, user }) {
-      disk.rename(disk.entry(user.id, params.id, 3), body.name)
+    putSpaceFile({ params, user, changes }) {
+      const entry = disk.entry(user.id, params.id, 3)
+      disk.rename(entry, changes(entry))
       return done('修改成功')
     },
 
     getSpaceFileDetail({ params, user }) {
       const entry = disk.entry(user.id, params.id)
-      // Who has left the space reads it no more, whatever the entry still says.
-      const members = insideOf(entry).filter(id => !entry.members || entry.members.includes(id))
-      return { ...fileRow(entry, user.id), ownerId: entry.creatorId, members: members.map(memberOf) }
+      return { ...fileRow(entry, user.id), ownerId: entry.creatorId, members: readersOf(entry).map(memberOf) }
     },
     setSpaceFileMember({ params, body, user }) {
       const entry = disk.entry(user.id, params.id, 3)
       const inside = insideOf(entry)
-      const outsider = body.find(({ id }) => !inside.includes(id))
+      const readers = readersOf(entry)
+      const wanted = wantedOf(body, readers)
+      const added = wanted.filter(id => !readers.includes(id))
+      const outsider = body.members.find(({ id }) => added.includes(id) && !inside.includes(id))
       if (outsider) refuse(`${outsider.name || '所选人员'}不是空间成员，请使用转发`)
-      const members = [...new Set([entry.creatorId, ...idsOf(body)])]
-      // Named all, nobody is left out: neither is who joins later.
-      const isOpen = inside.every(id => members.includes(id))
-      entries.change(entry.id, { members: isOpen ? undefined : members, isClosed: isOpen ? undefined : 1 })
+      const gone = readers.filter(id => !wanted.includes(id))
+      if (added.length || gone.length) {
+        const members = [...new Set([entry.creatorId, ...wanted])]
+        // Once the last one left out is named nobody is, neither who joins later.
+        const isOpen = !!added.length && inside.every(id => members.includes(id))
+        entries.change(entry.id, { members: isOpen ? undefined : members, isClosed: isOpen ? undefined : 1 })
+        disk.endShares(entry.spaceId, gone)
+      }
       return done('设置成功')
     },
     delSpaceFile({ params, user }) {
@@ -231,6 +251,8 @@ export default ({ office, serve }: Rooms) => {
     const { partyBuildingType, organizationId, members } = spaces.get(spaceId)!
     return partyBuildingType > 0 ? staff.people(organizationId).map(({ userId }) => userId) : members
   }
+  /** Who has left the space reads it no more, whatever the entry still says. */
+  const readersOf = (entry: Stored<Entry>) => insideOf(entry).filter(id => !entry.members || entry.members.includes(id))
 
   office.demo.scenes.push(() => furnishDisk(office, disk))
 }
