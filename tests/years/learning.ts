@@ -4,13 +4,13 @@ import { cloudDiskApi, noticeApi, partyCourseApi, roleManagerApi } from '~/model
 import { service } from '~/model/api/service'
 import { timestampToDateTimeString } from '~/model/rules/days'
 import type { Life } from './life'
-import type { Place, Town } from './town'
+import type { Company, Place, Town } from './town'
 import type { Person } from './world'
 
 interface Form {
   id: number
   name: string
-  by: Place
+  by: Person
   /** 1 to collect with, 2 one of courses. */
   type: number
   asked: Place[]
@@ -26,7 +26,7 @@ interface Course {
 }
 interface Resource {
   id: number
-  name: string
+  names: string[]
 }
 /** What a page shows of a training. */
 interface Version {
@@ -67,8 +67,8 @@ const open = async (town: Town) => {
     isThere: (place: Place) => town.placeOf(place.person, company) === place,
     placeOf: (person: Person) => town.placeOf(person, company)!,
     runs: (): Person[] => town.members(company).filter(person => person === company.boss || book.managers.some(place => place.person === person && book.isThere(place))),
-    /** Whoever designed it, or the boss once that one runs the branch no more. */
-    ownerOf: ({ by }: Form) => (book.isThere(by) && book.runs().includes(by.person) ? by.person : company.boss),
+    /** Whoever designed it, or the boss while that one doesn't run the branch. */
+    ownerOf: ({ by }: Form) => (book.runs().includes(by) ? by : company.boss),
     /** A form asks those who are there. */
     asked: (form: Form) => form.asked.filter(book.isThere).map(({ person }) => person),
     /** A training that had begun keeps those who have left since. */
@@ -87,6 +87,14 @@ const sectionsIn = ({ courses }: Training) => courses.flatMap(({ sections }) => 
 const doneIn = (training: Training, person: Person) => sectionsIn(training).filter(id => training.learned.get(person)?.has(id)).length
 const newest = { pageSize: 10, page: 1, pageNumber: 1 }
 const all = { pageSize: 500, page: 1, pageNumber: 1 }
+
+/** What they read first among their notices. */
+const hears = async (town: Town, company: Company, people: Person[], notice: object) => {
+  for (const person of people.slice(0, 2)) {
+    const { records } = await town.need(person, () => noticeApi.querynoticelist({ typeCode: 'NOTICE', organizationId: company.id, pageNumber: 1, pageSize: 5 } as object), company)
+    expect(records[0], `what ${person.name} reads first`).toMatchObject(notice)
+  }
+}
 
 /** Managers ask people to fill in forms and to learn, while these join, move and leave. */
 export const learning: Life<Book> = {
@@ -107,12 +115,12 @@ export const learning: Life<Book> = {
 
     'designs a form': {
       by: book => book.runs(),
-      async does(who, { town, company, place, forms, placeOf }, dice) {
+      async does(who, { town, company, place, forms }, dice) {
         const [type, name] = [1 + dice.below(2), `登记表${forms.length + 1}`]
         await town.need(who, () => cloudDiskApi.addFormTemplate({ ...place, type, name, content: asks() }), company)
         const { records } = await town.need(who, () => cloudDiskApi.getFormTemplate({ ...newest, ...place, type } as object), company)
         expect(records[0]).toMatchObject({ name, isSetMember: 0, submitRecordQuantity: 0 })
-        forms.push({ id: records[0].id, name, by: placeOf(who), type, asked: [], sent: [] })
+        forms.push({ id: records[0].id, name, by: who, type, asked: [], sent: [] })
       },
     },
     'says who fills it in': {
@@ -123,6 +131,7 @@ export const learning: Life<Book> = {
         expect(opened.map(({ creatorName }) => creatorName).sort()).toEqual(names(asked(form).filter(town.isHere)))
         const now = town.members(company).filter(() => dice.chance(60))
         await town.need(who, () => cloudDiskApi.putFormTemplateMember(form.id, { organizationId: company.id, projectId: 1, members: now.map(({ id }) => id) }), company)
+        await hears(town, company, now.filter(person => !opened.some(({ userId }) => userId === person.id)), { name: '您有新的表单需要填写', linkId: form.id })
         // Who is locked out can't be taken off a list that doesn't show them.
         form.asked = [...form.asked.filter(place => !town.isHere(place.person)), ...now.map(placeOf)]
       },
@@ -155,21 +164,38 @@ export const learning: Life<Book> = {
         const late = asked(form).filter(person => town.isHere(person) && !form.sent.includes(person))
         const { msg } = await town.ask(who, () => cloudDiskApi.remind(form.id, { members: late.map(({ id }) => id) }), company)
         expect(msg).toBe(late.length ? '提醒成功' : '没有需要提醒的人员')
-        for (const person of late.slice(0, 2)) {
-          const { records } = await town.need(person, () => noticeApi.querynoticelist({ typeCode: 'NOTICE', organizationId: company.id, pageNumber: 1, pageSize: 5 } as object), company)
-          expect(records[0], `what ${person.name} reads first`).toMatchObject({ name: '请尽快填写表单', linkId: form.id })
-        }
+        await hears(town, company, late, { name: '请尽快填写表单', linkId: form.id })
       },
     },
 
     'adds something to learn from': {
       by: book => book.runs(),
-      async does(who, { town, company, place, resources, upload }) {
-        const name = `读本${resources.length + 1}`
+      async does(who, { town, company, place, resources, upload }, dice) {
+        const name = `读本${dice.below(1000)}`
         const sent = { ...place, name, type: 2, description: '', picture: [upload(who, '封面.png')], resource: [upload(who, '读本.pdf')] }
         await town.need(who, () => partyCourseApi.addCourseResources(sent as never), company)
         const { records } = await town.need(who, () => partyCourseApi.getCourseResourcesList({ ...newest, ...place } as object), company)
-        resources.push({ id: records[0].id, name })
+        resources.push({ id: records[0].id, names: [name] })
+      },
+    },
+    'changes or removes something to learn from, maybe on an old page': {
+      by: book => (book.resources.length ? book.runs() : []),
+      async does(who, { town, company, place, courses, resources }, dice) {
+        const resource = dice.pick(resources)
+        const isUsed = courses.some(({ sections }) => sections.some(section => section.resource === resource))
+        if (dice.chance(30)) {
+          const { code } = await town.ask(who, () => partyCourseApi.delCourseResources(resource.id), company)
+          expect(code === 0, 'a used one stays').toBe(!isUsed)
+          if (!isUsed) resources.splice(resources.indexOf(resource), 1)
+          return
+        }
+        const { records } = await town.need(who, () => partyCourseApi.getCourseResourcesList({ ...all, ...place } as object), company)
+        const { picture, resource: paper } = records.find(({ id }) => id === resource.id)!
+        const [opened, name] = [{ name: dice.pick(resource.names), type: 2, description: '', picture, resource: paper }, `读本改${dice.below(1000)}`]
+        const { code } = await town.ask(who, () => partyCourseApi.putCourseResources(resource.id, { ...place, ...opened, name, opened } as never), company)
+        const isClash = ![name, opened.name].includes(resource.names.at(-1)!)
+        expect(code === 0).toBe(!isClash)
+        if (!isClash) resource.names.push(name)
       },
     },
     'begins a course': {
@@ -205,7 +231,7 @@ export const learning: Life<Book> = {
         const before = course.sections.findLastIndex(section => section.chapter < chapter) + 1
         course.sections.splice(before + at, 0, { id: 0, chapter, resource })
         const { records } = await town.need(who, () => partyCourseApi.getCourseRelationshipList(course.id, { ...all, ...place } as object), company)
-        expect(records.map(({ chapterIndex, sectionName }) => `${chapterIndex} ${sectionName}`)).toEqual(course.sections.map(section => `${section.chapter} ${section.resource.name}`))
+        expect(records.map(({ chapterIndex, sectionName }) => `${chapterIndex} ${sectionName}`)).toEqual(course.sections.map(section => `${section.chapter} ${section.resource.names.at(-1)}`))
         for (const [at, { sectionId }] of records.entries()) course.sections[at].id = sectionId
       },
     },
@@ -232,6 +258,7 @@ export const learning: Life<Book> = {
         const [chosen, people] = [[...new Set([dice.pick(out), dice.pick(out)])], town.members(company).filter(person => person === who || dice.chance(60))]
         await town.need(who, () => partyCourseApi.addTraining(body(place, { name, start }, { end, courses: chosen, people }) as never), company)
         const { records } = await town.need(who, () => partyCourseApi.getTrainingList({ ...newest, ...place } as object), company)
+        await hears(town, company, people, { linkId: records[0].id })
         trainings.push({ id: records[0].id, name, start, end, courses: chosen, asked: people.map(placeOf), versions: [], learned: new Map() })
       },
     },
@@ -293,13 +320,15 @@ export const learning: Life<Book> = {
     },
   },
 
-  async holds({ town, company, place, forms, trainings, asked, learners }) {
+  async holds({ town, company, place, forms, trainings, asked, learners, runs }) {
     const { boss } = company
     for (const form of forms) {
       const late = asked(form).filter(person => town.isHere(person) && !form.sent.includes(person))
       const { submitMembers, noSubmitMembers, ...figures } = await town.need(boss, () => cloudDiskApi.getStatisticsDetail(form.id, place), company)
       const sent = [...new Set(form.sent)]
       expect([submitMembers, noSubmitMembers].map(people => people.map(({ creatorName }) => creatorName).sort()), `who has filled in ${form.name}, and who hasn't`).toEqual([names(sent), names(late)])
+      const records = await town.need(boss, () => cloudDiskApi.getRecordListHistory({ ...place, ...newest, formTemplateIds: [form.id] } as never), company)
+      expect(records.records.map(({ creatorName }) => creatorName), `what was sent for ${form.name}, the last first`).toEqual(form.sent.toReversed().slice(0, 10).map(({ name }) => name))
       expect(figures).toEqual({ submitPeopleQuantity: sent.length, submitRecordQuantity: form.sent.length, noSubmitPeopleQuantity: late.length })
     }
 
@@ -313,16 +342,19 @@ export const learning: Life<Book> = {
 
     // Each day somebody else looks at what they have to do, and somebody at a sheet.
     const turn = Math.floor(Date.now() / day)
-    const there = town.members(company)
-    const who = there[turn % there.length]
+    const [there, managers] = [town.members(company), runs()]
+    const [who, manager] = [there[turn % there.length], managers[turn % managers.length]]
+    const designed = forms.filter(({ type, by }) => type === 1 && (by === manager || !managers.includes(by)))
+    const own = await town.need(manager, () => cloudDiskApi.getFormTemplate({ ...all, ...place, type: 1 } as object), company)
+    expect(own.records.map(({ name }) => name), `forms that ${manager.name} looks after`).toEqual(designed.map(({ name }) => name).reverse())
     for (const type of [1, 2]) {
       const mine = forms.filter(form => form.type === type && asked(form).includes(who)).map(({ id, name, sent }) => ({ id, name, isSubmit: sent.includes(who) ? 1 : 0 }))
       const { records } = await town.need(who, () => cloudDiskApi.getFormTemplateMember({ ...all, ...place, type } as object), company)
       expect(records.map(({ id, name, isSubmit }) => ({ id, name, isSubmit })), `what ${who.name} has to fill in, first what waits`).toEqual(mine.sort((one, other) => one.isSubmit - other.isSubmit || other.id - one.id))
     }
     const { records } = await town.need(who, () => partyCourseApi.getTrainingListMe({ ...all, ...place, type: 2 } as object), company)
-    const own = trainings.filter(training => learners(training).some(({ person }) => person === who))
-    expect(records.map(({ name, status }) => `${name} ${status}`).sort(), `what ${who.name} has to learn`).toEqual(own.map(training => `${training.name} ${stateOf(training)}`).sort())
+    const learns = trainings.filter(training => learners(training).some(({ person }) => person === who))
+    expect(records.map(({ name, status }) => `${name} ${status}`).sort(), `what ${who.name} has to learn`).toEqual(learns.map(training => `${training.name} ${stateOf(training)}`).sort())
 
     const training = trainings[turn % trainings.length]
     if (training) {
