@@ -1,24 +1,19 @@
 import { existsSync } from 'node:fs'
-import { rename } from 'node:fs/promises'
+import { open, rename } from 'node:fs/promises'
 import sharp from 'sharp'
 
 sharp.concurrency(1)
-// A drawing of 1 KB can copy itself into hours of work: such files are given whole.
-const drawings = { operation: ['VipsForeignLoadSvg', 'VipsForeignLoadPdf'] }
-sharp.block(drawings)
-let drawing: Promise<unknown> = Promise.resolve()
-/** One of the office's own, as a picture. */
-export const drawn = (svg: string): Promise<Buffer> => {
-  const one = drawing.then(async () => {
-    sharp.unblock(drawings)
-    return sharp(Buffer.from(svg)).jpeg().toBuffer().finally(() => sharp.block(drawings))
-  })
-  drawing = one.catch(() => {})
-  return one
-}
 const [side, quality, atOnce] = [320, 70, 2]
 /** A few bytes can claim to be a picture of any size. */
 const largest = 1e8
+
+/** JPEG, PNG, GIF, TIFF, WebP, HEIF: a drawing of 1 KB, whatever it is called, can copy itself into hours of work. */
+const isPhoto = /^(\xff\xd8|\x89PNG|GIF8|II\*\0|MM\0\*|RIFF....WEBP|\0...ftyp)/s
+const startOf = async (path: string) => {
+  const file = await open(path)
+  const { buffer, bytesRead } = await file.read(Buffer.alloc(16), 0, 16, 0).finally(() => file.close())
+  return buffer.toString('latin1', 0, bytesRead)
+}
 
 const under = new Map<string, Promise<string>>()
 const queue: (() => void)[] = []
@@ -31,6 +26,7 @@ const done = () => {
 }
 
 const make = async (path: string, small: string) => {
+  if (!isPhoto.test(await startOf(path))) return path
   await turn()
   try {
     const half = `${small}.half`
@@ -41,6 +37,9 @@ const make = async (path: string, small: string) => {
     done()
   }
 }
+
+/** One of the office's own drawings, as a picture. */
+export const drawn = (svg: string): Promise<Buffer> => sharp(Buffer.from(svg)).jpeg().toBuffer()
 
 export const smallOf = (path: string) => `${path}.small`
 
