@@ -2,7 +2,7 @@ import { type AlarmContent, alarmText, camera, fire, isFire, kinds, measuredOf }
 import { getDate } from '~/model/rules/days'
 import type { Office } from '../../core/office'
 import type { Stored } from '../../core/records'
-import type { Alarm, Devices, StoredDevice } from './devices'
+import { type Alarm, type Devices, limitsOf, type StoredDevice } from './devices'
 import type { State } from './live'
 
 const manager = 'ROLE_OPERATION_MANAGER'
@@ -78,8 +78,7 @@ export const openAlarms = ({ staff, notices, atomic }: Pick<Office, 'staff' | 'n
 
   /** Also a figure that is said but once, as it doesn't change, is beyond its limit: it counts by the minute. */
   const judge = (device: StoredDevice, { isPipeTemp = 0 }: State, figures: State, weight = 1) => {
-    const limits = device.isHaveRule ? device.limits : undefined
-    if (!limits) return
+    const limits = limitsOf(device)
     for (const [at, measured] of measuredOf(device.deviceType, isPipeTemp).entries()) {
       const value = measured && figures[measured.reading]
       if (value === undefined) continue

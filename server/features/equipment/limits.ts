@@ -4,7 +4,7 @@ import { measuredOf } from '~/model/rules/devices'
 import { readJson } from '~/model/records/json'
 import { done } from '../../core/http'
 import { refuse } from '../../core/refusal'
-import type { StoredDevice } from './devices'
+import { limitsOf, type StoredDevice } from './devices'
 import type { Room } from './room'
 
 /** From where on a device raises an alarm. */
@@ -15,7 +15,8 @@ export const serveLimits = ({ serve, book: { devices }, live, changed, seen }: R
   serve(deviceApi, equipmentBodies, {
     getdeviceIdrule(asked) {
       const device = seen(asked, asked.params.id)
-      return { ruleName: device.ruleName ?? '', limits: Object.fromEntries(keysOf(device).map(key => [key, device.limits?.[key] ?? null])) }
+      const limits = limitsOf(device)
+      return { ruleName: (device.isHaveRule && device.ruleName) || '', limits: Object.fromEntries(keysOf(device).map(key => [key, limits[key] ?? null])) }
     },
     adddeviceIdrule(asked) {
       const { deviceId, name, content } = asked.body
@@ -23,7 +24,7 @@ export const serveLimits = ({ serve, book: { devices }, live, changed, seen }: R
       const sent = (readJson(content) ?? refuse('提交的内容有误')) as Record<string, unknown>
       const keys = keysOf(device)
       // What it measures is known once it has spoken: limits that the form didn't show stay.
-      const limits = Object.fromEntries(Object.entries(device.limits ?? {}).filter(([key]) => !keys.includes(key)))
+      const limits = Object.fromEntries(Object.entries(limitsOf(device)).filter(([key]) => !keys.includes(key)))
       for (const key of keys) {
         const value = sent?.[key]
         if (value === undefined || value === null || String(value).trim() === '') continue

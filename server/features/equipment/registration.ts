@@ -17,6 +17,8 @@ const addressOf = ({ agreementType, addressIP, pubTopic }: Pick<Device, 'agreeme
 export const serveRegistration = ({ office, serve, book: { devices }, live, alarms, changed, managed, seen, recordOf }: Room) => {
   const { seal } = sealer(office.settings.secret)
 
+  const same = (device: Pick<Device, 'organizationId' | 'deviceType' | 'number' | 'agreementType' | 'addressIP' | 'pubTopic'>) =>
+    devices.find({ organizationId: device.organizationId, deviceType: device.deviceType, number: device.number }).filter(other => addressOf(other) === addressOf(device))
   const registered = ({ organizationId: _, password, ...sent }: Sent, organizationId: number, before?: StoredDevice) => {
     const agreementType = sent.agreementType ?? 1
     const deviceType = agreementType === 2 ? camera : (sent.deviceType ?? refuse('请选择设备类型！'))
@@ -55,6 +57,7 @@ export const serveRegistration = ({ office, serve, book: { devices }, live, alar
       // Each would count the other's people.
       if (devices.find({ deviceType, number: device.number, removed: null }).some(other => other.id !== before?.id && topicOf(other))) refuse('该设备编号已被其他摄像头使用')
     }
+    if (same(device).some(({ id, removed }) => !removed && id !== before?.id)) refuse('该设备已添加，请勿重复添加')
     return device
   }
   /** One that is reached elsewhere is no longer the demo's, and nothing is known of it yet. */
@@ -68,11 +71,8 @@ export const serveRegistration = ({ office, serve, book: { devices }, live, alar
     adddevice(asked) {
       const organizationId = managed(asked, asked.body.organizationId)
       const device = registered(asked.body as Sent, organizationId)
-      const { deviceType, number } = device
-      const same = devices.find({ organizationId, deviceType, number }).filter(other => addressOf(other) === addressOf(device))
-      if (same.some(({ removed }) => !removed)) refuse('该设备已添加，请勿重复添加')
       // Back again, with all that it has measured.
-      const before = same.at(-1)
+      const before = same(device).at(-1)
       if (before) replace(before, device)
       else devices.add({ ...device, groups: [], createTime: getDate() })
       changed()

@@ -13,10 +13,10 @@ export const serveTables = ({ serve, book, live, runs, ofTypes, rowOf, recordOf 
   const listOf = (organizationId: number, deviceTypes: number[]) => {
     const key = `${organizationId} ${deviceTypes.join()}`
     const known = lists.get(key)
-    const now = performance.now()
+    const now = Date.now()
     const heard = live.turn()
     const turn = `${book.devices.turn()} ${book.alarms.turn()}`
-    if (known?.turn === turn && now - known.at < (known.heard === heard ? 10_000 : fresh)) return known.found
+    if (known?.turn === turn && Math.abs(now - known.at) < (known.heard === heard ? 10_000 : fresh)) return known.found
     const found = Object.freeze(Object.fromEntries(deviceTypes.map(type => [type, ofTypes(organizationId, [type]).map(rowOf)])))
     if (lists.size > 500) lists.clear()
     lists.set(key, { at: now, heard, turn, found })
