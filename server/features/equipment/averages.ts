@@ -45,7 +45,10 @@ export const openAverages = (store: Store) => {
       add(deviceId, steps.hour, Math.floor(at / hour) * hour, more)
       add(deviceId, steps.day, momentAt(formatDate(new Date(at)), 0), more)
     },
-    tidy: () => void store.query('DELETE FROM average WHERE step = ? AND at < ?').run(steps.hour, Date.now() - hoursStay),
+    /** By device: all hours of all devices are too many to look through. */
+    tidy(deviceIds: number[]) {
+      for (const deviceId of deviceIds) store.query('DELETE FROM average WHERE deviceId = ? AND step = ? AND at < ?').run(deviceId, steps.hour, Date.now() - hoursStay)
+    },
 
     /** 1 by the hour, 2 and 3 by the day, 4 by the month: a slot without readings has no figures. */
     between(deviceId: number, start: number, to: number, type: number) {

@@ -87,7 +87,8 @@ export const overBroker = ({ url, user, password }: Broker, { hear, away }: Ears
     const said = readJson(bytes) as Said | undefined
     if (!said || typeof said !== 'object' || Array.isArray(said) || said.number instanceof Object) return complain(topic, 'this is no message of a device', text)
     const devices = byTopic.get(topic) ?? []
-    if (said.number !== undefined) numbered.add(topic)
+    if (said.number === undefined) numbered.delete(topic)
+    else numbered.add(topic)
     // Many may speak through one controller, each with its number.
     const meant = said.number === undefined ? devices : devices.filter(({ number }) => number === String(said.number))
     if (devices.length && !meant.length) complain(topic, 'no device has this number', text)

@@ -55,7 +55,7 @@ export default ({ app, office, serve }: Rooms) => {
       alarms.sumUp()
       people.flush()
       if (span.to % (5 * 60_000) === 0) live.flush()
-      if (daysAt('03:10', span).length) averages.tidy()
+      if (daysAt('03:10', span).length) averages.tidy(devices.find().map(({ id }) => id))
     },
   })
 
