@@ -225,6 +225,7 @@ export const glyphs = /* @__PURE__ */ paths<Drawing>({
     pdf: ['file-pdf', '#D64541', 'fill'],
     zip: ['file-zip', '#B98A2F', 'fill'],
     text: ['file-text', '#2F62C9', 'fill'],
+    gone: ['image-broken', '#9AA0A6', 'fill'],
   },
   // Named for what the film does, drawn for what a tap does.
   'image/equipmenticon': { play: ['pause-circle', gold], pause: ['play-circle', gold] },

@@ -28,6 +28,8 @@ export const openDocument = (path: string) => {
   return true
 }
 
+const refuse = (status: number) => toast(status === 404 ? '文件已移除或无权查看' : '文件下载失败')
+
 /** `saving`: a held picture can be saved, and what is said meanwhile. */
 export const previewImages = async (addresses: string[], at = 0, saving?: string) => {
   // The back key may come before the first preview has loaded.
@@ -39,6 +41,18 @@ export const previewImages = async (addresses: string[], at = 0, saving?: string
     throw error
   })
   if (isOver) return
+  /** A picture that doesn't come leaves the screen black: the user reads why. */
+  const check = (at: number) => {
+    const address = shown(addresses[at])
+    const picture = new Image()
+    picture.onerror = async () => {
+      const { status } = await fetch(address, { method: 'HEAD' }).catch(() => ({ status: 0 }))
+      refuse(status)
+      if (addresses.length === 1) close()
+    }
+    picture.src = address
+  }
+  check(at)
   const preview = showImagePreview({
     images: addresses.map(shown),
     startPosition: at,
@@ -47,6 +61,7 @@ export const previewImages = async (addresses: string[], at = 0, saving?: string
     showIndex: addresses.length > 1,
     teleport: '#app',
     onClose: closed,
+    onChange: check,
     ...(saving && {
       className: 'holds',
       onLongPress: async ({ index }: { index: number }) => (await choose(['保存相册'])) === 0 && saveToPhone({ url: addresses[index], contentType: 'image' }, saving),
@@ -63,16 +78,16 @@ interface Loading {
 
 const fileName = ({ url, name }: Source, served = decodeURIComponent(url.split(/[?#]/)[0].split('/').at(-1) || 'file')) => {
   if (!name) return served
-  // Whoever renames a file may leave its ending out, but it says what opens it.
+  // Whoever renames a file may leave its ending out or write a date with dots, but it says what opens it.
   const end = ending(served)
-  return ending(name) || !end ? name : `${name}.${end}`
+  return !end || ending(name) === end ? name : `${name}.${end}`
 }
 
 /** What lies at the address; undefined, and said so, when it doesn't arrive. */
 export const loadFile = async (file: Source, how: Loading = {}) => {
   const { status, data, name } = await download(file.url, how).catch(() => ({ status: 0, data: undefined, name: undefined }))
   if (status === 200 && data) return { data, name: fileName(file, name) }
-  if (!how.signal?.aborted) toast(status === 404 ? '文件已移除或无权查看' : '文件下载失败')
+  if (!how.signal?.aborted) refuse(status)
 }
 
 /** Downloads to a file of this device. */
