@@ -20,6 +20,8 @@ export interface CloudDisk {
   /** In details. */
   ownerId?: number
   members?: CloudDiskMember[]
+  /** In details: how many files would go with the space. */
+  fileQuantity?: number
   /** Of albums in lists: the newest pictures, four at most. */
   files?: CloudDiskFile[]
 }

@@ -1,3 +1,4 @@
+import { strToU8, zipSync } from 'fflate'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { phones, top } from '../phone'
@@ -84,6 +85,50 @@ test('a file of one’s own opens again without a network, and is shared until t
   await top(reader).getByText('暂无数据').waitFor()
 })
 
+/** One whose styles would cover the whole app. */
+const letter = (name: string): File => {
+  const part = (type: string, body: string) => strToU8(`<w:${type} xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main">${body}</w:${type}>`)
+  const relations = (...all: [type: string, target: string][]) =>
+    strToU8(`<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships">${all.map(([type, target], at) => `<Relationship Id="r${at}" Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/${type}" Target="${target}"/>`).join('')}</Relationships>`)
+  const covering = '000} body::after, :host, p { content: &quot;&quot;; position: fixed !important; inset: 0 !important; z-index: 9999; background: red; height: 100vh'
+  const files = {
+    '[Content_Types].xml': strToU8('<Types xmlns="http://schemas.openxmlformats.org/package/2006/content-types"/>'),
+    '_rels/.rels': relations(['officeDocument', 'word/document.xml']),
+    'word/_rels/document.xml.rels': relations(['styles', 'styles.xml']),
+    'word/styles.xml': part('styles', `<w:style w:type="paragraph" w:styleId="a"><w:name w:val="a"/><w:rPr><w:color w:val="${covering}"/></w:rPr></w:style>`),
+    'word/document.xml': part('document', '<w:body><w:p><w:pPr><w:pStyle w:val="a"/></w:pPr><w:r><w:t>演出通知</w:t></w:r></w:p></w:body>'),
+  }
+  return { name, mimeType: 'application/vnd.openxmlformats-officedocument.wordprocessingml.document', buffer: Buffer.from(zipSync(files)) }
+}
+
+test('papers open under any name, a Word file keeps to its page, and nobody loses by the back key what has arrived', async () => {
+  const me = await as(owner)
+  await goTo(me, '微盘空间', '我的空间')
+  await bring(me, note('会议纪要.pdf'))
+  await pick(me, '设置会议纪要.pdf', '重命名')
+  await top(me).getByLabel('文件名称').fill('会议纪要2026.12.24')
+  await press(me, '提交')
+  await tap(me, '会议纪要2026.12.24')
+  await top(me).locator('canvas').waitFor()
+  await me.goBack()
+
+  await bring(me, letter('通知.docx'))
+  await tap(me, '通知.docx')
+  await top(me).getByText('演出通知').waitFor()
+  const covered = await me.evaluate(() => [getComputedStyle(document.body, '::after').content, document.elementFromPoint(195, 20)!.closest('.document-pages')])
+  expect(covered).toEqual(['none', null])
+  await top(me).getByRole('button', { name: '用其他应用打开' }).click({ trial: true })
+  await me.goBack()
+
+  await pick(me, '上传', '上传文件')
+  await choose(me, '上传文件', note('预算.pdf'))
+  await top(me).getByText('%').waitFor({ state: 'detached' })
+  await me.goBack()
+  await me.getByRole('button', { name: '继续提交' }).click()
+  await press(me, '提交')
+  await top(me).getByLabel('设置预算.pdf').waitFor()
+})
+
 test('a shared space and an album belong to their members, who remove only what is theirs', async () => {
   const [me, member] = [await as(owner), await as(other)]
   await goTo(me, '微盘空间', '创建共享空间')
@@ -115,6 +160,8 @@ test('a shared space and an album belong to their members, who remove only what 
   await me.goBack()
   await press(me, '舞美资料的基本信息')
   await press(me, '解散空间')
+  await me.getByRole('alertdialog').getByText('空间内1个文件将无法找回').waitFor()
+  await me.getByRole('button', { name: '解散', exact: true }).click()
   await isGone(me, '舞美资料')
 
   await me.getByRole('tab', { name: '相册' }).click()

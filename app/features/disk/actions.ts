@@ -5,6 +5,7 @@ import { members } from '~/app/common/people/picks'
 import { told } from '~/app/common/told'
 import { ask, choose } from '~/app/frame/messages'
 import { openPage } from '~/app/frame/pages'
+import { storage } from '~/app/frame/storage'
 
 export type Action = '转发' | '下载' | '权限管理' | '重命名' | '移除'
 const forFiles: Action[] = ['转发', '下载']
@@ -12,13 +13,16 @@ const forFiles: Action[] = ['转发', '下载']
 /** What the user may do with an entry, out of what the page offers. */
 export const actionsOf = (sheet: Action[], { isDir, isOwner }: CloudDiskFile) => sheet.filter(action => (forFiles.includes(action) ? isDir !== 1 : isOwner === 1))
 
+/** What others have made nobody takes away at one tap. */
+export const isOwn = ({ creatorId }: Partial<Pick<CloudDiskFile, 'creatorId'>>) => creatorId === undefined || String(creatorId) === String(storage.get('userId'))
+
 const question = ({ isDir }: CloudDiskFile) => ({ title: '删除提醒', content: isDir === 1 ? '文件夹目录不为空是否进行删除' : '是否删除该文件' })
 
 interface Place {
   sheet: Action[]
   space?: CloudDisk
   parentId?: number
-  /** Removed at one tap. */
+  /** One's own goes at one tap. */
   isSure?: boolean
   /** The entry is gone. */
   removed(): unknown
@@ -34,7 +38,7 @@ export const settle = async (entry: CloudDiskFile, { sheet, space, parentId, isS
     权限管理: () => openPage(`${path}permissionManagement`, { id, peopleType: 1 }),
     重命名: () => openPage(`${path}uploadFile`, { projectName: name, projectId: id, parentId, id: space?.id ?? -1, uploadType: isDir === 1 ? 1 : 7 }),
     移除: async () => {
-      if ((isSure || isEmpty === 1 || (await ask(question(entry)))) && told(await cloudDiskApi.delSpaceFile(id))) await removed()
+      if (((isSure && isOwn(entry)) || isEmpty === 1 || (await ask(question(entry)))) && told(await cloudDiskApi.delSpaceFile(id))) await removed()
     },
   }
   const actions = actionsOf(sheet, entry)

@@ -112,7 +112,7 @@ export default ({ office, serve }: Rooms) => {
     },
     getSpaceDetail({ params, user }) {
       const space = disk.space(user.id, params.id)
-      return { ...spaceRow(space, disk.rightIn(user.id, space)), ownerId: space.ownerId, members: space.members.map(memberOf) }
+      return { ...spaceRow(space, disk.rightIn(user.id, space)), ownerId: space.ownerId, members: space.members.map(memberOf), fileQuantity: disk.filesIn(space) }
     },
     membereExit: {
       writes: true,
