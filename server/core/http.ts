@@ -195,16 +195,10 @@ const write = (record: unknown) => {
   texts.set(record, text)
   return text
 }
-/** What the form said when it was opened, read as what it says now. */
-const openedIn = (sent: unknown, schema: ZodType | undefined) => {
-  const { opened, ...said } = (sent ?? {}) as Record<string, unknown>
-  if (!opened || typeof opened !== 'object') return
-  const read = schema ? schema.safeParse({ ...said, ...opened }) : undefined
-  return read ? (read.data as object | undefined) : opened
-}
-const changesFor = (asked: Asked, sent: unknown, schema: ZodType | undefined) => (stands: object, shown?: () => object) => {
+/** `sent` is what the form said when it was opened: it is read as what it says now. */
+const changesFor = (asked: Asked, sent: object | undefined, said: object, schema: ZodType | undefined) => (stands: object, shown?: () => object) => {
   const body = asked.body as object
-  const opened = openedIn(sent, schema)
+  const opened = sent && schema ? (schema.safeParse({ ...said, ...sent }).data as object | undefined) : sent
   if (!opened) return body
   const { changes, clashes } = changesOf(stands, body, opened)
   if (!clashes.length) return changes
@@ -271,16 +265,18 @@ export const server = (app: FastifyInstance, office: Office) => ({
         handler(request: FastifyRequest, reply: FastifyReply) {
           const asked = (handler.open ? { query: present(request.query as Record<string, unknown>) } : whoAsks(office, request)) as Asked
           asked.params = request.params as Record<string, string>
-          asked.body = request.body
+          const { opened, ...said } = (request.body ?? {}) as { opened?: object }
+          const body = opened ? said : request.body
+          asked.body = body
           asked.address = request.ip
           if (handler.body) {
             const isQuery = line.takes === 'query'
-            const read = handler.body.safeParse((isQuery ? asked.query : request.body) ?? {})
+            const read = handler.body.safeParse((isQuery ? asked.query : body) ?? {})
             if (!read.success) return refuse(explain(read.error))
             if (isQuery) asked.query = { ...asked.query, ...(read.data as Texts) }
             else asked.body = read.data
           }
-          asked.changes = changesFor(asked, request.body, handler.body)
+          asked.changes = changesFor(asked, opened, said, handler.body)
           const send = (result: unknown) => {
             if (result instanceof Sheet)
               return reply
