@@ -9,7 +9,7 @@ import { setImmediate, setTimeout as sleep } from 'node:timers/promises'
 import type { FastifyInstance } from 'fastify'
 import type { Taken } from '~/model/records/files'
 import type { Store } from './database'
-import { isFileShown, kind, type Stored } from './records'
+import { companiesShowing, isFileShown, kind, type Stored } from './records'
 import { codes, refuse } from './refusal'
 import type { Settings } from './settings'
 import { smallOf, smallPicture } from './small'
@@ -122,12 +122,22 @@ export const openFiles = ({ store, settings, staff, after }: Parts) => {
     guarded: new Set<string>(),
     /** Portraits are for everybody. */
     isPortrait: ({ key }: Pick<Attachment, 'key'>) => isFileShown(store, key, staff.accounts.table),
+    /** Who has a part in the work of a company without working for it, such as in its projects. */
+    guests: [] as ((userId: number, organizationId: number) => boolean)[],
+    /** What a company's records show is nothing any more for whoever has left it. */
+    hasLeft({ key, organizationId }: Stored<Attachment>, userId: number) {
+      const left = staff.leftBy(userId)
+      if (!left.length) return false
+      const shown = [...companiesShowing(store, key)]
+      const companies = shown.length || !organizationId ? shown : [organizationId]
+      return !!companies.length && companies.every(id => left.includes(id) && !files.guests.some(isGuest => isGuest(userId, id)))
+    },
     /** Besides whom a signed address lets in: files of forms are for colleagues. */
     mayOpen(file: Stored<Attachment>, cookies: string): boolean {
       if (!file.secret && files.isPortrait(file)) return true
       const userId = files.visitor(cookies)
       if (!userId || !staff.isActive(userId)) return false
-      return file.secret ? !!files.doors[file.bizCode]?.(file, userId) : file.userId === userId || !isStranger(userId)
+      return file.secret ? !!files.doors[file.bizCode]?.(file, userId) : file.userId === userId || (!isStranger(userId) && !files.hasLeft(file, userId))
     },
     arriving: (key: string) => join(arriving, key),
     isStranger,

@@ -100,6 +100,11 @@ const filesIn = (text: string) => new Set(text.includes('/files/') ? [...text.ma
 /** Does any record show this file, or any of this table? What shows files in tables of its own tells with `showsFiles`. */
 export const isFileShown = (store: Store, key: string, table?: string) =>
   !!store.query(`SELECT 1 FROM link l ${table ? `JOIN ${table} r ON r.id = l.id` : ''} WHERE l.list = ? AND l.value = ? LIMIT 1`).get(shownFiles, key)
+/** The companies whose records show it. */
+export const companiesShowing = (store: Store, key: string) => {
+  const ask = (name: string) => store.query<{ id: number | null }>(`SELECT r.data ->> 'organizationId' id FROM link l JOIN ${tableOf(name)} r ON r.id = l.id WHERE l.list = ? AND l.value = ?`)
+  return new Set([...(owns.get(store) ?? new Map<string, Own>()).keys()].flatMap(name => ask(name).all(shownFiles, key)).flatMap(({ id }) => id ?? []))
+}
 export const showsFiles = (store: Store, id: number, text: string) => {
   for (const key of filesIn(text)) store.query('INSERT OR IGNORE INTO link VALUES (?, ?, ?)').run(shownFiles, key, id)
 }

@@ -2,6 +2,7 @@ import { existsSync, utimesSync, writeFileSync } from 'node:fs'
 import { Agent, request as ask } from 'node:http'
 import { text } from 'node:stream/consumers'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { kind } from '~/server/core/records'
 import { openTestOffice } from '~/tests/office'
 
 /** A disk that is full after so many bytes. */
@@ -102,6 +103,20 @@ test('files of forms are for colleagues, portraits for everybody', async () => {
   expect([await opens(card, stranger), await opens(office.account(colleague).avatar)]).toEqual([true, true])
   const tile = (url: string) => fetch(`${office.address}/people/avatar/group?request=${encodeURIComponent(JSON.stringify({ members: [{ avatarUrl: url }] }))}`).then(reply => reply.text())
   expect([(await tile(card)).includes('base64'), (await tile(office.account(colleague).avatar)).includes('base64')]).toEqual([false, true])
+})
+
+test('who has left one of two companies opens its files no more, but their own, and those that the other one shows', async () => {
+  const leaver = '13800000005'
+  const { staff, store } = office.office
+  const [left, stays] = staff.organizationsOf(office.account(leaver).id).map(({ id }) => id)
+  const upload = async (who: string) => (await send(who, formOf(10, undefined, { organizationId: String(left) }))).data.url
+  const urls = [await upload(manager), await upload(manager), await upload(leaver)]
+  // Somebody of the first company has a part in the work of the other one.
+  kind<{ organizationId: number; url: string }>(store, 'material').add({ organizationId: stays, url: urls[1] })
+  const opened = async () => Promise.all(urls.map(async url => (await fetch(office.address + url, { headers: office.pass(leaver) })).ok))
+  expect(await opened()).toEqual([true, true, true])
+  staff.memberships.remove(staff.membership(office.account(leaver).id, left)!.id)
+  expect(await opened()).toEqual([false, true, true])
 })
 
 test('people without a company store 50 MB, however many files come at once; a flood of fields stops nobody', async () => {

@@ -134,6 +134,7 @@ export const openProjects = (office: Office) => {
     staff.deciders(organizationId!).userIds.map(userId => ({ userId, organizationId: null }))
 
   const team = openTeam(office, chain.records, isThere)
+  office.files.guests.push((userId, organizationId) => team.elsewhere(userId).some(id => chain.records.get(id)!.organizationId === organizationId))
   /** Everybody reads what their organization has; those who have a part in a project may work elsewhere. */
   const reach = <T extends { id: number; organizationId: number | null; pmProjectId?: number }>({ records, maySee }: Seen<T>, { user, here }: Pick<Asked, 'user' | 'here'>, id: unknown, text: string) => {
     const record = records.get(id) ?? refuse(text, codes.notFound)
