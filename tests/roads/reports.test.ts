@@ -125,3 +125,28 @@ test('what somebody else took meanwhile leaves the form', async () => {
   await page.getByRole('button', { name: '确定' }).click()
   await top(page).getByText('已选择1个物品').waitFor()
 })
+
+test('who changes what a colleague has changed meanwhile sees it, and loses nothing of either', async () => {
+  const page = await as(keeper)
+  await page.goto('/subpkgApprove/pages/writeOff/administratorIndex')
+  await top(page).getByText('5号电池').first().click()
+  const price = top(page).getByRole('textbox', { name: '价格(元)' })
+  await price.waitFor()
+  await page.evaluate(async () => {
+    const stored = (key: string) => JSON.parse(localStorage.getItem(`office.${key}`)!)
+    const ask = async (method: string, path: string, body?: object) =>
+      (await fetch(`/api/v1/material${path}`, { method, headers: { authorization: `Bearer ${stored('token')}`, id: String(stored('OrganizingId')), 'content-type': 'application/json' }, body: JSON.stringify(body) })).json()
+    const [thing] = (await ask('GET', '/list?type=2&name=5号电池')).data.records
+    await ask('PUT', `/${thing.id}`, { ...thing, price: '99.00', unit: '盒' })
+  })
+  await price.fill('12.50')
+  await top(page).getByRole('textbox', { name: '品牌' }).fill('双鹿')
+  const save = () => top(page).getByRole('button', { name: '保存' }).click()
+  await save()
+  await top(page).getByText('已被他人修改为“99.00”').waitFor()
+  expect(await top(page).getByRole('textbox', { name: '单位' }).inputValue()).toBe('盒')
+  await save()
+  await price.waitFor({ state: 'detached' })
+  await top(page).getByText('5号电池').first().click()
+  for (const [name, value] of [['价格(元)', '12.50'], ['品牌', '双鹿'], ['单位', '盒']]) expect(await top(page).getByRole('textbox', { name }).inputValue()).toBe(value)
+})
