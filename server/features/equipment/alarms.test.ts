@@ -82,6 +82,17 @@ test('however many burn at once, all are told; a device that babbles has no more
   expect(book.alarms.count({ deviceId: hall.id })).toBe(101)
 })
 
+test('a broken line with a hundred faults delays no fire', () => {
+  const loop = add(2, '回路')
+  for (let at = 0; at < 120; at++) alarms.hear(loop, { address: `探头${at}`, command: '故障' })
+  told()
+  for (const address of ['探头7', '探头119']) alarms.hear(loop, { address, command: '火警' })
+  expect(told()).toEqual(['回路 探头7-火警', '回路 探头119-火警'])
+  expect(book.alarms.count({ deviceId: loop.id, isHandle: 0 })).toBe(100)
+  minuteEnds()
+  expect(told()).toEqual(['回路 探头1-故障 等99条告警', expect.stringMatching('另有20条告警：探头100-故障、探头101')])
+})
+
 test('a power cut is one notice at once and one for the rest, also when the office starts anew in between', () => {
   const sensors = Array.from({ length: 12 }, (_, at) => add(9, `水箱${at}`, { waterLevelLowerValue: 50 }))
   for (const sensor of [...sensors, ...sensors]) alarms.watch(sensor, {}, { waterLevelValue: 1 })

@@ -39,12 +39,12 @@ export const openAlarms = ({ staff, notices, atomic }: Pick<Office, 'staff' | 'n
 
   /** The clock may have been ahead: what is to come is no less long ago. */
   const isLongAgo = (time: number, long = patience) => Math.abs(Date.now() - time) >= long
-  /** Of many the oldest that nobody hears any more count as seen. */
-  const hasRoom = (deviceId: number) => {
-    const open = alarms.find({ deviceId, isHandle: 0 })
+  /** Of many the oldest that nobody hears any more count as seen, and faults give way to a fire. */
+  const hasRoom = (alarm: Pick<Alarm, 'deviceId' | 'deviceType' | 'content'>) => {
+    const open = alarms.find({ deviceId: alarm.deviceId, isHandle: 0 })
     if (open.length < most) return true
-    const past = open.find(({ heard }) => isLongAgo(heard))
-    if (past) alarms.change(past.id, { isHandle: 1, told: 1 })
+    const past = open.find(({ heard }) => isLongAgo(heard)) ?? (isFire(alarm) ? open.find(other => !isFire(other)) : undefined)
+    if (past) alarms.change(past.id, { isHandle: 1 })
     return !!past
   }
 
@@ -65,7 +65,7 @@ export const openAlarms = ({ staff, notices, atomic }: Pick<Office, 'staff' | 'n
     const alarm = { organizationId, deviceId, deviceType, deviceName, deviceMountAddress, ...said, content: JSON.stringify(said.content), isHandle: 0, createTime: getDate(), heard }
     const group = groupOf(alarm)
     atomic(() => {
-      if (!hasRoom(deviceId)) return crowd(device, alarmText(alarm))
+      if (!hasRoom(alarm)) return crowd(device, alarmText(alarm))
       const isNow = isFire(alarm) || !busy.has(group)
       alarms.add({ ...alarm, told: isNow ? 1 : 0 })
       if (isNow) tellOf(alarm, alarmText(alarm))
@@ -141,8 +141,8 @@ export const openAlarms = ({ staff, notices, atomic }: Pick<Office, 'staff' | 'n
         if (!said.size) crowded.delete(deviceId)
         const news = [...said].filter(([, { isTold }]) => !isTold)
         for (const [, one] of news) one.isTold = true
-        const first = news.slice(0, 20).map(([text]) => text).join('、')
-        if (first) tellOf({ ...device, deviceName: device.name, createTime: getDate() }, `另有${news.length}条告警：${first}${news.length > 20 ? '…' : ''}`)
+        const first = news.slice(0, most).map(([text]) => text).join('、')
+        if (first) tellOf({ ...device, deviceName: device.name, createTime: getDate() }, `另有${news.length}条告警：${first}${news.length > most ? '…' : ''}`)
       }
     },
 
