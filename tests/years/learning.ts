@@ -14,6 +14,8 @@ interface Form {
   /** 1 to collect with, 2 one of courses. */
   type: number
   asked: Place[]
+  /** Whom pages have shown as asked. */
+  shown: Person[][]
   sent: Person[]
 }
 interface Course {
@@ -21,12 +23,18 @@ interface Course {
   picture: object
   /** As it was called one after the other. */
   names: string[]
-  sections: { id: number; chapter: number; resource: Resource }[]
+  sections: Section[]
   isOut: boolean
 }
 interface Resource {
   id: number
   names: string[]
+}
+interface Section {
+  id: number
+  resource: Resource
+  /** Where pages have shown it, the last one as it stands. */
+  places: { chapterIndex: number; sectionIndex: number }[]
 }
 /** What a page shows of a training. */
 interface Version {
@@ -120,7 +128,7 @@ export const learning: Life<Book> = {
         await town.need(who, () => cloudDiskApi.addFormTemplate({ ...place, type, name, content: asks() }), company)
         const { records } = await town.need(who, () => cloudDiskApi.getFormTemplate({ ...newest, ...place, type } as object), company)
         expect(records[0]).toMatchObject({ name, isSetMember: 0, submitRecordQuantity: 0 })
-        forms.push({ id: records[0].id, name, by: who, type, asked: [], sent: [] })
+        forms.push({ id: records[0].id, name, by: who, type, asked: [], shown: [], sent: [] })
       },
     },
     'says who fills it in': {
@@ -129,11 +137,17 @@ export const learning: Life<Book> = {
         const form = dice.pick(forms.filter(form => ownerOf(form) === who))
         const opened = await town.need(who, () => cloudDiskApi.getFormMember(form.id), company)
         expect(opened.map(({ creatorName }) => creatorName).sort()).toEqual(names(asked(form).filter(town.isHere)))
-        const now = town.members(company).filter(() => dice.chance(60))
-        await town.need(who, () => cloudDiskApi.putFormTemplateMember(form.id, { organizationId: company.id, projectId: 1, members: now.map(({ id }) => id) }), company)
-        await hears(town, company, now.filter(person => !opened.some(({ userId }) => userId === person.id)), { name: '您有新的表单需要填写', linkId: form.id })
+        const now = asked(form).filter(town.isHere)
+        form.shown.push(now)
+        // The picker began with whom the page showed then, and knows who has left since.
+        const before = dice.pick(form.shown.slice(-3))
+        const said = town.members(company).filter(() => dice.chance(60))
+        const ids = (people: Person[]) => people.map(({ id }) => id)
+        await town.need(who, () => cloudDiskApi.putFormTemplateMember(form.id, { organizationId: company.id, projectId: 1, members: ids(said), opened: { members: ids(before) } }), company)
+        const next = mixed(now, said, before)
+        await hears(town, company, next.filter(person => !now.includes(person) && !form.asked.some(place => place.person === person && placeOf(person) === place)), { name: '您有新的表单需要填写', linkId: form.id })
         // Who is locked out can't be taken off a list that doesn't show them.
-        form.asked = [...form.asked.filter(place => !town.isHere(place.person)), ...now.map(placeOf)]
+        form.asked = [...form.asked.filter(place => !town.isHere(place.person)), ...next.map(placeOf)]
       },
     },
     'gives a form another name': {
@@ -218,21 +232,44 @@ export const learning: Life<Book> = {
         if (!isClash) course.names.push(name)
       },
     },
-    'puts a section into a course': {
-      often: 5,
+    'puts a section into a course, or an old one elsewhere': {
+      often: 6,
       by: book => (book.resources.length && book.courses.length ? book.runs() : []),
       async does(who, { town, company, place, courses, resources }, dice) {
-        const [course, resource, chapter] = [dice.pick(courses), dice.pick(resources), 1 + dice.below(2)]
-        const at = dice.below(course.sections.filter(section => section.chapter === chapter).length + 1)
-        const sent = { ...place, chapterIndex: String(chapter), sectionIndex: String(at + 1), resourceId: resource.id }
-        const { code, msg } = await town.ask(who, () => partyCourseApi.addCourseRelationship(course.id, sent as never), company)
-        expect([code === 0, msg]).toEqual([!course.isOut, course.isOut ? '课程已发布不支持修改' : '保存成功'])
-        if (course.isOut) return
-        const before = course.sections.findLastIndex(section => section.chapter < chapter) + 1
-        course.sections.splice(before + at, 0, { id: 0, chapter, resource })
+        const [course, spot] = [dice.pick(courses.slice(-4)), { chapterIndex: 1 + dice.below(2), sectionIndex: 1 + dice.below(6) }]
+        const known = dice.chance(40) && course.sections.length ? dice.pick(course.sections) : undefined
+        const resource = known?.resource ?? dice.pick(resources)
+        const opened = known && { ...dice.pick(known.places), resourceId: resource.id }
+        const said = { ...spot, resourceId: resource.id }
+        const { code, msg } = await town.ask(who, () => partyCourseApi.addCourseRelationship(course.id, { ...place, ...said, ...(known && { sectionId: known.id, opened }) } as never), company)
+        // Whoever moves it to where it has stood before leaves it where it is now.
+        const now = known?.places.at(-1)
+        const keys = ['chapterIndex', 'sectionIndex'] as const
+        const isClash = !!opened && keys.some(key => said[key] !== opened[key] && ![opened[key], said[key]].includes(now![key]))
+        const refusal = course.isOut ? '课程已发布不支持修改' : isClash && '内容已被他人修改，请核对后提交'
+        expect([code === 0, msg]).toEqual([!refusal, refusal || '保存成功'])
+        if (refusal) return
         const { records } = await town.need(who, () => partyCourseApi.getCourseRelationshipList(course.id, { ...all, ...place } as object), company)
-        expect(records.map(({ chapterIndex, sectionName }) => `${chapterIndex} ${sectionName}`)).toEqual(course.sections.map(section => `${section.chapter} ${section.resource.names.at(-1)}`))
-        for (const [at, { sectionId }] of records.entries()) course.sections[at].id = sectionId
+        const mine = records.find(({ sectionId }) => (known ? sectionId === known.id : !course.sections.some(({ id }) => id === sectionId)))!
+        for (const key of keys) expect(mine[key]).toBe(opened && said[key] === opened[key] ? now![key] : said[key])
+        const others = course.sections.filter(section => section !== known)
+        expect(records.filter(row => row !== mine).map(({ sectionId }) => sectionId), 'the others stay in their order').toEqual(others.map(({ id }) => id))
+        expect(new Set(records.map(row => `${row.chapterIndex}.${row.sectionIndex}`)).size, 'each in a place of its own').toBe(records.length)
+        course.sections = records.map(({ sectionId, chapterIndex, sectionIndex, sectionName }) => {
+          const section = course.sections.find(({ id }) => id === sectionId) ?? { id: sectionId, resource, places: [] }
+          expect(sectionName).toBe(section.resource.names.at(-1))
+          return { ...section, places: [...section.places, { chapterIndex, sectionIndex }] }
+        })
+      },
+    },
+    'takes a section out': {
+      often: 1,
+      by: book => (book.courses.some(({ sections, isOut }) => sections.length && !isOut) ? book.runs() : []),
+      async does(who, { town, company, courses }, dice) {
+        const course = dice.pick(courses.filter(({ sections, isOut }) => sections.length && !isOut))
+        const section = dice.pick(course.sections)
+        await town.need(who, () => partyCourseApi.delCourseRelationship(section.id), company)
+        course.sections.splice(course.sections.indexOf(section), 1)
       },
     },
     'publishes a course': {
