@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { formatDate, readMoment } from './days'
-import { after, countsFrom, missingIn, type Patrol, placeOf, type Plan, roundsOf, type Run, runFor, statusOf } from './patrols'
+import { after, counts, missingIn, type Patrol, placeOf, type Plan, roundsOf, type Run, runFor, statusOf } from './patrols'
 
 const day = { startDate: '2026-11-02', startTime: '08:00', endTime: '18:00', duration: 40 }
 const night = { startDate: '2026-11-02', startTime: '22:00', endTime: '06:00', duration: 40 }
@@ -23,17 +23,18 @@ const momentOf = (text: string) => {
 
 /**
  * An office in small. `a1 08:10`: patrolman a checks in at point 1; `ar`: reports; `a1 09:40 > 11:30`: it arrives then;
- * `interval 60`, `hours 20:00-22:00`, `duration 10`, `points 124`: the task or its route changes.
+ * `interval 60`, `hours 20:00-22:00`, `start 2026-11-03`, `duration 10`, `points 124`: the task or its route changes.
  */
 const walk = (name: string) => {
   let plan = plans[name]
   let points = [1, 2, 3]
   let runs: readonly Run[] = []
-  const patrol = (): Patrol => ({ plan, points, runs, reported: runs.filter(({ count, from }) => count && from >= countsFrom(plan)).length })
+  const patrol = (): Patrol => ({ plan, points, runs, reported: runs.filter(run => run.count && counts(plan, run)).length })
   const answers: string[] = []
   const changes: Record<string, (to: string) => unknown> = {
     interval: to => (plan = { ...plan, timeInterval: Number(to), timeUnit: 1 }),
     duration: to => (plan = { ...plan, duration: Number(to) }),
+    start: to => (plan = { ...plan, startDate: to }),
     hours: to => (plan = { ...plan, startTime: to.slice(0, 5), endTime: to.slice(6) }),
     points: to => (points = [...to].map(Number)),
   }
@@ -112,6 +113,8 @@ test.each<[task: string, steps: string[], looks: [at: string, expected: string][
   ['D', ['a1 08:10', 'points 124', 'a4 08:15', 'a2 08:20', 'a3 08:30', 'ar 08:31', 'a4 10:05'], [['10:06', '2 1 --+ joins']], ['本次巡检仍按原路线进行', 'reported']],
   // Three days' walks, reported, count on under other hours, not under other days.
   ['N', ['a1 23:00', 'a2 23:10', 'a3 23:20', 'ar 23:30', 'hours 08:00-10:00'], [['03 07:00', '1 1  2026-11-03 08:00']], ['reported']],
+  ['M', ['a1 02-01 09:00', 'a2 02-03 17:00', 'a3 02-05 09:00', 'ar 02-05 09:05', 'start 2027-02-01'], [['02-27 10:00', '1 1  2027-03-01 08:00']], ['reported']],
+  ['N', ['a1 23:00', 'a2 23:10', 'a3 23:20', 'ar 23:30', 'start 2026-11-03'], [['03 23:00', '0 0  new']], ['reported']],
   // A pause as long as the way: whoever was late goes on.
   ['quarters', ['a1 07:10', 'a2 07:29'], [['07:29', '2 0 ++- new']]],
   ['D', ['a1 08:10 > 19:00', 'a2 08:20 > 19:00', 'a3 08:30 > 19:00'], [['19:01', '2 0 +++ 当前任务已结束']]],

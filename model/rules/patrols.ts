@@ -35,6 +35,8 @@ export interface Visit {
 }
 /** One walk along the route: it keeps the times and the points that held when it began. */
 export interface Run extends Round {
+  /** On which it began, by the day whose hours it was. */
+  day: string
   /** Who began in time may finish until then. */
   until: number
   /** Of a round that lasts for days: between them nobody walks. */
@@ -68,8 +70,8 @@ const windowOf = ({ startTime, endTime }: Hours, day: string): Round => {
 }
 /** From the first window's start to the last one's end. */
 export const spanOf = (plan: Plan): Round => ({ from: windowOf(plan, plan.startDate).from, to: windowOf(plan, plan.endDate).to })
-/** A task that is given new days begins anew, one that is given new hours goes on: walks from here on count. */
-export const countsFrom = ({ startDate }: Pick<Plan, 'startDate'>) => momentAt(startDate, 0)
+/** A task that is given new days begins anew, one that is given new hours goes on. */
+export const counts = ({ startDate }: Pick<Plan, 'startDate'>, { day }: Pick<Run, 'day'>) => day >= startDate
 
 /** The day whose window holds this moment; windows over midnight began the day before. */
 const dayAt = ({ startDate = '', endDate = '9', ...hours }: Hours & Partial<Plan>, at: number, longer = 0) => {
@@ -162,7 +164,7 @@ const lastVisited = <R extends Run>(runs: readonly R[], userId: Id, until: numbe
 const freeRound = ({ plan, runs, reported, owed = 0 }: Patrol, at: number) => {
   const round = roundAt(plan, at)
   const isTaken = !!round && runs.some(run => meets(run, round) && (run.count === undefined ? isOpen(run, at) : plan.timeInterval > 0))
-  const underWay = runs.filter(run => run.from <= at && run.from >= countsFrom(plan) && isOpen(run, at)).length
+  const underWay = runs.filter(run => run.from <= at && counts(plan, run) && isOpen(run, at)).length
   return isTaken || reported + owed + underWay >= plan.frequency ? undefined : round
 }
 
@@ -198,7 +200,7 @@ export const refusalAt = ({ plan, runs, points }: Patrol, at: number): string | 
 
 const begun = ({ plan, points }: Patrol, round: Round, visit: Visit): Run => {
   const { startTime, endTime } = plan
-  return { ...round, until: round.to + top(plan), ...(isLong(plan) ? { hours: { startTime, endTime } } : {}), points: [...points], visits: [visit] }
+  return { day: dayAt(plan, visit.at)!, ...round, until: round.to + top(plan), ...(isLong(plan) ? { hours: { startTime, endTime } } : {}), points: [...points], visits: [visit] }
 }
 
 /** `isOver`: it is written down, and changes no walk. */
@@ -233,7 +235,7 @@ export const placeOf = <R extends Run>(patrol: Patrol<R>, visit: Visit, isLate =
 
   if (reported >= plan.frequency) return { refused: '当前任务已执行完成' }
   if (at >= spanOf(plan).to) return { refused: over }
-  const finished = runs.filter(run => run.count === undefined && run.from >= countsFrom(plan) && !missingIn(run).length).length
+  const finished = runs.filter(run => run.count === undefined && counts(plan, run) && !missingIn(run).length).length
   return { refused: reported + (patrol.owed ?? 0) + finished >= plan.frequency ? '请先汇报已完成的巡检' : opensNext(patrol, at) }
 }
 

@@ -25,5 +25,5 @@ test('walks that an earlier version began go on', () => {
   vi.setSystemTime(at('10:15'))
   const known = book.tasks.get(task.id)!
   expect(book.visit(known, { userId: walker, pointId: two, at: at('09:50') }, true)).toEqual({ runId })
-  expect(book.runFor(known, walker)).toMatchObject({ id: runId, awaits: 1, points: [one, two] })
+  expect(book.runFor(known, walker)).toMatchObject({ id: runId, day: '2026-11-02', awaits: 1, points: [one, two] })
 })

@@ -1,6 +1,7 @@
 import { randomInt } from 'node:crypto'
+import { dayAfter } from '~/model/rules/attendance'
 import { getDate, timestampToDateTimeString } from '~/model/rules/days'
-import { countsFrom, missingIn, nearOf, type Patrol, placeOf, type Plan, type Run, runFor, spanOf, statusOf, type Visit, withVisit } from '~/model/rules/patrols'
+import { counts, missingIn, nearOf, type Patrol, placeOf, type Plan, type Run, runFor, spanOf, statusOf, type Visit, withVisit } from '~/model/rules/patrols'
 import type { Taken } from '~/model/records/files'
 import type { CheckItem, PatrolPerson } from '~/model/records/inspection'
 import type { Office } from '../../core/office'
@@ -126,7 +127,7 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
   const points = kind<Point>(store, 'inspection point', ['organizationId', 'code'])
   const routes = kind<Route>(store, 'inspection route', ['organizationId', 'points[]'])
   const tasks = kind<Task>(store, 'inspection task', ['organizationId', 'routeId', 'patrolman[]', 'opens', 'ends'])
-  const walks = kind<Walk>(store, 'patrol run', ['taskId until', 'taskId from count', 'taskId awaits from', 'taskId count', 'organizationId count until', 'organizationId reportTime', 'people[]', 'copyUsers[]'])
+  const walks = kind<Walk>(store, 'patrol run', ['taskId until', 'taskId day count', 'taskId awaits day', 'taskId count', 'organizationId count until', 'organizationId reportTime', 'people[]', 'copyUsers[]'])
   const logs = kind<Log>(store, 'point log', ['taskId pointId', 'userId key', 'runId pointId'])
   const faults = kind<Fault>(store, 'inspection fault', ['organizationId repairId', 'userId key', 'runId pointId'])
   const repairs = kind<Repair>(store, 'inspection repair', ['organizationId'])
@@ -140,17 +141,18 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
     const { id: taskId } = task
     const route = routeAt(task.routeId, at)
     const plan = planOf(task, route)
-    const [near, since] = [nearOf(plan, at), countsFrom(plan)]
+    const near = nearOf(plan, at)
+    const day = { from: task.startDate }
     const runs = walks.find({ taskId, until: { from: near.from } }).filter(({ from }) => from <= near.to)
-    const owed = walks.find({ taskId, awaits: 1 }, '-from', mostOwed).filter(({ id }) => !runs.some(run => run.id === id))
+    const owed = walks.find({ taskId, awaits: 1 }, '-day', mostOwed).filter(({ id }) => !runs.some(run => run.id === id))
     runs.push(...owed)
-    const known = runs.filter(({ awaits, from }) => awaits && from >= since).length
+    const known = runs.filter(run => run.awaits && counts(task, run)).length
     return {
       plan,
       points: route.points,
       runs: runs.sort((one, other) => one.from - other.from || one.id - other.id),
-      reported: lastCount(taskId) - walks.count({ taskId, from: { to: since - 1 }, count: { from: 1 } }),
-      owed: walks.count({ taskId, awaits: 1, from: { from: since } }) - known,
+      reported: lastCount(taskId) - walks.count({ taskId, day: { to: dayAfter(task.startDate, -1) }, count: { from: 1 } }),
+      owed: walks.count({ taskId, awaits: 1, day }) - known,
     }
   }
   const completeness = (run: Run) => ({ awaits: missingIn(run).length ? undefined : (1 as const) })
@@ -173,6 +175,13 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
           }
         }
         sql.exec('DROP INDEX IF EXISTS "patrol run by taskId to count"; DROP INDEX IF EXISTS "patrol run by taskId awaits"')
+      },
+    },
+    {
+      name: 'walks know their day',
+      run(sql) {
+        const began = `CASE WHEN data ->> 'to' - data ->> 'from' > 86400000 THEN data ->> '$.visits[0].at' ELSE data ->> 'from' END`
+        sql.exec(`UPDATE ${walks.table} SET data = json_set(data, '$.day', date(${began} / 1000, 'unixepoch', 'localtime'))`)
       },
     },
   ])
@@ -253,13 +262,13 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
     runFor: (task: Stored<Task>, userId: number) => runFor(patrolOf(task), userId, Date.now()),
     stateOf(task: Stored<Task>) {
       const patrol = patrolOf(task)
-      const isVisited = !!walks.first({ taskId: task.id, from: { from: countsFrom(task) } }, 'from')
+      const isVisited = !!walks.first({ taskId: task.id, day: { from: task.startDate } }, 'day')
       return { status: statusOf(patrol, Date.now(), isVisited), count: patrol.reported }
     },
 
     /** The run is done: it keeps the names of today. */
     report(task: Stored<Task>, run: Stored<Walk>, reporterId: number, copyUsers: number[]) {
-      const isLast = run.from >= countsFrom(task) && patrolOf(task).reported + 1 >= task.frequency
+      const isLast = counts(task, run) && patrolOf(task).reported + 1 >= task.frequency
       return walks.change(run.id, {
         count: lastCount(task.id) + 1,
         awaits: undefined,

@@ -97,7 +97,7 @@ export const serveWalks = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>, b
     points: [...points],
     runs: runs
       .filter(run => run === shown || run.until > Date.now())
-      .map(({ from, to, until, hours, points, visits, count }) => ({ from, to, until, hours, points, visits: count ? [] : visits, count })),
+      .map(({ day, from, to, until, hours, points, visits, count }) => ({ day, from, to, until, hours, points, visits: count ? [] : visits, count })),
     reported,
     owed,
   })
