@@ -39,7 +39,7 @@ export interface Run extends Round {
   day: string
   /** Who began in time may finish until then. */
   until: number
-  /** Of a round that lasts for days: between them nobody walks. */
+  /** Of a round that lasts for days. */
   hours?: Hours
   points: Id[]
   visits: Visit[]
@@ -151,7 +151,13 @@ export const missingIn = ({ points, visits }: Run) => {
 /** Unfinished, a run lapses; complete, it waits for its report. */
 const isOpen = (run: Run, at: number) => run.count === undefined && (at < run.until || !missingIn(run).length)
 const topOf = ({ to, until }: Run) => until - to
-const takes = (run: Run, at: number) => run.count === undefined && at >= run.from && at < run.until && (!run.hours || !!dayAt(run.hours, at, topOf(run)))
+/** Days of a long round have hours: those of its beginning, and those that hold by now. */
+const takes = (plan: Plan, run: Run, at: number) => run.count === undefined && at >= run.from && at < run.until && (!run.hours || !!dayAt(run.hours, at, topOf(run)) || !!dayAt(plan, at, topOf(run)))
+/** New days begin anew: a long round of the days before reaches no further than to them. */
+export const cutOff = (run: Run, plan: Plan, at: number): Pick<Run, 'to' | 'until'> => {
+  const { from } = spanOf(plan)
+  return { to: Math.min(run.to, from), until: Math.min(run.until, Math.max(at, from) + topOf(run)) }
+}
 const meets = (one: Round, other: Round) => one.from < other.to && other.from < one.to
 
 const lastVisited = <R extends Run>(runs: readonly R[], userId: Id, until: number) => {
@@ -183,7 +189,7 @@ const nextOpening = (patrol: Patrol, at: number) => {
       return following > next && following < window.to ? [following] : []
     })
     next = Math.min(...starts)
-    if (next < to && (runs.some(run => takes(run, next)) || freeRound(patrol, next))) return next
+    if (next < to && (runs.some(run => takes(plan, run, next)) || freeRound(patrol, next))) return next
   }
 }
 
@@ -196,7 +202,7 @@ const opensNext = (patrol: Patrol, at: number) => {
 
 /** By the clock alone: what a phone says without a network. */
 export const refusalAt = ({ plan, runs, points }: Patrol, at: number): string | undefined =>
-  dayAt(plan, at, top(plan)) || runs.some(run => takes(run, at)) ? undefined : opensNext({ plan, points, runs: [], reported: 0 }, at)
+  dayAt(plan, at, top(plan)) || runs.some(run => takes(plan, run, at)) ? undefined : opensNext({ plan, points, runs: [], reported: 0 }, at)
 
 const begun = ({ plan, points }: Patrol, round: Round, visit: Visit): Run => {
   const { startTime, endTime } = plan
@@ -216,9 +222,9 @@ export const placeOf = <R extends Run>(patrol: Patrol<R>, visit: Visit, isLate =
   const own = lastVisited(runs, userId, at)
   // After a pause that is longer than the whole way somebody walks the next round, unless they were late in this one.
   const isWalking = own?.visits.some(other => isSame(other.userId, userId) && other.at <= at && (isNear(own, other) || other.at >= own.to - topOf(own)))
-  if (own && isWalking && takes(own, at) && !own.visits.some(other => isSame(other.pointId, pointId))) return join(own)
+  if (own && isWalking && takes(plan, own, at) && !own.visits.some(other => isSame(other.pointId, pointId))) return join(own)
   const round = roundAt(plan, at)
-  const present = round && runs.findLast(run => meets(run, round) && takes(run, at))
+  const present = round && runs.findLast(run => meets(run, round) && takes(plan, run, at))
   if (present) return join(present)
   // Others went on without these, and have reported the walk meanwhile.
   const hasPassed = (run: Run) => {
@@ -228,7 +234,7 @@ export const placeOf = <R extends Run>(patrol: Patrol<R>, visit: Visit, isLate =
   if (isLate && runs.some(hasPassed)) return { isOver: true }
   const free = leadsHere(patrol) ? freeRound(patrol, at) : undefined
   if (free) return { begins: begun(patrol, free, visit) }
-  const taking = runs.filter(run => takes(run, at))
+  const taking = runs.filter(run => takes(plan, run, at))
   const further = taking.findLast(leadsHere) ?? taking.at(-1)
   if (further) return join(further)
   if (isLate && (round || runs.some(run => at >= run.from && at < run.until))) return { isOver: true }

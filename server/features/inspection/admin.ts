@@ -154,7 +154,10 @@ export const serveAdmin = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>, b
     },
     putTask(asked) {
       const task = own(asked, tasks.get(asked.params.id), '任务')
-      inform(book.changeTask(task.id, { ...planned(asked.body, task.organizationId), ...next(task, asked) }), task)
+      const plan = planned(asked.body, task.organizationId)
+      // Forms don't show those whose account is locked: they come back.
+      const away = task.patrolman.filter(userId => !staff.isActive(userId) && staff.membership(userId, task.organizationId))
+      inform(book.changeTask(task.id, { ...plan, patrolman: [...plan.patrolman, ...away], ...next(task, asked) }), task)
       return done('修改成功')
     },
     delTask(asked) {

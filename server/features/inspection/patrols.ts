@@ -1,7 +1,7 @@
 import { randomInt } from 'node:crypto'
 import { dayAfter } from '~/model/rules/attendance'
 import { getDate, timestampToDateTimeString } from '~/model/rules/days'
-import { counts, missingIn, nearOf, type Patrol, placeOf, type Plan, type Run, runFor, spanOf, statusOf, type Visit, withVisit } from '~/model/rules/patrols'
+import { counts, cutOff, missingIn, nearOf, type Patrol, placeOf, type Plan, type Run, runFor, spanOf, statusOf, type Visit, withVisit } from '~/model/rules/patrols'
 import type { Taken } from '~/model/records/files'
 import type { CheckItem, PatrolPerson } from '~/model/records/inspection'
 import type { Office } from '../../core/office'
@@ -228,6 +228,8 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
     addTask: (task: Omit<Task, 'opens' | 'ends' | 'createTime'>) => tasks.add({ ...task, createTime: getDate(), ...spanFields(task) }),
     changeTask(id: number, task: Omit<Task, 'opens' | 'ends' | 'createTime'>) {
       const before = tasks.get(id)!
+      const now = Date.now()
+      for (const run of walks.find({ taskId: id, until: { from: now } })) if (!counts(task, run)) walks.change(run.id, cutOff(run, task, now))
       return tasks.change(id, { ...task, ...spanFields(task), ...keeping(before, termsOf(before)) })
     },
     changeRoute(id: number, route: Partial<Route>) {
