@@ -2,12 +2,13 @@ import { afterAll, test } from 'vitest'
 import { devices } from './devices'
 import { live } from './life'
 import { learning } from './learning'
+import { patrols } from './patrols'
 import { people } from './people'
 import { spaces } from './spaces'
 import { tidyAll } from './world'
 
 /** Each is lived beside the lives of the people, who join, move and leave whatever they have begun. */
-const lives = { people, devices, learning, spaces }
+const lives = { people, devices, learning, patrols, spaces }
 
 const { YEARS_SEED, YEARS_MINUTES, YEARS_ONLY } = process.env
 const chosen = Object.entries(lives).filter(([name]) => !YEARS_ONLY || YEARS_ONLY.split(',').includes(name))
