@@ -65,7 +65,11 @@ export const people: Life<Town> = {
       by: town => town.waiting().map(({ decider }) => decider),
       async does(who, town, dice) {
         const { application } = dice.pick(town.waiting().filter(({ decider }) => decider === who))
-        expect(await town.decide(application, who, dice.chance(85)), 'the decision that waits for them').toBe('')
+        const agrees = dice.chance(85)
+        const isHindered = agrees && application.approvers.length === 1 && !!application.isHindered?.()
+        const said = await town.decide(application, who, agrees)
+        expect(!!said, said || 'is agreed to').toBe(isHindered)
+        if (said) expect(await town.decide(application, who, false), 'it can still be refused').toBe('')
       },
     },
     'takes back what they have filed': {

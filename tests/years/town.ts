@@ -2,6 +2,7 @@ import { expect } from 'vitest'
 import { applicationApi } from '~/model/api'
 import type { Envelope } from '~/model/api/service'
 import { fieldsOf, kindOf } from '~/model/rules/applications'
+import { getDate } from '~/model/rules/days'
 import type { Values } from '~/model/rules/fields'
 import { paramsOf } from '~/model/rules/templates'
 import { openWorld, type Person } from './world'
@@ -37,6 +38,10 @@ export interface Application {
   approvers: Person[]
   state: 'waits' | 'agreed' | 'refused' | 'withdrawn' | 'ended'
   agreed?: () => void
+  /** Something stands against it by now: nobody can agree as long as it does. */
+  isHindered?: () => boolean
+  /** After that nobody can agree any more. */
+  until?: string
 }
 
 const bosses = ['13900000001', '13800000001', '13900000022']
@@ -118,7 +123,7 @@ export const openTown = async () => {
 
     /** Those that wait, with who can decide them: an approver who isn't there any more is stood in for by the boss. */
     waiting: () => {
-      for (const it of applications) if (it.state === 'waits' && endsWithPlace.includes(it.type) && !placeOf(it.person, it.company)) it.state = 'ended'
+      for (const it of applications) if (it.state === 'waits' && ((it.until && it.until <= getDate()) || (endsWithPlace.includes(it.type) && !placeOf(it.person, it.company)))) it.state = 'ended'
       return applications
         .filter(({ state }) => state === 'waits')
         .map(it => ({ ...it, application: it, decider: town.members(it.company).includes(it.approvers[0]) ? it.approvers[0] : it.company.boss }))

@@ -1,14 +1,15 @@
 import { afterAll, test } from 'vitest'
-import { devices } from './devices'
 import { live } from './life'
-import { learning } from './learning'
-import { patrols } from './patrols'
 import { people } from './people'
-import { spaces } from './spaces'
 import { tidyAll } from './world'
 
-/** Each is lived beside the lives of the people, who join, move and leave whatever they have begun. */
-const lives = { people, devices, learning, patrols, spaces }
+/** Each file that tells of a life exports it under its own name; it is lived beside the lives of the people, who join, move and leave whatever they have begun. */
+const lives = Object.fromEntries(
+  Object.entries(import.meta.glob<Record<string, object>>(['./*.ts', '!./*.test.ts'], { eager: true })).flatMap(([file, all]) => {
+    const name = file.slice(2, -3)
+    return all[name] && 'acts' in all[name] ? [[name, all[name]]] : []
+  }),
+)
 
 const { YEARS_SEED, YEARS_MINUTES, YEARS_ONLY } = process.env
 const chosen = Object.entries(lives).filter(([name]) => !YEARS_ONLY || YEARS_ONLY.split(',').includes(name))

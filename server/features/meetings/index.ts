@@ -104,9 +104,9 @@ export default ({ office, serve }: Rooms) => {
       rooms.add({ ...room, organizationId, status: 0 })
       return done('会议室创建成功')
     },
-    putmeet({ params, body, user }) {
-      const { organizationId: _, projectId: __, ...room } = body
-      return changeRoom(room, '会议室修改成功')({ params, user } as Asked)
+    putmeet(asked) {
+      const { organizationId: _, projectId: __, ...changes } = asked.changes(roomAt(asked.params.id))
+      return changeRoom(changes, '会议室修改成功')(asked as Asked)
     },
     disablemeet: changeRoom({ status: 1 }, '停用会议室成功', '已停用，请为会议另选地点'),
     enablemeet: changeRoom({ status: 0 }, '启用会议室成功', '恢复使用，会议照常进行'),
@@ -137,8 +137,11 @@ export default ({ office, serve }: Rooms) => {
       const booking = own(asked as Asked)
       const { title, location = booking.location, description = booking.description, annexs } = body
       if (!body.partakeUserIds.length) refuse('请选择参会人员')
+      const now = booking.participants.map(it => it.userId)
+      // Who has said meanwhile that they don't come isn't asked again.
+      const { partakeUserIds = now } = asked.changes({ ...booking, partakeUserIds: now })
       const annex = annexs ? attached(booking, annexs, user.id) : booking.annex
-      plan.invite(booking, body.partakeUserIds, { title, location, description, annex, ...plan.moved(booking, body.meetingStartTime, body.meetingEndTime) })
+      plan.invite(booking, partakeUserIds, { title, location, description, annex, ...plan.moved(booking, body.meetingStartTime, body.meetingEndTime) })
       return done('修改会议成功！')
     },
     delschedule(asked) {
