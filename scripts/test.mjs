@@ -28,7 +28,7 @@ if (given.length) {
   const logic = tests('logic')
   build()
   // These mostly wait, so they cost the roads little.
-  checks.push(tests('apart'))
+  checks.push(tests('apart'), tests('years'))
   await logic
   await tests('roads')
 }
