@@ -23,6 +23,8 @@ interface Space {
   company: Company
   owner: Person
   members: Person[]
+  /** Somebody's alone, whatever company they work for. */
+  isOwn?: true
 }
 interface Share {
   id: number
@@ -61,7 +63,7 @@ const settle = (book: Book) => {
     ended.add(place)
     const isOut = (other: Company, host: Person) => other === company || (!town.placeOf(person, other) && host !== person && !town.companiesOf(host).some(tie => town.placeOf(person, tie)))
     for (const space of spaces) {
-      if (!space.members.includes(person) || !isOut(space.company, space.owner)) continue
+      if (space.isOwn || !space.members.includes(person) || !isOut(space.company, space.owner)) continue
       without(space.members, member => member === person)
       if (space.owner !== person) continue
       space.owner = space.members.find(member => town.isHere(member) && town.placeOf(member, space.company)) ?? space.company.boss
@@ -79,6 +81,8 @@ const able = (book: Book, can: (who: Person) => boolean) => {
   settle(book)
   return book.town.staff().map(({ person }) => person).filter(can)
 }
+const teamsOf = ({ spaces }: Book, who: Person) => spaces.filter(({ members, isOwn }) => members.includes(who) && !isOwn)
+const inTeam = (book: Book) => able(book, who => teamsOf(book, who).length > 0)
 const inSome = (book: Book) => able(book, who => book.spaces.some(({ members }) => members.includes(who)))
 const withSome = (can: typeof owns) => (book: Book) => able(book, who => book.entries.some(entry => can(who, entry)))
 
@@ -139,7 +143,7 @@ export const spaces: Life<Book> = {
   begins: town => ({ town, spaces: [], entries: [], shares: [], ended: new Set() }),
   acts: {
     'makes a space': {
-      by: book => (book.spaces.length < 12 ? able(book, () => true) : []),
+      by: book => (book.spaces.length < 15 ? able(book, () => true) : []),
       async does(who, { town, spaces }, dice) {
         const company = dice.pick(town.companiesOf(who))
         const name = `空间${dice.below(1000)}`
@@ -148,10 +152,18 @@ export const spaces: Life<Book> = {
         spaces.push({ id: records[0].id, name, company, owner: who, members: [who] })
       },
     },
+    'opens their own space': {
+      often: 1,
+      by: book => able(book, who => !book.spaces.some(({ owner, isOwn }) => isOwn && owner === who)),
+      async does(who, { town, spaces }) {
+        const { records } = await town.need(who, () => cloudDiskApi.getSpaceListMe({ diskType: 1, spaceType: 1, partyBuildingType: -1 }))
+        spaces.push({ id: records[0].id, name: records[0].name, company: town.companiesOf(who)[0], owner: who, members: [who], isOwn: true })
+      },
+    },
     'looks after the members': {
       often: 9,
-      by: inSome,
-      does: (who, book, dice) => changeMembers(book, who, dice.pick(book.spaces.filter(({ members }) => members.includes(who))), dice),
+      by: inTeam,
+      does: (who, book, dice) => changeMembers(book, who, dice.pick(teamsOf(book, who)), dice),
     },
     'makes a folder': { by: inSome, does: (who, book, dice) => add(book, who, somewhere(book, who, dice), { name: `文件夹${dice.below(1000)}` }) },
     'uploads a paper': {
@@ -206,9 +218,9 @@ export const spaces: Life<Book> = {
     },
     'leaves a space, or dissolves it': {
       often: 2,
-      by: inSome,
+      by: inTeam,
       async does(who, book, dice) {
-        const space = dice.pick(book.spaces.filter(({ members }) => members.includes(who)))
+        const space = dice.pick(teamsOf(book, who))
         if (space.owner !== who) {
           await book.town.need(who, () => cloudDiskApi.membereExit(space.id))
           return without(space.members, member => member === who)
@@ -229,7 +241,7 @@ export const spaces: Life<Book> = {
     for (const who of [0, 1, 2, 3].map(at => some[(day * 4 + at) % some.length])) {
       const own = spaces.filter(({ members }) => members.includes(who))
       const { records } = await town.need(who, () => cloudDiskApi.getSpaceList({ diskType: 1, spaceType: 2, partyBuildingType: -1, ...all }))
-      expect(ids(records), `spaces of ${who.name}`).toEqual(ids(own))
+      expect(ids(records), `spaces of ${who.name}`).toEqual(ids(teamsOf(book, who)))
       for (const space of own) {
         const { members, ownerId } = await town.need(who, () => cloudDiskApi.getSpaceDetail(space.id))
         expect([ownerId, ids(members!.map(({ memberId }) => ({ id: memberId })))], `owner and members of ${space.name}`).toEqual([space.owner.id, ids(space.members)])

@@ -212,11 +212,10 @@ export const openDisk = ({ store, staff, files }: Office) => {
       const inherited = new Map<number, string[]>()
       for (const space of spaces.find({ members: { has: userId }, spaceType: 2, removed: null })) {
         if (!isOut(space.organizationId, space.ownerId)) continue
-        const next = space.members.find(id => staff.isActive(id) && staff.membership(id, space.organizationId))
-        const manager = managerOf(space)
-        const isOrphan = space.ownerId === userId && !next
-        if (isOrphan) inherited.set(manager, [...(inherited.get(manager) ?? []), space.name])
-        disk.expel(space, [userId], space.ownerId === userId ? (next ?? manager) : space.ownerId)
+        const next = space.ownerId === userId ? space.members.find(id => staff.isActive(id) && staff.membership(id, space.organizationId)) : space.ownerId
+        const heir = next ?? managerOf(space)
+        if (heir !== next) inherited.set(heir, [...(inherited.get(heir) ?? []), space.name])
+        disk.expel(space, [userId], heir)
       }
       shares.changeAll({ userId, organizationId, isCancel: 0 }, { isCancel: 1 })
       for (const share of shares.find({ members: { has: userId }, isCancel: 0 })) if (isOut(share.organizationId, share.userId)) shares.change(share.id, { members: share.members.filter(id => id !== userId) })
