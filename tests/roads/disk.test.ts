@@ -175,6 +175,8 @@ test('a shared space and an album belong to their members, who remove only what 
   await choose(me, '添加图片', picture('1.png'), picture('2.png'), picture('3.png'))
   await me.getByRole('dialog').locator('.tile-remove').nth(2).waitFor()
   await expect.poll(() => me.getByText('%').count(), { timeout: 20_000 }).toBe(0)
+  await me.goBack()
+  await me.getByRole('button', { name: '继续提交' }).click()
   await me.getByRole('button', { name: '保存' }).click()
   await top(me).getByText(/上传了3张图片/).waitFor()
   await press(me, '选择图片')
