@@ -4,6 +4,7 @@ import type { Envelope } from '~/model/api/service'
 import type { InspectionTask, TaskPoint } from '~/model/records/inspection'
 import { dayAfter } from '~/model/rules/attendance'
 import { timestampToDateTimeString } from '~/model/rules/days'
+import { after, missingIn, type Patrol, type Plan, runFor } from '~/model/rules/patrols'
 import type { Dice, Life } from './life'
 import type { Company, Town } from './town'
 import type { Person } from './world'
@@ -28,8 +29,9 @@ interface Task {
   way: Way
   people: Person[]
   frequency: number
-  /** Days from one walk to the next; 0: as often as somebody likes. */
+  /** From one walk to the next; 0: as often as somebody likes. */
   every: number
+  unit: 'hours' | 'days'
   days: [from: string, to: string]
   hours: Hours
 }
@@ -45,6 +47,7 @@ interface Walk {
   task: Task
   count: number
   day: string
+  copied: Person[]
   /** What the pages said of it when it was reported. */
   said: string
 }
@@ -64,12 +67,12 @@ interface Book {
   faults: Fault[]
   /** Finished walks may wait there for a report. */
   owed: Set<Task>
-  cellars: { who: Person; task: Task; spots: Spot[]; from: number; day: string; before: number }[]
+  cellars: { who: Person; task: Task; spots: Spot[]; from: number; day: string; before: number; phone: Patrol }[]
 }
 
 const minute = 60_000
-/** Nobody stays longer at a point; with 20 minutes on top each walk of the book ends in time. */
-const pause = 2
+/** What each route of the book leaves at least to whoever began in time. */
+const onTop = 20 * minute
 const all = { pageSize: 500, page: 1 }
 const timeOf = (at: number) => timestampToDateTimeString(at)
 const same = <T>(list: readonly T[]) => JSON.stringify(list)
@@ -84,6 +87,8 @@ const dayOf = ({ days: [from, to], hours }: Task, at = Date.now()) => {
   return day && day >= from && day <= to ? day : undefined
 }
 const isOver = ({ days: [, to], hours }: Task) => timeOf(Date.now()).slice(0, 16) >= `${isOvernight(hours) ? dayAfter(to) : to} ${hours[1]}`
+/** Until when a walk that begins now may surely go on. */
+const surelyUntil = ({ unit, hours }: Task, day: string) => (unit === 'hours' ? Date.now() : new Date(`${isOvernight(hours) ? dayAfter(day) : day}T${hours[1]}`).getTime()) + onTop
 const countOf = (book: Book, task: Task) => book.walks.filter(walk => walk.task === task && walk.day >= task.days[0]).length
 
 /** As long as it stays the same nobody else was at work there. */
@@ -98,16 +103,19 @@ const companyOf = ({ town }: Book, boss: Person) => town.companies.find(company 
 const some = <T>(from: readonly T[], dice: Dice, most: number) => [...new Set(Array.from({ length: most }, () => dice.pick(from)))]
 
 const routeBody = ({ name, company, spots }: Omit<Way, 'id'>, dice: Dice) => ({ name, organizationId: company.id, duration: dice.pick(['', 20, 45]), description: '', points: spots.map(spot => ({ ...spot, pointId: spot.id })) })
-const taskBody = ({ name, company, way, people, frequency, every, days, hours }: Omit<Task, 'id'>) => ({
-  name, organizationId: company.id, routeId: way.id, frequency, timeInterval: every, timeUnit: 3, method: 0, checkType: 1,
+const planOf = ({ frequency, every, unit, days, hours }: Task): Plan => ({ frequency, timeInterval: every, timeUnit: unit === 'hours' ? 2 : 3, startDate: days[0], endDate: days[1], startTime: hours[0], endTime: hours[1] })
+const taskBody = ({ name, company, way, people, frequency, every, unit, days, hours }: Omit<Task, 'id'>) => ({
+  name, organizationId: company.id, routeId: way.id, frequency, timeInterval: every, timeUnit: unit === 'hours' ? 2 : 3, method: 0, checkType: 1,
   startDate: days[0], endDate: days[1], startTime: hours[0], endTime: hours[1], patrolman: people.map(({ id }) => ({ memberId: id })),
 })
 
-const planned = (today: string, dice: Dice): Pick<Task, 'frequency' | 'every' | 'days' | 'hours'> => {
-  const [first, length, every] = [dice.below(3), 5 + dice.below(60), dice.pick([0, 1, 1, 7])]
+const planned = (today: string, dice: Dice): Pick<Task, 'frequency' | 'every' | 'unit' | 'days' | 'hours'> => {
+  const [first, length] = [dice.below(3), 5 + dice.below(60)]
+  const [every, unit] = dice.pick([[0, 'hours'], [1, 'days'], [2, 'hours'], [7, 'days']] as const)
   return {
     every,
-    frequency: 1 + dice.below(every ? Math.ceil(length / every) : 30),
+    unit,
+    frequency: 1 + dice.below(unit === 'days' ? Math.ceil(length / every) : length),
     days: [dayAfter(today, first), dayAfter(today, first + length - 1)],
     hours: dice.pick<Hours>([['00:00', '00:00'], ['08:00', '18:00'], ['20:00', '06:00'], ['06:00', '14:30']]),
   }
@@ -170,10 +178,10 @@ const change = async ({ town, ways, spots }: Book, task: Task, dice: Dice) => {
 }
 
 const listFor = async ({ town, ticks }: Book, who: Person, task: Task) => {
-  const { records, hint } = await town.need(who, () => inspectionApi.getTasksPoints(task.id), task.company)
+  const { records, hint, patrol } = await town.need(who, () => inspectionApi.getTasksPoints(task.id), task.company)
   for (const { id, name, time, check } of records)
     if (check) expect(ticks.some(tick => tick.task === task && tick.spot === id && tick.text === `${name} ${time}`), `${name} was at ${id} at ${time}`).toBe(true)
-  return { rows: records, missing: records.filter(({ check }) => !check), hint }
+  return { rows: records, missing: records.filter(({ check }) => !check), hint, patrol }
 }
 const checkIn = ({ town }: Book, who: Person, task: Task, code: string, waited?: number) => {
   const body = { taskId: task.id, pointCode: code, description: `${who.name}`, status: 1, picture: [], inspectDatetime: timeOf(Date.now()), checkCategory: [{ name: '灯', value: true }], organizationId: task.company.id }
@@ -196,11 +204,11 @@ const read = async ({ town }: Book, { task: { id, company }, count }: Pick<Walk,
 const dayOfWalk = ({ ticks }: Book, task: Task, rows: TaskPoint[]) =>
   [...rows].sort((one, other) => (one.time < other.time ? -1 : 1)).flatMap(({ id, name, time }) => ticks.find(tick => tick.task === task && tick.spot === id && tick.text === `${name} ${time}`)?.day ?? [])[0]
 
-const report = async (book: Book, who: Person, task: Task, rows: TaskPoint[], day: string) => {
+const report = async (book: Book, who: Person, task: Task, rows: TaskPoint[], day: string, copied: Person[] = []) => {
   const { town, walks, owed } = book
   const before = countOf(book, task)
-  await town.need(who, () => inspectionApi.reportPointLogs({ taskId: task.id, copyUsers: [], organizationId: task.company.id }), task.company)
-  const walk = { task, count: walks.filter(walk => walk.task === task).length + 1, day, said: '' }
+  await town.need(who, () => inspectionApi.reportPointLogs({ taskId: task.id, copyUsers: copied.map(({ id }) => ({ memberId: id })), organizationId: task.company.id }), task.company)
+  const walk = { task, count: walks.filter(walk => walk.task === task).length + 1, day, copied, said: '' }
   const { row, points, logs } = await read(book, walk)
   expect(row, 'the manager reads of the walk').toMatchObject({ name: task.name, createUser: { name: who.name }, status: day >= task.days[0] && before + 1 >= task.frequency ? 3 : 1 })
   const seen = (list: TaskPoint[]) => list.map(({ id, pointName, name, time, arrivedTime = '' }) => [id, pointName, name, time, arrivedTime])
@@ -213,19 +221,20 @@ const report = async (book: Book, who: Person, task: Task, rows: TaskPoint[], da
 const isFree = (book: Book, task: Task) => {
   const day = dayOf(task)
   const made = book.walks.filter(walk => walk.task === task)
-  return !!day && countOf(book, task) < task.frequency && !book.owed.has(task) && (!task.every || made.every(walk => walk.day < dayAfter(day, -1 - task.every)))
+  return !!day && countOf(book, task) < task.frequency && !book.owed.has(task) && (!task.every || made.every(walk => walk.day < dayAfter(day, -8)))
 }
 
 /** From point to point, as far as somebody gets; managers change things meanwhile. */
 const walk = async (who: Person, task: Task, book: Book, dice: Dice) => {
-  let begun: { day: string; points: number[] } | undefined
+  let begun: { day: string; until: number; points: number[] } | undefined
   for (let more = 1 + dice.below(9); more; more--) {
     if (!tasksOf(book, who).includes(task)) return
     const { rows, missing, hint } = await listFor(book, who, task)
+    if (begun && Date.now() >= begun.until) begun = undefined
     if (begun) expect(rows.map(({ id }) => id), 'a walk keeps its points').toEqual(begun.points.filter(id => rows.some(row => row.id === id) || book.spots.some(spot => spot.id === id)))
     if (!missing.length) {
       book.owed.add(task)
-      if (dice.chance(80)) await report(book, who, task, rows, begun?.day ?? dayOfWalk(book, task, rows))
+      if (dice.chance(80)) await report(book, who, task, rows, begun?.day ?? dayOfWalk(book, task, rows), dice.chance(50) ? some(book.town.members(task.company), dice, 2) : [])
       return
     }
     if (hint) {
@@ -236,10 +245,11 @@ const walk = async (who: Person, task: Task, book: Book, dice: Dice) => {
     }
     const next = dice.pick(missing)
     const day = dayOf(task)
+    const until = surelyUntil(task, day ?? '')
     expect(await checkIn(book, who, task, next.code!)).toMatchObject({ code: 0, msg: '打卡成功' })
     tick(book, who, task, next.id)
-    if (missing.length === rows.length && day) begun = { day, points: rows.map(({ id }) => id) }
-    await book.town.world.wait(1 + dice.below(pause))
+    if (missing.length === rows.length && day) begun = { day, until, points: rows.map(({ id }) => id) }
+    await book.town.world.wait(1 + dice.below(dice.chance(30) ? 18 : 2))
     if (dice.chance(25)) await change(book, task, dice)
   }
 }
@@ -295,10 +305,10 @@ export const patrols: Life<Book> = {
       by: book => guards(book).filter(who => !book.cellars.some(cellar => cellar.who === who)),
       async does(who, book, dice) {
         const task = dice.pick(openFor(book, who))
-        const { rows, missing, hint } = await listFor(book, who, task)
+        const { rows, missing, hint, patrol } = await listFor(book, who, task)
         const day = dayOf(task)
         if (hint || missing.length < rows.length || !day) return
-        const cellar = { who, task, spots: missing.map(({ id, code }) => ({ id, code: code!, name: '', company: task.company })), from: Date.now(), day, before: workOn(book, task) }
+        const cellar = { who, task, spots: missing.map(({ id, code }) => ({ id, code: code!, name: '', company: task.company })), from: Date.now(), day, before: workOn(book, task), phone: { ...patrol!, plan: planOf(task) } }
         book.cellars.push(cellar)
         const terms = () => same([task.days, task.hours, task.people, task.way.spots])
         const others = task.people.filter(other => other !== who && openFor(book, other).includes(task))
@@ -308,7 +318,7 @@ export const patrols: Life<Book> = {
           // Nobody down there knows that it is done.
           if (terms() === before && dayOf(task) === day) cellar.from = Date.now()
         }
-        await book.town.world.wait(pause)
+        await book.town.world.wait(2)
         if (dice.chance(50)) await change(book, task, dice)
       },
     },
@@ -319,6 +329,8 @@ export const patrols: Life<Book> = {
         const cellar = book.cellars.find(cellar => cellar.who === who)!
         const { task, spots, from, day } = cellar
         book.cellars.splice(book.cellars.indexOf(cellar), 1)
+        const shown = spots.reduce((phone, { id }, turn) => after(phone, { userId: who.id, pointId: id, at: from + turn * 5000 }), cellar.phone)
+        expect(missingIn(runFor(shown, who.id, from + onTop / 2)!), 'the phone shows what the office will say').toEqual([])
         const isAlone = workOn(book, task) === cellar.before
         if (Date.now() - from > 7 * 1440 * minute || !book.town.placeOf(who, task.company)) return
         for (const [turn, { id, code }] of spots.entries()) {
@@ -389,6 +401,12 @@ export const patrols: Life<Book> = {
       if (!walk) continue
       const { row, points, logs } = await read(book, walk)
       expect(same([row, points, logs]), 'a reported walk says the same for ever').toBe(walk.said)
+      const told = walk.copied.find(who => town.members(walk.task.company).includes(who))
+      if (told) {
+        const { records } = await town.need(told, () => inspectionApi.getCopyMe({ ...all, organizationId: walk.task.company.id } as object), walk.task.company)
+        expect(records, 'whoever was told finds it').toContainEqual(row)
+        await town.need(told, () => inspectionApi.getTaskHistoryPointAll(walk.task.id, { count: walk.count }), walk.task.company)
+      }
       const stranger = town.people.find(who => town.isHere(who) && !town.placeOf(who, walk.task.company))
       if (stranger) expect((await town.ask(stranger, () => inspectionApi.getTaskHistoryPointAll(walk.task.id, { count: walk.count }))).code, 'strangers read nothing').not.toBe(0)
     }
