@@ -7,6 +7,7 @@ import type { CheckItem, PatrolPerson } from '~/model/records/inspection'
 import type { Office } from '../../core/office'
 import { kind, type Stored } from '../../core/records'
 import type { Turned } from '../../core/turns'
+import { steps } from './steps'
 
 export interface Made extends Turned {
   organizationId: number
@@ -103,7 +104,7 @@ export const manager = 'ROLE_OPERATION_MANAGER'
 const taskNotice = 91
 
 /** Late check-ins may still tell of this time. */
-const recent = 8 * 86_400_000
+export const recent = 8 * 86_400_000
 const asOf = <T extends Kept<object>>(record: T, at: number): T => ({ ...record, ...record.earlier?.find(({ until }) => at < until) })
 const mostKept = 30
 /** With what held until now. */
@@ -115,6 +116,8 @@ const termsOf = ({ frequency, timeInterval, timeUnit, startDate, endDate, startT
 
 /** Of finished walks without a report: whoever reports the last ones finds the others. */
 const mostOwed = 3
+
+export const completeness = (run: Run) => ({ awaits: missingIn(run).length ? undefined : (1 as const) })
 
 /** Long enough that nobody guesses it, short enough for a small label. */
 export const newCode = () => {
@@ -155,36 +158,8 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
       owed: walks.count({ taskId, awaits: 1, day }) - known,
     }
   }
-  const completeness = (run: Run) => ({ awaits: missingIn(run).length ? undefined : (1 as const) })
 
-  store.steps([
-    {
-      name: 'walks keep what held when they began',
-      run(sql) {
-        for (const { id: taskId, patrolman, ...task } of tasks.find()) {
-          const { former } = task as { former?: { userId: number; until: number }[] }
-          const there = (at: number) => [...patrolman, ...former!.filter(({ until }) => until >= at).map(({ userId }) => userId)]
-          if (former) tasks.change(taskId, { former: undefined, earlier: former.map(({ until }) => ({ until, patrolman: there(until) })) } as Partial<Task>)
-          const { startTime, endTime } = task
-          const top = (routes.get(task.routeId)?.duration || 60) * 60_000
-          const owed = walks.find({ taskId, awaits: 1, to: { to: Date.now() - recent } })
-          for (const run of [...owed, ...walks.find({ taskId, to: { from: Date.now() - recent } })]) {
-            const left = { ...run, points: run.points.filter(id => run.count || !missingIn(run).includes(id) || !points.get(id)!.removed) }
-            const isLong = run.to - run.from > 86_400_000
-            walks.change(run.id, { until: run.to + top, ...(isLong ? { hours: { startTime, endTime } } : {}), points: left.points, ...(run.count ? {} : completeness(left)) })
-          }
-        }
-        sql.exec('DROP INDEX IF EXISTS "patrol run by taskId to count"; DROP INDEX IF EXISTS "patrol run by taskId awaits"')
-      },
-    },
-    {
-      name: 'walks know their day',
-      run(sql) {
-        const began = `CASE WHEN data ->> 'to' - data ->> 'from' > 86400000 THEN data ->> '$.visits[0].at' ELSE data ->> 'from' END`
-        sql.exec(`UPDATE ${walks.table} SET data = json_set(data, '$.day', date(${began} / 1000, 'unixepoch', 'localtime'))`)
-      },
-    },
-  ])
+  store.steps(steps({ points, routes, tasks, walks }))
 
   return {
     points,

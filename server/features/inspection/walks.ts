@@ -3,7 +3,7 @@ import { inspectionBodies } from '~/model/bodies/inspection'
 import type { InspectionFault, InspectionLog, InspectionRepair, PatrolState, PointLog, TaskPoint } from '~/model/records/inspection'
 import { getDate, timestampToDateTimeString } from '~/model/rules/days'
 import { checkItemsOf } from '~/model/rules/inspection'
-import { hintFor, missingIn, type Patrol, runFor, type Visit } from '~/model/rules/patrols'
+import { counts, hintFor, missingIn, type Patrol, runFor, type Visit } from '~/model/rules/patrols'
 import { done } from '../../core/http'
 import { partOf, type Stored } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
@@ -93,14 +93,15 @@ export const serveWalks = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>, b
   const foundOn = <T extends Log | Fault>({ visits }: Walk, found: T[]) => found.filter(({ userId, at }) => visits.some(visit => visit.at === at && visit.userId === userId))
   const seen = (visit?: Visit) => ({ check: !!visit, name: visit ? nameOf(Number(visit.userId)) : '', time: visit ? timestampToDateTimeString(visit.at) : '', ...arrivalOf(visit ?? {}) })
   /** All that a phone needs to go on alone: of what is over, only that it was. */
-  const told = ({ points, runs, reported, owed }: Patrol<Stored<Walk>>, shown?: Walk): PatrolState => ({
-    points: [...points],
-    runs: runs
-      .filter(run => run === shown || run.until > Date.now())
-      .map(({ day, from, to, until, hours, points, visits, count }) => ({ day, from, to, until, hours, points, visits: count ? [] : visits, count })),
-    reported,
-    owed,
-  })
+  const told = ({ plan, points, runs, reported, owed = 0 }: Patrol<Stored<Walk>>, shown?: Walk): PatrolState => {
+    const [near, past] = [true, false].map(isNear => runs.filter(run => (run === shown || run.until > Date.now()) === isNear))
+    return {
+      points: [...points],
+      runs: near.map(({ day, from, to, until, hours, points, visits, count }) => ({ day, from, to, until, hours, points, visits: count ? [] : visits, count })),
+      reported,
+      owed: owed + past.filter(run => run.awaits && counts(plan, run)).length,
+    }
+  }
 
   type Sent = { taskId: number; pointCode: string; description: string; picture: { id: number; name?: string }[]; checkCategory: { name: string; value: boolean }[]; waited?: number }
   /** What somebody found at a point, at the moment when they were there. */
