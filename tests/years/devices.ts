@@ -3,7 +3,7 @@ import { expect, vi } from 'vitest'
 import { deviceApi, noticeApi } from '~/model/api'
 import { calculateDateRange1 } from '~/model/rules/days'
 import type { Dice, Life } from './life'
-import type { Company, Town } from './town'
+import type { Company, Place, Town } from './town'
 import type { Person } from './world'
 
 /** What a device of each kind says, from what to what, and how its alarms read: "key from to limit words". */
@@ -52,6 +52,8 @@ interface Book {
   things: Thing[]
   areas: { id: number; company: Company; name: string }[]
   people: Map<Company, { entered: number; gone: number }>
+  /** Beside the bosses these look after the devices, as long as they work there. */
+  guards: Place[]
   /** Alarms on record, and how many of them the managers have read of. */
   records: Map<Company, Set<number>>
   told: Map<Company, { count: number; until: number }>
@@ -124,8 +126,8 @@ const stay = async (book: Book, thing: Thing, minutes: number) => {
   }
 }
 
-const notices = async ({ town }: Book, company: Company) => {
-  const { records } = await town.need(company.boss, () => noticeApi.querynoticelist({ typeCode: 'NOTICE', pageSize: 30 }), company)
+const notices = async ({ town }: Book, company: Company, reader = company.boss) => {
+  const { records } = await town.need(reader, () => noticeApi.querynoticelist({ typeCode: 'NOTICE', pageSize: 30 }), company)
   return records.filter(({ approvalType }) => approvalType === 100).map(({ id, name }) => ({ id, name: name ?? '' }))
 }
 const alarmsOf = async ({ town }: Book, { id, company }: Thing) => (await town.need(company.boss, () => deviceApi.getdeviceIdPolice({ deviceIds: id, isHandle: 0, pageSize: -1 } as object), company)).records
@@ -172,12 +174,13 @@ export const devices: Life<Book> = {
   async begins(town) {
     town.world.settings.mqtt = { url: 'mqtt://years' }
     const { staff } = town.world.office
-    for (const { id, boss } of town.companies) {
-      const { id: place, roles } = staff.membership(boss.id, id)!
-      staff.memberships.change(place, { roles: [...new Set([...roles, 'ROLE_OPERATION_MANAGER'])] })
+    const guards = town.companies.map(company => town.staff().find(place => place.company === company)!)
+    for (const { person, company } of [...guards, ...town.companies.map(company => ({ person: company.boss, company }))]) {
+      const { id, roles } = staff.membership(person.id, company.id)!
+      staff.memberships.change(id, { roles: [...new Set([...roles, 'ROLE_OPERATION_MANAGER'])] })
     }
     await town.world.restart()
-    return { town, things: [], areas: [], people: new Map(), records: new Map(), told: new Map(), cameras: [], turn: 0 }
+    return { town, things: [], areas: [], people: new Map(), guards, records: new Map(), told: new Map(), cameras: [], turn: 0 }
   },
   acts: {
     'registers a device': {
@@ -295,6 +298,11 @@ export const devices: Life<Book> = {
           const news = (await notices(book, thing.company)).filter(({ id, name }) => name === `智慧消防：${text}` && !before.some(notice => notice.id === id)).length
           thing.fires.set(text, Date.now())
           if (command === '火警' && Date.now() - last > 15 * minute) expect(news, `${text} is told at once`).toBe(1)
+          for (const guard of news ? book.guards : []) {
+            const { person, company } = guard
+            if (company !== thing.company || book.town.placeOf(person, company) !== guard || !book.town.isHere(person)) continue
+            expect((await notices(book, company, person)).map(({ name }) => name), `${person.name} reads of it`).toContain(`智慧消防：${text}`)
+          }
           if (Date.now() - last < 9 * minute) expect(news, `${text} is told again`).toBe(0)
           thing.open.add(text)
         }
