@@ -57,10 +57,22 @@ export const stageLabel = (stages: StageOf[]) =>
     .slice(0, 2)
     .map(({ name }) => name)
     .join('-')
-/** Rows follow today's stages, and those of stages that are gone don't count: a span may begin where the last one ended, a single stage stands once. */
-export const areStagesInOrder = (rows: { stages: { id: number }[]; status?: unknown }[], today: { id?: unknown }[]) => {
+type Stages = { stages: { id: number }[] }
+const placesAmong = (today: { id?: unknown }[]) => {
   const places = new Map(today.map(({ id }, at) => [Number(id), at]))
-  const planned = rows.map(({ stages, status }) => ({ status, at: stages.flatMap(({ id }) => places.get(Number(id)) ?? []), isSingle: stages.length === 1 })).filter(({ at }) => at.length)
+  return ({ stages }: Stages) => stages.flatMap(({ id }) => places.get(Number(id)) ?? [])
+}
+/** Do two rows pay for the same stage? A span may begin where the last one ended. */
+export const payTwice = (one: Stages, other: Stages, today: { id?: unknown }[]) => {
+  const [first, second] = [one, other].map(placesAmong(today))
+  if (!first.length || !second.length) return one.stages.some(({ id }) => other.stages.some(stage => stage.id === id))
+  const [from, to] = [Math.max(Math.min(...first), Math.min(...second)), Math.min(Math.max(...first), Math.max(...second))]
+  return from < to || (from === to && (one.stages.length === 1 || other.stages.length === 1))
+}
+/** Rows follow today's stages, and those of stages that are gone don't count: a span may begin where the last one ended, a single stage stands once. */
+export const areStagesInOrder = (rows: (Stages & { status?: unknown })[], today: { id?: unknown }[]) => {
+  const placesOf = placesAmong(today)
+  const planned = rows.map(row => ({ status: row.status, at: placesOf(row), isSingle: row.stages.length === 1 })).filter(({ at }) => at.length)
   return planned.every((row, at) => {
     const next = planned[at + 1]
     if (!next || areDone(row, next)) return true

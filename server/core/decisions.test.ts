@@ -160,7 +160,7 @@ test('who comes back finds what waits for them, and the managers no longer do', 
 
 test("the office's own matters outlive who filed them, and new people answer for them", async () => {
   const { office, close, organizationId, asker, one, two, three } = await open()
-  const plans = office.decisions.chain<Leave>('plan', [], { says: () => undefined, outlives: true })
+  const plans = office.decisions.chain<Leave>('plan', [], { says: () => undefined, outlives: ({ userId }) => [userId] })
   const file = (...people: number[]) => plans.file({ userId: asker, organizationId, days: 1 }, { approvers: people.map(id => ({ id })) })
   const appoint = (id: number, ...people: number[]) => plans.appoint(plans.records.get(id)!, people.map(id => ({ id })))
   const [fresh, half, all] = [file(one, two), file(one, two), file(one, two)]

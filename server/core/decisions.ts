@@ -102,8 +102,8 @@ interface Subject<T> {
   rejected?(record: Stored<T & Decided>, by: number): void
   /** This step can't agree yet, such as without a signature. */
   lacks?(record: Stored<T & Decided>, step: Step): string | undefined
-  /** The office's own matter, such as a project's: it stays there when who filed it leaves. */
-  outlives?: boolean
+  /** The office's own matter, such as a project's: it stays there when who filed it leaves. Who hears how it was decided, them or whoever has taken over. */
+  outlives?(record: Stored<T & Decided>): number[]
   /** Of use only to who filed it, and only as long as they work there: it ends when they leave. */
   endsWithPlace?(record: Stored<T & Decided>): boolean
   /** All have agreed, but none who may grant it: the managers are asked last. */
@@ -325,19 +325,19 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
             } else refused?.(decided, userId)
             const result = records.get(record.id)!
             notices.touch(record.id)
-            tell([record.userId], result, 'decided')
+            tell(outlives?.(result) ?? [record.userId], result, 'decided')
             tell(copies, result, 'copied')
             return result
           }),
 
-        /** Others answer for it from now on: whoever hasn't decided yet makes way for those of them who haven't either. */
-        appoint(record: Record_, people: Person[]): Record_ {
-          if (record.status !== pending || !people.length) return record
+        /** Others answer for it from now on, or without any the managers: whoever hasn't decided yet makes way for those of them who haven't either. */
+        appoint(record: Record_, named: Person[]): Record_ {
+          if (record.status !== pending) return record
+          const people = named.length ? named : [{ id: nobodyYet }]
           const done = record.steps.filter(step => !step.isCopy && step.result === passed)
           const asked = people.filter(({ id }) => !done.some(step => step.userId === id))
-          const known = (person: Person) => record.steps.find(step => !step.isCopy && step.userId === person.id && step.result !== passed)
-          // Who has agreed already does so once more, rather than nobody.
-          const waiting = (asked.length ? asked : people.slice(0, 1)).map(person => ({ ...(known(person) ?? stepOf(record.organizationId)(person)), result: 0 as const }))
+          // Who has agreed already does so once more, rather than nobody. Who was asked before may do it for another company now.
+          const waiting = (asked.length ? asked : people.slice(0, 1)).map(person => stepOf(record.organizationId)(person))
           notices.touch(record.id)
           return advance(change(record, { steps: [...done, ...waiting, ...record.steps.filter(({ isCopy }) => isCopy)] }))
         },

@@ -4,11 +4,12 @@ import { businessTypes, performTypes } from '~/model/rules/projects'
 export type Performance = Omit<PmPerformDetail, 'id'>
 
 const digits = '零一二三四五六七八九'
+const short: Record<string, string> = { w: '万', k: '千' }
 const units: Record<string, number> = { 十: 10, 百: 100, 千: 1000, 万: 10_000, 亿: 1e8 }
 
-/** People type "约1,200人", "1.2万", "两场" or "３００". */
+/** People type "约1,200人", "1.2万", "1.2w", "两场" or "３００". */
 export const figure = (text: string) => {
-  const plain = text.normalize('NFKC').replaceAll(/(?<=\d),(?=\d)/g, '').replaceAll(/[〇○]/g, '零').replaceAll('两', '二')
+  const plain = text.normalize('NFKC').replaceAll(/(?<=\d),(?=\d)/g, '').replaceAll(/[〇○]/g, '零').replaceAll('两', '二').replaceAll(/(?<=\d)[wk]/gi, unit => short[unit.toLowerCase()])
   const [written = ''] = /(?:\d+(?:\.\d+)?|[零一二三四五六七八九十百千万亿])+/.exec(plain) ?? []
   let [whole, part, last, unit] = [0, 0, 0, 1]
   for (const word of written.match(/[\d.]+|./g) ?? []) {
@@ -33,7 +34,8 @@ export const figure = (text: string) => {
 export const analysisOf = (performances: Performance[], from: string, until: string) => {
   if (!performances.length) return ''
   const known = performances.map(it => {
-    const times = figure(it.rondaCount) || 1
+    // "第3场" is one of them.
+    const times = figure(it.rondaCount.replaceAll(/第[^场次轮]*/g, '')) || 1
     const [seats, people] = [figure(it.seatCount), figure(it.peopleCount)]
     return { ...it, times, seats: seats * times, people: people * times }
   })

@@ -8,7 +8,7 @@ import { done } from '../../core/http'
 import { nextId, pageOf } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
 import { type Kept, managed } from './managed'
-import { decideWith, type KeptProject, type Projects } from './project'
+import { decideWith, type KeptProject, type Projects, type Proposal } from './project'
 
 interface Document extends Taken {
   rowId: number
@@ -44,9 +44,11 @@ export const serveArchives = ({ office, serve }: Rooms, projects: Projects) => {
       operateType: 2, name: `${name}的档案抄送给您`,
       params: { creatorUserName: nameOf(record.userId), archivesDetailCount: record.documents.length, creatorCreatTime: Date.parse(record.createTime) },
     }),
-    applied: ({ documents }, { documents: more, readers }: Archive) => ({ documents: [...documents, ...more], readers }),
+    // Several may wait: the newest says who reads along, whichever passes last.
+    applied: ({ id, documents }, { documents: more }: Archive) => ({ documents: [...documents, ...more], readers: (lastChange(id)!.proposed as Archive).readers }),
   })
 
+  const lastChange = (objectId: number): Proposal | undefined => archives.changes.records.first({ objectId, status: passed }, '-id')
   const recipientsOf = ({ readers, status }: Pick<Kept<Archive>, 'readers' | 'status'>) =>
     readers.map(({ id, organizationId }) => {
       const account = staff.accounts.get(id)
@@ -81,7 +83,7 @@ export const serveArchives = ({ office, serve }: Rooms, projects: Projects) => {
   const detailOf = (record: Kept<Archive>, userId: number) => {
     const found = shown(record, userId)
     const steps = found.auditProcess.auditProcessDetails
-    const last = archives.changes.records.first({ objectId: record.id, status: passed }, '-id')
+    const last = lastChange(record.id)
     const isCopy = ({ type }: (typeof steps)[number]) => type === 2
     const copies = (last ? archives.changes.trail(last, userId).auditProcessDetails : steps).filter(isCopy)
     return { ...found, auditProcess: { ...found.auditProcess, auditProcessDetails: [...steps.filter(step => !isCopy(step)), ...copies] } }

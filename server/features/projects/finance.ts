@@ -1,7 +1,7 @@
 import { pmFinancialApi } from '~/model/api'
 import { financeBodies } from '~/model/bodies/finance'
 import type { Taken } from '~/model/records/files'
-import { areStagesInOrder, roles, stageLabel, type StageOf } from '~/model/rules/projects'
+import { areStagesInOrder, payTwice, roles, stageLabel, type StageOf } from '~/model/rules/projects'
 import type { Rooms } from '../../core/rooms'
 import { passed, rejected } from '../../core/decisions'
 import { done } from '../../core/http'
@@ -42,7 +42,17 @@ export const serveFinance = ({ office, serve }: Rooms, projects: Projects, { bas
     only: ['isFinancialExist', '当前项目中已有财务基准！'],
     about: record => ({ name: record.name, creatorName: nameOf(record.userId), createDate: Date.parse(record.createTime) }),
     aboutChange: ({ name }, proposal) => ({ name, changeUserName: nameOf(proposal.userId), changeCreateTime: Date.parse(proposal.createTime) }),
-    applied: (record, { rows, ...more }: Plan) => ({ ...more, rows: changedRows(record.rows, rows) }),
+    applied(record, { rows, ...more }: Plan) {
+      const progress = baselines.records.first({ pmProjectId: record.pmProjectId, status: passed })
+      const now = new Map(record.rows.map(row => [row.id, row]))
+      const along = (row?: Row) => row?.stages.map(({ id }) => id).join()
+      const anew = rows.filter(row => along(now.get(row.id)) !== along(row))
+      for (const row of record.rows) {
+        const isPlannedAgain = row.status === 2 && !rows.some(({ id }) => id === row.id) && anew.some(other => payTwice(row, other, progress?.stages ?? []))
+        if (isPlannedAgain) refuse(`“${row.name}”已完成，请核对后重新提交变更`)
+      }
+      return { ...more, rows: changedRows(record.rows, rows) }
+    },
   })
   const reports = rowReports<Plan, Row>(office, projects, plans, {
     name: 'pm financial report',

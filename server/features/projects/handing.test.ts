@@ -207,7 +207,7 @@ test.each([
   const readers = [...(before !== after && office.office.staff.organizationsOf(idOf(before)).length ? [before] : []), after]
   for (const [path, way, category] of waits) {
     const [record] = await list(after, path)
-    const cards = () => readers.map(who => JSON.parse(office.office.notices.page({ pageSize: 100 }, idOf(who), undefined, category).records.find(({ linkId }) => linkId === record.id)!.paramsJSON).state)
+    const cards = () => readers.map(who => JSON.parse(office.office.notices.page({ pageSize: 100 }, idOf(who), undefined, category).records.find(({ linkId, ifInvite }) => linkId === record.id && !ifInvite)!.paramsJSON).state)
     expect(cards()).toEqual(readers.map(who => (who === after ? undefined : '审批中')))
     expect(record).toMatchObject({ auditResult: 0, isAuditUser: true })
     const decision = { pmAuditObjectId: record.id, pmAuditProcessId: trailOf(record), pmProjectId: id, projectId: 1, riskAssignUserDtos: [{ assignUserId }] }

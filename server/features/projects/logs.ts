@@ -67,7 +67,9 @@ export const serveLogs = ({ office, serve }: Rooms, projects: Projects) => {
     getPerformAnalysis({ query, user, here }) {
       const { startDate, endDate } = query
       if (!startDate || !endDate) return refuse('请选择时间区间')
-      return office.apart(performanceAnalysis, { organizationId: here(), from: startDate, to: endDate }, user.id)
+      const organizationId = here()
+      const pmProjectId = team.elsewhere(user.id).filter(id => projects.records.get(id)!.organizationId !== organizationId)
+      return office.apart(performanceAnalysis, { organizationId, pmProjectId, from: startDate, to: endDate }, user.id)
     },
   })
   return logs

@@ -36,12 +36,12 @@ interface Description<T> {
   many?: boolean
   /** Projects that have ended still take it. */
   late?: boolean
-  /** What a passed change makes of the record as it stands by then. */
+  /** What a passed change makes of the record as it stands by then; its own status says so already. */
   applied?(record: Kept<T>, proposed: never): Partial<T>
   changed?(record: Kept<T>, by: number): void
   filed?(record: Kept<T>): void
   passed?(record: Kept<T>, by: number, decision: Decision): void
-  rejected?(record: Kept<T>): void
+  rejected?(record: Kept<T>, by: number): void
   /** What those read who got a copy. */
   copied?(record: Kept<T>, project: KeptProject): Partial<Said> & Pick<Said, 'name' | 'params'>
   /** Of all its notices. */
@@ -61,15 +61,15 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
   }
 
   const chain = decisions.chain<T & Managed>(kind.name, ['organizationId', ...['organizationId', 'pmProjectId'].map(place => [place, 'status', ...(kind.filters ?? [])].join(' ')), ...(kind.indexed ?? [])], {
-    outlives: true,
+    outlives: projects.hearers,
     says: (record, event) => about(record as Kept<T>, event, 1),
     passed: (record, by, decision) => kind.passed?.(record as Kept<T>, by, decision),
-    rejected: record => kind.rejected?.(record as Kept<T>),
+    rejected: (record, by) => kind.rejected?.(record as Kept<T>, by),
   })
   const records = chain.records
   const changes = chain.changes<Proposed>(kind.title, {
     many: kind.many,
-    outlives: true,
+    outlives: projects.hearers,
     says(proposal, event) {
       const record = records.get(proposal.objectId) as Kept<T>
       const project = projectOf(record)

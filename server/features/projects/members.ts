@@ -22,6 +22,8 @@ export const serveMembers = ({ office, serve }: Rooms, projects: Projects) => {
     role: roles.members,
     only: ['isMemberManagementExist', '当前项目已创建小组'],
     applied: (_, proposed: Group[]) => ({ groups: proposed }),
+    // Until then it counted already.
+    rejected: ({ pmProjectId }, by) => projects.regrouped(projects.records.get(pmProjectId)!, by),
     changed: ({ pmProjectId }, by) => projects.regrouped(projects.records.get(pmProjectId)!, by),
   })
 

@@ -14,9 +14,11 @@ interface Played extends Performance {
 const recordsOf = (store: Store) => kind<Played>(store, 'pm performance', ['organizationId performDate', 'pmProjectId performDate', 'logId'])
 
 /** What the performances of a span came to; years of them hold nobody up. */
-export const performanceAnalysis = large('performance analysis', (store, { organizationId, from, to }: { organizationId: number; from: string; to: string }) =>
-  analysisOf(recordsOf(store).find({ organizationId, performDate: { from, to } }), from, to),
-)
+export const performanceAnalysis = large('performance analysis', (store, { organizationId, pmProjectId, from, to }: { organizationId: number; /** Those of other companies. */ pmProjectId: number[]; from: string; to: string }) => {
+  const performDate = { from, to }
+  const records = recordsOf(store)
+  return analysisOf([...records.find({ organizationId, performDate }), ...records.find({ pmProjectId, performDate })], from, to)
+})
 
 /** Each performance of the logs that count, to be found by its day. */
 export const openPerformances = (store: Store) => {

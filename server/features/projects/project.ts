@@ -101,12 +101,12 @@ export const openProjects = (office: Office) => {
       },
     },
   ])
-  const chain = decisions.chain<Project>('pm project', ['organizationId', 'leaders[].userId', 'managers[].userId'], { outlives: true, says: projectNotice })
+  const chain = decisions.chain<Project>('pm project', ['organizationId', 'leaders[].userId', 'managers[].userId'], { outlives: record => hearers(record), says: projectNotice })
   const waiting: ((project: KeptProject) => void)[] = []
   const listeners: ((project: KeptProject, by: number) => void)[] = []
   const decided: { get(id: unknown): Stored<Decided> | undefined }[] = []
   const changes = chain.changes<Proposed<Partial<Project>>>('项目', {
-    outlives: true,
+    outlives: record => hearers(record),
     says(proposal, event) {
       const project = chain.records.get(proposal.objectId)
       const name = project?.name ?? ''
@@ -135,6 +135,11 @@ export const openProjects = (office: Office) => {
 
   const team = openTeam(office, chain.records, isThere)
   office.files.guests.push((userId, organizationId) => team.elsewhere(userId).some(id => chain.records.get(id)!.organizationId === organizationId))
+  /** Who filed something of a project, as long as they work there or have a part in it; then whoever goes on with it. */
+  const hearers = ({ id, userId, organizationId, pmProjectId = id }: Somebody & { pmProjectId?: number }): number[] => {
+    const project = chain.records.get(pmProjectId)!
+    return isThere({ userId, organizationId }) || team.has(project, userId) ? [userId] : heirs(project).map(person => person.userId)
+  }
   /** Everybody reads what their organization has; those who have a part in a project may work elsewhere. */
   const reach = <T extends { id: number; organizationId: number | null; pmProjectId?: number }>({ records, maySee }: Seen<T>, { user, here }: Pick<Asked, 'user' | 'here'>, id: unknown, text: string) => {
     const record = records.get(id) ?? refuse(text, codes.notFound)
@@ -199,6 +204,7 @@ export const openProjects = (office: Office) => {
     },
     isThere,
     heirs,
+    hearers,
     mayChange: (project: KeptProject, userId: number) => (isThere(project) ? [project] : heirs(project)).some(person => person.userId === userId),
 
     /** Of any record that leaders decide on. */

@@ -76,7 +76,7 @@ export const serveRisks = ({ office, serve }: Rooms, projects: Projects) => {
   })
 
   const handlings = decisions.chain<Handling>('pm risk handling', ['riskId', 'assignmentId'], {
-    outlives: true,
+    outlives: handling => projects.hearers({ ...handling, pmProjectId: risks.records.get(handling.riskId)!.pmProjectId }),
     says(handling, event) {
       const risk = risks.records.get(handling.riskId)!
       const told = { typeCode: 'RISKAPPROVAL' as const, linkId: handling.assignmentId, organizationId: handling.organizationId }

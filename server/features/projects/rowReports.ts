@@ -66,7 +66,7 @@ export const rowReports = <T extends object, R extends Row>(
   /** Earlier versions kept only its id. */
   const rowOf = ({ row, rowId, objectId }: RowReport) => (row as R | undefined) ?? rowsOf(baselines.get(objectId) as T).find(({ id }) => id === rowId)
   const chain = decisions.chain<RowReport>(name, ['organizationId', 'pmProjectId status'], {
-    outlives: true,
+    outlives: projects.hearers,
     says(report, event) {
       const project = projects.records.get(report.pmProjectId)!
       const told = { typeCode: notice, targetType: 3, organizationId: report.organizationId }
@@ -75,8 +75,10 @@ export const rowReports = <T extends object, R extends Row>(
     },
     passed(report) {
       const baseline = baselines.get(report.objectId)
-      // What is finished stays so, whatever an older report says.
-      if (baseline) baselines.change(baseline.id, { [rows]: rowsOf(baseline as T).map(row => (row.id === report.rowId && row.status !== 2 ? { ...row, status: report.state } : row)) } as never)
+      // The newest report counts, whichever passes last; what is finished stays so.
+      const { pmProjectId, rowId } = report
+      const { state } = chain.records.first({ pmProjectId, rowId, status: passed }, '-id')!
+      if (baseline) baselines.change(baseline.id, { [rows]: rowsOf(baseline as T).map(row => (row.id === rowId && row.status !== 2 ? { ...row, status: state } : row)) } as never)
     },
   })
   projects.decides(chain, ({ id }) => ({ pmProjectId: id }))

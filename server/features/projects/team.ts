@@ -24,7 +24,9 @@ export const openTeam = ({ staff, store }: Office, projects: Kind<Project & Deci
   const it = {
     of({ id, leaders, managers, userId, organizationId }: Stored<Project & Decided>): Person[] {
       const members = groups.first({ pmProjectId: id, ...live })?.groups.flatMap(group => group.members) ?? []
-      return [...new Map([...leaders, ...managers, ...members, { userId, organizationId }].map(person => [person.userId, person])).values()].filter(isThere)
+      // Somebody may take part for two companies, and leave one of them.
+      const there = [...leaders, ...managers, ...members, { userId, organizationId }].filter(isThere)
+      return [...new Map(there.map(person => [person.userId, person])).values()]
     },
     has: (project: Stored<Project & Decided>, userId: number) => it.of(project).some(person => person.userId === userId),
 
