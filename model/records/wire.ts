@@ -115,7 +115,9 @@ export const many = <Entry extends z.ZodType>(entry: Entry, most: number, { leas
         found.push(read.data)
       }
       return found
-    }) as unknown as z.ZodType<z.output<Entry>[], z.input<Entry>[]>
+    })
+    // For those who read the schema.
+    .meta({ entry }) as unknown as z.ZodType<z.output<Entry>[], z.input<Entry>[]>
 
 /** The same for the fields of a record that may have any names. */
 export const named = <Value extends z.ZodType>(value: Value, most = 200) =>

@@ -25,6 +25,8 @@ export type Known = (name: string, at: number) => unknown[]
 
 const plain = ['文字', 1, '2026-06-01', '09:00', '1', true, [], {}]
 const texts = [2_000_000, 10_000, 5000, 2000, 1000, 500, 300, 200, 150, 100, 80, 60, 50, 40, 30, 20, 11, 10, 8, 6, 5, 2].map(length => '演'.repeat(length))
+/** Lists whose entries are read only once they are counted. */
+const entryOf = (schema: Schema) => schema.meta()?.entry as Schema | undefined
 const isStructured = (schema?: Schema): boolean => {
   if (!schema) return false
   const { type, innerType, out, in: first, getter } = schema.def
@@ -40,14 +42,15 @@ interface Room {
 }
 
 const make = (schema: Schema, name: string, known: Known, most: Room | undefined, at = 0, level = 0, longest = Infinity): unknown => {
-  const { type, shape, element, innerType, in: before, out, options, items, valueType, getter } = schema.def
+  const { type, shape, innerType, in: before, out, options, items, valueType, getter } = schema.def
+  const element = schema.def.element ?? entryOf(schema)
   const inner = (next: Schema, as = name, nth = at) => make(next, as, known, most, nth, level + 1, longest)
   const found = first(schema, known(name, at))
   if (found !== undefined) return found
   if (!most && schema.safeParse(undefined).success) return undefined
   if (shape) return Object.fromEntries(Object.entries(shape).flatMap(([key, field]) => [[key, inner(field, key)]].filter(([, value]) => value !== undefined)))
   if (element) {
-    const { maximum = longest, minimum = 1, length } = schema._zod.bag
+    const { maximum = longest, minimum = 1, length } = (before ?? schema)._zod.bag
     const count = length ?? (most ? Math.min(maximum, longest, level > most.levels ? 0 : most.entries) : minimum)
     return Array.from({ length: Math.max(count, minimum && 1) }, (_, nth) => make(element, name, known, most && { ...most, entries: Math.ceil(most.entries / 10) }, nth, level + 1))
   }
