@@ -326,7 +326,7 @@ export const judge = (duty: Duty, { punches, applications, wasElsewhere }: { pun
   const leave: Range[] = [...ranges(excuses), ...(duty.since ? [[-day, duty.since] as Range] : [])]
   const trips = ranges(away)
   const isAwayAt = (minute: number, isIn: boolean) => leave.some(([from, to]) => (isIn ? from <= minute && minute < to : from < minute && minute <= to))
-  const freeLeave = isFree ? lengthOf(leave, [spans[0].in, spans[0].out]) : 0
+  const freeLeave = isFree ? lengthOf(leave, [spans[0].in, spans[0].out + 1]) : 0
   /** Without a limit any leave is enough. */
   const isFreed = isFree && freeLeave > 0 && freeLeave >= workDuration
   const workOf = (span: Span) => (duty.isOff || isFree ? [] : minus([[span.in, span.out]], [...rest, ...leave]))
@@ -375,7 +375,8 @@ export const judge = (duty: Duty, { punches, applications, wasElsewhere }: { pun
           : undefined
         : (outs.reduce<Punch | undefined>((stands, punch) => (!stands || !worse(punch, stands) ? punch : stands), undefined) ?? (isOver ? spare : undefined)))
 
-    const covers = (set: number, isIn: boolean) => isFreed || (duty.leaveNeedsPunches ? leave.some(([from, to]) => from <= span.in && to >= span.out) : isAwayAt(set, isIn))
+    // Free hours have no set times that leave could cover.
+    const covers = (set: number, isIn: boolean) => (isFree ? isFreed : duty.leaveNeedsPunches ? leave.some(([from, to]) => from <= span.in && to >= span.out) : isAwayAt(set, isIn))
     const side = (punch: Punch | undefined, set: number, isIn: boolean): Side => {
       const isNeeded = !duty.isOff && (isIn ? span.mustIn : span.mustOut)
       if (!punch) {

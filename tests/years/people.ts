@@ -15,6 +15,7 @@ const ownPlaces = (town: Town, who: Person) => town.places.filter(place => place
 
 /** They leave at the end of that day, or at once when it has gone by. */
 const end = (town: Town, place: Place, lastDay: string) => {
+  place.lastDay = lastDay
   place.until = lastDay < town.today() ? day(town, -1) : lastDay
 }
 

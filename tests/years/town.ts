@@ -21,6 +21,8 @@ export interface Place {
   departments: { from: string; id: number | null }[]
   /** The last working day, once it is agreed; up to its end they belong there. */
   until?: string
+  /** The one that they wanted: it may have been over when it was agreed. */
+  lastDay?: string
 }
 export interface Department {
   id: number
@@ -66,10 +68,12 @@ export const openTown = async () => {
   const locked = new Set<Person>()
   const applications: Application[] = []
 
-  const isNow = ({ until }: Place) => !until || world.today() <= until
+  const isNow = (place: Place) => !place.until || world.today() <= place.until || town.stays(place)
   const placeOf = (person: Person, company: Company) => places.find(place => place.person === person && place.company === company && isNow(place))
 
   const town = {
+    /** Whoever is still in the night shift of their last day goes when it is over. */
+    stays: (_: Place) => false,
     world,
     people,
     companies,

@@ -18,7 +18,8 @@ export interface Person {
 type Asked = { person: Person; company: number | null; home: number | null }
 
 /** The office does what is due when people act, and at least so often. */
-const beat = 3 * 3_600_000
+const hour = 3_600_000
+const beat = 3 * hour
 const root = mkdtempSync(join(existsSync('/dev/shm') ? '/dev/shm' : tmpdir(), 'years-'))
 const newFolder = () => mkdtempSync(join(root, 'data-'))
 /** The first day of the demo, made once and copied for each life. */
@@ -123,6 +124,8 @@ export const openWorld = async (begin = '2025-10-13T08:00:00+08:00', settings: P
   const world = {
     told,
     write,
+    /** What people do at each full hour, whatever else happens. */
+    hourly: [] as (() => Promise<unknown>)[],
     get office() {
       return now.office
     },
@@ -152,11 +155,12 @@ export const openWorld = async (begin = '2025-10-13T08:00:00+08:00', settings: P
     async wait(minutes: number, midnight: () => Promise<void> = async () => {}) {
       const [until, zone] = [Date.now() + minutes * 60_000, new Date().getTimezoneOffset() * 60_000]
       // Midnight in the office is a beat.
-      const first = (Math.floor((Date.now() - zone) / beat) + 1) * beat + zone
-      for (let next = first; next <= until; next += beat) {
+      const first = (Math.floor((Date.now() - zone) / hour) + 1) * hour + zone
+      for (let next = first; next <= until; next += hour) {
         vi.setSystemTime(next + 2000)
-        await now.office.clock.tick()
+        if ((next - zone) % beat === 0) await now.office.clock.tick()
         world.listen()
+        for (const work of world.hourly) await work()
         if (new Date().getHours() === 0) await midnight()
       }
       vi.setSystemTime(until)

@@ -1,5 +1,5 @@
 import { options } from '~/model/rules/applications'
-import { attendanceResults, type DayDetail, type Duty, momentAt, timeText, workBetween } from '~/model/rules/attendance'
+import { attendanceResults, type DayDetail, type Duty, extraSpan, momentAt, timeText, workBetween } from '~/model/rules/attendance'
 import { timestampToDateTimeString } from '~/model/rules/days'
 import { large } from '../../core/apart'
 import { type Filed, paramOf } from '../../core/effects'
@@ -51,7 +51,7 @@ export const attendanceSheet = large('attendance sheet', (store, { organizationI
     const end = Math.max(1440, ...spans.map(({ out }) => out))
     const found = new Map<string, number>()
     for (const { type, applicationId, from, to } of excuses) {
-      const hours = type === 11 ? workBetween(from, to, [{ date, spans } as Duty]) : 0
+      const hours = type === 11 ? workBetween(from, to, [{ date, spans: spans.filter(({ id }) => id !== extraSpan) } as Duty]) : 0
       if (hours) found.set(leaveOf(applicationId), hours + (found.get(leaveOf(applicationId)) ?? 0))
       else if (type !== 11 && from < momentAt(date, end) && (from === to || to > momentAt(date, 0))) found.set(kinds[type], 0)
     }

@@ -1,0 +1,115 @@
+import type { Place } from './town'
+
+/**
+ * What the pages promise of days, leave and overtime. People come and go at full hours here: an hour is a number that
+ * counts on from day to day, a shift, a leave or a presence is a list of them, and what a day says is what is left of
+ * one list without another.
+ */
+export const hourOf = (date: string, hour = 0) => Date.parse(`${date}T00:00:00+08:00`) / 3_600_000 + hour
+export const dateOf = (hour: number) => new Date((hour + 8) * 3_600_000).toISOString().slice(0, 10)
+export const dayAfter = (date: string, days = 1) => dateOf(hourOf(date, 24 * days))
+export const between = (start: number, end: number) => Array.from({ length: Math.max(0, end - start) }, (_, at) => start + at)
+const without = (hours: number[], ...others: number[][]) => hours.filter(hour => !others.some(other => other.includes(hour)))
+const both = (hours: number[], others: number[]) => hours.filter(hour => others.includes(hour))
+const isNoon = (hour: number) => (hour + 8) % 24 === 12
+
+/** Hours of the day, those of the next one from 24 on. */
+export interface Shift {
+  name?: string
+  from: number
+  to: number
+  /** Free hours ask for eight of them, at any time. */
+  isFree?: boolean
+  /** Noon is a break; the others eat while they work. */
+  hasBreak?: boolean
+  /** The clock-in moves the end by up to one hour. */
+  isFlexible?: boolean
+  /** Clocking in is possible from `opens` until `shuts`, clocking out from `reopens` until `closes`. */
+  opens: number
+  shuts: number
+  reopens: number
+  closes: number
+}
+export interface Day {
+  shift?: Shift
+  came?: number
+  went?: number
+  /** How its overtime counts: by the approval, by the punches, or where both lie over each other. */
+  overtime: 1 | 2 | 3
+  /** Something changed while it was under way: nobody promises what it comes to. */
+  isOpen?: boolean
+}
+export interface Clocker {
+  place: Place
+  ruleId: number
+  shifts: (Shift | undefined)[]
+  overtime: 1 | 2 | 3
+  /** Hours before or after the set ones; nothing: they forget it. */
+  comes?: number
+  goes?: number
+  days: Map<string, Day>
+  /** What was agreed, with its type. */
+  agreed: { type: number; hours: number[] }[]
+}
+
+export const [leave, trip, outing, overtime, reclock] = [11, 12, 13, 14, 51]
+/** Days that the law names: nobody waits there until overtime begins to count. */
+const legal = ['2026-01-01', '2026-02-16', '2026-02-17', '2026-02-18', '2026-02-19', '2026-04-05']
+
+export const agreedHours = ({ agreed }: Clocker, ...types: number[]) => agreed.flatMap(({ type, hours }) => (types.includes(type) ? hours : []))
+export const away = (clocker: Clocker) => agreedHours(clocker, leave, trip, outing)
+
+/** Their own hours of the day, where flexible hours have moved them: not for who is away when work begins, and nobody makes up for it while on leave. */
+const ownHours = (clocker: Clocker, date: string, { shift, came }: Day) => {
+  if (!shift || shift.isFree) return []
+  const [start, end] = [hourOf(date, shift.from), hourOf(date, shift.to)]
+  const isAway = (hour: number) => away(clocker).includes(hour)
+  const moved = shift.isFlexible && came !== undefined && !isAway(start) ? Math.max(-1, Math.min(1, came - start)) : 0
+  return between(start + moved, isAway(end - 1) ? end : end + moved)
+}
+
+/** What the day says, as "late 60, missing 1"; nothing when all is well. */
+export const outcomeOf = (clocker: Clocker, date: string, day: Day): string => {
+  const { shift, came, went } = day
+  const hasCome = came !== undefined || went !== undefined
+  if (!shift || (shift.isFree && hasCome)) return ''
+  if (shift.isFree) {
+    // Leave that begins after midnight is for the next day.
+    const own = clocker.agreed.filter(({ type, hours }) => type !== overtime && hours[0] < hourOf(date, 24)).flatMap(({ hours }) => hours)
+    const left = 8 - both(between(hourOf(date, shift.from), hourOf(date, shift.to)), own).length
+    return left > 0 ? `absent ${60 * left}` : ''
+  }
+  const own = ownHours(clocker, date, day)
+  const due = without(own, away(clocker)).filter(hour => !shift.hasBreak || !isNoon(hour))
+  const isMissing = (clocked: number | undefined, hour: number) => clocked === undefined && !away(clocker).includes(hour)
+  const missing = [isMissing(came, own[0]), isMissing(went, own.at(-1)!)].filter(Boolean).length
+  if (!hasCome) return missing ? `absent ${60 * due.length}` : ''
+  const late = due.filter(hour => came !== undefined && hour < came).length
+  const early = due.filter(hour => went !== undefined && hour >= went).length
+  return [late && `late ${60 * late}`, early && `early ${60 * early}`, missing && `missing ${missing}`].filter(Boolean).join(', ')
+}
+
+/** Hours of leave are those between the set times, breaks included. */
+export const leaveOf = (clocker: Clocker, date: string, { shift }: Day) => (shift ? both(between(hourOf(date, shift.from), hourOf(date, shift.to)), agreedHours(clocker, leave)).length : 0)
+
+/** An hour belongs to the day of the last shift until the next shift may be clocked; a day off begins at midnight, or when the night before it is over. */
+export const beginningOf = ({ days }: Clocker, date: string) => {
+  const [before, shift] = [days.get(dayAfter(date, -1))?.shift, days.get(date)?.shift]
+  const over = before ? before.closes - 24 : 0
+  return hourOf(date, before && shift ? Math.max(over, shift.opens) : Math.max(over, 0))
+}
+
+export const overtimeOf = (clocker: Clocker, date: string, day: Day) => {
+  const { came, went, shift } = day
+  const presence = came === undefined || went === undefined ? [] : between(came, went)
+  const own = ownHours(clocker, date, day)
+  if (day.overtime === 2) {
+    const after = presence.filter(hour => !own.length || hour > own.at(-1)!)
+    // On workdays the first half hour doesn't count; never more than four hours.
+    const pause = shift && after.length && !legal.includes(date) ? 0.5 : 0
+    return Math.min(4, after.filter(hour => !isNoon(hour)).length - pause)
+  }
+  const within = day.overtime === 1 ? between(beginningOf(clocker, date), beginningOf(clocker, dayAfter(date))) : presence
+  const counted = both(within, agreedHours(clocker, overtime)).filter(hour => !isNoon(hour))
+  return without(counted, own, agreedHours(clocker, leave)).length
+}
