@@ -81,7 +81,9 @@ export const serveRegistration = ({ office, serve, book: { devices }, live, alar
     getdevicedetail: asked => recordOf(seen(asked, asked.params.id, true), true),
     putdevice(asked) {
       const device = seen(asked, asked.params.id, true)
-      replace(device, registered(asked.body as Sent, device.organizationId, device))
+      // No form shows the password.
+      const stands = { ...device, password: '' }
+      replace(device, registered({ ...stands, ...asked.changes(stands) } as Sent, device.organizationId, device))
       changed()
       return done('修改成功')
     },
