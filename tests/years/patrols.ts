@@ -40,8 +40,8 @@ interface Tick {
   task: Task
   spot: number
   text: string
-  /** Whose hours it was; none in the time on top. */
-  day?: string
+  /** Whose hours it was; in the time on top about. */
+  day: string
 }
 interface Walk {
   task: Task
@@ -162,7 +162,7 @@ const change = async ({ town, ways, spots }: Book, task: Task, dice: Dice) => {
     () => (now.way = dice.pick(ofCompany(ways))),
     () => (now.days = [now.days[0], dayAfter(now.days[1], dice.below(9))]),
     () => (now.frequency = Math.max(1, now.frequency - 1)),
-    () => Object.assign(now, planned(dayAfter(town.today()), dice)),
+    () => Object.assign(now, planned(dayAfter(town.today(), 2), dice)),
   ]
   if (dice.chance(30) && ofCompany(spots).length && now.way === way) {
     way.spots = some(ofCompany(spots), dice, 5)
@@ -187,7 +187,7 @@ const checkIn = ({ town }: Book, who: Person, task: Task, code: string, waited?:
   const body = { taskId: task.id, pointCode: code, description: `${who.name}`, status: 1, picture: [], inspectDatetime: timeOf(Date.now()), checkCategory: [{ name: '灯', value: true }], organizationId: task.company.id }
   return town.ask(who, () => inspectionApi.sumbitPointLogs({ ...body, waited, key: `${task.id} ${code} ${Date.now() - (waited ?? 0)}` }), task.company)
 }
-const tick = (book: Book, who: Person, task: Task, spot: number, at = Date.now(), day = dayOf(task, at)) => {
+const tick = (book: Book, who: Person, task: Task, spot: number, at = Date.now(), day = dayOf(task, at) ?? timeOf(at).slice(0, 10)) => {
   book.ticks.push({ task, spot, text: `${who.name} ${timeOf(at)}`, day })
 }
 
