@@ -136,14 +136,12 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
   const repairs = kind<Repair>(store, 'inspection repair', ['organizationId'])
 
   const worksIn = (userId: number, organizationId: number) => staff.isActive(userId) && !!staff.membership(userId, organizationId)
-  const routeAt = (routeId: number, at = Date.now()) => asOf(routes.get(routeId)!, at)
-  const planOf = (task: Task, { duration } = routeAt(task.routeId)): Plan => ({ ...task, duration })
   /** Reported runs are numbered through, and none goes: the last one says how many there are. */
   const lastCount = (taskId: number) => walks.find({ taskId, count: { from: 1 } }, '-count', 1)[0]?.count ?? 0
   const patrolOf = (task: Stored<Task>, at = Date.now()): Patrol<Stored<Walk>> => {
     const { id: taskId } = task
-    const route = routeAt(task.routeId, at)
-    const plan = planOf(task, route)
+    const route = asOf(routes.get(task.routeId)!, at)
+    const plan: Plan = { ...task, duration: route.duration }
     const near = nearOf(plan, at)
     const day = { from: task.startDate }
     const runs = walks.find({ taskId, until: { from: near.from } }).filter(({ from }) => from <= near.to)
@@ -169,7 +167,6 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
     logs,
     faults,
     repairs,
-    planOf,
     patrolOf,
     /** As it was when something happened that the office hears of now. */
     taskAt: (id: unknown, at: number) => {
