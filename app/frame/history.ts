@@ -1,3 +1,5 @@
+import { afterPaint } from './paint'
+
 /**
  * Keeps the browser's history in step with the page stack. The browser carries out moves later than
  * they are asked for, so ours wait in a queue; a move that nobody asked for is the user's.
@@ -37,9 +39,13 @@ export const place = () => at
 
 type Shown = Omit<Mark, 'at' | 'launch'>
 
+/** The browser takes its time for it, and the user waits for the page. */
 export const push = (mark: Shown) => {
   const entry = { ...mark, at: ++at, launch }
-  later(() => history.pushState(entry, '', mark.path))
+  later(async () => {
+    await afterPaint()
+    history.pushState(entry, '', mark.path)
+  })
 }
 
 export const replace = (mark: Shown) => {

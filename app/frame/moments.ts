@@ -30,12 +30,3 @@ export const onPullDown = (work: () => Promise<unknown>) => {
   onBeforeUnmount(() => (page.pulls = false))
   onPull(work)
 }
-
-const frame = () => new Promise(resolve => requestAnimationFrame(resolve))
-/** Once the user sees what stands now; of a hidden app nobody waits for a picture. */
-export const afterPaint = async () => {
-  if (document.hidden) return
-  await frame()
-  await frame()
-  await new Promise(resolve => setTimeout(resolve))
-}

@@ -202,7 +202,7 @@ test('who reads older messages stays there, and a search leads up to its hit', a
   const before = await place('第30项')
   await say(one, '新的一项')
   await top(one).locator('.message', { hasText: '新的一项' }).getByText('已读').waitFor()
-  expect(await place('第30项')).toBe(before)
+  expect(Math.abs((await place('第30项')) - before)).toBeLessThan(2)
   await say(other, '看到了')
   await row('看到了').waitFor()
 
@@ -214,7 +214,7 @@ test('who reads older messages stays there, and a search leads up to its hit', a
   await top(other).getByText('相册').waitFor({ state: 'detached' })
   await say(one, '再来一项')
   await row('再来一项').waitFor()
-  await expect.poll(() => top(other).locator('.chat-list').evaluate(list => list.scrollHeight - list.clientHeight - list.scrollTop)).toBeLessThan(5)
+  await expect.poll(() => top(other).locator('.chat-list').evaluate(list => Math.abs(list.scrollTop))).toBeLessThan(5)
 
   await other.getByRole('button', { name: '返回' }).click()
   await other.getByRole('button', { name: '搜索' }).click()

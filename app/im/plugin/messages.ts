@@ -26,10 +26,19 @@ export const messageOperations = ({ mirror, sync, connection, emit, call, ask }:
     const found = from.flatMap(list => list.filter(test))
     return from.length > 1 ? found.sort(order) : found
   }
+  /** The nearest on one side of a place; a chat of years isn't gone through for twenty of them. */
+  const walk = (list: Kept[], place: number, older: boolean, count: number, test: Test) => {
+    const found: Kept[] = []
+    for (let at = place; list[at] && found.length < count; at += older ? -1 : 1) if (test(list[at])) found.push(list[at])
+    return older ? found.reverse() : found
+  }
   /** The nearest on one side of a message; of the newest, or the oldest, without one. */
   const page = (from: Kept[][], id: number, older: boolean, count: number, test: Test) => {
     const mark = mirror.messages.get(id)
     if (id && !mark) return '[]'
+    const [list] = from
+    const place = mark ? list.indexOf(mark) : older ? list.length : -1
+    if (from.length === 1 && (!mark || place >= 0)) return texts(walk(list, place + (older ? -1 : 1), older, count, test))
     const found = select(from, kept => test(kept) && (!mark || (older ? order(kept, mark) < 0 : order(kept, mark) > 0)))
     return texts(older ? found.slice(-count) : found.slice(0, count))
   }

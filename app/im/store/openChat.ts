@@ -62,6 +62,13 @@ export const isSame = (message: Message) => (listed: Message) => {
   )
 }
 
+/** `users`: who has spoken in these rows so far. */
+const patchRow = (message: Message, before: Message | undefined, users: Map<string, UserInfo>) => {
+  const shown = _patchMessage(message, before?.timestamp, users)
+  users.set(message.from, shown._from!)
+  return shown
+}
+
 /** Makes the open list anew: what is known changes in its row, and all stand in their order. */
 export const arrange = (changed: ShownMessage[], kept = talk.currentConversationMessageList) => {
   const list = talk.currentConversationMessageList
@@ -72,12 +79,7 @@ export const arrange = (changed: ShownMessage[], kept = talk.currentConversation
   }
   const rows = new Set(changed.map(rowOf))
   const users = new Map<string, UserInfo>()
-  talk.currentConversationMessageList = [...new Set([...kept, ...rows])].sort(byPlace).map((message, at, all) => {
-    if (!rows.has(message)) return message
-    const shown = _patchMessage(message, at && all[at - 1].timestamp, users)
-    users.set(message.from, shown._from!)
-    return shown
-  })
+  talk.currentConversationMessageList = [...new Set([...kept, ...rows])].sort(byPlace).map((message, at, all) => (rows.has(message) ? patchRow(message, all[at - 1], users) : message))
 }
 
 /**
@@ -106,9 +108,13 @@ const setCursors = (messages: Message[]) => {
 }
 
 const prepend = (messages: ShownMessage[]) => {
-  const known = new Set(talk.currentConversationMessageList.map(message => message.messageId))
+  const list = talk.currentConversationMessageList
+  const known = new Set(list.map(message => message.messageId))
   const fresh = messages.filter(message => !known.has(message.messageId))
-  if (fresh.length) arrange(fresh)
+  const users = new Map<string, UserInfo>()
+  // As a rule they are older than all that is there: nothing is sorted anew.
+  if (list.length && fresh.some(message => byPlace(message, list[0]) > 0)) arrange(fresh)
+  else if (fresh.length) talk.currentConversationMessageList = [...fresh.map((message, at) => patchRow(message, fresh[at - 1], users)), ...list]
   return fresh.length > 0
 }
 
@@ -166,6 +172,7 @@ export const removeConversation = (conversation: Conversation) => {
   talk.conversationInfoList = talk.conversationInfoList.filter(entry => !entry.conversation.equal(conversation))
 }
 
+let reloading: ReturnType<typeof setTimeout> | undefined
 export const loadConversationHistoryMessages = (loaded: () => void, ended: () => void) => {
   const open = talk.currentConversationInfo?.conversation
   if (!open) return
@@ -181,7 +188,9 @@ export const loadConversationHistoryMessages = (loaded: () => void, ended: () =>
           setCursors(messages)
           prepend(messages.filter(message => message.messageId !== 0))
         }
-        reloadEntry(open)
+        // Whoever reads upwards sees nothing of it.
+        clearTimeout(reloading)
+        reloading = setTimeout(() => reloadEntry(open), 500)
         loaded()
       },
       ended,
