@@ -4,6 +4,7 @@ import { Conversation, MessageConfig } from '~/model/im'
 import { summaryOf } from '~/model/im/summary'
 import { asksSomething, type Said } from '../core/notices'
 import type { Push } from '../core/push'
+import { inSlices } from '../core/slices'
 import type { Staff } from '../core/staff'
 import type { Ring } from './calls'
 import type { Devices } from './devices'
@@ -22,15 +23,9 @@ interface Parts {
   devices: Devices
 }
 
-/** A message to a large group leaves the others a turn after so many. */
 const slice = 100
 const hiddenText = '新消息来了'
 const noticePage = '/pages/index/noticeDetails'
-
-const inSlices = <T>(all: T[], tell: (one: T) => void) => {
-  for (const one of all.splice(0, slice)) tell(one)
-  if (all.length) setImmediate(inSlices, all, tell)
-}
 
 const digestOf = ({ content, sender }: Letter, { type, target, line }: ReturnType<typeof keyOf>, nameOf: (person: string) => string) => {
   try {
@@ -73,14 +68,14 @@ export const openWake = ({ push, staff, mail, people, groups, settings, devices 
     /** A new message, to everybody who looks at none of their devices. */
     message(letter: Letter, receivers: Iterable<string>) {
       if (letter.flag !== PersistFlag.Persist_And_Count) return
-      inSlices([...receivers].filter(person => person !== letter.sender && mail.maySee(person, letter) && isAway(person)), person => tell(person, letter))
+      inSlices([...receivers].filter(person => person !== letter.sender && mail.maySee(person, letter) && isAway(person)), slice, person => tell(person, letter))
     },
 
     /** A notice of the office, to the same people; who works for several companies reads which one it is. */
     notice(receivers: Iterable<number>, said: Said) {
       const isQuiet = !asksSomething(said)
       const company = staff.organizations.get(said.organizationId)?.name
-      inSlices([...receivers], userId => {
+      inSlices([...receivers], slice, userId => {
         const person = staff.accounts.get(userId)?.imId
         if (!person || !userOf(person) || isOn(person, Scope.GlobalSilent) || !isAway(person)) return
         const isHidden = isOn(person, Scope.HiddenNotificationDetail)

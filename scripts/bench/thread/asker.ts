@@ -5,7 +5,7 @@ import { serialize } from '~/model/rules/serialize'
 import { served } from '~/server/core/http'
 import type { Held, Order } from './office'
 import { bodies, fields, subjects } from './sent'
-import { type Known, usual } from './values'
+import { fieldsOf, type Known, largest, usual } from './values'
 
 export interface Stored extends Record<string, unknown> {
   id: number
@@ -53,6 +53,9 @@ const madeOf = (make: () => unknown) => {
   }
 }
 
+/** As long as the office takes them. */
+const longestAddress = 240_000
+const longestBody = 2_000_000
 /** So many senders and records are tried until a request is answered as its page wants it. */
 const patience = 24
 
@@ -119,14 +122,36 @@ export const openAsker = (office: ChildProcess, port: number, file: string, comp
     return [own?.[name], ...(Array.isArray(given) ? [given, ...given] : [given]), record?.[name]]
   }
 
+  /** What a request is about, and where it goes for one of these. */
+  const aim = (door: string) => {
+    const { line, body } = served().get(door)!
+    const template = line.path.replace('api/v1/', '')
+    const [, kind = '', within] = subjects.filter(([start]) => template.startsWith(start) || `${line.method} ${template}`.startsWith(start)).sort(([one], [other]) => other.length - one.length)[0] ?? []
+    const address = (record: Stored | undefined, userId: number) => {
+      const inner = within ? ((record?.[within] as Stored[] | undefined) ?? [])[0] : undefined
+      if (within && !inner && line.ids.length) return undefined
+      const ids = line.ids.map(name => encodeURIComponent(String((name !== 'id' && name !== '.id' && fields[name]?.({ ...it, record, userId, at: 0 })) || (inner ?? record)?.id)))
+      return `/${line.path.replace(/\{[^}]+\}/g, () => ids.shift()!)}${line.fixed}`
+    }
+    return { line, body, kind, path: door.replace('api/v1/', ''), address }
+  }
+  const asQuery = (address: string, values: object) => `${address}${address.includes('?') ? '&' : '?'}${serialize(values)}`
+
+  /** People by thousands where a list may be, else one of what the field holds. */
+  const most = [10_000, 5000, 1000, 500, 200, 100, 50, 20, 9, 5].map(count => people.slice(0, count))
+  const uploaded = of(boss, 'attachment').map(id => ({ annexId: id, id }))
+  const many: Known = (name, at) => {
+    if (/^(start|from)/.test(name)) return ['2000-01-01 00:00:00']
+    if (/^(end|to)/.test(name)) return ['2099-12-31 23:59:59']
+    const given = fields[name]?.({ ...it, userId: boss, at })
+    return [...(name ? most : []), ...(Array.isArray(given) ? [] : [given]), ...(name ? [uploaded, uploaded.slice(0, 9)] : [])]
+  }
+
   return {
     measured,
     /** Sends a request as its page does, and tells why it wasn't answered so. */
     async usual(door: string): Promise<string> {
-      const { line, body } = served().get(door)!
-      const path = door.replace('api/v1/', '')
-      const template = line.path.replace('api/v1/', '')
-      const [, kind = '', within] = subjects.filter(([start]) => template.startsWith(start) || `${line.method} ${template}`.startsWith(start)).sort(([one], [other]) => other.length - one.length)[0] ?? []
+      const { line, body, kind, path, address } = aim(door)
       const records = some(kind)
       const refusals = new Set(records.length || !line.ids.length ? [] : [`no ${kind || path}`])
       let tries = 0
@@ -135,19 +160,15 @@ export const openAsker = (office: ChildProcess, port: number, file: string, comp
         const who = [boss, record?.userId, steps.find(({ time }) => !time)?.userId, record?.ownerId as number, admin]
         for (const userId of new Set(who)) {
           if (!userId || ++tries > patience) continue
-          const known = knownOf(record, userId, path)
-          const inner = within ? ((record?.[within] as Stored[] | undefined) ?? [])[0] : undefined
-          if (within && !inner && line.ids.length) continue
-          const ids = line.ids.map(name => encodeURIComponent(String((name !== 'id' && name !== '.id' && fields[name]?.({ ...it, record, userId, at: 0 })) || (inner ?? record)?.id)))
-          const address = `/${line.path.replace(/\{[^}]+\}/g, () => ids.shift()!)}${line.fixed}`
           const made = madeOf(() => {
             const own = bodies[path]?.({ ...it, record, userId }) ?? {}
-            const given = body && !Array.isArray(own) ? usual(body, known) : own
+            const given = body && !Array.isArray(own) ? usual(body, knownOf(record, userId, path)) : own
             return Array.isArray(given) ? given : { ...own, ...(given as object) }
           })
-          if (!made) continue
-          const query = line.takes === 'query' ? serialize({ pageNumber: 1, page: 1, pageSize: 10, projectId: 1, organizationId: company, ...(made as object) }) : ''
-          const reply = await ask(door, line.method, address + (query && (line.fixed ? '&' : '?') + query), await login(userId), line.takes === 'body' ? JSON.stringify(made) : undefined)
+          const to = address(record, userId)
+          if (!made || !to) continue
+          const whole = line.takes === 'query' ? asQuery(to, { pageNumber: 1, page: 1, pageSize: 10, projectId: 1, organizationId: company, ...made }) : to
+          const reply = await ask(door, line.method, whole, await login(userId), line.takes === 'body' ? JSON.stringify(made) : undefined)
           // Somebody has logged out, or the office has logged them out.
           if (reply.code === 10013) askers.delete(userId)
           if (!reply.code) return ''
@@ -155,6 +176,26 @@ export const openAsker = (office: ChildProcess, port: number, file: string, comp
         }
       }
       return [...refusals].join(', ')
+    },
+
+    /** The worst that may come: all there is since ever, the longest lists, texts within texts, and nothing right in it. */
+    async worst(door: string) {
+      const { line, body, kind, address } = aim(door)
+      const to = address(some(kind)[0], boss)
+      if (!to || !line.takes) return
+      const send = async (path: string, text?: string) => void (await ask(`${door} at its worst`, line.method, path, await login(boss), text))
+      if (line.takes === 'query') {
+        const ever = { pageNumber: 1, page: 1, pageSize: -1, organizationId: company, ...Object.fromEntries((body ? fieldsOf(body) : []).flatMap(name => (/^(start|end)/.test(name) ? [[name, many(name, 0)[0]]] : []))) }
+        await send(asQuery(to, ever))
+        if (body) await send(asQuery(to, { ...ever, ...(largest(body, many, longestAddress, made => serialize(made as object)) as object) }))
+        return
+      }
+      if (!body) return
+      await send(to, JSON.stringify(largest(body, many, longestBody)))
+      const names = fieldsOf(body)
+      if (!names.length) return
+      const share = Math.floor(longestBody / names.length)
+      for (const wrong of ['['.repeat(share), Array.from({ length: Math.floor(share / 3) }, () => ({}))]) await send(to, JSON.stringify(Object.fromEntries(names.map(name => [name, wrong]))))
     },
     forget: () => samples.clear(),
     close: () => sql.close(),

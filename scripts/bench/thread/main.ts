@@ -11,7 +11,7 @@ import { kind } from '~/server/core/records'
 import { furnish } from '~/server/demo'
 import { type Measured, openAsker, tell } from './asker'
 import type { Held } from './office'
-import { last } from './sent'
+import { last, long } from './sent'
 import { firstId, grow } from './years'
 
 const port = Number(process.env.PORT)
@@ -84,7 +84,7 @@ const methods = ['GET', 'POST', 'PUT', 'DELETE']
 const doors = () => [...served().keys()].sort((one, other) => methods.indexOf(one.split(' ')[0]) - methods.indexOf(other.split(' ')[0]))
 
 const measure = async (kept: string, some: string) => {
-  const data = mkdtempSync(join(tmpdir(), 'years-'))
+  const data = mkdtempSync(join(tmpdir(), 'thread-'))
   try {
     cpSync(join(kept, 'secrets.json'), join(data, 'secrets.json'))
     copyFileSync(join(kept, 'office.db'), join(data, 'office.db'), constants.COPYFILE_FICLONE)
@@ -96,6 +96,7 @@ const measure = async (kept: string, some: string) => {
     for (const door of doors().filter(door => door.includes(some))) {
       const reason = await asker.usual(door)
       if (reason) refused.push(`${door} · ${reason}`)
+      if (![...last, ...long].includes(door)) await asker.worst(door)
     }
     const now = Math.floor(Date.now() / 60_000) * 60_000
     const tasks = some ? [] : await tell<Held[]>(office, { day: { from: now - 86_400_000, to: now, every: 5 * 60_000 } })
@@ -116,7 +117,7 @@ await keep(folder, shape)
 const { found, refused } = await measure(folder, some)
 const longest = new Map<string, Measured>()
 for (const one of found) {
-  const name = one.holder || `after ${one.what}`
+  const name = one.holder ? `${one.holder}${one.what.endsWith('worst') ? ', at its worst' : ''}` : `after ${one.what}`
   if ((longest.get(name)?.ms ?? 0) < one.ms) longest.set(name, one)
 }
 const worst = [...longest].sort(([, one], [, other]) => other.ms - one.ms)

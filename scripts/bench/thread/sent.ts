@@ -278,5 +278,8 @@ const sections = {
 }
 for (const [path, body] of Object.entries(sections)) bodies[`POST employee/${path}`] = bodies[`PUT employee/${path}/{}`] = () => body
 
+/** What the reading thread gathers for minutes is asked as its page does, no worse. */
+export const long = ['GET api/v1/attendance/export', 'GET api/v1/report/export', 'GET api/v1/material/export']
+
 /** These end the sender's session or take away what others need. */
 export const last = ['PUT api/v1/wx/quit/login']

@@ -4,15 +4,18 @@ import { roleManagerApi } from '~/model/api'
 import type { Rooms } from '../../core/rooms'
 import { done } from '../../core/http'
 import { refuse } from '../../core/refusal'
+import { inSlices } from '../../core/slices'
 import { type Employee, functions } from '../../core/staff'
 
 const manager = 'ROLE_ORGANIZATION_MANAGER'
 const id = z.coerce.number().int()
+/** Each of them hears of all that the function answers for. */
+const most = 200
 const code = z.string().refine(role => role in functions, '职能不存在')
 const bodies = {
   roleallocation: z.object({ code }),
   /** `seen` are the holders from whom the choice began. */
-  addrole: z.object({ code, userIds: many(id, 5000, { least: 1, need: '分配对象不能为空!' }), seen: many(id, 5000).optional() }),
+  addrole: z.object({ code, userIds: many(id, most, { least: 1, need: '分配对象不能为空!' }), seen: many(id, 5000).optional() }),
 }
 
 /** Organization managers say who else may do what. */
@@ -20,11 +23,9 @@ export const serveRoles = ({ office, serve }: Rooms) => {
   const { people, memberships, accounts, changed } = office.staff
 
   const give = (staff: readonly Employee[], code: string, holders: Set<number>) => {
-    for (const { id, userId, roles } of staff) {
-      if (roles.includes(code) === holders.has(userId)) continue
-      memberships.change(id, { roles: holders.has(userId) ? [...roles, code] : roles.filter(role => role !== code) })
-      office.after(() => changed(userId))
-    }
+    const others = staff.filter(({ userId, roles }) => roles.includes(code) !== holders.has(userId))
+    for (const { id, userId, roles } of others) memberships.change(id, { roles: holders.has(userId) ? [...roles, code] : roles.filter(role => role !== code) })
+    office.after(() => inSlices(others, 5, ({ userId }) => changed(userId)))
   }
 
   serve(roleManagerApi, bodies, {
