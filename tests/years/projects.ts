@@ -201,7 +201,8 @@ const planned = ({ progress, money }: Project, dice: Dice) => {
     const stages = isFree(order[at + 1]) && dice.chance(30) ? [order[at], order[++at]] : [order[at]]
     rows.push({ id: 0, name: '', status: 0, reported: 0, ...known, stages, fund: known && dice.chance(50) ? known.fund : ++count })
   }
-  return rows.toSorted((one, other) => order.indexOf(one.stages![0]) - order.indexOf(other.stages![0]))
+  const placeOf = ({ stages }: Row) => order.indexOf(stages!.find(id => order.includes(id))!)
+  return rows.toSorted((one, other) => placeOf(one) - placeOf(other))
 }
 const planBody = (project: Project, rows: Row[]) => ({
   pmProjectId: project.id, projectId: 1, name: '预算',
@@ -401,7 +402,8 @@ export const projects: Life<Book> = {
         const hears = town.members(project.company).includes(by) || teamOf(book, project).some(({ person }) => person === by)
         const [reader] = hears ? [paper.by] : heirs(book, project)
         const typeCode = codes[kind.slice(0, 2)]
-        const news = await town.need(reader.person, () => noticeApi.querynoticelist({ ...all, typeCode, organizationId: reader.company.id } as object), reader.company)
+        const company = placeOf(book, reader.person, project) ?? reader.company
+        const news = await town.need(reader.person, () => noticeApi.querynoticelist({ ...all, typeCode, organizationId: company.id } as object), company)
         expect(news.records.slice(0, 3).map(({ linkId, name }) => [Number(linkId), /已通过审批|被驳回/.test(name)]), `what ${reader.person.name} hears`).toContainEqual([paper.id, true])
       },
     },
