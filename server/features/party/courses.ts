@@ -3,7 +3,7 @@ import { joined, mostSpans, type Span } from '~/model/rules/learning'
 import type { Store } from '../../core/database'
 import { kind, type Stored } from '../../core/records'
 import { openMembers } from './members'
-import { peopleAt } from './people'
+import { peopleAt } from '../../core/peopleAt'
 
 /** For whom it was made, and by whom; what is removed stays readable for those who have learned from it. */
 interface Made {

@@ -11,7 +11,7 @@ import { codes, refuse } from '../../core/refusal'
 import { first, guard } from './branches'
 import { furnishForms } from './formsDemo'
 import { openMembers } from './members'
-import { peopleAt } from './people'
+import { peopleAt } from '../../core/peopleAt'
 
 export interface Template {
   name: string

@@ -11,7 +11,7 @@ import type { Rooms } from '../../core/rooms'
 import { first, guard } from './branches'
 import { openCourses, type Resource, type Section, type Training } from './courses'
 import { furnishLearning } from './learningDemo'
-import { peopleAt } from './people'
+import { peopleAt } from '../../core/peopleAt'
 import { trainingSheet } from './trainingSheet'
 
 /** The phone fetches sheets without the app's headers. */

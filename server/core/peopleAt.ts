@@ -1,4 +1,4 @@
-import type { Employee, Staff } from '../../core/staff'
+import type { Employee, Staff } from './staff'
 
 export interface Named {
   userId: number
