@@ -154,9 +154,9 @@ const topOf = ({ to, until }: Run) => until - to
 /** Days of a long round have hours: those of its beginning, and those that hold by now. */
 const takes = (plan: Plan, run: Run, at: number) => run.count === undefined && at >= run.from && at < run.until && (!run.hours || !!dayAt(run.hours, at, topOf(run)) || !!dayAt(plan, at, topOf(run)))
 /** New days begin anew: a long round of the days before reaches no further than to them. */
-export const cutOff = (run: Run, plan: Plan, at: number): Pick<Run, 'to' | 'until'> => {
+export const withinDays = (plan: Plan, run: Run, at: number): Partial<Pick<Run, 'to' | 'until'>> => {
   const { from } = spanOf(plan)
-  return { to: Math.min(run.to, from), until: Math.min(run.until, Math.max(at, from) + topOf(run)) }
+  return counts(plan, run) ? {} : { to: Math.min(run.to, from), until: Math.min(run.until, Math.max(at, from) + topOf(run)) }
 }
 const meets = (one: Round, other: Round) => one.from < other.to && other.from < one.to
 

@@ -1,7 +1,7 @@
 import { randomInt } from 'node:crypto'
 import { dayAfter } from '~/model/rules/attendance'
 import { getDate, timestampToDateTimeString } from '~/model/rules/days'
-import { counts, cutOff, missingIn, nearOf, type Patrol, placeOf, type Plan, type Run, runFor, spanOf, statusOf, type Visit, withVisit } from '~/model/rules/patrols'
+import { counts, missingIn, nearOf, type Patrol, placeOf, type Plan, type Run, runFor, spanOf, statusOf, type Visit, withinDays, withVisit } from '~/model/rules/patrols'
 import type { Taken } from '~/model/records/files'
 import type { CheckItem, PatrolPerson } from '~/model/records/inspection'
 import type { Office } from '../../core/office'
@@ -201,7 +201,7 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
     changeTask(id: number, task: Omit<Task, 'opens' | 'ends' | 'createTime'>) {
       const before = tasks.get(id)!
       const now = Date.now()
-      for (const run of walks.find({ taskId: id, until: { from: now } })) if (!counts(task, run)) walks.change(run.id, cutOff(run, task, now))
+      for (const run of walks.find({ taskId: id, until: { from: now } })) walks.change(run.id, withinDays(task, run, now))
       return tasks.change(id, { ...task, ...spanFields(task), ...keeping(before, termsOf(before)) })
     },
     changeRoute(id: number, route: Partial<Route>) {
@@ -225,7 +225,8 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
       if ('isOver' in place) return {}
       if ('begins' in place) {
         const { id: taskId, routeId, organizationId } = task
-        return { runId: walks.add({ ...place.begins, points: place.begins.points.map(Number), ...completeness(place.begins), taskId, routeId, organizationId, people: [visit.userId], copyUsers: [] }).id }
+        const { begins } = place
+        return { runId: walks.add({ ...begins, ...withinDays(tasks.get(taskId)!, begins, visit.at), points: begins.points.map(Number), ...completeness(begins), taskId, routeId, organizationId, people: [visit.userId], copyUsers: [] }).id }
       }
       const { run } = place
       const visits = withVisit(run, visit)
