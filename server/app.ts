@@ -10,7 +10,8 @@ import { daysAt } from './core/clock'
 import { largest } from './core/files'
 import { bearer, failure, server } from './core/http'
 import { heldBy } from './core/held'
-import { isTooDeep } from '~/model/records/json'
+import { openQueues } from './core/queues'
+import { isTooMuch } from '~/model/records/json'
 import type { Office } from './core/office'
 import { codes, refuse } from './core/refusal'
 import type { Rooms } from './core/rooms'
@@ -57,6 +58,8 @@ const nameOf = ({ method, routeOptions }: FastifyRequest) => `${method} ${routeO
 const patience = 30_000
 const silence = 60_000
 const [tooLong, longestForStrangers] = ['/too-long', 16_384]
+/** No page asks so many things at the same time. */
+const mostAtOnce = 500
 /** A sheet of chosen people names thousands of ids in its address. Whoever never ends a head is let go. */
 const heads = { maxHeaderSize: 262_144, headersTimeout: 20_000, connectionsCheckingInterval: 5000 }
 
@@ -89,12 +92,23 @@ export const buildServer = async (office: Office) => {
     },
   })
 
+  const queue = openQueues(mostAtOnce)
+  /** Whoever asks a hundred things at once, or a line that doesn't wait for its answers, lets others come between. */
+  const inTurn = (request: FastifyRequest, work: () => void) => {
+    const isTaken = queue(office.sessions.find(bearer(request))?.userId ?? request.raw.socket, () => {
+      heldBy(nameOf(request))
+      work()
+    })
+    if (!isTaken) request.raw.destroy()
+  }
+
   const parse = app.getDefaultJsonParser('error', 'error')
   app.removeContentTypeParser('application/json')
   app.addContentTypeParser('application/json', { parseAs: 'buffer' }, (request, body, done) => {
-    heldBy(nameOf(request))
-    if (isTooDeep(body as Buffer)) return done(Object.assign(new Error('too deep'), { statusCode: 400 }))
-    parse(request, String(body), done)
+    inTurn(request, () => {
+      if (isTooMuch(body as Buffer)) return done(Object.assign(new Error('too much'), { statusCode: 400 }))
+      parse(request, String(body), done)
+    })
   })
 
   app.all(tooLong, (_, reply) => reply.code(414).send({ code: 414, msg: '请求地址过长', data: null }))
@@ -106,7 +120,6 @@ export const buildServer = async (office: Office) => {
   }
   const bodies = new WeakMap<IncomingMessage, NodeJS.Timeout>()
   app.addHook('onRequest', (request, reply, next) => {
-    heldBy(nameOf(request))
     const { url, protocol, raw } = request
     // What a page may do is no matter of the many small answers; phones take the office's time from them.
     if (url.startsWith('/api/')) reply.headers({ 'x-content-type-options': 'nosniff', 'office-time': `${Date.now()} ${-new Date().getTimezoneOffset()}` })
@@ -116,10 +129,11 @@ export const buildServer = async (office: Office) => {
       const timer = setTimeout(() => raw.destroy(), patience)
       bodies.set(raw, timer)
       raw.once('close', () => clearTimeout(timer))
+      // Before its body is read: nobody waits for what is for nobody.
+      if (request.is404) return void isNowhere(request, reply)
+      return next()
     }
-    // Before its body is read: nobody waits for what is for nobody.
-    if (request.is404) return void isNowhere(request, reply)
-    next()
+    inTurn(request, () => (request.is404 ? void isNowhere(request, reply) : next()))
   })
   // Certificates last some months, an office for years.
   if (tls) office.clock.at('certificate', { run: span => void (daysAt('03:00', span).length && (app.server as unknown as TlsServer).setSecureContext(readTls()!)) })

@@ -1,19 +1,35 @@
-const [quote, backslash, open, openList, close, closeList] = Array.from('"\\{[}]', letter => letter.charCodeAt(0))
+const [quote, backslash, open, openList, close, closeList, comma, colon, space] = Array.from('"\\{[}],: ', letter => letter.charCodeAt(0))
 const deepest = 50
+/** Two megabytes of working days or people have fewer entries, and records few different fields. */
+const [mostEntries, mostKeys] = [200_000, 5000]
+/** Nobody outside knows which keys fall into the same of 65,536 places. */
+const factor = Math.floor(Math.random() * 0x3fffffff) * 2 + 1
 
-/** Parsing some megabytes of brackets costs seconds in which nobody else is served; looking for them costs a few ms. */
-export const isTooDeep = (bytes: Uint8Array): boolean => {
-  let depth = 0
-  let isText = false
-  for (let at = 0; at < bytes.length; at++) {
+/** Parsing some megabytes of brackets, or of thousands of names, costs seconds in which nobody else is served; looking for them costs a few ms. */
+export const isTooMuch = (bytes: Uint8Array): boolean => {
+  let [depth, entries, keys, at] = [0, 0, 0, 0]
+  // A short one hasn't room for so many.
+  const known = bytes.length > mostKeys * 4 ? new Uint8Array(65_536) : undefined
+  /** Goes to the end of a text; one before a colon is a key. */
+  const pass = () => {
+    const begun = at + 1
+    for (at++; at < bytes.length && bytes[at] !== quote; at++) if (bytes[at] === backslash) at++
+    let next = at + 1
+    while (bytes[next] <= space) next++
+    if (!known || bytes[next] !== colon) return
+    let place = 0
+    for (let letter = begun; letter < at; letter++) place = Math.imul(place + bytes[letter] + 1, factor)
+    if (!known[place >>> 16]) keys++
+    known[place >>> 16] = 1
+  }
+  for (; at < bytes.length; at++) {
     const letter = bytes[at]
-    if (isText) {
-      if (letter === backslash) at++
-      else if (letter === quote) isText = false
-    } else if (letter === quote) isText = true
+    if (letter === quote) pass()
     else if (letter === open || letter === openList) {
       if (++depth > deepest) return true
     } else if (letter === close || letter === closeList) depth--
+    else if (letter === comma && ++entries > mostEntries) return true
+    if (keys > mostKeys) return true
   }
   return false
 }
@@ -22,7 +38,7 @@ export const isTooDeep = (bytes: Uint8Array): boolean => {
 export const readJson = (sent: string | Uint8Array, most = 300_000): unknown => {
   if (sent.length > most) return
   const bytes = typeof sent === 'string' ? new TextEncoder().encode(sent) : sent
-  if (isTooDeep(bytes)) return
+  if (isTooMuch(bytes)) return
   try {
     return JSON.parse(typeof sent === 'string' ? sent : new TextDecoder().decode(bytes))
   } catch {

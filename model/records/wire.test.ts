@@ -8,6 +8,8 @@ const read = (schema: z.ZodType, value: unknown) => {
   return found.success ? found.data.it : no
 }
 
+const fields = (count: number) => JSON.stringify(Object.fromEntries(Array.from({ length: count }, (_, at) => [`field${at}`, 1])))
+
 test('values arrive in the shapes that phones send, and leave in one', () => {
   const table: [z.ZodType, ...[unknown, unknown][]][] = [
     [wire.id, ['12', 12], [12, 12], ['', no], [-1, no], ['9007199254740993', no], [null, no], [1.5, no]],
@@ -23,6 +25,7 @@ test('values arrive in the shapes that phones send, and leave in one', () => {
     [wire.files, [[{ annexId: 4, annexName: 'b' }, { id: '5', name: 'c', url: 'https://elsewhere' }], [{ id: 4, name: 'b' }, { id: 5, name: 'c' }]], [null, []], [[{ url: 'x' }], no]],
     [wire.many(z.number(), 2, { least: 1 }), [[1, 2], [1, 2]], [[1, 2, 3], no], [[], no], [[1, 'x'], no]],
     [wire.named(z.string(), 1), [{ a: 'b' }, { a: 'b' }], [{ a: 'b', c: 'd' }, no], [{ a: 1 }, no]],
+    [wire.json(z.any().transform(value => Object.keys(value).length)), [fields(4000), 4000], [fields(9000), no]],
     [wire.json(z.number()), ['['.repeat(100_000), no], [`"${'a'.repeat(400_000)}"`, no]],
     [wire.json(z.array(z.number())), ['[1,2]', [1, 2]], [[3], [3]], ['[', no]],
     [wire.text(3, '必填'), [' ab ', 'ab'], ['abcd', no], ['  ', no], [12, '12']],

@@ -1,6 +1,7 @@
 import * as notices from '~/model/im/groupNotices'
 import type { GroupNotificationContent } from '~/model/im/content'
 import { refusal, type WireGroup, type WireMember } from '~/model/im/wire'
+import { limits } from '../core/limits'
 import type { Answers } from './answers'
 import type { Devices } from './devices'
 import { allowed, type Groups, manager, muted, owner } from './groups'
@@ -20,8 +21,12 @@ interface Parts {
   after(tell: () => void): void
 }
 
+/** The devices of all members are told of each. */
+const mostADay = 100
+
 /** What people do with their groups, and how the others hear of it. */
 export const openGroupWork = ({ mail, people, groups, devices, rounds, talk, after }: Parts) => {
+  const made = limits()
   const leads = (id: string, person: string) => [manager, owner].includes(groups.memberOf(id, person).type) || refuse(refusal.noRight)
 
   /** Says in the group what happened to it; `also` hears of it though they are no members any more. */
@@ -95,6 +100,8 @@ export const openGroupWork = ({ mail, people, groups, devices, rounds, talk, aft
         const id = `g${mail.nextUid().toString(36)}`
         const others = [...new Set(members)].filter(member => member !== person)
         if (!others.length || others.length > 500) refuse(refusal.badRequest)
+        if (made.isReached(person, mostADay)) refuse(refusal.tooLarge)
+        made.count(86_400_000, person)
         const now = Date.now()
         const group: WireGroup = {
           target: id,

@@ -7,6 +7,7 @@ import type { Store } from '../core/database'
 import type { Files } from '../core/files'
 import type { Push } from '../core/push'
 import { heldBy } from '../core/held'
+import { openQueues } from '../core/queues'
 import { readJson } from '~/model/records/json'
 import type { Staff } from '../core/staff'
 import type { Answers } from './answers'
@@ -28,7 +29,6 @@ import { searchMessages } from './search'
 import { openSettings } from './settings'
 import { openTalk, type Reply } from './talk'
 import type { ImToken, openTokens } from './tokens'
-import { openTurns } from './turns'
 import { openWake } from './wake'
 
 interface Parts {
@@ -46,6 +46,8 @@ interface Parts {
 
 /** A first frame needs no more, and nobody knows yet who sends it. */
 const longestHello = 4096
+/** So many asks of a line may wait for their answers: the next ones are read after them. */
+const mostWaiting = 200
 const kindOf = (platform: number) => (platform === 8 || platform === 9 ? 'pad' : 'phone')
 const ownerOf = ({ clientId, userId, platform }: Device) => ({ clientId, userId, kind: kindOf(platform) })
 
@@ -60,7 +62,7 @@ export const openService = ({ store, staff, files, apart, push, tokens, atomic, 
   const talk = openTalk({ mail, media, people, groups, settings, devices, rounds, sent: (letter, device) => told(letter, device.clientId) })
   const groupWork = openGroupWork({ mail, people, groups, devices, rounds, talk, after })
   const chats = openChats({ mail, people, groups })
-  const [turns, pace] = [openTurns(), openPace()]
+  const [turns, pace] = [openQueues(), openPace()]
   const wake = openWake({ push, staff, mail, people, groups, settings, devices })
 
   /** A message that the office itself sends: part of its transaction, told once that is on disk. */
@@ -181,8 +183,9 @@ export const openService = ({ store, staff, files, apart, push, tokens, atomic, 
       if (searching.has(person)) refuse(refusal.tooLarge)
       searching.add(person)
       void apart(searchMessages, { person, talk: conversation ? talkOf(person, conversation) : null, word })
+        .then(uids => mail.some(uids).map(letter => mail.seen(person, letter)))
         .then(
-          uids => reply({ messages: mail.some(uids).map(letter => mail.seen(person, letter)) }),
+          messages => reply({ messages }),
           error => {
             console.error('im search', error)
             reply({ error: refusal.serverFault })
@@ -191,6 +194,7 @@ export const openService = ({ store, staff, files, apart, push, tokens, atomic, 
         .finally(() => searching.delete(person))
     },
     setting(asked: Question<'setting'>, device: Device, reply: Reply<'setting'>) {
+      if (!settings.hasRoom(device.person, asked)) refuse(refusal.tooLarge)
       rounds.soon({
         write: () => settings.put(device.person, asked),
         done() {
@@ -272,11 +276,21 @@ export const openService = ({ store, staff, files, apart, push, tokens, atomic, 
       devices.tellInParts(device, introduce(device, met[1]))
     }
 
+    let brakes = 0
+    const brake = () => {
+      if (!brakes++) socket.pause()
+      return () => void (--brakes || socket.resume())
+    }
+    let waiting = 0
+    let release: (() => void) | undefined
+
     const hear = (data: Buffer) => {
       const frame = readJson(data) as { n: number; ask: AskName } | null | undefined
       if (!frame) return socket.close()
       const { n, ask } = frame
+      if (++waiting > mostWaiting) release ??= brake()
       const reply = (answer: object) => {
+        if (!--waiting) release = void release?.()
         const text = JSON.stringify({ re: n, ...answer })
         if (device) devices.tell(device, text)
         else if (socket.readyState === 1) socket.send(text)
@@ -284,10 +298,7 @@ export const openService = ({ store, staff, files, apart, push, tokens, atomic, 
       if (device) {
         device.heard = Date.now()
         const ahead = pace(device.person, data.length)
-        if (ahead) {
-          socket.pause()
-          setTimeout(() => socket.resume(), ahead)
-        }
+        if (ahead) setTimeout(brake(), ahead)
       }
       if (!Object.hasOwn(questions, ask)) return reply({ error: refusal.notSupported })
       heldBy(`the message service's "${ask}"`)

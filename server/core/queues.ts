@@ -1,0 +1,52 @@
+/** So long a person may keep the office at a stretch, and so much in all, in ms: after that they rest so many times longer than each answer took. */
+const [stretch, atOnce, rest] = [2, 100, 4]
+
+interface Queue {
+  works: (() => void)[]
+  isBusy: boolean
+  spent: number
+  at: number
+}
+
+/** What one person asks is answered one after the other: others come between. Answers false when more than `longest` wait already. */
+export const openQueues = (longest = Infinity) => {
+  const queues = new Map<unknown, Queue>()
+  /** What their rests so far haven't made good. */
+  const owed = ({ spent, at }: Queue, now: number) => Math.max(0, spent - (now - at) / rest)
+
+  setInterval(() => {
+    const now = performance.now()
+    for (const [who, queue] of queues) if (!queue.isBusy && !owed(queue, now)) queues.delete(who)
+  }, 10_000).unref()
+
+  const next = (queue: Queue) => {
+    const begun = performance.now()
+    let now = begun
+    try {
+      for (let work = queue.works.shift(); work; work = now - begun < stretch ? queue.works.shift() : undefined) {
+        work()
+        now = performance.now()
+      }
+    } finally {
+      queue.spent = owed(queue, begun) + now - begun
+      queue.at = now
+      if (queue.spent < atOnce) setImmediate(go, queue)
+      else setTimeout(go, (now - begun) * rest, queue)
+    }
+  }
+  const go = (queue: Queue) => {
+    if (queue.works.length) next(queue)
+    else queue.isBusy = false
+  }
+
+  return (who: unknown, work: () => void): boolean => {
+    const queue = queues.get(who) ?? { works: [], isBusy: false, spent: 0, at: 0 }
+    if (queue.works.length >= longest) return false
+    queue.works.push(work)
+    if (queue.isBusy) return true
+    queues.set(who, queue)
+    queue.isBusy = true
+    next(queue)
+    return true
+  }
+}
