@@ -1,6 +1,8 @@
 import { shallowRef } from 'vue'
 import { personnelApi } from '~/model/api'
 import type { PersonRecord } from '~/model/records/people'
+import { login } from '~/app/features/login'
+import { topPage } from '~/app/frame/pages'
 import { storage } from '~/app/frame/storage'
 import { heardOfChanges, whenChanged } from './changes'
 import { isLoggedIn, refreshed } from './session'
@@ -29,4 +31,5 @@ const renew = async () => {
   refreshed(session.data)
   heardOfChanges(['roles'])
 }
-whenChanged('me', () => renew().catch(() => {}))
+// A login takes care of that itself.
+whenChanged('me', () => renew().catch(() => {}), () => topPage()?.route.path !== login.path)

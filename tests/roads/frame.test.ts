@@ -60,7 +60,9 @@ test('an app that is older than the office goes on at the page whose code is gon
     await route.fulfill({ response: reply, body: (await reply.text()).replace(/\/assets\/index-[^"]+\.js/, '/assets/index-newer.js') })
   })
   const reloaded = page.waitForEvent('load')
+  const missed = page.waitForResponse(/SettingsPage/)
   await page.getByText('设置', { exact: true }).click()
+  await missed
   await page.unroute(gone)
   await reloaded
   await page.getByText('隐私政策').waitFor()

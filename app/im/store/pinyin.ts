@@ -1,8 +1,10 @@
-/** How names are spelled. The tables are large, so they come when the app has time. */
+/** How names are spelled. The tables are large: they come a while after the first names, which a weak line brings before them. */
 let spell: ((text: string, options: object) => string[]) | undefined
 const known = new Map<string, { full: string; initials: string }>()
 
-export const pinyinReady = new Promise(resolve => setTimeout(resolve, 600))
+let need = () => {}
+export const pinyinReady = new Promise<void>(resolve => (need = resolve))
+  .then(() => new Promise(resolve => setTimeout(resolve, 1500)))
   .then(() => import('pinyin-pro'))
   .then(({ pinyin }) => {
     spell = pinyin as unknown as typeof spell
@@ -10,6 +12,7 @@ export const pinyinReady = new Promise(resolve => setTimeout(resolve, 600))
   })
 
 export const spelling = (name: string) => {
+  need()
   let found = known.get(name)
   if (!found) {
     const parts = (pattern: string) =>
