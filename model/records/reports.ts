@@ -26,6 +26,10 @@ export interface ReportPeriod {
   reportDate: string
   /** Its start, in ms. */
   period: number
+  /** The form begins with it, rather than with the one that runs. */
+  isFirst?: boolean
+  /** The reader's last one for it: another one may take its place. */
+  written?: Id
 }
 
 export interface ReportAttachment {
@@ -49,6 +53,8 @@ export interface ReportListItem {
   reportDateInterval: string
   reportParams: Param[]
   performDetails: { performName: string; rondaName: string; performTime: string }[]
+  /** Its author has written another one in its place. */
+  isReplaced?: boolean
 }
 export interface ReportDayGroup {
   reportDate: string
@@ -70,6 +76,7 @@ export interface ReportStatUser {
   id: Id
   name: string
   avatar: string
+  departmentName: string
 }
 export interface ReportCycleStat extends ReportPeriod {
   haveReport: number

@@ -126,6 +126,7 @@ export const refusalOf = (fields: Field[], values: Values, checks: Check[] = fie
 }
 
 const amount = /^-?\d{1,12}(\.\d{1,2}0*)?$/
+export const isFigure = (kind: FieldKind) => kind === 'digits' || kind === 'money'
 /** People group their thousands: "1,200.50". */
 export const ungrouped = (value: unknown) => {
   const text = String(value).trim()

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { ReportRule } from '~/model/records/reports'
 import { formatDate, readMoment } from './days'
-import { periodAt, periodsIn, plannedAt, reminderAt, replanned } from './reportPeriods'
+import { isJustBegun, periodAt, periodsIn, plannedAt, reminderAt, replanned } from './reportPeriods'
 import { getTime, reportKinds, rulesOf } from './reports'
 
 const rules = (repeatInterval: number, reportEndCurrent: number, more: Record<string, string | number> = {}): ReportRule[] =>
@@ -36,6 +36,17 @@ test.each([
 const at = (moment: string) => readMoment(moment).getTime()
 // Thursday and Friday are a festival, Saturday is worked for it.
 const calendar = (date: string) => (date === '2026-12-26' ? { exactDate: date, isHoliday: 0 } : ['2026-12-24', '2026-12-25'].includes(date) ? { exactDate: date, isHoliday: 1 } : undefined)
+test.each([
+  { every: 'month', cycle: 3, now: '2026-12-01 09:00', isNew: true },
+  { every: 'month', cycle: 3, now: '2026-12-02 09:00', isNew: false },
+  // Saturday and Sunday go before.
+  { every: 'month', cycle: 3, now: '2026-08-03 18:00', isNew: true },
+  { every: 'week', cycle: 2, now: '2026-12-21 09:00', isNew: true },
+  { every: 'week', cycle: 2, now: '2026-12-22 09:00', isNew: false },
+  { every: 'day', cycle: 1, now: '2026-12-22 09:00', isNew: false },
+])('on $now people write of the last $every: $isNew', ({ cycle, now, isNew }) => {
+  expect(isJustBegun(periodAt(rules(cycle, 0, { reportEndDay: 1 }), at(now)), at(now), calendar)).toBe(isNew)
+})
 const skips = { skipWeekend: 1, skipFestivalAndHoliday: 1 }
 
 test.each([

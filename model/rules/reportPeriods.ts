@@ -1,5 +1,6 @@
 import type { CalendarDay } from '~/model/records/attendance'
 import type { ReportRule } from '~/model/records/reports'
+import { dayAfter } from './attendance'
 import { formatDate, readMoment } from './days'
 import { isOn, ruleValue } from './reports'
 
@@ -88,6 +89,13 @@ export const plannedAt = (plans: Plan[], moment: number, calendar: Calendar): Pe
   return { ...period, to: Math.min(period.to, plans[at + 1]?.first?.from ?? Infinity) }
 }
 const isDay = ({ text }: Period) => text.length === 10
+/** On the first working day of a week or month people still write of the last one. */
+export const isJustBegun = (period: Period, now: number, calendar: Calendar) => {
+  const works = (date: string) => (calendar(date)?.isHoliday ?? Number([0, 6].includes(readMoment(date).getDay()))) === 0
+  let date = dayText(period.from)
+  while (date < dayText(now) && !works(date)) date = dayAfter(date)
+  return !isDay(period) && date >= dayText(now)
+}
 /** New rules hold for the period that runs. */
 export const replanned = (plans: Plan[], rules: ReportRule[], now: number, calendar: Calendar): Plan[] => {
   // Nothing has come to its end by the last ones: they are taken back.

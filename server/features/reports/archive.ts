@@ -1,15 +1,17 @@
 import { zipSync } from 'fflate'
-import { type Field, textOf } from '~/model/rules/fields'
+import { type Field, isFigure, textOf, ungrouped } from '~/model/rules/fields'
 import { performance, reportFields, reportKindOf } from '~/model/rules/reports'
 import { valuesOf } from '~/model/rules/templates'
 import { large } from '../../core/apart'
+import { peopleAt } from '../../core/peopleAt'
 import { kind, type Stored } from '../../core/records'
 import { refuse } from '../../core/refusal'
 import { type Column, sheetOf } from '../../core/sheets'
-import type { Account } from '../../core/staff'
+import { openStaff } from '../../core/staff'
 import type { Report } from './index'
 
 export interface ArchiveAsked {
+  organizationId: number
   reportTemplateId: number
   reportType: number
   userIds: number[]
@@ -20,21 +22,20 @@ type Row = [report: Stored<Report>, performance?: Record<string, string>]
 
 /** Sums can be made of figures only: their unit stands above them. */
 const columnOf = (fields: Field[], field: Field): Column<Row> => {
-  const isFigure = field.kind === 'digits' || field.kind === 'money'
+  const isSum = isFigure(field.kind)
   return {
-    header: isFigure && field.unit && !field.label.includes(field.unit) ? `${field.label}(${field.unit})` : field.label,
-    width: isFigure ? 16 : 30,
+    header: isSum && field.unit && !field.label.includes(field.unit) ? `${field.label}(${field.unit})` : field.label,
+    width: isSum ? 16 : 30,
     value([report]) {
       const values = valuesOf(fields, report.reportParams)
-      const figure = isFigure && values[field.key] ? Number(values[field.key]) : NaN
+      const figure = isSum && values[field.key] ? Number(ungrouped(values[field.key])) : NaN
       return isNaN(figure) ? textOf(field, values[field.key], {}) : figure
     },
   }
 }
 
 /** A sheet for each person, with a line for each of their reports. */
-export const reportArchive = large('report archive', async (store, { reportTemplateId, reportType, userIds, from, to }: ArchiveAsked) => {
-  const accounts = kind<Account>(store, 'account')
+export const reportArchive = large('report archive', async (store, { organizationId, reportTemplateId, reportType, userIds, from, to }: ArchiveAsked) => {
   const found = new Map<number, Stored<Report>[]>(userIds.map(userId => [userId, []]))
   for (const report of kind<Report>(store, 'report').find({ reportTemplateId, period: { from, to } }, 'period')) found.get(report.userId)?.push(report)
   const { fields: template, name } = reportKindOf(reportType)!
@@ -47,10 +48,12 @@ export const reportArchive = large('report archive', async (store, { reportTempl
       : fields.map(field => columnOf(fields, field))),
   ]
   const files: Record<string, Uint8Array> = {}
-  for (const [userId, reports] of found) {
-    if (!reports.length) continue
-    const person = accounts.get(userId)?.name ?? String(userId)
-    const title = `${person.replace(/[\\/:*?"<>|]/g, '')}-${name}`
+  const authors = peopleAt(openStaff(store), organizationId).named(userIds.filter(id => found.get(id)!.length))
+  const names = authors.map(author => author.name)
+  for (const { userId, name: person, departmentName } of authors) {
+    const reports = found.get(userId)!
+    const isShared = names.indexOf(person) !== names.lastIndexOf(person)
+    const title = `${person}${isShared ? `（${departmentName}）` : ''}-${name}`.replace(/[\\/:*?"<>|]/g, '')
     const rows = reports.flatMap((report): Row[] => (reportType === performance ? report.performDetails.map(row => [report, row]) : [[report]]))
     files[`${title}.xlsx` in files ? `${title}-${userId}.xlsx` : `${title}.xlsx`] = await sheetOf(name, columns, rows)
   }

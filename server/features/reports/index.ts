@@ -6,13 +6,14 @@ import type { ReportDayGroup, ReportListItem } from '~/model/records/reports'
 import { count, ids, moment } from '~/model/records/wire'
 import { dayAfter } from '~/model/rules/attendance'
 import { getDate, getFormattedDate, timestampToDateTimeString } from '~/model/rules/days'
-import type { FieldKind } from '~/model/rules/fields'
-import { type Period, reminderAt } from '~/model/rules/reportPeriods'
+import { type FieldKind, isFigure, ungrouped } from '~/model/rules/fields'
+import { isJustBegun, type Period, reminderAt } from '~/model/rules/reportPeriods'
 import { areRules, performance, performanceRows, reportFields, reportKindOf, reportRefusal, rulesUpon, ruleValue } from '~/model/rules/reports'
 import { type Param, valuesOf } from '~/model/rules/templates'
 import type { Rooms } from '../../core/rooms'
 import { schemaOf } from '../../core/fields'
 import { type Asked, done, file } from '../../core/http'
+import { peopleAt } from '../../core/peopleAt'
 import { kind, pageOf, partOf, type Stored, type Where } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
 import { reportArchive } from './archive'
@@ -29,7 +30,7 @@ export interface Report {
   createTime: string
   /** The day of its writing: lists show them by day. */
   reportDate: string
-  /** A moment of the period that it is for, mostly its start: whatever is counted goes by it. */
+  /** A moment of the period that it is for, mostly its start: whatever is counted goes by it. "" for one that was replaced. */
   period: string
   reportDateInterval: string
   reportParams: Param[]
@@ -42,6 +43,8 @@ export interface Report {
 }
 export const reportIndexes = ['userId organizationId reportType', 'reportDate', 'reportTemplateId period userId', 'userId reportTemplateId period', 'organizationId reportType', 'receivers[]', 'unread[]']
 
+/** Of one day, until it is unfolded. */
+const few = 50
 const editors = ['ROLE_REPORT_MANAGER', 'ROLE_ORGANIZATION_MANAGER']
 /** Days and moments travel in ms. */
 const shapes: Partial<Record<FieldKind, RegExp>> = { digits: /^\d{1,12}(\.\d+)?$/, moment: /^\d{9,14}$/, phone: /^\d{1,11}$/ }
@@ -73,7 +76,10 @@ export default ({ office, serve }: Rooms) => {
   const itemOf = (report: Stored<Report>): ReportListItem => {
     const { id, reportType, reportTemplateId, organizationId, createTime, reportDateInterval, reportParams, performDetails, userId } = report
     const { name, avatar } = personOf(userId)
-    return { id, name: reportKindOf(reportType)!.name, reportType, reportTemplateId, organizationId, projectId: 1, creatorName: name, creatorAvatar: avatar, createTime, reportDateInterval, reportParams, performDetails }
+    return {
+      id, name: reportKindOf(reportType)!.name, reportType, reportTemplateId, organizationId, projectId: 1, creatorName: name, creatorAvatar: avatar, createTime, reportDateInterval, reportParams, performDetails,
+      ...(report.period ? {} : { isReplaced: true }),
+    }
   }
   /** What a card shows of it: hundreds may come in one day. */
   const cardOf = (report: Stored<Report>): ReportListItem => {
@@ -85,17 +91,18 @@ export default ({ office, serve }: Rooms) => {
    * newest on: somebody may have a hundred thousand. How many days there are is told once all have been seen.
    */
   const byDay = (query: Parameters<typeof partOf>[0] & { most?: number; startDate?: string; endDate?: string }, where: Where<Report>) => {
-    const { size, from } = partOf(query)
+    const { most = few } = query
+    const { size, from } = partOf(query, most > few ? 1 : 20)
     const edge = (reportDate: { from?: string; to?: string }, order: string) => reports.first({ reportDate }, order)?.id ?? 0
     const oldest = query.startDate ? edge({ from: query.startDate.slice(0, 10) }, 'reportDate') || Infinity : 0
     const newest = (to: number) => (to >= oldest ? reports.first({ ...where, id: { from: oldest, to } }, '-id') : undefined)
     const records: ReportDayGroup[] = []
     let next = newest(query.endDate ? edge({ to: query.endDate.slice(0, 10) }, '-reportDate') : Number.MAX_SAFE_INTEGER)
-    for (let day = 0; next && (size < 0 || day < from + size); day++) {
+    for (let day = 0; next && day < from + size; day++) {
       const { id, reportDate } = next
       const before = Math.min(edge({ to: dayAfter(reportDate, -1) }, '-reportDate'), id - 1)
       const written = { ...where, id: { from: Math.max(oldest, before + 1), to: id } }
-      if (day >= from) records.push({ reportDate, count: reports.count(written), reports: reports.find(written, '-id', query.most).map(cardOf) })
+      if (day >= from) records.push({ reportDate, count: reports.count(written), reports: reports.find(written, '-id', most).map(cardOf) })
       next = newest(before)
     }
     return { records, total: from || next ? 1e6 : records.length }
@@ -141,7 +148,13 @@ export default ({ office, serve }: Rooms) => {
     const [running, ...before] = [templates.periodAt(template), ...templates.periodsIn(template, dayAfter(getFormattedDate(), -366), getFormattedDate()).slice(0, 45)]
     const owing = templates.owing(template, userId)
     const isMissed = (period: Period) => period.to <= running.from && owing(period).length && !reports.count({ ...writtenFor(template, period), userId })
-    return [running, ...(isOn(template, 'allowRepairResult') ? before.filter(isMissed) : [])].map(period => ({ reportDate: period.text, period: period.from }))
+    const missed = isOn(template, 'allowRepairResult') ? before.filter(isMissed) : []
+    const isFirst = ({ to }: Period) => to === running.from && isJustBegun(running, Date.now(), calendar)
+    const written = reports.first({ ...writtenFor(template, running), userId }, '-id')?.id
+    return [
+      { reportDate: running.text, period: running.from, ...(written ? { written } : {}) },
+      ...missed.map(period => ({ reportDate: period.text, period: period.from, ...(isFirst(period) ? { isFirst: true } : {}) })),
+    ]
   }
 
   serve(reportApi, reportBodies, {
@@ -191,14 +204,19 @@ export default ({ office, serve }: Rooms) => {
         if (refused) refuse(refused.text)
         // Cards read them by position.
         reportParams = fields.flatMap(({ key, kind, label, options }) => {
-          const value = body.reportParams.find(({ code }) => code === key)?.value
-          if (!value) return []
+          const typed = body.reportParams.find(({ code }) => code === key)?.value
+          if (!typed) return []
+          const value = isFigure(kind) ? ungrouped(typed) : typed
           const isOff = options ? (kind === 'several' ? value.split(',') : [value]).some(one => !options.some(({ code }) => code === one)) : shapes[kind] && !shapes[kind].test(value)
           return isOff ? refuse(`${label}填写有误`) : [{ code: key, value, name: label }]
         })
       }
       const now = Date.now()
       const period = periodFor(template, body.period)
+      if (body.replaces) {
+        const last = reports.first({ ...writtenFor(template, period), userId: user.id, id: body.replaces }) ?? refuse('上一份汇报已不能替换，请重新提交')
+        reports.change(last.id, { period: '' })
+      }
       if (!isOn(template, 'allowMutilpeSubmission') && reports.count({ ...writtenFor(template, period), userId: user.id })) refuse('本周期已提交汇报')
       const made = reports.add({
         organizationId,
@@ -261,17 +279,19 @@ export default ({ office, serve }: Rooms) => {
       const follows = team(asked)
       const { startDate, endDate, templateId, brief } = asked.query
       const template = open(asked, templateId)
+      const { named } = peopleAt(staff, template.organizationId)
       const periods = startDate ? templates.periodsIn(template, startDate, endDate ?? getDate()) : [templates.periodAt(template)]
-      // Everybody once for each day of two months is too much for a phone.
-      if (!brief && periods.length > 31) refuse('日期范围过大')
+      // People are asked for when one is opened; rules may have changed on its first day.
+      if (!brief && periods.length > 2) refuse('日期范围过大')
       // What new rules replaced before it was due is of interest only to those who had written.
       const cycles = cyclesOf(template, periods, follows).filter(({ period, authors }) => period.deadline <= period.to || authors.size)
       return cycles.map(({ period, written, authors, missing }) => {
         const counts = { reportDate: period.text, period: period.from, haveReport: authors.size, noReport: missing.length }
         if (brief) return { ...counts, haveReportUsers: [], noReportUsers: [], reports: [] }
         const several = [...authors].filter(([, count]) => count > 1).map(([userId]) => userId)
+        const peopleOf = (ids: number[]) => named(ids).map(({ userId: id, name, avatar, departmentName }) => ({ id, name, avatar, departmentName }))
         const again = several.length ? reports.find({ ...written, userId: several }) : []
-        return { ...counts, haveReportUsers: [...authors.keys()].map(personOf), noReportUsers: missing.map(personOf), reports: again.map(itemOf) }
+        return { ...counts, haveReportUsers: peopleOf([...authors.keys()]), noReportUsers: peopleOf(missing), reports: again.map(itemOf) }
       })
     },
     /** Whose reports an archive may still hold, though no picker of people knows them. */
@@ -302,7 +322,7 @@ export default ({ office, serve }: Rooms) => {
       const { startDate, endDate, reportType = 1, reportUserIds } = asked.query
       const { name } = reportKindOf(reportType)!
       const { id } = templates.ofType(asked.here(), reportType)
-      const bytes = await office.apart(reportArchive, { reportTemplateId: id, reportType, userIds: reportUserIds.filter(follows), from: startDate ?? '', to: endDate ?? getDate() }, asked.user.id)
+      const bytes = await office.apart(reportArchive, { organizationId: asked.here(), reportTemplateId: id, reportType, userIds: reportUserIds.filter(follows), from: startDate ?? '0', to: endDate ?? getDate() }, asked.user.id)
       return file(`${name}.zip`, bytes)
     },
   })

@@ -1,5 +1,6 @@
 import { unzipSync } from 'fflate'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { formatDate } from '~/model/rules/days'
 import { openTestOffice } from '~/tests/office'
 
 const [boss, head, tech, brand] = ['13800000001', '13800000002', '13800000003', '13800000004']
@@ -28,12 +29,19 @@ const write = async (who: string, type: number, period?: string) =>
     reportTemplateId: (await templateOf(type)).id, recipientUsers: [{ id: idOf(boss) }], period: period && new Date(`${period}T12:00:00+08:00`).getTime(),
     reportParams: ['doneWork', 'nextPlan', 'content'].map(code => ({ code, value: '装台', name: code })),
   })
-type Cycle = { reportDate: string; haveReportUsers: { name: string }[]; noReportUsers: { name: string }[] }
+type Cycle = { reportDate: string; period: number; haveReportUsers: { name: string }[]; noReportUsers: { name: string }[] }
 const cycles = async (type: number, from: string, to: string) => {
   const { id } = await templateOf(type)
-  const { data } = await ask(boss, 'GET', `statistics/report/type/list?templateId=${id}&startDate=${from} 00:00:00&endDate=${to} 23:59:59`)
+  const between = async (from: string, to: string, more = ''): Promise<Cycle[]> => (await ask(boss, 'GET', `statistics/report/type/list?templateId=${id}&startDate=${from} 00:00:00&endDate=${to} 23:59:59${more}`)).data
   const names = (people: { name: string }[]) => people.map(({ name }) => name).join()
-  return (data as Cycle[]).map(it => [it.reportDate.slice(5), names(it.haveReportUsers), names(it.noReportUsers)]).reverse()
+  const found: string[][] = []
+  // Its people come with the one that is opened.
+  for (const { period } of (await between(from, to, '&brief=1')).reverse()) {
+    const day = formatDate(new Date(period))
+    const it = (await between(day, day)).find(cycle => cycle.period === period)!
+    found.push([it.reportDate.slice(5), names(it.haveReportUsers), names(it.noReportUsers)])
+  }
+  return found
 }
 const totals = async (type: number) => {
   const { data } = await ask(boss, 'GET', 'statistics/report/type/total')
@@ -140,12 +148,12 @@ test('the archive has everybody, also two of one name, and figures that can be s
   const { staff } = office.office
   staff.accounts.change(idOf(head), { name: staff.accounts.get(idOf(tech))!.name })
   for (const who of [tech, head])
-    await ask(who, 'POST', 'report/submit', { reportTemplateId: id, recipientUsers: [{ id: idOf(boss) }], reportParams: [{ code: 'daySales', value: '200', name: '' }, { code: 'dayVolume', value: '3', name: '' }] })
+    await ask(who, 'POST', 'report/submit', { reportTemplateId: id, recipientUsers: [{ id: idOf(boss) }], reportParams: [{ code: 'daySales', value: '42,000', name: '' }, { code: 'dayVolume', value: '3', name: '' }] })
   const url = `/api/v1/report/export?reportType=5&reportUserIds=${idOf(tech)},${idOf(head)}&startDate=2026-11-13%2000:00:00&endDate=2026-11-13%2023:59:59`
   const files = unzipSync(new Uint8Array((await office.app.inject({ url, headers: { authorization: `Bearer ${office.token(boss)}` } })).rawPayload))
-  expect(Object.keys(files)).toEqual(['周子昂-营业报告.xlsx', `周子昂-营业报告-${idOf(head)}.xlsx`])
-  const sheet = unzipSync(files['周子昂-营业报告.xlsx'])
-  expect(new TextDecoder().decode(sheet['xl/worksheets/sheet1.xml'])).toContain('<v>200</v>')
+  expect(Object.keys(files)).toEqual(['周子昂（舞台技术组）-营业报告.xlsx', '周子昂（人力资源部）-营业报告.xlsx'])
+  const sheet = unzipSync(files['周子昂（舞台技术组）-营业报告.xlsx'])
+  expect(new TextDecoder().decode(sheet['xl/worksheets/sheet1.xml'])).toContain('<v>42000</v>')
   expect(new TextDecoder().decode(sheet['xl/sharedStrings.xml'])).toContain('今日销售额(元)')
 })
 

@@ -95,6 +95,21 @@ test('cycles count who wrote; a plain member gets none of it', async () => {
   expect((await office.app.inject({ url: path, headers: { authorization: `Bearer ${office.token(tech)}` } })).json().code).toBe(403)
 })
 
+test('a mistyped report makes way for the next one, a second one counts beside it', async () => {
+  const { id } = await templateOf(10)
+  const sell = (daySales: string, more = {}) => write(tech, 10, { newOrders: '1', daySales, summary: '-' }, more)
+  const sum = async () => (await office.as(boss)('GET', 'data/center/report?startTime=2026-11-02%2000:00:00&endTime=2026-11-02%2023:59:59')).data
+  const written = async () => (await office.as(tech)('GET', `report/template/${id}`)).data.periods[0].written
+  expect(await written()).toBeUndefined()
+  const { data: first } = await sell('420,000')
+  expect(await written()).toBe(first.id)
+  expect((await sell('42,000', { replaces: first.id })).msg).toBe('提交成功')
+  expect((await sell('500')).msg).toBe('提交成功')
+  expect(await sum()).toEqual({ orderTotal: 2, incomeTotal: 42_500 })
+  expect((await office.as(head)('GET', `report/${first.id}/detail?`)).data).toMatchObject({ isReplaced: true, reportDateInterval: '2026-11-02' })
+  expect((await sell('1', { replaces: first.id })).msg).toBe('上一份汇报已不能替换，请重新提交')
+})
+
 test('who heads a department follows its people, and nobody else', async () => {
   const { staff } = office.office
   const own = staff.people(staff.organizationsOf(idOf(head))[0].id).find(({ account }) => account.name === '唐一鸣')!.account.mobile
