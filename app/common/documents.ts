@@ -16,7 +16,7 @@ const large = 20 * 1024 * 1024
 /** Addresses come from other people: only these may be opened or fetched. */
 export const isWebAddress = (address: string) => /^(https?:\/\/|\/(?!\/))/i.test(address)
 
-export const ending = (name: string) => /\.(\w{1,8})(?:$|[?#])/.exec(name)?.[1].toLowerCase() ?? ''
+export const ending = (name: string) => /\.(\w{1,8})$/.exec(name)?.[1].toLowerCase() ?? ''
 
 /** The office makes a small copy of each picture that was sent to it; of any other the whole one comes. */
 export const smallOf = (url = '') => url && `${url}${url.includes('?') ? '&' : '?'}small=1`

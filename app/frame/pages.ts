@@ -266,7 +266,12 @@ export const backPages = (steps = 1) => {
   if (stack.length > steps) {
     drop(steps)
     browser.back(steps)
-  } else if (canGoBack()) history.go(-steps)
+  } else if (canGoBack()) {
+    // After a reload the browser leads back, as its own key does: the page has been asked before.
+    while (closeAbove());
+    topPage()!.mayLeave = undefined
+    history.go(-steps)
+  }
 }
 
 /** The back arrow and the browser's back: a page may refuse both. */

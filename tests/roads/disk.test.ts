@@ -121,12 +121,13 @@ test('papers open under any name, a Word file keeps to its page, and nobody lose
   await me.goBack()
 
   await pick(me, '上传', '上传文件')
-  await choose(me, '上传文件', note('预算.pdf'))
+  await choose(me, '上传文件', note('2.1#厅预算.pdf'))
   await top(me).getByText('%').waitFor({ state: 'detached' })
   await me.goBack()
   await me.getByRole('button', { name: '继续提交' }).click()
+  await me.reload()
   await press(me, '提交')
-  await top(me).getByLabel('设置预算.pdf').waitFor()
+  await top(me).getByLabel('设置2.1#厅预算.pdf').waitFor()
 })
 
 test('a shared space and an album belong to their members, who remove only what is theirs', async () => {

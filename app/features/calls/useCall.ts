@@ -77,7 +77,6 @@ export const useCall = () => {
     switchCamera: () => avengineKit.switchCamera(id()),
     minimize() {
       if (!avengineKit.checkOverlayPermission()) return toast('需要悬浮窗权限')
-      page.mayLeave = undefined
       backPages()
       avengineKit.minimize(id())
     },
