@@ -31,10 +31,10 @@ export const tell = <T>(office: ChildProcess, order: Order) =>
   })
 
 const agent = new Agent({ keepAlive: true, maxSockets: 4 })
-export const send = (port: number, method: string, path: string, headers: Record<string, string>, body?: string) =>
+export const send = (port: number, method: string, path: string, headers: Record<string, string>, body?: string, by = agent) =>
   new Promise<Envelope>((resolve, reject) => {
     const length = body === undefined ? {} : { 'content-type': 'application/json', 'content-length': Buffer.byteLength(body) }
-    const asked = request({ port, method, path, agent, headers: { ...headers, ...length } }, reply => {
+    const asked = request({ port, method, path, agent: by, headers: { ...headers, ...length } }, reply => {
       let text = ''
       // Of a long answer only the beginning says something.
       reply.setEncoding('utf8').on('data', part => void (text.length < 10_000 && (text += part)))
@@ -149,6 +149,7 @@ export const openAsker = (office: ChildProcess, port: number, file: string, comp
 
   return {
     measured,
+    people,
     /** Sends a request as its page does, and tells why it wasn't answered so. */
     async usual(door: string): Promise<string> {
       const { line, body, kind, path, address } = aim(door)

@@ -10,6 +10,7 @@ import { openOffice } from '~/server/core/office'
 import { kind } from '~/server/core/records'
 import { furnish } from '~/server/demo'
 import { type Measured, openAsker, tell } from './asker'
+import { morning } from './morning'
 import type { Held } from './office'
 import { last, long } from './sent'
 import { firstId, grow } from './years'
@@ -92,6 +93,8 @@ const measure = async (kept: string, some: string) => {
     const office = await start(data)
     await tell(office, { held: true })
     const asker = openAsker(office, port, join(data, 'office.db'), company)
+    const early = some ? undefined : await morning(office, port, company, asker.people)
+    const inTheMorning = (await tell<Held[]>(office, { held: true })).map((held): Measured => ({ what: 'the morning', ...held }))
     const refused: string[] = []
     for (const door of doors().filter(door => door.includes(some))) {
       const reason = await asker.usual(door)
@@ -100,10 +103,10 @@ const measure = async (kept: string, some: string) => {
     }
     const now = Math.floor(Date.now() / 60_000) * 60_000
     const tasks = some ? [] : await tell<Held[]>(office, { day: { from: now - 86_400_000, to: now, every: 5 * 60_000 } })
-    const found: Measured[] = [...asker.measured, ...tasks.map(held => ({ what: 'a day', ...held }))]
+    const found: Measured[] = [...inTheMorning, ...asker.measured, ...tasks.map(held => ({ what: 'a day', ...held }))]
     asker.close()
     await stop(office)
-    return { found, refused }
+    return { found, refused, early }
   } finally {
     rmSync(data, { recursive: true, force: true })
   }
@@ -114,7 +117,7 @@ const [, , folder, shape, some = ''] = process.argv
 // It tells what can be asked.
 await buildServer(openOffice({ port: 0, data: ':memory:', timeZone: 'Asia/Shanghai', demo: false, demoPassword: password, secret: '' }))
 await keep(folder, shape)
-const { found, refused } = await measure(folder, some)
+const { found, refused, early } = await measure(folder, some)
 const longest = new Map<string, Measured>()
 for (const one of found) {
   const name = one.holder ? `${one.holder}${one.what.endsWith('worst') ? ', at its worst' : ''}` : `after ${one.what}`
@@ -124,5 +127,14 @@ const worst = [...longest].sort(([, one], [, other]) => other.ms - one.ms)
 console.log(`  who holds up the others in an office of 5,000 after three years: the longest of ${served().size} requests and all tasks`)
 // `MOST=100 npm run bench thread` shows more.
 for (const [name, { ms }] of worst.slice(0, Number(process.env.MOST) || 10)) console.log(`${ms > goal ? '✗' : ' '} ${name.padEnd(72)} ${ms.toFixed(0).padStart(5)} ms    goal: at most ${goal}`)
+if (early) {
+  // A stretch of the ten minutes before nine, by the wall's clock: a busy machine shows here.
+  const show = (what: string, ms: number, goal?: number) => console.log(`${goal && ms > goal ? '✗' : ' '} ${what.padEnd(72)} ${ms.toFixed(0).padStart(5)} ms${goal ? `    goal: at most ${goal}` : ''}`)
+  const { answers, messages, busy } = early
+  console.log(`  the morning, 33 people a second while 2,000 chat: the office's thread works ${Math.round(busy * 100)} % of the time`)
+  show('  99 of 100 answers within', answers[Math.floor(answers.length * 0.99)], 50)
+  show('  the longest answer', answers.at(-1)!, 200)
+  show('  99 of 100 messages within', messages[Math.floor(messages.length * 0.99)])
+}
 console.log(`  ${refused.length} requests were refused, so less of them was measured${process.env.MOST ? `:\n    ${refused.join('\n    ')}` : ''}`)
 process.exit()

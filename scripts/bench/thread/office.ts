@@ -23,7 +23,7 @@ export interface Held {
   holder: string
   ms: number
 }
-export type Order = { open: { userId: number; organizationId: number }[] } | { held: true } | { day: { from: number; to: number; every: number } }
+export type Order = { open: { userId: number; organizationId: number }[] } | { held: true } | { look: boolean } | { day: { from: number; to: number; every: number } }
 
 let held: Held[] = []
 let named = 0
@@ -34,13 +34,14 @@ watch.told = (holder, ms) => {
 }
 /** What nobody has put a name to shows as the rest of its turn. */
 let begun = spent()
+let isLooking = true
 const look = () => {
   heldBy('')
   const now = spent()
   if (now - begun - named > 5) held.push({ holder: '', ms: now - begun - named })
   begun = now
   named = 0
-  setImmediate(look)
+  if (isLooking) setImmediate(look)
 }
 
 process.env.TZ = 'Asia/Shanghai'
@@ -61,6 +62,15 @@ const orders = {
     const found = held
     held = []
     return found
+  },
+  /** Looking at each turn takes time of its own: without it the thread's whole time is the office's. */
+  look(on: boolean) {
+    isLooking = on
+    const now = spent()
+    begun = now
+    named = 0
+    if (on) look()
+    return now
   },
   /** What happens by itself in such a time. */
   async day({ from, to, every }: { from: number; to: number; every: number }) {

@@ -283,3 +283,21 @@ export const long = ['GET api/v1/attendance/export', 'GET api/v1/report/export',
 
 /** These end the sender's session or take away what others need. */
 export const last = ['PUT api/v1/wx/quit/login']
+
+/** What a phone asks from the start of the app until its owner has clocked in. */
+export const arrival = (company: number): [method: string, path: string, body?: object][] => {
+  const here = `projectId=1&organizationId=${company}`
+  const today = `startDate=${dayIn(0)}%2000:00:00&endDate=${dayIn(0)}%2023:59:59`
+  return [
+    ['GET', 'organization/own/list'],
+    ['GET', 'user/person'],
+    ['GET', `message/type/list?pageSize=-1&type=0,1&organizationId=${company}`],
+    ['GET', `message/notice/unread/count?${here}`],
+    ['GET', `message/notice/list?pageNumber=1&pageSize=10&typeCode=NOTICE&organizationId=${company}`],
+    ['GET', 'clock/rule/match/me'],
+    ['GET', `attendance/area/me?${today}&clockType=1&${here}`],
+    ['GET', 'clock/rule/match/me?clockType=2'],
+    ['GET', `clock/record/list/me?${today}&clockType=2`],
+    ['POST', 'clock/in', { lat: 31.2343, lon: 121.4847, address: '上海市黄浦区人民大道300号', projectId: 1, organizationId: company, method: 0, clockType: 2 }],
+  ]
+}

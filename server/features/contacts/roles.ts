@@ -15,7 +15,7 @@ const code = z.string().refine(role => role in functions, '职能不存在')
 const bodies = {
   roleallocation: z.object({ code }),
   /** `seen` are the holders from whom the choice began. */
-  addrole: z.object({ code, userIds: many(id, most, { least: 1, need: '分配对象不能为空!' }), seen: many(id, 5000).optional() }),
+  addrole: z.object({ code, userIds: many(id, most, { least: 1, need: '分配对象不能为空!', tooMany: `最多分配${most}人` }), seen: many(id, 5000).optional() }),
 }
 
 /** Organization managers say who else may do what. */
