@@ -95,7 +95,14 @@ const valuesIn = (list: unknown, inner: string[] = []): Set<unknown> => {
 
 /** Links of this number lead from a file's key to the records that show it. */
 const shownFiles = 0
-const filesIn = (text: string) => new Set(text.includes('/files/') ? [...text.matchAll(/\/files\/([\w-]+)\//g)].map(([, key]) => key) : [])
+/** No record shows more, but a text may name any number. */
+const mostShown = 10_000
+const filesIn = (text: string) => {
+  const keys = new Set<string>()
+  if (text.includes('/files/'))
+    for (const [, key] of text.matchAll(/\/files\/([\w-]+)\//g)) if (keys.add(key).size === mostShown) break
+  return keys
+}
 
 /** Does any record show this file, or any of this table? What shows files in tables of its own tells with `showsFiles`. */
 export const isFileShown = (store: Store, key: string, table?: string) =>

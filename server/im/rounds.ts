@@ -1,6 +1,10 @@
 import type { Store } from '../core/database'
 
+/** So many ms go into one write, then whoever asks for other things comes between. */
+const longest = 15
+
 interface Waiting {
+  person: string
   write(): void
   /** Once it is on disk: answers and deliveries. */
   done(): void
@@ -19,16 +23,26 @@ interface Parts {
 export const openRounds = ({ store, atomic, together }: Parts) => {
   let waiting: Waiting[] = []
 
-  const flush = () => {
+  const flush = (most = Infinity) => {
     const round = waiting
     if (!round.length) return
-    waiting = []
+    const begun = performance.now()
+    let written = 0
     let isKept = false
     try {
-      store.atomic(() => round.forEach(({ write }) => write()))
+      store.atomic(() => {
+        while (written < round.length && performance.now() - begun < most) round[written++].write()
+      })
       isKept = true
     } catch (error) {
       console.error('im', error)
+    }
+    waiting = round.splice(written)
+    if (waiting.length) {
+      // Whoever took the time goes on after all others.
+      const { person } = round.at(-1)!
+      waiting = [...waiting.filter(other => other.person !== person), ...waiting.filter(other => other.person === person)]
+      setImmediate(flush, longest)
     }
     together(() => {
       for (const { done, failed } of round)
@@ -42,10 +56,10 @@ export const openRounds = ({ store, atomic, together }: Parts) => {
   }
 
   return {
-    flush,
+    flush: () => flush(),
     soon(work: Waiting) {
       waiting.push(work)
-      if (waiting.length === 1) setImmediate(flush)
+      if (waiting.length === 1) setImmediate(flush, longest)
     },
     /** What was asked before goes first. */
     atomic<T>(work: () => T): T {

@@ -46,8 +46,8 @@ interface Parts {
 
 /** A first frame needs no more, and nobody knows yet who sends it. */
 const longestHello = 4096
-/** So many asks of a line may wait for their answers: the next ones are read after them. */
-const mostWaiting = 200
+/** So much of a line may wait for its answers, in bytes and with something for each ask: the next ones are read after them. */
+const [mostWaiting, eachAsk] = [64_000, 300]
 const kindOf = (platform: number) => (platform === 8 || platform === 9 ? 'pad' : 'phone')
 const ownerOf = ({ clientId, userId, platform }: Device) => ({ clientId, userId, kind: kindOf(platform) })
 
@@ -196,6 +196,7 @@ export const openService = ({ store, staff, files, apart, push, tokens, atomic, 
     setting(asked: Question<'setting'>, device: Device, reply: Reply<'setting'>) {
       if (!settings.hasRoom(device.person, asked)) refuse(refusal.tooLarge)
       rounds.soon({
+        person: device.person,
         write: () => settings.put(device.person, asked),
         done() {
           reply({})
@@ -288,9 +289,12 @@ export const openService = ({ store, staff, files, apart, push, tokens, atomic, 
       const frame = readJson(data) as { n: number; ask: AskName } | null | undefined
       if (!frame) return socket.close()
       const { n, ask } = frame
-      if (++waiting > mostWaiting) release ??= brake()
+      const weight = data.length + eachAsk
+      waiting += weight
+      if (waiting > mostWaiting) release ??= brake()
       const reply = (answer: object) => {
-        if (!--waiting) release = void release?.()
+        waiting -= weight
+        if (!waiting) release = void release?.()
         const text = JSON.stringify({ re: n, ...answer })
         if (device) devices.tell(device, text)
         else if (socket.readyState === 1) socket.send(text)

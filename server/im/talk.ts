@@ -167,6 +167,7 @@ export const openTalk = ({ mail, media, people, groups, settings, devices, round
         let letter: Letter
         let isNew = false
         rounds.soon({
+          person,
           write() {
             const known = mail.byKey(person, key)
             isNew = !known
@@ -189,6 +190,7 @@ export const openTalk = ({ mail, media, people, groups, settings, devices, round
         const time = Math.min(asked, mail.now())
         let before: number | undefined
         rounds.soon({
+          person,
           write() {
             before = mail.place(person, talk)?.readTime
             mail.markRead(person, talk, time)

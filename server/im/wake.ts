@@ -27,11 +27,19 @@ const slice = 100
 const hiddenText = '新消息来了'
 const noticePage = '/pages/index/noticeDetails'
 
-const digestOf = ({ content, sender }: Letter, { type, target, line }: ReturnType<typeof keyOf>, nameOf: (person: string) => string) => {
+const read = (content: Letter['content']) => {
+  const messageContent = new (MessageConfig.getMessageContentClazz(content.type))()
+  messageContent.decode(content as MessagePayload)
+  return messageContent
+}
+/** A long message to a large group is read once. */
+const contents = new WeakMap<Letter, ReturnType<typeof read>>()
+
+const digestOf = (letter: Letter, { type, target, line }: ReturnType<typeof keyOf>, nameOf: (person: string) => string) => {
   try {
-    const messageContent = new (MessageConfig.getMessageContentClazz(content.type))()
-    messageContent.decode(content as MessagePayload)
-    return summaryOf({ conversation: new Conversation(type, target, line), direction: 1, messageContent }, () => nameOf(sender))
+    const messageContent = contents.get(letter) ?? read(letter.content)
+    contents.set(letter, messageContent)
+    return summaryOf({ conversation: new Conversation(type, target, line), direction: 1, messageContent }, () => nameOf(letter.sender))
   } catch {
     return hiddenText
   }

@@ -1,0 +1,14 @@
+import { expect, test } from 'vitest'
+import type { Store } from '../core/database'
+import { openRounds } from './rounds'
+
+test('slow messages of one leave room for those of others', async () => {
+  const run = <T>(work: () => T) => work()
+  const rounds = openRounds({ store: { atomic: run } as Store, atomic: run, together: run })
+  const done: string[] = []
+  const write = () => {
+    for (const begun = performance.now(); performance.now() < begun + 10; );
+  }
+  await Promise.all(['many', 'many', 'many', 'many', 'one'].map(person => new Promise<void>(resolve => rounds.soon({ person, write, done: () => resolve(void done.push(person)), failed: resolve }))))
+  expect(done).toEqual(['many', 'many', 'one', 'many', 'many'])
+})
