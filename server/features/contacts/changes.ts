@@ -23,7 +23,7 @@ const [entry, regular, transfer, departure] = [41, 42, 43, 44]
 const days: Record<number, string> = { [entry]: 'joinDate', [regular]: 'toRegularWorker', [transfer]: 'transferDate', [departure]: 'leaveOfficeDate' }
 
 /** What approved applications change in who works where, on the day that they name. */
-export const bindChanges = ({ office }: Pick<Rooms, 'office'>, { joins, letIn, welcome, requests, settle, leave: endRequests }: Requests) => {
+export const bindChanges = ({ office }: Pick<Rooms, 'office'>, { joins, letIn, welcome, requests, settle, passOn, leave: endRequests }: Requests) => {
   const { staff, store, effects, notices, clock } = office
   const { accounts, departments, memberships, membership } = staff
   const changes = kind<Change>(store, 'staff change', ['status date'])
@@ -123,6 +123,7 @@ export const bindChanges = ({ office }: Pick<Rooms, 'office'>, { joins, letIn, w
       ...(superiorId ? { superiorId } : {}),
       ...(paramOf(application, 'position') ? { position: paramOf(application, 'position') } : {}),
     })
+    if (departmentId !== undefined && departmentId !== place.departmentId) passOn(organizationId, place.heads ?? [])
     leaveOpen(application, `${accounts.get(userId)?.name}已调动`, 'newDepartment', 'newDirectSuperior')
     office.after(() => staff.changed(userId))
   }

@@ -44,6 +44,7 @@ export const openRequests = ({ office }: Rooms) => {
     if (!departmentId || !departments.get(departmentId)) refuse('部门不存在', codes.notFound)
     if (member.departmentId !== departmentId || heads.length) memberships.change(member.id, { departmentId, heads })
     it.settle(member)
+    it.passOn(organizationId, [...heads, ...(member.heads ?? [])])
     office.after(() => staff.changed(userId))
   }
 
@@ -102,8 +103,13 @@ export const openRequests = ({ office }: Rooms) => {
     /** What waited for somebody in an organization that they have left ends; what they had to decide goes to others. */
     leave({ userId, organizationId, heads = [] }: Membership) {
       for (const waiting of requests.find({ userId, organizationId, status: pending })) if (waiting.what !== 'organization') it.heads.end(waiting)
+      it.passOn(organizationId, heads)
+    },
+
+    /** These departments have another head, or none: what waits there is asked anew. */
+    passOn(organizationId: number, departmentIds: number[]) {
       if (!staff.deciders(organizationId).userIds.length) return
-      for (const departmentId of heads) for (const waiting of requests.find({ what: 'application', departmentId, status: pending })) it.applications.ask(waiting)
+      for (const waiting of requests.find({ what: 'application', departmentId: departmentIds, status: pending })) it.applications.ask(waiting)
     },
 
     /** One's own department, for the card and the request. */

@@ -1,0 +1,145 @@
+import { expect } from 'vitest'
+import { noticeApi, roleManagerApi, userApi } from '~/model/api'
+import type { Dice, Life } from './life'
+import type { Company, Department, Place, Town } from './town'
+import type { Person } from './world'
+
+/** Heads a department until they move elsewhere; who comes back doesn't head it again. */
+interface Head {
+  place: Place
+  department: Department
+  since: Place['departments'][number]
+}
+interface Request {
+  who: Place
+  department: Department
+  /** It ends with the next move, whichever way that comes. */
+  moves: number
+}
+interface Book {
+  town: Town
+  heads: Head[]
+  requests: Request[]
+  functions: Map<string, Set<Place>>
+}
+
+const codes = ['ROLE_GOVERNING_MANAGER', 'ROLE_REPORT_MANAGER']
+const all: object = { pageSize: 500 }
+const movesOf = ({ departments }: Place, { today }: Town) => departments.filter(({ from }) => from <= today()).length
+const isHere = ({ town }: Book, { person, company }: Place, place = town.placeOf(person, company)) => !!place && town.isHere(person)
+const stands = ({ town }: Book, place: Place) => town.placeOf(place.person, place.company) === place
+const placesOf = (town: Town, company: Company) => town.members(company).map(person => town.placeOf(person, company)!)
+
+const headsOf = (book: Book, department: Department) =>
+  book.heads.filter(({ place, since, ...it }) => {
+    const stays = place.departments.slice(place.departments.indexOf(since)).every(({ from, id }) => from > book.town.today() || id === department.id)
+    return it.department === department && stands(book, place) && place.departments.includes(since) && stays
+  })
+const open = (book: Book) => book.requests.filter(it => stands(book, it.who) && book.town.departments.includes(it.department) && movesOf(it.who, book.town) === it.moves)
+const decidersOf = (book: Book, { department }: Request) => {
+  const heads = headsOf(book, department).map(({ place }) => place.person).filter(book.town.isHere)
+  return heads.length ? heads : [department.company.boss]
+}
+/** The card that asks somebody. */
+const cardOf = async ({ town }: Book, who: Person, name: string, company: Company) => {
+  const { records } = await town.need(who, () => noticeApi.querynoticelist({ ...all, typeCode: 'NOTICE' }), company)
+  return records.find(notice => notice.name === name && (JSON.parse(notice.paramsJSON) as { status?: number }).status === 0)
+}
+const move = ({ town }: Book, place: Place, { id }: Department) => {
+  const now = { from: town.today(), id }
+  place.departments.push(now)
+  place.departments.sort((one, other) => (one.from < other.from ? -1 : one.from > other.from ? 1 : 0))
+  return now
+}
+const somebodyIn = (book: Book, company: Company, dice: Dice) => dice.pick(placesOf(book.town, company).filter(({ person }) => person !== company.boss))
+
+/** Who may do what in a company: its functions, the heads of its departments, and what these are asked. */
+export const rights: Life<Book> = {
+  begins(town) {
+    const places = town.world.office.staff.memberships.find().filter(({ heads }) => heads?.length)
+    const heads = places.flatMap(({ userId, organizationId, heads = [] }) => {
+      const place = town.places.find(({ person, company }) => person.id === userId && company.id === organizationId)
+      return place ? heads.map(id => ({ place, department: town.departments.find(department => department.id === id)!, since: place.departments[0] })) : []
+    })
+    return { town, heads, requests: [], functions: new Map() }
+  },
+  acts: {
+    'gives a function, while a colleague gives it, too': {
+      by: ({ town }) => town.companies.map(({ boss }) => boss),
+      async does(who, book, dice) {
+        const company = book.town.companies.find(({ boss }) => boss === who)!
+        const [code, one, other] = [dice.pick(codes), somebodyIn(book, company, dice), somebodyIn(book, company, dice)]
+        const key = `${code} ${company.id}`
+        const holders = book.functions.get(key) ?? new Set(book.town.world.office.staff.memberships.find({ organizationId: company.id }).filter(({ roles }) => roles.includes(code)).flatMap(({ userId }) => placesOf(book.town, company).filter(({ person }) => person.id === userId)))
+        book.functions.set(key, holders)
+        const seen = [...holders].filter(place => isHere(book, place) && stands(book, place)).map(({ person }) => person.id)
+        for (const { person } of [one, other]) await book.town.need(who, () => roleManagerApi.addrole({ code, userIds: [...new Set([...seen, person.id])], seen }), company)
+        holders.add(one).add(other)
+      },
+    },
+    'proposes a head': {
+      by: ({ town }) => town.companies.filter(company => town.members(company).length > 1 && town.departments.some(it => it.company === company)).map(({ boss }) => boss),
+      async does(who, book, dice) {
+        const company = book.town.companies.find(({ boss }) => boss === who)!
+        const [department, place] = [dice.pick(book.town.departments.filter(it => it.company === company)), somebodyIn(book, company, dice)]
+        const isAlready = headsOf(book, department).some(it => it.place === place)
+        const { code, msg } = await book.town.ask(who, () => userApi.setdepartmenthead({ departmentId: department.id, headUserId: place.person.id }), company)
+        expect(!!code, msg).toBe(isAlready)
+        if (code) return
+        const card = await cardOf(book, place.person, `您被邀请担任${department.name}负责人`, company)
+        expect(card, `${place.person.name} reads that they are asked`).toBeTruthy()
+        if (dice.chance(30)) return book.town.need(place.person, () => userApi.refusedepartmenthead(card!.id), company)
+        await book.town.need(place.person, () => userApi.passdepartmenthead(card!.id), company)
+        // Whoever agrees gives up what they headed before, and the old head makes way.
+        const since = move(book, place, department)
+        book.heads = [...book.heads.filter(head => head.place !== place && head.department !== department), { place, department, since }]
+      },
+    },
+    'asks for a place in a department': {
+      often: 5,
+      by: ({ town }) => town.staff().map(({ person }) => person),
+      async does(who, book, dice) {
+        const { town } = book
+        const place = dice.pick(town.staff().filter(({ person }) => person === who))
+        const own = town.departments.filter(({ company }) => company === place.company)
+        if (!own.length) return
+        const department = dice.pick(own)
+        const { code, msg } = await town.ask(who, () => userApi.applydepartment(department.id), place.company)
+        expect(!!code, msg).toBe(town.departmentOf(place) === department)
+        if (!code && !open(book).some(it => it.who === place && it.department === department)) book.requests.push({ who: place, department, moves: movesOf(place, town) })
+      },
+    },
+    'answers who asks for a place': {
+      often: 5,
+      by: book => open(book).flatMap(request => decidersOf(book, request)),
+      async does(who, book, dice) {
+        const request = dice.pick(open(book).filter(it => decidersOf(book, it).includes(who)))
+        const { department } = request
+        const card = await cardOf(book, who, `${request.who.person.name}申请加入${department.name}`, department.company)
+        expect(card, `${who.name} reads that ${request.who.person.name} asks for ${department.name}`).toBeTruthy()
+        const agrees = dice.chance(70)
+        await book.town.need(who, () => (agrees ? userApi.applypassdepartment : userApi.applyrefusedepartment)(card!.id), department.company)
+        book.requests.splice(book.requests.indexOf(request), 1)
+        if (agrees) move(book, request.who, department)
+      },
+    },
+  },
+
+  async holds(book) {
+    const { town, functions } = book
+    for (const [key, places] of functions) {
+      const [code, id] = key.split(' ')
+      const company = town.companies.find(company => company.id === Number(id))!
+      const holders = await town.need(company.boss, () => roleManagerApi.roleallocation({ code }), company)
+      const told = [...places].filter(place => isHere(book, place) && stands(book, place)).map(({ person }) => person.name)
+      expect(holders.map(({ name }) => name).sort(), `${code} of ${company.name}`).toEqual(told.sort())
+    }
+    // One request a day is looked for with whoever can answer it.
+    // Where the head is locked out the managers are asked in the morning.
+    const waiting = open(book).filter(({ department }) => headsOf(book, department).every(({ place }) => town.isHere(place.person)))
+    const request = waiting[Math.floor(Date.now() / 86_400_000) % (waiting.length || 1)]
+    if (!request) return
+    const [asked] = decidersOf(book, request)
+    expect(await cardOf(book, asked, `${request.who.person.name}申请加入${request.department.name}`, request.department.company), `${asked.name} reads that ${request.who.person.name} asks for ${request.department.name}`).toBeTruthy()
+  },
+}
