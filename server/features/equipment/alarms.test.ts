@@ -62,6 +62,20 @@ test('each fire is told at once, whatever else was reported before', () => {
   expect(told()).toEqual(['库房 门口-火警'])
 })
 
+test('what burns again after it was over is told again; a fault that is over ends no fire', () => {
+  const hall = add(2, '剧场')
+  const say = (...commands: string[]) => {
+    for (const command of commands) alarms.hear(hall, { address: '台口', command })
+    return told()
+  }
+  const [fire, over] = ['剧场 台口-火警', '剧场 台口-火警恢复']
+  expect(say('火警', '火警恢复', '火警', '火警')).toEqual([fire, over, fire])
+  expect(say('故障', '故障恢复', '火警')).toEqual(['剧场 台口-故障'])
+  expect(say('恢复', '火警')).toEqual([fire])
+  minuteEnds()
+  told()
+})
+
 test('however many burn at once, all are told; a device that babbles has no more than 100 open alarms', () => {
   const hall = add(2, '大厅')
   const burn = () => {

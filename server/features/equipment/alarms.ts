@@ -123,7 +123,11 @@ export const openAlarms = ({ staff, notices, atomic }: Pick<Office, 'staff' | 'n
       const time = [now.getFullYear(), now.getMonth() + 1, now.getDate(), now.getHours(), now.getMinutes()].map(part => String(part).padStart(2, '0')).join()
       const content = device.deviceType === fire ? { address: text(alarm.address), command: text(alarm.command), typeName: text(alarm.typeName), time } : { tempAlarmName: text(alarm.tempAlarmName), tempLevel: text(alarm.tempLevel) }
       const point = device.deviceType === fire ? `${content.address} ${content.command}` : `${content.tempAlarmName} ${content.tempLevel}`
-      raise(device, newest(device.id, point, 0), { point, type: 2, ruleType: null, content })
+      const last = newest(device.id, point, 0)
+      raise(device, last?.isOver ? undefined : last, { point, type: 2, ruleType: null, content })
+      // What burns again after that is another fire.
+      const [, before] = /^(.*)恢复/.exec(content.command ?? '') ?? []
+      if (before !== undefined) for (const other of alarms.find({ deviceId: device.id, isHandle: 0 })) if (other.point !== point && other.point.startsWith(`${content.address} ${before}`)) alarms.change(other.id, { isOver: 1 })
     },
 
     /** The end of a minute: what it hasn't told yet, one notice for each company and kind. */
