@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { readJson } from '~/model/records/json'
 import { count, figure, id, ids, maybeId, moment, text } from '~/model/records/wire'
 
 const flag = count(0, 1)
@@ -32,6 +33,13 @@ const device = z.object({
   extranetPort: text(10),
 })
 
+/** Its name beside its limits: each is changed by itself. */
+const rule = z.object({ name: text(100), deviceId: id, content: z.string().max(10_000) }).transform(({ name, deviceId, content }, { addIssue }) => {
+  const limits = readJson(content)
+  if (!(limits instanceof Object)) addIssue('提交的内容有误')
+  return { ...(limits as Record<string, unknown>), ruleName: name, deviceId }
+})
+
 /** What the requests of `deviceApi` take. */
 export const equipmentBodies = {
   getdevicelist: z.object({ deviceTypes: ids }),
@@ -49,7 +57,7 @@ export const equipmentBodies = {
   getdeviceIdPolice: z.object({ deviceIds: ids, groupId: maybeId, isHandle: flag, ...range }),
   warningReset: z.object({ deviceIds: ids }),
   getpassengerflow: z.object(range),
-  adddeviceIdrule: z.object({ name: text(100, '规则名称不能为空！'), deviceId: id, content: z.string().max(10_000) }),
+  adddeviceIdrule: rule,
   /** Topic and content of a command are the office's own: what else comes with it is not read. */
   deviceoperate: z.object({ deviceId: id, type: count(1, 20), figure: figure(0, 100), condMode: count(1, 2), isStartStop: flag }),
 }

@@ -252,11 +252,12 @@ export const devices: Life<Book> = {
       async does(who, book, dice) {
         const thing = dice.pick(ofBoss(book, who).filter(({ type }) => type in measures))
         const limits: Record<string, number> = {}
+        const none = Object.fromEntries(measuresOf(thing.type).flatMap(({ limit }) => [`${limit}UpperValue`, `${limit}LowerValue`].map(key => [key, ''])))
         for (const { limit, from, to } of measuresOf(thing.type)) {
           if (dice.chance(70)) limits[`${limit}UpperValue`] = from + (to - from) * 0.7
           if (dice.chance(70)) limits[`${limit}LowerValue`] = from + (to - from) * 0.3
         }
-        await book.town.need(who, () => deviceApi.adddeviceIdrule({ name: '限值', deviceId: thing.id, content: JSON.stringify(limits) }), thing.company)
+        await book.town.need(who, () => deviceApi.adddeviceIdrule({ name: '限值', deviceId: thing.id, content: JSON.stringify({ ...none, ...limits }) }), thing.company)
         thing.limits = limits
       },
     },

@@ -111,6 +111,23 @@ test('a figure beyond its limit raises one alarm, until somebody has seen to it'
   expect(hours.at(-1)!.dataJSON.waterLevelAverageValue).toBeGreaterThan(0)
 })
 
+test('two who set limits both keep theirs; of the same one the second is asked', async () => {
+  const id = await add('高位水箱', 9)
+  const [name, low, high] = ['水位', 'waterLevelLowerValue', 'waterLevelUpperValue']
+  const set = async (limits: object, opened?: object) => {
+    const { msg, data } = await ask(boss, 'POST', '/rule', { name, deviceId: id, content: JSON.stringify(limits), ...(opened && { opened: { name: '', content: JSON.stringify(opened) } }) })
+    return data ?? msg
+  }
+  const limits = async () => (await ask<DeviceRule>(boss, 'GET', `/rule/${id}`)).data.limits
+  const empty = { [low]: '', [high]: '' }
+  await set({ [high]: '200' }, empty)
+  expect(await set({ [low]: '50' }, empty)).toBe('保存成功')
+  expect(await limits()).toEqual({ [low]: 50, [high]: 200 })
+  expect(await set({ [high]: '300' }, empty)).toEqual({ clashes: [high], now: { ruleName: name, [low]: 50, [high]: 200 } })
+  expect(await set({ [low]: '', [high]: '300' }, { [low]: '50', [high]: '200' })).toBe('保存成功')
+  expect(await limits()).toEqual({ [low]: null, [high]: 300 })
+})
+
 test('alarms reach the company’s managers when nobody looks after its devices any more', async () => {
   const { staff, notices } = office.office
   const place = staff.membership(office.account(boss).id, staff.organizationsOf(office.account(boss).id)[0].id)!

@@ -1,7 +1,6 @@
 import { deviceApi } from '~/model/api'
 import { equipmentBodies } from '~/model/bodies/equipment'
 import { measuredOf } from '~/model/rules/devices'
-import { readJson } from '~/model/records/json'
 import { done } from '../../core/http'
 import { refuse } from '../../core/refusal'
 import { limitsOf, type StoredDevice } from './devices'
@@ -9,30 +8,30 @@ import type { Room } from './room'
 
 /** From where on a device raises an alarm. */
 export const serveLimits = ({ serve, book: { devices }, live, changed, seen }: Room) => {
-  const keysOf = (device: StoredDevice) =>
-    measuredOf(device.deviceType, live.stateOf(device.id).isPipeTemp).flatMap(measured => (measured ? [`${measured.limit}UpperValue`, `${measured.limit}LowerValue`] : []))
+  const ruleOf = (device: StoredDevice) => {
+    const limits = limitsOf(device)
+    const keys = measuredOf(device.deviceType, live.stateOf(device.id).isPipeTemp).flatMap(measured => (measured ? [`${measured.limit}UpperValue`, `${measured.limit}LowerValue`] : []))
+    return { ruleName: (device.isHaveRule && device.ruleName) || '', limits: Object.fromEntries(keys.map(key => [key, limits[key] ?? null])) }
+  }
 
   serve(deviceApi, equipmentBodies, {
-    getdeviceIdrule(asked) {
-      const device = seen(asked, asked.params.id)
-      const limits = limitsOf(device)
-      return { ruleName: (device.isHaveRule && device.ruleName) || '', limits: Object.fromEntries(keysOf(device).map(key => [key, limits[key] ?? null])) }
-    },
+    getdeviceIdrule: asked => ruleOf(seen(asked, asked.params.id)),
     adddeviceIdrule(asked) {
-      const { deviceId, name, content } = asked.body
-      const device = seen(asked, deviceId, true)
-      const sent = (readJson(content) ?? refuse('提交的内容有误')) as Record<string, unknown>
-      const keys = keysOf(device)
-      // What it measures is known once it has spoken: limits that the form didn't show stay.
-      const limits = Object.fromEntries(Object.entries(limitsOf(device)).filter(([key]) => !keys.includes(key)))
-      for (const key of keys) {
-        const value = sent?.[key]
-        if (value === undefined || value === null || String(value).trim() === '') continue
-        if (!Number.isFinite(Number(value))) refuse('限值必须为数字')
-        limits[key] = Number(value)
+      const device = seen(asked, asked.body.deviceId, true)
+      const now = ruleOf(device)
+      const stands = { ...now.limits, ruleName: now.ruleName }
+      const { ruleName = now.ruleName, ...sent } = asked.changes(stands, () => stands)
+      if (!ruleName) refuse('规则名称不能为空！')
+      const limits = { ...limitsOf(device) }
+      for (const [key, value] of Object.entries(sent as Record<string, unknown>)) {
+        if (!(key in now.limits)) continue
+        const text = String(value ?? '').trim()
+        if (!Number.isFinite(Number(text))) refuse('限值必须为数字')
+        if (text) limits[key] = Number(text)
+        else delete limits[key]
       }
       for (const key of Object.keys(limits)) if (key.endsWith('UpperValue') && limits[key] < limits[key.replace('UpperValue', 'LowerValue')]) refuse('下限值不能高于上限值')
-      devices.change(device.id, { ruleName: name, limits, isHaveRule: 1 })
+      devices.change(device.id, { ruleName, limits, isHaveRule: 1 })
       changed()
       return done('保存成功')
     },
