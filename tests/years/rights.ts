@@ -36,14 +36,19 @@ const headsOf = (book: Book, department: Department) =>
     return it.department === department && stands(book, place) && place.departments.includes(since) && stays
   })
 const open = (book: Book) => book.requests.filter(it => stands(book, it.who) && book.town.departments.includes(it.department) && movesOf(it.who, book.town) === it.moves)
-const decidersOf = (book: Book, { department }: Request) => {
-  const heads = headsOf(book, department).map(({ place }) => place.person).filter(book.town.isHere)
-  return heads.length ? heads : [department.company.boss]
-}
 /** The card that asks somebody. */
 const cardOf = async ({ town }: Book, who: Person, name: string, company: Company) => {
   const { records } = await town.need(who, () => noticeApi.querynoticelist({ ...all, typeCode: 'NOTICE' }), company)
   return records.find(notice => notice.name === name && (JSON.parse(notice.paramsJSON) as { status?: number }).status === 0)
+}
+/** With the heads, or with the managers who stood in for them when it was asked: in the morning all read it who may answer. */
+const askedFor = async (book: Book, { who, department }: Request) => {
+  const name = `${who.person.name}申请加入${department.name}`
+  for (const person of [...headsOf(book, department).map(({ place }) => place.person).filter(book.town.isHere), department.company.boss]) {
+    const card = await cardOf(book, person, name, department.company)
+    if (card) return { person, card }
+  }
+  return expect.unreachable(`nobody who may answer reads that ${name}`)
 }
 const move = ({ town }: Book, place: Place, { id }: Department) => {
   const now = { from: town.today(), id }
@@ -109,16 +114,15 @@ export const rights: Life<Book> = {
         if (!code && !open(book).some(it => it.who === place && it.department === department)) book.requests.push({ who: place, department, moves: movesOf(place, town) })
       },
     },
-    'answers who asks for a place': {
+    'answers who asks for a place, or has it answered': {
       often: 5,
-      by: book => open(book).flatMap(request => decidersOf(book, request)),
-      async does(who, book, dice) {
-        const request = dice.pick(open(book).filter(it => decidersOf(book, it).includes(who)))
+      by: book => open(book).map(({ department }) => department.company.boss),
+      async does(boss, book, dice) {
+        const request = dice.pick(open(book).filter(({ department }) => department.company.boss === boss))
         const { department } = request
-        const card = await cardOf(book, who, `${request.who.person.name}申请加入${department.name}`, department.company)
-        expect(card, `${who.name} reads that ${request.who.person.name} asks for ${department.name}`).toBeTruthy()
+        const { person, card } = await askedFor(book, request)
         const agrees = dice.chance(70)
-        await book.town.need(who, () => (agrees ? userApi.applypassdepartment : userApi.applyrefusedepartment)(card!.id), department.company)
+        await book.town.need(person, () => (agrees ? userApi.applypassdepartment : userApi.applyrefusedepartment)(card.id), department.company)
         book.requests.splice(book.requests.indexOf(request), 1)
         if (agrees) move(book, request.who, department)
       },
@@ -135,11 +139,9 @@ export const rights: Life<Book> = {
       expect(holders.map(({ name }) => name).sort(), `${code} of ${company.name}`).toEqual(told.sort())
     }
     // One request a day is looked for with whoever can answer it.
-    // Where the head is locked out the managers are asked in the morning.
+    // Where the only head was locked out since, the managers are asked in the morning.
     const waiting = open(book).filter(({ department }) => headsOf(book, department).every(({ place }) => town.isHere(place.person)))
     const request = waiting[Math.floor(Date.now() / 86_400_000) % (waiting.length || 1)]
-    if (!request) return
-    const [asked] = decidersOf(book, request)
-    expect(await cardOf(book, asked, `${request.who.person.name}申请加入${request.department.name}`, request.department.company), `${asked.name} reads that ${request.who.person.name} asks for ${request.department.name}`).toBeTruthy()
+    if (request) await askedFor(book, request)
   },
 }
