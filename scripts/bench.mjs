@@ -26,9 +26,12 @@ const children = []
 const median = values => [...values].sort((a, b) => a - b)[Math.floor(values.length / 2)]
 const sum = values => values.reduce((all, one) => all + one, 0)
 
+/** Goals missed by more than a fifth: the bench fails with them. */
+const far = []
 /** `goal` is a limit: at most so much, or at least when it is a share. */
 const tell = (what, value, unit = '', goal, isLeast = false) => {
   const missed = goal !== undefined && (isLeast ? value < goal : value > goal)
+  if (isLeast ? value < goal * 0.8 : value > goal * 1.2) far.push(what)
   const shown = value >= 100 ? Math.round(value).toLocaleString('en') : value.toFixed(value < 10 ? 2 : 1)
   console.log(`${missed ? '✗' : ' '} ${what.padEnd(58)} ${shown.padStart(9)} ${unit.padEnd(5)}${goal === undefined ? '' : ` goal: ${isLeast ? 'at least' : 'at most'} ${goal}`}`)
 }
@@ -149,4 +152,8 @@ try {
   children.forEach(child => child.kill())
   await sleep(200)
   rmSync(folder, { recursive: true, force: true })
+}
+if (far.length) {
+  console.log(`\nMissed by more than a fifth: ${far.map(what => what.trim()).join('; ')}`)
+  process.exitCode = 1
 }

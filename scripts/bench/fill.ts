@@ -49,10 +49,10 @@ export const fill = async (data: string, size: number, members: number, notices:
   return filled
 }
 
-/** Two people of the demo with many groups, and a long chat of their own that is the newest. */
-export const fillChats = (data: string, conversations: number, messages: number) => {
+/** Two people of the demo with many groups, and a long chat of their own that is the newest; a third is in some of the groups. */
+export const fillChats = (data: string, conversations: number, messages: number, groupsOfNewcomer = 200) => {
   const office = open(data)
-  const [writer, reader] = ['13900000012', '13900000013'].map(mobile => office.staff.accounts.first({ mobile })!)
+  const [writer, reader, newcomer] = ['13900000012', '13900000013', '13900000014'].map(mobile => office.staff.accounts.first({ mobile })!)
   const mail = openMail(office.store)
   const say = (talk: string, text: string) => {
     const uid = mail.nextUid()
@@ -60,7 +60,7 @@ export const fillChats = (data: string, conversations: number, messages: number)
   }
   office.atomic(() => {
     for (let at = 1; at <= conversations; at++) {
-      addGroup(office, `bench${at}`, `项目群 ${at}`, [writer.imId, reader.imId])
+      addGroup(office, `bench${at}`, `项目群 ${at}`, [writer, reader, ...(at > conversations - groupsOfNewcomer ? [newcomer] : [])].map(({ imId }) => imId))
       say(`g bench${at}`, `第 ${at} 个群的消息`)
     }
     const talk = talkOf(writer.imId, { type: 0, target: reader.imId, line: 0 })
@@ -68,5 +68,5 @@ export const fillChats = (data: string, conversations: number, messages: number)
     for (let at = 0; at < messages; at++) say(talk, `${at} 号设备已检查，${'数据正常。'.repeat(at % 9)}`)
   })
   office.store.close()
-  return { writer, reader, conversations, messages }
+  return { writer, reader, newcomer, conversations, messages }
 }

@@ -1,7 +1,9 @@
 import { chromium } from 'playwright-core'
 import { needBrowser } from '../browser.mjs'
+import { openSlowLine } from './slowLine.mjs'
 
 const password = 'halvo-demo'
+/** Logs in, and answers with the page and how long the chats took to show. */
 const openPhone = async (browser, address, { mobile }) => {
   const context = await browser.newContext({ baseURL: address, viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true, locale: 'zh-CN', timezoneId: 'Asia/Shanghai' })
   await context.addInitScript(() => {
@@ -18,9 +20,12 @@ const openPhone = async (browser, address, { mobile }) => {
   await page.getByPlaceholder('请输入账号').fill(mobile)
   await page.getByPlaceholder('请输入密码').fill(password)
   await page.getByLabel('若勾选即为同意').check()
+  // Whoever types gives the app time to come.
+  await page.waitForLoadState('networkidle')
+  const pressed = Date.now()
   await page.getByRole('button', { name: '登录', exact: true }).click()
   await page.locator('.messages-list .conversation-row').first().waitFor({ timeout: 60_000 })
-  return page
+  return { page, ms: Date.now() - pressed }
 }
 
 /** The login form on a slow phone with a slow network, from nothing. */
@@ -48,12 +53,21 @@ const openForm = async (browser, address) => {
 const median = values => values.sort((a, b) => a - b)[Math.floor(values.length / 2)]
 
 /** What a user of a slow phone waits for, with this chat among so many others. */
-export const benchPhone = async (address, { writer, reader, conversations, messages }) => {
+export const benchPhone = async (address, { writer, reader, newcomer, conversations, messages }) => {
   const browser = await chromium.launch({ executablePath: needBrowser() })
   try {
     const forms = []
     for (let run = 0; run < 3; run++) forms.push(await openForm(browser, address))
-    const page = await openPhone(browser, address, reader)
+    const line = await openSlowLine(address, { delay: 400, width: 200_000 })
+    const firsts = []
+    for (let run = 0; run < 3; run++) {
+      const { page, ms } = await openPhone(browser, line.address, newcomer)
+      firsts.push(ms)
+      await page.context().close()
+    }
+    line.close()
+
+    const { page } = await openPhone(browser, address, reader)
     await page.waitForTimeout(5000)
     const slow = await page.context().newCDPSession(page)
     await slow.send('Emulation.setCPUThrottlingRate', { rate: 4 })
@@ -110,7 +124,7 @@ export const benchPhone = async (address, { writer, reader, conversations, messa
     )
     await slow.send('Emulation.setCPUThrottlingRate', { rate: 1 })
 
-    const other = await openPhone(browser, address, writer)
+    const { page: other } = await openPhone(browser, address, writer)
     await other.getByText(reader.name).first().click()
     // New messages show where the newest ones are.
     await page.locator('.chat-list').evaluate(list => list.scrollTo(0, list.scrollHeight))
@@ -133,12 +147,13 @@ export const benchPhone = async (address, { writer, reader, conversations, messa
       ways.push((await arrives) - sent)
     }
     return {
-      'login form, slow phone and network': { value: median(forms.map(({ ms }) => ms)), unit: 'ms', goal: 1500 },
-      'its JavaScript and CSS': { value: forms[0].kilobytes, unit: 'KB', goal: 130 },
+      'login form, slow phone and network': { value: median(forms.map(({ ms }) => ms)), unit: 'ms', goal: 900 },
+      'its JavaScript and CSS': { value: forms[0].kilobytes, unit: 'KB', goal: 60 },
       'its requests': { value: forms[0].requests, unit: '', goal: 10 },
-      [`messages tab with ${conversations} conversations`]: { value: median(starts), unit: 'ms', goal: 500 },
-      [`chat of ${messages} messages opens`]: { value: median(openings), unit: 'ms', goal: 150 },
-      'longest frame while scrolling it': { value: Math.max(...frames), unit: 'ms', goal: 50 },
+      'chats after a first login with 200 of them, weak line': { value: median(firsts), unit: 'ms', goal: 3000 },
+      [`messages tab with ${conversations} conversations`]: { value: median(starts), unit: 'ms', goal: 300 },
+      [`chat of ${messages} messages opens`]: { value: median(openings), unit: 'ms', goal: 100 },
+      'longest frame while scrolling it': { value: Math.max(...frames), unit: 'ms', goal: 34 },
       'from one phone to the other': { value: median(ways), unit: 'ms', goal: 60 },
     }
   } finally {
