@@ -22,7 +22,7 @@ export const loggedIn = (reply: LoginReply): boolean => {
   const other = before !== undefined && String(before) !== String(reply.userId)
   if (other) {
     forgetOrganization()
-    storage.remove('userdata')
+    for (const key of ['userdata', 'chats']) storage.remove(key)
     dropDrafts()
   }
   storage.set('imLoginResponse', reply.imLoginResponse)

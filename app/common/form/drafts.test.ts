@@ -70,6 +70,7 @@ test('what somebody typed waits for them in the same company, and the next one o
   logIn(1)
   expect(visit('leave', '回家')).toBe('回家')
   storage.remove('token')
+  storage.set('chats', [{ text: '回家了吗' }])
   logIn(2)
   expect(JSON.stringify([{ ...localStorage }, { ...sessionStorage }])).not.toContain('回家')
   work(10)
