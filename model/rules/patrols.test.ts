@@ -11,6 +11,7 @@ const plans: Record<string, Plan> = {
   week: { ...day, endDate: '2026-11-06', frequency: 1, timeInterval: 2, timeUnit: 2 },
   free: { ...day, endDate: '2026-11-02', frequency: 3, timeInterval: 0, timeUnit: 2 },
   N: { ...night, endDate: '2026-11-06', frequency: 5, timeInterval: 1, timeUnit: 3 },
+  W: { ...night, endDate: '2026-11-22', frequency: 3, timeInterval: 7, timeUnit: 3 },
   H: { ...night, endDate: '2026-11-03', frequency: 8, timeInterval: 90, timeUnit: 1 },
   M: { ...day, startDate: '2027-01-31', endDate: '2027-04-30', frequency: 3, timeInterval: 1, timeUnit: 4 },
 }
@@ -115,6 +116,8 @@ test.each<[task: string, steps: string[], looks: [at: string, expected: string][
   ['N', ['a1 23:00', 'a2 23:10', 'a3 23:20', 'ar 23:30', 'hours 08:00-10:00'], [['03 07:00', '1 1  2026-11-03 08:00']], ['reported']],
   ['M', ['a1 02-01 09:00', 'a2 02-03 17:00', 'a3 02-05 09:00', 'ar 02-05 09:05', 'start 2027-02-01'], [['02-27 10:00', '1 1  2027-03-01 08:00']], ['reported']],
   ['N', ['a1 23:00', 'a2 23:10', 'a3 23:20', 'ar 23:30', 'start 2026-11-03'], [['03 23:00', '0 0  new']], ['reported']],
+  // The last night of the week reaches into the next one by its hours of now.
+  ['W', ['a1 03 23:00', 'a2 03 23:10', 'a3 03 23:20', 'ar 03 23:30', 'hours 00:00-00:00'], [['08 12:00', '1 1  2026-11-09 00:00'], ['09 05:00', '1 1  new']], ['reported']],
   // A pause as long as the way: whoever was late goes on.
   ['quarters', ['a1 07:10', 'a2 07:29'], [['07:29', '2 0 ++- new']]],
   ['D', ['a1 08:10 > 19:00', 'a2 08:20 > 19:00', 'a3 08:30 > 19:00'], [['19:01', '2 0 +++ 当前任务已结束']]],
@@ -132,7 +135,7 @@ test('each of two patrolmen sees the run that they walk', () => {
 })
 
 test('as many runs as fit', () => {
-  expect(Object.fromEntries(Object.entries(plans).map(([name, plan]) => [name, roundsOf(plan)]))).toEqual({ D: 5, one: 1, quarters: 10, week: 5, free: Infinity, N: 5, H: 12, M: 4 })
+  expect(Object.fromEntries(Object.entries(plans).map(([name, plan]) => [name, roundsOf(plan)]))).toEqual({ D: 5, one: 1, quarters: 10, week: 5, free: Infinity, N: 5, W: 3, H: 12, M: 4 })
   expect(roundsOf({ ...plans.D, startDate: '2026-11-03' })).toBe(0)
   // Through years, from the end of a month: neither too many nor a round that is still to come.
   const long = { ...plans.M, endDate: '2030-01-30', frequency: 36 }

@@ -158,7 +158,9 @@ export const withinDays = (plan: Plan, run: Run, at: number): Partial<Pick<Run, 
   const { from } = spanOf(plan)
   return counts(plan, run) ? {} : { to: Math.min(run.to, from), until: Math.min(run.until, Math.max(at, from) + topOf(run)) }
 }
-const meets = (one: Round, other: Round) => one.from < other.to && other.from < one.to
+const holds = ({ from, to }: Round, other: Round) => other.from + other.to >= 2 * from && other.from + other.to < 2 * to
+/** One has the middle of the other: after a change of hours two that follow each other may touch. */
+const meets = (one: Round, other: Round) => holds(one, other) || holds(other, one)
 
 const lastVisited = <R extends Run>(runs: readonly R[], userId: Id, until: number) => {
   let found: { run: R; at: number } | undefined
