@@ -284,6 +284,10 @@ export const openService = ({ store, staff, files, apart, push, tokens, atomic, 
     }
     let waiting = 0
     let release: (() => void) | undefined
+    const settle = (weight: number) => {
+      waiting -= weight
+      if (!waiting) release = void release?.()
+    }
 
     const hear = (data: Buffer) => {
       const frame = readJson(data) as { n: number; ask: AskName } | null | undefined
@@ -293,8 +297,8 @@ export const openService = ({ store, staff, files, apart, push, tokens, atomic, 
       waiting += weight
       if (waiting > mostWaiting) release ??= brake()
       const reply = (answer: object) => {
-        waiting -= weight
-        if (!waiting) release = void release?.()
+        // What was wrong is answered at once, but has cost its time, too.
+        setImmediate(settle, weight)
         const text = JSON.stringify({ re: n, ...answer })
         if (device) devices.tell(device, text)
         else if (socket.readyState === 1) socket.send(text)

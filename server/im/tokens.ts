@@ -13,6 +13,8 @@ export interface ImToken {
 
 const day = 86_400_000
 const lasts = 7 * day
+/** More windows than anybody opens on one device. */
+const mostOfDevice = 50
 const hash = (token: string) => createHash('sha256').update(token).digest('base64')
 
 /** Tokens of the message service: one user on one device. Several of a device stay good side by side. */
@@ -42,6 +44,7 @@ export const openTokens = (store: Store, push: Push) => {
       const token = randomBytes(24).toString('base64url')
       const now = Date.now()
       store.query('DELETE FROM im_token WHERE userId = ? AND until < ?').run(userId, now)
+      store.query(`DELETE FROM im_token WHERE hash IN (SELECT hash FROM im_token WHERE userId = ? AND clientId = ? ORDER BY until DESC LIMIT -1 OFFSET ${mostOfDevice})`).run(userId, clientId)
       // A login from while the machine's clock was ahead would throw out all later ones.
       const latest = now + 60_000
       store.query('UPDATE im_token SET since = 0 WHERE userId = ? AND since > ?').run(userId, latest)

@@ -13,6 +13,8 @@ import { codes, type Entry, openDisk, type Share, type Space } from './entries'
 
 /** The most that a cover shows. */
 const cover = 4
+/** Every search of a member goes through all of theirs. */
+const mostOwned = 500
 /** Leads to the disk. */
 const spaceNotice = 112
 
@@ -95,6 +97,7 @@ export default ({ office, serve }: Rooms) => {
   serve(cloudDiskApi, diskBodies, {
     createShareSpace({ body, user, here, belongs }) {
       const organizationId = body.organizationId ? belongs(body.organizationId) : here()
+      if (spaces.count({ ownerId: user.id, spaceType: 2, removed: null }) >= mostOwned) refuse(`每人最多创建${mostOwned}个共享空间和相册`)
       spaces.add({ name: body.name, diskType: body.diskType ?? 1, spaceType: 2, partyBuildingType: -1, organizationId, ownerId: user.id, members: [user.id] })
       return done('创建成功')
     },
