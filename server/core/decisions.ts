@@ -3,6 +3,7 @@ import type { Store } from './database'
 import type { Notices, Said } from './notices'
 import { type Kind, kind, nextId, type Stored, type Where } from './records'
 import { codes, refuse } from './refusal'
+import { inSlices } from './slices'
 import { managers, type Staff } from './staff'
 
 /** What one person files and others decide. */
@@ -115,7 +116,7 @@ interface Subject<T> {
 export const openDecisions = ({ store, staff, notices }: Parts) => {
   const { atomic } = store
   const subjects: { moved(userId: number): void }[] = []
-  const questions: (() => void)[] = []
+  const questions: (() => (() => void)[])[] = []
 
   /** Whose people step in for an approver who has left. */
   const standIns = (organizationId: number | null) => (organizationId ? staff.deciders(organizationId).userIds : staff.holders(undefined, ...managers))
@@ -136,12 +137,13 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
         notices.send(receivers, { linkId: record.id, asks: true, ...says }, true)
       }
       if (waits)
-        questions.push(() => {
-          for (const record of records.find({ ...waits, status: pending } as Where<T>)) {
-            const deciders = asks(record).userIds.filter(staff.isActive)
-            if (deciders.length && !notices.isHeld(record.id, deciders)) tell(record)
-          }
-        })
+        questions.push(() =>
+          records.ids({ ...waits, status: pending } as Where<T>).map(id => () => {
+            const record = records.get(id)
+            const deciders = record?.status === pending ? asks(record).userIds.filter(staff.isActive) : []
+            if (deciders.length && !notices.isHeld(id, deciders)) tell(record!)
+          }),
+        )
       return {
         waiting: (record: T) => records.first({ ...same(record), status: pending } as Where<T>, '-id'),
         /** Asked again while it waits, it is told anew: the notice may be deleted, or somebody else decides by now. */
@@ -172,7 +174,7 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
     },
 
     /** Asks again what nobody who may decide has before them any more. */
-    remind: () => questions.forEach(ask => ask()),
+    remind: () => inSlices(questions.flatMap(waiting => waiting()), 50, ask => ask()),
 
     /** Records that a chain of people decides. */
     chain<T extends object>(name: string, indexed: string[], { says, check, passed: effect, rejected: refused, lacks, outlives, endsWithPlace, awaits, byOthers }: Subject<T>) {

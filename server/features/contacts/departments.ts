@@ -78,7 +78,7 @@ export const serveDepartments = ({ office, serve }: Rooms, { requests, invitatio
 
   serve(userApi, {
     joindepartment: checked(
-      z.object({ departmentId: id, userIds: many(id, 5000, { least: 1, need: '邀请成员不能为空！', tooMany: '一次最多邀请5000人' }) }),
+      z.object({ departmentId: id, userIds: many(id, 300, { least: 1, need: '邀请成员不能为空！', tooMany: '一次最多邀请300人' }) }),
       ({ body, user }) => {
         const place = department(body.departmentId)
         mayRun({ user }, place)
