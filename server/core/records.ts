@@ -220,11 +220,12 @@ export const kind = <T extends object>(store: Store, name: string, indexed: (key
   const isList = (fields: string) => fields.includes('[]')
   const indexes = indexed.filter(fields => !isList(fields)).map(fields => fields.split(' '))
 
-  const link = (number: number, values: Iterable<unknown>, id: number) => {
-    for (const value of values) query('INSERT OR IGNORE INTO link VALUES (?, ?, ?)').run(number, value, id)
+  // A bulletin names thousands.
+  const link = (number: number, values: unknown[], id: number) => {
+    if (values.length) query('INSERT OR IGNORE INTO link SELECT ?, value, ? FROM json_each(?)').run(number, id, JSON.stringify(values))
   }
-  const unlink = (number: number, values: Iterable<unknown>, id: number) => {
-    for (const value of values) query('DELETE FROM link WHERE list = ? AND value = ? AND id = ?').run(number, value, id)
+  const unlink = (number: number, values: unknown[], id: number) => {
+    if (values.length) query('DELETE FROM link WHERE list = ? AND value IN (SELECT value FROM json_each(?)) AND id = ?').run(number, JSON.stringify(values), id)
   }
   const numberOf = (list: string) => query<{ number: number }>('SELECT number FROM list WHERE name = ?').get(`${name}.${list}`)?.number
 
@@ -239,7 +240,7 @@ export const kind = <T extends object>(store: Store, name: string, indexed: (key
     if (!store.readOnly && !numberOf(list))
       store.atomic(() => {
         query('INSERT INTO list (name) VALUES (?)').run(`${name}.${list}`)
-        for (const { id, data } of query<Row>(`SELECT id, data FROM ${table}`).all()) link(numberOf(list)!, valuesIn(JSON.parse(data)[field], inner), id)
+        for (const { id, data } of query<Row>(`SELECT id, data FROM ${table}`).all()) link(numberOf(list)!, [...valuesIn(JSON.parse(data)[field], inner)], id)
       })
     own.lists.set(field, { number: numberOf(list)!, inner })
   }
@@ -272,7 +273,9 @@ export const kind = <T extends object>(store: Store, name: string, indexed: (key
       else if (typeof value !== 'object') add(`${column} = ?`, value)
       else if ('lacks' in value) add('r.id NOT IN (SELECT id FROM link WHERE list = ? AND value = ?)', listOf(key).number, linked(value.lacks))
       else if ('like' in value) {
-        if (value.like) add(`instr(lower(${column}), lower(?)) > 0`, value.like)
+        // Most words have no capitals, and thousands of texts needn't be made small for them.
+        const hasCase = value.like.toLowerCase() !== value.like.toUpperCase()
+        if (value.like) add(hasCase ? `instr(lower(${column}), lower(?)) > 0` : `instr(${column}, ?) > 0`, value.like)
       } else {
         if (value.from !== undefined) add(`${column} >= ?`, value.from)
         if (value.to !== undefined) add(`${column} <= ?`, value.to)
@@ -313,8 +316,8 @@ export const kind = <T extends object>(store: Store, name: string, indexed: (key
       link(number, [...is].filter(value => !was.has(value)), id)
     }
     const old = before && query<Row>(`SELECT id, data FROM ${table} WHERE id = ? AND instr(data, '/files/')`).get(id)
-    if (old) unlink(shownFiles, filesIn(old.data), id)
-    link(shownFiles, filesIn(text), id)
+    if (old) unlink(shownFiles, [...filesIn(old.data)], id)
+    link(shownFiles, [...filesIn(text)], id)
   }
 
   const it: Kind<T> = {

@@ -1,4 +1,5 @@
 import type { Say } from '~/model/im/wire'
+import { heldBy } from './held'
 
 const joined = 300
 const many = 500
@@ -8,6 +9,7 @@ export const openSigns = (after: (tell: () => void) => void, say: (userId: numbe
   const waiting = new Map<number, Set<string>>()
 
   const flush = () => {
+    heldBy('what phones are told together')
     const isMany = waiting.size > many
     for (const [userId, what] of waiting) say(userId, { say: 'changed', what: [...what], ...(isMany ? { within: 3000 } : {}) })
     waiting.clear()

@@ -1,3 +1,5 @@
+import { heldBy } from '../core/held'
+
 /** Collects what happens within a second, so that many changes at once are told together. */
 export const gather = (tell: (all: Set<string>) => void) => {
   let all = new Set<string>()
@@ -7,6 +9,7 @@ export const gather = (tell: (all: Set<string>) => void) => {
     setTimeout(() => {
       const told = all
       all = new Set()
+      heldBy('what phones are told together')
       tell(told)
     }, 1000).unref()
   }

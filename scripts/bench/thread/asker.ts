@@ -32,7 +32,7 @@ export const tell = <T>(office: ChildProcess, order: Order) =>
 
 const agent = new Agent({ keepAlive: true, maxSockets: 4 })
 export const send = (port: number, method: string, path: string, headers: Record<string, string>, body?: string, by = agent) =>
-  new Promise<Envelope>((resolve, reject) => {
+  new Promise<Envelope>(resolve => {
     const length = body === undefined ? {} : { 'content-type': 'application/json', 'content-length': Buffer.byteLength(body) }
     const asked = request({ port, method, path, agent: by, headers: { ...headers, ...length } }, reply => {
       let text = ''
@@ -40,7 +40,8 @@ export const send = (port: number, method: string, path: string, headers: Record
       reply.setEncoding('utf8').on('data', part => void (text.length < 10_000 && (text += part)))
       reply.on('end', () => resolve({ code: Number(/^\{"code":(-?\d+)/.exec(text)?.[1] ?? (reply.statusCode === 200 ? 0 : reply.statusCode)), msg: /"msg":"([^"]*)/.exec(text)?.[1] ?? '' }))
     })
-    asked.on('error', reject)
+    // The office hangs up on what is too large.
+    asked.on('error', ({ message }) => resolve({ code: 413, msg: message }))
     asked.end(body)
   })
 

@@ -30,6 +30,7 @@ const connect = (port: number, { im }: Login) =>
 /** Everybody opens the app, reads what is new and clocks in, while others chat: how long each answer took, in ms. */
 export const morning = async (office: ChildProcess, port: number, company: number, people: number[]) => {
   const logins = await tell<Login[]>(office, { open: people.slice(0, chatting + comers * seconds).map(userId => ({ userId, organizationId: company })) })
+  await tell(office, { held: true })
   const writers = logins.slice(0, chatting).map(({ im }) => im)
   const chat = new Worker(resolve('scripts/bench/load.mjs'))
   const pairs = Array.from({ length: chatting / 2 }, (_, at) => [writers[at * 2], writers[at * 2 + 1]])
