@@ -6,8 +6,9 @@ import { openTestOffice } from '~/tests/office'
 import { file, server } from './http'
 import { kind } from './records'
 
-const bodies = { addNote: z.object({ title: text(5, '请输入标题'), owner: id }), notes: z.object({ owner: count() }) }
-const noteApi = service<object, typeof bodies>()('', { addNote: 'POST note body', notes: 'GET note ?', seen: 'GET note/{id}/seen', sheet: 'GET note/sheet ?', book: 'GET note/book', pay: 'GET note/pay' })
+const note = z.object({ title: text(5, '请输入标题'), owner: id })
+const bodies = { addNote: note, putNote: note, notes: z.object({ owner: count() }) }
+const noteApi = service<object, typeof bodies>()('', { addNote: 'POST note body', putNote: 'PUT note/{id} body', notes: 'GET note ?', seen: 'GET note/{id}/seen', sheet: 'GET note/sheet ?', book: 'GET note/book', pay: 'GET note/pay' })
 
 let office: Awaited<ReturnType<typeof openTestOffice>>
 beforeAll(async () => {
@@ -16,6 +17,7 @@ beforeAll(async () => {
       const notes = kind<{ title: string; owner: number; seen?: boolean }>(office.store, 'note', ['owner'])
       server(app, office).serve(noteApi, bodies, {
         addNote: ({ body }) => notes.add(body).id,
+        putNote: asked => void notes.change(asked.params.id, asked.changes(notes.get(asked.params.id)!)),
         notes: ({ query }) => notes.page(query, { owner: query.owner }),
         seen: { writes: true, run: ({ params }) => void notes.change(params.id, { seen: true }) },
         sheet: ({ query }) => file('通讯录.xlsx', Buffer.from(`${query.ids?.length}`)),
@@ -40,6 +42,16 @@ test('a schema reads what a request brings, and refuses with its own text', asyn
   await ask('POST', 'note', { title: 'b', owner: 3 })
   expect((await ask('GET', `note/${data}/seen`)).code).toBe(0)
   expect((await ask('GET', 'note?owner=3&pageSize=1')).data).toEqual({ records: [{ id: data, title: 'a', owner: 3, seen: true }], total: 2 })
+})
+
+test('what a colleague has changed stays, also in a record that lacked what every form needs today', async () => {
+  const ask = office.as('13800000002')
+  const { data } = await ask('POST', 'note', { title: 'a', owner: 7 })
+  const put = async (title: string, owner: number, opened: object) => (await ask('PUT', `note/${data}`, { title, owner, opened })).code
+  expect(await put('a', 8, { title: 'a', owner: 7 })).toBe(0)
+  expect(await put('b', 7, { title: '', owner: 7 })).toBe(0)
+  expect((await ask('GET', 'note?owner=8')).data).toMatchObject({ records: [{ title: 'b' }] })
+  expect(await put('b', 9, { title: '', owner: 7 })).not.toBe(0)
 })
 
 test('thousands of ids fit into an address, and a sheet comes as a file', async () => {

@@ -195,10 +195,16 @@ const write = (record: unknown) => {
   texts.set(record, text)
   return text
 }
-/** `sent` is what the form said when it was opened: it is read as what it says now. */
+/** What the form said when it was opened, read as what it says now; a field that would be refused today is as good as unsaid. */
+const openedBy = (schema: ZodType, said: object, sent: object, odd: unknown[] = []): object | undefined => {
+  const pick = (record: object) => Object.fromEntries(Object.entries(record).filter(([key]) => !odd.includes(key)))
+  const { data, error } = schema.safeParse({ ...said, ...pick(sent) })
+  if (!error) return odd.length ? pick(data as object) : (data as object)
+  return odd.length ? undefined : openedBy(schema, said, sent, error.issues.map(({ path }) => path[0]))
+}
 const changesFor = (asked: Asked, sent: object | undefined, said: object, schema: ZodType | undefined) => (stands: object, shown?: () => object) => {
   const body = asked.body as object
-  const opened = sent && schema ? (schema.safeParse({ ...said, ...sent }).data as object | undefined) : sent
+  const opened = sent && schema ? openedBy(schema, said, sent) : sent
   if (!opened) return body
   const { changes, clashes } = changesOf(stands, body, opened)
   if (!clashes.length) return changes
