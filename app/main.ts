@@ -10,6 +10,7 @@ import { fetchCode } from './frame/build'
 import { systemInfo, watchVisibility } from './frame/device'
 import { watchKeyboard } from './frame/keyboard'
 import { describePages, startPages, tell, topPage } from './frame/pages'
+import { afterPaint } from './frame/paint'
 import Screen from './frame/Screen.vue'
 import { storage } from './frame/storage'
 
@@ -53,6 +54,7 @@ const start = async () => {
   void startPages(login.path, home, settled)
   createApp(Screen).mount('#app')
   // What lies behind the form stands ready by the time it is filled in.
+  await afterPaint()
   setTimeout(() => enter().catch(() => {}), 300)
 }
 void start()

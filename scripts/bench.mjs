@@ -28,10 +28,12 @@ const sum = values => values.reduce((all, one) => all + one, 0)
 
 /** Goals missed by more than a fifth: the bench fails with them. */
 const far = []
+let above = ''
 /** `goal` is a limit: at most so much, or at least when it is a share. */
 const tell = (what, value, unit = '', goal, isLeast = false) => {
   const missed = goal !== undefined && (isLeast ? value < goal : value > goal)
-  if (isLeast ? value < goal * 0.8 : value > goal * 1.2) far.push(what)
+  if (!what.startsWith(' ')) above = what
+  if (isLeast ? value < goal * 0.8 : value > goal * 1.2) far.push(what === above ? what : above + what.slice(1))
   const shown = value >= 100 ? Math.round(value).toLocaleString('en') : value.toFixed(value < 10 ? 2 : 1)
   console.log(`${missed ? '✗' : ' '} ${what.padEnd(58)} ${shown.padStart(9)} ${unit.padEnd(5)}${goal === undefined ? '' : ` goal: ${isLeast ? 'at least' : 'at most'} ${goal}`}`)
 }
@@ -154,6 +156,6 @@ try {
   rmSync(folder, { recursive: true, force: true })
 }
 if (far.length) {
-  console.log(`\nMissed by more than a fifth: ${far.map(what => what.trim()).join('; ')}`)
+  console.log(`\nMissed by more than a fifth: ${far.join('; ')}`)
   process.exitCode = 1
 }
