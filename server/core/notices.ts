@@ -183,9 +183,12 @@ export const openNotices = (store: Store, changes: (userIds: Iterable<number>) =
     else query('DELETE FROM notice_due WHERE text = ?').run(text)
     return next
   }
-  /** False once everybody has theirs. */
-  const deliverMore = () => {
-    const due = query<{ delivery: string }>('SELECT delivery FROM notice_due LIMIT 1').get()
+  /** False once everybody has theirs, or those of one subject. */
+  const deliverMore = (linkId?: number) => {
+    const due =
+      linkId === undefined
+        ? query<{ delivery: string }>('SELECT delivery FROM notice_due LIMIT 1').get()
+        : query<{ delivery: string }>('SELECT d.delivery FROM notice_due d JOIN notice_text t ON t.id = d.text WHERE t.linkId = ? LIMIT 1').get(linkId)
     if (!due) return false
     const delivery = JSON.parse(due.delivery) as Delivery
     const reached = atomic(() => deliver(delivery))
@@ -211,12 +214,12 @@ export const openNotices = (store: Store, changes: (userIds: Iterable<number>) =
   }
   deliverSoon()
   /** Before anything that must reach all who hold one. */
-  const settle = () => {
-    while (deliverMore());
+  const settle = (linkId?: number) => {
+    while (deliverMore(linkId));
   }
 
   const holders = (linkId: number) => {
-    settle()
+    settle(linkId)
     return query<{ userId: number }>('SELECT DISTINCT n.userId FROM notice_text t JOIN notice n ON n.text = t.id WHERE t.linkId = ?').all(linkId).map(({ userId }) => userId)
   }
 
@@ -281,7 +284,7 @@ export const openNotices = (store: Store, changes: (userIds: Iterable<number>) =
 
     /** What they tell of is gone, and they with it; or it concerns these no more. */
     withdraw(linkId: number, userIds: number[] = holders(linkId)) {
-      settle()
+      settle(linkId)
       remove(ofSubject('linkId = ?'), [linkId, JSON.stringify(userIds)])
     },
 

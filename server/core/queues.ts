@@ -1,5 +1,5 @@
 /** So long a person may keep the office at a stretch, and so much in all, in ms: after that they rest so many times longer than each answer took. */
-const [stretch, atOnce, rest] = [2, 100, 4]
+const [stretch, atOnce, rest] = [2, 300, 4]
 
 interface Queue {
   works: (() => void)[]

@@ -31,8 +31,8 @@ export const partOf = ({ page, pageNumber = page, pageSize }: Asked, most = Infi
 }
 
 /** A page of what was gathered in memory. */
-export const pageOf = <T>(found: T[], asked: Asked) => {
-  const { size, from } = partOf(asked)
+export const pageOf = <T>(found: T[], asked: Asked, most?: number) => {
+  const { size, from } = partOf(asked, most)
   return { records: found.slice(from, from + size), total: found.length }
 }
 

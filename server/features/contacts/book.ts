@@ -1,5 +1,6 @@
 import { addressBookApi } from '~/model/api'
 import type { AddressBookNode, EmployeeRecord } from '~/model/records/people'
+import { mostOfPage } from '~/model/rules/pages'
 import type { Rooms } from '../../core/rooms'
 import { keeper } from '../../core/keeper'
 import { pageOf, type Stored } from '../../core/records'
@@ -88,7 +89,7 @@ export const serveBook = ({ office, serve }: Rooms) => {
     searchPeople({ query, user, here, belongs }) {
       // The book of another organization is searched while the user works for this one.
       const organizationId = query.organizationId ? belongs(query.organizationId) : here()
-      return pageOf(book.search(organizationId, query.name ?? '', runs(user.id, organizationId)), query)
+      return pageOf(book.search(organizationId, query.name ?? '', runs(user.id, organizationId)), query, mostOfPage)
     },
     getPeopleAll: ({ query, here }) => pageOf(book.employees(here(), query.name, Number(query.type) || undefined), query),
     belongList: ({ user }) => organizationsOf(user.id),
