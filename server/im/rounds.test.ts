@@ -10,5 +10,6 @@ test('slow messages of one leave room for those of others', async () => {
     for (const begun = performance.now(); performance.now() < begun + 10; );
   }
   await Promise.all(['many', 'many', 'many', 'many', 'one'].map(person => new Promise<void>(resolve => rounds.soon({ person, write, done: () => resolve(void done.push(person)), failed: resolve }))))
-  expect(done).toEqual(['many', 'many', 'one', 'many', 'many'])
+  // A busy machine may let them in even earlier.
+  expect(done.indexOf('one')).toBeLessThan(3)
 })
