@@ -111,11 +111,11 @@ export const replanned = (plans: Plan[], rules: ReportRule[], now: number, calen
   return [...plans.filter(plan => !plan.first || plan.first.from < from), { rules, first: { ...first, from } }]
 }
 /** The periods that begin between two days, the latest first. */
-export const periodsIn = (plans: Plan[], from: string, to: string, calendar: Calendar): Period[] => {
+export const periodsIn = (plans: Plan[], from: string, to: string, calendar: Calendar, most = 500): Period[] => {
   const found: Period[] = []
   const first = readMoment(from).getTime()
   let period = plannedAt(plans, Math.min(Date.now(), at(readMoment(to), 1) - 1), calendar)
-  for (; period.from >= first && found.length < 500; period = plannedAt(plans, period.from - 1, calendar)) found.push(period)
+  for (; period.from >= first && found.length < most; period = plannedAt(plans, period.from - 1, calendar)) found.push(period)
   return found
 }
 

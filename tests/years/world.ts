@@ -58,7 +58,10 @@ export const openWorld = async (begin = '2025-10-13T08:00:00+08:00', settings: P
     const office = openOffice(given)
     await furnish(office)
     office.demo.isFresh = false
-    return { office, app: await buildServer(office) }
+    const app = await buildServer(office)
+    // Who is locked out is so from the start, not from the first request.
+    await app.ready()
+    return { office, app }
   }
   if (firstDay) cpSync(firstDay, given.data, { recursive: true })
   let now = await open()

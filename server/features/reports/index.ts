@@ -145,7 +145,7 @@ export default ({ office, serve }: Rooms) => {
 
   /** What somebody can write for: the period that runs, and those that they still owe. */
   const openPeriods = (template: Stored<Template>, userId: number) => {
-    const [running, ...before] = [templates.periodAt(template), ...templates.periodsIn(template, dayAfter(getFormattedDate(), -366), getFormattedDate()).slice(0, 45)]
+    const [running, ...before] = [templates.periodAt(template), ...templates.periodsIn(template, dayAfter(getFormattedDate(), -366), getFormattedDate(), 45)]
     const owing = templates.owing(template, userId)
     const isMissed = (period: Period) => period.to <= running.from && owing(period).length && !reports.count({ ...writtenFor(template, period), userId })
     const missed = isOn(template, 'allowRepairResult') ? before.filter(isMissed) : []

@@ -59,7 +59,7 @@ export const openTemplates = (office: Office) => {
 
     rules: ({ plans }: Template) => plans.at(-1)!.rules,
     periodAt: ({ plans }: Template, moment = Date.now()): Period => plannedAt(plans, moment, calendar),
-    periodsIn: ({ plans }: Template, from: string, to: string) => periodsIn(plans, from, to, calendar),
+    periodsIn: ({ plans }: Template, from: string, to: string, most?: number) => periodsIn(plans, from, to, calendar, most),
 
     /** Who writes it now. */
     asks: ({ lists }: Template) => members.asked(lists),
