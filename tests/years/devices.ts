@@ -291,7 +291,7 @@ export const devices: Life<Book> = {
         const thing = dice.pick(ofBoss(book, who).filter(({ type }) => type === fire))
         thing.isOn = true
         for (let at = dice.below(4); at >= 0; at--) {
-          const [address, command] = [`${dice.below(4) + 1}楼`, dice.pick(['火警', '火警', '故障'])]
+          const [address, command] = [`${dice.below(4) + 1}楼`, dice.pick(['火警', '火警', '故障', '火警恢复'])]
           const before = await notices(book, thing.company)
           await says(book, thing, { alarm: { address, command, typeName: '烟感' } })
           const text = `${thing.name} ${address}-${command}`
@@ -305,6 +305,8 @@ export const devices: Life<Book> = {
             expect((await notices(book, company, person)).map(({ name }) => name), `${person.name} reads of it`).toContain(`智慧消防：${text}`)
           }
           if (Date.now() - last < 9 * minute) expect(news, `${text} is told again`).toBe(0)
+          // What burns there next is another fire.
+          if (command === '火警恢复') thing.fires.delete(`${thing.name} ${address}-火警`)
           thing.open.add(text)
         }
         if (dice.chance(50)) await stay(book, thing, dice.below(12))
