@@ -178,6 +178,7 @@ test('a shared space and an album belong to their members, who remove only what 
   await expect.poll(() => me.getByText('%').count(), { timeout: 20_000 }).toBe(0)
   await me.goBack()
   await me.getByRole('button', { name: '继续提交' }).click()
+  await me.reload()
   await me.getByRole('button', { name: '保存' }).click()
   await top(me).getByText(/上传了3张图片/).waitFor()
   await press(me, '选择图片')

@@ -35,6 +35,9 @@ type Lists = Record<string, object>
 /** Pages hand whole records on: one that has changed since, by another name say, is still the same. */
 const byId = (key: string, value: { id?: unknown } | null) => (key && value?.id ? value.id : value)
 
+/** A reload has broken off what was typed in this page. */
+export const isBrokenOff = (page: Page) => !!sessionStorage.getItem(prefix + page.id)
+
 /** Pages that are still open when all drafts go leave none behind. */
 let dropped = 0
 
