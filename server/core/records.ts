@@ -303,7 +303,8 @@ export const kind = <T extends object>(store: Store, name: string, indexed: (key
       // Only what is shown is read whole: the others are told apart by an index that holds what is asked of them.
       const chosen = `SELECT r.id ${text} ORDER BY ${by} LIMIT ? OFFSET ?`
       const last = name === 'id' ? `r.id ${way}` : `${field(name)} ${way}, r.id ${way}`
-      return { text: limit < 0 ? `SELECT r.id, r.data ${text} ORDER BY ${by} LIMIT ? OFFSET ?` : `SELECT r.id, r.data FROM ${table} r WHERE r.id IN (${chosen}) ORDER BY ${last}`, values: [...values, limit, offset] }
+      const isOneStep = limit < 0 || (limit === 1 && name === 'id' && (isListed || sorted(where)))
+      return { text: isOneStep ? `SELECT r.id, r.data ${text} ORDER BY ${by} LIMIT ? OFFSET ?` : `SELECT r.id, r.data FROM ${table} r WHERE r.id IN (${chosen}) ORDER BY ${last}`, values: [...values, limit, offset] }
     }
     return [...known.read(store, `${order} ${limit} ${offset} ${shortOf(where)}`, ask, read)]
   }

@@ -14,7 +14,7 @@ const week = 7 * 86_400_000
 const personal = ['account', 'membership', 'person file', 'employment', 'leave quota', 'wages draft', 'report member', 'staff Idcard', 'staff education', 'staff emergencyContact', 'staff family', 'staff work', 'face']
 /** Kinds of which an office has a handful, and some hundreds at most. */
 const few = ['organization', 'department', 'dissolved department', 'clockRule', 'report template', 'notice category', 'device area', 'form template', 'training', 'course', 'course section']
-const some: Record<string, number> = { bulletin: 1000, request: 5000, 'meeting room': 50, device: 300, 'learning resource': 300, material: 1000, 'inspection point': 500, 'inspection route': 50, 'inspection task': 100, 'pm project': 1000, 'pm member': 1000, 'pm archives': 1000, 'pm progress': 1000, 'pm financial': 1000, 'disk space': 1000 }
+const some: Record<string, number> = { bulletin: 1000, request: 5000, 'inspection fault': 2000, 'meeting room': 50, device: 300, 'learning resource': 300, material: 1000, 'inspection point': 500, 'inspection route': 50, 'inspection task': 100, 'pm project': 1000, 'pm member': 1000, 'pm archives': 1000, 'pm progress': 1000, 'pm financial': 1000, 'disk space': 1000 }
 
 interface Size {
   people: number

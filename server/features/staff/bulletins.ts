@@ -104,7 +104,8 @@ export const serveBulletins = ({ office, serve }: Rooms) => {
         const organizationId = here()
         const { title, authorName, content, visibleUserIds, annexs } = body
         const attachments = kept.taken(annexs, user.id)
-        const visible = visibleUserIds.filter(id => staff.membership(id, organizationId))
+        const colleagues = new Set(staff.memberships.sums(['userId'], [], { organizationId }).map(({ userId }) => userId))
+        const visible = visibleUserIds.filter(id => colleagues.has(id))
         const made = bulletins.add({ organizationId, userId: user.id, title, authorName, content, createTime: getDate(), attachments, visible })
         notices.send(visible, { typeCode: 'BULLETIN', name: title, linkId: made.id, organizationId, params: { title, content: content.slice(0, 200), authorName, createTime: Date.now() } })
         return done('发布成功', { id: made.id })
