@@ -2,6 +2,7 @@ import type { Rooms } from '../../core/rooms'
 import { passed, pending } from '../../core/decisions'
 import { kind, type Stored } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
+import { inSlices } from '../../core/slices'
 import type { Membership } from '../../core/staff'
 
 /** Something that one person asks and another decides, once. */
@@ -109,7 +110,10 @@ export const openRequests = ({ office }: Rooms) => {
     /** These departments have another head, or none: what waits there is asked anew. */
     passOn(organizationId: number, departmentIds: number[]) {
       if (!staff.deciders(organizationId).userIds.length) return
-      for (const waiting of requests.find({ what: 'application', departmentId: departmentIds, status: pending })) it.applications.ask(waiting)
+      inSlices(requests.ids({ what: 'application', departmentId: departmentIds, status: pending }), 20, id => {
+        const waiting = requests.get(id)
+        if (waiting?.status === pending) it.applications.ask(waiting)
+      })
     },
 
     /** One's own department, for the card and the request. */
