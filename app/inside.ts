@@ -5,7 +5,7 @@ import NotThere from './common/NotThere.vue'
 import './common/otherWindows'
 import { connectMessages, isLoggedIn } from './common/session'
 import { util } from './common/util'
-import { describePages, stack } from './frame/pages'
+import { describePages, fetchPage, stack } from './frame/pages'
 import { afterPaint } from './frame/paint'
 import { fetchPictures } from './frame/pictures'
 import { lasting, storage } from './frame/storage'
@@ -30,7 +30,7 @@ const chat = '/pages/conversation/ConversationPage'
 /** Tabs and chats open without a network, too, when their code and pictures have come before. */
 const fetchAhead = async () => {
   fetchPictures([...tabBar.tabs.flatMap(({ picture, chosen }) => [picture, chosen]), ...fileIcons])
-  for (const path of [chat, ...tabs.map(({ route }) => route)]) await pages[path]?.().catch(() => {})
+  for (const path of [chat, ...tabs.map(({ route }) => route)]) await fetchPage(path).catch(() => {})
   // Whoever patrols may stand in a cellar when they next look, on the day after an update too.
   if (storage.get<{ rows: unknown[] }>('patrolTasks')?.rows.length) await import('./features/inspection/walk/ahead').then(it => it.fetchParts()).catch(() => {})
 }

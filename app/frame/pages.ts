@@ -112,14 +112,20 @@ const create = (route: Route, query: Record<string, unknown>, id = ++lastId): Op
   return { page, channel }
 }
 
+const known: Record<string, Component> = {}
+/** Its code, and from then on the page opens without a wait. */
+export const fetchPage = async (path: string) => (known[path] ??= markRaw((await contents[path]()).default))
+
 export const load = async (page: Page): Promise<boolean> => {
-  const fetchIt = contents[page.route.path]
+  const { path } = page.route
+  page.content = known[path]
+  if (page.content) return true
   const wasFailed = page.failed
   page.failed = false
   try {
-    page.content = fetchIt ? markRaw((await fetchIt()).default) : missing
+    page.content = contents[path] ? await fetchPage(path) : missing
     // The app may have stood open since before the office got this page.
-    if (!fetchIt) void isOutdated().then(old => old && topPage() === page && browser.reload())
+    if (!contents[path]) void isOutdated().then(old => old && topPage() === page && browser.reload())
     return true
   } catch (error) {
     console.error(error)
