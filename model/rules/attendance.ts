@@ -467,6 +467,9 @@ export const overtimeOf = (date: string, dateType: 1 | 2 | 3, overtimes: Overtim
   const rule = overtimes.find(it => it.dateType === dateType)
   if (!rule?.allowOvertime) return
   const rangesOf = (wanted: number) => applications.filter(({ type }) => type === wanted).map(({ from, to }): Range => [minuteIn(date, from), minuteIn(date, to)])
+  const [byApproval, byPunches] = [rule.calculationType === 1, rule.calculationType === 2]
+  const approved = rangesOf(overtimeType)
+  if (!byPunches && !approved.length) return
   const details = worked?.details ?? []
   const isFree = worked?.duty.workDuration !== undefined
   const own = isFree ? [] : details.map(({ span, end }): Range => [span.in + end - span.out, end])
@@ -475,11 +478,10 @@ export const overtimeOf = (date: string, dateType: 1 | 2 | 3, overtimes: Overtim
   const breaks = worked ? times.flatMap((out, at): Range[] => (at % 2 && out !== undefined && times[at + 1] !== undefined ? [[out, times[at + 1]!]] : [])) : []
   const presence: Range[] = known.length > 1 ? minus([[Math.min(...known), Math.max(...known)]], breaks) : []
 
-  const [byApproval, byPunches] = [rule.calculationType === 1, rule.calculationType === 2]
   // Only workdays have the setting.
   const pause = dateType === 1 ? Number(paramOf(rule, 'CALCULATE_OVERTIME_AFTER_OFF_WORK', '30')) : 0
   const workEnds = isFree ? Infinity : Math.max(-Infinity, ...own.map(([, end]) => end + pause))
-  const counted = byPunches ? minus(presence, [[-Infinity, workEnds]]) : minus(common(byApproval ? [reach()] : presence, rangesOf(overtimeType)), [...own, ...rangesOf(leaveType)])
+  const counted = byPunches ? minus(presence, [[-Infinity, workEnds]]) : minus(common(byApproval ? [reach()] : presence, approved), [...own, ...rangesOf(leaveType)])
 
   const byPeriods = paramOf(rule, 'DEDUCT_REST_TIME_TYPE', '1') === '1'
   const rests = rule.isDeductRestTime && byPeriods ? rule.deductRestTimeIntervals.map(({ startTime, endTime }) => window(startTime, endTime)) : []

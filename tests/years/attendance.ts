@@ -261,9 +261,9 @@ export const attendance: Life<Book> = {
     const { town, clockers, begun } = book
     await plan(book)
     const clocker = clockers[((hourOf(town.today()) - hourOf(begun)) / 24) % clockers.length]
-    const { days, place: { person, company, until = '9' } } = clocker
-    // Nights are over by noon.
-    const last = [dayAfter(town.today(), -2), until].sort()[0]
+    const { days, place: { person, company, until = '9', lastDay = until } } = clocker
+    // Nights are over by noon. Of who was let go late, nobody promises what the day comes to on which it was agreed.
+    const last = [dayAfter(town.today(), -2), lastDay < until ? dayAfter(until, -1) : until].sort()[0]
     if (last <= begun) return
     const range = { startDate: `${dayAfter(begun)} 00:00:00`, endDate: `${last} 23:59:59` }
     const promised = (of: (clocker: Clocker, date: string, day: Day) => string | number) =>

@@ -158,7 +158,7 @@ export const serveStatistics = ({ office, serve }: Rooms, days: Days) => {
             clockInTime: textOf(it.in.time),
             clockOutTime: textOf(it.out.time),
             // With it the page mends the clock-out: also where nobody had to clock in.
-            curClockInTime: textOf(it.in.time ?? (it.in.result === 7 && !isAbsent ? momentAt(duty.date, it.span.in) : undefined)),
+            curClockInTime: textOf(it.in.time ?? (it.in.result === 7 ? momentAt(duty.date, it.span.in) : undefined)),
             clockTimeIntervalId: it.span.id,
             ...(isAbsent && details.length > 1 ? { lastTimeIntervalId: details.at(-1)!.span.id } : {}),
             isNormal: detail.length ? 0 : isNormal === 2 ? 2 : 1,
