@@ -45,6 +45,8 @@ export const reportIndexes = ['userId organizationId reportType', 'reportDate', 
 
 /** Of one day, until it is unfolded. */
 const few = 50
+/** Of which the periods are counted, in ms. */
+const longestSpan = 367 * 86_400_000
 const editors = ['ROLE_REPORT_MANAGER', 'ROLE_ORGANIZATION_MANAGER']
 /** Days and moments travel in ms. */
 const shapes: Partial<Record<FieldKind, RegExp>> = { digits: /^\d{1,12}(\.\d+)?$/, moment: /^\d{9,14}$/, phone: /^\d{1,11}$/ }
@@ -280,6 +282,7 @@ export default ({ office, serve }: Rooms) => {
       const { startDate, endDate, templateId, brief } = asked.query
       const template = open(asked, templateId)
       const { named } = peopleAt(staff, template.organizationId)
+      if (startDate && Date.parse(endDate ?? getDate()) - Date.parse(startDate) > longestSpan) refuse('日期范围过大')
       const periods = startDate ? templates.periodsIn(template, startDate, endDate ?? getDate()) : [templates.periodAt(template)]
       // People are asked for when one is opened; rules may have changed on its first day.
       if (!brief && periods.length > 2) refuse('日期范围过大')
