@@ -114,16 +114,28 @@ test('what somebody else took meanwhile leaves the form', async () => {
   for (const name of [/5号电池/, /矿泉水/]) await page.getByRole('checkbox', { name }).click()
   await page.getByRole('button', { name: '确定' }).click()
   await top(page).getByText('已选择2个物品').waitFor()
+  const left: Record<string, number> = { '5号电池': 0 }
   await page.route(/material\/list/, async route => {
     const response = await route.fetch()
     const json = await response.json()
-    for (const item of json.data.records) if (item.name === '5号电池') item.stockQuantity = 0
+    for (const item of json.data.records) item.stockQuantity = left[item.name] ?? item.stockQuantity
     await route.fulfill({ response, json })
   })
   await open()
   await page.getByRole('checkbox', { name: /矿泉水/ }).waitFor()
   await page.getByRole('button', { name: '确定' }).click()
   await top(page).getByText('已选择1个物品').waitFor()
+
+  // Too late: the form says what is left.
+  await top(page).getByRole('button', { name: '选择分发人员' }).click()
+  await top(page).getByPlaceholder('搜索').fill('彭思远')
+  await top(page).getByRole('checkbox', { name: /彭思远/ }).click()
+  await top(page).getByRole('button', { name: /提交|确定/ }).click()
+  await top(page).getByText('彭思远').waitFor()
+  left['矿泉水'] = 3
+  await page.route(/material\/distribute/, route => route.fulfill({ json: { code: 1000, msg: '矿泉水库存不足', data: null } }))
+  await top(page).getByRole('button', { name: '分发', exact: true }).click()
+  await top(page).getByText('剩余库存: 3', { exact: true }).waitFor()
 })
 
 test('who changes what a colleague has changed meanwhile sees it, and loses nothing of either', async () => {
