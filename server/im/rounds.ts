@@ -1,7 +1,7 @@
 import type { Store } from '../core/database'
 
-/** So many ms go into one write, then whoever asks for other things comes between. */
-const longest = 15
+/** So much of one person goes into one write, for hundreds may have to hear of each; and after so many ms the rest waits for the next. */
+const [most, longest] = [50, 15]
 
 interface Waiting {
   person: string
@@ -23,27 +23,33 @@ interface Parts {
 export const openRounds = ({ store, atomic, together }: Parts) => {
   let waiting: Waiting[] = []
 
-  const flush = (most = Infinity) => {
-    const round = waiting
-    if (!round.length) return
+  const flush = (isWhole = false) => {
+    if (!waiting.length) return
     const begun = performance.now()
-    let written = 0
+    const [round, left]: Waiting[][] = [[], []]
+    const served = new Map<string, number>()
     let isKept = false
     try {
       store.atomic(() => {
-        while (written < round.length && performance.now() - begun < most) round[written++].write()
+        for (const work of waiting) {
+          const own = served.get(work.person) ?? 0
+          if (!isWhole && (own === most || performance.now() - begun > longest)) {
+            left.push(work)
+            continue
+          }
+          served.set(work.person, own + 1)
+          round.push(work)
+          work.write()
+        }
       })
       isKept = true
     } catch (error) {
       console.error('im', error)
     }
-    waiting = round.splice(written)
-    if (waiting.length) {
-      // Whoever took the time goes on after all others.
-      const { person } = round.at(-1)!
-      waiting = [...waiting.filter(other => other.person !== person), ...waiting.filter(other => other.person === person)]
-      setImmediate(flush, longest)
-    }
+    left.push(...waiting.slice(round.length + left.length))
+    // Whoever had a turn goes on after all others.
+    waiting = [...left.filter(({ person }) => !served.has(person)), ...left.filter(({ person }) => served.has(person))]
+    if (waiting.length) setImmediate(flush)
     together(() => {
       for (const { done, failed } of round)
         try {
@@ -56,14 +62,14 @@ export const openRounds = ({ store, atomic, together }: Parts) => {
   }
 
   return {
-    flush: () => flush(),
+    flush: () => flush(true),
     soon(work: Waiting) {
       waiting.push(work)
-      if (waiting.length === 1) setImmediate(flush, longest)
+      if (waiting.length === 1) setImmediate(flush)
     },
     /** What was asked before goes first. */
     atomic<T>(work: () => T): T {
-      flush()
+      flush(true)
       return atomic(work)
     },
   }
