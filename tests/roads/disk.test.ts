@@ -188,4 +188,8 @@ test('a shared space and an album belong to their members, who remove only what 
   await press(me, '删除')
   await says(me, '删除成功')
   await top(me).getByText(/上传了2张图片/).waitFor()
+  await me.goBack()
+  await top(me).getByRole('button', { name: '选择图片' }).waitFor()
+  await me.goBack()
+  await tap(me, '首演之夜')
 })

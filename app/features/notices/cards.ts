@@ -121,7 +121,7 @@ const modules: Record<number, (it: Params) => Target> = {
   },
   110: it => [`/subpkgRoomClient/pages/resignInheritance/${it.inherits ? 'InheritDetail' : 'resignInheritance'}`],
   111: () => ['/subpkgApprove/pages/writeOff/index'],
-  112: () => ['/subpkg1/pages/microdisk/index'],
+  112: () => ['/subpkg1/pages/microdisk/index', { tab: 2 }],
 }
 const reminders: Record<number, (it: Params) => Target> = {
   31: () => ['/subpkg1/pages/clockIn/clockIn'],
