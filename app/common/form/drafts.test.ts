@@ -23,7 +23,7 @@ vi.stubGlobal('localStorage', drawer())
 vi.stubGlobal('sessionStorage', drawer())
 const training = { id: 8, route: { path: 'training' }, query: {} }
 vi.mock('~/app/frame/pages', () => ({ relaunch() {}, usePage: () => training }))
-vi.stubGlobal('document', { addEventListener() {}, removeEventListener() {} })
+vi.stubGlobal('document', { addEventListener() {}, removeEventListener() {}, querySelector() {} })
 vi.stubGlobal('addEventListener', () => {})
 
 const { drafts } = await import('./drafts')
@@ -118,6 +118,19 @@ test('a change that a reload broke off is written over the record as it stands b
   expect(reloaded.names()).toEqual(['筹备', '搭建'])
   reloaded.form.done()
   reloaded.close()
+})
+
+test('where somebody else has changed the same field, what both have added to a list stands beside it', () => {
+  const fields: Field[] = [{ key: 'name', label: '', kind: 'text' }, { key: 'users', label: '', kind: 'people', pick: 'establishTrainingMember' }]
+  const people = (...ids: number[]) => ids.map(memberId => ({ memberId }))
+  const scope = effectScope()
+  const form = scope.run(() => useForm(fields, { record: { name: '学习', users: people(1, 2) } }))!
+  form.set({ key: 'name' }, '年初学习')
+  form.set({ key: 'users' }, people(1, 2, 4))
+  form.rebase({ now: { name: '年末学习', users: people(2, 3) }, clashes: ['name'] })
+  expect(form.values).toEqual({ name: '年初学习', users: people(2, 3, 4) })
+  form.done()
+  scope.stop()
 })
 
 test('people survive a reload, and aren’t written with each letter', async () => {

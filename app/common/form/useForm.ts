@@ -1,5 +1,6 @@
 import { computed, inject, type InjectionKey, nextTick, reactive, type Ref, ref, shallowReactive, shallowRef, toRaw, toValue, watch } from 'vue'
 import type { Envelope } from '~/model/api/service'
+import { changesOf } from '~/model/rules/changes'
 import { type Check, type Field, fromWire, isMissing, isSame, type Refused, refusalOf, textOf, toWire, type Values } from '~/model/rules/fields'
 import { changedByOthers, isExplained, isUnclear } from '~/app/common/codes'
 import { lineOf, type PickName } from '~/app/common/people/picks'
@@ -142,6 +143,7 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
   /** What somebody else has made of a field meanwhile, beside what was typed. */
   const others = ref<Record<string, string>>({})
   const sending = shallowReactive(new Set<Sending>())
+  const turn = ref(0)
 
   const fieldAt = (key: string) => fields.value.find(field => field.key === key)
   /** What is typed unseen doesn't lie on the phone. */
@@ -167,6 +169,8 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
     values,
     refused,
     sending,
+    /** Another one: the values are no longer those that its controls have given. */
+    turn,
     /** The form goes on where a reload broke it off: nothing may be loaded over it. */
     isRestored: !!kept,
 
@@ -201,10 +205,12 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
 
     /** Somebody else has changed the record while this form stood open: it goes on from there, with what was typed here. */
     rebase({ now, clashes }: Changed) {
-      const typed = changes()
+      const opened = before
       base.value = { ...base.value, ...now }
       before = startOf(fields.value, base.value)
-      Object.assign(values, before, typed)
+      // In a list, what others have added stays beside what was added here.
+      Object.assign(values, before, changesOf(before, toRaw(values), opened).changes)
+      turn.value++
       const changed = fields.value.filter(({ key, keys = [key] }) => keys.some(name => clashes.includes(name)))
       others.value = Object.fromEntries(changed.map(field => [field.key, `已被他人修改${saidOf(field, before)}`]))
       refused.value = undefined
