@@ -108,7 +108,7 @@ export const serveRisks = ({ office, serve }: Rooms, projects: Projects) => {
   const passOn = (given: Stored<Assignment>[], by: number) => {
     for (const assignment of given) if (!assignment.handlingId && !keeps(assignment)) handBack(assignment, by)
   }
-  staff.onChange(userId => passOn(assignments.find({ userId }), userId))
+  staff.whenLeaving('risks to deal with', ({ userId }) => passOn(assignments.find({ userId }), userId))
   projects.onRegroup(({ id }, by) => passOn(assignments.find({ riskId: risks.records.find({ pmProjectId: id }).map(risk => risk.id) }), by))
 
   notices.withState(({ typeCode, linkId, ifInvite, params, userId }) => {
