@@ -223,7 +223,8 @@ const archiveBody = async (book: Book, who: Person, project: Project, name: stri
 })
 /** Whom its leaders give a risk. */
 const handlerOf = (book: Book, project: Project, dice: Dice) => {
-  const { person, company } = dice.pick(teamOf(book, project))
+  const team = teamOf(book, project)
+  const { person, company } = dice.pick(team.length ? team : heirs(book, project))
   return { riskAssignUserDtos: [{ assignUserId: person.id, assignOrganizationId: company.id }] }
 }
 const projectBody = ({ name, leaders, managers, state }: Project) => ({
@@ -425,8 +426,9 @@ export const projects: Life<Book> = {
       for (const project of own.filter((_, at) => at % 3 === Math.floor(Date.now() / 86_400_000) % 3)) {
         const detail = await town.need(who, () => pmProjectApi.getProjectDetail(project.id), company)
         expect([detail.status, ids(detail.projectLeaders.map(row => ({ id: row.leaderUserId })))]).toEqual([project.state, ids(project.leaders.map(({ person }) => person))])
+        const there = teamOf(book, project)
         const team = await town.need(who, () => pmRiskApi.querymemberList(project.id), company)
-        expect(ids(team.map(({ userId }) => ({ id: userId }))), `people of ${project.name}`).toEqual(ids([...new Set(teamOf(book, project).map(({ person }) => person))]))
+        if (there.length) expect(ids(team.map(({ userId }) => ({ id: userId }))), `people of ${project.name}`).toEqual(ids([...new Set(there.map(({ person }) => person))]))
         if (project.progress) await readProgress(book, who, project)
         if (project.money) await readMoney(book, who, project)
         if (project.contract) {

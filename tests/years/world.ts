@@ -81,8 +81,8 @@ export const openWorld = async (begin = '2025-10-13T08:00:00+08:00', settings: P
     given.data = newFolder()
     cpSync(before, given.data, { recursive: true })
     now = await open()
-    // What it missed, as in its first minute.
-    await now.office.clock.tick()
+    // Its first minute.
+    await now.office.clock.tick(Date.now() + 60_000)
   }
   if (!firstDay) {
     firstDay = newFolder()

@@ -50,9 +50,14 @@ export const serveRisks = ({ office, serve }: Rooms, projects: Projects) => {
   const nameOf = (userId: number) => staff.accounts.get(userId)?.name ?? ''
   const assignments = kind<Assignment>(store, 'pm risk assignment', ['organizationId', 'riskId', 'userId'])
 
+  /** Who can be given a risk: the project's people, or whoever decides for them once all have left. */
+  const handlersOf = (project: KeptProject) => {
+    const people = team.of(project)
+    return people.length ? people : projects.heirs(project)
+  }
   const assign = (risk: Stored<Risk & { pmProjectId: number } & Decided>, { assignUserId, assignOrganizationId }: Assignee, by: number) => {
     const project = projects.records.get(risk.pmProjectId)!
-    if (!team.has(project, assignUserId)) refuse('请选择问题处理人！')
+    if (!handlersOf(project).some(({ userId }) => userId === assignUserId)) refuse('请选择问题处理人！')
     const made = assignments.add({
       riskId: risk.id, pmProjectId: project.id, organizationId: project.organizationId, userId: assignUserId, trailId: nextId(store), createTime: getDate(),
       userOrganizationId: assignOrganizationId ?? project.organizationId,
@@ -122,7 +127,7 @@ export const serveRisks = ({ office, serve }: Rooms, projects: Projects) => {
   const memberOf = ({ userId, organizationId }: { userId: number; organizationId: number | null }) => ({ userId, userName: nameOf(userId), userAvatar: staff.accounts.get(userId)?.avatar ?? '', userOrganizationId: organizationId })
   /** What the last approver chose, for the next one to keep; else who deals with it now. */
   const namedIn = ({ status, next }: { status: number; next?: Assignee }, project: KeptProject, now?: number) => {
-    const member = status === pending ? team.of(project).find(({ userId }) => userId === (next?.assignUserId ?? now)) : undefined
+    const member = status === pending ? handlersOf(project).find(({ userId }) => userId === (next?.assignUserId ?? now)) : undefined
     return member ? { named: memberOf(member) } : {}
   }
 
@@ -179,7 +184,7 @@ export const serveRisks = ({ office, serve }: Rooms, projects: Projects) => {
     queryrisktype: () => riskTypes,
     querymemberList(asked) {
       const project = projects.open(asked, asked.params.id)
-      return team.of(project).map(memberOf)
+      return handlersOf(project).map(memberOf)
     },
     riskcheck: asked => team.has(projects.open(asked, asked.params.id), asked.user.id),
     addrisk(asked) {
