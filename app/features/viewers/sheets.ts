@@ -7,7 +7,9 @@ export interface Sheet {
 }
 
 const parse = (bytes: Uint8Array | undefined) => new DOMParser().parseFromString(bytes ? strFromU8(bytes) : '<x/>', 'application/xml')
-const texts = (node: Element) => [...node.getElementsByTagName('t')].map(part => part.textContent).join('')
+/** Some programs put a prefix before each name. */
+const all = (node: Element | Document | undefined, name: string) => [...(node?.getElementsByTagNameNS('*', name) ?? [])]
+const texts = (node: Element) => all(node, 't').map(part => part.textContent).join('')
 const column = (cell: string) => [...cell.replace(/\d+/, '')].reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0) - 1
 
 /** Formats that every workbook knows by their number: 9 and 10 are rates, the others days and times. */
@@ -29,22 +31,24 @@ export const mostRows = 2000
 export const readSheets = async (file: Blob): Promise<Sheet[]> => {
   const bytes = new Uint8Array(await file.arrayBuffer())
   const parts = await new Promise<Record<string, Uint8Array>>((resolve, reject) =>
-    unzip(bytes, { filter: ({ name }) => /^xl\/(workbook|sharedStrings|styles|worksheets\/)/.test(name) }, (error, found) => (error ? reject(error) : resolve(found))),
+    unzip(bytes, { filter: ({ name }) => /^xl\/(workbook|_rels\/|sharedStrings|styles|worksheets\/)/.test(name) }, (error, found) => (error ? reject(error) : resolve(found))),
   )
-  const shared = [...parse(parts['xl/sharedStrings.xml']).getElementsByTagName('si')].map(texts)
+  const shared = all(parse(parts['xl/sharedStrings.xml']), 'si').map(texts)
   const styles = parse(parts['xl/styles.xml'])
-  const own = new Map([...styles.getElementsByTagName('numFmt')].map(it => [it.getAttribute('numFmtId'), it.getAttribute('formatCode') ?? '']))
-  const formats = [...(styles.getElementsByTagName('cellXfs')[0]?.getElementsByTagName('xf') ?? [])].map(it => {
+  const own = new Map(all(styles, 'numFmt').map(it => [it.getAttribute('numFmtId'), it.getAttribute('formatCode') ?? '']))
+  const formats = all(all(styles, 'cellXfs')[0], 'xf').map(it => {
     const id = it.getAttribute('numFmtId')
     return own.get(id) ?? builtIn(Number(id))
   })
-  const names = [...parse(parts['xl/workbook.xml']).getElementsByTagName('sheet')].map(sheet => sheet.getAttribute('name') ?? '')
-  return names.map((name, at) => ({
-    name,
-    rows: [...parse(parts[`xl/worksheets/sheet${at + 1}.xml`]).getElementsByTagName('row')].slice(0, mostRows).map(row => {
+  // Sheets that were moved or removed leave the numbers of their files out of order.
+  const places = new Map(all(parse(parts['xl/_rels/workbook.xml.rels']), 'Relationship').map(it => [it.getAttribute('Id'), it.getAttribute('Target') ?? '']))
+  const placeOf = (sheet: Element) => new URL(places.get([...sheet.attributes].find(({ localName }) => localName === 'id')?.value ?? null) ?? '', 'file:///xl/').pathname.slice(1)
+  return all(parse(parts['xl/workbook.xml']), 'sheet').map(sheet => ({
+    name: sheet.getAttribute('name') ?? '',
+    rows: all(parse(parts[placeOf(sheet)]), 'row').slice(0, mostRows).map(row => {
       const cells: string[] = []
-      for (const cell of row.getElementsByTagName('c')) {
-        const value = cell.getElementsByTagName('v')[0]?.textContent ?? ''
+      for (const cell of all(row, 'c')) {
+        const value = all(cell, 'v')[0]?.textContent ?? ''
         const type = cell.getAttribute('t')
         cells[column(cell.getAttribute('r') ?? 'A1')] = type === 's' ? shared[Number(value)] : type === 'inlineStr' ? texts(cell) : type && type !== 'n' ? value : written(value, formats[Number(cell.getAttribute('s'))] ?? '')
       }
