@@ -192,7 +192,9 @@ test('who reads older messages stays there, and a search leads up to its hit', a
 
   await other.mouse.move(200, 400)
   const offset = () => top(other).locator('.chat-list').evaluate(list => list.scrollTop)
-  while (!(await row('第30项').isVisible())) {
+  // Rows stand ready above the screen: only one that is seen has been read.
+  const isSeen = async (text: string) => (await row(text).count()) > 0 && (await place(text)) > 100
+  while (!(await isSeen('第30项'))) {
     const before = await offset()
     await other.mouse.wheel(0, -600)
     // A busy phone turns the wheel later: turns that pile up would carry the row out of sight again.
