@@ -436,6 +436,8 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
             },
             /** What the record said before each change, the newest first. */
             versions: (objectId: number) => versions.find({ objectId }, '-id'),
+            /** Whose change or earlier version it is. */
+            subjectOf: (id: number) => (proposals.records.get(id) ?? versions.get(id))?.objectId,
           }
         },
 

@@ -9,7 +9,7 @@ import { setImmediate, setTimeout as sleep } from 'node:timers/promises'
 import type { FastifyInstance } from 'fastify'
 import type { Taken } from '~/model/records/files'
 import type { Store } from './database'
-import { companiesShowing, isFileShown, kind, type Stored } from './records'
+import { companiesShowing, isFileShown, kind, showing, type Stored } from './records'
 import { codes, refuse } from './refusal'
 import type { Settings } from './settings'
 import { smallOf, smallPicture } from './small'
@@ -132,12 +132,20 @@ export const openFiles = ({ store, settings, staff, after }: Parts) => {
       const companies = shown.length || !organizationId ? shown : [organizationId]
       return !!companies.length && companies.every(id => left.includes(id) && !files.guests.some(isGuest => isGuest(userId, id)))
     },
+    /** Whether somebody reads a record that isn't for every colleague of a sister company; undefined for all others. */
+    readers: [] as ((id: number, userId: number) => boolean | undefined)[],
+    /** Only such records show it, and none of them to this person. */
+    isClosed({ key, organizationId }: Stored<Attachment>, userId: number) {
+      if (organizationId && staff.membership(userId, organizationId)) return false
+      const ids = showing(store, key)
+      return !!ids.length && ids.every(id => files.readers.some(reads => reads(id, userId) === false))
+    },
     /** Besides whom a signed address lets in: files of forms are for colleagues. */
     mayOpen(file: Stored<Attachment>, cookies: string): boolean {
       if (!file.secret && files.isPortrait(file)) return true
       const userId = files.visitor(cookies)
       if (!userId || !staff.isActive(userId)) return false
-      return file.secret ? !!files.doors[file.bizCode]?.(file, userId) : file.userId === userId || (!isStranger(userId) && !files.hasLeft(file, userId))
+      return file.secret ? !!files.doors[file.bizCode]?.(file, userId) : file.userId === userId || (!isStranger(userId) && !files.hasLeft(file, userId) && !files.isClosed(file, userId))
     },
     arriving: (key: string) => join(arriving, key),
     isStranger,

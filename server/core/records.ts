@@ -107,6 +107,8 @@ const filesIn = (text: string) => {
 /** Does any record show this file, or any of this table? What shows files in tables of its own tells with `showsFiles`. */
 export const isFileShown = (store: Store, key: string, table?: string) =>
   !!store.query(`SELECT 1 FROM link l ${table ? `JOIN ${table} r ON r.id = l.id` : ''} WHERE l.list = ? AND l.value = ? LIMIT 1`).get(shownFiles, key)
+/** The records that show it, messages too. */
+export const showing = (store: Store, key: string) => store.query<{ id: number }>('SELECT id FROM link WHERE list = ? AND value = ?').all(shownFiles, key).map(({ id }) => id)
 /** The companies whose records show it. */
 export const companiesShowing = (store: Store, key: string) => {
   const ask = (name: string) => store.query<{ id: number | null }>(`SELECT r.data ->> 'organizationId' id FROM link l JOIN ${tableOf(name)} r ON r.id = l.id WHERE l.list = ? AND l.value = ?`)

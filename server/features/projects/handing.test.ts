@@ -39,12 +39,18 @@ const fourStages = months.map((month, at) => stage(`阶段${at + 1}`, `${month}-
 
 test('who has a part in a project reaches it from wherever they work, as long as they have it', async () => {
   const checks = ['progress/check', 'member/check', 'archives/check', 'financial/check', 'contract/check', 'risk/check', 'daily/record/check']
-  const form = formOf('巡演', [boss], { 1: tech, 5: sister })
+  const upload = new FormData()
+  upload.append('bizCode', '1001')
+  upload.append('file', new Blob(['%PDF']), '立项书.pdf')
+  const sent = await fetch(`${office.address}/api/v1/attachment/upload`, { method: 'POST', headers: { authorization: `Bearer ${office.token(both)}` }, body: upload })
+  const { data: paper } = (await sent.json()) as { data: { id: number; url: string } }
+  const opens = async (who: string) => (await fetch(office.address + paper.url, { headers: office.pass(who) })).ok
+  const form = { ...formOf('巡演', [boss], { 1: tech, 5: sister }), attachments: [paper] as never[] }
   const id = await running(both, form)
   const reached = async () => Promise.all(checks.map(async path => (await call(sister, 'GET', `${path}/${id}`)).code === 0))
   const found = async () => (await list(sister, 'project/list?auditResult=1&status=0,1')).some((project: { id: number }) => project.id === id)
 
-  expect([await reached(), await found()]).toEqual([checks.map(() => true), true])
+  expect([await reached(), await found(), await opens(sister), await opens(brand)]).toEqual([checks.map(() => true), true, true, true])
   expect((await call(tech, 'POST', 'progress', { pmProjectId: id, progressDetails: fourStages })).msg).toBe('提交成功')
   await pass(boss, 'progress/list', 'progress/create/audit:pass')
   const { progressDetails } = (await call(sister, 'GET', `project/${id}/progress`)).data
@@ -57,7 +63,7 @@ test('who has a part in a project reaches it from wherever they work, as long as
 
   // Only a member of a group, then a leader who names who deals with a risk, then nothing any more.
   await change(both, boss, id, formOf('巡演', [boss], { 1: tech }))
-  expect(await found()).toBe(false)
+  expect([await found(), await opens(sister), await opens(brand)]).toEqual([false, false, true])
   const group = [{ userId: idOf(both) }, { userId: idOf(sister) }]
   expect((await call(both, 'POST', 'member', { pmProjectId: id, memberGroups: [{ name: '一组', duty: '票务', groupLeaders: [group[0]], groupMembers: group }] })).msg).toBe('您不是当前项目负责人无权操作')
   await change(both, boss, id, formOf('巡演', [boss], { 1: both }))

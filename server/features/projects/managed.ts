@@ -42,6 +42,8 @@ interface Description<T> {
   filed?(record: Kept<T>): void
   passed?(record: Kept<T>, by: number, decision: Decision): void
   rejected?(record: Kept<T>, by: number): void
+  /** Who reads it elsewhere, besides those who decide or got a copy. */
+  alsoFor?(record: Kept<T>, userId: number): boolean
   /** What those read who got a copy. */
   copied?(record: Kept<T>, project: KeptProject): Partial<Said> & Pick<Said, 'name' | 'params'>
   /** Of all its notices. */
@@ -94,6 +96,7 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
   /** Who got a copy of a change reads what it changed. */
   const maySee = (record: Kept<T>, userId: number) =>
     chain.maySee(record, userId) || changes.records.find({ objectId: record.id, copied: { has: userId } }).some(proposal => changes.maySee(proposal, userId))
+  projects.guard({ records: records as { get(id: unknown): Kept<T> | undefined }, maySee: (record, userId) => maySee(record, userId) || !!kind.alsoFor?.(record, userId) }, changes)
   const open = (asked: Pick<Asked, 'user' | 'here'>, id: unknown) => projects.reach({ records, maySee }, asked, id, `${kind.title}不存在`) as Kept<T>
 
   const it = {

@@ -44,6 +44,11 @@ interface Waiting<T> {
   records: Kind<T & Decided>
   appoint(record: Stored<T & Decided>, people: { id: number; organizationId: number | null }[]): unknown
 }
+interface Reached {
+  id: number
+  organizationId: number | null
+  pmProjectId?: number
+}
 interface Seen<T> {
   records: { get(id: unknown): T | undefined }
   maySee(record: T, userId: number): boolean
@@ -140,12 +145,24 @@ export const openProjects = (office: Office) => {
     const project = chain.records.get(pmProjectId)!
     return isThere({ userId, organizationId }) || team.has(project, userId) ? [userId] : heirs(project).map(person => person.userId)
   }
-  /** Everybody reads what their organization has; those who have a part in a project may work elsewhere. */
-  const reach = <T extends { id: number; organizationId: number | null; pmProjectId?: number }>({ records, maySee }: Seen<T>, { user, here }: Pick<Asked, 'user' | 'here'>, id: unknown, text: string) => {
-    const record = records.get(id) ?? refuse(text, codes.notFound)
+  /** Wherever they work: who decides, reads along or has a part in the project. */
+  const isTheirs = <T extends Reached>({ maySee }: Seen<T>, record: T, userId: number) => {
     const project = chain.records.get(record.pmProjectId ?? record.id)
-    return maySee(record, user.id) || (project && team.has(project, user.id)) || record.organizationId === here() ? record : refuse(text, codes.notFound)
+    return maySee(record, userId) || (!!project && team.has(project, userId))
   }
+  /** Everybody reads what their organization has; those who have a part in a project may work elsewhere. */
+  const reach = <T extends Reached>(seen: Seen<T>, { user, here }: Pick<Asked, 'user' | 'here'>, id: unknown, text: string) => {
+    const record = seen.records.get(id) ?? refuse(text, codes.notFound)
+    return isTheirs(seen, record, user.id) || record.organizationId === here() ? record : refuse(text, codes.notFound)
+  }
+  /** The same holds for its files, and those of its changes and earlier versions. */
+  const guard = <T extends Reached, P extends object>(seen: Seen<T>, { records: proposals, maySee, subjectOf }: Seen<P> & Pick<typeof changes, 'subjectOf'>) =>
+    office.files.readers.push((id, userId) => {
+      const proposal = proposals.get(id)
+      const record = seen.records.get(id) ?? seen.records.get(subjectOf(id))
+      return record && (isTheirs(seen, record, userId) || (!!proposal && maySee(proposal, userId)) || !!staff.membership(userId, record.organizationId!))
+    })
+  guard(chain, changes)
   /** The same for lists: the company's projects, and those elsewhere. */
   const found = ({ user, here }: Pick<Asked, 'user' | 'here'>, filter: Filter = {}): Where<Project & Decided> => {
     const organizationId = here()
@@ -175,6 +192,7 @@ export const openProjects = (office: Office) => {
     records: chain.records,
     team,
     reach,
+    guard,
     found,
     /** What belongs to them. */
     foundIn(asked: Pick<Asked, 'user' | 'here'>, filter?: Filter): { organizationId?: number; pmProjectId?: number[] } {

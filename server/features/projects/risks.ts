@@ -78,6 +78,7 @@ export const serveRisks = ({ office, serve }: Rooms, projects: Projects) => {
     mayFile: team.has,
     about: ({ name, userId, createTime }) => ({ ifAssign: 0, name, recordName: nameOf(userId), recordTime: Date.parse(createTime) }),
     passed: (risk, by) => assign(risk, risk.next!, by),
+    alsoFor: ({ id }, userId) => assignments.find({ riskId: id }).some(assignment => isTheirs(assignment, userId)),
   })
 
   const handlings = decisions.chain<Handling>('pm risk handling', ['riskId', 'assignmentId'], {
@@ -157,14 +158,12 @@ export const serveRisks = ({ office, serve }: Rooms, projects: Projects) => {
       ...(handling ? { riskAssignHandleVo: handled(handling), ...namedIn(handling, project, assignment.userId) } : {}),
     }
   }
-  /** Everybody reads what their organization has; who handles or decides may work elsewhere. */
-  const openAssignment = (asked: Pick<Asked, 'user' | 'here'>, id: unknown) => {
-    const isTheirs = ({ userId, handlingId }: Stored<Assignment>, asking: number) => {
-      const handling = handlingId ? handlings.records.get(handlingId) : undefined
-      return userId === asking || (!!handling && handlings.maySee(handling, asking))
-    }
-    return projects.reach({ records: assignments, maySee: isTheirs }, asked, id, '指派不存在')
+  const isTheirs = ({ userId, handlingId }: Stored<Assignment>, asking: number): boolean => {
+    const handling = handlingId ? handlings.records.get(handlingId) : undefined
+    return userId === asking || (!!handling && handlings.maySee(handling, asking))
   }
+  /** Everybody reads what their organization has; who handles or decides may work elsewhere. */
+  const openAssignment = (asked: Pick<Asked, 'user' | 'here'>, id: unknown) => projects.reach({ records: assignments, maySee: isTheirs }, asked, id, '指派不存在')
   const decideHandling =
     (answer: typeof passed | typeof rejected) =>
     (asked: Asked<{ riskAssignId: number; auditProcessId?: number; auditOpinion: string; riskAssignUserDtos?: Assignee }>) => {
