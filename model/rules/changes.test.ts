@@ -14,6 +14,7 @@ test.each([
   ['one was taken out there and another one here', rows({ members: [2, 3] }), rows({ members: [1, 3] }), { members: [3] }, []],
   ['a new order counts while nobody else has changed the list', rows(), rows({ members: [3, 2, 1] }), { members: [3, 2, 1] }, []],
   ['another picture, while the office keeps more of it than the form', rows({ pictures: [{ id: 7, name: 'a.png', url: '/files/7', size: 9 }] }), rows({ pictures: [{ id: 8, name: 'b.png' }] }), { pictures: [{ id: 8, name: 'b.png' }] }, []],
+  ['each has brought another picture in place of the one', rows({ pictures: [{ id: 8, name: 'b.png', url: '/files/8' }] }), rows({ pictures: [{ id: 9, name: 'c.png' }] }), { pictures: [{ id: 9, name: 'c.png' }] }, ['pictures']],
   ['two rows were changed, one by each', rows({ rows: [{ id: 1, name: '壹' }, { id: 2, name: '二' }] }), rows({ rows: [{ id: 1, name: '一' }, { id: 2, name: '贰' }, { name: '三' }] }), { rows: [{ id: 1, name: '壹' }, { id: 2, name: '贰' }, { name: '三' }] }, []],
   ['both have changed one row', rows({ rows: [{ id: 1, name: '壹' }, { id: 2, name: '二' }] }), rows({ rows: [{ id: 1, name: '①' }, { id: 2, name: '二' }] }), { rows: [{ id: 1, name: '①' }, { id: 2, name: '二' }] }, ['rows']],
 ])('%s', (_, stands, said, changes, clashes) => {

@@ -25,6 +25,9 @@ interface Merged {
 const clash = (value: unknown): Merged => ({ value, isClash: true })
 
 const mergedList = (stands: unknown[], said: unknown[], opened: unknown[]): Merged => {
+  // A cover or a film for which both have brought another one: there is room for one.
+  const isOne = [stands, said, opened].every(list => list.length === 1 && isEntry(list[0]))
+  if (isOne && ![stands, said].some(([entry]) => keyOf(entry) === keyOf(opened[0]))) return clash(said)
   const [now, then] = [said, opened].map(list => new Map(list.map(entry => [keyOf(entry), entry])))
   const there = new Set(stands.map(keyOf))
   if ([...there, ...then.keys()].includes(undefined)) return clash(said)

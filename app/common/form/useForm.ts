@@ -209,9 +209,11 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
       base.value = { ...base.value, ...now }
       before = startOf(fields.value, base.value)
       // In a list, what others have added stays beside what was added here.
-      Object.assign(values, before, changesOf(before, toRaw(values), opened).changes)
+      const own = changesOf(before, toRaw(values), opened)
+      Object.assign(values, before, own.changes)
       turn.value++
-      const changed = fields.value.filter(({ key, keys = [key] }) => keys.some(name => clashes.includes(name)))
+      // The office may know a field by another name.
+      const changed = fields.value.filter(({ key, keys = [key] }) => own.clashes.includes(key) || keys.some(name => clashes.includes(name)))
       others.value = Object.fromEntries(changed.map(field => [field.key, `已被他人修改${saidOf(field, before)}`]))
       refused.value = undefined
       void nextTick(() => document.querySelector(`[data-page="${page.id}"] .refused`)?.scrollIntoView({ block: 'center', behavior: 'smooth' }))
