@@ -71,6 +71,7 @@ const hand = async ({ town, parcels }: Book, places: Place[], things: Wanted) =>
   }
 }
 
+/** Of names and prices, from the beginning of each life on. */
 let count = 0
 const boss = (does: (book: Book, who: Person, company: Company, dice: Dice) => unknown, by: (book: Book) => Person[] = bosses, often = 3): Life<Book>['acts'][string] => ({
   often, by, does: async (who, book, dice) => does(settle(book), who, ledBy(book, who), dice),
@@ -80,6 +81,7 @@ const withItems = (book: Book) => bosses(book).filter(boss => book.items.some(({
 /** Things come into the warehouse, are handed out, applied for, collected and taken back; nothing is ever lost or there twice. */
 export const materials: Life<Book> = {
   begins: async town => {
+    count = 0
     // What the demo has there stays out of it, but for the records.
     const book: Book = { town, items: [], parcels: [], asked: [], moved: new Map() }
     for (const company of town.companies) book.moved.set(company, await movedIn(book, company))

@@ -129,6 +129,7 @@ const upload = async ({ town }: Book, who: Person, fileName: string) => {
   return { annexId: id, annexName: fileName }
 }
 
+/** Of names and sums, from the beginning of each life on. */
 let count = 0
 /** What some of a project's people can do while it allows it. */
 const deed = (
@@ -235,7 +236,10 @@ const projectBody = ({ name, leaders, managers, state }: Project) => ({
 
 /** Projects with all that belongs to them are filed, decided in any order, and changed, while their people come and go. */
 export const projects: Life<Book> = {
-  begins: town => ({ town, projects: [], papers: [], known: new Set() }),
+  begins(town) {
+    count = 0
+    return { town, projects: [], papers: [], known: new Set() }
+  },
   acts: {
     'sets up a project': {
       by: ({ town, projects }) => (projects.length < 5 ? town.staff().map(({ person }) => person) : []),

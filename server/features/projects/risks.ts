@@ -98,10 +98,9 @@ export const serveRisks = ({ office, serve }: Rooms, projects: Projects) => {
   })
   projects.decides(handlings, ({ id }) => ({ riskId: risks.records.find({ pmProjectId: id }).map(risk => risk.id) }))
 
-  /** As long as they have a part in the project; who is only locked out comes back to it. */
   const keeps = ({ userId, pmProjectId }: Stored<Assignment>) => {
     const project = projects.records.get(pmProjectId)!
-    return staff.accounts.get(userId)?.state === 'disabled' || [...team.of(project), ...projects.heirs(project)].some(person => person.userId === userId)
+    return team.keeps(project, userId) || projects.heirs(project).some(person => person.userId === userId)
   }
   /** Awaits an answer again: of the same person, or without them of the project's manager, or else of whoever decides. */
   const handBack = (assignment: Stored<Assignment>, by: number) => {

@@ -21,13 +21,16 @@ export const openTeam = ({ staff, store }: Office, projects: Kind<Project & Deci
   const groups = kind<Groups & Managed & Decided>(store, 'pm member', ['pmProjectId status', 'groups[].members[].userId'])
   const live = { status: [pending, passed] }
 
+  /** Somebody may take part for two companies, and leave one of them. */
+  const parts = ({ id, leaders, managers, userId, organizationId }: Stored<Project & Decided>): Person[] => {
+    const members = groups.first({ pmProjectId: id, ...live })?.groups.flatMap(group => group.members) ?? []
+    return [...leaders, ...managers, ...members, { userId, organizationId }]
+  }
   const it = {
-    of({ id, leaders, managers, userId, organizationId }: Stored<Project & Decided>): Person[] {
-      const members = groups.first({ pmProjectId: id, ...live })?.groups.flatMap(group => group.members) ?? []
-      // Somebody may take part for two companies, and leave one of them.
-      const there = [...leaders, ...managers, ...members, { userId, organizationId }].filter(isThere)
-      return [...new Map(there.map(person => [person.userId, person])).values()]
-    },
+    of: (project: Stored<Project & Decided>): Person[] => [...new Map(parts(project).filter(isThere).map(person => [person.userId, person])).values()],
+    /** Who is only locked out comes back to what they have to do. */
+    keeps: (project: Stored<Project & Decided>, userId: number) =>
+      parts(project).some(person => person.userId === userId && (!person.organizationId || !!staff.membership(userId, person.organizationId))),
     has: (project: Stored<Project & Decided>, userId: number) => it.of(project).some(person => person.userId === userId),
 
     /** Projects of companies for which somebody doesn't work, but has a part in them: they find them wherever they are. */
