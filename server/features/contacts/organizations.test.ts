@@ -129,6 +129,12 @@ test('an office of several companies: its first manager has all of them, founds 
   const travel = staff.organizations.first({ name: '远山文旅' })!
   expect([travel.parentId, names().at(-1)]).toEqual([holding.id, '远山文旅'])
 
+  const guest = staff.addAccount({ mobile: '15500000003', name: '林溪', isRealName: 1 })
+  const waiting = async () => (await as('GET', 'organization/join/list?status=0')).data.records as { organizationUserId: number; userName: string }[]
+  expect((await own.as('15500000003')('POST', `organization/join?organizationId=${travel.id}`)).code).toBe(0)
+  expect((await as('GET', `message/notice/unread/count?organizationId=${holding.id}`)).data.message, 'at work in another of their companies').toBe('林溪申请加入远山文旅')
+  expect((await as('PUT', `organization/join/${(await waiting())[0].organizationUserId}/audit:fail`)).code).toBe(0)
+
   // Somebody else manages the theatre: there the first manager is staff, but still has a say on the company itself.
   const director = staff.addAccount({ mobile: '15500000002', name: '高远', isRealName: 1 })
   staff.manage(director.id, [theatre.id])
@@ -139,8 +145,6 @@ test('an office of several companies: its first manager has all of them, founds 
   expect((await asDirector('PUT', `organization/${theatre.id}`, moved)).msg).toBe('权限不足')
   expect((await as('PUT', `organization/${theatre.id}`, moved)).code).toBe(0)
 
-  const guest = staff.addAccount({ mobile: '15500000003', name: '林溪', isRealName: 1 })
-  const waiting = async () => (await as('GET', 'organization/join/list?status=0')).data.records as { organizationUserId: number; userName: string }[]
   expect((await own.as('15500000003')('POST', `organization/join?organizationId=${theatre.id}`)).code).toBe(0)
   expect(await waiting(), 'the director decides').toEqual([])
   staff.accounts.change(director.id, { state: 'disabled' })

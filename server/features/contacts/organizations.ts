@@ -73,11 +73,11 @@ export const serveOrganizations = ({ office, serve }: Rooms, { requests, joins }
       return last ? record(last) : null
     },
 
-    queryorganizelist({ query, here, needs, roles, user }) {
-      needs(...managers)
-      // Some also decide for organizations without managers.
-      const others = () => organizations.find().filter(({ id }) => deciders(id).userIds.includes(user.id) && !membership(user.id, id))
-      const organizationId = roles.includes(superAdmin) ? undefined : [here(), ...others().map(({ id }) => id)]
+    queryorganizelist({ query, needs, roles, user }) {
+      // Of all companies that they decide for, wherever they are at work now.
+      const own = organizations.find().flatMap(({ id }) => (deciders(id).userIds.includes(user.id) ? id : []))
+      if (!own.length) needs(...managers)
+      const organizationId = roles.includes(superAdmin) ? undefined : own
       const { records, total } = requests.page(
         query,
         { what: 'organization', organizationId, status: Number(query.status ?? 0), nowName: { like: query.name ?? '' } },

@@ -170,13 +170,12 @@ export const openRequests = ({ office }: Rooms) => {
       same,
       waits: { what: 'organization' },
       asks(it) {
-        const { userIds, organizationId } = staff.deciders(it.organizationId)
         return {
-          userIds,
+          userIds: staff.deciders(it.organizationId).userIds,
+          // Of no organization: whoever manages several mustn't be at work in the right one to hear of it.
           says: {
             typeCode: it.isProject ? 'SYSTEMNOTICE' : 'APPLICATION',
             name: `${nameOf(it.userId)}申请加入${it.nowName}`,
-            organizationId,
             params: { request: true, audits: true, applicationNoticeType: 1, ifJoinApply: 1, name: nameOf(it.userId), createTime: it.created },
           },
         }
