@@ -69,26 +69,28 @@ class Deed implements fc.AsyncCommand<Books, Real> {
 }
 
 const day = 24 * 60
-/** Half a year, of at most so many acts, and a week in which nobody does anything. */
+/** Half a year, of at most so many acts for each two lives, and a week in which nobody does anything. */
 const [lasts, acts, rest] = [183 * day, 600, 7 * day]
-/** Minutes between two acts: many things happen within the same hour. A story gets shorter by leaving acts out. */
-const pause = fc.oneof(fc.nat(60), fc.integer({ min: 60, max: 1.5 * day }))
+const busy = (lives: Life[]) => Math.max(1, lives.length / 2)
 
-const deeds = (lives: Life[]) =>
-  lives.flatMap(life =>
+const deeds = (lives: Life[]) => {
+  /** Minutes between two acts: many things happen within the same hour. A story gets shorter by leaving acts out. */
+  const pause = fc.oneof(fc.nat(60), fc.integer({ min: 60, max: 1.5 * day })).map(minutes => Math.round(minutes / busy(lives)))
+  return lives.flatMap(life =>
     Object.entries(life.acts).flatMap(([name, { often = 3 }]) =>
       Array.from({ length: often }, () =>
         fc.noShrink(fc.tuple(pause, fc.array(fc.nat(1_000_000), { minLength: 12, maxLength: 12 }))).map(([after, numbers]) => new Deed(life, name, after, numbers)),
       ),
     ),
   )
+}
 
 /** Lives through half a year; what goes wrong is told by the shortest story that leads to it. */
 export const live = async (lives: object[], seed: number, { shrinkFor = 60_000 } = {}) => {
   const all = lives as Life[]
   let last: { told: string[]; error: Error } | undefined
   const begun = performance.now()
-  const property = fc.asyncProperty(fc.commands<Books, Real, true>(deeds(all) as never, { size: 'max', maxCommands: acts }) as never, async (story: Iterable<Deed>) => {
+  const property = fc.asyncProperty(fc.commands<Books, Real, true>(deeds(all) as never, { size: 'max', maxCommands: Math.round(acts * busy(all)) }) as never, async (story: Iterable<Deed>) => {
     // Short enough: what is still to be tried counts as right.
     if (last && performance.now() > begun + shrinkFor) return
     const town = await openTown()

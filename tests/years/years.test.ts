@@ -11,15 +11,18 @@ const lives = Object.fromEntries(
   }),
 )
 
+/** All of them in one office: what meets there meets in real ones. */
+const together = 'everything'
+
 const { YEARS_SEED, YEARS_MINUTES, YEARS_ONLY } = process.env
-const chosen = Object.entries(lives).filter(([name]) => !YEARS_ONLY || YEARS_ONLY.split(',').includes(name))
+const chosen = [...Object.entries(lives).map(([name, life]): [string, object[]] => [name, [life]]), [together, Object.values(lives)] as const].filter(([name]) => !YEARS_ONLY || YEARS_ONLY.split(',').includes(name))
 const first = Number(YEARS_SEED || 1)
 const until = performance.now() + Number(YEARS_MINUTES || 0) * 60_000
 let lived = 0
 
-const one = async (name: string, life: object, seed: number) => {
+const one = async (name: string, some: readonly object[], seed: number) => {
   try {
-    await live([...new Set([people, life])], seed, { shrinkFor: 40_000 })
+    await live([...new Set([people, ...some])], seed, { shrinkFor: 40_000 })
     lived++
   } catch (error) {
     ;(error as Error).message = `\nnpm run years -- --only ${name} --seed ${seed}\n\n${(error as Error).message}`
@@ -27,12 +30,12 @@ const one = async (name: string, life: object, seed: number) => {
   }
 }
 
-for (const [at, [name, life]] of chosen.entries())
+for (const [at, [name, some]] of chosen.entries())
   test(`half a year of ${name}`, { timeout: 3_600_000 }, async () => {
     // Time that a life leaves over is the next one's.
     const end = performance.now() + (until - performance.now()) / (chosen.length - at)
     let seed = first
-    do await one(name, life, seed++)
+    do await one(name, some, seed++)
     while (performance.now() < end)
   })
 
