@@ -128,10 +128,18 @@ export const openCalls = ({ recent, isHere, belongs, hasLeft, record, say, ring 
     if (!changed) return
     const run: Running = running.get(changed.callId) ?? { call: changed, letters: [], devices: new Map(), missing: new Map(), rang: new Map() }
     running.set(changed.callId, run)
+    // Whoever comes back needs to know how things stand, not each switch before.
+    const isSwitch = content.type === Type.VOIP_CONTENT_TYPE_MODIFY || content.type === Type.VOIP_CONTENT_TYPE_MUTE_VIDEO
+    if (isSwitch) run.letters = run.letters.filter(other => other.sender !== sender || other.content.type !== content.type)
     run.letters.push(letter)
     if (clientId && content.type !== Type.VOIP_CONTENT_TYPE_END) run.devices.set(sender, clientId)
     timer ??= setInterval(tick, 1000).unref()
     return run
+  }
+
+  /** Nobody is in two calls with one device. */
+  const leaveOthers = (person: string, clientId: string, callId: string) => {
+    for (const run of [...running.values()]) if (run.call.callId !== callId && run.devices.get(person) === clientId && inside(run.call).includes(person)) hangUp(run, person)
   }
 
   // A restart of the office ends no call.
@@ -144,6 +152,7 @@ export const openCalls = ({ recent, isHere, belongs, hasLeft, record, say, ring 
       const wasConnected = calls.get(letter.content.content ?? '')?.connected
       const run = take(letter, clientId)
       if (!run) return
+      if (clientId && letter.content.type === Type.VOIP_CONTENT_TYPE_START) leaveOthers(letter.sender, clientId, run.call.callId)
       if (run.call.connected && !wasConnected) outcome(run.call)
       look(run)
     },
@@ -152,10 +161,8 @@ export const openCalls = ({ recent, isHere, belongs, hasLeft, record, say, ring 
       const run = running.get(callId)
       return run?.letters[0].talk === talk && inside(run.call).includes(person)
     },
-    /** A device that is back says in which call it is: it has left any other one. */
-    isIn({ person, clientId }: { person: string; clientId: string }, callId: string) {
-      for (const run of [...running.values()]) if (run.call.callId !== callId && run.devices.get(person) === clientId && inside(run.call).includes(person)) hangUp(run, person)
-    },
+    /** A device that is back says in which call it is. */
+    isIn: ({ person, clientId }: { person: string; clientId: string }, callId: string) => leaveOthers(person, clientId, callId),
     /** What somebody's device needs to know of the calls that concern them: after a reload, or opened by a ring. */
     of: (person: string): Letter[] => [...running.values()].filter(({ call: { people } }) => people.has(person)).flatMap(({ letters }) => letters),
   }

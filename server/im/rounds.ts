@@ -23,7 +23,8 @@ interface Parts {
 export const openRounds = ({ store, atomic, together }: Parts) => {
   let waiting: Waiting[] = []
 
-  const flush = (isWhole = false) => {
+  /** Of somebody alone it takes all. */
+  const flush = (only?: string) => {
     if (!waiting.length) return
     const begun = performance.now()
     const [round, left]: Waiting[][] = [[], []]
@@ -33,7 +34,7 @@ export const openRounds = ({ store, atomic, together }: Parts) => {
       store.atomic(() => {
         for (const work of waiting) {
           const own = served.get(work.person) ?? 0
-          if (!isWhole && (own === most || performance.now() - begun > longest)) {
+          if (only === undefined ? own === most || performance.now() - begun > longest : work.person !== only) {
             left.push(work)
             continue
           }
@@ -62,16 +63,13 @@ export const openRounds = ({ store, atomic, together }: Parts) => {
   }
 
   return {
-    flush: () => flush(true),
+    /** Before somebody asks for what is done at once. */
+    settle: (person: string) => flush(person),
     soon(work: Waiting) {
       waiting.push(work)
       if (waiting.length === 1) setImmediate(flush)
     },
-    /** What was asked before goes first. */
-    atomic<T>(work: () => T): T {
-      flush(true)
-      return atomic(work)
-    },
+    atomic,
   }
 }
 

@@ -115,7 +115,6 @@ export const openService = ({ store, staff, files, apart, push, tokens, atomic, 
     devices.add(device)
     push.came(ownerOf(device))
     if (asked.deviceToken) push.put(ownerOf(device), asked.deviceToken)
-    rounds.flush()
     const anew = !asked.position || mail.missedTooMuch(person, asked.position)
     // What a device was told of before its records were all there is as old as its first conversations.
     const since = asked.records || (asked.rest ? mail.timeOf(asked.rest.upTo) : 0)
@@ -249,7 +248,10 @@ export const openService = ({ store, staff, files, apart, push, tokens, atomic, 
     heldBy(`the message service's "${ask}"`)
     try {
       if (Object.hasOwn(often, ask)) (often[ask as keyof typeof often] as (asked: unknown, device: Device, reply: (answer: object) => void) => void)(question, device, reply)
-      else reply((answers[ask as keyof Answers] as (asked: unknown, device: Device) => object)(question, device))
+      else {
+        rounds.settle(device.person)
+        reply((answers[ask as keyof Answers] as (asked: unknown, device: Device) => object)(question, device))
+      }
     } catch (error) {
       if (!(error instanceof Refused)) console.error('im', ask, error)
       reply({ error: error instanceof Refused ? error.code : refusal.serverFault })

@@ -104,7 +104,6 @@ export const openTalk = ({ mail, media, people, groups, settings, devices, round
   /** Batch by batch; until the last one, live messages wait their turn. */
   const missed = function* (device: Device, position: number): Generator<Say, void> {
     for (let from = position; device.catching; ) {
-      rounds.flush()
       const batch = mail.missed(device.person, from)
       device.catching = batch.more
       from = batch.position
