@@ -1,4 +1,4 @@
-import { createApp } from 'vue'
+import { createApp, h } from 'vue'
 import { Config } from '~/model/im/config'
 import './style.css'
 import './common/request'
@@ -46,10 +46,26 @@ watchVisibility(
 watchKeyboard()
 addEventListener('resize', () => storage.set('windowWidth', innerWidth))
 
+/** Whoever is logged in isn't asked to log in again because of a weak line. */
+const offerAgain = () => {
+  const again = () => location.reload()
+  addEventListener('online', again)
+  createApp(() => h('button', { class: 'page-waits', onClick: again }, '加载失败，点击重试')).mount('#app')
+}
+
 const start = async () => {
   const settled = isLoggedIn() && (!storage.get('ifBelongToEnterprise') || !!storage.get('OrganizingId'))
-  // The first tab comes with what it stands on.
-  if (settled) await Promise.all([enter(), ['/', home].includes(location.pathname) && import('./features/chat/MessagesPage.vue')]).catch(console.error)
+  if (isLoggedIn()) {
+    // The first tab comes with what it stands on.
+    const tab = settled && ['/', home].includes(location.pathname) && import('./features/chat/MessagesPage.vue').catch(() => {})
+    try {
+      await enter()
+      await tab
+    } catch (error) {
+      console.error(error)
+      return offerAgain()
+    }
+  }
   shown()
   void startPages(login.path, home, settled)
   createApp(Screen).mount('#app')

@@ -20,6 +20,13 @@ export const isOutdated = async () => {
 }
 
 const missed = new Set<string>()
+/** What can't be had after a reload either must not lead to the next one: the page would never stand. */
+const mayReload = () => {
+  const before = Number(sessionStorage.getItem('reloaded'))
+  const may = Date.now() - before > 30_000
+  if (may) sessionStorage.setItem('reloaded', String(Date.now()))
+  return may
+}
 /**
  * Code that comes when somebody needs it. The second time that it doesn't, though the office is there, a release has taken
  * it away, or the browser clings to the first failure: the app goes on here after a reload.
@@ -29,7 +36,7 @@ export const fetchCode = async <T>(load: () => Promise<T>): Promise<T> => {
     return await load()
   } catch (error) {
     const name = String(load)
-    if (missed.has(name) && (await servedBuild())) reload()
+    if (missed.has(name) && (await servedBuild()) && mayReload()) reload()
     missed.add(name)
     throw error
   }

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { logIn, phones, top } from '../phone'
 
 // Each test has an account of its own: a second phone would end the first.
-const { as } = phones({ worker: true, moving: true })
+const { as, phone } = phones({ worker: true, moving: true })
 
 const tab = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).and(page.locator('.tab-bar button'))
 const settings = async (page: Page) => {
@@ -93,6 +93,25 @@ test('a part of a page whose code is gone comes after a reload, pictures with th
   await page.unroute(gone)
   await open()
   await top(page).getByText('我的月报').waitFor()
+})
+
+test('whoever is logged in, but gets no further on a weak line, is offered another try', async () => {
+  const page = await phone({ worker: false })
+  const inside = /assets\/inside-/
+  await page.route(inside, route => route.abort())
+  // Works for two companies: there is a page to come before the first tab.
+  await logIn(page, '13800000005')
+  const again = page.getByRole('button', { name: '加载失败，点击重试' })
+  await again.waitFor()
+  let loads = 0
+  page.on('load', () => loads++)
+  await again.click()
+  await again.waitFor()
+  await page.waitForTimeout(1500)
+  expect(loads, 'it rests until somebody presses').toBe(1)
+  await page.unroute(inside)
+  await again.click()
+  await top(page).getByText('选择组织机构').waitFor()
 })
 
 test('a forced update ends in the new app', async () => {
