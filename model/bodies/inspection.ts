@@ -8,10 +8,8 @@ const time = text(5).refine(value => !value || /^([01]?\d|2[0-3]):[0-5]\d$/.test
 /** Of all check items of a point together; each has at least a letter and an end. */
 const longestItems = 5000
 
-/** How often it had been changed when the sender opened it. */
-const record = { ...place, turn: count() }
 const point = z.object({
-  ...record,
+  ...place,
   name: text(6, '请输入点位名称'),
   location: text(200),
   distance: count(0, 100_000),
@@ -20,14 +18,14 @@ const point = z.object({
   picture: json(files),
 })
 const route = z.object({
-  ...record,
+  ...place,
   name: text(100, '线路名称不能为空'),
   duration: figure(0, 10_000, '路线时长应为0至10000分钟'),
   description: text(1000),
   points: many(z.looseObject({ pointId: maybeId, id: maybeId }).transform(({ pointId, id }) => pointId ?? id ?? 0), 500),
 })
 const task = z.object({
-  ...record,
+  ...place,
   name: text(100, '任务名称不能为空'),
   routeId: maybeId,
   frequency: figure(-1e9, 100_000, '巡更次数应为1至100000'),

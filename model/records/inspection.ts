@@ -12,8 +12,6 @@ export interface PatrolPerson {
 /** A place that patrolmen must visit. */
 export interface InspectionPoint {
   id: number
-  /** How often it was changed. */
-  turn: number
   /** With `id`, what its printed label holds. */
   code: string
   name: string
@@ -29,7 +27,6 @@ export interface InspectionPoint {
 
 export interface InspectionRoute {
   id: number
-  turn: number
   name: string
   /** Minutes, or "". */
   duration: number | string
@@ -40,7 +37,6 @@ export interface InspectionRoute {
 
 export interface InspectionTask {
   id: number
-  turn: number
   name: string
   routeId: number
   route: { name: string; duration: number | string }

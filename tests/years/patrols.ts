@@ -165,15 +165,18 @@ const change = async ({ town, ways, spots }: Book, task: Task, dice: Dice) => {
     () => Object.assign(now, planned(dayAfter(town.today(), 2), dice)),
   ]
   if (dice.chance(30) && ofCompany(spots).length && now.way === way) {
+    const opened = routeBody(way, dice)
     way.spots = some(ofCompany(spots), dice, 5)
-    return town.need(boss, () => inspectionApi.putLine(way.id, routeBody(way, dice)), company)
+    const said = routeBody(way, dice)
+    // Phones of the last release don't tell what they opened.
+    return town.need(boss, () => inspectionApi.putLine(way.id, (dice.chance(50) ? said : { ...opened, points: said.points, opened }) as never), company)
   }
   dice.pick(kinds)()
   // The form shows nobody who can't log in; those who will be back stay on the patrol.
   const away = task.people.filter(who => !town.isHere(who) && town.placeOf(who, company))
   now.people = now.people.filter(who => town.members(company).includes(who))
   if (!now.people.length) now.people = some(town.members(company), dice, 2)
-  await town.need(boss, () => inspectionApi.putTask(task.id, taskBody(now)), company)
+  await town.need(boss, () => inspectionApi.putTask(task.id, { ...taskBody(now), opened: taskBody(task) } as never), company)
   Object.assign(task, now, { people: [...now.people, ...away] })
 }
 

@@ -6,11 +6,10 @@ import { type Asked, done } from '../../core/http'
 import { pageOf, type Stored } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
 import type { Rooms } from '../../core/rooms'
-import { nextTurn } from '../../core/turns'
 import { type Made, manager, newCode, type Patrols, type Point, type Route, type Task } from './patrols'
 
-export const pointRow = ({ id, turn = 0, code, name, location, distance, pointType, checkItems, picture, createTime }: Stored<Point>) => ({
-  id, turn, code, name, location, distance: distance ?? '', pointType, checkItems, picture: JSON.stringify(picture), createdTime: createTime,
+export const pointRow = ({ id, code, name, location, distance, pointType, checkItems, picture, createTime }: Stored<Point>) => ({
+  id, code, name, location, distance: distance ?? '', pointType, checkItems, picture: JSON.stringify(picture), createdTime: createTime,
 })
 
 /** First what is on, then what has just ended and may still be reported, what comes next, and what is long over. */
@@ -35,16 +34,15 @@ export const serveAdmin = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>, b
     manages(user.id, found.organizationId)
     return found
   }
-  const next = (known: Made, { user, body }: Pick<Who, 'user'> & { body: { turn?: number } }) => nextTurn(staff, known, user.id, body.turn)
 
-  const routeRow = ({ id, turn = 0, name, duration, description, points: ids, createTime }: Stored<Route>) => ({
-    id, turn, name, duration: duration ?? '', description, points: ids.map(id => pointRow(points.get(id)!)), createdTime: createTime,
+  const routeRow = ({ id, name, duration, description, points: ids, createTime }: Stored<Route>) => ({
+    id, name, duration: duration ?? '', description, points: ids.map(id => pointRow(points.get(id)!)), createdTime: createTime,
   })
   const taskRow = (task: Stored<Task>) => {
-    const { id, turn = 0, name, routeId, frequency, timeInterval, timeUnit, method, checkType, startDate, endDate, startTime, endTime, patrolman, organizationId, createTime } = task
+    const { id, name, routeId, frequency, timeInterval, timeUnit, method, checkType, startDate, endDate, startTime, endTime, patrolman, organizationId, createTime } = task
     const { name: route, duration } = routes.get(routeId)!
     return {
-      id, turn, name, routeId, route: { name: route, duration: duration ?? '' }, frequency, timeInterval, timeUnit, method, checkType, startDate, endDate, startTime, endTime,
+      id, name, routeId, route: { name: route, duration: duration ?? '' }, frequency, timeInterval, timeUnit, method, checkType, startDate, endDate, startTime, endTime,
       patrolman: patrolman.filter(userId => worksIn(userId, organizationId)).map(personOf),
       createdTime: createTime,
     }
@@ -110,7 +108,7 @@ export const serveAdmin = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>, b
     },
     putPoint(asked) {
       const point = own(asked, points.get(asked.params.id), '点位')
-      points.change(point.id, { ...placed(asked.body, asked.user.id, point), ...next(point, asked) })
+      points.change(point.id, placed({ ...point, ...asked.changes(point) }, asked.user.id, point))
       return done('修改成功')
     },
     delPoint(asked) {
@@ -132,7 +130,7 @@ export const serveAdmin = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>, b
     },
     putLine(asked) {
       const route = own(asked, routes.get(asked.params.id), '路线')
-      book.changeRoute(route.id, { ...drawn(asked.body, route.organizationId, route.points), ...next(route, asked) })
+      book.changeRoute(route.id, drawn({ ...route, ...asked.changes(route, () => routeRow(route)) }, route.organizationId, route.points))
       return done('修改成功')
     },
     delLine(asked) {
@@ -154,10 +152,11 @@ export const serveAdmin = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>, b
     },
     putTask(asked) {
       const task = own(asked, tasks.get(asked.params.id), '任务')
-      const plan = planned(asked.body, task.organizationId)
+      const stands = { ...task, patrolman: task.patrolman.filter(userId => worksIn(userId, task.organizationId)) }
+      const plan = planned({ ...stands, ...asked.changes(stands, () => taskRow(task)) }, task.organizationId)
       // Forms don't show those whose account is locked: they come back.
       const away = task.patrolman.filter(userId => !staff.isActive(userId) && staff.membership(userId, task.organizationId))
-      inform(book.changeTask(task.id, { ...plan, patrolman: [...plan.patrolman, ...away], ...next(task, asked) }), task)
+      inform(book.changeTask(task.id, { ...plan, patrolman: [...plan.patrolman, ...away] }), task)
       return done('修改成功')
     },
     delTask(asked) {

@@ -6,10 +6,9 @@ import type { Taken } from '~/model/records/files'
 import type { CheckItem, PatrolPerson } from '~/model/records/inspection'
 import type { Office } from '../../core/office'
 import { kind, type Stored } from '../../core/records'
-import type { Turned } from '../../core/turns'
 import { steps } from './steps'
 
-export interface Made extends Turned {
+export interface Made {
   organizationId: number
   createTime: string
   /** Taken out of all lists, and kept for the runs that name it. */
