@@ -48,6 +48,15 @@ test('without a network a tab says so, and comes with the next try', async () =>
   await tab(page, '消息').click()
   await tab(page, '工作台').click()
   await page.getByText('打卡', { exact: true }).waitFor()
+
+  // Its page comes, but not whom it shows.
+  await page.route('**/api/**', route => route.abort())
+  await tab(page, '通讯录').click()
+  const again = top(page).getByText('加载失败，点击重试')
+  await again.waitFor()
+  await page.unroute('**/api/**')
+  await again.click()
+  await top(page).getByText('人力资源部').waitFor()
 })
 
 test('an app that is older than the office goes on at the page whose code is gone', async () => {

@@ -6,7 +6,8 @@ import { usePagedList } from '~/app/common/lists/pagedList'
 
 /** An organization's address book: its tree, or what a search has found in it. */
 export const useBook = (organizationId: () => Id) => {
-  const tree = shallowRef<AddressBookNode[]>([])
+  const tree = shallowRef<AddressBookNode[]>()
+  const failed = ref(false)
   const name = ref('')
   const searched = ref('')
   let shown: Id | undefined
@@ -18,19 +19,24 @@ export const useBook = (organizationId: () => Id) => {
   const load = async () => {
     const mine = ++turn
     const reply = await addressBookApi.getAddressBook({ id: organizationId() }).catch(() => undefined)
-    if (reply?.code !== 0 || mine !== turn) return
+    if (mine !== turn) return
+    // What couldn't be had isn't empty.
+    failed.value = reply?.code !== 0 && !tree.value
+    if (reply?.code !== 0) return
     tree.value = reply.data
     return reply.data
   }
   return {
     tree,
+    failed,
     name,
     /** Shows what the phone holds until the book has come. Nothing of another organization stays, not even its search. */
     show(known: AddressBookNode[] = []) {
       if (shown === organizationId()) return
       shown = organizationId()
       name.value = searched.value = ''
-      tree.value = known[0]?.organizationId === shown ? known : []
+      failed.value = false
+      tree.value = known[0]?.organizationId === shown ? known : undefined
     },
     load,
     found,
