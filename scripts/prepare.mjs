@@ -2,11 +2,17 @@ import { execFileSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { existsSync, readFileSync, readdirSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { parseEnv } from 'node:util'
 
 const run = (command, ...given) => execFileSync(command, given, { stdio: 'inherit', shell: process.platform === 'win32' })
 
 /** Settings may stand in a file, so that a build beforehand has those of the start; the environment goes first. */
-export const readSettings = () => existsSync('.env') && process.loadEnvFile('.env')
+export const readSettings = () => {
+  if (!existsSync('.env')) return
+  // Some editors put a mark before the first line: DEMO=0 there would count for nothing.
+  const settings = parseEnv(readFileSync('.env', 'utf8').replace(/^\uFEFF/, ''))
+  for (const [name, value] of Object.entries(settings)) process.env[name] ??= value
+}
 
 /** Tells what something is made of, and whether a folder holds just that. */
 const madeOf = (sources, settings = '') => {

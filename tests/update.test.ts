@@ -56,7 +56,7 @@ test('an update waits beside the office that runs, and keeps the code of the rel
 })
 
 test('settings in the file count for a build as for a start', () => {
-  write('.env', 'VITE_PLACE=Harbour')
+  write('.env', '\uFEFFVITE_PLACE=Harbour')
   write('app/page.js', 'export const text = `page for ${import.meta.env.VITE_PLACE}`')
   run('readSettings(); build()')
   expect(texts()).toContain('page for Harbour')

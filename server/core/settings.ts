@@ -125,6 +125,8 @@ export const readSettings = (env: NodeJS.ProcessEnv = process.env): Settings => 
   if (!tried(() => new Intl.DateTimeFormat('en', { timeZone }))) wrong(`TIME_ZONE must be a name such as Asia/Shanghai, not "${timeZone}".`)
   if (env.MQTT_URL && !/^(mqtts?|wss?):\/\/./.test(env.MQTT_URL)) wrong(`MQTT_URL must be a whole address such as mqtt://broker.example.com:1883, not "${env.MQTT_URL}".`)
   if (env.SMS_URL && !URL.canParse(env.SMS_URL)) wrong(`SMS_URL must be a whole address such as https://sms.example.com/send, not "${env.SMS_URL}".`)
+  const faceDistance = Number(env.FACE_DISTANCE?.replace(',', '.') || NaN)
+  if (env.FACE_DISTANCE && !(faceDistance > 0)) wrong(`FACE_DISTANCE must be a number such as 0.5, not "${env.FACE_DISTANCE}".`)
   const [tls, adminMobile] = [readTls(env), readMobile('ADMIN_MOBILE', env.ADMIN_MOBILE)]
   const data = env.DATA_DIR || 'data'
   const demo = !/^(0|no|off|false)$/i.test(env.DEMO ?? '')
@@ -164,7 +166,7 @@ export const readSettings = (env: NodeJS.ProcessEnv = process.env): Settings => 
       contact: `mailto:${env.VITE_FIRM_MAIL || 'privacy@example.com'}`,
       hosts: env.PUSH_HOSTS?.split(',').map(host => host.trim()) ?? [],
     },
-    faceDistance: Number(env.FACE_DISTANCE) || undefined,
+    faceDistance: faceDistance || undefined,
     secret: secrets.keep('secret', () => randomBytes(32).toString('hex')),
     app: env.APP_DIR || 'dist/app',
   }
