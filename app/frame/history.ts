@@ -1,5 +1,3 @@
-import { afterPaint } from './paint'
-
 /**
  * Keeps the browser's history in step with the page stack. The browser carries out moves later than
  * they are asked for, so ours wait in a queue; a move that nobody asked for is the user's.
@@ -39,13 +37,10 @@ export const place = () => at
 
 type Shown = Omit<Mark, 'at' | 'launch'>
 
-/** The browser takes its time for it, and the user waits for the page. */
+/** At once: whoever turns back before the browser knows of the page would leave the one below it, too. */
 export const push = (mark: Shown) => {
   const entry = { ...mark, at: ++at, launch }
-  later(async () => {
-    await afterPaint()
-    history.pushState(entry, '', mark.path)
-  })
+  later(() => history.pushState(entry, '', mark.path))
 }
 
 export const replace = (mark: Shown) => {
