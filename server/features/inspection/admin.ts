@@ -49,13 +49,11 @@ export const serveAdmin = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>, b
   }
 
   type SentRoute = { name: string; duration?: number; description: string; points: number[] }
-  const drawn = ({ name, duration, description, points: wanted }: SentRoute, organizationId: number, before: number[] = []) => {
-    const ids = [...new Set(wanted)]
+  const drawn = ({ name, duration, description, points: wanted }: SentRoute, organizationId: number) => {
+    // What was deleted since it was chosen is on no list any more where it could be taken out.
+    const ids = [...new Set(wanted)].filter(id => !points.get(id)?.removed)
     if (!ids.length) refuse('点位不能为空')
-    for (const id of ids) {
-      const point = points.get(id)
-      if (point?.organizationId !== organizationId || (point.removed && !before.includes(id))) refuse('所选点位不存在或已删除，请重新选择')
-    }
+    if (ids.some(id => points.get(id)?.organizationId !== organizationId)) refuse('所选点位不存在，请重新选择')
     return { name, duration, description, points: ids }
   }
 
@@ -130,7 +128,7 @@ export const serveAdmin = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>, b
     },
     putLine(asked) {
       const route = own(asked, routes.get(asked.params.id), '路线')
-      book.changeRoute(route.id, drawn({ ...route, ...asked.changes(route, () => routeRow(route)) }, route.organizationId, route.points))
+      book.changeRoute(route.id, drawn({ ...route, ...asked.changes(route, () => routeRow(route)) }, route.organizationId))
       return done('修改成功')
     },
     delLine(asked) {
