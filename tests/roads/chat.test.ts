@@ -224,6 +224,19 @@ test('who reads older messages stays there, and a search leads up to its hit', a
   await top(other).getByText('第7项').click()
   await field(other).waitFor()
   await expect.poll(() => place('第7项')).toBeGreaterThan(44)
+  // Whoever reads on from there finds each row where the finger has moved it.
+  const jump = await top(other).locator('.chat-list').evaluate(async list => {
+    let most = 0
+    for (let step = 0; step < 20; step++) {
+      const row = [...list.querySelectorAll('.message')].find(it => it.getBoundingClientRect().top > 300)!
+      const before = row.getBoundingClientRect().top
+      list.scrollTop += 100
+      for (let frames = 0; frames < 3; frames++) await new Promise(requestAnimationFrame)
+      most = Math.max(most, Math.abs(row.getBoundingClientRect().top - before + 100))
+    }
+    return most
+  })
+  expect(jump).toBeLessThan(3)
 })
 
 test('a notice of the device leads to its chat, also when the app was closed', async () => {
