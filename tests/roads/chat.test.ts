@@ -72,13 +72,28 @@ test('the next start shows the chats before messaging is there, and opens the on
   await other.getByText('灯光调好了').waitFor()
   await expect.poll(() => other.evaluate(() => localStorage.getItem('office.chats'))).toContain('灯光调好了')
   let come = () => {}
-  const isThere = new Promise<void>(resolve => (come = resolve))
+  let isThere: Promise<void>
   await other.route(/assets\/messages-/, route => isThere.then(() => route.continue()))
-  await other.reload()
-  await other.getByText('灯光调好了').click()
+  const tapEarly = async () => {
+    isThere = new Promise(resolve => (come = resolve))
+    await other.reload()
+    await other.getByText('灯光调好了').click()
+  }
+  await tapEarly()
   come()
   await other.getByRole('heading', { name: '马骏' }).waitFor()
   await top(other).locator('.bubble', { hasText: '灯光调好了' }).waitFor()
+
+  // Whoever has gone elsewhere meanwhile isn't fetched back.
+  await other.getByRole('button', { name: '返回' }).click()
+  await top(other).getByText('系统消息').waitFor()
+  await tapEarly()
+  await other.getByRole('button', { name: '通讯录' }).click()
+  const answered = other.waitForResponse(/assets\/messages-/)
+  come()
+  await answered
+  await other.waitForTimeout(1000)
+  await top(other).getByText('企业通讯录').waitFor()
 })
 
 test('a group: everybody mentioned, renamed, dismissed for all', async () => {

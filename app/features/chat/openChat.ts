@@ -1,7 +1,6 @@
 import { computed, onMounted, shallowRef, watch } from 'vue'
 import { Conversation, ConversationType, type Message, type UserInfo } from '~/model/im'
 import type { ConversationKey } from '~/model/im/wire'
-import { atHand } from '~/app/common/atHand'
 import { $go2ConversationPage } from '~/app/common/functions'
 import { backPages, openPage, switchTab, usePageQuery } from '~/app/frame/pages'
 import { qln } from '~/app/im'
@@ -19,10 +18,7 @@ export const openChat = (conversation: Conversation, message?: Message) => {
 }
 export const chatWith = (userId: string) => openChat(new Conversation(ConversationType.Single, userId, 0))
 
-export const openKnown = async ({ type, target, line }: ConversationKey) => {
-  await atHand()
-  openChat(new Conversation(type, target, line))
-}
+export const openKnown = ({ type, target, line }: ConversationKey) => openChat(new Conversation(type, target, line))
 
 export const showUser = (user: UserInfo) => {
   store.setCurrentFriend(user)
