@@ -306,9 +306,13 @@ export const projects: Life<Book> = {
       if (!rows.length) return
       await file(book, who, project, '财务变更', () => pmFinancialApi.addfinancechange(project.money!.id, planBody(project, rows)), {
         passes: () => void (project.money!.rows = changed(project.money!.rows, rows)),
-        // Paid meanwhile, and planned once more in another row: it would count twice.
+        // Paid meanwhile, and split, merged or planned once more: something would count twice, or never.
         obstacle: () =>
-          project.money!.rows.some(now => now.status === 2 && !rows.some(({ id }) => id === now.id) && rows.some(({ stages }) => stages!.some(id => now.stages!.includes(id))))
+          project.money!.rows.some(now => {
+            const own = rows.find(({ id }) => id === now.id)
+            const isAlong = (stages: number[]) => stages.some(id => now.stages!.includes(id))
+            return now.status === 2 && (own ? own.stages!.join() !== now.stages!.join() : rows.some(({ stages }) => isAlong(stages!)))
+          })
             ? '已完成，请核对后重新提交变更'
             : undefined,
       })

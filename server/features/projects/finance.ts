@@ -44,12 +44,13 @@ export const serveFinance = ({ office, serve }: Rooms, projects: Projects, { bas
     aboutChange: ({ name }, proposal) => ({ name, changeUserName: nameOf(proposal.userId), changeCreateTime: Date.parse(proposal.createTime) }),
     applied(record, { rows, ...more }: Plan) {
       const progress = baselines.records.first({ pmProjectId: record.pmProjectId, status: passed })
-      const now = new Map(record.rows.map(row => [row.id, row]))
-      const along = (row?: Row) => row?.stages.map(({ id }) => id).join()
-      const anew = rows.filter(row => along(now.get(row.id)) !== along(row))
+      const along = (row?: Row) => row?.stages.map(({ id }) => id).sort().join()
+      const anew = rows.filter(row => along(record.rows.find(({ id }) => id === row.id)) !== along(row))
+      // Paid as it stood: split, merged or planned once more, some of it would count twice or never.
       for (const row of record.rows) {
-        const isPlannedAgain = row.status === 2 && !rows.some(({ id }) => id === row.id) && anew.some(other => payTwice(row, other, progress?.stages ?? []))
-        if (isPlannedAgain) refuse(`“${row.name}”已完成，请核对后重新提交变更`)
+        const own = rows.find(({ id }) => id === row.id)
+        const isPlannedAgain = own ? anew.includes(own) : anew.some(other => payTwice(row, other, progress?.stages ?? []))
+        if (row.status === 2 && isPlannedAgain) refuse(`“${row.name}”已完成，请核对后重新提交变更`)
       }
       return { ...more, rows: changedRows(record.rows, rows) }
     },

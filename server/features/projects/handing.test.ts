@@ -110,6 +110,30 @@ test('a change that waited keeps what was finished meanwhile', async () => {
   expect(about.financialDetails).toMatchObject([{ projectFund: 10 }])
 })
 
+test.each([
+  { change: 'split', before: [[0, 1, '330']], after: [[0, 0, '120'], [1, 1, '210']] },
+  { change: 'merged with the next one', before: [[0, 0, '120'], [1, 1, '210']], after: [[0, 1, '330']] },
+] as { change: string; before: [number, number, string][]; after: [number, number, string][] }[])('money that was paid before its row was $change counts once', async ({ before, after }) => {
+  const id = await running(tech, formOf('改造', [boss], { 1: tech }))
+  await call(tech, 'POST', 'progress', { pmProjectId: id, progressDetails: fourStages })
+  await pass(boss, 'progress/list', 'progress/create/audit:pass')
+  const { progressDetails: stages } = (await call(tech, 'GET', `project/${id}/progress`)).data
+  const plan = (rows: [number, number, string][], ...ids: number[]) => ({
+    pmProjectId: id, name: '预算', projectId: 1,
+    financialDetailDtos: rows.map(([from, to, projectFund], at) => ({ id: ids[at], projectFund, description: '', progressDetails: stages.slice(from, to + 1) })),
+  })
+  await call(tech, 'POST', 'financial', plan(before))
+  await pass(boss, 'financial/list', 'financial/create/audit:pass')
+  const rows = async () => (await call(tech, 'GET', `project/${id}/financial`)).data
+  const [{ id: paid }] = await rows()
+  const [{ id: money }] = await list(tech, 'financial/list')
+  expect((await call(tech, 'POST', `financial/${money}/change`, plan(after, paid))).msg).toBe('提交成功')
+  await call(tech, 'POST', `financial/${paid}/report`, { status: 2, content: '结清' })
+  await pass(boss, 'financial/report/list', 'financial/report/audit:pass')
+  expect(await pass(boss, 'financial/change/list', 'financial/change/audit:pass')).toContain('已完成，请核对后重新提交变更')
+  expect((await rows()).reduce((sum: number, row: { projectFund: number }) => sum + row.projectFund, 0)).toBe(330)
+})
+
 test('a change that was written before another one passed doesn’t undo that', async () => {
   const id = await running(tech, formOf('路灯', [boss], { 1: tech, 2: brand }))
   await call(tech, 'POST', 'progress', { pmProjectId: id, progressDetails: fourStages })
