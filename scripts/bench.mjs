@@ -81,7 +81,7 @@ try {
   await close(first.child)
   cpSync(join(folder, 'data'), join(folder, 'phone'), { recursive: true })
   const members = 100
-  const { logins, session, list, groupId } = await office.fill(join(folder, 'data'), 1000, members, 300)
+  const { logins, sessions, list, groupId } = await office.fill(join(folder, 'data'), 1000, members, 300)
   const { child, ms } = await open()
   tell('start with 1,000 more people', ms, 'ms', 1500)
 
@@ -89,13 +89,12 @@ try {
   children.push(bare)
   await new Promise(resolve => bare.once('message', resolve))
 
-  const reply = await fetch(`http://127.0.0.1:${port}${list}`, { headers: { authorization: `Bearer ${session}` } })
+  const reply = await fetch(`http://127.0.0.1:${port}${list}`, { headers: { authorization: `Bearer ${sessions[0]}` } })
   const text = await reply.text()
   if (JSON.parse(text).data?.records.length !== 10) throw new Error(`no page of ten: ${text.slice(0, 200)}`)
   await fetch(`http://127.0.0.1:${barePort}/body`, { method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify({ text }) })
-  const length = Buffer.byteLength(text)
   await compare('a page of ten out of 300 notices', '/s', async isOffice =>
-    sum(await all('requests', () => ({ port: isOffice ? port : barePort, path: isOffice ? list : '/list', token: session, length, connections: 25, ms: 1500 }))),
+    sum(await all('requests', mine => ({ port: isOffice ? port : barePort, path: isOffice ? list : '/list', tokens: mine(sessions), ms: 1500 }))),
   )
 
   const target = isOffice => ({ port: isOffice ? port : barePort, isOffice })

@@ -20,7 +20,7 @@ const addGroup = ({ im }: Office, target: string, name: string, members: string[
   im.groups.save({ target, name, portrait: '', owner: members[0], type: 1, memberCount: 0, extra: '', mute: 0, joinType: 2, privateChat: 0, searchable: 0, updateDt: now, memberUpdateDt: now })
 }
 
-/** A company of its own within the office: so many people who may log in, a group chat, and a list of notices. */
+/** A company of its own within the office: so many people who may log in, a group chat, and readers with a list of notices each. */
 export const fill = async (data: string, size: number, members: number, notices: number) => {
   const office = open(data)
   const { staff } = office
@@ -31,14 +31,14 @@ export const fill = async (data: string, size: number, members: number, notices:
       staff.memberships.add({ userId: account.id, organizationId: organization.id, departmentId: null, roles: [], employeeType: 1, status: 1, joined: 0 })
       return account
     })
-    const [{ id: userId }] = people
+    const readers = people.slice(0, 100).map(({ id }) => id)
     for (let at = 0; at < notices; at++)
-      office.notices.send([userId], { typeCode: 'NOTICE', name: `第 ${at} 号设备需要检查`, organizationId: organization.id, params: { createTime: at } })
+      office.notices.send(readers, { typeCode: 'NOTICE', name: `第 ${at} 号设备需要检查`, organizationId: organization.id, params: { createTime: at } })
     const groupId = 'bench'
     addGroup(office, groupId, '全体演职人员', people.slice(200, 200 + members).map(({ imId }) => imId))
     return {
       logins: people.map(({ id, imId }): Login => ({ id: imId, token: office.im.tokens.issue(id, imId, 2) })),
-      session: office.sessions.open({ userId, organizationId: organization.id, deviceToken: null, clientId: null }),
+      sessions: readers.map(userId => office.sessions.open({ userId, organizationId: organization.id, deviceToken: null, clientId: null })),
       list: `/api/v1/message/notice/list?typeCode=NOTICE&organizationId=${organization.id}&pageNumber=1&pageSize=10`,
       groupId,
     }

@@ -3,21 +3,20 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { parentPort } from 'node:worker_threads'
 import { WebSocket } from 'ws'
 
-/** Asks over bare connections, each for the next reply once it has the last: this costs far less than the server's part. */
-const requests = async ({ port, path, token, length, connections, ms }) => {
-  const question = `GET ${path} HTTP/1.1\r\nhost: bench\r\nauthorization: Bearer ${token}\r\n\r\n`
+/** Each person asks over a bare connection, for the next reply once they have the last: this costs far less than the server's part. */
+const requests = async ({ port, path, tokens, ms }) => {
   let done = 0
-  const sockets = await Promise.all(
-    Array.from(
-      { length: connections },
-      () =>
+  const lines = await Promise.all(
+    tokens.map(
+      token =>
         new Promise(resolve => {
-          const socket = connect(port, '127.0.0.1', () => resolve(socket))
+          const question = `GET ${path} HTTP/1.1\r\nhost: bench\r\nauthorization: Bearer ${token}\r\n\r\n`
+          const socket = connect(port, '127.0.0.1', () => resolve({ socket, question }))
           let got = 0
           let whole = 0
           socket.on('data', bytes => {
-            // Replies are all alike: the first one tells how long they are.
-            if (!whole) whole = bytes.indexOf('\r\n\r\n') + 4 + length
+            // A line's replies are all alike: the first one tells how long they are.
+            if (!whole) whole = bytes.indexOf('\r\n\r\n') + 4 + Number(/content-length: (\d+)/i.exec(bytes)[1])
             got += bytes.length
             if (got < whole) return
             got -= whole
@@ -31,13 +30,13 @@ const requests = async ({ port, path, token, length, connections, ms }) => {
   let isAwake = true
   const stayAwake = () => isAwake && setImmediate(stayAwake)
   stayAwake()
-  sockets.forEach(socket => socket.write(question))
+  for (const { socket, question } of lines) socket.write(question)
   await sleep(300)
   done = 0
   await sleep(ms)
   const counted = done
   isAwake = false
-  sockets.forEach(socket => socket.destroy())
+  for (const { socket } of lines) socket.destroy()
   return counted / (ms / 1000)
 }
 
