@@ -90,6 +90,13 @@ const setsOf = (members: RuleMember[]) => {
   return found
 }
 
+const left = new WeakMap<Id[], Set<string>>()
+const idsOf = (ids: Id[]) => {
+  const found = left.get(ids) ?? new Set(ids.map(String))
+  left.set(ids, found)
+  return found
+}
+
 export interface Employed {
   id: Id
   /** The nearest first, up to the organization's top. */
@@ -98,11 +105,11 @@ export interface Employed {
 type Bound = ClockRule & { /** People of chosen departments whom the list leaves out. */ leftOut?: Id[] }
 
 /** How near a list names this person: 0 themselves, then their departments; undefined when it doesn't. */
-const nearness = (members: RuleMember[] | null, { id, departments }: Employed, leftOut: Id[] = []) => {
+const nearness = (members: RuleMember[] | null, { id, departments }: Employed, leftOut?: Id[]) => {
   if (!members) return
   const listed = setsOf(members)
   if (listed.people.has(String(id))) return 0
-  if (leftOut.some(other => String(other) === String(id))) return
+  if (leftOut && idsOf(leftOut).has(String(id))) return
   const at = departments.findIndex(department => listed.departments.has(String(department)))
   // The organization itself comes last.
   if (listed.heirs.has(String(id)) && (at < 0 || at === departments.length - 1)) return departments.length - 0.5

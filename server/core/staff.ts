@@ -119,7 +119,7 @@ export const openStaff = (store: Store) => {
     },
     nameOf: (id: number | null | undefined) => (id ? (existing.get(id) ?? dissolved.first({ departmentId: id }))?.name ?? '' : ''),
   }
-  const places = kind<Membership>(store, 'membership', ['userId organizationId', 'organizationId', 'departmentId', 'roles[]'])
+  const places = kind<Membership>(store, 'membership', ['userId organizationId', 'organizationId', 'departmentId', 'roles[]', 'heads[]'])
   const left = kind<Left>(store, 'left membership', ['userId', 'organizationId'])
   const fates = new Map<string, (place: Stored<Membership>) => void>()
   const memberships = {

@@ -147,6 +147,9 @@ export const openDayBook = (store: Store) => {
 
   return {
     punchesOf,
+    /** Who was there, if only elsewhere. */
+    clockedOn: (organizationId: number, date: string) =>
+      new Set(query<{ userId: number }>('SELECT DISTINCT userId FROM punch WHERE organizationId = ? AND date = ?').all(organizationId, date).map(({ userId }) => userId)),
     excusesOf,
     judged,
 

@@ -21,6 +21,14 @@ export interface Bound {
 const isPerson = ({ objectType }: RuleMember) => Number(objectType) === 4
 export const keyOf = (member: RuleMember) => `${isPerson(member) ? 4 : 3}:${member.objectId}`
 
+const entries = new WeakMap<Member[], Map<string, Member>>()
+/** By their keys, the first of each: a list of thousands is asked for each of them. */
+export const entriesOf = (members: Member[]) => {
+  const found = entries.get(members) ?? new Map([...members].reverse().map(member => [keyOf(member), member]))
+  entries.set(members, found)
+  return found
+}
+
 export const openMembers = (staff: Office['staff']) => {
   /** The nearest first, up to the organization itself. */
   const departmentsOf = (organizationId: number, departmentId: number | null | undefined) => {
@@ -34,10 +42,12 @@ export const openMembers = (staff: Office['staff']) => {
     const now = Date.now()
     const known = new Map(before.map(member => [keyOf(member), member.since]))
     const found = new Map<string, Member>()
+    const names = new Map(staff.people(organizationId).map(({ userId, account }) => [userId, account.name]))
     for (const member of flatMembers(given as RuleMember[])) {
       const id = Number(member.objectId)
       const name = isPerson(member)
-        ? staff.membership(id, organizationId) && staff.accounts.get(id)?.name
+        ? // Who is locked out stays bound.
+          (names.get(id) ?? (staff.membership(id, organizationId) && staff.accounts.get(id)?.name))
         : id === organizationId
           ? staff.organizations.get(id)?.name
           : staff.departments.first({ organizationId, id })?.name

@@ -9,7 +9,7 @@ import type { Office } from '../../core/office'
 import { kind, nextId, type Stored } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
 import type { Employee, Membership } from '../../core/staff'
-import { type Bound, keyOf, type Member, openMembers } from './members'
+import { type Bound, entriesOf, keyOf, type Member, openMembers } from './members'
 
 export interface KeptRule extends ClockRule, Bound {
   id: number
@@ -76,6 +76,26 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
     return found?.organizationId === organizationId ? found : refuse('打卡规则不存在', codes.notFound)
   }
 
+  /** What holds for everybody here: worked out once, until a rule, a person or a department changes. */
+  let worked = { turn: '', of: new Map<number, Map<number, ReturnType<typeof ruleFor<Stored<KeptRule>>>>>() }
+  const everybody = (organizationId: number) => {
+    const turn = [rules, staff.accounts, staff.memberships, staff.departments].map(it => it.turn()).join()
+    if (worked.turn !== turn) worked = { turn, of: new Map() }
+    const known = worked.of.get(organizationId)
+    if (known) return known
+    const all = of(organizationId)
+    const places = new Map<number | null, number[]>()
+    const found = new Map(
+      staff.people(organizationId).map(({ userId, departmentId }) => {
+        const departments = places.get(departmentId) ?? departmentsOf(organizationId, departmentId)
+        places.set(departmentId, departments)
+        return [userId, ruleFor({ id: userId, departments }, all)]
+      }),
+    )
+    worked.of.set(organizationId, found)
+    return found
+  }
+
   const refuseDoubles = ({ ruleMembers }: Bound, organizationId: number, own?: number) => {
     const wanted = new Set(ruleMembers.map(keyOf))
     const double = of(organizationId)
@@ -105,11 +125,11 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
 
   /** Whomever this rule doesn't mean any more comes under another one now; answers who has none. */
   const release = (people: Employee[], { id, organizationId }: Stored<KeptRule>) => {
-    const all = of(organizationId)
+    const now = people.length ? everybody(organizationId) : undefined
     const came = new Map<Stored<KeptRule>, number[]>()
     const alone: string[] = []
-    for (const { userId, departmentId, account } of people) {
-      const { commute } = ruleFor({ id: userId, departments: departmentsOf(organizationId, departmentId) }, all)
+    for (const { userId, account } of people) {
+      const commute = now?.get(userId)?.commute
       if (!commute) alone.push(account.name)
       else if (commute.id !== id) came.set(commute, [...(came.get(commute) ?? []), userId])
     }
@@ -290,8 +310,8 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
       return { commute, outside: elsewhere, since: commute && it.since(person, commute), isSpared: !!commute && isSpared(commute, person), departmentId: person.departmentId, lastDay: person.lastDay }
     },
     since({ id, departments, joined, before }: NonNullable<ReturnType<typeof employed>>, { id: ruleId, organizationId, ruleMembers, arrived }: KeptRule) {
-      const own = ruleMembers.find(member => member.objectType === 4 && Number(member.objectId) === Number(id))
-      const near = own ?? departments.flatMap(department => ruleMembers.find(member => member.objectType !== 4 && Number(member.objectId) === Number(department)) ?? [])[0]
+      const entries = entriesOf(ruleMembers)
+      const near = [`4:${id}`, ...departments.map(department => `3:${department}`)].map(key => entries.get(key)).find(member => member)
       const since = Math.max(near?.since ?? 0, arrived?.[Number(id)] ?? 0, joined)
       const isNew = before && before.until > since && ruleFor({ id, departments: departmentsOf(organizationId, before.departmentId) }, of(organizationId)).commute?.id !== ruleId
       return isNew ? before.until : since
@@ -300,10 +320,9 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
     current(known: Stored<KeptRule>): Stored<KeptRule> {
       const { organizationId, ruleMembers, ruleWhiteList } = known
       const listed = new Set(ruleMembers.map(keyOf))
-      const joined = known.clockType === outside ? [] : it.covered(known).flatMap(({ userId }): Member[] => {
-        const member = { objectType: 4, objectId: userId }
-        const person = listed.has(keyOf(member)) ? undefined : employed(userId, organizationId)
-        return person ? [{ ...member, since: it.since(person, known) }] : []
+      const joined = known.clockType === outside ? [] : it.covered(known).flatMap((person): Member[] => {
+        const member = { objectType: 4, objectId: person.userId }
+        return listed.has(keyOf(member)) ? [] : [{ ...member, since: it.since({ ...person, id: person.userId, departments: departmentsOf(organizationId, person.departmentId) }, known) }]
       })
       const there = (list: Member[]) => members.from(list as MemberBody[], organizationId, list)
       return { ...known, ruleMembers: there([...ruleMembers, ...joined]), ruleWhiteList: there(members.whole({ ruleMembers: ruleWhiteList }, organizationId)) }
@@ -316,8 +335,9 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
     },
     /** Who works here and has no rule; undefined where nobody has one. */
     alone(organizationId: number) {
-      const all = of(organizationId).filter(({ clockType }) => clockType !== outside)
-      return all.length ? staff.people(organizationId).filter(({ userId, departmentId }) => !ruleFor({ id: userId, departments: departmentsOf(organizationId, departmentId) }, all).commute) : undefined
+      if (!of(organizationId).some(({ clockType }) => clockType !== outside)) return
+      const now = everybody(organizationId)
+      return staff.people(organizationId).filter(({ userId }) => !now.get(userId)?.commute)
     },
     /** Whoever was unticked in a department's rule and has moved away may come back to it. */
     forgetMoved(organizationId: number) {
@@ -328,11 +348,8 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
     },
     /** Everybody whom this rule asks to clock in. */
     covered: (known: Stored<KeptRule>) => {
-      const all = of(known.organizationId)
-      return staff.people(known.organizationId).filter(({ userId, departmentId }) => {
-        const found = ruleFor({ id: userId, departments: departmentsOf(known.organizationId, departmentId) }, all)
-        return (found.commute?.id ?? 0) === known.id || (found.outside?.id ?? 0) === known.id
-      })
+      const now = everybody(known.organizationId)
+      return staff.people(known.organizationId).filter(({ userId }) => now.get(userId)?.commute?.id === known.id || now.get(userId)?.outside?.id === known.id)
     },
   }
   return it

@@ -34,7 +34,8 @@ export const serveRules = ({ office, serve }: Rooms, rules: Rules, days: Days) =
   const openToday = ({ id, organizationId }: Stored<KeptRule>) => {
     const today = getFormattedDate()
     const planned = new Set(rules.schedule(id, today, today).map(({ userId }) => userId))
-    return (userId: number) => !planned.has(userId) && !days.punchesOf(userId, organizationId, today).length
+    const clocked = days.clockedOn(organizationId, today)
+    return (userId: number) => !planned.has(userId) && !clocked.has(userId)
   }
   const withAlone = (said: string, alone: string[]) => (alone.length ? `${said}，${someOf(alone)}现在没有打卡规则` : said)
   const all = <T>(records: T[], query: Parameters<typeof pageOf>[1]) => pageOf(records, query.pageSize ? query : { pageSize: -1 })
@@ -151,9 +152,9 @@ export const serveRules = ({ office, serve }: Rooms, rules: Rules, days: Days) =
       const { ruleId, startDate, endDate } = asked.query
       const rule = managed(asked, ruleId)
       const names = new Map(rule.clockShifts.map(({ id, name }) => [Number(id), name ?? '']))
-      const here = rules.covered(rule).map(({ userId }) => userId)
-      const coming = rules.coming(rule).filter(userId => !here.includes(userId))
-      const planned = new Map([...here, ...coming].map(userId => [userId, [] as object[]]))
+      const planned = new Map(rules.covered(rule).map(({ userId }) => [userId, [] as object[]]))
+      const coming = rules.coming(rule).filter(userId => !planned.has(userId))
+      for (const userId of coming) planned.set(userId, [])
       for (const { userId, date, shiftId } of rules.schedule(rule.id, dayOf(startDate), dayOf(endDate)))
         planned.get(userId)?.push({ userId, shiftDate: date, shiftId, shiftName: names.get(shiftId) ?? '' })
       const isOpenToday = openToday(rule)

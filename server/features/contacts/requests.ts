@@ -109,11 +109,14 @@ export const openRequests = ({ office }: Rooms) => {
 
     /** These departments have another head, or none: what waits there is asked anew. */
     passOn(organizationId: number, departmentIds: number[]) {
-      if (!staff.deciders(organizationId).userIds.length) return
-      inSlices(requests.ids({ what: 'application', departmentId: departmentIds, status: pending }), 20, id => {
-        const waiting = requests.get(id)
-        if (waiting?.status === pending) it.applications.ask(waiting)
-      })
+      if (!departmentIds.length || !staff.deciders(organizationId).userIds.length) return
+      // Once it is certain: who answers for a place is known to all of them then, and nobody waits for the answer.
+      office.after(() =>
+        inSlices(requests.ids({ what: 'application', departmentId: departmentIds, status: pending }), 20, id => {
+          const waiting = requests.get(id)
+          if (waiting?.status === pending) it.applications.ask(waiting)
+        }),
+      )
     },
 
     /** One's own department, for the card and the request. */
@@ -133,7 +136,7 @@ export const openRequests = ({ office }: Rooms) => {
       same,
       waits: { what: 'application' },
       asks(it) {
-        const heads = memberships.find({ organizationId: it.organizationId }).filter(member => member.heads?.includes(it.departmentId!) && staff.isActive(member.userId))
+        const heads = memberships.find({ heads: { has: it.departmentId! } }).filter(({ userId }) => staff.isActive(userId))
         const { organizationId, userIds } = heads.length ? { ...it, userIds: heads.map(member => member.userId) } : staff.deciders(it.organizationId)
         return { userIds, says: card(it, `${nameOf(it.userId)}申请加入${it.nowName}`, 2, { organizationId }) }
       },
@@ -157,11 +160,10 @@ export const openRequests = ({ office }: Rooms) => {
       },
       mayDecide: isAsked,
       passed(it) {
-        for (const member of memberships.find({ organizationId: it.organizationId }))
-          if (member.heads?.includes(it.departmentId!)) {
-            memberships.change(member.id, { heads: member.heads.filter(id => id !== it.departmentId) })
-            office.after(() => staff.changed(member.userId))
-          }
+        for (const { id, userId, heads } of memberships.find({ heads: { has: it.departmentId! } })) {
+          memberships.change(id, { heads: heads!.filter(id => id !== it.departmentId) })
+          office.after(() => staff.changed(userId))
+        }
         move(it, [it.departmentId!])
       },
     }),

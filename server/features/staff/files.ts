@@ -50,7 +50,7 @@ export const serveFiles = ({ office, serve }: Rooms) => {
       if (!place) return null
       const known = employments.first({ userId: asked.user.id, organizationId: place.organizationId })
       const department = staff.departments.get(place.departmentId)
-      const head = staff.memberships.find({ organizationId: place.organizationId }).find(({ heads, userId }) => userId !== asked.user.id && !!department && heads?.includes(department.id))
+      const head = department && staff.memberships.find({ heads: { has: department.id } }).find(({ userId }) => userId !== asked.user.id)
       const person = staff.fileOf(asked.user.id)
       return {
         ...person,
