@@ -81,8 +81,9 @@ export const openWorld = async (begin = '2025-10-13T08:00:00+08:00', settings: P
     given.data = newFolder()
     cpSync(before, given.data, { recursive: true })
     now = await open()
-    // Its first minute.
-    await now.office.clock.tick(Date.now() + 60_000)
+    // Its first minute, unless that is the next day's: whoever leaves today is still there.
+    const next = Date.now() + 60_000
+    if (formatDate(new Date(next)) === world.today()) await now.office.clock.tick(next)
   }
   if (!firstDay) {
     firstDay = newFolder()
