@@ -22,6 +22,7 @@ interface Way {
   spots: Spot[]
 }
 type Hours = [startTime: string, endTime: string]
+const units = { minutes: 1, hours: 2, days: 3, months: 4 }
 interface Task {
   id: number
   name: string
@@ -31,7 +32,7 @@ interface Task {
   frequency: number
   /** From one walk to the next; 0: as often as somebody likes. */
   every: number
-  unit: 'hours' | 'days'
+  unit: keyof typeof units
   days: [from: string, to: string]
   hours: Hours
 }
@@ -88,7 +89,7 @@ const dayOf = ({ days: [from, to], hours }: Task, at = Date.now()) => {
 }
 const isOver = ({ days: [, to], hours }: Task) => timeOf(Date.now()).slice(0, 16) >= `${isOvernight(hours) ? dayAfter(to) : to} ${hours[1]}`
 /** Until when a walk that begins now may surely go on. */
-const surelyUntil = ({ unit, hours }: Task, day: string) => (unit === 'hours' ? Date.now() : new Date(`${isOvernight(hours) ? dayAfter(day) : day}T${hours[1]}`).getTime()) + onTop
+const surelyUntil = ({ unit, hours }: Task, day: string) => (units[unit] < 3 ? Date.now() : new Date(`${isOvernight(hours) ? dayAfter(day) : day}T${hours[1]}`).getTime()) + onTop
 const countOf = (book: Book, task: Task) => book.walks.filter(walk => walk.task === task && walk.day >= task.days[0]).length
 
 /** As long as it stays the same nobody else was at work there. */
@@ -103,19 +104,19 @@ const companyOf = ({ town }: Book, boss: Person) => town.companies.find(company 
 const some = <T>(from: readonly T[], dice: Dice, most: number) => [...new Set(Array.from({ length: most }, () => dice.pick(from)))]
 
 const routeBody = ({ name, company, spots }: Omit<Way, 'id'>, dice: Dice) => ({ name, organizationId: company.id, duration: dice.pick(['', 20, 45]), description: '', points: spots.map(spot => ({ ...spot, pointId: spot.id })) })
-const planOf = ({ frequency, every, unit, days, hours }: Task): Plan => ({ frequency, timeInterval: every, timeUnit: unit === 'hours' ? 2 : 3, startDate: days[0], endDate: days[1], startTime: hours[0], endTime: hours[1] })
+const planOf = ({ frequency, every, unit, days, hours }: Task): Plan => ({ frequency, timeInterval: every, timeUnit: units[unit], startDate: days[0], endDate: days[1], startTime: hours[0], endTime: hours[1] })
 const taskBody = ({ name, company, way, people, frequency, every, unit, days, hours }: Omit<Task, 'id'>) => ({
-  name, organizationId: company.id, routeId: way.id, frequency, timeInterval: every, timeUnit: unit === 'hours' ? 2 : 3, method: 0, checkType: 1,
+  name, organizationId: company.id, routeId: way.id, frequency, timeInterval: every, timeUnit: units[unit], method: 0, checkType: 1,
   startDate: days[0], endDate: days[1], startTime: hours[0], endTime: hours[1], patrolman: people.map(({ id }) => ({ memberId: id })),
 })
 
 const planned = (today: string, dice: Dice): Pick<Task, 'frequency' | 'every' | 'unit' | 'days' | 'hours'> => {
   const [first, length] = [dice.below(3), 5 + dice.below(60)]
-  const [every, unit] = dice.pick([[0, 'hours'], [1, 'days'], [2, 'hours'], [7, 'days']] as const)
+  const [every, unit] = dice.pick([[0, 'hours'], [1, 'days'], [2, 'hours'], [7, 'days'], [30, 'minutes'], [1, 'months']] as const)
   return {
     every,
     unit,
-    frequency: 1 + dice.below(unit === 'days' ? Math.ceil(length / every) : length),
+    frequency: 1 + dice.below(unit === 'days' ? Math.ceil(length / every) : unit === 'months' ? Math.ceil(length / 31) : length),
     days: [dayAfter(today, first), dayAfter(today, first + length - 1)],
     hours: dice.pick<Hours>([['00:00', '00:00'], ['08:00', '18:00'], ['20:00', '06:00'], ['06:00', '14:30']]),
   }
@@ -224,7 +225,7 @@ const report = async (book: Book, who: Person, task: Task, rows: TaskPoint[], da
 const isFree = (book: Book, task: Task) => {
   const day = dayOf(task)
   const made = book.walks.filter(walk => walk.task === task)
-  return !!day && countOf(book, task) < task.frequency && !book.owed.has(task) && (!task.every || made.every(walk => walk.day < dayAfter(day, -8)))
+  return !!day && countOf(book, task) < task.frequency && !book.owed.has(task) && (!task.every || made.every(walk => walk.day < dayAfter(day, task.unit === 'months' ? -32 : -8)))
 }
 
 /** From point to point, as far as somebody gets; managers change things meanwhile. */
