@@ -115,7 +115,7 @@ interface Subject<T> {
 
 export const openDecisions = ({ store, staff, notices }: Parts) => {
   const { atomic } = store
-  const subjects: { moved(userId: number): void }[] = []
+  const subjects: { moved(userId: number): void; waitingFor(userIds: number[]): (() => void)[] }[] = []
   const questions: (() => (() => void)[])[] = []
 
   /** Whose people step in for an approver who has left. */
@@ -128,6 +128,12 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
   staff.onChange(userId => subjects.forEach(({ moved }) => moved(userId)))
 
   const decisions = {
+    /** Others stand in for who has left, or decide as managers, than these did until now. */
+    handOver: (organizationId: number, before: number[]) => {
+      const deciders = [...new Set([...before, ...standIns(organizationId), ...staff.overseers(organizationId).userIds])]
+      inSlices(subjects.flatMap(({ waitingFor }) => waitingFor(deciders)), 10, renew => renew())
+    },
+
     /** Questions with one answer. `status` is kept in the record. */
     once<T extends { status: number }>(records: Kind<T>, { same, asks, nobody = '暂无可以处理的人员', mayDecide, passed: effect, tells, waits }: Question<T>) {
       const tell = (record: Stored<T>) => {
@@ -252,17 +258,24 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
         return open.find(step => step.userId === userId && isThere(step)) ?? (record.turn.includes(userId) ? open.find(step => !isThere(step)) : undefined)
       }
 
+      /** Who may act now may be others than before. */
+      const renew = (record: Record_) => {
+        if (turnOf(record.steps, record).join() === record.turn.join()) return
+        advance(record)
+        notices.touch(record.id)
+      }
       subjects.push({
+        waitingFor: userIds =>
+          records.ids({ turn: { has: userIds } } as Where<T & Decided>).map(id => () => {
+            const record = records.get(id)
+            if (record?.turn.length) atomic(() => renew(record))
+          }),
         moved(userId) {
           const named = records.find({ steps: { has: userId }, status: pending } as Where<T & Decided>)
           // A new manager takes over what others stand in for.
           const peers = staff.organizationsOf(userId).flatMap(({ id }) => (standIns(id).includes(userId) ? [...standIns(id), ...staff.overseers(id).userIds] : []))
           const standing = records.find({ turn: { has: [userId, ...peers] } } as Where<T & Decided>).filter(({ id }) => !named.some(record => record.id === id))
-          for (const record of [...named, ...standing]) {
-            if (turnOf(record.steps, record).join() === record.turn.join()) continue
-            advance(record)
-            notices.touch(record.id)
-          }
+          for (const record of [...named, ...standing]) renew(record)
         },
       })
       if (endsWithPlace)

@@ -8,6 +8,7 @@ import { openEffects } from './effects'
 import { openFiles } from './files'
 import { limits } from './limits'
 import { openNotices } from './notices'
+import { openPortions } from './portions'
 import { openPresses } from './presses'
 import { openPush } from './push'
 import { openSessions } from './sessions'
@@ -56,6 +57,7 @@ export const openOffice = (settings: Settings) => {
     staff,
     atomic,
     after,
+    portions: openPortions(store, atomic),
     im,
     push,
     /** Phones of these people read again what they show of it. */

@@ -301,8 +301,13 @@ export const openStaff = (store: Store) => {
     colleagues(userId: number) {
       const own = new Set(memberships.find({ userId }).map(place => place.organizationId))
       const everywhere = rolesOf(userId).includes(superAdmin)
-      return (id: number, at?: number | null) =>
-        isActive(id) && memberships.find({ userId: id }).some(({ organizationId }) => (everywhere || own.has(organizationId)) && (!at || at === organizationId))
+      let asked = 0
+      let all: Set<number> | undefined
+      return (id: number, at?: number | null) => {
+        // Of thousands each would be a question of its own.
+        if (!at && !everywhere && ++asked > 100) return (all ??= new Set([...own].flatMap(place => this.people(place).map(({ userId }) => userId)))).has(id)
+        return isActive(id) && memberships.find({ userId: id }).some(({ organizationId }) => (everywhere || own.has(organizationId)) && (!at || at === organizationId))
+      }
     },
 
     left,

@@ -47,7 +47,7 @@ export const openApplications = ({ staff, decisions, effects, notices }: Office)
       },
     }
   }
-  const chain = decisions.chain<Application>('application', ['organizationId applicationType', 'applicationType status', 'createTime'], {
+  const chain = decisions.chain<Application>('application', ['organizationId applicationType', 'applicationType status', 'createTime', 'userId organizationId'], {
     byOthers: true,
     endsWithPlace: ({ applicationType }) => forOneself.has(applicationType),
     says,

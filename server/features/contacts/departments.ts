@@ -2,10 +2,11 @@ import { z } from 'zod'
 import { many } from '~/model/records/wire'
 import { addressBookApi, userApi } from '~/model/api'
 import type { Rooms } from '../../core/rooms'
-import { passed, pending, rejected } from '../../core/decisions'
+import { ended, passed, pending, rejected } from '../../core/decisions'
 import { type Asked, checked, done } from '../../core/http'
-import type { Stored } from '../../core/records'
+import { nextId, type Stored } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
+import { inSlices } from '../../core/slices'
 import type { Department } from '../../core/staff'
 import type { Request, Requests } from './requests'
 
@@ -41,6 +42,19 @@ export const serveDepartments = ({ office, serve }: Rooms, { requests, invitatio
     return done(status === passed ? '已同意' : '已拒绝')
   }
 
+  const invite = office.portions('invitations to a department', 40, (userIds: number[], { departmentId, by }: { departmentId: number; by: number }) => {
+    const place = departments.get(departmentId)
+    for (const userId of place ? userIds : []) {
+      const member = membership(userId, place!.organizationId)
+      // Whoever has left or come there meanwhile needs none.
+      if (!member || !isActive(userId) || member.departmentId === departmentId) continue
+      const invitation = { ...about('invitation', userId, place!), by }
+      const waiting = invitations.waiting(invitation)
+      if (waiting) requests.change(waiting.id, { by })
+      invitations.ask(invitation)
+    }
+  })
+
   serve(addressBookApi, {
     addepartment: checked(
       z.object({ name: z.string().trim().min(1, '部门中文名称不能为空').max(50, '部门名称过长'), parentId: id.nullish(), organizationId: id.nullish() }),
@@ -68,7 +82,9 @@ export const serveDepartments = ({ office, serve }: Rooms, { requests, invitatio
         for (const member of members) memberships.change(member.id, { departmentId: null, heads: [] })
         office.changed(members.map(({ userId }) => userId), 'me')
         // Nobody could agree to what still asks for a place in it.
-        for (const waiting of requests.find({ departmentId: id, status: pending })) heads.end(waiting)
+        const waiting = requests.ids({ departmentId: id, status: pending })
+        requests.changeAll({ departmentId: id, status: pending }, { status: ended })
+        office.after(() => inSlices(waiting, 50, request => office.notices.touch(request)))
         departments.remove(id)
       }
       remove(gone)
@@ -78,17 +94,13 @@ export const serveDepartments = ({ office, serve }: Rooms, { requests, invitatio
 
   serve(userApi, {
     joindepartment: checked(
-      z.object({ departmentId: id, userIds: many(id, 300, { least: 1, need: '邀请成员不能为空！', tooMany: '一次最多邀请300人' }) }),
+      z.object({ departmentId: id, userIds: many(id, 5000, { least: 1, need: '邀请成员不能为空！' }) }),
       ({ body, user }) => {
         const place = department(body.departmentId)
         mayRun({ user }, place)
-        for (const userId of new Set(body.userIds)) {
-          if (employee(userId, place, '邀请的成员不在本组织机构').departmentId === place.id) continue
-          const invitation = { ...about('invitation', userId, place), by: user.id }
-          const waiting = invitations.waiting(invitation)
-          if (waiting) requests.change(waiting.id, { by: user.id })
-          invitations.ask(invitation)
-        }
+        const here = new Set(office.staff.people(place.organizationId).map(({ userId }) => userId))
+        if (body.userIds.some(userId => !here.has(userId))) refuse('邀请的成员不在本组织机构')
+        invite(nextId(office.store), [...new Set(body.userIds)], { departmentId: place.id, by: user.id })
         return done('邀请发送成功')
       },
     ),

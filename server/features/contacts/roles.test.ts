@@ -38,3 +38,16 @@ test('exactly those who are named hold a function, in their own company', async 
   expect([await withdraw(staff), await withdraw(manager, 'ROLE_ORGANIZATION_MANAGER'), await withdraw(manager, 'ROLE_SUPPER_ADMIN'), await withdraw(manager)]).toEqual([403, 1000, 1000, 0])
   expect([await holders(), await holders(foreigner)]).toEqual([[], [id(foreigner)]])
 })
+
+test('what waits for the managers waits for whoever is one now', async () => {
+  const [code, { id: organizationId }] = ['ROLE_PERSONNEL_MANAGER', office.office.staff.organizations.first({ name: '海澜演艺有限公司' })!]
+  const chain = office.office.decisions.chain('waiting matter', ['organizationId'], { says: () => ({ typeCode: 'NOTICE', name: '待审批' }) })
+  const { id } = chain.file({ userId: office.account(staff).id, organizationId }, { approvers: [] })
+  const decides = (mobile: string) => chain.records.get(id)!.turn.includes(office.account(mobile).id)
+  expect([decides(manager), decides(head)]).toEqual([true, false])
+  const holders = [manager, head].map(mobile => office.account(mobile).id)
+  expect((await office.as(manager)('POST', 'authorize/organize', { code, userIds: holders })).code).toBe(0)
+  expect([decides(manager), decides(head)]).toEqual([true, true])
+  expect((await office.as(manager)('DELETE', `authorize/organize/${code}`)).code).toBe(0)
+  expect([decides(manager), decides(head)]).toEqual([true, false])
+})

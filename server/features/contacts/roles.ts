@@ -4,28 +4,42 @@ import { roleManagerApi } from '~/model/api'
 import type { Rooms } from '../../core/rooms'
 import { done } from '../../core/http'
 import { refuse } from '../../core/refusal'
-import { inSlices } from '../../core/slices'
-import { type Employee, functions } from '../../core/staff'
+import { type Employee, functions, managers } from '../../core/staff'
 
 const manager = 'ROLE_ORGANIZATION_MANAGER'
 const id = z.coerce.number().int()
-/** Each of them hears of all that the function answers for. */
-const most = 200
+const most = 5000
 const code = z.string().refine(role => role in functions, '职能不存在')
 const bodies = {
   roleallocation: z.object({ code }),
   /** `seen` are the holders from whom the choice began. */
-  addrole: z.object({ code, userIds: many(id, most, { least: 1, need: '分配对象不能为空!', tooMany: `最多分配${most}人` }), seen: many(id, 5000).optional() }),
+  addrole: z.object({ code, userIds: many(id, most, { least: 1, need: '分配对象不能为空!', tooMany: `最多分配${most}人` }), seen: many(id, most).optional() }),
 }
 
 /** Organization managers say who else may do what. */
 export const serveRoles = ({ office, serve }: Rooms) => {
-  const { people, memberships, accounts, changed } = office.staff
+  const { people, memberships, accounts, deciders } = office.staff
 
-  const give = (staff: readonly Employee[], code: string, holders: Set<number>) => {
-    const others = staff.filter(({ userId, roles }) => roles.includes(code) !== holders.has(userId))
-    for (const { id, userId, roles } of others) memberships.change(id, { roles: holders.has(userId) ? [...roles, code] : roles.filter(role => role !== code) })
-    office.after(() => inSlices(others, 5, ({ userId }) => changed(userId)))
+  interface Given {
+    code: string
+    organizationId: number
+    /** Who decided until then. */
+    before: number[]
+  }
+  const order = office.portions('functions of many', 100, (places: [id: number, holds: boolean][], { code, organizationId, before }: Given, isLast) => {
+    const others = places.flatMap(([id, holds]) => {
+      const place = memberships.get(id)
+      if (!place || place.roles.includes(code) === holds) return []
+      memberships.change(id, { roles: holds ? [...place.roles, code] : place.roles.filter(role => role !== code) })
+      return place.userId
+    })
+    office.changed(others, 'me')
+    if (isLast && managers.includes(code)) office.after(() => office.decisions.handOver(organizationId, before))
+  })
+  const give = (organizationId: number, staff: readonly Employee[], code: string, holders: Set<number>) => {
+    const others = staff.filter(({ userId, roles }) => roles.includes(code) !== holders.has(userId)).map(({ id, userId }): [number, boolean] => [id, holders.has(userId)])
+    // The new ones first: somebody holds it at any moment.
+    order(`${organizationId} ${code}`, others.sort(([, one], [, other]) => Number(other) - Number(one)), { code, organizationId, before: deciders(organizationId).userIds })
   }
 
   serve(roleManagerApi, bodies, {
@@ -38,15 +52,18 @@ export const serveRoles = ({ office, serve }: Rooms) => {
     },
     addrole({ body: { code, userIds, seen }, needs, here }) {
       needs(manager)
-      const staff = people(here())
+      const organizationId = here()
+      const staff = people(organizationId)
       // Whom another manager has named meanwhile stays.
-      const others = seen ? staff.filter(({ userId, roles }) => roles.includes(code) && !seen.includes(userId)) : []
+      const known = new Set(seen)
+      const others = seen ? staff.filter(({ userId, roles }) => roles.includes(code) && !known.has(userId)) : []
       const holders = new Set([...userIds, ...others.map(({ userId }) => userId)])
       // Who leaves soon would leave the company without any.
       if (code === manager && staff.every(({ userId, lastDay }) => !holders.has(userId) || lastDay)) refuse('所选人员即将离职，请再选择一人')
-      const gone = userIds.filter(userId => !staff.some(person => person.userId === userId))
+      const there = new Set(staff.map(({ userId }) => userId))
+      const gone = userIds.filter(userId => !there.has(userId))
       if (gone.length) refuse(`${gone.map(userId => accounts.get(userId)?.name ?? '所选人员').join('、')}已不在组织机构中，请重新选择`)
-      give(staff, code, holders)
+      give(organizationId, staff, code, holders)
       return done('分配成功')
     },
     /** Nobody does it any more. */
@@ -54,7 +71,7 @@ export const serveRoles = ({ office, serve }: Rooms) => {
       needs(manager)
       if (!Object.hasOwn(functions, params.code)) refuse('职能不存在')
       if (params.code === manager) refuse('组织机构管理员不能为空')
-      give(people(here()), params.code, new Set())
+      give(here(), people(here()), params.code, new Set())
       return done('撤销成功')
     },
   })

@@ -310,9 +310,10 @@ export default ({ office, serve }: Rooms) => {
       const template = open(asked, asked.body.reportTemplateId)
       const period = periodFor(template, asked.body.period)
       const asks = templates.asks(template)
+      const { here } = peopleAt(staff, template.organizationId)
       // The page may be older than what somebody has written since.
       const owed = new Set(cycleOf(template, period, follows).missing)
-      const missing = asked.body.remindUserIds.filter(id => staff.membership(id, template.organizationId) && staff.isActive(id) && asks(id) && owed.has(id))
+      const missing = asked.body.remindUserIds.filter(id => here.has(id) && asks(id) && owed.has(id))
       if (!missing.length) refuse('暂无需要提醒的人员')
       remind(template, period, missing)
       return done('提醒成功')

@@ -1,0 +1,60 @@
+import type { Store } from './database'
+import { heldBy } from './held'
+
+interface Order<About> {
+  about: About
+  items: unknown[]
+}
+interface Work {
+  size: number
+  run(items: unknown[], about: never, isLast: boolean): void
+}
+
+/**
+ * Work for thousands: the first are done at once, the others in turns of their own, so that nobody waits for all of them.
+ * What is left is written down in the same transaction: a restart goes on with it.
+ */
+export const openPortions = (store: Store, atomic: (work: () => void) => void) => {
+  store.steps([{ name: 'work in portions', run: 'CREATE TABLE portion (name TEXT, subject TEXT, work TEXT NOT NULL, PRIMARY KEY (name, subject)) WITHOUT ROWID' }])
+  const works = new Map<string, Work>()
+
+  const carry = (name: string, subject: string, { about, items }: Order<unknown>) => {
+    const { size, run } = works.get(name)!
+    const left = items.slice(size)
+    run(items.slice(0, size), about as never, !left.length)
+    if (left.length) store.query('INSERT OR REPLACE INTO portion VALUES (?, ?, ?)').run(name, subject, JSON.stringify({ about, items: left }))
+    else store.query('DELETE FROM portion WHERE name = ? AND subject = ?').run(name, subject)
+    return left.length > 0
+  }
+
+  let goesOn = false
+  const soon = () => {
+    if (!goesOn) setImmediate(goOn)
+    goesOn = true
+  }
+  const goOn = () => {
+    goesOn = false
+    if (!store.sql.open) return
+    const due = store
+      .query<{ name: string; subject: string; work: string }>('SELECT * FROM portion WHERE name IN (SELECT value FROM json_each(?)) LIMIT 1')
+      .get(JSON.stringify([...works.keys()]))
+    if (!due) return
+    heldBy(due.name)
+    try {
+      atomic(() => void carry(due.name, due.subject, JSON.parse(due.work)))
+      soon()
+    } catch (error) {
+      console.error(`${due.name} waits:`, error)
+      setTimeout(soon, 60_000).unref()
+    }
+  }
+
+  /** Names work once; answers how it is ordered. Another order for the same subject takes the place of what is left of the last. */
+  return <Item, About>(name: string, size: number, run: (items: Item[], about: About, isLast: boolean) => void) => {
+    works.set(name, { size, run: run as Work['run'] })
+    soon()
+    return (subject: string | number, items: Item[], about: About) => {
+      if (carry(name, String(subject), { about, items })) soon()
+    }
+  }
+}
