@@ -42,12 +42,12 @@ const mergedList = (stands: unknown[], said: unknown[], opened: unknown[]): Merg
     return [one.value]
   })
   // What all three have, in the order of each.
-  const [theirs, mine, before] = [standing, said, opened].map(list => list.map(keyOf).filter(key => there.has(key) && now.has(key) && then.has(key)))
+  const [theirs, mine, before] = [there, now, then].map(list => [...list.keys()].filter(key => there.has(key) && now.has(key) && then.has(key)))
   if (!isSame(mine, before)) {
     isClash ||= !isSame(theirs, before) && !isSame(theirs, mine)
     const known = new Map(standing.map(entry => [keyOf(entry), entry]))
     let turn = 0
-    for (const [at, entry] of standing.entries()) if (then.has(keyOf(entry))) standing[at] = known.get(mine[turn++])
+    for (const [at, entry] of standing.entries()) if (then.has(keyOf(entry))) standing[at] = known.get(mine[turn++]) ?? entry
   }
   return { value: [...standing, ...said.filter(entry => !then.has(keyOf(entry)) && !there.has(keyOf(entry)))], isClash }
 }
