@@ -14,6 +14,7 @@ test.each([
   ['one was taken out there and another one here', rows({ members: [2, 3] }), rows({ members: [1, 3] }), { members: [3] }, []],
   ['a new order counts while nobody else has changed the list', rows(), rows({ members: [3, 2, 1] }), { members: [3, 2, 1] }, []],
   ['a new order stands beside what somebody else has added', rows({ members: [1, 4, 2, 3] }), rows({ members: [3, 2, 1, 5] }), { members: [3, 4, 2, 1, 5] }, []],
+  ['pickers hand back another order each', rows({ members: [2, 1, 3, 4] }), rows({ members: [3, 2, 5] }), { members: [3, 2, 4, 5] }, []],
   ['each has found another order', rows({ members: [2, 1, 3] }), rows({ members: [3, 2, 1] }), { members: [3, 2, 1] }, ['members']],
   ['another picture, while the office keeps more of it than the form', rows({ pictures: [{ id: 7, name: 'a.png', url: '/files/7', size: 9 }] }), rows({ pictures: [{ id: 8, name: 'b.png' }] }), { pictures: [{ id: 8, name: 'b.png' }] }, []],
   ['each has brought another picture in place of the one', rows({ pictures: [{ id: 8, name: 'b.png', url: '/files/8' }] }), rows({ pictures: [{ id: 9, name: 'c.png' }] }), { pictures: [{ id: 9, name: 'c.png' }] }, ['pictures']],

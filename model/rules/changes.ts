@@ -44,7 +44,9 @@ const mergedList = (stands: unknown[], said: unknown[], opened: unknown[]): Merg
   // What all three have, in the order of each.
   const [theirs, mine, before] = [there, now, then].map(list => [...list.keys()].filter(key => there.has(key) && now.has(key) && then.has(key)))
   if (!isSame(mine, before)) {
-    isClash ||= !isSame(theirs, before) && !isSame(theirs, mine)
+    // Pickers hand people back in an order of their own: only who has done nothing but sort means the order.
+    const isSorted = [stands, said, opened].every(list => list.length === mine.length)
+    isClash ||= isSorted && !isSame(theirs, before) && !isSame(theirs, mine)
     const known = new Map(standing.map(entry => [keyOf(entry), entry]))
     let turn = 0
     for (const [at, entry] of standing.entries()) if (then.has(keyOf(entry))) standing[at] = known.get(mine[turn++]) ?? entry
