@@ -8,6 +8,7 @@ import type { Rooms } from '../../core/rooms'
 import { ended, withdrawn } from '../../core/decisions'
 import { type Asked, done } from '../../core/http'
 import { pageOf } from '../../core/records'
+import { peopleAt } from '../../core/peopleAt'
 import { codes, refuse } from '../../core/refusal'
 import { bindApplications, longest, periodOf } from './applications'
 import { furnishAttendance } from './demo'
@@ -46,7 +47,8 @@ export default (rooms: Rooms) => {
   const maySee = ({ user, here }: Pick<Asked, 'user' | 'here'>, userIds: number[]) => {
     const organizationId = here()
     const follows = followedBy(office.staff, user.id, organizationId)
-    if (userIds.some(id => id !== user.id && !(office.staff.membership(id, organizationId) && follows?.(id)))) refuse('权限不足', codes.noRight)
+    const there = userIds.length > 100 ? peopleAt(office.staff, organizationId).here : undefined
+    if (userIds.some(id => id !== user.id && !(follows?.(id) && (there?.has(id) || office.staff.membership(id, organizationId))))) refuse('权限不足', codes.noRight)
   }
 
   /** What still waits excuses nothing, but its days show it. */

@@ -151,6 +151,7 @@ export const serveRules = ({ office, serve }: Rooms, rules: Rules, days: Days) =
     getShiftSchedule(asked) {
       const { ruleId, startDate, endDate } = asked.query
       const rule = managed(asked, ruleId)
+      if (dayOf(endDate) > dayAfter(dayOf(startDate), 100)) refuse('日期范围过大')
       const names = new Map(rule.clockShifts.map(({ id, name }) => [Number(id), name ?? '']))
       const planned = new Map(rules.covered(rule).map(({ userId }) => [userId, [] as object[]]))
       const coming = rules.coming(rule).filter(userId => !planned.has(userId))

@@ -224,7 +224,7 @@ export const openDisk = ({ store, staff, files }: Office) => {
 
     /** Bytes of what was removed a month ago. True: there may be more. */
     tidy(before = Date.now() - grace) {
-      const gone = entries.find({ removed: { to: before } }, 'id', portion)
+      const gone = entries.find({ removed: { to: before } }, 'removed', portion)
       for (const { id, attachmentId } of gone) {
         entries.remove(id)
         if (attachmentId && !entries.first({ attachmentId })) files.remove(attachmentId)

@@ -32,7 +32,7 @@ const sheetQuery = z.object({ type: count(1, 3), name: text(100) })
 export default ({ office, serve }: Rooms) => {
   const { staff, store, effects, files, notices } = office
   const materials = kind<KeptMaterial>(store, 'material', ['organizationId', 'code'])
-  const distributions = kind<Distribution>(store, 'material distribution', ['organizationId', 'ownerId organizationId status', 'code'])
+  const distributions = kind<Distribution>(store, 'material distribution', ['organizationId words', 'ownerId organizationId status', 'code'])
   const movements = kind<Movement>(store, 'stock movement', ['organizationId stockType', 'organizationId stockType words'])
   const nameOf = (id: number) => staff.accounts.get(id)?.name ?? ''
   store.steps([
@@ -43,6 +43,8 @@ export default ({ office, serve }: Rooms) => {
               (SELECT a.data ->> 'name' FROM ${staff.accounts.table} a WHERE a.id = d.data ->> 'ownerId')))`,
     },
   ])
+
+  store.steps([{ name: 'handed-out goods by their words', run: 'DROP INDEX IF EXISTS "material distribution by organizationId"' }])
 
   const managed = ({ needs, here }: Pick<Asked, 'needs' | 'here'>) => {
     needs(manager)

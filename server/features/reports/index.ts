@@ -16,6 +16,7 @@ import { type Asked, done, file } from '../../core/http'
 import { peopleAt } from '../../core/peopleAt'
 import { kind, pageOf, partOf, type Stored, type Where } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
+import { readInTurns } from '../../core/slices'
 import { reportArchive } from './archive'
 import { furnishReports } from './demo'
 import { openTemplates, type Template } from './templates'
@@ -277,7 +278,7 @@ export default ({ office, serve }: Rooms) => {
         return { reportTemplateVo: shown(template, false), haveReport: authors.size, noReport: missing.length }
       })
     },
-    statisticsList(asked) {
+    async statisticsList(asked) {
       const follows = team(asked)
       const { startDate, endDate, templateId, brief } = asked.query
       const template = open(asked, templateId)
@@ -287,7 +288,8 @@ export default ({ office, serve }: Rooms) => {
       // People are asked for when one is opened; rules may have changed on its first day.
       if (!brief && periods.length > 2) refuse('日期范围过大')
       // What new rules replaced before it was due is of interest only to those who had written.
-      const cycles = cyclesOf(template, periods, follows).filter(({ period, authors }) => period.deadline <= period.to || authors.size)
+      const counted = await readInTurns('the statistics of reports', periods, 60, some => cyclesOf(template, some, follows))
+      const cycles = counted.filter(({ period, authors }) => period.deadline <= period.to || authors.size)
       return cycles.map(({ period, written, authors, missing }) => {
         const counts = { reportDate: period.text, period: period.from, haveReport: authors.size, noReport: missing.length }
         if (brief) return { ...counts, haveReportUsers: [], noReportUsers: [], reports: [] }
