@@ -19,7 +19,7 @@ export interface ReportTemplate {
   templateParams: TemplateField[]
   templateRules: ReportRule[]
   members: ReportMember[]
-  /** What can be written for: the running one, then those that are missed. */
+  /** What can be written for: the running one, then those that are missed, or were written of since yesterday. */
   periods?: ReportPeriod[]
 }
 export interface ReportPeriod {

@@ -75,9 +75,8 @@ export const reports: Life<Book> = {
         const kind = dice.pick(kinds.filter(({ company, spared }) => town.placeOf(who, company) && !spared.includes(who)))
         const { periods = [] } = await templateOf(book, who, kind)
         const own = (period?: number) => reports.findLast(report => report.kind === kind && report.by === who && report.period === period)
-        const [running, ...missed] = periods
-        expect(running.written ?? 0, 'the last one for the same period').toBe(own(running.period)?.id ?? 0)
-        for (const { period } of missed) expect(own(period), 'what is written isn’t missed').toBeUndefined()
+        const [running] = periods
+        for (const { period, written } of periods) expect(written ?? 0, 'the last one for the same period').toBe(own(period)?.id ?? 0)
 
         const { period, written } = dice.chance(70) ? running : dice.pick(periods)
         const replaces = written && dice.chance(50) ? own(period) : undefined

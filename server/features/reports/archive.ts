@@ -48,10 +48,12 @@ export const reportArchive = large('report archive', async (store, { organizatio
       : fields.map(field => columnOf(fields, field))),
   ]
   const files: Record<string, Uint8Array> = {}
-  const authors = peopleAt(openStaff(store), organizationId).named(userIds.filter(id => found.get(id)!.length))
-  const names = authors.map(author => author.name)
-  for (const { userId, name: person, departmentName } of authors) {
+  // Who was chosen and wrote nothing may share a name with who did.
+  const chosen = peopleAt(openStaff(store), organizationId).named(userIds)
+  const names = chosen.map(({ name }) => name)
+  for (const { userId, name: person, departmentName } of chosen) {
     const reports = found.get(userId)!
+    if (!reports.length) continue
     const isShared = names.indexOf(person) !== names.lastIndexOf(person)
     const title = `${person}${isShared ? `（${departmentName}）` : ''}-${name}`.replace(/[\\/:*?"<>|]/g, '')
     const rows = reports.flatMap((report): Row[] => (reportType === performance ? report.performDetails.map(row => [report, row]) : [[report]]))

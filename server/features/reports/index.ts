@@ -146,18 +146,21 @@ export default ({ office, serve }: Rooms) => {
     return period
   }
 
-  /** What somebody can write for: the period that runs, and those that they still owe. */
+  /** What somebody can write for: the period that runs, those that they still owe, and those of which they wrote since yesterday, to put it right. */
   const openPeriods = (template: Stored<Template>, userId: number) => {
-    const [running, ...before] = [templates.periodAt(template), ...templates.periodsIn(template, dayAfter(getFormattedDate(), -366), getFormattedDate(), 45)]
+    const today = getFormattedDate()
+    const [running, ...before] = [templates.periodAt(template), ...templates.periodsIn(template, dayAfter(today, -366), today, 45)]
     const owing = templates.owing(template, userId)
-    const isMissed = (period: Period) => period.to <= running.from && owing(period).length && !reports.count({ ...writtenFor(template, period), userId })
-    const missed = isOn(template, 'allowRepairResult') ? before.filter(isMissed) : []
     const isFirst = ({ to }: Period) => to === running.from && isJustBegun(running, Date.now(), calendar)
-    const written = reports.first({ ...writtenFor(template, running), userId }, '-id')?.id
-    return [
-      { reportDate: running.text, period: running.from, ...(written ? { written } : {}) },
-      ...missed.map(period => ({ reportDate: period.text, period: period.from, ...(isFirst(period) ? { isFirst: true } : {}) })),
-    ]
+    const writtenOf = (period: Period) => reports.first({ ...writtenFor(template, period), userId }, '-id')
+    const offered = (period: Period, last?: Stored<Report>) => ({ reportDate: period.text, period: period.from, ...(last ? { written: last.id } : {}) })
+    const late = before.flatMap(period => {
+      if (period.to > running.from) return []
+      const last = writtenOf(period)
+      if (last) return last.reportDate >= dayAfter(today, -1) ? offered(period, last) : []
+      return owing(period).length ? { ...offered(period), ...(isFirst(period) ? { isFirst: true } : {}) } : []
+    })
+    return [offered(running, writtenOf(running)), ...(isOn(template, 'allowRepairResult') ? late : [])]
   }
 
   serve(reportApi, reportBodies, {

@@ -64,7 +64,8 @@ test('each day is counted by whom it asked, whatever comes later', async () => {
   const offered = async () => (await ask(brand, 'GET', `report/template/${(await templateOf(1)).id}`)).data.periods.map(({ reportDate }: Cycle) => reportDate.slice(5)).slice(0, 4)
   expect(await offered()).toEqual(['11-09', '11-06', '11-05', '11-04'])
   expect((await write(brand, 1, '2026-11-05')).msg).toBe('提交成功')
-  expect(await offered()).toEqual(['11-09', '11-06', '11-04', '10-30'])
+  // A mistake in it can be put right until tomorrow.
+  expect(await offered()).toEqual(['11-09', '11-06', '11-05', '11-04'])
   at('2026-11-10T12:00')
   const { staff } = office.office
   const { id: place, departmentId } = staff.memberships.first({ userId: idOf(brand) })!

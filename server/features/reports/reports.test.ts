@@ -90,8 +90,14 @@ test('cycles count who wrote; a plain member gets none of it', async () => {
   expect((await office.as(boss)('POST', 'report/remind', { reportTemplateId: id })).msg).toBe('暂无需要提醒的人员')
 
   const path = `/api/v1/report/export?reportType=1&reportUserIds=${idOf(tech)},${idOf(brand)}&${range}`
-  const zip = await office.app.inject({ url: path, headers: { authorization: `Bearer ${office.token(boss)}` } })
-  expect(Object.keys(unzipSync(new Uint8Array(zip.rawPayload)))).toEqual(['周子昂-日报.xlsx'])
+  const sheets = async () => Object.keys(unzipSync(new Uint8Array((await office.app.inject({ url: path, headers: { authorization: `Bearer ${office.token(boss)}` } })).rawPayload)))
+  expect(await sheets()).toEqual(['周子昂-日报.xlsx'])
+  // Nobody could tell whose it is.
+  const { accounts } = office.office.staff
+  const rename = (name: string) => [accounts.change(idOf(brand), { name }), office.office.staff.changed(idOf(brand))]
+  rename('周子昂')
+  expect(await sheets()).toEqual(['周子昂（舞台技术组）-日报.xlsx'])
+  rename('何雨桐')
   expect((await office.app.inject({ url: path, headers: { authorization: `Bearer ${office.token(tech)}` } })).json().code).toBe(403)
 })
 
@@ -108,6 +114,16 @@ test('a mistyped report makes way for the next one, a second one counts beside i
   expect(await sum()).toEqual({ orderTotal: 2, incomeTotal: 42_500 })
   expect((await office.as(head)('GET', `report/${first.id}/detail?`)).data).toMatchObject({ isReplaced: true, reportDateInterval: '2026-11-02' })
   expect((await sell('1', { replaces: first.id })).msg).toBe('上一份汇报已不能替换，请重新提交')
+
+  // Seen on the next morning; a day later it stands.
+  const offered = async () => (await office.as(tech)('GET', `report/template/${id}`)).data.periods.find(({ reportDate }: { reportDate: string }) => reportDate === '2026-11-02')
+  at('2026-11-03T09:00:00')
+  const { period, written: last } = await offered()
+  expect((await sell('50', { replaces: last, period })).msg).toBe('提交成功')
+  expect(await sum()).toEqual({ orderTotal: 2, incomeTotal: 42_050 })
+  at('2026-11-05T09:00:00')
+  expect(await offered()).toBeUndefined()
+  at('2026-11-02T09:00:00')
 })
 
 test('who heads a department follows its people, and nobody else', async () => {
