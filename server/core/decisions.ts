@@ -70,7 +70,7 @@ export interface Decided {
   turn: number[]
   acted: number[]
   copied: number[]
-  /** How many changes have passed. */
+  /** Another one when a change passes, or something in it is finished: what was written over an earlier one may undo that. */
   revision?: number
 }
 

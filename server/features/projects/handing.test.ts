@@ -147,7 +147,15 @@ test('a change that was written before another one passed doesn’t undo that', 
   expect(await propose(tech, revision)).toBe('进度基准已有新变更，请核对后提交')
   const now = (await call(tech, 'GET', `progress/${baseline}/detail`)).data
   expect(now.progressDetails).toHaveLength(5)
-  expect(await propose(tech, now.revision)).toBe('提交成功')
+  const report = async (progressDetailStatus: number) => {
+    await call(tech, 'POST', `progress/detail/${stages[0].id}/report`, { progressDetailStatus, content: '进展', attachments: [] })
+    await pass(boss, 'progress/report/list', 'progress/report/audit:pass')
+    return (await call(tech, 'GET', `progress/${baseline}/detail`)).data.revision
+  }
+  expect(await report(1)).toBe(now.revision)
+  const finished = await report(2)
+  expect(await propose(tech, now.revision)).toBe('进度基准已有新变更，请核对后提交')
+  expect(await propose(tech, finished)).toBe('提交成功')
 })
 
 test('a baseline can still be changed when finished stages overlap', async () => {

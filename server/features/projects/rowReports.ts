@@ -78,7 +78,11 @@ export const rowReports = <T extends object, R extends Row>(
       // The newest report counts, whichever passes last; what is finished stays so.
       const { pmProjectId, rowId } = report
       const { state } = chain.records.first({ pmProjectId, rowId, status: passed }, '-id')!
-      if (baseline) baselines.change(baseline.id, { [rows]: rowsOf(baseline as T).map(row => (row.id === rowId && row.status !== 2 ? { ...row, status: state } : row)) } as never)
+      const now = baseline && rowsOf(baseline as T).find(({ id }) => id === rowId)
+      if (!now || now.status === 2) return
+      // Whoever has its form open would split, or drop, what is finished by now.
+      const revision = (baseline.revision ?? 0) + Number(state === 2)
+      baselines.change(baseline.id, { [rows]: rowsOf(baseline as T).map(row => (row === now ? { ...row, status: state } : row)), revision } as never)
     },
   })
   projects.decides(chain, ({ id }) => ({ pmProjectId: id }))
