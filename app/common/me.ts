@@ -1,5 +1,5 @@
 import { shallowRef } from 'vue'
-import { personnelApi } from '~/model/api'
+import { personnelApi, userApi } from '~/model/api'
 import type { PersonRecord } from '~/model/records/people'
 import { login } from '~/app/features/login'
 import { topPage } from '~/app/frame/pages'
@@ -17,6 +17,16 @@ export const useMe = () => {
   }
   if (!me.value) read().catch(() => {})
   return me
+}
+
+/** Whoever belongs to one company works there from now on; answers to how many they belong. */
+export const settle = async () => {
+  const { code, data } = await userApi.getOrganization()
+  if (code || data.length !== 1) return code ? 0 : data.length
+  const renewed = await util.refresh(data[0].id)
+  if (renewed.code) return 0
+  refreshed(renewed.data, data[0])
+  return 1
 }
 
 /** A name check has passed, or somebody got a role: what this phone may show changes without a new login. */

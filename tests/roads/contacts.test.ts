@@ -52,6 +52,8 @@ test('a new colleague proves their name, joins and starts to chat', async () => 
   await top(me).getByText('海澜演艺有限公司').click()
   await press(me, '提交申请')
   await top(me).getByText('组织机构申请').waitFor()
+  // The app is closed while somebody decides.
+  await me.goto('/app.webmanifest')
 
   await boss.goto('/subpkgRoomClient/pages/managerOrganize/OrganizeList')
   await top(boss).getByText('沈小满').waitFor()
@@ -59,8 +61,12 @@ test('a new colleague proves their name, joins and starts to chat', async () => 
   await boss.getByRole('menuitem', { name: '同意' }).click()
   await says(boss, '同意成功!')
 
-  await me.goto('/pages/my/my')
-  await me.getByText('海澜演艺有限公司').waitFor()
+  await me.goto('/')
+  await expect.poll(() => me.evaluate(() => localStorage.getItem('office.OrganizingId'))).toBeTruthy()
+  await me.waitForTimeout(1500)
+  expect(me.url(), 'not sent away as somebody without a company').toContain('/pages/index/index')
+  await me.getByRole('button', { name: '个人中心' }).click()
+  await top(me).getByText('海澜演艺有限公司').waitFor()
   await me.getByRole('button', { name: '通讯录' }).click()
   await top(me).getByPlaceholder('搜索').fill('彭思远')
   await me.keyboard.press('Enter')
