@@ -116,10 +116,10 @@ const file = async (book: Book, clocker: Clocker, type: number, hours: number[])
   if (typeof application !== 'string') book.filed.push({ clocker, application, hours })
 }
 
-/** Days to come change with the rule; what today comes to nobody promises. */
+/** Days to come change with the rule; what one comes to that has begun, maybe at 23:00 before it, nobody promises. */
 const changeDays = ({ town }: Book, ruleId: number, clockers: Clocker[], change: (day: Day, date: string) => Partial<Day>) => {
   for (const clocker of clockers.filter(it => it.ruleId === ruleId))
-    for (const [date, day] of clocker.days) if (date >= town.today()) clocker.days.set(date, { ...day, ...(date === town.today() ? { isOpen: true } : change(day, date)) })
+    for (const [date, day] of clocker.days) if (date >= town.today()) clocker.days.set(date, { ...day, ...(date === town.today() || day.came !== undefined ? { isOpen: true } : change(day, date)) })
 }
 
 const sheets = service()('', { team: 'GET attendance/export ?' })
