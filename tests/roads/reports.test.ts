@@ -73,6 +73,50 @@ test('what was begun for a day that another phone has reported is not found in t
   expect(await done.inputValue()).toBe('')
 })
 
+test('a late report is put right, even if another phone has done so meanwhile', async () => {
+  const page = await as('13900000012')
+  await page.goto('/subpkgApprove/pages/report/report')
+  const content = top(page).getByRole('textbox', { name: '汇报内容' })
+  const write = async (text: string, day: RegExp) => {
+    await top(page).getByRole('button', { name: /^自主汇报/ }).click()
+    await top(page).getByRole('button', { name: '汇报周期' }).click()
+    await page.getByRole('dialog').getByText(day).first().click()
+    await page.getByRole('dialog').getByRole('button', { name: '确定' }).click()
+    await content.fill(text)
+  }
+  const submit = () => top(page).getByRole('button', { name: '提交' }).click()
+  const replace = async () => {
+    await submit()
+    await page.getByRole('dialog').getByText('替换上一份').click()
+    await page.getByRole('dialog').getByRole('button', { name: '确定' }).click()
+  }
+  await write('装灯', /^补交 /)
+  await top(page).getByRole('button', { name: '选择汇报给' }).click()
+  await top(page).getByPlaceholder('搜索').fill('彭思远')
+  await top(page).getByRole('checkbox', { name: /彭思远/ }).click()
+  await top(page).getByRole('button', { name: '确认选择' }).click()
+  const sent = page.waitForRequest(/report\/submit/)
+  await submit()
+  const body = (await sent).postDataJSON() as object
+  await content.waitFor({ state: 'detached' })
+
+  await write('拆灯', /^已交 /)
+  await page.evaluate(async body => {
+    const stored = (key: string) => JSON.parse(localStorage.getItem(`office.${key}`)!)
+    const headers = { authorization: `Bearer ${stored('token')}`, id: String(stored('OrganizingId')), 'content-type': 'application/json' }
+    const { data } = await (await fetch('/api/v1/report/list/me?pageSize=1&page=1', { headers })).json()
+    await fetch('/api/v1/report/submit', { method: 'POST', headers, body: JSON.stringify({ ...body, replaces: data.records[0].reports[0].id }) })
+  }, body)
+  await replace()
+  await page.getByRole('alert').getByText('上一份汇报已不能替换，请重新提交').waitFor()
+  await replace()
+  await content.waitFor({ state: 'detached' })
+  await top(page).getByRole('tab', { name: '看汇报' }).click()
+  await top(page).getByRole('tab', { name: '我提交的' }).click()
+  await top(page).getByText('拆灯').waitFor()
+  expect(await top(page).getByText('已被替换').count()).toBe(2)
+})
+
 test('what the warehouse hands out is collected with the code on the phone', async () => {
   const [admin, member] = await Promise.all([as(keeper), as(reader)])
   await admin.goto('/subpkgApprove/pages/writeOff/distribution')
