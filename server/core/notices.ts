@@ -136,6 +136,8 @@ export const openNotices = (store: Store, changes: (userIds: Iterable<number>) =
     return made
   }
   const now = ({ notice, record }: ReturnType<typeof card>): NoticeRecord => {
+    // Without a subject it says the same for ever.
+    if (notice.linkId === null) return record
     const news = states.flatMap(state => state(notice) ?? [])
     return news.length ? { ...record, paramsJSON: JSON.stringify(Object.assign({}, notice.params, ...news)) } : record
   }

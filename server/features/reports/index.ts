@@ -291,7 +291,7 @@ export default ({ office, serve }: Rooms) => {
       // People are asked for when one is opened; rules may have changed on its first day.
       if (!brief && periods.length > 2) refuse('日期范围过大')
       // What new rules replaced before it was due is of interest only to those who had written.
-      const counted = await readInTurns('the statistics of reports', periods, 60, some => cyclesOf(template, some, follows))
+      const counted = await readInTurns('the statistics of reports', periods, 10, some => cyclesOf(template, some, follows))
       const cycles = counted.filter(({ period, authors }) => period.deadline <= period.to || authors.size)
       return cycles.map(({ period, written, authors, missing }) => {
         const counts = { reportDate: period.text, period: period.from, haveReport: authors.size, noReport: missing.length }
