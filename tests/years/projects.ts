@@ -151,12 +151,17 @@ const answers = (role: number) => (_: Book, { managers }: Project) => [managers[
 /** Follows the newest report that has passed; what is done stays so. */
 const report = (rowsOf: (project: Project) => Row[] | undefined, role: number, kind: Paper['kind'], finished: string, send: (id: number, status: number) => Promise<unknown>) =>
   deed(answers(role), project => runs(project) && rowsOf(project)?.length, async ({ book, town, who, project, dice }) => {
-    const [{ id, status: now }, status] = [dice.pick(rowsOf(project)!), dice.below(3)]
+    const [{ id, status: now, stages }, status] = [dice.pick(rowsOf(project)!), dice.below(3)]
     if (now === 2) return expect((await town.ask(who, () => send(id, status) as Promise<Envelope<unknown>>, placeOf(book, who, project))).msg).toBe(finished)
     const paper = await file(book, who, project, kind, () => send(id, status), {
       passes() {
         const row = rowsOf(project)!.find(row => row.id === id)
         if (row && row.status !== 2 && row.reported < paper.id) Object.assign(row, { status, reported: paper.id })
+      },
+      // Paid for what the plan has split, merged or dropped meanwhile.
+      obstacle() {
+        const row = rowsOf(project)!.find(row => row.id === id)
+        return stages && status === 2 && row?.status !== 2 && row?.stages!.join() !== stages.join() ? '已变更，请核对后重新汇报' : undefined
       },
     })
   }, 6)

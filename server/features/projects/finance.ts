@@ -27,6 +27,7 @@ interface Plan {
   rows: Row[]
   attachments: Taken[]
 }
+const along = (row?: Row) => row?.stages.map(({ id }) => id).sort().join() ?? ''
 type Sent = (typeof financeBodies)['addfinance']['_output']
 
 /** The money of a project, planned along the stages of its progress, and reports on what it came to. */
@@ -44,7 +45,6 @@ export const serveFinance = ({ office, serve }: Rooms, projects: Projects, { bas
     aboutChange: ({ name }, proposal) => ({ name, changeUserName: nameOf(proposal.userId), changeCreateTime: Date.parse(proposal.createTime) }),
     applied(record, { rows, ...more }: Plan) {
       const progress = baselines.records.first({ pmProjectId: record.pmProjectId, status: passed })
-      const along = (row?: Row) => row?.stages.map(({ id }) => id).sort().join()
       const anew = rows.filter(row => along(record.rows.find(({ id }) => id === row.id)) !== along(row))
       // Paid as it stood: split, merged or planned once more, some of it would count twice or never.
       for (const row of record.rows) {
@@ -63,6 +63,7 @@ export const serveFinance = ({ office, serve }: Rooms, projects: Projects, { bas
     rows: 'rows',
     about: (report, row) => ({ name: row?.name ?? '', creatorName: nameOf(report.userId), createDate: Date.parse(report.createTime) }),
     finished: '当前财务基准阶段已完成，请重新选择！',
+    meaning: along,
   })
 
   const detailOf = ({ id, stages, projectFund, description, status }: Row) => ({ id, projectDatum: JSON.stringify(stages), projectFund, description, status })

@@ -110,10 +110,11 @@ test('a change that waited keeps what was finished meanwhile', async () => {
   expect(about.financialDetails).toMatchObject([{ projectFund: 10 }])
 })
 
-test.each([
+const ways: { change: string; before: [number, number, string][]; after: [number, number, string][] }[] = [
   { change: 'split', before: [[0, 1, '330']], after: [[0, 0, '120'], [1, 1, '210']] },
   { change: 'merged with the next one', before: [[0, 0, '120'], [1, 1, '210']], after: [[0, 1, '330']] },
-] as { change: string; before: [number, number, string][]; after: [number, number, string][] }[])('money that was paid before its row was $change counts once', async ({ before, after }) => {
+]
+test.each(ways.flatMap(way => [true, false].map(isPaidFirst => ({ ...way, isPaidFirst }))))('money that is paid while its row is $change counts once, paid first: $isPaidFirst', async ({ before, after, isPaidFirst }) => {
   const id = await running(tech, formOf('改造', [boss], { 1: tech }))
   await call(tech, 'POST', 'progress', { pmProjectId: id, progressDetails: fourStages })
   await pass(boss, 'progress/list', 'progress/create/audit:pass')
@@ -129,8 +130,10 @@ test.each([
   const [{ id: money }] = await list(tech, 'financial/list')
   expect((await call(tech, 'POST', `financial/${money}/change`, plan(after, paid))).msg).toBe('提交成功')
   await call(tech, 'POST', `financial/${paid}/report`, { status: 2, content: '结清' })
-  await pass(boss, 'financial/report/list', 'financial/report/audit:pass')
-  expect(await pass(boss, 'financial/change/list', 'financial/change/audit:pass')).toContain('已完成，请核对后重新提交变更')
+  const payment = () => pass(boss, 'financial/report/list', 'financial/report/audit:pass')
+  const change = () => pass(boss, 'financial/change/list', 'financial/change/audit:pass')
+  const [first, second, says] = isPaidFirst ? [payment, change, '已完成，请核对后重新提交变更'] : [change, payment, '已变更，请核对后重新汇报']
+  expect([await first(), await second()]).toEqual(['审批通过', expect.stringContaining(says)])
   expect((await rows()).reduce((sum: number, row: { projectFund: number }) => sum + row.projectFund, 0)).toBe(330)
 })
 

@@ -53,6 +53,8 @@ interface Description<T, R extends Row> {
   about(report: KeptReport, row: R | undefined, project: KeptProject): Record<string, unknown>
   /** Refuses what is finished. */
   finished: string
+  /** What a row stands for: a report finishes it as long as that is the same. */
+  meaning?(row: R): string
 }
 
 /** Reports on one row of a passed baseline: once agreed, they set that row's status. */
@@ -60,7 +62,7 @@ export const rowReports = <T extends object, R extends Row>(
   { decisions, files }: Office,
   projects: Projects,
   { records: baselines }: Pick<ReturnType<typeof managed<T>>, 'records'>,
-  { name, title, notice, role, about, finished, rows }: Description<T, R>,
+  { name, title, notice, role, about, finished, meaning, rows }: Description<T, R>,
 ) => {
   const rowsOf = (record: T) => record[rows] as R[]
   /** Earlier versions kept only its id. */
@@ -79,6 +81,9 @@ export const rowReports = <T extends object, R extends Row>(
       const { pmProjectId, rowId } = report
       const { state } = chain.records.first({ pmProjectId, rowId, status: passed }, '-id')!
       const now = baseline && rowsOf(baseline as T).find(({ id }) => id === rowId)
+      const then = rowOf(report)
+      const isOther = meaning && then && now?.status !== 2 && (!now || meaning(now) !== meaning(then))
+      if (report.state === 2 && isOther) refuse(`“${then.name}”已变更，请核对后重新汇报`)
       if (!now || now.status === 2) return
       // Whoever has its form open would split, or drop, what is finished by now.
       const revision = (baseline.revision ?? 0) + Number(state === 2)
