@@ -8,8 +8,8 @@ test.each([
 
 test('shows without seats fill no house, and each month stands apart from its count', () => {
   const show = (performName: string, performDate: string, rondaCount: string, seatCount: string, peopleCount: string) => ({ performName, performSponsor: '', performDate, rondaCount, seatCount, peopleCount, businessType: 1, performType: 1 })
-  const thirds = ['第3场', '第三场', '3场（第二轮）'].map(rounds => analysisOf([show('春', '2041-01-02', rounds, '800', '600')], '2041-01-01', '2041-01-31'))
-  expect(thirds.map(text => /、(\d+)场/.exec(text)?.[1])).toEqual(['1', '1', '3'])
+  const thirds = ['第3场', '第三场', '第3-5场', '3场（第二轮）', '第一天2场'].map(rounds => analysisOf([show('春', '2041-01-02', rounds, '800', '600')], '2041-01-01', '2041-01-31'))
+  expect(thirds.map(text => /、(\d+)场/.exec(text)?.[1])).toEqual(['1', '1', '1', '3', '2'])
   const park = show('露天', '2041-02-03', '1', '无', '1.2万')
   const text = analysisOf([show('春', '2041-01-02', '两场', '800', '600'), show('秋', '2041-01-05', '1', '８００', '200'), park], '2041-01-01', '2041-02-28')
   expect(text).toContain('共有3项演出、4场，座位合计2400个，观众13400人次，平均上座率58.3%。')

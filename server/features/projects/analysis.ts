@@ -34,8 +34,8 @@ export const figure = (text: string) => {
 export const analysisOf = (performances: Performance[], from: string, until: string) => {
   if (!performances.length) return ''
   const known = performances.map(it => {
-    // "第3场" is one of them.
-    const times = figure(it.rondaCount.replaceAll(/第[^场次轮]*/g, '')) || 1
+    // "第3场" is one of them, and "第一天2场" two.
+    const times = figure(it.rondaCount.replaceAll(/第[\s\d０-９零〇一二三四五六七八九十百、,，~～—–至到和-]*/g, '')) || 1
     const [seats, people] = [figure(it.seatCount), figure(it.peopleCount)]
     return { ...it, times, seats: seats * times, people: people * times }
   })
