@@ -13,8 +13,11 @@ interface Task {
   late?: number
   /** Before the others, which may change who is there. */
   isFirst?: boolean
-  /** True: there is more of the same, for another turn, so that nobody waits for thousands. */
-  run(span: Span): boolean | void
+  /**
+   * True: there is more of the same, for another turn, so that nobody waits for thousands. What is due for each of many
+   * comes as a list: what fails for one holds up no other, and is tried again as long as the task names it.
+   */
+  run(span: Span): boolean | void | (() => void)[]
   /** The machine's clock was ahead: takes back what was done for times that are still to come. Throws where these have surely been. */
   back?(to: number): void
 }
@@ -97,17 +100,23 @@ export const openClock = (store: Store, atomic: <T>(work: () => T) => T) => {
       const inOrder = [...tasks].sort(([, one], [, other]) => Number(!!other.isFirst) - Number(!!one.isFirst))
       for (const [name, { late = Infinity, run }] of inOrder) {
         let goesOn = true
-        while (goesOn)
+        const due: (() => void)[] = []
+        while (goesOn || due.length)
           try {
             heldBy(`the task "${name}"`)
-            goesOn = atomic(() => {
-              const until = clock.doneUntil(name)
-              if (until >= to) return false
-              if (run({ from: Math.max(until, to - late * minute), to })) return true
-              keep(name, to)
-              return false
-            })
-            if (goesOn) await new Promise(resolve => setImmediate(resolve))
+            const one = due.shift()
+            if (one) atomic(one)
+            else
+              goesOn = atomic(() => {
+                const until = clock.doneUntil(name)
+                if (until >= to) return false
+                const more = run({ from: Math.max(until, to - late * minute), to })
+                if (more === true) return true
+                due.push(...(more || []))
+                keep(name, to)
+                return false
+              })
+            if (goesOn || due.length) await new Promise(resolve => setImmediate(resolve))
           } catch (error) {
             console.error(`${name}:`, error)
             goesOn = false

@@ -34,7 +34,13 @@ export const openOffice = (settings: Settings) => {
       const result = store.atomic(work)
       const told = waiting
       waiting = undefined
-      for (const tell of told) tell()
+      // It is done: what can't be told to one doesn't keep it from the others.
+      for (const tell of told)
+        try {
+          tell()
+        } catch (error) {
+          console.error('after a change:', error)
+        }
       return result
     } finally {
       waiting = undefined

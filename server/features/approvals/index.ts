@@ -69,10 +69,15 @@ export default ({ uploads, office, serve }: Rooms) => {
   const { records } = chain
 
   office.clock.at('applications out of time', {
-    run() {
-      for (const applicationType of effects.timed())
-        for (const record of records.find({ applicationType, status: pending })) if (effects.isOver(record)) chain.expire(record)
-    },
+    run: () =>
+      effects
+        .timed()
+        .flatMap(applicationType => records.find({ applicationType, status: pending }))
+        .filter(effects.isOver)
+        .map(({ id }) => () => {
+          const record = records.get(id)!
+          if (record.status === pending) chain.expire(record)
+        }),
   })
 
   notices.withState(notice => {

@@ -199,10 +199,15 @@ export const bindChanges = ({ office }: Pick<Rooms, 'office'>, { joins, letIn, w
 
   clock.at('staff changes', {
     run({ to }) {
-      const today = formatDate(new Date(to))
-      for (const change of changes.find({ status: pending, date: { to: today } }, 'date'))
-        // Who has just left takes their other changes along.
-        if (changes.get(change.id) && (change.type !== departure || !isWorking(change))) carryOut(change)
+      const isDue = (change?: Stored<Change>) => change?.status === pending && (change.type !== departure || !isWorking(change))
+      return changes
+        .find({ status: pending, date: { to: formatDate(new Date(to)) } }, 'date')
+        .filter(isDue)
+        .map(({ id }) => () => {
+          // Who has just left takes their other changes along.
+          const change = changes.get(id)
+          if (isDue(change)) carryOut(change!)
+        })
     },
   })
 }
