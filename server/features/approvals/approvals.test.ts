@@ -11,7 +11,7 @@ let office: Awaited<ReturnType<typeof openTestOffice>>
 beforeAll(async () => void (office = await openTestOffice({ scenes: true })))
 afterAll(() => office.close())
 
-const [boss, head, tech, brand, planner] = ['13800000001', '13800000002', '13800000003', '13800000004', '13800000005']
+const [boss, head, tech, brand, planner, sister] = ['13800000001', '13800000002', '13800000003', '13800000004', '13800000005', '13900000022']
 const id = (mobile: string) => office.account(mobile).id
 const trip = { location: '苏州', startDate: '2027-01-04 08:00:00', endDate: '2027-01-04 20:30:00', duration: 12.5, reason: '勘查' }
 const body = (type: number, values: Values, chain: string[], more: object = {}) => ({
@@ -40,6 +40,17 @@ test('in turn: the second approver sees it when the first has agreed, and each l
 
   const notices = (await office.as(head)('GET', 'message/notice/list?typeCode=APPROVAL')).data.records as NoticeRecord[]
   expect(JSON.parse(notices.find(({ linkId }) => linkId === mine.id)!.paramsJSON)).toMatchObject({ personType: 1, status: 1, location: '苏州' })
+})
+
+test('a paper opens by its address for colleagues, and in a sister company for who is asked', async () => {
+  const { files } = office.office
+  const contract = async (...chain: string[]) => {
+    const key = `contract-${chain.length}`
+    const file = files.attachments.add({ fileName: '合同.pdf', key, contentType: '', size: 1, bizCode: '2', bizId: '', organizationId: null, userId: id(planner) })
+    expect((await submit(planner, 34, { contractName: '-', contractCode: '-', SignDate: '2027-01-04', partner: '-', contractAmount: '1' }, chain, { attchments: [{ annexId: file.id }] })).msg).toBe('提交成功')
+    return [planner, tech, sister].map(who => files.mayOpen(file, office.pass(who).cookie))
+  }
+  expect([await contract(boss), await contract(boss, sister)]).toEqual([[true, true, false], [true, true, true]])
 })
 
 test('a search finds people and kinds, however many others wait', async () => {

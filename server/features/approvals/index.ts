@@ -104,6 +104,12 @@ export default ({ uploads, office, serve }: Rooms) => {
     return chain.maySee(record, user.id) ? record : refuse('权限不足', codes.noRight)
   }
 
+  /** Papers of a company are nothing for its sisters, unless somebody there decides or reads along. */
+  files.readers.push((id, userId) => {
+    const record = records.get(id)
+    return record && (chain.maySee(record, userId) || !!staff.membership(userId, record.organizationId!))
+  })
+
   const recallOf = (record: Stored<Filed>) => (record.status === passed ? office.effects.recall(record) : undefined)
 
   /** Numbers count anew each day. */

@@ -129,6 +129,10 @@ export default ({ office, serve }: Rooms) => {
   const cycleOf = (template: Stored<Template>, period: Period, follows?: (userId: number) => boolean) => cyclesOf(template, [period], follows)[0]
   /** Whoever has left the company reads its papers no more. */
   const isReader = ({ receivers, organizationId }: Pick<Report, 'receivers' | 'organizationId'>, userId: number) => receivers.includes(userId) && !staff.leftBy(userId).includes(organizationId)
+  files.readers.push((id, userId) => {
+    const report = reports.get(id)
+    return report && (isReader(report, userId) || !!staff.membership(userId, report.organizationId))
+  })
 
   /** Whose reports somebody counts and reads, whoever they are written to. */
   const followed = (userId: number, organizationId: number) => staff.follows(userId, organizationId, 'ROLE_GENERAL_MANAGER', ...editors)
