@@ -264,7 +264,7 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
         advance(record)
         notices.touch(record.id)
       }
-      subjects.push({
+      const subject: (typeof subjects)[number] = {
         waitingFor: userIds =>
           records.ids({ turn: { has: userIds } } as Where<T & Decided>).map(id => () => {
             const record = records.get(id)
@@ -277,7 +277,8 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
           const standing = records.find({ turn: { has: [userId, ...peers] } } as Where<T & Decided>).filter(({ id }) => !named.some(record => record.id === id))
           for (const record of [...named, ...standing]) renew(record)
         },
-      })
+      }
+      subjects.push(subject)
       if (endsWithPlace)
         staff.whenLeaving(`what waits of each ${name}`, ({ userId, organizationId }) => {
           for (const record of records.find({ userId, organizationId, status: pending } as Where<T & Decided>)) {
@@ -286,6 +287,8 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
             tell(turn, it.end(record), 'ended')
           }
         })
+      // Together with the departure: a server that stops right after it would leave what waits for them to nobody.
+      staff.whenLeaving(`each ${name} that waits for them`, ({ userId }) => subject.moved(userId))
 
       const it = {
         records,

@@ -21,3 +21,20 @@ test('a white list follows its departments until somebody of them has to clock a
   expect(keys(rest)).toEqual([ben.userId])
   expect(Object.keys(members.unspared(whole, rest, organizationId))).toEqual([String(ann.userId)])
 })
+
+test('who needn’t clock still needn’t after their account was locked for a while', () => {
+  const { staff } = office.office
+  const { id: organizationId } = staff.organizations.first({ name: '海澜演艺有限公司' })!
+  const members = openMembers(staff)
+  const [team, other] = ['票务组', '舞台技术组'].map(name => staff.departments.first({ organizationId, name })!.id)
+  const [ann] = staff.people(organizationId).filter(({ departmentId }) => departmentId === team).map(({ userId }) => userId)
+  const entry = (id: number, objectType = 3) => ({ objectType, objectId: id, objectName: '' })
+  const known = members.rebound(members.bound([entry(team)], organizationId), { went: [entry(ann, 4)] }, organizationId)
+  expect(known.leftOut).toEqual([ann])
+  staff.accounts.change(ann, { state: 'disabled' })
+  expect(members.leftOf(known, organizationId)).toEqual([ann])
+  expect(members.rebound(known, { came: [entry(other)] }, organizationId).leftOut).toEqual([ann])
+  staff.accounts.change(ann, { state: 'active' })
+  staff.memberships.remove(staff.membership(ann, organizationId)!.id)
+  expect(members.leftOf(known, organizationId), 'gone for good').toEqual([])
+})

@@ -69,6 +69,9 @@ export const openMembers = (staff: Office['staff']) => {
     return found
   }
 
+  /** Locked out, they are on no list, and will be back. */
+  const isAway = (id: number, organizationId: number) => !staff.isActive(id) && !!staff.membership(id, organizationId)
+
   /** The list with everybody whom its departments mean. */
   const whole = ({ ruleMembers, leftOut = [], arrived = {} }: Partial<Bound> & Pick<Bound, 'ruleMembers'>, organizationId: number) => {
     const without = new Set(leftOut)
@@ -99,7 +102,7 @@ export const openMembers = (staff: Office['staff']) => {
     from,
     leftOf({ ruleMembers, leftOut = [] }: Pick<Bound, 'ruleMembers'> & Partial<Bound>, organizationId: number) {
       const inside = leftOut.length ? below(ruleMembers, organizationId) : undefined
-      return leftOut.filter(id => inside?.has(id))
+      return leftOut.filter(id => inside?.has(id) || isAway(id, organizationId))
     },
     whole,
     settled,
@@ -110,7 +113,10 @@ export const openMembers = (staff: Office['staff']) => {
       const inside = below(members, organizationId)
       return settled(members.some(member => isPerson(member) && inside.has(Number(member.objectId))) ? members : whole({ ruleMembers: members }, organizationId), organizationId)
     },
-    rebound: (known: Bound, changes: MemberChanges, organizationId: number) => settled(changed(whole(known, organizationId), changes, organizationId), organizationId),
+    rebound(known: Bound, changes: MemberChanges, organizationId: number): Bound {
+      const bound = settled(changed(whole(known, organizationId), changes, organizationId), organizationId)
+      return { ...bound, leftOut: [...bound.leftOut, ...(known.leftOut ?? []).filter(id => isAway(id, organizationId))] }
+    },
 
     /** A white list leaves nobody out: a department that isn't spared whole gives way to those of it who are. */
     spared(before: Member[], changes: MemberChanges, organizationId: number) {

@@ -126,6 +126,7 @@ test('what somebody holds stays theirs while they are locked out; when they leav
   const name = office.account(leaver).name
   expect(await told(boss, 'NOTICE')).toContain(`${name}已离职，共享空间“一人的”由您接管`)
   expect((await told(boss, 'APPROVAL')).filter((it: string) => it.startsWith(`${name}已离职`))).toHaveLength(forThemselves.length)
-  await need(boss, 'PUT', 'audit/pass', { applicationId: ids.get(31) })
+  const document = 24
+  for (const type of owed.filter(type => type !== document)) await need(boss, 'PUT', 'audit/pass', { applicationId: ids.get(type) })
   expect(await told(leaver, 'APPROVAL')).toContain('您的报销已通过')
 })

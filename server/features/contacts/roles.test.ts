@@ -37,6 +37,13 @@ test('exactly those who are named hold a function, in their own company', async 
   const withdraw = async (who: string, role = code) => (await office.as(who)('DELETE', `authorize/organize/${role}`)).code
   expect([await withdraw(staff), await withdraw(manager, 'ROLE_ORGANIZATION_MANAGER'), await withdraw(manager, 'ROLE_SUPPER_ADMIN'), await withdraw(manager)]).toEqual([403, 1000, 1000, 0])
   expect([await holders(), await holders(foreigner)]).toEqual([[], [id(foreigner)]])
+
+  await give(manager, [staff])
+  const { accounts } = office.office.staff
+  accounts.change(id(staff), { state: 'disabled' })
+  await withdraw(manager)
+  accounts.change(id(staff), { state: 'active' })
+  expect(await holders(), 'who was locked out comes back without it').toEqual([])
 })
 
 test('what waits for the managers waits for whoever is one now', async () => {

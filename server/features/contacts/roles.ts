@@ -3,8 +3,9 @@ import { many } from '~/model/records/wire'
 import { roleManagerApi } from '~/model/api'
 import type { Rooms } from '../../core/rooms'
 import { done } from '../../core/http'
+import type { Stored } from '../../core/records'
 import { refuse } from '../../core/refusal'
-import { type Employee, functions, managers } from '../../core/staff'
+import { functions, managers, type Membership } from '../../core/staff'
 
 const manager = 'ROLE_ORGANIZATION_MANAGER'
 const id = z.coerce.number().int()
@@ -36,7 +37,7 @@ export const serveRoles = ({ office, serve }: Rooms) => {
     office.changed(others, 'me')
     if (isLast && managers.includes(code)) office.after(() => office.decisions.handOver(organizationId, before))
   })
-  const give = (organizationId: number, staff: readonly Employee[], code: string, holders: Set<number>) => {
+  const give = (organizationId: number, staff: readonly Stored<Membership>[], code: string, holders: Set<number>) => {
     const others = staff.filter(({ userId, roles }) => roles.includes(code) !== holders.has(userId)).map(({ id, userId }): [number, boolean] => [id, holders.has(userId)])
     // The new ones first: somebody holds it at any moment.
     order(`${organizationId} ${code}`, others.sort(([, one], [, other]) => Number(other) - Number(one)), { code, organizationId, before: deciders(organizationId).userIds })
@@ -71,7 +72,8 @@ export const serveRoles = ({ office, serve }: Rooms) => {
       needs(manager)
       if (!Object.hasOwn(functions, params.code)) refuse('职能不存在')
       if (params.code === manager) refuse('组织机构管理员不能为空')
-      give(here(), people(here()), params.code, new Set())
+      // Nor does who is locked out, once they are back.
+      give(here(), memberships.find({ organizationId: here() }), params.code, new Set())
       return done('撤销成功')
     },
   })

@@ -157,7 +157,7 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
   staff.whenLeaving('booked rooms', ({ userId, organizationId }) => {
     for (const booking of it.of(userId, { organizationId, meetingEndTime: { from: getDate() } })) {
       const participants = booking.participants.filter(it => it.userId !== userId)
-      const [heir] = participants.filter(it => it.status !== declined).sort((one, other) => one.status - other.status)
+      const [heir] = participants.filter(it => it.status !== declined && staff.isActive(it.userId)).sort((one, other) => one.status - other.status)
       if (booking.userId !== userId) change(booking, { participants })
       else if (heir) tell([heir.userId], change(booking, { participants, userId: heir.userId }), `${nameOf(userId)}已离职，会议改由您组织`, 'MEETINGROOM')
       else it.cancel(booking)
