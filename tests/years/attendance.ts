@@ -149,7 +149,8 @@ export const attendance: Life<Book> = {
     town.world.hourly.push(() => clock(book))
     town.stays = place => {
       const yesterday = dayAfter(town.today(), -1)
-      const day = book.clockers.find(it => it.place === place)?.days.get(yesterday)
+      // Who comes back is planned for as before.
+      const day = book.clockers.find(it => it.place.person === place.person && it.place.company === place.company)?.days.get(yesterday)
       if (place.until !== yesterday || !day?.shift || Date.now() >= hourOf(yesterday, day.shift.closes) * 3_600_000) return false
       return place.lastDay === yesterday || !day.shift.isFree || day.came !== undefined
     }

@@ -47,7 +47,9 @@ const note = async (book: Book) => {
   for (const meeting of book.meetings.filter(({ id }) => !id)) {
     const { organizer, room, day, span } = meeting
     expect(isFree(book, room, day, span, meeting), 'nobody else has the room at that time').toBe(true)
-    if (!book.town.isHere(organizer)) continue
+    // Who has left since it was agreed comes to no meeting.
+    if (!book.town.placeOf(organizer, room.company)) drop(book.meetings, meeting)
+    if (!book.town.isHere(organizer) || !book.meetings.includes(meeting)) continue
     const { records } = await book.town.need(organizer, () => meetingApi.queryschedule({ ...all, organizationId: room.company.id }), room.company)
     const { meetingStartTime } = bookedOn(day, span)
     meeting.id = Number(records.find(it => it.meetingStartTime === meetingStartTime && it.ifSelfCreate && !book.meetings.some(({ id }) => id === Number(it.id)))?.id)

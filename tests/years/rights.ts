@@ -36,6 +36,8 @@ const headsOf = (book: Book, department: Department) =>
     return it.department === department && stands(book, place) && place.departments.includes(since) && stays
   })
 const open = (book: Book) => book.requests.filter(it => stands(book, it.who) && book.town.departments.includes(it.department) && movesOf(it.who, book.town) === it.moves)
+/** Where the only head was locked out since, the managers are asked in the morning. */
+const answerable = (book: Book) => open(book).filter(({ department }) => headsOf(book, department).every(({ place }) => book.town.isHere(place.person)))
 /** The card that asks somebody. */
 const cardOf = async ({ town }: Book, who: Person, name: string, company: Company) => {
   const { records } = await town.need(who, () => noticeApi.querynoticelist({ ...all, typeCode: 'NOTICE' }), company)
@@ -116,9 +118,9 @@ export const rights: Life<Book> = {
     },
     'answers who asks for a place, or has it answered': {
       often: 5,
-      by: book => open(book).map(({ department }) => department.company.boss),
+      by: book => answerable(book).map(({ department }) => department.company.boss),
       async does(boss, book, dice) {
-        const request = dice.pick(open(book).filter(({ department }) => department.company.boss === boss))
+        const request = dice.pick(answerable(book).filter(({ department }) => department.company.boss === boss))
         const { department } = request
         const { person, card } = await askedFor(book, request)
         const agrees = dice.chance(70)
@@ -139,8 +141,7 @@ export const rights: Life<Book> = {
       expect(holders.map(({ name }) => name).sort(), `${code} of ${company.name}`).toEqual(told.sort())
     }
     // One request a day is looked for with whoever can answer it.
-    // Where the only head was locked out since, the managers are asked in the morning.
-    const waiting = open(book).filter(({ department }) => headsOf(book, department).every(({ place }) => town.isHere(place.person)))
+    const waiting = answerable(book)
     const request = waiting[Math.floor(Date.now() / 86_400_000) % (waiting.length || 1)]
     if (request) await askedFor(book, request)
   },
