@@ -142,14 +142,20 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
         if (!receivers.length) refuse(nobody)
         notices.send(receivers, { linkId: record.id, asks: true, ...says }, true)
       }
-      if (waits)
+      if (waits) {
+        const open = () => records.ids({ ...waits, status: pending } as Where<T>)
         questions.push(() =>
-          records.ids({ ...waits, status: pending } as Where<T>).map(id => () => {
+          open().map(id => () => {
             const record = records.get(id)
             const deciders = record?.status === pending ? asks(record).userIds.filter(staff.isActive) : []
             if (deciders.length && !notices.isHeld(id, deciders)) tell(record!)
           }),
         )
+        // Such a notice may belong to no company: it would stay with them, and its buttons with it.
+        staff.whenLeaving(`questions to them: ${records.table} ${JSON.stringify(waits)}`, ({ userId }) => {
+          for (const id of open()) if (notices.isHeld(id, [userId]) && !asks(records.get(id)!).userIds.includes(userId)) notices.withdraw(id, [userId])
+        })
+      }
       return {
         waiting: (record: T) => records.first({ ...same(record), status: pending } as Where<T>, '-id'),
         /** Asked again while it waits, it is told anew: the notice may be deleted, or somebody else decides by now. */

@@ -8,7 +8,7 @@ import type { Filed } from '../../core/effects'
 import { kind } from '../../core/records'
 import { lockAccounts } from '../login/locks'
 
-const [boss, colleague, leaver, unlucky] = ['13800000001', '13800000003', '13800000004', '13800000002']
+const [boss, colleague, leaver, unlucky, stranger] = ['13800000001', '13800000003', '13800000004', '13800000002', '13900000022']
 let office: Awaited<ReturnType<typeof openTestOffice>>
 beforeAll(async () => void (office = await openTestOffice({ scenes: true })))
 afterAll(() => office.close())
@@ -79,6 +79,15 @@ test('what somebody holds stays theirs while they are locked out; when they leav
   })
   const learns = (id: number) => () => !!store.query('SELECT 1 FROM asked WHERE recordId = ? AND userId = ?').get(id, userId)
 
+  const start = Date.now() + 5 * 86_400_000
+  await need(boss, 'POST', 'meeting/invitation', { meetingName: '-', meetingAddress: '-', startTime: start, endTime: start + 3_600_000, userBaseVos: [{ id: userId }] })
+  const place = office.office.staff.membership(userId, organizationId)!
+  office.office.staff.memberships.change(place.id, { roles: [...place.roles, 'ROLE_PERSONNEL_MANAGER'] })
+  await need(stranger, 'POST', `organization/join?organizationId=${organizationId}`)
+  const newest = (name: string) => kind(store, name).first({}, '-id')!.id
+  const [invitation, request] = [newest('meeting invitation'), newest('request')]
+  const reads = (linkId: number) => () => office.office.notices.isHeld(linkId, [userId])
+
   const ownerOf = (id: number) => () => office.office.staff.accounts.get(kind<{ ownerId: number }>(store, 'disk space').get(id)!.ownerId)!.mobile
 
   const table: [what: string, state: () => unknown, held: unknown, left: unknown][] = [
@@ -88,6 +97,8 @@ test('what somebody holds stays theirs while they are locked out; when they leav
     ['a space without', ownerOf(alone), leaver, boss],
     ['a file that they share', () => shares.get(share)!.isCancel, 0, 1],
     ['goods to collect', waitOut, 1, 0],
+    ['an invitation to a meeting', reads(invitation), true, false],
+    ['who asks to join their company', reads(request), true, false],
     ['a training that has begun', learns(begun), true, true],
     ['a training to come', learns(toCome), true, false],
   ]

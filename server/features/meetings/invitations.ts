@@ -49,6 +49,7 @@ export const openInvitations = ({ store, staff, notices }: Pick<Office, 'store' 
     for (const { id, userId: inviter, invitees } of records.find({ ...toCome, invitees: { has: userId } })) {
       if (staff.colleagues(inviter)(userId)) continue
       records.change(id, { invitees: invitees.filter(it => it.userId !== userId) })
+      notices.withdraw(id, [userId])
       notices.touch(id, inviter)
     }
   })
