@@ -170,7 +170,8 @@ export const attendanceBodies = {
   addSpecialDates: special,
   putSpecialDates: special,
   inquireSpecialDates: z.object({ ruleId: id }),
-  putOverTime: overtimes,
+  /** Phones of earlier versions send the bare list. */
+  putOverTime: z.preprocess(body => (Array.isArray(body) ? { overtimes: body } : body), z.object({ overtimes })),
 
   chooseShiftMe: z.object({ ruleId: id, shiftDate: day, shiftId: id }),
   getShiftSchedule: z.object({ ruleId: id, ...range }),

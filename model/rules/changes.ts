@@ -3,11 +3,11 @@ import { isSame } from './fields'
 type Entry = Record<string, unknown>
 const isEntry = (value: unknown): value is Entry => !!value && typeof value === 'object' && !Array.isArray(value)
 
-/** By what the entries of a list are known: people, departments and records by their ids. */
+/** By what the entries of a list are known: people, departments and records by their ids, settings by their codes, overtime by the kind of day. */
 const keyOf = (entry: unknown) => {
   if (!isEntry(entry)) return String(entry)
-  const { objectId, objectType = '', userId, memberId, id } = entry
-  const known = objectId ?? userId ?? memberId ?? id
+  const { objectId, objectType = '', userId, memberId, id, code, dateType } = entry
+  const known = objectId ?? userId ?? memberId ?? id ?? code ?? dateType
   return known === undefined || known === null || known === '' ? undefined : `${objectId === undefined ? '' : objectType} ${known}`
 }
 

@@ -47,6 +47,8 @@ interface Sent {
   early?: boolean
   /** Refused: the record may have changed meanwhile, and is read again. */
   again?: () => unknown
+  /** How the form holds what the office keeps, where that isn't the same. */
+  held?: (record: Values) => Values
 }
 
 /** A form that a reload breaks off, and what is left of it when its page is closed. */
@@ -255,7 +257,7 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
     },
 
     /** Checks, sends, and leaves when the office agrees; a refusal leaves everything as it was typed. */
-    send: <T>(request: (body: Values) => Promise<Envelope<T>>, { after = 1000, done, unchanged, checks, go, early, again }: Sent = {}) =>
+    send: <T>(request: (body: Values) => Promise<Envelope<T>>, { after = 1000, done, unchanged, checks, go, early, again, held = record => record }: Sent = {}) =>
       press(async () => {
         if (!form.check(checks)) return
         const wait = !early && heldUpBy(sending)
@@ -265,7 +267,7 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
         draftOf?.keep()
         const { code, msg, data } = await pressAs(once, () => request(form.body()))
         if (!isUnclear(code)) once = undefined
-        if (code === changedByOthers) form.rebase(data as Changed)
+        if (code === changedByOthers) form.rebase({ ...(data as Changed), now: held((data as Changed).now) })
         if (code) {
           draftOf?.keep()
           void again?.()

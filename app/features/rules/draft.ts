@@ -3,6 +3,7 @@ import type { Envelope, Id, Page } from '~/model/api/service'
 import type { ClockPosition, ClockRule, ClockShiftCycle, OvertimeRule, SpecialDate } from '~/model/records/attendance'
 import { listOfParams, ruleTemplate } from '~/model/rules/clockRules'
 import type { Shift } from '~/model/rules/workTimes'
+import { isOwnOffice } from '~/app/common/request'
 import { storage } from '~/app/frame/storage'
 
 export type Draft = Omit<ClockRule, 'id' | 'clockShifts'> & { id?: Id; clockShifts: Shift[]; /** The editor's page. */ page?: number }
@@ -12,6 +13,7 @@ export type Draft = Omit<ClockRule, 'id' | 'clockShifts'> & { id?: Id; clockShif
  * are changed at the office at once; the rest waits here for the editor's button.
  */
 const key = 'clockTempleat'
+const openedKey = 'clockOpened'
 export const draft = {
   get: () => storage.get<Draft>(key) ?? draft.empty(),
   change: (parts: Partial<Draft>) => storage.set(key, { ...draft.get(), ...parts }),
@@ -22,10 +24,13 @@ export const draft = {
   /** False where a reload broke the same editor off: it goes on. */
   begin(page: number) {
     if (draft.get().page === page) return false
-    for (const old of ['selectRulePeople', 'whiteList']) storage.remove(old)
+    for (const old of ['selectRulePeople', 'whiteList', openedKey]) storage.remove(old)
     storage.set(key, { ...draft.empty(), page })
     return true
   },
+  /** The saved rule as the office had it when the editor began, also after a reload. */
+  opened: () => storage.get<ClockRule>(openedKey),
+  open: (rule: ClockRule) => storage.set(openedKey, rule),
 }
 
 /** Settings pages know a rule by its id; -1 is the one that isn't made yet. */
@@ -40,10 +45,12 @@ export interface Part<Entry> {
   /** ms to read the office's answer before the page goes back. */
   after: number
   list(): Promise<Envelope<Page<Entry>>>
-  /** `at`: where it stands in the list; without it, it is added. */
-  save(entry: Entry, at?: number): Promise<Envelope>
+  /** `at`: where it stands in the list; without it, it is added. `opened`: as it was before, so that others' changes stay. */
+  save(entry: Entry, at?: number, opened?: Entry): Promise<Envelope>
   remove(entry: Entry, at: number): Promise<Envelope>
 }
+
+const since = (opened: object | undefined) => (opened && isOwnOffice() ? { opened } : {})
 
 /** What lies on the phone is changed without a word. */
 export const done = <T>(data: T) => Promise.resolve<Envelope<T>>({ code: 0, msg: '', data })
@@ -67,9 +74,9 @@ export const shiftsOf = (rule: RuleQuery): Part<Shift> =>
     ? {
         after: 1500,
         list: () => attendanceApi.inquireTime({ ...askedOf(rule), isWorkday: 1 }),
-        save(shift) {
+        save(shift, _, opened) {
           const sent = { ruleType: rule.ruleType, ruleId: rule.id, ...shift }
-          return shift.id ? attendanceApi.putTime(shift.id, sent) : attendanceApi.addTime(sent)
+          return shift.id ? attendanceApi.putTime(shift.id, { ...sent, ...since(opened) }) : attendanceApi.addTime(sent)
         },
         remove: ({ id }) => attendanceApi.delTime(id!),
       }
@@ -79,9 +86,9 @@ export const shiftsOf = (rule: RuleQuery): Part<Shift> =>
 export const cyclesOf = (rule: RuleQuery): Part<Omit<ClockShiftCycle, 'id'> & { id?: Id }> => ({
   after: 1500,
   list: () => attendanceApi.shiftCycleList({ ...askedOf(rule), isWorkday: 1 }),
-  save(cycle) {
+  save(cycle, _, opened) {
     const sent = { ...cycle, ...askedOf(rule) }
-    return cycle.id ? attendanceApi.putshiftCycle(cycle.id, sent) : attendanceApi.addshiftCycle(sent)
+    return cycle.id ? attendanceApi.putshiftCycle(cycle.id, { ...sent, ...since(opened) }) : attendanceApi.addshiftCycle(sent)
   },
   remove: ({ id }) => attendanceApi.delshiftCycle(id!),
 })
@@ -91,7 +98,7 @@ export const placesOf = (rule: RuleQuery): Part<ClockPosition> =>
     ? {
         after: 0,
         list: () => attendanceApi.inquireLocation(askedOf(rule)),
-        save: place => (place.id ? attendanceApi.putLocation(rule.id!, place.id, place) : attendanceApi.addLocation(rule.id!, { ...place, ruleType: rule.ruleType })),
+        save: (place, _, opened) => (place.id ? attendanceApi.putLocation(rule.id!, place.id, { ...place, ...since(opened) }) : attendanceApi.addLocation(rule.id!, { ...place, ruleType: rule.ruleType })),
         remove: ({ id }) => attendanceApi.deLocation(rule.id!, id!),
       }
     : drafted('clockPositions')
@@ -101,15 +108,19 @@ export const datesOf = (rule: RuleQuery): Part<SpecialDate> =>
     ? {
         after: 1500,
         list: () => attendanceApi.inquireSpecialDates(askedOf(rule)),
-        save: date => (date.id ? attendanceApi.putSpecialDates(rule.id!, date.id, date) : attendanceApi.addSpecialDates(rule.id!, date)),
+        save: (date, _, opened) => (date.id ? attendanceApi.putSpecialDates(rule.id!, date.id, { ...date, ...since(opened) }) : attendanceApi.addSpecialDates(rule.id!, date)),
         remove: ({ id }) => attendanceApi.delSpecialDates(rule.id!, id!),
       }
     : drafted('specialDates')
 
 export const overtimesOf = (rule: RuleQuery) =>
   isSaved(rule)
-    ? { after: 100, read: () => attendanceApi.getOvertimeRule(rule.id!), save: (overtimes: OvertimeRule[]) => attendanceApi.putOverTime(rule.id!, overtimes) }
-    : { after: 0, read: () => done(draft.get().overtimes), save: (overtimes: OvertimeRule[]) => done(draft.change({ overtimes })) }
+    ? {
+        after: 100,
+        read: () => attendanceApi.getOvertimeRule(rule.id!),
+        save: (overtimes: OvertimeRule[], opened: OvertimeRule[]) => attendanceApi.putOverTime(rule.id!, isOwnOffice() ? { overtimes, opened: { overtimes: opened } } : overtimes),
+      }
+    : { after: 0, read: () => done(draft.get().overtimes), save: (overtimes: OvertimeRule[], _: OvertimeRule[]) => done(draft.change({ overtimes })) }
 
 /** No clocking on public holidays. */
 export const holidaysOf = (rule: RuleQuery) => (isFree: boolean) => {

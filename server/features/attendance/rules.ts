@@ -210,7 +210,7 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
     },
 
     /** Answers who is left without any. Only what is named changes; places, shifts, dates and overtime have doors of their own. */
-    update(known: Stored<KeptRule>, body: Body<'putClockAll'>) {
+    update(known: Stored<KeptRule>, body: Partial<Body<'putClockAll'>>) {
       const { organizationId } = known
       const isOutside = known.clockType === outside
       const { ruleMembers, changed } = body

@@ -1,8 +1,9 @@
 import { attendanceApi } from '~/model/api'
-import { attendanceBodies } from '~/model/bodies/attendance'
+import { attendanceBodies, type ShiftBody } from '~/model/bodies/attendance'
 import type { SpecialDate } from '~/model/records/attendance'
 import { dayAfter } from '~/model/rules/attendance'
 import { getFormattedDate } from '~/model/rules/days'
+import { editedShift, shiftFrom } from '~/model/rules/workTimes'
 import type { Rooms } from '../../core/rooms'
 import { type Asked, done } from '../../core/http'
 import { nextId, pageOf, type Stored } from '../../core/records'
@@ -40,9 +41,11 @@ export const serveRules = ({ office, serve }: Rooms, rules: Rules, days: Days) =
   const withAlone = (said: string, alone: string[]) => (alone.length ? `${said}，${someOf(alone)}现在没有打卡规则` : said)
   const all = <T>(records: T[], query: Parameters<typeof pageOf>[1]) => pageOf(records, query.pageSize ? query : { pageSize: -1 })
 
-  const part = <Name extends 'clockPositions' | 'specialDates'>(known: Stored<KeptRule>, name: Name, id: unknown, made?: object) => {
-    const list = known[name] as { id?: unknown }[]
-    const before = list.find(entry => String(entry.id) === String(id)) ?? refuse('记录不存在', codes.notFound)
+  const partOf = <Name extends 'clockPositions' | 'specialDates'>(known: Stored<KeptRule>, name: Name, id: unknown) =>
+    (known[name] as KeptRule[Name][number][]).find(entry => String(entry.id) === String(id)) ?? refuse('记录不存在', codes.notFound)
+  const part = (known: Stored<KeptRule>, name: 'clockPositions' | 'specialDates', id: unknown, made?: object) => {
+    const before = partOf(known, name, id)
+    const list: object[] = known[name]
     rules.rules.change(known.id, { [name]: made ? list.map(entry => (entry === before ? { ...before, ...made, id: before.id } : entry)) : list.filter(entry => entry !== before) })
   }
   const addPart = (known: Stored<KeptRule>, name: 'clockPositions' | 'specialDates', made: object) =>
@@ -81,7 +84,11 @@ export const serveRules = ({ office, serve }: Rooms, rules: Rules, days: Days) =
       needs(...personnel)
       return done('添加成功', { id: rules.create(body, here()).id })
     },
-    putClockAll: asked => done(withAlone('修改成功', rules.update(managed(asked, asked.params.id), asked.body))),
+    putClockAll(asked) {
+      const rule = managed(asked, asked.params.id)
+      const { ruleMembers, ruleWhiteList, changed } = asked.body
+      return done(withAlone('修改成功', rules.update(rule, { ...asked.changes(rule), ruleMembers, ruleWhiteList, changed })))
+    },
     putLeaveClock: asked => {
       const read = attendanceBodies.putClockAll.safeParse(asked.body)
       return done(withAlone('修改成功', rules.update(managed(asked, asked.params.id), read.success ? read.data : refuse('提交的内容有误'))))
@@ -95,7 +102,12 @@ export const serveRules = ({ office, serve }: Rooms, rules: Rules, days: Days) =
 
     inquireLocation: asked => all(readable(asked, asked.query.ruleId).clockPositions, asked.query),
     addLocation: asked => (addPart(managed(asked, asked.params.ruleId), 'clockPositions', asked.body), done('添加成功')),
-    putLocation: asked => (part(managed(asked, asked.params.ruleId), 'clockPositions', asked.params.positionId, asked.body), done('修改成功')),
+    putLocation(asked) {
+      const rule = managed(asked, asked.params.ruleId)
+      const { positionId } = asked.params
+      part(rule, 'clockPositions', positionId, asked.changes(partOf(rule, 'clockPositions', positionId)))
+      return done('修改成功')
+    },
     deLocation: asked => (part(managed(asked, asked.params.ruleId), 'clockPositions', asked.params.positionId), done('删除成功')),
 
     inquireSpecialDates: asked => all(readable(asked, asked.query.ruleId).specialDates, asked.query),
@@ -107,14 +119,20 @@ export const serveRules = ({ office, serve }: Rooms, rules: Rules, days: Days) =
     },
     putSpecialDates(asked) {
       const rule = managed(asked, asked.params.ruleId)
-      checkDate(rule, asked.body, rule.specialDates.find(({ id }) => String(id) === asked.params.dateId))
-      part(rule, 'specialDates', asked.params.dateId, asked.body)
+      const before = partOf(rule, 'specialDates', asked.params.dateId)
+      const changes = asked.changes(before)
+      checkDate(rule, { ...before, ...changes }, before)
+      part(rule, 'specialDates', before.id, changes)
       return done('修改成功')
     },
     delSpecialDates: asked => (part(managed(asked, asked.params.ruleId), 'specialDates', asked.params.dateId), done('删除成功')),
 
     getOvertimeRule: asked => readable(asked, asked.params.ruleId).overtimes,
-    putOverTime: asked => (rules.rules.change(managed(asked, asked.params.ruleId).id, { overtimes: asked.body }), done('修改成功')),
+    putOverTime(asked) {
+      const { id, overtimes } = managed(asked, asked.params.ruleId)
+      rules.rules.change(id, asked.changes({ overtimes }))
+      return done('修改成功')
+    },
 
     inquireTime(asked) {
       const { clockShifts } = readable(asked, asked.query.ruleId)
@@ -124,7 +142,10 @@ export const serveRules = ({ office, serve }: Rooms, rules: Rules, days: Days) =
     putTime(asked) {
       asked.needs(...personnel)
       const { rule, shift } = rules.ofShift(asked.params.id, asked.here())
-      rules.saveShift(rule, asked.body, shift)
+      const byName = rule.clockType === 3
+      // As its editor holds it: with what a shift leaves unsaid.
+      const stands = shiftFrom(editedShift(shift, byName), byName, shift.id)
+      rules.saveShift(rule, { ...(shift as ShiftBody), ...asked.changes(stands) }, shift)
       return done('修改成功')
     },
     delTime(asked) {
@@ -138,7 +159,9 @@ export const serveRules = ({ office, serve }: Rooms, rules: Rules, days: Days) =
     addshiftCycle: asked => (rules.saveCycle(managed(asked, asked.body.ruleId), asked.body), done('添加成功')),
     putshiftCycle(asked) {
       asked.needs(...personnel)
-      rules.saveCycle(rules.ofCycle(asked.params.id, asked.here()), asked.body, Number(asked.params.id))
+      const rule = rules.ofCycle(asked.params.id, asked.here())
+      const cycle = rule.clockShiftCycles.find(({ id }) => String(id) === asked.params.id)!
+      rules.saveCycle(rule, { ...asked.body, ...cycle, ...asked.changes(cycle) } as typeof asked.body, Number(cycle.id))
       return done('修改成功')
     },
     delshiftCycle(asked) {

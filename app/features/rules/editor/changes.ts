@@ -1,5 +1,6 @@
 import type { ClockRule, RuleMember } from '~/model/records/attendance'
 import { flatMembers, settingOf } from '~/model/rules/attendance'
+import { isSame } from '~/model/rules/fields'
 import type { Draft } from '../draft'
 
 const parts = ['name', 'selfChooseShift', 'ruleMembers', 'ruleWhiteList'] as const
@@ -23,3 +24,20 @@ export const changesOf = (before: ClockRule, now: Omit<Draft, 'id'>) => ({
   ...(now.clockType === 4 && JSON.stringify(before.clockShifts) !== JSON.stringify(now.clockShifts) ? { clockShifts: now.clockShifts } : {}),
   ruleCommutingParams: now.ruleCommutingParams.filter(({ code, value }) => value !== settingOf(before, code, '')),
 })
+
+/** How what is sent stood when the editor was opened; people are told by who came and went. */
+export const openedOf = (before: ClockRule, sent: ReturnType<typeof changesOf>) => ({
+  ...Object.fromEntries((['name', 'selfChooseShift', 'clockShifts'] as const).filter(part => part in sent).map(part => [part, before[part]])),
+  ruleCommutingParams: before.ruleCommutingParams.filter(({ code }) => sent.ruleCommutingParams.some(param => param.code === code)),
+})
+
+/** A colleague was quicker: theirs stands where both changed the same, and what was changed here alone stays. */
+export const rebased = <Now extends Pick<Draft, 'name' | 'clockType' | 'clockShifts' | 'ruleCommutingParams'>>(now: Now, before: ClockRule, fresh: ClockRule): Now => {
+  const one = <T>(then: T, said: T, stands: T) => (isSame(then, stands) ? said : stands)
+  return {
+    ...now,
+    name: one(before.name, now.name, fresh.name),
+    clockShifts: now.clockType === 4 ? one<Draft['clockShifts']>(before.clockShifts, now.clockShifts, fresh.clockShifts) : fresh.clockShifts,
+    ruleCommutingParams: now.ruleCommutingParams.map(param => ({ ...param, value: one(settingOf(before, param.code, ''), param.value, settingOf(fresh, param.code, '')) })),
+  }
+}
