@@ -31,13 +31,24 @@ export const openedOf = (before: ClockRule, sent: ReturnType<typeof changesOf>) 
   ruleCommutingParams: before.ruleCommutingParams.filter(({ code }) => sent.ruleCommutingParams.some(param => param.code === code)),
 })
 
-/** A colleague was quicker: theirs stands where both changed the same, and what was changed here alone stays. */
-export const rebased = <Now extends Pick<Draft, 'name' | 'clockType' | 'clockShifts' | 'ruleCommutingParams'>>(now: Now, before: ClockRule, fresh: ClockRule): Now => {
-  const one = <T>(then: T, said: T, stands: T) => (isSame(then, stands) ? said : stands)
-  return {
-    ...now,
-    name: one(before.name, now.name, fresh.name),
-    clockShifts: now.clockType === 4 ? one<Draft['clockShifts']>(before.clockShifts, now.clockShifts, fresh.clockShifts) : fresh.clockShifts,
-    ruleCommutingParams: now.ruleCommutingParams.map(param => ({ ...param, value: one(settingOf(before, param.code, ''), param.value, settingOf(fresh, param.code, '')) })),
+/** A colleague was quicker: theirs stands where both changed the same (`clashes`), and what was changed here alone stays. */
+export const rebased = <Now extends Pick<Draft, 'name' | 'clockType' | 'clockShifts' | 'ruleCommutingParams'>>(now: Now, before: ClockRule, fresh: ClockRule) => {
+  const clashes: string[] = []
+  const one = <T>(label: string, then: T, said: T, stands: T) => {
+    if (isSame(then, stands)) return said
+    if (!isSame(then, said) && !isSame(said, stands)) clashes.push(label)
+    return stands
   }
+  const rule: Now = {
+    ...now,
+    name: one('规则名称', before.name, now.name, fresh.name),
+    clockShifts: now.clockType === 4 ? one<Draft['clockShifts']>('工作日', before.clockShifts, now.clockShifts, fresh.clockShifts) : fresh.clockShifts,
+    ruleCommutingParams: now.ruleCommutingParams.map(param => ({
+      ...param,
+      value: one(param.name ?? param.code, settingOf(before, param.code, ''), param.value, settingOf(fresh, param.code, '')),
+    })),
+  }
+  return { rule, clashes }
 }
+/** Their pages show how it is now. */
+export const clashText = (clashes: string[]) => `${clashes.join('、')}已被他人修改，现显示最新内容，请核对后提交`
