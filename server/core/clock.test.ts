@@ -57,6 +57,25 @@ test('tasks miss and repeat nothing: after a restart, a failure, a late start, a
   console.error = error
 })
 
+test('what is due for one and fails holds up none of the others, and is tried again', async () => {
+  const store = openStore(':memory:')
+  const clock = openClock(store, store.atomic)
+  const [waiting, tried] = [new Set([1, 2, 3]), [] as number[]]
+  clock.at('each', {
+    run: () =>
+      [...waiting].map(one => () => {
+        tried.push(one)
+        if (one === 1 && tried.length < 4) throw new Error('on purpose')
+        waiting.delete(one)
+      }),
+  })
+  const { error } = console
+  console.error = () => {}
+  for (const minutes of [1, 2, 3]) await clock.tick(Date.now() + minutes * 60_000)
+  console.error = error
+  expect(tried).toEqual([1, 2, 3, 1])
+})
+
 test('a clock that is ahead for some minutes is waited for, one that stays there is believed', () => {
   const [minute, day] = [60_000, 86_400_000]
   let [passed, ahead] = [0, 0]

@@ -60,6 +60,8 @@ export interface Membership {
 /** A place as it was when somebody left it. */
 interface Left extends Membership {
   time: number
+  /** What they held and is still to be seen to: it failed. */
+  undone?: string[]
 }
 
 /** What people tell of themselves, wherever they work. */
@@ -120,8 +122,23 @@ export const openStaff = (store: Store) => {
     nameOf: (id: number | null | undefined) => (id ? (existing.get(id) ?? dissolved.first({ departmentId: id }))?.name ?? '' : ''),
   }
   const places = kind<Membership>(store, 'membership', ['userId organizationId', 'organizationId', 'departmentId', 'roles[]', 'heads[]'])
-  const left = kind<Left>(store, 'left membership', ['userId', 'organizationId'])
-  const fates = new Map<string, (place: Stored<Membership>) => void>()
+  const left = kind<Left>(store, 'left membership', ['userId', 'organizationId', 'undone'])
+  const fates = new Map<string, (place: Membership) => void>()
+  /** Each by itself: what fails keeps nobody in a company that they leave. */
+  const seeTo = (place: Stored<Left>, whats: Iterable<string>) => {
+    const undone = [...whats].filter(what => {
+      try {
+        store.sql.transaction(() => fates.get(what)?.(place))()
+        return false
+      } catch (error) {
+        // A full disk undoes all of it.
+        if (!store.sql.inTransaction) throw error
+        console.error(`${what} of somebody who has left:`, error)
+        return true
+      }
+    })
+    if (undone.length || place.undone) left.change(place.id, { undone: undone.length ? undone : undefined })
+  }
   const memberships = {
     ...places,
     change(id: unknown, fields: Partial<Membership>) {
@@ -132,9 +149,11 @@ export const openStaff = (store: Store) => {
     remove(id: unknown) {
       const gone = places.get(id)
       if (!gone) return
-      left.add({ ...gone, time: Date.now() })
-      places.remove(id)
-      for (const become of fates.values()) become(gone)
+      store.atomic(() => {
+        const place = left.add({ ...gone, time: Date.now() })
+        places.remove(id)
+        seeTo(place, fates.keys())
+      })
     },
   }
   const files = kind<PersonFile>(store, 'person file', ['userId'])
@@ -235,10 +254,13 @@ export const openStaff = (store: Store) => {
      * What becomes of what somebody held in a company that they leave, by what it is called: carried out once, with the
      * end of the membership. Who is only locked out keeps everything.
      */
-    whenLeaving(what: string, become: (place: Stored<Membership>) => void) {
+    whenLeaving(what: string, become: (place: Membership) => void) {
       if (fates.has(what)) throw new Error(`two say what becomes of ${what}`)
       fates.set(what, become)
     },
+    /** What failed of it, to be tried again; who has come back has it back. */
+    undone: () =>
+      left.find({ undone: { from: '' } }).map(place => () => (membership(place.userId, place.organizationId) ? left.change(place.id, { undone: undefined }) : seeTo(place, place.undone!))),
 
     membership,
     isActive,

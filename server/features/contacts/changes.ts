@@ -200,7 +200,7 @@ export const bindChanges = ({ office }: Pick<Rooms, 'office'>, { joins, letIn, w
   clock.at('staff changes', {
     run({ to }) {
       const isDue = (change?: Stored<Change>) => change?.status === pending && (change.type !== departure || !isWorking(change))
-      return changes
+      const due = changes
         .find({ status: pending, date: { to: formatDate(new Date(to)) } }, 'date')
         .filter(isDue)
         .map(({ id }) => () => {
@@ -208,6 +208,7 @@ export const bindChanges = ({ office }: Pick<Rooms, 'office'>, { joins, letIn, w
           const change = changes.get(id)
           if (isDue(change)) carryOut(change!)
         })
+      return [...staff.undone(), ...due]
     },
   })
 }

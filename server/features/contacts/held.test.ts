@@ -110,12 +110,14 @@ test('what somebody holds stays theirs while they are locked out; when they leav
   atomic(() => lockAccounts(office.office, []))
   expect(await read(), 'back').toEqual(held)
 
-  // Both go in the same night, and something of the first one's fails.
+  // Both go in the same night, and something of the first one's fails: it is made up for.
   const { staff, clock } = office.office
   const isThere = (mobile: string) => !!staff.memberships.first({ userId: idOf(mobile) })
   let fails = true
+  const seenTo: number[] = []
   staff.whenLeaving('what fails', ({ userId }) => {
     if (fails && userId === idOf(unlucky)) throw new Error('on purpose')
+    seenTo.push(userId)
   })
   for (const who of [unlucky, leaver]) {
     const id = await file(who, 44, { leaveOfficeDate: day(0) })
@@ -125,11 +127,11 @@ test('what somebody holds stays theirs while they are locked out; when they leav
   const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 86_400_000 })
   await clock.tick()
-  expect([unlucky, leaver].map(isThere)).toEqual([true, false])
+  expect([[unlucky, leaver].map(isThere), seenTo]).toEqual([[false, false], [userId]])
   expect(await read()).toEqual(Object.fromEntries(table.map(([what, , , left]) => [what, left])))
   fails = false
-  await clock.tick(Date.now() + 60_000)
-  expect(isThere(unlucky)).toBe(false)
+  for (const minutes of [1, 2]) await clock.tick(Date.now() + minutes * 60_000)
+  expect(seenTo).toEqual([userId, idOf(unlucky)])
   logged.mockRestore()
   vi.useRealTimers()
 
