@@ -19,7 +19,7 @@ export const momentAt = (date: string, minute: number) => {
   const at = readMoment(date)
   return new Date(at.getFullYear(), at.getMonth(), at.getDate(), 0, minute).getTime()
 }
-const minuteIn = (date: string, moment: number) => Math.floor((moment - momentAt(date, 0)) / 60_000)
+export const minuteIn = (date: string, moment: number) => Math.floor((moment - momentAt(date, 0)) / 60_000)
 export const dayAfter = (date: string, days = 1) => formatDate(new Date(momentAt(date, days * day)))
 
 const overlap = ([a, b]: Range, [c, d]: Range) => Math.max(0, Math.min(b, d) - Math.max(a, c))

@@ -89,8 +89,13 @@ export const outcomeOf = (clocker: Clocker, date: string, day: Day): string => {
   return [late && `late ${60 * late}`, early && `early ${60 * early}`, missing && `missing ${missing}`].filter(Boolean).join(', ')
 }
 
-/** Hours of leave are those between the set times, breaks included. */
-export const leaveOf = (clocker: Clocker, date: string, { shift }: Day) => (shift ? both(between(hourOf(date, shift.from), hourOf(date, shift.to)), agreedHours(clocker, leave)).length : 0)
+/** Hours of leave are those between the set times, breaks included. Free hours end in the night, but leave counts from the day on which it begins. */
+export const leaveOf = (clocker: Clocker, date: string, { shift }: Day) => {
+  if (!shift) return 0
+  if (!shift.isFree) return both(between(hourOf(date, shift.from), hourOf(date, shift.to)), agreedHours(clocker, leave)).length
+  const begins = (hours: number[]) => (dateOf(hours[0]) === date ? Math.min(hours[0], hourOf(date, shift.from)) : hourOf(date, shift.from))
+  return clocker.agreed.flatMap(({ type, hours }) => (type === leave && dateOf(hours[0]) <= date ? both(between(begins(hours), hourOf(date, shift.to)), hours) : [])).length
+}
 
 /** An hour belongs to the day of the last shift until the next shift may be clocked; a day off begins at midnight, or when the night before it is over. */
 export const beginningOf = ({ days }: Clocker, date: string) => {

@@ -1,5 +1,5 @@
 import { options } from '~/model/rules/applications'
-import { attendanceResults, type DayDetail, type Duty, extraSpan, momentAt, timeText, workBetween } from '~/model/rules/attendance'
+import { attendanceResults, type DayDetail, type Duty, extraSpan, minuteIn, momentAt, timeText, workBetween } from '~/model/rules/attendance'
 import { timestampToDateTimeString } from '~/model/rules/days'
 import { large } from '../../core/apart'
 import { type Filed, paramOf } from '../../core/effects'
@@ -47,11 +47,14 @@ export const attendanceSheet = large('attendance sheet', (store, { organizationI
     return (application && options['请假类型'][Number(paramOf(application, 'leaveType')) - 1]) ?? kinds[11]
   }
   /** Leave with its kind and hours: some of it is paid. */
-  const said = (excuses: ExcuseRow[], { date, spans }: Pick<Duty, 'date' | 'spans'>) => {
+  const said = (excuses: ExcuseRow[], { date, spans, workDuration }: Pick<Duty, 'date' | 'spans' | 'workDuration'>) => {
+    /** Free hours end in the night, but leave counts from the day on which it begins. */
+    const asked = (from: number) =>
+      workDuration === undefined ? spans : from >= momentAt(date, 1440) ? [] : spans.map(span => ({ ...span, in: from < momentAt(date, 0) ? span.in : Math.min(span.in, minuteIn(date, from)) }))
     const end = Math.max(1440, ...spans.map(({ out }) => out))
     const found = new Map<string, number>()
     for (const { type, applicationId, from, to } of excuses) {
-      const hours = type === 11 ? workBetween(from, to, [{ date, spans: spans.filter(({ id }) => id !== extraSpan) } as Duty]) : 0
+      const hours = type === 11 ? workBetween(from, to, [{ date, spans: asked(from).filter(({ id }) => id !== extraSpan) } as Duty]) : 0
       if (hours) found.set(leaveOf(applicationId), hours + (found.get(leaveOf(applicationId)) ?? 0))
       else if (type !== 11 && from < momentAt(date, end) && (from === to || to > momentAt(date, 0))) found.set(kinds[type], 0)
     }
@@ -74,7 +77,7 @@ export const attendanceSheet = large('attendance sheet', (store, { organizationI
         overtimes.delete(date)
         if ((result === 2 && day.isNormal !== 1) || (result === 3 && day.isNormal !== 0)) continue
         for (const [at, detail] of day.details.entries())
-          found.push({ ...who(departmentId), rule: terms?.name ?? names.get(Number(ruleId)), date, detail, applications: said(excuses, { date, spans: [detail.span] }), ...(at ? {} : once) })
+          found.push({ ...who(departmentId), rule: terms?.name ?? names.get(Number(ruleId)), date, detail, applications: said(excuses, { ...day.duty, spans: [detail.span] }), ...(at ? {} : once) })
       }
       // Days off ask nothing, but their overtime is paid.
       for (const [date, overtime] of result === 1 ? overtimes : []) {

@@ -3,6 +3,7 @@ import { fieldsOf, kindOf } from '~/model/rules/applications'
 import { paramsOf } from '~/model/rules/templates'
 import { clockRule, inside, shifts } from '~/tests/clocking'
 import { openTestOffice } from '~/tests/office'
+import { linesOf } from '~/tests/sheet'
 /* eslint-disable @typescript-eslint/no-explicit-any */
 
 const boss = '13800000001'
@@ -160,4 +161,13 @@ test('the office counts for itself how long a car is away', async () => {
   })
   const [{ params }] = (await get('application/audit/list/me?result=0,3&pageSize=1')).records
   expect(params.find(({ code }: { code: string }) => code === 'userCarDuration').value).toBe('9')
+})
+
+test('payroll reads leave of free hours on the day on which it begins, though days end in the night', async () => {
+  const worker = '13800000004'
+  expect(await call(boss, 'POST', 'clock/rule/', clockRule('自由', [member(worker)], { clockType: 4, clockShifts: [{ week: '1,2,3,4,5', isWorkday: 1, workDuration: 480, startNewDayClockTime: '05:00' }] }))).toMatchObject({ code: 0 })
+  expect(await apply(worker, 11, { startDate: '2026-12-02 00:00:00', endDate: '2026-12-03 00:00:00', leaveType: '3', duration: '24' })).toBe('审批通过')
+  await at('2026-12-05T12:00:00')
+  const sheet = await office.app.inject({ url: `/api/v1/attendance/export?startDate=2026-12-01&endDate=2026-12-03&userIds=${id(worker)}`, headers: { authorization: `Bearer ${office.token(boss)}`, id: String(organizationId) } })
+  expect(linesOf(sheet.rawPayload).map(line => [line.日期, line['旷工（分钟）'], line.假勤])).toEqual([['2026-12-01', '480', undefined], ['2026-12-02', undefined, '病假 24小时'], ['2026-12-03', '480', undefined]])
 })
