@@ -8,8 +8,13 @@ export const fetchPictures = (addresses: string[]) => {
 /** Counts how often the network, or the right to see them, has come back: pictures that couldn't load try again. */
 export const returns = ref(0)
 globalThis.addEventListener?.('online', () => returns.value++)
-watch(returns, () => {
+const askAgain = () => {
   for (const picture of globalThis.document?.images ?? []) if (picture.src && picture.complete && !picture.naturalWidth) picture.setAttribute('src', picture.src)
+}
+watch(returns, () => {
+  askAgain()
+  // Some were under way, and fail only now.
+  setTimeout(askAgain, 3000)
 })
 
 export const drawn = (source: CanvasImageSource, width: number, height: number, most: number) => {

@@ -89,6 +89,7 @@ test('a part of a page whose code is gone comes after a reload, pictures with th
   await expect.poll(broken).toBeGreaterThan(2)
   await page.unroute(pictures)
   await page.context().setOffline(true)
+  await page.waitForFunction(() => !navigator.onLine)
   await page.context().setOffline(false)
   await expect.poll(broken).toBe(0)
 

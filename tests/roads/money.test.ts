@@ -212,6 +212,8 @@ test('a day of performances is logged and counted', async () => {
   const [boss, page] = await Promise.all([as(leader), as(manager)])
   await list(page, 'Log')
   await press(page, '日志汇报')
+  // The list below has a choice of the same name.
+  await top(page).getByRole('button', { name: '所属项目' }).waitFor()
   await choose(page, '项目类型', '演出类项目')
   await choose(page, '所属项目', '新年音乐会')
   await press(page, '演出明细')
