@@ -195,12 +195,13 @@ const write = (record: unknown) => {
   texts.set(record, text)
   return text
 }
-/** What the form said when it was opened, read as what it says now; a field that would be refused today is as good as unsaid. */
-const openedBy = (schema: ZodType, said: object, sent: object, odd: unknown[] = []): object | undefined => {
+/** What the form said when it was opened, read as what it says now; a field that was left out, or would be refused today, is as good as unsaid. */
+const openedBy = (schema: ZodType, said: object, sent: object, refused: unknown[] = []): object | undefined => {
+  const odd = [...refused, ...Object.keys(said).filter(key => !(key in sent))]
   const pick = (record: object) => Object.fromEntries(Object.entries(record).filter(([key]) => !odd.includes(key)))
   const { data, error } = schema.safeParse({ ...said, ...pick(sent) })
   if (!error) return odd.length ? pick(data as object) : (data as object)
-  return odd.length ? undefined : openedBy(schema, said, sent, error.issues.map(({ path }) => path[0]))
+  return refused.length ? undefined : openedBy(schema, said, sent, error.issues.map(({ path }) => path[0]))
 }
 const changesFor = (asked: Asked, sent: object | undefined, said: object, schema: ZodType | undefined) => (stands: object, shown?: () => object) => {
   const body = asked.body as object

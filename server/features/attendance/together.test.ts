@@ -30,7 +30,7 @@ const days = (...places: number[]) => (_: any, { clockShifts }: any) => ({ clock
 type Change = (entry: any, rule: any) => object
 test.each<[string, (rule: any, entry: any) => string, (rule: any) => any, Change, Change, Change]>([
   ['a place', (it, { id }) => `rule/${it.id}/clock/position/${id}`, first('clockPositions'), () => ({ rangeLimit: 500 }), () => ({ address: '东门' }), () => ({ rangeLimit: 800 })],
-  ['a shift', (_, { id }) => `rule/clock/shift/${id}`, first('clockShifts'), () => ({ name: '白班' }), () => ({ restLimitStart: '11:00' }), () => ({ name: '日班' })],
+  ['a shift', (_, { id }) => `rule/clock/shift/${id}`, first('clockShifts'), () => ({ name: '白班' }), () => ({ enableRestTime: 1 }), () => ({ name: '日班' })],
   ['a cycle', (_, { id }) => `rule/clock/shift/cycle/${id}`, first('clockShiftCycles'), () => ({ name: '两天' }), days(0, 1), () => ({ name: '几天' })],
   ['a special date', (it, { id }) => `rule/${it.id}/clock/date/special/${id}`, first('specialDates'), () => ({ reason: '大修' }), () => ({ specialDate: '2030-05-02' }), () => ({ reason: '小修' })],
   ['overtime', it => `rule/${it.id}/overtime`, overtimeOf, overtime(1, { calculationType: 3 }), overtime(2, { calculationType: 2 }), overtime(1, { calculationType: 2 })],

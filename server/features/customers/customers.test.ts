@@ -50,6 +50,9 @@ test('only the owner and the managers change a customer, and a number that stand
     expect((await office.as(who)('DELETE', `custom/own/${first.id}`)).code).toBe(403)
     expect(await asks(who, `custom/own/list?${waiting}`)).toBe(403)
   }
+  // The form leaves out what is empty.
+  expect((await office.as(tech)('PUT', `custom/own/${first.id}`, { ...form, gender: 1, opened: form })).code).toBe(0)
+  expect((await list(tech))!.records.find(({ id }: { id: number }) => id === first.id)).toMatchObject({ gender: 1 })
   expect((await change(boss)).msg).toBe('修改成功！')
   expect(await names(tech, 'origin=1&name=8100')).toEqual(['周海宁'])
   expect((await office.as(tech)('DELETE', `custom/own/${second.id}`)).code).toBe(0)
