@@ -15,6 +15,8 @@ export interface Store {
   readOnly: boolean
   /** Runs the work as one transaction; what it throws undoes all of it. */
   atomic<T>(work: () => T): T
+  /** One of many in a transaction: what fails is undone alone, and told to the operator as `what`. */
+  attempt(what: string, work: () => unknown): boolean
   /** The number of the transaction under way. */
   current(): number | undefined
   /** The statement, prepared once. */
@@ -70,6 +72,18 @@ export const openStore = (folder: string, readOnly = false): Store => {
       transactions++
       return sql.transaction(work).immediate()
     },
+    attempt: (what, work) =>
+      store.atomic(() => {
+        try {
+          sql.transaction(work)()
+          return true
+        } catch (error) {
+          // A full disk undoes everything.
+          if (!sql.inTransaction) throw error
+          console.error(`${what}:`, error)
+          return false
+        }
+      }),
     current: () => (sql.inTransaction ? transactions : undefined),
     query<T>(text: string) {
       let statement = prepared.get(text)

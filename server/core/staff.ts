@@ -126,17 +126,7 @@ export const openStaff = (store: Store) => {
   const fates = new Map<string, (place: Membership) => void>()
   /** Each by itself: what fails keeps nobody in a company that they leave. */
   const seeTo = (place: Stored<Left>, whats: Iterable<string>) => {
-    const undone = [...whats].filter(what => {
-      try {
-        store.sql.transaction(() => fates.get(what)?.(place))()
-        return false
-      } catch (error) {
-        // A full disk undoes all of it.
-        if (!store.sql.inTransaction) throw error
-        console.error(`${what} of somebody who has left:`, error)
-        return true
-      }
-    })
+    const undone = [...whats].filter(what => !store.attempt(`${what} of somebody who has left`, () => fates.get(what)?.(place)))
     if (undone.length || place.undone) left.change(place.id, { undone: undone.length ? undone : undefined })
   }
   const memberships = {

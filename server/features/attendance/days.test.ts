@@ -274,6 +274,27 @@ test('a clock that ran ahead leaves no faults on days that haven\'t been', async
   expect(await readBy(worker, year)).toEqual(before)
 })
 
+test('a day that can’t be judged leaves nobody else’s open', async () => {
+  const { store } = office.office
+  const isOpen = () => store.query<{ userId: number }>(`SELECT userId FROM day WHERE date = '2026-11-05' AND next IS NOT NULL`).all().map(({ userId }) => userId)
+  at('2026-11-05T08:55:00')
+  await office.office.clock.tick()
+  for (const { mobile } of people) await office.as(mobile)('POST', 'clock/in', inside)
+  const [first, ...others] = isOpen()
+  expect(others.length).toBeGreaterThan(0)
+  const broken = store.query<{ dutyId: number }>(`SELECT dutyId FROM day WHERE date = '2026-11-05' AND userId = ?`).get(first)!
+  const put = (dutyId: number) => store.query(`UPDATE day SET dutyId = ? WHERE date = '2026-11-05' AND userId = ?`).run(dutyId, first)
+  put(0)
+  const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
+  await midnight('2026-11-06')
+  expect([isOpen(), logged.mock.calls.length > 0]).toEqual([[first], true])
+  logged.mockRestore()
+  put(broken.dutyId)
+  at('2026-11-06T00:01:05')
+  await office.office.clock.tick()
+  expect(isOpen()).toEqual([])
+})
+
 test('a machine that starts in the past takes nothing back', async () => {
   const all = () => office.office.store.query('SELECT (SELECT count(*) FROM punch) punches, (SELECT count(*) FROM day) days').get()
   const [before, { error }] = [all(), console]

@@ -214,8 +214,14 @@ export const openDays = ({ store, calendar, clock }: Pick<Office, 'store' | 'cal
 export type Days = ReturnType<typeof openDays>
 
 /** Judges everybody's day when a window closes, whoever never opened the page too, some at a time. */
-export const settleDays = ({ clock }: Office, rules: Rules, days: Days) => {
-  let waiting: { to: number; people: { userId: number; organizationId: number; date: string }[] } | undefined
+export const settleDays = ({ clock, store }: Office, rules: Rules, days: Days) => {
+  interface Due {
+    userId: number
+    organizationId: number
+    date: string
+  }
+  let waiting: { to: number; people: Due[]; failed: Set<string> } | undefined
+  const keyOf = ({ userId, organizationId, date }: Due) => `${userId} ${organizationId} ${date}`
   clock.at(task, {
     // Who leaves at midnight has worked until then.
     isFirst: true,
@@ -228,11 +234,14 @@ export const settleDays = ({ clock }: Office, rules: Rules, days: Days) => {
           const people = closing.length ? rules.covered(rule) : []
           return closing.flatMap(date => people.map(({ userId }) => ({ userId, organizationId: rule.organizationId, date })))
         })
-        waiting = { to, people: due }
+        waiting = { to, people: due, failed: new Set() }
       }
       // Days that have begun go on to their end, also where no rule knows them any more.
-      const now = waiting.people.length ? waiting.people.splice(0, 200) : days.due(to, 200)
-      for (const { userId, organizationId, date } of now) days.refresh(userId, organizationId, date, to, undefined, true)
+      const { people, failed } = waiting
+      const now = people.length ? people.splice(0, 200) : days.due(to, 200).filter(day => !failed.has(keyOf(day)))
+      for (const day of now)
+        // One day that can't be judged must not leave everybody's open.
+        if (!store.attempt(`the day of ${keyOf(day)}`, () => days.refresh(day.userId, day.organizationId, day.date, to, undefined, true))) failed.add(keyOf(day))
       return now.length > 0
     },
     back: days.turnBack,
