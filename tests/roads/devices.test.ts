@@ -83,9 +83,16 @@ test('a limit raises an alarm, which the device remembers', async () => {
   await fill(me, '水位下限值', '3')
   await press(me, '保存')
   await says(me, '下限值不能高于上限值')
-  await fill(me, '水位下限值', '')
-  await press(me, '保存')
-  await says(me, '保存成功')
+  // 0 is a limit like others, and goes like others.
+  for (const [before, limit] of [['3', '0'], ['0', '']]) {
+    await expect.poll(() => top(me).getByLabel('水位下限值', { exact: true }).inputValue()).toBe(before)
+    await fill(me, '水位下限值', limit)
+    await press(me, '保存')
+    await says(me, '保存成功')
+    await open('AddRule', device)
+  }
+  await expect.poll(() => top(me).getByLabel('水位上限值', { exact: true }).inputValue()).toBe('2')
+  expect(await top(me).getByLabel('水位下限值', { exact: true }).inputValue()).toBe('')
 
   await open('plantdetail', { deviceType: 9, basicDataJSON: device })
   await top(me).getByText(/^\d+(\.\d+)?CM$/).first().waitFor()
