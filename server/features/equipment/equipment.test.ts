@@ -212,6 +212,19 @@ test('nobody registers what is none of theirs, and logins of cameras never leave
   expect(JSON.stringify(office.office.store.query('SELECT data FROM "device records"').all())).not.toMatch('cret')
 })
 
+test('a camera’s login is changed by who doesn’t see it; left empty, it stays', async () => {
+  const eye = { ...form('侧厅', 6, { agreementType: 2, port: '554' }), username: '', password: '' }
+  await ask(boss, 'POST', '', { ...eye, username: 'eye', password: 'secret' })
+  const stored = () => office.office.store.query<{ id: number; username: string; port: string }>(`SELECT id, data ->> 'username' username, data ->> 'port' port FROM "device records" WHERE data ->> 'name' = '侧厅'`).get()!
+  const { id } = stored()
+  const change = async (more: object) => {
+    expect((await ask(boss, 'PUT', `/${id}`, { ...eye, ...more, opened: eye })).msg).toBe('修改成功')
+    return stored()
+  }
+  expect(await change({ username: 'guard', password: 'other' })).toMatchObject({ username: 'guard' })
+  expect(await change({ port: '8554' })).toMatchObject({ username: 'guard', port: '8554' })
+})
+
 test('who has passed a camera stays counted without it', async () => {
   const eye = (number: string) => form(`${number}号口`, 6, { agreementType: 2, number, addressIP: `192.0.2.${number}`, username: 'eye', password: 'secret', port: '554', isReplay: 0, isPassengerFlow: 1, isThermalLmaging: 0 })
   const flow = async () => (await ask<{ records: object[] }>(tech, 'GET', '/passenger/flow/list')).data.records[0]

@@ -81,8 +81,8 @@ export const serveRegistration = ({ office, serve, book: { devices }, live, alar
     getdevicedetail: asked => recordOf(seen(asked, asked.params.id, true), true),
     putdevice(asked) {
       const device = seen(asked, asked.params.id, true)
-      // No form shows the password.
-      const stands = { ...device, password: '' }
+      // No form shows the login: what it says of it is new.
+      const stands = { ...device, username: '', password: '' }
       replace(device, registered({ ...stands, ...asked.changes(stands) } as Sent, device.organizationId, device))
       changed()
       return done('修改成功')
