@@ -1,13 +1,14 @@
 import { deviceApi } from '~/model/api'
 import { equipmentBodies } from '~/model/bodies/equipment'
 import type { DeviceAlarmRecord } from '~/model/records/equipment'
-import { timestampToDateTimeString } from '~/model/rules/days'
+import { readMoment, timestampToDateTimeString } from '~/model/rules/days'
 import { done } from '../../core/http'
 import type { Stored } from '../../core/records'
 import type { Alarm } from './devices'
-import { msOf, type Room } from './room'
+import type { Room } from './room'
 
 const day = 86_400_000
+const msOf = (time: string | undefined, otherwise: number) => (time ? readMoment(time).getTime() : otherwise)
 const alarmRow = ({ id, deviceId, deviceName, deviceType, deviceMountAddress, type, ruleType, content, isHandle, createTime, updateTime = createTime }: Stored<Alarm>): DeviceAlarmRecord => ({
   id, deviceId, deviceName, deviceType, deviceMountAddress, type, ruleType, content, isHandle, createTime, updateTime,
 })

@@ -1,6 +1,5 @@
 import type { Device as DeviceRecord, DeviceRow } from '~/model/records/equipment'
 import { door, fire, placeOf } from '~/model/rules/devices'
-import { readMoment } from '~/model/rules/days'
 import type { Asked } from '../../core/http'
 import type { Office } from '../../core/office'
 import { codes, refuse } from '../../core/refusal'
@@ -91,5 +90,3 @@ export const openRoom = (parts: Parts) => {
   }
 }
 export type Room = ReturnType<typeof openRoom>
-
-export const msOf = (time: string | undefined, otherwise: number) => (time ? readMoment(time).getTime() : otherwise)
