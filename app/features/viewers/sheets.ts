@@ -1,5 +1,6 @@
 import { strFromU8, unzip } from 'fflate'
 import { formattedTime } from '~/model/rules/days'
+import { timeOf } from '~/model/rules/slots'
 
 export interface Sheet {
   name: string
@@ -12,17 +13,19 @@ const all = (node: Element | Document | undefined, name: string) => [...(node?.g
 const texts = (node: Element) => all(node, 't').map(part => part.textContent).join('')
 const column = (cell: string) => [...cell.replace(/\d+/, '')].reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0) - 1
 
-/** Formats that every workbook knows by their number: 9 and 10 are rates, the others days and times. */
-const builtIn = (id: number) => (id === 9 ? '0%' : id === 10 ? '0.00%' : (id >= 14 && id <= 22) || (id >= 27 && id <= 36) || (id >= 45 && id <= 58 && id !== 48 && id !== 49) ? 'y' : '')
+/** Formats that every workbook knows by their number: 9 and 10 are rates, 46 sums of hours, the others days and times. */
+const builtIn = (id: number) => (id === 9 ? '0%' : id === 10 ? '0.00%' : id === 46 ? '[h]:mm:ss' : (id >= 14 && id <= 22) || (id >= 27 && id <= 36) || (id >= 45 && id <= 58 && id !== 48 && id !== 49) ? 'y' : '')
 /** Rates and days are stored as plain numbers: those of days count from the end of 1899, with hours as their fractions. */
 export const written = (value: string, format: string) => {
   const number = Number(value)
   const code = format.replace(/"[^"]*"|\[[^\]]*\]|\\./g, '')
   if (!value || isNaN(number)) return value
   if (code.includes('%')) return `${Number((number * 100).toFixed(/\.(0+)%/.exec(code)?.[1].length ?? 0))}%`
+  // Sums of hours go on beyond a day.
+  if (/\[h+\]/i.test(format)) return timeOf(Math.round(number * 1440))
   if (!/[ymdhs]/i.test(code)) return value
   const [day, time] = formattedTime(Math.round((number - 25569) * 86_400) * 1000).split(' ')
-  return [number >= 1 && day, number % 1 && time.slice(0, 5)].filter(Boolean).join(' ')
+  return [number >= 1 && day, (number < 1 || number % 1) && time.slice(0, 5)].filter(Boolean).join(' ')
 }
 
 /** More would hold up a phone. */
