@@ -38,7 +38,7 @@ type Typed = Pick<Customer, 'name' | 'phone' | 'gender' | 'belongCompany' | 'pos
 /** Customers, each with an owner; those of a leaver wait for the next one. */
 export const openCustomers = ({ store, staff, notices }: Pick<Office, 'store' | 'staff' | 'notices'>) => {
   const customers = kind<Customer>(store, 'customer', ['userId organizationId', 'userId organizationId createTime', 'userId organizationId words', 'organizationId userId', 'organizationId words'])
-  store.steps([{ name: 'customers of a company by their words', run: 'DROP INDEX IF EXISTS "customer by organizationId"' }])
+  store.steps([{ name: 'customers of a company by their words', run: 'DROP INDEX IF EXISTS "customer by organizationId"; DROP INDEX IF EXISTS "customer by organizationId isOffice"' }])
   const deleted = kind<Customer & { customerId: number; deletedBy: number }>(store, 'deleted customer')
   const handOvers = kind<HandOver>(store, 'customer hand-over', ['organizationId', 'inheritUserId organizationId', 'customerId'])
   const nameOf = (userId: number) => staff.accounts.get(userId)?.name ?? ''

@@ -44,7 +44,7 @@ export default ({ office, serve }: Rooms) => {
     },
   ])
 
-  store.steps([{ name: 'handed-out goods by their words', run: 'DROP INDEX IF EXISTS "material distribution by organizationId"' }])
+  store.steps([{ name: 'handed-out goods by their words', run: 'DROP INDEX IF EXISTS "material distribution by organizationId"; DROP INDEX IF EXISTS "material distribution by ownerId status"' }])
 
   const managed = ({ needs, here }: Pick<Asked, 'needs' | 'here'>) => {
     needs(manager)

@@ -102,7 +102,8 @@ export const openProjects = (office: Office) => {
       name: 'records of projects by company alone',
       // By company and time all of a company's records had to be read and sorted for each page.
       run: sql => {
-        for (const { name } of sql.prepare(`SELECT name FROM sqlite_master WHERE type = 'index' AND name LIKE 'pm % by organizationId createTime'`).all() as { name: string }[]) sql.exec(`DROP INDEX "${name}"`)
+        const old = `name LIKE 'pm % by organizationId createTime' OR name IN ('pm contract by pmProjectId status', 'pm risk by pmProjectId status')`
+        for (const { name } of sql.prepare(`SELECT name FROM sqlite_master WHERE type = 'index' AND (${old})`).all() as { name: string }[]) sql.exec(`DROP INDEX "${name}"`)
       },
     },
   ])
