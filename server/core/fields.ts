@@ -1,5 +1,4 @@
 import { z } from 'zod'
-import { many } from '~/model/records/wire'
 import * as wire from '~/model/records/wire'
 import { type Field, isMissing } from '~/model/rules/fields'
 
@@ -38,7 +37,7 @@ const valueOf = (field: Field): z.ZodType => {
     case 'several': {
       const { isKnown, toCode } = among(field)
       return z
-        .union([z.string(), z.number(), many(z.union([z.string(), z.number()]), 200), z.null()])
+        .union([z.string(), z.number(), wire.many(z.union([z.string(), z.number()]), 200), z.null()])
         .optional()
         .transform(value => (Array.isArray(value) ? value : isMissing({ kind }, value) ? [] : String(value).split(',')))
         .refine(codes => codes.every(isKnown))
@@ -50,9 +49,9 @@ const valueOf = (field: Field): z.ZodType => {
     case 'files':
       return wire.files
     case 'rows':
-      return wire.json(many(schemaOf(columns), most).nullish().transform(rows => rows ?? []))
+      return wire.json(wire.many(schemaOf(columns), most).nullish().transform(rows => rows ?? []))
     case 'answers':
-      return wire.json(many(z.unknown(), 200).nullish())
+      return wire.json(wire.many(z.unknown(), 200).nullish())
     default:
       return wire.text(max ?? 5000)
   }

@@ -2,7 +2,7 @@ import type { NoticeRecord } from '~/model/records/notices'
 import { getDate } from '~/model/rules/days'
 import { mostOfPage } from '~/model/rules/pages'
 import type { Store } from './database'
-import { heldBy } from './held'
+import { openPortions } from './portions'
 import { type Asked, kind, nextId, partOf } from './records'
 
 /** Their places stand in the data: new ones come last. */
@@ -61,7 +61,6 @@ interface Delivery {
   text: number
   said: Said
   replaces: boolean
-  userIds: number[]
 }
 
 /** Notices of no organization are for the person, wherever they work. */
@@ -71,8 +70,8 @@ type Place = string | number | null | undefined
  * What the office tells people. The text is kept once, with a short row for each receiver: a bulletin goes to
  * thousands, and some millions gather in a few years.
  */
-export const openNotices = (store: Store, changes: (userIds: Iterable<number>) => void = () => {}, told: (userIds: Iterable<number>, said: Said) => void = () => {}) => {
-  const { query, atomic } = store
+export const openNotices = (store: Store, changes: (userIds: Iterable<number>) => void = () => {}, told: (userIds: Iterable<number>, said: Said) => void = () => {}, atomic = store.atomic) => {
+  const { query } = store
   const rows = kind<{ userId: number; code: Category }>(store, 'notice category', ['userId'])
   store.steps([
     {
@@ -98,7 +97,6 @@ export const openNotices = (store: Store, changes: (userIds: Iterable<number>) =
       name: 'notices by subject',
       run: `DROP INDEX notice_link; CREATE INDEX notice_subject ON notice_text(linkId, said ->> 'approvalType', said ->> 'operateType')`,
     },
-    { name: 'notices to many', run: 'CREATE TABLE notice_due (text INTEGER PRIMARY KEY, delivery TEXT NOT NULL)' },
   ])
   /** What was asked for somebody, good until their notices change. */
   const answers = new Map<number, Map<string, unknown>>()
@@ -151,8 +149,7 @@ export const openNotices = (store: Store, changes: (userIds: Iterable<number>) =
     }
   }
   const dropUnheld = (texts: number[]) => {
-    for (const text of new Set(texts))
-      query('DELETE FROM notice_text WHERE id = ? AND NOT EXISTS (SELECT 1 FROM notice WHERE text = ?) AND NOT EXISTS (SELECT 1 FROM notice_due WHERE text = ?)').run(text, text, text)
+    for (const text of new Set(texts)) if (!deliver.isDue(text)) query('DELETE FROM notice_text WHERE id = ? AND NOT EXISTS (SELECT 1 FROM notice WHERE text = ?)').run(text, text)
   }
   const write = (said: Said) => {
     const { params, asks: _, ...fields } = said
@@ -170,55 +167,19 @@ export const openNotices = (store: Store, changes: (userIds: Iterable<number>) =
   /** Found by what they tell of, which few notices share, not through all that these people hold. */
   const ofSubject = (same: string) => `text IN (SELECT id FROM notice_text WHERE ${same}) AND +n.userId IN (SELECT value FROM json_each(?))`
 
-  /** Hands it to the next ones; what is left is written down, in the same transaction, for another turn. */
-  const deliver = ({ text, said, replaces, userIds }: Delivery) => {
-    const next = userIds.slice(0, portion)
-    const left = userIds.slice(portion)
-    const all = JSON.stringify(next)
+  const deliver = openPortions(store, atomic)('a notice to many', portion, (userIds: number[], { text, said, replaces }: Delivery) => {
+    const all = JSON.stringify(userIds)
     const category = codes.indexOf(said.typeCode)
     if (replaces) {
       const same = `linkId IS ? AND id <> ? AND said ->> 'approvalType' IS ? AND said ->> 'operateType' IS ? AND said ->> 'ifUrging' = ?`
       remove(`${ofSubject(same)} AND category = ?`, [said.linkId, text, said.approvalType, said.operateType, said.ifUrging, all, category])
     }
-    query('INSERT INTO notice SELECT value, ? - key, ?, ?, ?, 1 FROM json_each(?)').run(nextId(store, next.length), text, category, said.organizationId, all)
-    if (left.length) query('INSERT OR REPLACE INTO notice_due VALUES (?, ?)').run(text, JSON.stringify({ text, said, replaces, userIds: left } satisfies Delivery))
-    else query('DELETE FROM notice_due WHERE text = ?').run(text)
-    return next
-  }
-  /** False once everybody has theirs, or those of one subject. */
-  const deliverMore = (linkId?: number) => {
-    const due =
-      linkId === undefined
-        ? query<{ delivery: string }>('SELECT delivery FROM notice_due LIMIT 1').get()
-        : query<{ delivery: string }>('SELECT d.delivery FROM notice_due d JOIN notice_text t ON t.id = d.text WHERE t.linkId = ? LIMIT 1').get(linkId)
-    if (!due) return false
-    const delivery = JSON.parse(due.delivery) as Delivery
-    const reached = atomic(() => deliver(delivery))
-    changed(reached)
-    told(reached, delivery.said)
-    return true
-  }
-  let goesOn = false
-  const goOn = () => {
-    goesOn = false
-    if (!store.sql.open) return
-    heldBy('a notice to many')
-    try {
-      if (deliverMore()) deliverSoon()
-    } catch (error) {
-      console.error('a notice to many waits:', error)
-      setTimeout(deliverSoon, 60_000).unref()
-    }
-  }
-  const deliverSoon = () => {
-    if (!goesOn) setImmediate(goOn)
-    goesOn = true
-  }
-  deliverSoon()
+    query('INSERT INTO notice SELECT value, ? - key, ?, ?, ?, 1 FROM json_each(?)').run(nextId(store, userIds.length), text, category, said.organizationId, all)
+    changed(userIds)
+    told(userIds, said)
+  })
   /** Before anything that must reach all who hold one. */
-  const settle = (linkId?: number) => {
-    while (deliverMore(linkId));
-  }
+  const settle = (linkId: number) => deliver.finish(({ said }) => said.linkId === linkId)
 
   const holders = (linkId: number) => {
     settle(linkId)
@@ -247,10 +208,8 @@ export const openNotices = (store: Store, changes: (userIds: Iterable<number>) =
       const receivers = [...new Set(userIds)]
       if (!receivers.length) return
       atomic(() => {
-        const reached = deliver({ text: write(said), said, replaces, userIds: receivers })
-        if (reached.length < receivers.length) deliverSoon()
-        changed(reached)
-        told(reached, said)
+        const text = write(said)
+        deliver(text, receivers, { text, said, replaces })
       })
     },
 
@@ -280,7 +239,7 @@ export const openNotices = (store: Store, changes: (userIds: Iterable<number>) =
     /** With a place in a company its notices go. */
     leave(userId: number, organizationIds: number[]) {
       if (!organizationIds.length) return
-      settle()
+      deliver.finish()
       remove('n.userId = ? AND n.organizationId IN (SELECT value FROM json_each(?))', [userId, JSON.stringify(organizationIds)])
     },
 

@@ -54,7 +54,7 @@ export const openOffice = (settings: Settings) => {
   const changed = openSigns(after, im.say)
   staff.onChange(userId => changed([userId], 'me'))
 
-  const notices = openNotices(store, userIds => changed(userIds, 'notices'), (userIds, said) => after(() => im.tellClosed(userIds, said)))
+  const notices = openNotices(store, userIds => changed(userIds, 'notices'), (userIds, said) => after(() => im.tellClosed(userIds, said)), atomic)
   staff.whenLeaving('notices', ({ userId, organizationId }) => notices.leave(userId, [organizationId]))
 
   return {

@@ -53,8 +53,21 @@ export const openPortions = (store: Store, atomic: (work: () => void) => void) =
   return <Item, About>(name: string, size: number, run: (items: Item[], about: About, isLast: boolean) => void) => {
     works.set(name, { size, run: run as Work['run'] })
     soon()
-    return (subject: string | number, items: Item[], about: About) => {
+    const order = (subject: string | number, items: Item[], about: About) => {
       if (carry(name, String(subject), { about, items })) soon()
     }
+    return Object.assign(order, {
+      /** At once: something follows that must find all of it done. */
+      finish(isMeant: (about: About) => boolean = () => true) {
+        for (const { subject, work } of store.query<{ subject: string; work: string }>('SELECT subject, work FROM portion WHERE name = ?').all(name)) {
+          const { about, items } = JSON.parse(work) as Order<About>
+          if (!isMeant(about)) continue
+          atomic(() => {
+            for (let left = items; left.length; left = left.slice(size)) carry(name, subject, { about, items: left })
+          })
+        }
+      },
+      isDue: (subject: string | number) => !!store.query('SELECT 1 FROM portion WHERE name = ? AND subject = ?').get(name, String(subject)),
+    })
   }
 }

@@ -1,6 +1,7 @@
 import * as notices from '~/model/im/groupNotices'
 import type { GroupNotificationContent } from '~/model/im/content'
 import { refusal, type WireGroup, type WireMember } from '~/model/im/wire'
+import type { Store } from '../core/database'
 import { limits } from '../core/limits'
 import type { Answers } from './answers'
 import type { Devices } from './devices'
@@ -8,7 +9,6 @@ import { allowed, type Groups, manager, muted, owner } from './groups'
 import type { Mail } from './mail'
 import type { People } from './people'
 import { refuse } from './refused'
-import type { Rounds } from './rounds'
 import type { Talk } from './talk'
 
 interface Parts {
@@ -16,7 +16,7 @@ interface Parts {
   people: People
   groups: Groups
   devices: Devices
-  rounds: Rounds
+  atomic: Store['atomic']
   talk: Talk
   after(tell: () => void): void
 }
@@ -25,7 +25,7 @@ interface Parts {
 const mostADay = 100
 
 /** What people do with their groups, and how the others hear of it. */
-export const openGroupWork = ({ mail, people, groups, devices, rounds, talk, after }: Parts) => {
+export const openGroupWork = ({ mail, people, groups, devices, atomic, talk, after }: Parts) => {
   const made = limits()
   const leads = (id: string, person: string) => [manager, owner].includes(groups.memberOf(id, person).type) || refuse(refusal.noRight)
 
@@ -96,7 +96,7 @@ export const openGroupWork = ({ mail, people, groups, devices, rounds, talk, aft
 
   const answers = {
     createGroup: ({ name, portrait, extra, type, members, notice }, { person }) =>
-      rounds.atomic(() => {
+      atomic(() => {
         const id = `g${mail.nextUid().toString(36)}`
         const others = [...new Set(members)].filter(member => member !== person)
         if (!others.length || others.length > 500) refuse(refusal.badRequest)
@@ -128,7 +128,7 @@ export const openGroupWork = ({ mail, people, groups, devices, rounds, talk, aft
       }),
 
     addMembers: ({ groupId, members, extra }, { person }) =>
-      rounds.atomic(() => {
+      atomic(() => {
         const group = groups.groupOf(groupId)
         const { type } = groups.memberOf(groupId, person)
         if (group.type === 1 && group.joinType === 2 && ![manager, owner].includes(type)) refuse(refusal.noRight)
@@ -144,7 +144,7 @@ export const openGroupWork = ({ mail, people, groups, devices, rounds, talk, aft
       }),
 
     removeMembers: ({ groupId, members }, { person }) =>
-      rounds.atomic(() => {
+      atomic(() => {
         leads(groupId, person)
         const known = groups.members(groupId)
         const gone = members.filter(member => known.has(member))
@@ -157,13 +157,13 @@ export const openGroupWork = ({ mail, people, groups, devices, rounds, talk, aft
       }),
 
     quitGroup: ({ groupId }, { person }) =>
-      rounds.atomic(() => {
+      atomic(() => {
         quit(groupId, person)
         return {}
       }),
 
     dismissGroup: ({ groupId }, { person }) =>
-      rounds.atomic(() => {
+      atomic(() => {
         if (groups.memberOf(groupId, person).type !== owner) refuse(refusal.noRight)
         const everybody = [...groups.members(groupId).keys()]
         const letter = announce(groupId, person, new notices.DismissGroupNotification(person), everybody)
@@ -173,7 +173,7 @@ export const openGroupWork = ({ mail, people, groups, devices, rounds, talk, aft
       }),
 
     modifyGroup: ({ groupId, field, value }, { person }) =>
-      rounds.atomic(() => {
+      atomic(() => {
         leads(groupId, person)
         const name = fields[field] ?? refuse(refusal.badRequest)
         if (name === 'name' && !value.trim()) refuse(refusal.badRequest)
@@ -186,7 +186,7 @@ export const openGroupWork = ({ mail, people, groups, devices, rounds, talk, aft
       }),
 
     transferGroup: ({ groupId, owner: heir }, { person }) =>
-      rounds.atomic(() => {
+      atomic(() => {
         if (groups.memberOf(groupId, person).type !== owner) refuse(refusal.noRight)
         groups.memberOf(groupId, heir)
         groups.put(groupId, person, { type: 0 })
@@ -199,7 +199,7 @@ export const openGroupWork = ({ mail, people, groups, devices, rounds, talk, aft
       }),
 
     setMemberType: ({ groupId, members, role }, { person }) =>
-      rounds.atomic(() => {
+      atomic(() => {
         leads(groupId, person)
         const known = groups.members(groupId)
         const before = members.map(member => (known.get(member) ?? refuse(refusal.notMember)).type)
@@ -223,7 +223,7 @@ export const openGroupWork = ({ mail, people, groups, devices, rounds, talk, aft
       }),
 
     memberAlias: ({ groupId, memberId, alias, extra }, { person }) =>
-      rounds.atomic(() => {
+      atomic(() => {
         if (memberId !== person) leads(groupId, person)
         groups.memberOf(groupId, memberId)
         groups.put(groupId, memberId, { ...(alias === undefined ? {} : { alias: alias.slice(0, 40) }), ...(extra === undefined ? {} : { extra }) })
@@ -241,6 +241,6 @@ export const openGroupWork = ({ mail, people, groups, devices, rounds, talk, aft
   return {
     answers,
     /** Somebody has left the company. */
-    quitAll: (person: string) => rounds.atomic(() => groups.of(person).forEach(({ target }) => quit(target, person))),
+    quitAll: (person: string) => atomic(() => groups.of(person).forEach(({ target }) => quit(target, person))),
   }
 }

@@ -4,7 +4,7 @@ import { openRounds } from './rounds'
 
 test('slow messages of one leave room for those of others', async () => {
   const run = <T>(work: () => T) => work()
-  const rounds = openRounds({ store: { atomic: run } as Store, atomic: run, together: run })
+  const rounds = openRounds({ store: { atomic: run } as Store, together: run })
   const done: string[] = []
   const write = () => {
     for (const begun = performance.now(); performance.now() < begun + 10; );

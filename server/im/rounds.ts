@@ -13,14 +13,12 @@ interface Waiting {
 
 interface Parts {
   store: Store
-  /** One transaction, with what has to follow it. */
-  atomic<T>(work: () => T): T
   /** What devices are told in here leaves together. */
   together(work: () => void): void
 }
 
 /** All that arrived since the last write goes to disk together. */
-export const openRounds = ({ store, atomic, together }: Parts) => {
+export const openRounds = ({ store, together }: Parts) => {
   let waiting: Waiting[] = []
 
   /** Of somebody alone it takes all. */
@@ -69,7 +67,6 @@ export const openRounds = ({ store, atomic, together }: Parts) => {
       waiting.push(work)
       if (waiting.length === 1) setImmediate(flush)
     },
-    atomic,
   }
 }
 

@@ -58,9 +58,9 @@ export const openService = ({ store, staff, files, apart, push, tokens, atomic, 
   const people = openPeople({ store, staff, mail })
   const groups = openGroups(store)
   const devices = openDevices(people.isColleague)
-  const rounds = openRounds({ store, atomic, together: devices.together })
-  const talk = openTalk({ mail, media, people, groups, settings, devices, rounds, sent: (letter, device) => told(letter, device.clientId) })
-  const groupWork = openGroupWork({ mail, people, groups, devices, rounds, talk, after })
+  const rounds = openRounds({ store, together: devices.together })
+  const talk = openTalk({ mail, media, people, groups, settings, devices, rounds, atomic, sent: (letter, device) => told(letter, device.clientId) })
+  const groupWork = openGroupWork({ mail, people, groups, devices, atomic, talk, after })
   const chats = openChats({ mail, people, groups })
   const [turns, pace] = [openQueues(), openPace()]
   const wake = openWake({ push, staff, mail, people, groups, settings, devices })

@@ -11,6 +11,7 @@ import {
   type WireMessage,
   type WirePayload,
 } from '~/model/im/wire'
+import type { Store } from '../core/database'
 import type { Answers } from './answers'
 import { type Device, type Devices, Written } from './devices'
 import { isSignal } from './calls'
@@ -31,6 +32,7 @@ interface Parts {
   settings: OwnSettings
   devices: Devices
   rounds: Rounds
+  atomic: Store['atomic']
   /** Hears of a new message once it is on disk and told. */
   sent(letter: Letter, device: Device): void
 }
@@ -44,7 +46,7 @@ const largestPayload = 256 * 1024
 export type Reply<Name extends AskName> = (answer: Answer<Name> | { error: number }) => void
 
 /** Messages: how they are written, who hears of them, and what may become of them. */
-export const openTalk = ({ mail, media, people, groups, settings, devices, rounds, sent }: Parts) => {
+export const openTalk = ({ mail, media, people, groups, settings, devices, rounds, atomic, sent }: Parts) => {
   const receivers = (letter: Pick<Letter, 'talk'>): Iterable<string> =>
     letter.talk.startsWith('g ') ? groups.members(letter.talk.slice(2)).keys() : mail.people(letter.talk)
 
@@ -132,7 +134,7 @@ export const openTalk = ({ mail, media, people, groups, settings, devices, round
     return isServerOnly(letter.content.type) ? refuse(refusal.noRight) : letter
   }
   const takeBack = (...change: Parameters<Mail['change']>) =>
-    rounds.atomic(() => {
+    atomic(() => {
       media.forget(change[0].uid)
       return mail.change(...change)
     })
@@ -149,7 +151,7 @@ export const openTalk = ({ mail, media, people, groups, settings, devices, round
       if (!letter || letter.content.type === 80) return
       const content = change(letter.content)
       if (JSON.stringify(content) === JSON.stringify(letter.content)) return
-      const id = rounds.atomic(() => mail.change(letter, 'updated', letter.sender, content))
+      const id = atomic(() => mail.change(letter, 'updated', letter.sender, content))
       tellChange(letter, id, other => ({ kind: 'updated', message: mail.seen(other, { ...letter, content }) }))
     },
     missed,
@@ -245,7 +247,7 @@ export const openTalk = ({ mail, media, people, groups, settings, devices, round
         mayTalk(person, keyOf(person, letter.talk))
         if (letter.sender !== person || content.type !== letter.content.type) refuse(refusal.noRight)
         if (content.type !== callRecord && !isFresh(letter)) refuse(refusal.tooLate)
-        const id = rounds.atomic(() => mail.change(letter, 'updated', person, content))
+        const id = atomic(() => mail.change(letter, 'updated', person, content))
         tellChange(letter, id, other => ({ kind: 'updated', message: mail.seen(other, { ...letter, content }) }))
         return {}
       },

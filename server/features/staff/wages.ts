@@ -8,7 +8,7 @@ import { schemaOf } from '../../core/fields'
 import { type Asked, checked, done } from '../../core/http'
 import { kind, type Stored } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
-import { nextTurn } from '../../core/turns'
+import { nextTurn } from './turns'
 import { receiveOne } from '../files'
 
 type Amounts = Record<string, string | undefined>

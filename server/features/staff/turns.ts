@@ -1,5 +1,5 @@
-import { refuse } from './refusal'
-import type { Staff } from './staff'
+import { refuse } from '../../core/refusal'
+import type { Staff } from '../../core/staff'
 
 export interface Turned {
   /** How often it was changed, and who did it last. */
