@@ -66,12 +66,19 @@ export const bindChanges = ({ office }: Pick<Rooms, 'office'>, { joins, letIn, w
   /** Any colleague may be named as approver: only managers and HR settle who works where. */
   const letsIn = (organizationId: number) => (id: number) => staff.runs(id, organizationId)(organizationId) || staff.rolesOf(id, organizationId).includes('ROLE_HUMAN_MANAGER')
 
+  /** What people tell of themselves stays theirs. */
+  const accountOf = (application: Filed) => {
+    const mobile = paramOf(application, 'mobile')
+    const known = accounts.first({ mobile })
+    if (known) return known
+    const made = staff.addAccount({ mobile, name: paramOf(application, 'employeeName') })
+    staff.changeFile(made.id, { gender: paramOf(application, 'gender') === '1' ? 1 : 0 })
+    return made
+  }
+
   const enter = ({ organizationId, approvers, isGranted = approvers.some(letsIn(organizationId)), date }: Change, application: Stored<Filed>) => {
     const param = (code: string) => paramOf(application, code)
-    const mobile = param('mobile')
-    const known = accounts.first({ mobile })
-    const { id, isRealName } = known ?? staff.addAccount({ mobile, name: param('employeeName') })
-    if (!known) staff.changeFile(id, { gender: param('gender') === '1' ? 1 : 0 })
+    const { id, isRealName } = accountOf(application)
     const departmentId = departmentIn(application, 'department')
     const place = {
       departmentId: departmentId ?? null,
@@ -183,7 +190,7 @@ export const bindChanges = ({ office }: Pick<Rooms, 'office'>, { joins, letIn, w
         }
         if (type === departure ? !isWorking(change) : day <= getFormattedDate()) carryOut(change)
         // Their first shifts are planned before they come.
-        else if (type === entry && isGranted && !accounts.first({ mobile: paramOf(record, 'mobile') })) staff.addAccount({ mobile: paramOf(record, 'mobile'), name: paramOf(record, 'employeeName') })
+        else if (type === entry && isGranted) accountOf(record)
       },
       recall(record) {
         const waiting = type === departure && changes.find({ status: pending, userId: record.userId }).find(({ applicationId }) => applicationId === record.id)

@@ -218,6 +218,7 @@ test('approved entries, transfers and departures take place on their day', async
   vi.setSystemTime(new Date('2026-11-04T00:00:30+08:00'))
   await clock.tick()
   expect(departmentOf('15512345678')).toBe('票务组')
+  expect(staff.fileOf(idOf('15512345678')).gender).toBe(1)
   expect(office.account(brand).state, 'the last day is a working one').toBe('active')
   const session = office.as(brand)
   vi.setSystemTime(new Date('2026-11-05T00:00:30+08:00'))
