@@ -1,0 +1,16 @@
+import { shallowRef } from 'vue'
+import { attendanceApi } from '~/model/api'
+import { here } from '~/app/common/here'
+
+/** All rules, and who clocks by none of them: nobody counts their days. */
+export const useRules = () => {
+  const unruled = shallowRef<Awaited<ReturnType<typeof attendanceApi.getUnruled>>['data']>()
+  return {
+    unruled,
+    async read() {
+      const [reply, left] = await Promise.all([attendanceApi.getClockList(here()), attendanceApi.getUnruled(here()).catch(() => undefined)])
+      if (left?.code === 0) unruled.value = left.data
+      return reply
+    },
+  }
+}
