@@ -1,6 +1,7 @@
 import { shallowRef } from 'vue'
 import { attendanceApi } from '~/model/api'
 import { here } from '~/app/common/here'
+import { isOwnOffice } from '~/app/common/request'
 
 /** All rules, and who clocks by none of them: nobody counts their days. */
 export const useRules = () => {
@@ -8,7 +9,8 @@ export const useRules = () => {
   return {
     unruled,
     async read() {
-      const [reply, left] = await Promise.all([attendanceApi.getClockList(here()), attendanceApi.getUnruled(here()).catch(() => undefined)])
+      const asked = isOwnOffice() ? attendanceApi.getUnruled(here()).catch(() => undefined) : undefined
+      const [reply, left] = await Promise.all([attendanceApi.getClockList(here()), asked])
       if (left?.code === 0) unruled.value = left.data
       return reply
     },
