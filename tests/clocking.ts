@@ -1,6 +1,6 @@
 import { listOfParams, ruleTemplate } from '~/model/rules/clockRules'
 
-/** A place where everybody clocks, and one where nobody does. */
+/** Where everybody clocks. */
 export const inside = { lat: 31.2345, lon: 121.4823, address: '海澜大剧院' }
 
 export const interval = (clockInTime: string, clockOutTime: string, inWindow: [string, string], outWindow: [string, string], nextDay = 0) => ({

@@ -105,7 +105,6 @@ const send = async (topic: string, said: object, seconds = 3) => {
 }
 
 const live = ({ things }: Book) => things.filter(({ isGone }) => !isGone)
-const ofBoss = (book: Book, who: Person) => live(book).filter(({ company }) => company.boss === who)
 const sharers = (book: Book, { topic }: Thing) => live(book).filter(other => other.topic === topic)
 
 const says = async (book: Book, thing: Thing, said: Record<string, unknown>, seconds?: number) => {
@@ -166,8 +165,16 @@ const isSame = (one: Pick<Thing, 'type' | 'number' | 'topic'>, other: Pick<Thing
 
 /** Of a new or changed device: few numbers and topics, so that they come again. */
 const placeOf = (company: Company, type: number, dice: Dice) => ({ number: String(dice.below(3) + 1), topic: `years/${company.id}/${type}/${dice.below(4)}` })
-const bossesWith = (which: (thing: Thing) => unknown) => (book: Book) => [...new Set(live(book).filter(which).map(({ company }) => company.boss))]
-const some = bossesWith(() => true)
+/** What managers do with one of their devices, or see it do, while there are some that fit. */
+const deed = (fits: (thing: Thing, book: Book) => unknown, does: (it: { thing: Thing; book: Book; who: Person; dice: Dice }) => unknown, often = 3): Life<Book>['acts'][string] => {
+  const those = (book: Book) => live(book).filter(thing => fits(thing, book))
+  return {
+    often,
+    by: book => [...new Set(those(book).map(({ company }) => company.boss))],
+    does: async (who, book, dice) => does({ book, who, dice, thing: dice.pick(those(book).filter(({ company }) => company.boss === who)) }),
+  }
+}
+const isMeasured = ({ type }: Thing) => type in measures
 
 /** Managers register, change and remove devices; these speak, fall silent, burn; the office restarts in between. */
 export const devices: Life<Book> = {
@@ -185,9 +192,9 @@ export const devices: Life<Book> = {
   acts: {
     'registers a device': {
       often: 6,
-      by: ({ town }) => town.companies.map(({ boss }) => boss),
+      by: ({ town }) => town.bosses,
       async does(who, book, dice) {
-        const company = book.town.companies.find(({ boss }) => boss === who)!
+        const company = book.town.ledBy(who)
         const type = Number(dice.pick(Object.keys(kinds)))
         const thing = { type, name: `设备${++book.turn}`, ...placeOf(company, type, dice), orderNo: dice.chance(50) ? null : dice.below(9) + 1 }
         const known = book.things.find(other => isSame(other, thing))
@@ -201,166 +208,122 @@ export const devices: Life<Book> = {
         book.things.push({ ...now, id: deviceId, hours: new Map() })
       },
     },
-    'changes a device': {
-      by: some,
-      async does(who, book, dice) {
-        const thing = dice.pick(ofBoss(book, who))
-        const changed = { ...thing, name: `设备${++book.turn}`, orderNo: dice.below(9) + 1, ...(dice.chance(30) ? placeOf(thing.company, thing.type, dice) : {}) }
-        const isTaken = live(book).some(other => other !== thing && isSame(other, changed))
-        const { msg } = await book.town.ask(who, () => deviceApi.putdevice(thing.id, form(changed)), thing.company)
-        expect(msg).toBe(isTaken ? '该设备已添加，请勿重复添加' : '修改成功')
-        if (isTaken) return
-        // Another device hangs there now.
-        if (changed.topic !== thing.topic) changed.said = {}
-        Object.assign(thing, changed)
-      },
-    },
-    'removes a device': {
-      by: some,
-      async does(who, book, dice) {
-        const thing = dice.pick(ofBoss(book, who))
-        await count(book, thing.company)
-        await book.town.need(who, () => deviceApi.deldevice(thing.id), thing.company)
-        thing.isGone = true
-      },
-    },
+    'changes a device': deed(() => true, async ({ thing, book, who, dice }) => {
+      const changed = { ...thing, name: `设备${++book.turn}`, orderNo: dice.below(9) + 1, ...(dice.chance(30) ? placeOf(thing.company, thing.type, dice) : {}) }
+      const isTaken = live(book).some(other => other !== thing && isSame(other, changed))
+      const { msg } = await book.town.ask(who, () => deviceApi.putdevice(thing.id, form(changed)), thing.company)
+      expect(msg).toBe(isTaken ? '该设备已添加，请勿重复添加' : '修改成功')
+      if (isTaken) return
+      // Another device hangs there now.
+      if (changed.topic !== thing.topic) changed.said = {}
+      Object.assign(thing, changed)
+    }),
+    'removes a device': deed(() => true, async ({ thing, book, who }) => {
+      await count(book, thing.company)
+      await book.town.need(who, () => deviceApi.deldevice(thing.id), thing.company)
+      thing.isGone = true
+    }),
     'makes an area': {
-      by: ({ town, areas }) => (areas.length < 6 ? town.companies.map(({ boss }) => boss) : []),
+      by: ({ town, areas }) => (areas.length < 6 ? town.bosses : []),
       async does(who, book) {
-        const company = book.town.companies.find(({ boss }) => boss === who)!
+        const company = book.town.ledBy(who)
         const name = `区域${++book.turn}`
         await book.town.need(who, () => deviceApi.adddevicegroup({ name, orderNo: 1, regionX: '0', regionY: '0', regionZ: '0' }), company)
         const { records } = await book.town.need(who, () => deviceApi.getdevicegrouplist({ pageSize: -1 }), company)
         book.areas.push({ id: records.find(area => area.name === name)!.id, company, name })
       },
     },
-    'puts a device into an area, or takes it out': {
-      often: 6,
-      by: book => some(book).filter(who => book.areas.some(({ company }) => company.boss === who)),
-      async does(who, book, dice) {
-        const thing = dice.pick(ofBoss(book, who))
-        const { id } = dice.pick(book.areas.filter(({ company }) => company === thing.company))
-        const isIn = thing.areas.has(id)
-        await book.town.need(who, () => (isIn ? deviceApi.detachdevicegroup : deviceApi.joindevicegroup)(id, { deviceIds: thing.id }), thing.company)
-        if (isIn) thing.areas.delete(id)
-        else thing.areas.add(id)
-      },
-    },
-    'sets limits': {
-      often: 6,
-      by: bossesWith(({ type }) => type in measures),
-      async does(who, book, dice) {
-        const thing = dice.pick(ofBoss(book, who).filter(({ type }) => type in measures))
-        const limits: Record<string, number> = {}
-        const none = Object.fromEntries(measuresOf(thing.type).flatMap(({ limit }) => [`${limit}UpperValue`, `${limit}LowerValue`].map(key => [key, ''])))
-        for (const { limit, from, to } of measuresOf(thing.type)) {
-          if (dice.chance(70)) limits[`${limit}UpperValue`] = from + (to - from) * 0.7
-          if (dice.chance(70)) limits[`${limit}LowerValue`] = from + (to - from) * 0.3
-        }
-        await book.town.need(who, () => deviceApi.adddeviceIdrule({ name: '限值', deviceId: thing.id, content: JSON.stringify({ ...none, ...limits }) }), thing.company)
-        thing.limits = limits
-      },
-    },
-    'sees a figure change': {
-      often: 15,
-      by: bossesWith(({ type }) => type in measures),
-      async does(who, book, dice) {
-        const thing = dice.pick(ofBoss(book, who).filter(({ type }) => type in measures))
-        thing.isOn = true
-        const { key, from, to } = dice.pick(measuresOf(thing.type))
-        await says(book, thing, { [key]: Math.round((from + ((to - from) * dice.below(100)) / 100) * 100) / 100 })
-        await stay(book, thing, 5)
-        const records = await alarmsOf(book, thing)
-        for (const { key, limit, words } of measuresOf(thing.type)) {
-          const value = thing.said[key]
-          for (const [side, ruleType, bound] of [['大于', 1, thing.limits[`${limit}UpperValue`]], ['小于', 2, thing.limits[`${limit}LowerValue`]]] as const) {
-            if (value === undefined || bound === undefined || (ruleType === 1 ? value <= bound : value >= bound)) continue
-            // After a reset it is quiet for a quarter of an hour.
-            if (Date.now() - thing.reset < 20 * minute) continue
-            const text = `${side}${words}`
-            expect(records.map(({ ruleType }) => ruleType), `${thing.name}: ${text}`).toContain(ruleType)
-            thing.open.add(text)
-          }
-        }
-      },
-    },
-    'hears of a fire': {
-      often: 12,
-      by: bossesWith(({ type }) => type === fire),
-      async does(who, book, dice) {
-        const thing = dice.pick(ofBoss(book, who).filter(({ type }) => type === fire))
-        thing.isOn = true
-        for (let at = dice.below(4); at >= 0; at--) {
-          const [address, command] = [`${dice.below(4) + 1}楼`, dice.pick(['火警', '火警', '故障', '火警恢复'])]
-          const before = await notices(book, thing.company)
-          await says(book, thing, { alarm: { address, command, typeName: '烟感' } })
-          const text = `${thing.name} ${address}-${command}`
-          const last = thing.fires.get(text) ?? -Infinity
-          const news = (await notices(book, thing.company)).filter(({ id, name }) => name === `智慧消防：${text}` && !before.some(notice => notice.id === id)).length
-          thing.fires.set(text, Date.now())
-          if (command === '火警' && Date.now() - last > 15 * minute) expect(news, `${text} is told at once`).toBe(1)
-          for (const guard of news ? book.guards : []) {
-            const { person, company } = guard
-            if (company !== thing.company || book.town.placeOf(person, company) !== guard || !book.town.isHere(person)) continue
-            expect((await notices(book, company, person)).map(({ name }) => name), `${person.name} reads of it`).toContain(`智慧消防：${text}`)
-          }
-          if (Date.now() - last < 9 * minute) expect(news, `${text} is told again`).toBe(0)
-          // What burns there next is another fire.
-          if (command === '火警恢复') thing.fires.delete(`${thing.name} ${address}-火警`)
+    'puts a device into an area, or takes it out': deed(({ company }, { areas }) => areas.some(area => area.company === company), async ({ thing, book, who, dice }) => {
+      const { id } = dice.pick(book.areas.filter(({ company }) => company === thing.company))
+      const isIn = thing.areas.has(id)
+      await book.town.need(who, () => (isIn ? deviceApi.detachdevicegroup : deviceApi.joindevicegroup)(id, { deviceIds: thing.id }), thing.company)
+      if (isIn) thing.areas.delete(id)
+      else thing.areas.add(id)
+    }, 6),
+    'sets limits': deed(isMeasured, async ({ thing, book, who, dice }) => {
+      const limits: Record<string, number> = {}
+      const none = Object.fromEntries(measuresOf(thing.type).flatMap(({ limit }) => [`${limit}UpperValue`, `${limit}LowerValue`].map(key => [key, ''])))
+      for (const { limit, from, to } of measuresOf(thing.type)) {
+        if (dice.chance(70)) limits[`${limit}UpperValue`] = from + (to - from) * 0.7
+        if (dice.chance(70)) limits[`${limit}LowerValue`] = from + (to - from) * 0.3
+      }
+      await book.town.need(who, () => deviceApi.adddeviceIdrule({ name: '限值', deviceId: thing.id, content: JSON.stringify({ ...none, ...limits }) }), thing.company)
+      thing.limits = limits
+    }, 6),
+    'sees a figure change': deed(isMeasured, async ({ thing, book, dice }) => {
+      thing.isOn = true
+      const { key, from, to } = dice.pick(measuresOf(thing.type))
+      await says(book, thing, { [key]: Math.round((from + ((to - from) * dice.below(100)) / 100) * 100) / 100 })
+      await stay(book, thing, 5)
+      const records = await alarmsOf(book, thing)
+      for (const { key, limit, words } of measuresOf(thing.type)) {
+        const value = thing.said[key]
+        for (const [side, ruleType, bound] of [['大于', 1, thing.limits[`${limit}UpperValue`]], ['小于', 2, thing.limits[`${limit}LowerValue`]]] as const) {
+          if (value === undefined || bound === undefined || (ruleType === 1 ? value <= bound : value >= bound)) continue
+          // After a reset it is quiet for a quarter of an hour.
+          if (Date.now() - thing.reset < 20 * minute) continue
+          const text = `${side}${words}`
+          expect(records.map(({ ruleType }) => ruleType), `${thing.name}: ${text}`).toContain(ruleType)
           thing.open.add(text)
         }
-        if (dice.chance(50)) await stay(book, thing, dice.below(12))
-      },
-    },
-    'resets alarms': {
-      by: bossesWith(({ open }) => open.size),
-      async does(who, book, dice) {
-        const thing = dice.pick(ofBoss(book, who).filter(({ open }) => open.size))
-        await book.town.need(who, () => deviceApi.warningReset({ deviceIds: thing.id }), thing.company)
-        thing.open.clear()
-        thing.fires.clear()
-        thing.reset = Date.now()
-      },
-    },
-    'opens or closes a door': {
-      often: 8,
-      by: bossesWith(({ type }) => type === door),
-      async does(who, book, dice) {
-        const thing = dice.pick(ofBoss(book, who).filter(({ type }) => type === door))
-        thing.isOn = true
-        await signs(book, thing)
-        const { accessStatus } = thing.said
-        const wish = accessStatus === 1 ? 0 : 1
-        const { code, msg } = await book.town.ask(who, () => deviceApi.deviceoperate({ deviceId: thing.id, type: wish ? 6 : 7 }), thing.company)
-        if (accessStatus === undefined) {
-          expect([code === 0, msg]).toEqual([false, '设备尚未上报当前状态，无法操作'])
-          return says(book, thing, { accessStatus: dice.below(2) })
+      }
+    }, 15),
+    'hears of a fire': deed(({ type }) => type === fire, async ({ thing, book, dice }) => {
+      thing.isOn = true
+      for (let at = dice.below(4); at >= 0; at--) {
+        const [address, command] = [`${dice.below(4) + 1}楼`, dice.pick(['火警', '火警', '故障', '火警恢复'])]
+        const before = await notices(book, thing.company)
+        await says(book, thing, { alarm: { address, command, typeName: '烟感' } })
+        const text = `${thing.name} ${address}-${command}`
+        const last = thing.fires.get(text) ?? -Infinity
+        const news = (await notices(book, thing.company)).filter(({ id, name }) => name === `智慧消防：${text}` && !before.some(notice => notice.id === id)).length
+        thing.fires.set(text, Date.now())
+        if (command === '火警' && Date.now() - last > 15 * minute) expect(news, `${text} is told at once`).toBe(1)
+        for (const guard of news ? book.guards : []) {
+          const { person, company } = guard
+          if (company !== thing.company || book.town.placeOf(person, company) !== guard || !book.town.isHere(person)) continue
+          expect((await notices(book, company, person)).map(({ name }) => name), `${person.name} reads of it`).toContain(`智慧消防：${text}`)
         }
-        expect(msg).toBe('操作成功')
-        const isShared = sharers(book, thing).length > 1
-        expect(Line.last.wishes.at(-1)).toEqual([`${thing.topic}/hear`, isShared ? { accessStatus: wish, number: thing.number } : { accessStatus: wish }])
-        if (dice.chance(80)) await says(book, thing, { accessStatus: wish })
-      },
-    },
-    'sees the broker start anew': {
-      by: some,
-      does: async () => Line.last.breaks(),
-    },
-    'misses a device': {
-      by: bossesWith(({ isOn }) => isOn),
-      async does(who, book, dice) {
-        const thing = dice.pick(ofBoss(book, who).filter(({ isOn }) => isOn))
-        // Its last will, or nothing at all.
-        if (dice.chance(50)) await send(thing.topic, { status: 0, ...(sharers(book, thing).length > 1 ? { number: thing.number } : {}) })
-        thing.isOn = false
-        thing.off = Date.now()
-      },
-    },
+        if (Date.now() - last < 9 * minute) expect(news, `${text} is told again`).toBe(0)
+        // What burns there next is another fire.
+        if (command === '火警恢复') thing.fires.delete(`${thing.name} ${address}-火警`)
+        thing.open.add(text)
+      }
+      if (dice.chance(50)) await stay(book, thing, dice.below(12))
+    }, 12),
+    'resets alarms': deed(({ open }) => open.size, async ({ thing, book, who }) => {
+      await book.town.need(who, () => deviceApi.warningReset({ deviceIds: thing.id }), thing.company)
+      thing.open.clear()
+      thing.fires.clear()
+      thing.reset = Date.now()
+    }),
+    'opens or closes a door': deed(({ type }) => type === door, async ({ thing, book, who, dice }) => {
+      thing.isOn = true
+      await signs(book, thing)
+      const { accessStatus } = thing.said
+      const wish = accessStatus === 1 ? 0 : 1
+      const { code, msg } = await book.town.ask(who, () => deviceApi.deviceoperate({ deviceId: thing.id, type: wish ? 6 : 7 }), thing.company)
+      if (accessStatus === undefined) {
+        expect([code === 0, msg]).toEqual([false, '设备尚未上报当前状态，无法操作'])
+        return says(book, thing, { accessStatus: dice.below(2) })
+      }
+      expect(msg).toBe('操作成功')
+      const isShared = sharers(book, thing).length > 1
+      expect(Line.last.wishes.at(-1)).toEqual([`${thing.topic}/hear`, isShared ? { accessStatus: wish, number: thing.number } : { accessStatus: wish }])
+      if (dice.chance(80)) await says(book, thing, { accessStatus: wish })
+    }, 8),
+    'sees the broker start anew': deed(() => true, () => Line.last.breaks()),
+    'misses a device': deed(({ isOn }) => isOn, async ({ thing, book, dice }) => {
+      // Its last will, or nothing at all.
+      if (dice.chance(50)) await send(thing.topic, { status: 0, ...(sharers(book, thing).length > 1 ? { number: thing.number } : {}) })
+      thing.isOn = false
+      thing.off = Date.now()
+    }),
     'counts people': {
       often: 6,
-      by: ({ town }) => town.companies.map(({ boss }) => boss),
+      by: ({ town }) => town.bosses,
       async does(who, book, dice) {
-        const company = book.town.companies.find(({ boss }) => boss === who)!
+        const company = book.town.ledBy(who)
         const own = book.cameras.filter(camera => camera.company === company && !camera.isGone)
         if (!own.length || dice.chance(10)) {
           const number = String(book.cameras.length + 1)
@@ -415,8 +378,7 @@ export const devices: Life<Book> = {
       if (total) expect(flow, `who has passed the cameras of ${company.name}`).toEqual({ enterPeopleTotal: total.entered, leavePeopleTotal: total.gone })
 
       // Each day another device's chart of the day before.
-      const measured = own.filter(({ type }) => type in measures)
-      const thing = measured[Math.floor(Date.now() / 86_400_000) % measured.length]
+      const thing = town.todays(own.filter(isMeasured))
       if (!thing) continue
       const { startDate, endDate } = calculateDateRange1(0, new Date(Date.now() - 3_600_000)) as { startDate: string; endDate: string }
       const chart = await town.need(reader, () => deviceApi.getdeviceIdDetail({ deviceId: thing.id, startTime: startDate, endTime: endDate, type: 1 }), company)

@@ -1,8 +1,8 @@
-import { unzipSync } from 'fflate'
 import { expect } from 'vitest'
 import { cloudDiskApi, noticeApi, partyCourseApi, roleManagerApi } from '~/model/api'
 import { service } from '~/model/api/service'
 import { timestampToDateTimeString } from '~/model/rules/days'
+import { linesOf } from '~/tests/sheet'
 import type { Life } from './life'
 import type { Company, Place, Town } from './town'
 import type { Person } from './world'
@@ -395,9 +395,8 @@ export const learning: Life<Book> = {
 
     const training = trainings[turn % trainings.length]
     if (training) {
-      const sheet = unzipSync(new Uint8Array(await town.need(boss, () => sheets.progress(training.id), company)))
-      const rates = [...Buffer.from(sheet['xl/worksheets/sheet1.xml']).toString().matchAll(/<c r="E\d+"[^>]*><v>([\d.]+)/g)].slice(1).map(([, rate]) => Number(rate))
-      expect(rates.sort(), `the sheet of ${training.name}`).toEqual(learners(training).map(({ person }) => Math.floor((doneIn(training, person) / sectionsIn(training).length) * 100) / 100).sort())
+      const sheet = linesOf(await town.need(boss, () => sheets.progress(training.id), company))
+      expect(sheet.map(line => Number(line.完成率)).sort(), `the sheet of ${training.name}`).toEqual(learners(training).map(({ person }) => Math.floor((doneIn(training, person) / sectionsIn(training).length) * 100) / 100).sort())
     }
 
     const stranger = town.people.find(person => town.isHere(person) && !town.placeOf(person, company) && person.mobile !== '13800000007')

@@ -35,8 +35,7 @@ interface Book {
 
 const all = { pageSize: 500, page: 1, pageNumber: 1 }
 const without = <T>(list: T[], gone: (one: T) => boolean) => void list.splice(0, Infinity, ...list.filter(one => !gone(one)))
-const bosses = ({ town }: Book) => town.companies.map(({ boss }) => boss)
-const ledBy = ({ town }: Book, who: Person) => town.companies.find(({ boss }) => boss === who)!
+const bosses = ({ town }: Book) => town.bosses
 const add = (things: Wanted, to: { stock?: number; out?: number }) => {
   for (const { item, quantity } of things) {
     item.stock += (to.stock ?? 0) * quantity
@@ -74,7 +73,7 @@ const hand = async ({ town, parcels }: Book, places: Place[], things: Wanted) =>
 /** Of names and prices, from the beginning of each life on. */
 let count = 0
 const boss = (does: (book: Book, who: Person, company: Company, dice: Dice) => unknown, by: (book: Book) => Person[] = bosses, often = 3): Life<Book>['acts'][string] => ({
-  often, by, does: async (who, book, dice) => does(settle(book), who, ledBy(book, who), dice),
+  often, by, does: async (who, book, dice) => does(settle(book), who, book.town.ledBy(who), dice),
 })
 const withItems = (book: Book) => bosses(book).filter(boss => book.items.some(({ company }) => company.boss === boss))
 
@@ -190,8 +189,7 @@ export const materials: Life<Book> = {
       expect(records.filter(({ id }) => own.some(item => item.id === Number(id))).map(it => told(it, it.stockQuantity, it.waitOutQuantity)).sort(), `warehouse of ${company.name}`).toEqual(own.map(it => told(it, it.stock, it.out)).sort())
       expect(await movedIn(book, company), `records of ${company.name}`).toBe(moved.get(company))
     }
-    const people = town.people.filter(person => town.isHere(person) && town.companiesOf(person).length)
-    const who = people[Math.floor(Date.now() / 86_400_000) % people.length]
+    const who = town.reader()
     for (const company of town.companiesOf(who))
       for (const status of [0, 1]) {
         const { records } = await town.need(who, () => materialApi.getDistributeOwnerList({ status, ...all } as object), company)

@@ -2,6 +2,7 @@ import { expect } from 'vitest'
 import { meetingApi } from '~/model/api'
 import { getDate } from '~/model/rules/days'
 import { bookedOn, overlaps, type Span, textOfSpan } from '~/model/rules/slots'
+import { dayAfter } from './hours'
 import type { Dice, Life } from './life'
 import type { Company, Town } from './town'
 import type { Person } from './world'
@@ -40,7 +41,6 @@ const someSpan = (dice: Dice): Span => {
   const from = (16 + dice.below(8)) * 30
   return { from, to: from + 30 * (1 + dice.below(6)) }
 }
-const dayFrom = (town: Town, after: number) => new Date(Date.parse(`${town.today()}T04:00:00Z`) + after * 86_400_000).toISOString().slice(0, 10)
 
 /** What was agreed stands among the organizer's plans. */
 const note = async (book: Book) => {
@@ -82,9 +82,9 @@ export const meetings: Life<Book> = {
   acts: {
     'makes a meeting room': {
       often: 1,
-      by: ({ town }) => town.companies.map(({ boss }) => boss),
+      by: ({ town }) => town.bosses,
       async does(who, { town, rooms }, dice) {
-        const company = town.companies.find(({ boss }) => boss === who)!
+        const company = town.ledBy(who)
         const [name, containNumber] = [`会议室${rooms.length + 1}`, 2 + dice.below(6)]
         await town.need(who, () => meetingApi.createmeet({ name, containNumber, position: '一层', deviceType: '1' }), company)
         const { records } = await town.need(who, () => meetingApi.querymeet(all), company)
@@ -118,7 +118,7 @@ export const meetings: Life<Book> = {
       async does(who, book, dice) {
         const { town, rooms, meetings } = book
         const room = dice.pick(rooms.filter(({ company }) => town.placeOf(who, company)))
-        const [day, span] = [dayFrom(town, 1 + dice.below(6)), someSpan(dice)]
+        const [day, span] = [dayAfter(town.today(), 1 + dice.below(6)), someSpan(dice)]
         const values = { meetingRoom: room.name, scheduleDate: day, scheduleTime: textOfSpan(span), pepoleCount: '2' }
         const booked = () => void meetings.push({ id: 0, room, day, span, title: `${who.name}预定的会议室`, organizer: who, people: new Map([[who, 0]]) })
         const filed = await town.apply(who, room.company, 21, values, booked, undefined, { meetingRoomId: room.id })
@@ -140,7 +140,7 @@ export const meetings: Life<Book> = {
           await town.need(gone, () => meetingApi.deluserschedule(meeting.id), room.company)
           people.delete(gone)
         }
-        const [day, span, title] = [dayFrom(town, 1 + dice.below(6)), someSpan(dice), `会议${dice.below(90)}`]
+        const [day, span, title] = [dayAfter(town.today(), 1 + dice.below(6)), someSpan(dice), `会议${dice.below(90)}`]
         const wanted = [...new Set([...opened, guest])]
         const body = { title, partakeUserIds: wanted.map(({ id }) => id), opened: { partakeUserIds: opened.map(({ id }) => id) }, ...bookedOn(day, span) }
         const { code, msg } = await town.ask(who, () => meetingApi.putschedule(meeting.id, body), room.company)

@@ -99,8 +99,7 @@ const tasksOf = ({ town, tasks }: Book, who: Person) => tasks.filter(({ people, 
 /** Pages open none that is over. */
 const openFor = (book: Book, who: Person) => tasksOf(book, who).filter(task => task.days[0] <= book.town.today() && !isOver(task))
 const guards = (book: Book) => book.town.people.filter(who => openFor(book, who).length)
-const bosses = ({ town }: Book) => town.companies.map(({ boss }) => boss)
-const companyOf = ({ town }: Book, boss: Person) => town.companies.find(company => company.boss === boss)!
+const bosses = ({ town }: Book) => town.bosses
 const some = <T>(from: readonly T[], dice: Dice, most: number) => [...new Set(Array.from({ length: most }, () => dice.pick(from)))]
 
 const routeBody = ({ name, company, spots }: Omit<Way, 'id'>, dice: Dice) => ({ name, organizationId: company.id, duration: dice.pick(['', 20, 45]), description: '', points: spots.map(spot => ({ ...spot, pointId: spot.id })) })
@@ -124,7 +123,7 @@ const planned = (today: string, dice: Dice): Pick<Task, 'frequency' | 'every' | 
 
 const draw = async (who: Person, book: Book, dice: Dice) => {
   const { town, spots, ways } = book
-  const company = companyOf(book, who)
+  const company = book.town.ledBy(who)
   for (let more = 1 + dice.below(3); more; more--) {
     const name = `点${spots.length}`
     await town.need(who, () => inspectionApi.addPoint({ name, organizationId: company.id, location: '', distance: '', pointType: '', checkItems: dice.pick(['', '灯', '灯\n门；窗']), picture: null }), company)
@@ -139,7 +138,7 @@ const draw = async (who: Person, book: Book, dice: Dice) => {
 }
 const plan = async (who: Person, book: Book, dice: Dice) => {
   const { town, ways, tasks } = book
-  const company = companyOf(book, who)
+  const company = book.town.ledBy(who)
   const task = { name: `巡检${tasks.length} ${dice.below(1e6)}`, company, way: dice.pick(ways.filter(way => way.company === company)), people: some(town.members(company), dice, 4), ...planned(town.today(), dice) }
   await town.need(who, () => inspectionApi.addTask(taskBody(task)), company)
   const { records } = await town.need(who, () => inspectionApi.getTaskList({ ...all, organizationId: company.id } as object), company)
@@ -285,7 +284,7 @@ export const patrols: Life<Book> = {
       by: bosses,
       async does(who, book, dice) {
         const { town, spots, ways, tasks } = book
-        const company = companyOf(book, who)
+        const company = book.town.ledBy(who)
         const remove = async <T extends { id: number; company: Company }>(list: T[], isUsed: (it: T) => boolean, request: (id: number) => Promise<Envelope>) => {
           const own = list.filter(it => it.company === company)
           if (!own.length) return

@@ -1,22 +1,17 @@
 import { expect } from 'vitest'
 import { addressBookApi, applicationApi, userApi } from '~/model/api'
+import { dayAfter } from './hours'
 import type { Life } from './life'
 import type { Place, Town } from './town'
 import type { Person } from './world'
 
-const day = (town: Town, from: number) => {
-  const date = new Date(`${town.today()}T12:00:00+08:00`)
-  date.setDate(date.getDate() + from)
-  return date.toISOString().slice(0, 10)
-}
 const sorted = (ids: readonly (number | string)[]) => ids.map(Number).sort((one, other) => one - other)
-const bossesOf = (town: Town) => town.companies.map(({ boss }) => boss)
 const ownPlaces = (town: Town, who: Person) => town.places.filter(place => place.person === who && town.placeOf(who, place.company) === place)
 
 /** They leave at the end of that day, or at once when it has gone by. */
 const end = (town: Town, place: Place, lastDay: string) => {
   place.lastDay = lastDay
-  place.until = lastDay < town.today() ? day(town, -1) : lastDay
+  place.until = lastDay < town.today() ? dayAfter(town.today(), -1) : lastDay
 }
 
 /** People join, move, leave one of two companies, come back, get locked; departments come and go. */
@@ -24,7 +19,7 @@ export const people: Life<Town> = {
   begins: town => town,
   acts: {
     'asks to join a company': {
-      by: town => town.people.filter(person => town.isHere(person) && person.mobile !== '13800000006' && town.companiesOf(person).length < 2 && !bossesOf(town).includes(person)),
+      by: town => town.people.filter(person => town.isHere(person) && person.mobile !== '13800000006' && town.companiesOf(person).length < 2 && !town.bosses.includes(person)),
       async does(who, town, dice) {
         const company = dice.pick(town.companies.filter(company => !town.placeOf(who, company)))
         await town.need(who, () => userApi.joinOrganization({ organizationId: company.id }))
@@ -41,7 +36,7 @@ export const people: Life<Town> = {
       by: town => town.staff().filter(({ until }) => !until).map(({ person }) => person),
       async does(who, town, dice) {
         const place = dice.pick(ownPlaces(town, who))
-        const lastDay = day(town, dice.below(12) - 1)
+        const lastDay = dayAfter(town.today(), dice.below(12) - 1)
         const values = { department: [{ name: town.departmentOf(place)?.name ?? '无' }], leaveOfficeDate: lastDay, leaveOfficeReason: '1', handover: '-' }
         const filed = await town.apply(who, place.company, 44, values, () => end(town, place, lastDay))
         expect(filed).toBeTypeOf('object')
@@ -52,12 +47,11 @@ export const people: Life<Town> = {
       async does(who, town, dice) {
         const place = dice.pick(ownPlaces(town, who))
         const department = dice.pick(town.departments.filter(({ company }) => company === place.company))
-        const from = day(town, dice.below(6) - 1)
+        const from = dayAfter(town.today(), dice.below(6) - 1)
         const values = { TransferType: '1', oldDepartment: [], oldDirectSuperior: [], newDepartment: [department], newDirectSuperior: [], position: '-', transferDate: from, reason: '-' }
         await town.apply(who, place.company, 43, values, () => {
           // Those that are agreed first take effect first, each on its day.
-          if (town.departments.includes(department)) place.departments.push({ from: from < town.today() ? town.today() : from, id: department.id })
-          place.departments.sort((one, other) => (one.from < other.from ? -1 : one.from > other.from ? 1 : 0))
+          if (town.departments.includes(department)) town.move(place, from < town.today() ? town.today() : from, department)
         })
       },
     },
@@ -82,9 +76,9 @@ export const people: Life<Town> = {
       },
     },
     'makes a department': {
-      by: bossesOf,
+      by: ({ bosses }) => bosses,
       async does(who, town, dice) {
-        const company = town.companies.find(({ boss }) => boss === who)!
+        const company = town.ledBy(who)
         const above = dice.pick([undefined, ...town.departments.filter(it => it.company === company)])
         const name = `新部门${dice.below(40)}`
         const { code, msg, data } = await town.ask(who, () => addressBookApi.addepartment({ name, parentId: above?.id ?? company.id, organizationId: company.id } as object), company)
@@ -94,7 +88,7 @@ export const people: Life<Town> = {
       },
     },
     'deletes a department': {
-      by: bossesOf,
+      by: ({ bosses }) => bosses,
       async does(who, town, dice) {
         const own = town.departments.filter(({ company }) => company.boss === who)
         if (own.length < 4) return
@@ -118,7 +112,7 @@ export const people: Life<Town> = {
         await world.restart()
       },
     },
-    'updates the office': { often: 1, by: bossesOf, does: (_, { world }) => world.restart() },
+    'updates the office': { often: 1, by: ({ bosses }) => bosses, does: (_, { world }) => world.restart() },
   },
 
   async holds(town) {
@@ -132,8 +126,7 @@ export const people: Life<Town> = {
     }
 
     // Each day somebody else looks at what is theirs.
-    const some = town.people.filter(town.isHere)
-    const who = some[Math.floor(Date.now() / 86_400_000) % some.length]
+    const who = town.todays(town.people.filter(town.isHere))
     const own = await town.need(who, () => userApi.getOrganization())
     expect(sorted(own.map(({ id }) => id)), `companies of ${who.name}`).toEqual(sorted(town.companiesOf(who).map(({ id }) => id)))
     for (const company of town.companies)

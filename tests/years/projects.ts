@@ -425,8 +425,7 @@ export const projects: Life<Book> = {
 
   async holds(book) {
     const { town, projects, papers } = book
-    const people = town.people.filter(person => town.isHere(person) && town.companiesOf(person).length)
-    const who = people[Math.floor(Date.now() / 86_400_000) % people.length]
+    const who = town.reader()
 
     for (const company of town.companiesOf(who)) {
       const own = projects.filter(project => project.company === company || (!town.placeOf(who, project.company) && teamOf(book, project).some(({ person }) => person === who)))

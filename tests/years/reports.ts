@@ -40,7 +40,6 @@ interface Book {
 
 const all = { pageSize: 50, page: 1, pageNumber: 1 }
 const ids = (list: Iterable<{ id: unknown }>) => [...new Set([...list].map(({ id }) => Number(id)))].sort((one, other) => one - other)
-const bosses = ({ town }: Book) => town.companies.map(({ boss }) => boss)
 const templateOf = ({ town }: Book, who: Person, kind: Kind): Promise<ReportTemplate> => town.need(who, () => reportApi.getTemplate(kind.id), kind.company)
 const writers = ({ town, kinds }: Book) => town.people.filter(person => town.isHere(person) && kinds.some(({ company, spared }) => town.placeOf(person, company) && !spared.includes(person)))
 /** As phones send them, and as people type them. */
@@ -97,7 +96,7 @@ export const reports: Life<Book> = {
       },
     },
     'spares somebody, or asks them again': {
-      by: bosses,
+      by: ({ town }) => town.bosses,
       async does(who, book, dice) {
         const { town, kinds } = book
         const kind = dice.pick(kinds.filter(({ company }) => company.boss === who))
@@ -144,8 +143,7 @@ export const reports: Life<Book> = {
       expect(incomeTotal, `box office of ${company.name}`).toBe(income / 100)
     }
 
-    const people = town.people.filter(person => town.isHere(person) && town.companiesOf(person).length)
-    const who = people[day % people.length]
+    const who = town.reader()
     const received = await town.need(who, () => reportApi.myReceive(all as object))
     const readable = reports.filter(({ readers, kind }) => readers.includes(who) && town.placeOf(who, kind.company) && town.companiesOf(who)[0] === kind.company)
     const seen = received.records.flatMap(group => group.reports)

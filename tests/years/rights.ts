@@ -52,12 +52,6 @@ const askedFor = async (book: Book, { who, department }: Request) => {
   }
   return expect.unreachable(`nobody who may answer reads that ${name}`)
 }
-const move = ({ town }: Book, place: Place, { id }: Department) => {
-  const now = { from: town.today(), id }
-  place.departments.push(now)
-  place.departments.sort((one, other) => (one.from < other.from ? -1 : one.from > other.from ? 1 : 0))
-  return now
-}
 const somebodyIn = (book: Book, company: Company, dice: Dice) => dice.pick(placesOf(book.town, company).filter(({ person }) => person !== company.boss))
 
 /** Who may do what in a company: its functions, the heads of its departments, and what these are asked. */
@@ -72,9 +66,9 @@ export const rights: Life<Book> = {
   },
   acts: {
     'gives a function, while a colleague gives it, too': {
-      by: ({ town }) => town.companies.map(({ boss }) => boss),
+      by: ({ town }) => town.bosses,
       async does(who, book, dice) {
-        const company = book.town.companies.find(({ boss }) => boss === who)!
+        const company = book.town.ledBy(who)
         const [code, one, other] = [dice.pick(codes), somebodyIn(book, company, dice), somebodyIn(book, company, dice)]
         const key = `${code} ${company.id}`
         const holders = book.functions.get(key) ?? new Set(book.town.world.office.staff.memberships.find({ organizationId: company.id }).filter(({ roles }) => roles.includes(code)).flatMap(({ userId }) => placesOf(book.town, company).filter(({ person }) => person.id === userId)))
@@ -87,7 +81,7 @@ export const rights: Life<Book> = {
     'proposes a head': {
       by: ({ town }) => town.companies.filter(company => town.members(company).length > 1 && town.departments.some(it => it.company === company)).map(({ boss }) => boss),
       async does(who, book, dice) {
-        const company = book.town.companies.find(({ boss }) => boss === who)!
+        const company = book.town.ledBy(who)
         const [department, place] = [dice.pick(book.town.departments.filter(it => it.company === company)), somebodyIn(book, company, dice)]
         const isAlready = headsOf(book, department).some(it => it.place === place)
         const { code, msg } = await book.town.ask(who, () => userApi.setdepartmenthead({ departmentId: department.id, headUserId: place.person.id }), company)
@@ -98,7 +92,7 @@ export const rights: Life<Book> = {
         if (dice.chance(30)) return book.town.need(place.person, () => userApi.refusedepartmenthead(card!.id), company)
         await book.town.need(place.person, () => userApi.passdepartmenthead(card!.id), company)
         // Whoever agrees gives up what they headed before, and the old head makes way.
-        const since = move(book, place, department)
+        const since = book.town.move(place, book.town.today(), department)
         book.heads = [...book.heads.filter(head => head.place !== place && head.department !== department), { place, department, since }]
       },
     },
@@ -126,7 +120,7 @@ export const rights: Life<Book> = {
         const agrees = dice.chance(70)
         await book.town.need(person, () => (agrees ? userApi.applypassdepartment : userApi.applyrefusedepartment)(card.id), department.company)
         book.requests.splice(book.requests.indexOf(request), 1)
-        if (agrees) move(book, request.who, department)
+        if (agrees) book.town.move(request.who, book.town.today(), department)
       },
     },
   },
@@ -141,8 +135,7 @@ export const rights: Life<Book> = {
       expect(holders.map(({ name }) => name).sort(), `${code} of ${company.name}`).toEqual(told.sort())
     }
     // One request a day is looked for with whoever can answer it.
-    const waiting = answerable(book)
-    const request = waiting[Math.floor(Date.now() / 86_400_000) % (waiting.length || 1)]
+    const request = town.todays(answerable(book))
     if (request) await askedFor(book, request)
   },
 }

@@ -77,6 +77,9 @@ export const openTown = async () => {
     world,
     people,
     companies,
+    /** Those who manage them. */
+    bosses: companies.map(({ boss }) => boss),
+    ledBy: (boss: Person) => companies.find(company => company.boss === boss)!,
     departments,
     places,
     locked,
@@ -92,9 +95,21 @@ export const openTown = async () => {
     members: (company: Company) => places.filter(place => place.company === company && isNow(place) && !locked.has(place.person)).map(({ person }) => person),
     /** Of everybody's companies, without those who stay for good. */
     staff: () => places.filter(place => isNow(place) && !locked.has(place.person) && !companies.some(({ boss }) => boss === place.person)),
+    /** Each day another one of them. */
+    todays: <T>(list: readonly T[]) => list[Math.floor(Date.now() / 86_400_000) % list.length],
+    /** Each day somebody else looks at what is theirs. */
+    reader: () => town.todays(people.filter(person => town.isHere(person) && town.companiesOf(person).length)),
     departmentOf(place: Place, day = world.today()) {
       const id = place.departments.findLast(({ from }) => from <= day)?.id ?? null
       return departments.find(department => department.id === id)
+    },
+
+    /** From that day on they stand there. */
+    move({ departments }: Place, from: string, { id }: Department) {
+      const now = { from, id }
+      departments.push(now)
+      departments.sort((one, other) => (one.from < other.from ? -1 : one.from > other.from ? 1 : 0))
+      return now
     },
 
     /**
