@@ -139,7 +139,7 @@ try {
   await all('leave', () => ({}))
   await close(rested)
 
-  await benchThread(port)
+  process.exitCode = await benchThread(port)
 
   // `npm run bench server` leaves the phone out.
   if (process.argv[2] !== 'server') {

@@ -27,7 +27,7 @@ if (given.length) {
 } else {
   const logic = tests('logic')
   build()
-  // These mostly wait, so they cost the roads little.
+  // One mostly waits, the other keeps a single core busy: they cost the roads little.
   checks.push(tests('apart'), tests('years'))
   await logic
   await tests('roads')

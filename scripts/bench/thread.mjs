@@ -23,5 +23,5 @@ export const benchThread = async (port, some = '') => {
     env: { ...process.env, PORT: String(port), TZ: 'Asia/Shanghai', TLS_CERT: '', TLS_KEY: '' },
     stdio: 'inherit',
   })
-  return new Promise(resolve => child.once('exit', resolve))
+  return new Promise(resolve => child.once('exit', status => resolve(status ?? 1)))
 }

@@ -16,7 +16,6 @@ export const subjects: [path: string, kind: string, within?: string][] = [
   ['department', 'department'],
   ['department/apply/join/{id}', 'request notice'],
   ['department/invite/join/{id}', 'request notice'],
-  ['department/join', 'request notice'],
   ['department/made/head/{id}', 'request notice'],
   ['department/mead/head', 'request notice'],
   ['device', 'device'],
@@ -45,14 +44,12 @@ export const subjects: [path: string, kind: string, within?: string][] = [
   ['person/wages', 'wages draft'],
   ['person/wages/detail', 'payslip'],
   ['person/wages/release/{id}', 'payslip'],
-  ['personnel', 'payslip'],
   ...['project', 'progress', 'member', 'archives', 'contract', 'financial', 'daily/record', 'risk'].flatMap((path): [string, string][] => {
     const kind = `pm ${path.replace('/', ' ')}`
     return [[`pm/${path}`, kind], [`pm/${path}/check`, 'pm project'], [`pm/${path}/change`, `${kind} change`], [`pm/${path}/report`, `${kind} report`]]
   }),
   ['pm/contract/change/history', 'pm contract'],
   ['pm/financial/change/{id}/history', 'pm financial'],
-  ['pm/progress/detail', 'pm progress', 'stages'],
   ['pm/risk/assign', 'pm risk assignment'],
   ['pm/risk/assign/handle', 'pm risk'],
   ['pm/risk/assign/handle/audit', 'pm risk assignment'],
