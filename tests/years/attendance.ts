@@ -117,9 +117,8 @@ const file = async (book: Book, clocker: Clocker, type: number, hours: number[])
 }
 
 /** Days to come change with the rule; what one comes to that has begun, maybe at 23:00 before it, nobody promises. */
-const changeDays = ({ town }: Book, ruleId: number, clockers: Clocker[], change: (day: Day, date: string) => Partial<Day>) => {
-  for (const clocker of clockers.filter(it => it.ruleId === ruleId))
-    for (const [date, day] of clocker.days) if (date >= town.today()) clocker.days.set(date, { ...day, ...(date === town.today() || day.came !== undefined ? { isOpen: true } : change(day, date)) })
+const changeDays = ({ town }: Book, { days }: Clocker, change: (day: Day) => Partial<Day>) => {
+  for (const [date, day] of days) if (date >= town.today()) days.set(date, { ...day, ...(date === town.today() || day.came !== undefined ? { isOpen: true } : change(day)) })
 }
 
 const sheets = service()('', { team: 'GET attendance/export ?' })
@@ -221,15 +220,15 @@ export const attendance: Life<Book> = {
     'moves the hours of work': {
       by: bosses,
       async does(who, book, dice) {
-        const { ruleId, place, shifts } = dice.pick(book.clockers.filter(({ shifts }) => shifts[1]?.hasBreak))
+        const clocker = dice.pick(book.clockers.filter(({ shifts }) => shifts[1]?.hasBreak))
+        const { ruleId, place, shifts } = clocker
         const from = dice.pick([8, 9, 10])
         const { records: [set] } = await book.town.need(who, () => attendanceApi.inquireTime({ ruleId }), place.company)
         const moved = { ...shifts[1]!, from, to: from + 9 }
         const [interval] = (set as ClockShift).clockShiftTimeIntervals!
         await book.town.need(who, () => attendanceApi.putTime(set.id, { ...set, clockShiftTimeIntervals: [{ ...interval, ...intervalOf(moved) }] } as never), place.company)
-        const clocker = book.clockers.find(it => it.ruleId === ruleId)!
         clocker.shifts = weekly(moved)
-        changeDays(book, ruleId, book.clockers, ({ shift }) => ({ shift: shift && moved }))
+        changeDays(book, clocker, ({ shift }) => ({ shift: shift && moved }))
       },
     },
     'gives a day off': {
@@ -252,7 +251,7 @@ export const attendance: Life<Book> = {
         const known = await book.town.need(who, () => attendanceApi.getOvertimeRule(ruleId as never), place.company)
         await book.town.need(who, () => attendanceApi.putOverTime(ruleId, known.map(it => ({ ...it, calculationType: way })) as never), place.company)
         clocker.overtime = way
-        changeDays(book, ruleId, book.clockers, () => ({ overtime: way }))
+        changeDays(book, clocker, () => ({ overtime: way }))
       },
     },
   },

@@ -56,7 +56,7 @@ export const [leave, trip, outing, overtime, reclock] = [11, 12, 13, 14, 51]
 /** Days that the law names: nobody waits there until overtime begins to count. */
 const legal = ['2026-01-01', '2026-02-16', '2026-02-17', '2026-02-18', '2026-02-19', '2026-04-05']
 
-export const agreedHours = ({ agreed }: Clocker, ...types: number[]) => agreed.flatMap(({ type, hours }) => (types.includes(type) ? hours : []))
+const agreedHours = ({ agreed }: Clocker, ...types: number[]) => agreed.flatMap(({ type, hours }) => (types.includes(type) ? hours : []))
 export const away = (clocker: Clocker) => agreedHours(clocker, leave, trip, outing)
 
 /** Their own hours of the day, where flexible hours have moved them: not for who is away when work begins, and nobody makes up for it while on leave. */

@@ -2,9 +2,9 @@ import { expect } from 'vitest'
 import { inspectionApi } from '~/model/api'
 import type { Envelope } from '~/model/api/service'
 import type { InspectionTask, TaskPoint } from '~/model/records/inspection'
-import { dayAfter } from '~/model/rules/attendance'
 import { timestampToDateTimeString } from '~/model/rules/days'
 import { after, missingIn, type Patrol, type Plan, runFor } from '~/model/rules/patrols'
+import { dayAfter } from './hours'
 import type { Dice, Life } from './life'
 import type { Company, Town } from './town'
 import type { Person } from './world'
@@ -123,7 +123,7 @@ const planned = (today: string, dice: Dice): Pick<Task, 'frequency' | 'every' | 
 
 const draw = async (who: Person, book: Book, dice: Dice) => {
   const { town, spots, ways } = book
-  const company = book.town.ledBy(who)
+  const company = town.ledBy(who)
   for (let more = 1 + dice.below(3); more; more--) {
     const name = `点${spots.length}`
     await town.need(who, () => inspectionApi.addPoint({ name, organizationId: company.id, location: '', distance: '', pointType: '', checkItems: dice.pick(['', '灯', '灯\n门；窗']), picture: null }), company)
@@ -138,7 +138,7 @@ const draw = async (who: Person, book: Book, dice: Dice) => {
 }
 const plan = async (who: Person, book: Book, dice: Dice) => {
   const { town, ways, tasks } = book
-  const company = book.town.ledBy(who)
+  const company = town.ledBy(who)
   const task = { name: `巡检${tasks.length} ${dice.below(1e6)}`, company, way: dice.pick(ways.filter(way => way.company === company)), people: some(town.members(company), dice, 4), ...planned(town.today(), dice) }
   await town.need(who, () => inspectionApi.addTask(taskBody(task)), company)
   const { records } = await town.need(who, () => inspectionApi.getTaskList({ ...all, organizationId: company.id } as object), company)
@@ -284,7 +284,7 @@ export const patrols: Life<Book> = {
       by: bosses,
       async does(who, book, dice) {
         const { town, spots, ways, tasks } = book
-        const company = book.town.ledBy(who)
+        const company = town.ledBy(who)
         const remove = async <T extends { id: number; company: Company }>(list: T[], isUsed: (it: T) => boolean, request: (id: number) => Promise<Envelope>) => {
           const own = list.filter(it => it.company === company)
           if (!own.length) return

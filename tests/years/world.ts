@@ -187,5 +187,3 @@ export const openWorld = async (begin = '2025-10-13T08:00:00+08:00', settings: P
   }
   return world
 }
-
-export type World = Awaited<ReturnType<typeof openWorld>>
