@@ -18,9 +18,6 @@ export const isWebAddress = (address: string) => /^(https?:\/\/|\/(?!\/))/i.test
 
 export const ending = (name: string) => /\.(\w{1,8})$/.exec(name)?.[1].toLowerCase() ?? ''
 
-/** The office makes a small copy of each picture that was sent to it; of any other the whole one comes. */
-export const smallOf = (url = '') => url && `${url}${url.includes('?') ? '&' : '?'}small=1`
-
 /** Shows a saved file; false when it is gone. */
 export const openDocument = (path: string) => {
   if (isLocal(path) && !readFile(path)) return false

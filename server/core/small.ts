@@ -25,17 +25,21 @@ const done = () => {
   else busy--
 }
 
-const make = async (path: string, small: string) => {
-  if (!isPhoto.test(await startOf(path))) return path
+const inTurn = async <T>(work: () => Promise<T>) => {
   await turn()
   try {
-    const half = `${small}.half`
-    await sharp(path, { limitInputPixels: largest }).rotate().resize(side, side, { fit: 'cover' }).webp({ quality }).timeout({ seconds: 5 }).toFile(half)
-    await rename(half, small)
-    return small
+    return await work()
   } finally {
     done()
   }
+}
+
+const make = async (path: string, small: string) => {
+  if (!isPhoto.test(await startOf(path))) return path
+  const half = `${small}.half`
+  await inTurn(() => sharp(path, { limitInputPixels: largest }).rotate().resize(side, side, { fit: 'cover' }).webp({ quality }).timeout({ seconds: 5 }).toFile(half))
+  await rename(half, small)
+  return small
 }
 
 /** One of the office's own drawings, as a picture. */
@@ -50,5 +54,22 @@ export const smallPicture = async (path: string): Promise<string> => {
   const making = under.get(path) ?? make(path, small).catch(() => path)
   under.set(path, making)
   void making.then(() => under.delete(path))
+  return making
+}
+
+const tiny = new Map<string, Promise<string | undefined>>()
+const mostTiny = 2000
+
+/** A few KB as a data address, for drawings that hold several; undefined of what can't be read. */
+export const tinyPicture = (path: string) => {
+  const known = tiny.get(path)
+  if (known) return known
+  const making = smallPicture(path)
+    .then(small => (small === path ? undefined : inTurn(() => sharp(small).resize(96, 96, { fit: 'cover' }).webp({ quality }).toBuffer())))
+    .then(bytes => bytes && `data:image/webp;base64,${bytes.toString('base64')}`)
+    .catch(() => undefined)
+  tiny.set(path, making)
+  void making.then(made => made ?? tiny.delete(path))
+  if (tiny.size > mostTiny) tiny.delete(tiny.keys().next().value!)
   return making
 }

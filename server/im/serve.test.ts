@@ -1,5 +1,6 @@
 import { Readable } from 'node:stream'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { drawn } from '~/server/core/small'
 import { openLine } from '~/tests/line'
 import { openTestOffice } from '~/tests/office'
 
@@ -44,12 +45,12 @@ test('pictures by name and of groups hold no foreign code and load nothing', asy
 
   const { files } = office.office
   const about = { fileName: '图.png', bizCode: 'avatar', bizId: '', organizationId: null, userId: 1 }
-  const portrait = files.address(await files.receive(Readable.from([Buffer.from('picture')]), about))
+  const portrait = files.address(await files.receive(Readable.from([await drawn('<svg xmlns="http://www.w3.org/2000/svg" width="900" height="900"/>')]), about))
   office.office.staff.accounts.change(office.account('13800000002').id, { avatar: portrait })
   const members = [{ avatarUrl: portrait }, { avatarUrl: 'http://elsewhere/a.png' }, { avatarUrl: '/static/../../package.json' }, { name: '林晓雯' }]
-  const drawn = await ask(`avatar/group?request=${encodeURIComponent(JSON.stringify({ members }))}`)
-  expect(drawn.match(/href="[^"]*"/g)).toEqual([`href="data:image/png;base64,${Buffer.from('picture').toString('base64')}"`])
-  expect(drawn).toContain('>晓雯<')
+  const group = await ask(`avatar/group?request=${encodeURIComponent(JSON.stringify({ members }))}`)
+  expect(group.match(/href="[^"]{1,23}/g)).toEqual(['href="data:image/webp;base64,'])
+  expect(group).toContain('>晓雯<')
   for (const broken of ['', 'no json', '{"members":5}', '{"members":[null]}']) await ask(`avatar/group?request=${encodeURIComponent(broken)}`)
 })
 

@@ -7,6 +7,7 @@ import type { Rooms } from '../core/rooms'
 import { bearer } from '../core/http'
 import { readJson } from '~/model/records/json'
 import { codes, refuse } from '../core/refusal'
+import { tinyPicture } from '../core/small'
 import { groupPicture, namePicture, type Tile } from './pictures'
 
 /** The largest message in its envelope. */
@@ -14,7 +15,6 @@ const longestFrame = 300_000
 const largestMedia = 100 * 1024 * 1024
 /** So many are drawn into one picture. */
 const most = 9
-const largestTile = 40_000
 const longestRequest = 4000
 
 const groupRequest = z.object({ members: many(z.object({ avatarUrl: z.string().optional(), name: z.string().optional() }), most) })
@@ -67,22 +67,21 @@ export const serveMessages = ({ app, uploads, office }: Rooms) => {
   )
 
   /** Only our own pictures are looked at; any other portrait becomes a name tile. */
-  const read = (portrait: string): string | undefined => {
+  const read = (portrait: string) => {
     const [, key] = /^\/files\/([\w-]+)\//.exec(portrait) ?? []
     const own = key ? office.files.attachments.first({ key }) : undefined
     const [, drawn] = /^\/static\/((?:\w+\/)*\w+)\.(?:svg|png|jpg)$/.exec(portrait) ?? []
+    if (own) return own.secret || !office.files.isPortrait(own) ? undefined : tinyPicture(office.files.path(own))
     try {
-      if (own && !own.secret && office.files.isPortrait(own) && own.size < largestTile && own.contentType.startsWith('image/'))
-        return `data:${own.contentType};base64,${readFileSync(office.files.path(own)).toString('base64')}`
       if (drawn) return `data:image/svg+xml;base64,${readFileSync(join(resolve(office.settings.app ?? 'dist/app'), 'static', `${drawn}.svg`)).toString('base64')}`
     } catch {
       return undefined
     }
   }
 
-  app.get<{ Querystring: { request?: string } }>('/people/avatar/group', (request, reply) => {
+  app.get<{ Querystring: { request?: string } }>('/people/avatar/group', async (request, reply) => {
     const asked = groupRequest.safeParse(readJson(String(request.query.request ?? ''), longestRequest))
-    const tiles: Tile[] = (asked.data?.members ?? []).map(({ avatarUrl, name }) => ({ picture: avatarUrl ? read(avatarUrl) : undefined, name: name ?? '' }))
+    const tiles = await Promise.all((asked.data?.members ?? []).map(async ({ avatarUrl, name = '' }): Promise<Tile> => ({ picture: avatarUrl && (await read(avatarUrl)), name })))
     return reply.headers(drawing).send(groupPicture(tiles))
   })
 

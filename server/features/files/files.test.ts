@@ -3,6 +3,7 @@ import { Agent, request as ask } from 'node:http'
 import { text } from 'node:stream/consumers'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { kind } from '~/server/core/records'
+import { drawn } from '~/server/core/small'
 import { openTestOffice } from '~/tests/office'
 
 /** A disk that is full after so many bytes. */
@@ -101,6 +102,8 @@ test('files of forms are for colleagues, portraits for everybody', async () => {
   const card = (await send(stranger, formOf(3))).data.url
   expect([await opens(contract), await opens(contract, manager), await opens(contract, stranger)]).toEqual([false, true, false])
   expect([await opens(card, stranger), await opens(office.account(colleague).avatar)]).toEqual([true, true])
+  const portrait = office.office.files.attachments.first({ key: office.account(colleague).avatar.split('/')[2] })!
+  writeFileSync(office.office.files.path(portrait), await drawn('<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>'))
   const tile = (url: string) => fetch(`${office.address}/people/avatar/group?request=${encodeURIComponent(JSON.stringify({ members: [{ avatarUrl: url }] }))}`).then(reply => reply.text())
   expect([(await tile(card)).includes('base64'), (await tile(office.account(colleague).avatar)).includes('base64')]).toEqual([false, true])
 })
