@@ -4,7 +4,6 @@ import './common/me'
 import NotThere from './common/NotThere.vue'
 import './common/otherWindows'
 import { connectMessages, isLoggedIn } from './common/session'
-import { util } from './common/util'
 import { describePages, fetchPage, stack } from './frame/pages'
 import { afterPaint } from './frame/paint'
 import { fetchPictures } from './frame/pictures'
@@ -23,13 +22,13 @@ const contents = Object.entries(pages).map(([path, load]): [string, typeof load]
 ])
 describePages(routes, Object.fromEntries(contents), { notThere: NotThere })
 
-tabBar.tabs = tabs.map(tab => ({ ...tab, picture: util.BASEImage_URL + tab.picture, chosen: util.BASEImage_URL + tab.chosen }))
+tabBar.tabs = tabs
 
 const chat = '/pages/conversation/ConversationPage'
 
 /** Tabs and chats open without a network, too, when their code and pictures have come before. */
 const fetchAhead = async () => {
-  fetchPictures([...tabBar.tabs.flatMap(({ picture, chosen }) => [picture, chosen]), ...fileIcons])
+  fetchPictures(fileIcons)
   for (const path of [chat, ...tabs.map(({ route }) => route)]) await fetchPage(path).catch(() => {})
   // Whoever patrols may stand in a cellar when they next look, on the day after an update too.
   if (storage.get<{ rows: unknown[] }>('patrolTasks')?.rows.length) await import('./features/inspection/walk/ahead').then(it => it.fetchParts()).catch(() => {})

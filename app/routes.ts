@@ -1,3 +1,11 @@
+import xiaoxi from 'drawn:tabber/xiaoxi.png'
+import checkedXiaoxi from 'drawn:tabber/checkedXiaoxi.png'
+import work from 'drawn:tabber/work.png'
+import checkedWork from 'drawn:tabber/checkedWork.png'
+import address from 'drawn:tabber/address.png'
+import checkedAddress from 'drawn:tabber/checkedAddress.png'
+import my from 'drawn:tabber/my.png'
+import checkedMy from 'drawn:tabber/checkedMy.png'
 import { themeStyle } from './common/theme'
 import { login } from './features/login'
 import type { Route } from './frame/pages'
@@ -383,10 +391,9 @@ export const routes: Record<string, Route> = Object.fromEntries(
 routes[viewer] = { path: viewer, title: '', ...looks.white }
 routes[login.path] = login
 
-/** Pictures lie beside the others of the static-resource server. */
 export const tabs: Tab[] = [
-  { route: '/pages/index/index', text: '消息', picture: 'tabber/xiaoxi.png', chosen: 'tabber/checkedXiaoxi.png' },
-  { route: '/pages/work/work', text: '工作台', picture: 'tabber/work.png', chosen: 'tabber/checkedWork.png' },
-  { route: '/pages/addressList/addressList', text: '通讯录', picture: 'tabber/address.png', chosen: 'tabber/checkedAddress.png' },
-  { route: '/pages/my/my', text: '个人中心', picture: 'tabber/my.png', chosen: 'tabber/checkedMy.png' },
+  { route: '/pages/index/index', text: '消息', picture: xiaoxi, chosen: checkedXiaoxi },
+  { route: '/pages/work/work', text: '工作台', picture: work, chosen: checkedWork },
+  { route: '/pages/addressList/addressList', text: '通讯录', picture: address, chosen: checkedAddress },
+  { route: '/pages/my/my', text: '个人中心', picture: my, chosen: checkedMy },
 ]

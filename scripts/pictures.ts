@@ -171,6 +171,9 @@ export const pictures = (): Plugin => ({
     void server.middlewares.use((request, reply, next) => {
       find(request.url).then(found => (found ? reply.setHeader('content-type', found.type).end(found.body) : next()), next)
     }),
+  // `drawn:tabber/work.png` is the drawing itself: what every start shows costs no request.
+  resolveId: name => (name.startsWith('drawn:') ? `\0${name}` : undefined),
+  load: name => (name.startsWith('\0drawn:') ? `export default ${JSON.stringify(drawings.get(name.slice(7).replace(/\.\w+$/, ''))!())}` : undefined),
   async writeBundle({ dir = '' }) {
     for (const [path, draw] of drawings) {
       const file = join(dir, 'static', `${path}.svg`)
