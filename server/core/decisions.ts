@@ -131,7 +131,7 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
     /** Others stand in for who has left, or decide as managers, than these did until now. */
     handOver: (organizationId: number, before: number[]) => {
       const deciders = [...new Set([...before, ...standIns(organizationId), ...staff.overseers(organizationId).userIds])]
-      inSlices(subjects.flatMap(({ waitingFor }) => waitingFor(deciders)), 10, renew => renew())
+      inSlices([...subjects.flatMap(({ waitingFor }) => waitingFor(deciders)), ...questions.flatMap(waiting => waiting())], 10, renew => renew())
     },
 
     /** Questions with one answer. `status` is kept in the record. */
@@ -142,21 +142,27 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
         if (!receivers.length) refuse(nobody)
         notices.send(receivers, { linkId: record.id, asks: true, ...says }, true)
       }
+      /** Others may have to answer by now: who may no more has nothing to press, and somebody has it before them. */
+      const renew = (id: number) =>
+        atomic(() => {
+          const record = records.get(id)
+          if (record?.status !== pending) return
+          const holders = notices.holders(id)
+          const lost = holders.filter(userId => !mayDecide(record, userId))
+          if (lost.length) notices.withdraw(id, lost)
+          const deciders = asks(record).userIds.filter(staff.isActive)
+          if (deciders.length && !deciders.some(userId => holders.includes(userId))) tell(record)
+        })
       if (waits) {
         const open = () => records.ids({ ...waits, status: pending } as Where<T>)
-        questions.push(() =>
-          open().map(id => () => {
-            const record = records.get(id)
-            const deciders = record?.status === pending ? asks(record).userIds.filter(staff.isActive) : []
-            if (deciders.length && !notices.isHeld(id, deciders)) tell(record!)
-          }),
-        )
+        questions.push(() => open().map(id => () => renew(id)))
         // Such a notice may belong to no company: it would stay with them, and its buttons with it.
         staff.whenLeaving(`questions to them: ${records.table} ${JSON.stringify(waits)}`, ({ userId }) => {
-          for (const id of open()) if (notices.isHeld(id, [userId]) && !asks(records.get(id)!).userIds.includes(userId)) notices.withdraw(id, [userId])
+          for (const id of open()) if (notices.holders(id).includes(userId) && !mayDecide(records.get(id)!, userId)) notices.withdraw(id, [userId])
         })
       }
       return {
+        renew,
         waiting: (record: T) => records.first({ ...same(record), status: pending } as Where<T>, '-id'),
         /** Asked again while it waits, it is told anew: the notice may be deleted, or somebody else decides by now. */
         ask: (record: T): Stored<T> =>
@@ -186,7 +192,7 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
     },
 
     /** Asks again what nobody who may decide has before them any more. */
-    remind: () => inSlices(questions.flatMap(waiting => waiting()), 50, ask => ask()),
+    remind: () => inSlices(questions.flatMap(waiting => waiting()), 50, renew => renew()),
 
     /** Records that a chain of people decides. */
     chain<T extends object>(name: string, indexed: string[], { says, check, passed: effect, rejected: refused, lacks, outlives, endsWithPlace, awaits, byOthers }: Subject<T>) {

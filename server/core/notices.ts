@@ -233,8 +233,8 @@ export const openNotices = (store: Store, changes: (userIds: Iterable<number>) =
     /** Something has changed that cards show of their subject: all who hold one read again, and whoever else looks at it. */
     touch: (linkId: number, ...others: number[]) => changed(new Set([...holders(linkId), ...others])),
 
-    /** Has one of these a notice of it? */
-    isHeld: (linkId: number, userIds: number[]) => holders(linkId).some(userId => userIds.includes(userId)),
+    /** Who has a notice of it. */
+    holders,
 
     /** With a place in a company its notices go. */
     leave(userId: number, organizationIds: number[]) {

@@ -130,7 +130,7 @@ export const bindChanges = ({ office }: Pick<Rooms, 'office'>, { joins, letIn, w
       ...(superiorId ? { superiorId } : {}),
       ...(paramOf(application, 'position') ? { position: paramOf(application, 'position') } : {}),
     })
-    if (departmentId !== undefined && departmentId !== place.departmentId) passOn(organizationId, place.heads ?? [])
+    if (departmentId !== undefined && departmentId !== place.departmentId) passOn(place.heads ?? [])
     leaveOpen(application, `${accounts.get(userId)?.name}已调动`, 'newDepartment', 'newDirectSuperior')
     office.after(() => staff.changed(userId))
   }

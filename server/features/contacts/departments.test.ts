@@ -92,6 +92,10 @@ test('with a disabled head, applications go to the managers', async () => {
 
 test('a new head takes over once they agree, and the old one runs the department no more', async () => {
   const place = department('人力资源部')
+  const apply = () => office.as('13900000014')('POST', `department/apply/join/${place}`)
+  expect((await apply()).code).toBe(0)
+  const asked = async () => (await notice(head))?.name === '彭思远申请加入人力资源部'
+  expect(await asked()).toBe(true)
   expect((await office.as(head)('POST', 'department/made/head', { departmentId: place, headUserId: office.account(both).id })).code).toBe(0)
   const { id, approvalType } = await notice(both)
   expect(approvalType).toBe(39)
@@ -100,7 +104,8 @@ test('a new head takes over once they agree, and the old one runs the department
   expect(heads.map(({ name }) => name)).toEqual(['宋嘉宁'])
 
   expect((await office.as(head)('DELETE', `department/${place}`)).code).not.toBe(0)
-  expect((await office.as('13900000014')('POST', `department/apply/join/${place}`)).code).toBe(0)
+  await expect.poll(asked, { message: 'what they may answer no more is gone' }).toBe(false)
+  expect((await apply()).code).toBe(0)
   const status = async () => JSON.parse((await notice(both)).paramsJSON).status
   expect(await status()).toBe(0)
   expect((await office.as(both)('DELETE', `department/${place}`)).code).toBe(0)

@@ -86,7 +86,7 @@ test('what somebody holds stays theirs while they are locked out; when they leav
   await need(stranger, 'POST', `organization/join?organizationId=${organizationId}`)
   const newest = (name: string) => kind(store, name).first({}, '-id')!.id
   const [invitation, request] = [newest('meeting invitation'), newest('request')]
-  const reads = (linkId: number) => () => office.office.notices.isHeld(linkId, [userId])
+  const reads = (linkId: number) => () => office.office.notices.holders(linkId).includes(userId)
 
   const ownerOf = (id: number) => () => office.office.staff.accounts.get(kind<{ ownerId: number }>(store, 'disk space').get(id)!.ownerId)!.mobile
 

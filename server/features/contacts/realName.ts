@@ -40,10 +40,10 @@ export const serveRealNames = ({ uploads, office, serve }: Rooms) => {
     }),
   })
 
-  /** Where the user audits; whoever belongs nowhere yet is audited by the managers of every organization. */
+  /** Whom the user audits, if anybody; whoever belongs nowhere yet is audited by the managers of every organization. */
   const audits = (user: number) => {
     const own = memberships.find({ userId: user }).filter(member => member.roles.some(role => managers.includes(role)))
-    if (!own.length) refuse('权限不足', codes.noRight)
+    if (!own.length) return
     const everywhere = office.staff.rolesOf(user).includes(superAdmin)
     const here = new Set(own.map(member => member.organizationId))
     return (userId: number) => {
@@ -54,7 +54,7 @@ export const serveRealNames = ({ uploads, office, serve }: Rooms) => {
 
   const open = (asked: Asked, id: unknown) => {
     const found = submissions.get(id) ?? refuse('认证信息不存在', codes.notFound)
-    if (!audits(asked.user.id)(found.userId)) refuse('权限不足', codes.noRight)
+    if (!audits(asked.user.id)?.(found.userId)) refuse('权限不足', codes.noRight)
     return found
   }
 
@@ -68,7 +68,7 @@ export const serveRealNames = ({ uploads, office, serve }: Rooms) => {
         says: { typeCode: 'APPLICATION', name: `${name}提交了实名认证`, params: { audits: true, applicationNoticeType: 0, name, createTime: Date.now() } },
       }
     },
-    mayDecide: ({ userId }, who) => audits(who)(userId),
+    mayDecide: ({ userId }, who) => !!audits(who)?.(userId),
     passed({ userId, name }) {
       accounts.change(userId, { isRealName: 1, name })
       office.after(() => office.staff.changed(userId))
@@ -132,7 +132,7 @@ export const serveRealNames = ({ uploads, office, serve }: Rooms) => {
 
     queryreallist(asked) {
       const { query } = asked
-      const mayAudit = audits(asked.user.id)
+      const mayAudit = audits(asked.user.id) ?? refuse('权限不足', codes.noRight)
       const found = submissions
         .find({ status: Number(query.status ?? 0), name: { like: query.name ?? '' } }, '-id')
         .filter(it => mayAudit(it.userId))

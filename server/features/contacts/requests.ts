@@ -45,7 +45,7 @@ export const openRequests = ({ office }: Rooms) => {
     if (!departmentId || !departments.get(departmentId)) refuse('部门不存在', codes.notFound)
     if (member.departmentId !== departmentId || heads.length) memberships.change(member.id, { departmentId, heads })
     it.settle(member)
-    it.passOn(organizationId, [...heads, ...(member.heads ?? [])])
+    it.passOn([...heads, ...(member.heads ?? [])])
     office.after(() => staff.changed(userId))
   }
 
@@ -104,19 +104,14 @@ export const openRequests = ({ office }: Rooms) => {
     /** What waited for somebody in an organization that they have left ends; what they had to decide goes to others. */
     leave({ userId, organizationId, heads = [] }: Membership) {
       for (const waiting of requests.find({ userId, organizationId, status: pending })) if (waiting.what !== 'organization') it.heads.end(waiting)
-      it.passOn(organizationId, heads)
+      it.passOn(heads)
     },
 
     /** These departments have another head, or none: what waits there is asked anew. */
-    passOn(organizationId: number, departmentIds: number[]) {
-      if (!departmentIds.length || !staff.deciders(organizationId).userIds.length) return
+    passOn(departmentIds: number[]) {
+      if (!departmentIds.length) return
       // Once it is certain: who answers for a place is known to all of them then, and nobody waits for the answer.
-      office.after(() =>
-        inSlices(requests.ids({ what: 'application', departmentId: departmentIds, status: pending }), 20, id => {
-          const waiting = requests.get(id)
-          if (waiting?.status === pending) it.applications.ask(waiting)
-        }),
-      )
+      office.after(() => inSlices(requests.ids({ what: 'application', departmentId: departmentIds, status: pending }), 20, it.applications.renew))
     },
 
     /** One's own department, for the card and the request. */

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { openTestOffice } from '~/tests/office'
+import { kind } from '../../core/records'
 
 let office: Awaited<ReturnType<typeof openTestOffice>>
 beforeAll(async () => void (office = await openTestOffice()))
@@ -57,4 +58,23 @@ test('what waits for the managers waits for whoever is one now', async () => {
   expect([decides(manager), decides(head)]).toEqual([true, true])
   expect((await office.as(manager)('DELETE', `authorize/organize/${code}`)).code).toBe(0)
   expect([decides(manager), decides(head)]).toEqual([true, false])
+})
+
+test('questions leave who may answer them no more, and stay with the others', async () => {
+  const { staff: people, notices } = office.office
+  const { id: organizationId } = people.organizations.first({ name: '海澜演艺有限公司' })!
+  const [chief, former] = [manager, head].map(mobile => office.account(mobile).id)
+  const department = people.departments.first({ organizationId, name: '演出运营部' })!
+  const ask = async (who: string, path: string) => {
+    expect(await office.as(who)('POST', path)).toMatchObject({ code: 0 })
+    return kind(office.office.store, 'request').first({}, '-id')!.id
+  }
+  const held = (ids: number[]) => ids.map(id => [chief, former].filter(userId => notices.holders(id).includes(userId)))
+  const give = (userIds: number[]) => office.as(manager)('POST', 'authorize/organize', { code: 'ROLE_PERSONNEL_MANAGER', userIds })
+
+  await give([chief, former])
+  const asked = [await ask(stranger, `organization/join?organizationId=${organizationId}`), await ask('13800000004', `department/apply/join/${department.id}`)]
+  expect(held(asked)).toEqual([[chief, former], [chief, former]])
+  await give([chief])
+  await expect.poll(() => held(asked)).toEqual([[chief], [chief]])
 })
