@@ -35,18 +35,18 @@ export const furnishReports = ({ staff, store }: Office, templates: Templates, r
   }
   store.atomic(() => {
     const start = new Date()
-    for (let back = 28; back >= 0; back--) {
+    // Whoever tries the demo writes of today themselves.
+    for (let back = 28; back > 0; back--) {
       const day = new Date(start.getFullYear(), start.getMonth(), start.getDate() - back, 17, 30).getTime()
       const weekday = new Date(day).getDay()
       people.forEach(({ userId }, at) => {
         const time = day + at * 97_000
-        if (time > Date.now()) return
         if (weekday % 6 && (at + back) % 5) write(1, userId, time, [work[(at + back) % 4], plans[(at * 3 + back) % 4]])
         if (weekday === 5 && (at + back) % 3) write(2, userId, time + 600_000, [work[at % 4], plans[(at + 1) % 4], String((at % 3) + 1)])
       })
       const seller = staff.accounts.first({ name: '曹雪晴' })!.id
-      if (day + 9e6 < Date.now()) write(10, seller, day + 9e6, [String(180 + ((back * 37) % 120)), String(42_000 + ((back * 1_731) % 30_000)), '周末场次余票不多，建议加开线上直播票。'])
-      if (weekday === 1 && day < Date.now()) write(9, seller, day, [], shows.map(([performName, rondaName, after, hour]) => ({ performName, rondaName, performTime: `${formatDate(new Date(day + after * 86_400_000))} ${hour}:00` })))
+      write(10, seller, day + 9e6, [String(180 + ((back * 37) % 120)), String(42_000 + ((back * 1_731) % 30_000)), '周末场次余票不多，建议加开线上直播票。'])
+      if (weekday === 1) write(9, seller, day, [], shows.map(([performName, rondaName, after, hour]) => ({ performName, rondaName, performTime: `${formatDate(new Date(day + after * 86_400_000))} ${hour}:00` })))
     }
   })
 }
