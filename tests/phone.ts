@@ -34,8 +34,13 @@ export const phones = ({ worker: mayWork = false, whole: always = false, kept = 
   beforeAll(async () => {
     office = await openBuiltOffice()
   })
-  // What nobody looks at any more costs time all the same.
-  if (!kept) afterEach(putAway)
+  afterEach(async ({ task }) => {
+    // Elsewhere nobody can look: the phones of a road that failed tell what they showed.
+    if (task.result?.state === 'fail')
+      for (const page of contexts.flatMap(context => context.pages())) console.log(page.url(), await page.locator('body').innerText({ timeout: 3000 }).catch(String))
+    // What nobody looks at any more costs time all the same.
+    if (!kept) await putAway()
+  })
   afterAll(async () => {
     await putAway()
     office?.close()

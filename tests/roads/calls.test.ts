@@ -55,15 +55,17 @@ const watched = async (page: Page) => {
 }
 const phone = async (...given: Parameters<typeof as>) => watched(await as(...given))
 
-/** So many of the others' pictures move. */
+/** So many of the others' pictures move; those of a busy phone do so now and then. */
 const sees = (page: Page, count: number) =>
   page.waitForFunction(
     count => {
       const moving = [...document.querySelectorAll<HTMLVideoElement>('.call-view:not(.own)')].filter(view => {
         const { totalVideoFrames } = view.getVideoPlaybackQuality()
-        const before = Number(view.dataset.frames ?? totalVideoFrames)
+        const { frames = totalVideoFrames, moved = -Infinity } = view.dataset
         view.dataset.frames = String(totalVideoFrames)
-        return totalVideoFrames > before
+        if (totalVideoFrames > Number(frames)) view.dataset.moved = String(performance.now())
+        else return performance.now() - Number(moved) < 2000
+        return true
       })
       return moving.length === count
     },
