@@ -273,7 +273,9 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
       /** Who may act now may be others than before. */
       const renew = (record: Record_) => {
         if (turnOf(record.steps, record).join() === record.turn.join()) return
-        advance(record)
+        const now = advance(record)
+        const lost = record.turn.filter(userId => !it.maySee(now, userId))
+        if (lost.length) notices.withdraw(record.id, lost)
         notices.touch(record.id)
       }
       const subject: (typeof subjects)[number] = {

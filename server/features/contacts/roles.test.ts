@@ -52,12 +52,13 @@ test('what waits for the managers waits for whoever is one now', async () => {
   const chain = office.office.decisions.chain('waiting matter', ['organizationId'], { says: () => ({ typeCode: 'NOTICE', name: '待审批' }) })
   const { id } = chain.file({ userId: office.account(staff).id, organizationId }, { approvers: [] })
   const decides = (mobile: string) => chain.records.get(id)!.turn.includes(office.account(mobile).id)
+  const reads = (mobile: string) => office.office.notices.holders(id).includes(office.account(mobile).id)
   expect([decides(manager), decides(head)]).toEqual([true, false])
   const holders = [manager, head].map(mobile => office.account(mobile).id)
   expect((await office.as(manager)('POST', 'authorize/organize', { code, userIds: holders })).code).toBe(0)
-  expect([decides(manager), decides(head)]).toEqual([true, true])
+  expect([decides(manager), decides(head), reads(head)]).toEqual([true, true, true])
   expect((await office.as(manager)('DELETE', `authorize/organize/${code}`)).code).toBe(0)
-  expect([decides(manager), decides(head)]).toEqual([true, false])
+  expect([decides(manager), decides(head), reads(manager), reads(head)]).toEqual([true, false, true, false])
 })
 
 test('questions leave who may answer them no more, and stay with the others', async () => {
