@@ -175,6 +175,7 @@ export const openTalk = ({ mail, media, people, groups, settings, devices, round
             letter = known ?? write(person, conversation, content, { key, receivers: to?.length ? to : undefined })
           },
           done() {
+            if (begun.size > 100_000) begun.clear()
             if (letter.flag !== PersistFlag.Transparent) begun.add(letter.talk)
             reply({ uid: String(letter.uid), time: letter.time })
             if (!isNew) return
