@@ -33,13 +33,25 @@ const patience = 10
 export const openLeaps = (begun: number, wall = Date.now, real = () => performance.now()) => {
   let trusted = { wall: begun, real: real() }
   let waited = 0
-  return (): boolean => {
+  const read = () => {
     const now = { wall: wall(), real: real() }
-    const isAhead = now.wall - trusted.wall - (now.real - trusted.real) > 60 * minute
-    if (isAhead && ++waited <= patience) return true
-    waited = 0
-    trusted = now
-    return false
+    const expected = trusted.wall + now.real - trusted.real
+    return { now, expected, isAhead: now.wall - expected > 60 * minute }
+  }
+  return {
+    /** Asked once a minute. */
+    isLeap(): boolean {
+      const { now, isAhead } = read()
+      if (isAhead && ++waited <= patience) return true
+      waited = 0
+      trusted = now
+      return false
+    },
+    /** As long as it isn't believed, the time that it was, with what has passed since. */
+    now(): number {
+      const { now, expected, isAhead } = read()
+      return isAhead ? expected : now.wall
+    },
   }
 }
 
@@ -59,6 +71,7 @@ export const openClock = (store: Store, atomic: <T>(work: () => T) => T) => {
   store.steps([{ name: 'clock', run: 'CREATE TABLE clock_task (name TEXT PRIMARY KEY, until INTEGER NOT NULL) WITHOUT ROWID' }])
   const tasks = new Map<string, Task>()
   let timer: NodeJS.Timeout | undefined
+  let leaps: ReturnType<typeof openLeaps> | undefined
   /** For how many ticks the machine's clock has been behind what was done. */
   let behind = 0
   const keep = (name: string, time: number) => store.query('UPDATE clock_task SET until = ? WHERE name = ?').run(time, name)
@@ -90,6 +103,9 @@ export const openClock = (store: Store, atomic: <T>(work: () => T) => T) => {
       tasks.set(name, task)
       store.query('INSERT OR IGNORE INTO clock_task VALUES (?, ?)').run(name, Date.now())
     },
+
+    /** For what ends with time and can't be had back. */
+    now: () => leaps?.now() ?? Date.now(),
 
     /** How far a task has come. */
     doneUntil: (name: string) => store.query<{ until: number }>('SELECT until FROM clock_task WHERE name = ?').get(name)?.until ?? 0,
@@ -127,7 +143,7 @@ export const openClock = (store: Store, atomic: <T>(work: () => T) => T) => {
     /** Ticks at each full minute. */
     start() {
       // Closed for a while, it can't tell a night from a wrong clock.
-      const isLeap = openLeaps(Math.max(...[...tasks.keys()].map(clock.doneUntil)))
+      const { isLeap } = (leaps = openLeaps(Math.max(...[...tasks.keys()].map(clock.doneUntil))))
       const next = () => {
         timer = setTimeout(() => void (isLeap() ? Promise.resolve() : clock.tick()).finally(next), minute - (Date.now() % minute) + 50)
         timer.unref()

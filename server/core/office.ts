@@ -57,6 +57,8 @@ export const openOffice = (settings: Settings) => {
   const notices = openNotices(store, userIds => changed(userIds, 'notices'), (userIds, said) => after(() => im.tellClosed(userIds, said)), atomic)
   staff.whenLeaving('notices', ({ userId, organizationId }) => notices.leave(userId, [organizationId]))
 
+  const clock = openClock(store, atomic)
+
   return {
     settings,
     store,
@@ -68,14 +70,14 @@ export const openOffice = (settings: Settings) => {
     push,
     /** Phones of these people read again what they show of it. */
     changed,
-    sessions: openSessions(store, settings.secret),
+    sessions: openSessions(store, settings.secret, clock.now),
     presses: openPresses(store),
     notices,
     decisions: openDecisions({ store, staff, notices }),
     files,
     sms: smsSender(settings),
     limits: limits(),
-    clock: openClock(store, atomic),
+    clock,
     apart,
     effects: openEffects(),
     /** Public holidays, and the weekends worked for them. */

@@ -25,7 +25,8 @@ const afterRefresh = 5 * 60_000
 
 const hash = (token: string) => digest('sha256', token, 'base64')
 
-export const openSessions = (store: Store, secret: string) => {
+/** `time` is the clock's own: a wrong hour of the machine must not log everybody out. */
+export const openSessions = (store: Store, secret: string, time: () => number) => {
   store.steps([
     {
       name: 'sessions',
@@ -50,10 +51,10 @@ export const openSessions = (store: Store, secret: string) => {
 
   const open = (token: string, session: Opened & Partial<Session>) => {
     const key = hash(token)
-    write(key, { ...session, login: session.login ?? key, since: session.since ?? Date.now(), until: Date.now() + lasts })
+    write(key, { ...session, login: session.login ?? key, since: session.since ?? time(), until: time() + lasts })
     return token
   }
-  const isReplaced = ({ until }: Session) => until <= Date.now() + afterRefresh
+  const isReplaced = ({ until }: Session) => until <= time() + afterRefresh
 
   const it = {
     open: (session: Opened): string => open(randomBytes(32).toString('base64url'), session),
@@ -61,7 +62,7 @@ export const openSessions = (store: Store, secret: string) => {
     /** Where it can't be written down: written as soon as there is room. */
     openUnwritten(session: Opened): string {
       const token = randomBytes(32).toString('base64url')
-      const now = Date.now()
+      const now = time()
       for (const [key, { until }] of unwritten) if (until < now) unwritten.delete(key)
       unwritten.set(hash(token), { ...session, login: hash(token), since: now, until: now + 3_600_000 })
       return token
@@ -70,7 +71,7 @@ export const openSessions = (store: Store, secret: string) => {
     find(token: string): Session | undefined {
       const key = hash(token)
       let session = known.get(key) ?? unwritten.get(key) ?? store.query<Session>('SELECT * FROM session WHERE hash = ?').get(key)
-      const now = Date.now()
+      const now = time()
       if (!session || session.until < now) return
       // What a transaction reads may yet be undone.
       if (store.sql.inTransaction) return session
@@ -96,7 +97,7 @@ export const openSessions = (store: Store, secret: string) => {
       const next = createHmac('sha256', secret).update(JSON.stringify([token, changes])).digest('base64url')
       if (isReplaced(session)) return it.find(next) ? next : refuse('登录过期，请重新登录', codes.ended)
       const login = session.login ?? hash(token)
-      write(hash(token), { ...session, login, until: Date.now() + afterRefresh })
+      write(hash(token), { ...session, login, until: time() + afterRefresh })
       return open(next, { ...session, ...changes, login })
     },
 
@@ -119,7 +120,7 @@ export const openSessions = (store: Store, secret: string) => {
       known.clear()
     },
 
-    dropEnded: () => void store.query('DELETE FROM session WHERE until < ?').run(Date.now()),
+    dropEnded: () => void store.query('DELETE FROM session WHERE until < ?').run(time()),
   }
   return it
 }
