@@ -57,12 +57,15 @@ const momentIn = (value: string) => {
   const [, year, month, day] = /^(\d{4})-(\d{1,2})-(\d{1,2})/.exec(value.trim()) ?? []
   return day && date.getFullYear() === Number(year) && date.getMonth() === Number(month) - 1 && date.getDate() === Number(day) ? date : undefined
 }
+/** Schedules name a hundred thousand days, of which most are in every month. */
+const isPlainDay = (value: Given) => typeof value === 'string' && /^[12]\d{3}-(0[1-9]|1[0-2])-(0[1-9]|1\d|2[0-8])$/.test(value)
 const isMs = (value: Given) => typeof value === 'number' || /^\d{9,}$/.test(String(value))
 /** Days are compared as texts: years have four digits. */
 const isNear = (value: Given, since = 0) => Number(value) >= since && Number(value) < 2.5e14
 
 /** yyyy-MM-dd; milliseconds stand for their day in UTC. */
 export const day = given.transform((value, context) => {
+  if (isPlainDay(value)) return value as string
   if (isAbsent(value)) return undefined
   if (isMs(value)) return isNear(value, -6e13) ? new Date(Number(value)).toISOString().slice(0, 10) : refuse(context)
   const found = momentIn(String(value))

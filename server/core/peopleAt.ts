@@ -11,12 +11,12 @@ export interface Named {
 type Book = Pick<Staff, 'accounts' | 'people' | 'membership' | 'left' | 'placeNames'>
 
 /** Worked out once for the same people: the staff hands out the same list until one of them changes. */
-const known = new WeakMap<readonly Employee[], { here: Map<number, Employee>; placeName: ReturnType<Staff['placeNames']> }>()
+const known = new WeakMap<readonly Employee[], { here: Map<number, Employee>; placeName?: ReturnType<Staff['placeNames']> }>()
 
 /** Who works somewhere today, and how people are told apart there: two may share a name, and one of them may have left. */
 export const peopleAt = (staff: Book, organizationId: number) => {
   const people = staff.people(organizationId)
-  const company = known.get(people) ?? { here: new Map(people.map(person => [person.userId, person])), placeName: staff.placeNames(people) }
+  const company = known.get(people) ?? { here: new Map(people.map(person => [person.userId, person])) }
   known.set(people, company)
   const { here } = company
   const absent = (userId: number): Employee | undefined => {
@@ -35,7 +35,7 @@ export const peopleAt = (staff: Book, organizationId: number) => {
     named(userIds: Iterable<number>): Named[] {
       const found = [...userIds].flatMap(userId => here.get(userId) ?? absent(userId) ?? [])
       const others = found.filter(({ userId }) => !here.has(userId))
-      const placeName = others.length ? staff.placeNames([...people, ...others]) : company.placeName
+      const placeName = others.length ? staff.placeNames([...people, ...others]) : (company.placeName ??= staff.placeNames(people))
       return found.map(person => {
         const { userId, account } = person
         return { userId, name: account.name, avatar: account.avatar, departmentName: placeName(person), hasLeft: !here.has(userId) && !staff.membership(userId, organizationId) }

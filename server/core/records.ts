@@ -39,6 +39,8 @@ export const pageOf = <T>(found: T[], asked: Asked, most?: number) => {
 export interface Kind<T> {
   add(record: T): Stored<T>
   get(id: unknown): Stored<T> | undefined
+  /** As they were read by SQL: who asks for one of them gets it at once, until it changes. */
+  keep(records: readonly Stored<T>[]): void
   /** Changes the named fields and answers the whole record. */
   change(id: unknown, fields: Partial<T>): Stored<T>
   /** Sets plain fields in all of them at once, however many they are: none that a list is asked by. */
@@ -56,6 +58,8 @@ export interface Kind<T> {
   table: string
   /** Another number after each change: what was worked out from these records holds as long as it stays. */
   turn(): number
+  /** Which of them have changed after that turn, without the part behind its point; undefined when they were too many to remember. */
+  changedSince(turn: number): number[] | undefined
 }
 
 const tableOf = (name: string) => `"${name} records"`
@@ -156,6 +160,7 @@ const freeze = <T extends object>(record: T): T => {
   return Object.freeze(record)
 }
 
+const mostChanges = 1000
 /**
  * Answers of the database, good until a record of their kind changes: each request asks who it is from and what
  * they may do, and most lists are read far more often than they change.
@@ -164,16 +169,31 @@ const memory = () => {
   const known = new Map<string, unknown[]>()
   let size = 0
   let changedIn: number | undefined
+  /** The ids of the last changes; 0 for one of many records. */
+  let changed: number[] = []
+  const kept = new Map<number, { id: number }>()
   const clear = () => {
     known.clear()
     size = 0
   }
   const it = {
     turn: 0,
-    forget(store: Store) {
+    forget(store: Store, id = 0) {
       clear()
+      if (id) kept.delete(id)
+      else kept.clear()
       it.turn++
+      changed.push(id)
+      if (changed.length > 2 * mostChanges) changed = changed.slice(-mostChanges)
       changedIn = store.current()
+    },
+    changedSince(turn: number) {
+      const ids = it.turn === turn ? [] : changed.slice(turn - it.turn)
+      return ids.length < it.turn - turn || ids.includes(0) ? undefined : [...new Set(ids)]
+    },
+    kept: (id: number) => kept.get(id),
+    keep(store: Store, records: readonly { id: number }[]) {
+      if (!it.isUnsure(store) && !store.readOnly) for (const record of records) kept.set(record.id, freeze(record))
     },
     /** The transaction under way has changed such records: that may yet be undone. */
     isUnsure: (store: Store) => changedIn !== undefined && changedIn === store.current(),
@@ -332,13 +352,14 @@ export const kind = <T extends object>(store: Store, name: string, indexed: (key
         const text = JSON.stringify(fields)
         relink(id, undefined, fields, text)
         query(`INSERT INTO ${table} VALUES (?, ?)`).run(id, text)
-        known.forget(store)
+        known.forget(store, id)
         return { ...record, id }
       }),
     get(id) {
       const ask = () => ({ text: `SELECT id, data FROM ${table} WHERE id = ?`, values: [Number(id)] })
-      return known.read(store, `${Number(id)}`, ask, read)[0]
+      return (known.kept(Number(id)) as Stored<T> | undefined) ?? known.read(store, `${Number(id)}`, ask, read)[0]
     },
+    keep: records => known.keep(store, records),
     change: (id, changes) =>
       store.atomic(() => {
         const before = it.get(id) ?? fail(`no ${name} ${id}`)
@@ -347,7 +368,7 @@ export const kind = <T extends object>(store: Store, name: string, indexed: (key
         const text = JSON.stringify(fields)
         relink(before.id, before, record, text)
         query(`UPDATE ${table} SET data = ? WHERE id = ?`).run(text, before.id)
-        known.forget(store)
+        known.forget(store, before.id)
         return record
       }),
     remove(id) {
@@ -357,7 +378,7 @@ export const kind = <T extends object>(store: Store, name: string, indexed: (key
         relink(before.id, before, undefined)
         query(`DELETE FROM ${table} WHERE id = ?`).run(before.id)
       })
-      known.forget(store)
+      known.forget(store, before.id)
     },
     changeAll(where, fields) {
       const { text, values } = conditions(where)
@@ -366,6 +387,7 @@ export const kind = <T extends object>(store: Store, name: string, indexed: (key
     },
     // In between while a change may yet be undone: nothing worked out now holds after that.
     turn: () => known.turn + (known.isUnsure(store) ? 0.1 : 0),
+    changedSince: known.changedSince,
     find: (where, order, most) => select(where, order, most),
     ids(where) {
       const { text, values } = conditions(where)

@@ -71,6 +71,13 @@ export interface PersonFile extends Record<string, unknown> {
 
 export type Employee = Stored<Membership> & { account: Stored<Account> }
 
+/** Thousands of records, read by many lists. The turns are those of accounts and places; what was changed after the sure ones may have been undone since. */
+interface Roll {
+  people: readonly Employee[]
+  turns: number[]
+  sure: number[]
+}
+
 const scrypt = promisify(scryptWith) as (word: string, salt: Buffer, length: number) => Promise<Buffer>
 
 export const hashPassword = async (word: string) => {
@@ -149,11 +156,39 @@ export const openStaff = (store: Store) => {
   const files = kind<PersonFile>(store, 'person file', ['userId'])
   store.steps([{ name: 'leavers keep their accounts', run: `UPDATE ${accounts.table} SET data = json_set(data, '$.state', 'active') WHERE data ->> 'state' = 'left'` }])
   const listeners: ((userId: number) => void)[] = []
-  /** Thousands of records, read by many lists: good until an account or a place changes. */
-  const asRead = new Map<number, { member: string; account: string; employee: Employee }>()
-  let staffs = { turn: -1, of: new Map<number, Employee[]>() }
+  const rolls = new Map<number, Roll>()
 
-  const membership = (userId: number, organizationId: number) => memberships.first({ userId, organizationId })
+  const placeIds = new Map<string, number>()
+
+  /** Lists of thousands ask for the account and the place of each: both are at hand from then on. */
+  const employees = (organizationId: number, ids?: number[]): Employee[] => {
+    const rows = store
+      .query<{ id: number; member: string; userId: number; account: string }>(
+        `SELECT m.id, m.data member, a.id userId, a.data account FROM ${memberships.table} m JOIN ${accounts.table} a ON a.id = m.data ->> 'userId'
+         WHERE ${ids ? `m.id IN (SELECT value FROM json_each(?)) AND +(m.data ->> 'organizationId') = ?` : `m.data ->> 'organizationId' = ?`} AND a.data ->> 'state' = 'active' ORDER BY m.id`,
+      )
+      .all(...(ids ? [JSON.stringify(ids)] : []), organizationId)
+    const places = rows.map(({ id, member }): Stored<Membership> => ({ ...JSON.parse(member), id }))
+    const persons = rows.map(({ userId, account }): Stored<Account> => ({ ...JSON.parse(account), id: userId }))
+    memberships.keep(places)
+    accounts.keep(persons)
+    for (const { userId, id } of places) placeIds.set(`${userId} ${organizationId}`, id)
+    return places.map((place, at) => ({ ...place, account: persons[at] }))
+  }
+  /** After a change of somebody the thousands of others are as they were. */
+  const renewed = ({ people, sure }: Roll, organizationId: number) => {
+    const [userIds, placeIds] = [accounts.changedSince(sure[0]), memberships.changedSince(sure[1])]
+    if (!userIds || !placeIds) return
+    const changed = new Set([...placeIds, ...(userIds.length ? memberships.ids({ userId: userIds, organizationId }) : [])])
+    const others = people.filter(({ id }) => !changed.has(id))
+    const found = changed.size ? employees(organizationId, [...changed]) : []
+    return found.length || others.length < people.length ? [...others, ...found].sort((one, other) => one.id - other.id) : people
+  }
+
+  const membership = (userId: number, organizationId: number) => {
+    const id = placeIds.get(`${userId} ${organizationId}`)
+    return (id ? memberships.get(id) : undefined) ?? memberships.first({ userId, organizationId })
+  }
   const isActive = (userId: number) => accounts.get(userId)?.state === 'active'
 
   /** The roles that hold in this organization; those of a super administrator hold everywhere. */
@@ -265,27 +300,14 @@ export const openStaff = (store: Store) => {
 
     /** Everybody who works in the organization, with their account. */
     people(organizationId: number): readonly Employee[] {
-      const now = accounts.turn() + memberships.turn()
-      if (now !== staffs.turn) staffs = { turn: now, of: new Map() }
-      const known = staffs.of.get(organizationId)
-      if (known) return known
-      const found = store
-        .query<{ id: number; member: string; userId: number; account: string }>(
-          `SELECT m.id, m.data member, a.id userId, a.data account FROM ${memberships.table} m JOIN ${accounts.table} a ON a.id = m.data ->> 'userId'
-           WHERE m.data ->> 'organizationId' = ? AND a.data ->> 'state' = 'active' ORDER BY m.id`,
-        )
-        .all(organizationId)
-        .map(({ id, userId, member, account }) => {
-          // After each change of somebody the thousands of others are as they were.
-          const before = asRead.get(id)
-          if (before?.member === member && before.account === account) return before.employee
-          const employee: Employee = { ...JSON.parse(member), id, account: { ...JSON.parse(account), id: userId } }
-          if (!store.readOnly) asRead.set(id, { member, account, employee })
-          return employee
-        })
       // A store that only reads hears of no change.
-      if (!store.readOnly) staffs.of.set(organizationId, found)
-      return found
+      if (store.readOnly) return employees(organizationId)
+      const then = rolls.get(organizationId)
+      const turns = [accounts.turn(), memberships.turn()]
+      if (then && turns.every((turn, at) => turn === then.turns[at])) return then.people
+      const people = (then && renewed(then, organizationId)) ?? employees(organizationId)
+      rolls.set(organizationId, { people, turns, sure: turns.map((turn, at) => (Number.isInteger(turn) ? turn : (then?.sure[at] ?? -1))) })
+      return people
     },
 
     /** Who isn't among the organization's people, though it may still owe them something: who is locked out, or has left since then. */

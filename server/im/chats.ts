@@ -21,8 +21,9 @@ type Chats = Extract<Say, { say: 'chats' }>
 export const openChats = ({ mail, people, groups }: Parts) => ({
   all: (): Rest => ({ upTo: mail.last(), before: Number.MAX_SAFE_INTEGER }),
 
-  /** `known`: people whom the device has heard of. */
-  *tell(person: string, rest: Rest, known: Set<string>): Generator<Chats, void> {
+  /** `isTold`: has the device heard of them otherwise? */
+  *tell(person: string, rest: Rest, isTold: (uid: string) => boolean): Generator<Chats, void> {
+    const known = new Set<string>()
     const talks = mail.talks(person, rest)
     for (let at = 0; at < Math.max(talks.length, 1); ) {
       const chats: Chats['chats'] = []
@@ -40,7 +41,7 @@ export const openChats = ({ mail, people, groups }: Parts) => ({
           length += JSON.stringify(members[target]).length
         }
         for (const uid of [...(type === 1 ? [] : [target]), ...chat.messages.map(({ from }) => from)]) {
-          if (known.has(uid)) continue
+          if (known.has(uid) || isTold(uid)) continue
           known.add(uid)
           const user = people.find(uid)
           if (user) users.push(people.shownTo(person, user))

@@ -157,15 +157,15 @@ export const openService = ({ store, staff, files, apart, push, tokens, atomic, 
   const introduce = function* (device: Device, { position, records, rest, serverTime }: Welcome): Generator<Say | Written, void> {
     const { person } = device
     if (device.catching) yield* talk.missed(device, position)
-    const known = new Set<string>()
-    const pages = rest && chats.tell(person, rest, known)
+    let hasFriends = false
+    const pages = rest && chats.tell(person, rest, uid => hasFriends && people.isColleague(person) && people.isColleague(uid))
     const first = pages?.next()
     if (first?.value) yield first.value
     if (!records) {
       yield* everybody()
       yield { say: 'friends', friends: people.friends(person), records: serverTime }
     }
-    for (const colleague of people.friends(person)) known.add(colleague)
+    hasFriends = true
     if (pages) yield* pages
   }
 

@@ -2,6 +2,7 @@ import type { MemberBody } from '~/model/bodies/attendance'
 import type { RuleMember } from '~/model/records/attendance'
 import { flatMembers, type Heir } from '~/model/rules/attendance'
 import type { Office } from '../../core/office'
+import { peopleAt } from '../../core/peopleAt'
 
 export type Member = RuleMember & Heir & { /** Under the rule from this moment on, in ms. */ since: number }
 /** What a manager ticked and unticked: the rest may be another manager's work by now. */
@@ -29,6 +30,15 @@ export const entriesOf = (members: Member[]) => {
   return found
 }
 
+/** Thousands share a few departments: what holds for each of these is worked out once. */
+export const byPlace = <Found>(read: (departmentId: number | null) => Found) => {
+  const known = new Map<number | null, Found>()
+  return (departmentId: number | null) => {
+    if (!known.has(departmentId)) known.set(departmentId, read(departmentId))
+    return known.get(departmentId)!
+  }
+}
+
 export const openMembers = (staff: Office['staff']) => {
   /** The nearest first, up to the organization itself. */
   const departmentsOf = (organizationId: number, departmentId: number | null | undefined) => {
@@ -42,12 +52,12 @@ export const openMembers = (staff: Office['staff']) => {
     const now = Date.now()
     const known = new Map(before.map(member => [keyOf(member), member.since]))
     const found = new Map<string, Member>()
-    const names = new Map(staff.people(organizationId).map(({ userId, account }) => [userId, account.name]))
+    const { here } = peopleAt(staff, organizationId)
     for (const member of flatMembers(given as RuleMember[])) {
       const id = Number(member.objectId)
       const name = isPerson(member)
         ? // Who is locked out stays bound.
-          (names.get(id) ?? (staff.membership(id, organizationId) && staff.accounts.get(id)?.name))
+          (here.get(id)?.account.name ?? (staff.membership(id, organizationId) && staff.accounts.get(id)?.name))
         : id === organizationId
           ? staff.organizations.get(id)?.name
           : staff.departments.first({ organizationId, id })?.name
@@ -62,9 +72,10 @@ export const openMembers = (staff: Office['staff']) => {
     const listed = new Map(members.filter(member => !isPerson(member)).map(member => [Number(member.objectId), member]))
     const found = new Map<number, Member>()
     if (!listed.size) return found
+    const nearOf = byPlace(departmentId => listed.get(departmentsOf(organizationId, departmentId).find(id => listed.has(id))!))
     for (const { userId, departmentId } of staff.people(organizationId)) {
-      const near = departmentsOf(organizationId, departmentId).find(id => listed.has(id))
-      if (near) found.set(userId, listed.get(near)!)
+      const near = nearOf(departmentId)
+      if (near) found.set(userId, near)
     }
     return found
   }
@@ -75,8 +86,9 @@ export const openMembers = (staff: Office['staff']) => {
   /** The list with everybody whom its departments mean. */
   const whole = ({ ruleMembers, leftOut = [], arrived = {} }: Partial<Bound> & Pick<Bound, 'ruleMembers'>, organizationId: number) => {
     const without = new Set(leftOut)
+    const { here } = peopleAt(staff, organizationId)
     const people = [...below(ruleMembers, organizationId)].filter(([id]) => !without.has(id))
-    const members = people.map(([id, { since }]): Member => ({ objectType: 4, objectId: id, objectName: staff.accounts.get(id)?.name, since: Math.max(since, arrived[id] ?? 0) }))
+    const members = people.map(([id, { since }]): Member => ({ objectType: 4, objectId: id, objectName: here.get(id)?.account.name, since: Math.max(since, arrived[id] ?? 0) }))
     const own = ruleMembers.map(member => (isPerson(member) ? { ...member, since: Math.max(member.since, arrived[Number(member.objectId)] ?? 0) } : member))
     return [...new Map([...members, ...own].map(member => [keyOf(member), member])).values()]
   }
@@ -122,7 +134,8 @@ export const openMembers = (staff: Office['staff']) => {
     spared(before: Member[], changes: MemberChanges, organizationId: number) {
       const members = changed(whole({ ruleMembers: before }, organizationId), changes, organizationId)
       const named = new Set(members.filter(isPerson).map(({ objectId }) => Number(objectId)))
-      const broken = new Set(staff.people(organizationId).flatMap(({ userId, departmentId }) => (named.has(userId) ? [] : departmentsOf(organizationId, departmentId))))
+      const places = new Set(staff.people(organizationId).flatMap(({ userId, departmentId }) => (named.has(userId) ? [] : [departmentId])))
+      const broken = new Set([...places].flatMap(departmentId => departmentsOf(organizationId, departmentId)))
       return settled(members.filter(member => isPerson(member) || !broken.has(Number(member.objectId))), organizationId).ruleMembers
     },
     /** Coming off the white list counts like coming under the rule. */

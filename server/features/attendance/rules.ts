@@ -9,7 +9,7 @@ import type { Office } from '../../core/office'
 import { kind, nextId, type Stored } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
 import type { Employee, Membership } from '../../core/staff'
-import { type Bound, entriesOf, keyOf, type Member, openMembers } from './members'
+import { type Bound, byPlace, entriesOf, keyOf, type Member, openMembers } from './members'
 
 export interface KeptRule extends ClockRule, Bound {
   id: number
@@ -84,13 +84,11 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
     const known = worked.of.get(organizationId)
     if (known) return known
     const all = of(organizationId)
-    const places = new Map<number | null, number[]>()
+    const named = new Set(all.flatMap(({ ruleMembers, leftOut = [] }) => [...ruleMembers.map(({ objectId }) => Number(objectId)), ...leftOut]))
+    const departments = byPlace(departmentId => departmentsOf(organizationId, departmentId))
+    const others = byPlace(departmentId => ruleFor({ id: 0, departments: departments(departmentId) }, all))
     const found = new Map(
-      staff.people(organizationId).map(({ userId, departmentId }) => {
-        const departments = places.get(departmentId) ?? departmentsOf(organizationId, departmentId)
-        places.set(departmentId, departments)
-        return [userId, ruleFor({ id: userId, departments }, all)]
-      }),
+      staff.people(organizationId).map(({ userId, departmentId }) => [userId, named.has(userId) ? ruleFor({ id: userId, departments: departments(departmentId) }, all) : others(departmentId)]),
     )
     worked.of.set(organizationId, found)
     return found
@@ -249,8 +247,8 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
       const { id, clockType } = known
       if (clockType === outside) refuse('外出打卡规则不能删除')
       const people = it.covered(known)
+      // Nobody asks for its shifts any more.
       rules.remove(id)
-      query('DELETE FROM shift_day WHERE ruleId = ? AND date > ?').run(id, getFormattedDate())
       return release(people, known)
     },
 
