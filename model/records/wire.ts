@@ -57,19 +57,27 @@ const momentIn = (value: string) => {
   const [, year, month, day] = /^(\d{4})-(\d{1,2})-(\d{1,2})/.exec(value.trim()) ?? []
   return day && date.getFullYear() === Number(year) && date.getMonth() === Number(month) - 1 && date.getDate() === Number(day) ? date : undefined
 }
-/** Schedules name a hundred thousand days, of which most are in every month. */
-const isPlainDay = (value: Given) => typeof value === 'string' && /^[12]\d{3}-(0[1-9]|1[0-2])-(0[1-9]|1\d|2[0-8])$/.test(value)
 const isMs = (value: Given) => typeof value === 'number' || /^\d{9,}$/.test(String(value))
 /** Days are compared as texts: years have four digits. */
 const isNear = (value: Given, since = 0) => Number(value) >= since && Number(value) < 2.5e14
 
+const whole = 86_400_000
+/** A schedule names the same thirty days for thousands of people. */
+const days = new Map<string | number, string>()
+const dayOf = (value: string | number) => {
+  const key = isMs(value) ? Math.floor(Number(value) / whole) : String(value)
+  const known = days.get(key)
+  if (known) return known
+  const date = typeof key === 'string' ? momentIn(key) : undefined
+  const found = typeof key === 'number' ? new Date(key * whole).toISOString().slice(0, 10) : date && formatDate(date)
+  if (days.size > 400) days.clear()
+  if (found && String(key).length < 30) days.set(key, found)
+  return found
+}
 /** yyyy-MM-dd; milliseconds stand for their day in UTC. */
 export const day = given.transform((value, context) => {
-  if (isPlainDay(value)) return value as string
-  if (isAbsent(value)) return undefined
-  if (isMs(value)) return isNear(value, -6e13) ? new Date(Number(value)).toISOString().slice(0, 10) : refuse(context)
-  const found = momentIn(String(value))
-  return found ? formatDate(found) : refuse(context)
+  if (value === undefined || value === null || value === '') return undefined
+  return (isMs(value) && !isNear(value, -6e13) ? undefined : dayOf(value)) ?? refuse(context)
 })
 /** yyyy-MM-dd HH:mm:ss; milliseconds stand for that instant. */
 export const moment = given.transform((value, context) => {

@@ -64,6 +64,15 @@ const open = async ({ port, isOffice }, { id, token }, hear = () => {}) => {
   }
 }
 
+/** No office loses thousands within the same turn. */
+const hangUp = async lines => {
+  for (const [at, line] of lines.entries()) {
+    line.close()
+    if (at % 20 === 0) await sleep(2)
+  }
+  await sleep(500)
+}
+
 /** Each writer sends the next message once the last is acknowledged; answers deliveries to others and acknowledged messages a second. */
 const messages = async ({ target, readers, writers, ms }) => {
   let heard = 0
@@ -112,7 +121,7 @@ const quiet = async ({ target, pairs, every, ms }) => {
       }
     }),
   )
-  for (const line of lines.flat()) line.close()
+  await hangUp(lines.flat())
   return times
 }
 

@@ -39,8 +39,8 @@ export const pageOf = <T>(found: T[], asked: Asked, most?: number) => {
 export interface Kind<T> {
   add(record: T): Stored<T>
   get(id: unknown): Stored<T> | undefined
-  /** As they were read by SQL: who asks for one of them gets it at once, until it changes. */
-  keep(records: readonly Stored<T>[]): void
+  /** Thousands at once, as far as they are there; each stays at hand until it changes itself. */
+  some(ids: readonly number[]): Stored<T>[]
   /** Changes the named fields and answers the whole record. */
   change(id: unknown, fields: Partial<T>): Stored<T>
   /** Sets plain fields in all of them at once, however many they are: none that a list is asked by. */
@@ -58,8 +58,6 @@ export interface Kind<T> {
   table: string
   /** Another number after each change: what was worked out from these records holds as long as it stays. */
   turn(): number
-  /** Which of them have changed after that turn, without the part behind its point; undefined when they were too many to remember. */
-  changedSince(turn: number): number[] | undefined
 }
 
 const tableOf = (name: string) => `"${name} records"`
@@ -138,6 +136,7 @@ const field = (name: string) => {
 
 const plain = (value: unknown) => (typeof value === 'boolean' ? Number(value) : value)
 const isHas = (wanted: Wanted): wanted is { has: Id | Id[] } => !!wanted && typeof wanted === 'object' && 'has' in wanted
+const isLike = (wanted: Wanted) => !!wanted && typeof wanted === 'object' && 'like' in wanted && !!wanted.like
 const isOne = (wanted: Wanted) => wanted !== undefined && wanted !== null && typeof wanted !== 'object'
 
 /** Tells all wanted values apart, NaN and null too. */
@@ -156,11 +155,13 @@ const shortOf = (where: object = {}) => {
 type Row = { id: number; data: string }
 
 const freeze = <T extends object>(record: T): T => {
-  for (const value of Object.values(record)) if (value && typeof value === 'object') freeze(value)
+  for (const key in record) {
+    const value = record[key]
+    if (value && typeof value === 'object') freeze(value)
+  }
   return Object.freeze(record)
 }
 
-const mostChanges = 1000
 /**
  * Answers of the database, good until a record of their kind changes: each request asks who it is from and what
  * they may do, and most lists are read far more often than they change.
@@ -169,8 +170,7 @@ const memory = () => {
   const known = new Map<string, unknown[]>()
   let size = 0
   let changedIn: number | undefined
-  /** The ids of the last changes; 0 for one of many records. */
-  let changed: number[] = []
+  /** Single ones outlast the changes of others. */
   const kept = new Map<number, { id: number }>()
   const clear = () => {
     known.clear()
@@ -183,17 +183,11 @@ const memory = () => {
       if (id) kept.delete(id)
       else kept.clear()
       it.turn++
-      changed.push(id)
-      if (changed.length > 2 * mostChanges) changed = changed.slice(-mostChanges)
       changedIn = store.current()
-    },
-    changedSince(turn: number) {
-      const ids = it.turn === turn ? [] : changed.slice(turn - it.turn)
-      return ids.length < it.turn - turn || ids.includes(0) ? undefined : [...new Set(ids)]
     },
     kept: (id: number) => kept.get(id),
     keep(store: Store, records: readonly { id: number }[]) {
-      if (!it.isUnsure(store) && !store.readOnly) for (const record of records) kept.set(record.id, freeze(record))
+      if (!it.isUnsure(store) && !store.readOnly) for (const record of records) kept.set(record.id, record)
     },
     /** The transaction under way has changed such records: that may yet be undone. */
     isUnsure: (store: Store) => changedIn !== undefined && changedIn === store.current(),
@@ -313,7 +307,12 @@ export const kind = <T extends object>(store: Store, name: string, indexed: (key
    */
   const sorted = (where: Where<T> = {}) => {
     const isBound = (key: string) => isOne(where[key as keyof T])
-    return indexes.some(fields => fields.every(isBound)) || !indexes.some(([first]) => isBound(first))
+    const isSearched = (key: string) => isLike(where[key as keyof T])
+    // An index that holds the words spares reading each record for them.
+    if (indexes.some(fields => fields.some(isSearched) && fields.every(key => isBound(key) || isSearched(key)))) return false
+    const bound = indexes.map(fields => [...fields, ''].findIndex(key => !isBound(key)))
+    const most = Math.max(0, ...bound)
+    return !most || indexes.some(({ length }, at) => length === most && bound[at] === most)
   }
 
   const select = (where: Where<T> | undefined, order = 'id', limit = -1, offset = 0) => {
@@ -359,7 +358,13 @@ export const kind = <T extends object>(store: Store, name: string, indexed: (key
       const ask = () => ({ text: `SELECT id, data FROM ${table} WHERE id = ?`, values: [Number(id)] })
       return (known.kept(Number(id)) as Stored<T> | undefined) ?? known.read(store, `${Number(id)}`, ask, read)[0]
     },
-    keep: records => known.keep(store, records),
+    some(ids) {
+      const others = ids.filter(id => !known.kept(id))
+      const found = others.length ? query<Row>(`SELECT id, data FROM ${table} WHERE id IN (SELECT value FROM json_each(?))`).all(JSON.stringify(others)).map(row => freeze(read(row))) : []
+      known.keep(store, found)
+      const rest = new Map(found.map(record => [record.id, record]))
+      return ids.flatMap(id => (known.kept(id) as Stored<T> | undefined) ?? rest.get(id) ?? [])
+    },
     change: (id, changes) =>
       store.atomic(() => {
         const before = it.get(id) ?? fail(`no ${name} ${id}`)
@@ -387,7 +392,6 @@ export const kind = <T extends object>(store: Store, name: string, indexed: (key
     },
     // In between while a change may yet be undone: nothing worked out now holds after that.
     turn: () => known.turn + (known.isUnsure(store) ? 0.1 : 0),
-    changedSince: known.changedSince,
     find: (where, order, most) => select(where, order, most),
     ids(where) {
       const { text, values } = conditions(where)

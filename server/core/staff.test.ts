@@ -51,8 +51,4 @@ test('who works where follows each change, also within a transaction and after o
     })
     check()
   }
-
-  const before = people(there)
-  memberships.change(placeOf(ids.find(id => !membership(id, there))!), { position: '音响' })
-  expect(people(there)).toBe(before)
 })

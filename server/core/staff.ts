@@ -71,13 +71,6 @@ export interface PersonFile extends Record<string, unknown> {
 
 export type Employee = Stored<Membership> & { account: Stored<Account> }
 
-/** Thousands of records, read by many lists. The turns are those of accounts and places; what was changed after the sure ones may have been undone since. */
-interface Roll {
-  people: readonly Employee[]
-  turns: number[]
-  sure: number[]
-}
-
 const scrypt = promisify(scryptWith) as (word: string, salt: Buffer, length: number) => Promise<Buffer>
 
 export const hashPassword = async (word: string) => {
@@ -156,37 +149,12 @@ export const openStaff = (store: Store) => {
   const files = kind<PersonFile>(store, 'person file', ['userId'])
   store.steps([{ name: 'leavers keep their accounts', run: `UPDATE ${accounts.table} SET data = json_set(data, '$.state', 'active') WHERE data ->> 'state' = 'left'` }])
   const listeners: ((userId: number) => void)[] = []
-  const rolls = new Map<number, Roll>()
-
-  const placeIds = new Map<string, number>()
-
-  /** Lists of thousands ask for the account and the place of each: both are at hand from then on. */
-  const employees = (organizationId: number, ids?: number[]): Employee[] => {
-    const rows = store
-      .query<{ id: number; member: string; userId: number; account: string }>(
-        `SELECT m.id, m.data member, a.id userId, a.data account FROM ${memberships.table} m JOIN ${accounts.table} a ON a.id = m.data ->> 'userId'
-         WHERE ${ids ? `m.id IN (SELECT value FROM json_each(?)) AND +(m.data ->> 'organizationId') = ?` : `m.data ->> 'organizationId' = ?`} AND a.data ->> 'state' = 'active' ORDER BY m.id`,
-      )
-      .all(...(ids ? [JSON.stringify(ids)] : []), organizationId)
-    const places = rows.map(({ id, member }): Stored<Membership> => ({ ...JSON.parse(member), id }))
-    const persons = rows.map(({ userId, account }): Stored<Account> => ({ ...JSON.parse(account), id: userId }))
-    memberships.keep(places)
-    accounts.keep(persons)
-    for (const { userId, id } of places) placeIds.set(`${userId} ${organizationId}`, id)
-    return places.map((place, at) => ({ ...place, account: persons[at] }))
-  }
-  /** After a change of somebody the thousands of others are as they were. */
-  const renewed = ({ people, sure }: Roll, organizationId: number) => {
-    const [userIds, placeIds] = [accounts.changedSince(sure[0]), memberships.changedSince(sure[1])]
-    if (!userIds || !placeIds) return
-    const changed = new Set([...placeIds, ...(userIds.length ? memberships.ids({ userId: userIds, organizationId }) : [])])
-    const others = people.filter(({ id }) => !changed.has(id))
-    const found = changed.size ? employees(organizationId, [...changed]) : []
-    return found.length || others.length < people.length ? [...others, ...found].sort((one, other) => one.id - other.id) : people
-  }
+  /** Read by many lists: good until an account or a place changes. */
+  let staffs = { turn: '', of: new Map<number, readonly Employee[]>() }
+  const placeIds = new Map<number, Map<number, number>>()
 
   const membership = (userId: number, organizationId: number) => {
-    const id = placeIds.get(`${userId} ${organizationId}`)
+    const id = placeIds.get(organizationId)?.get(userId)
     return (id ? memberships.get(id) : undefined) ?? memberships.first({ userId, organizationId })
   }
   const isActive = (userId: number) => accounts.get(userId)?.state === 'active'
@@ -300,19 +268,26 @@ export const openStaff = (store: Store) => {
 
     /** Everybody who works in the organization, with their account. */
     people(organizationId: number): readonly Employee[] {
+      const turn = `${accounts.turn()} ${memberships.turn()}`
+      if (staffs.turn !== turn) staffs = { turn, of: new Map() }
+      const known = staffs.of.get(organizationId)
+      if (known) return known
+      const places = memberships.some(memberships.ids({ organizationId }).sort((one, other) => one - other))
+      const persons = new Map(accounts.some(places.map(({ userId }) => userId)).map(account => [account.id, account]))
+      const found = places.flatMap((place): Employee[] => {
+        const account = persons.get(place.userId)
+        return account?.state === 'active' ? [{ ...place, account }] : []
+      })
       // A store that only reads hears of no change.
-      if (store.readOnly) return employees(organizationId)
-      const then = rolls.get(organizationId)
-      const turns = [accounts.turn(), memberships.turn()]
-      if (then && turns.every((turn, at) => turn === then.turns[at])) return then.people
-      const people = (then && renewed(then, organizationId)) ?? employees(organizationId)
-      rolls.set(organizationId, { people, turns, sure: turns.map((turn, at) => (Number.isInteger(turn) ? turn : (then?.sure[at] ?? -1))) })
-      return people
+      if (store.readOnly) return found
+      staffs.of.set(organizationId, found)
+      placeIds.set(organizationId, new Map(places.map(({ userId, id }) => [userId, id])))
+      return found
     },
 
     /** Who isn't among the organization's people, though it may still owe them something: who is locked out, or has left since then. */
     absent(organizationId: number, since: number): (Employee & { time?: number })[] {
-      const locked = memberships.find({ organizationId }).filter(({ userId }) => !isActive(userId))
+      const locked = memberships.some(memberships.ids({ organizationId })).filter(({ userId }) => !isActive(userId))
       const gone = new Map(left.find({ organizationId, time: { from: since } }).map(place => [place.userId, place]))
       return [...locked, ...[...gone.values()].filter(({ userId }) => !membership(userId, organizationId))].flatMap(place => {
         const account = accounts.get(place.userId)

@@ -68,7 +68,10 @@ export const morning = async (office: ChildProcess, port: number, company: numbe
   const busy = ((await tell<number>(office, { look: true })) - before) / (performance.now() - begun)
   if (refused.length > arriving.length / 2) throw new Error(refused[0])
   const messages = await chatted
-  for (const line of lines) line.close()
+  for (const line of lines) {
+    line.close()
+    await sleep(1)
+  }
   await chat.terminate()
   return { busy, answers: times.sort((one, other) => one - other), messages: messages.sort((one, other) => one - other) }
 }

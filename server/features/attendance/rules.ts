@@ -49,7 +49,7 @@ const summaryOf = (intervals: ClockInterval[]) => intervals.map(it => `${it.cloc
 /** The rules by which people clock in, with all their parts, and who works which shift when. */
 export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => {
   const rules = kind<KeptRule>(store, 'clockRule', ['organizationId', 'clockShifts[].id', 'clockShiftCycles[].id'])
-  store.steps([{ name: 'scheduled shifts', run: 'CREATE TABLE shift_day (ruleId INTEGER, userId INTEGER, date TEXT, shiftId INTEGER, PRIMARY KEY (ruleId, userId, date)) WITHOUT ROWID' }, { name: 'shifts that people chose', run: 'ALTER TABLE shift_day ADD COLUMN isOwn INTEGER' }])
+  store.steps([{ name: 'scheduled shifts', run: 'CREATE TABLE shift_day (ruleId INTEGER, userId INTEGER, date TEXT, shiftId INTEGER, PRIMARY KEY (ruleId, userId, date)) WITHOUT ROWID' }, { name: 'shifts that people chose', run: 'ALTER TABLE shift_day ADD COLUMN isOwn INTEGER' }, { name: 'shifts by their day', run: 'CREATE INDEX shift_day_date ON shift_day (ruleId, date, userId, shiftId)' }])
   const { query } = store
   const members = openMembers(staff)
   const { departmentsOf } = members

@@ -34,9 +34,8 @@ export const serveRules = ({ office, serve }: Rooms, rules: Rules, days: Days) =
   /** Today may still be planned for who has neither a shift nor a punch: nobody knew of their first day before. */
   const openToday = ({ id, organizationId }: Stored<KeptRule>) => {
     const today = getFormattedDate()
-    const planned = new Set(rules.schedule(id, today, today).map(({ userId }) => userId))
-    const clocked = days.clockedOn(organizationId, today)
-    return (userId: number) => !planned.has(userId) && !clocked.has(userId)
+    let closed: Set<number> | undefined
+    return (userId: number) => !(closed ??= new Set([...rules.schedule(id, today, today).map(({ userId }) => userId), ...days.clockedOn(organizationId, today)])).has(userId)
   }
   const withAlone = (said: string, alone: string[]) => (alone.length ? `${said}，${someOf(alone)}现在没有打卡规则` : said)
   const all = <T>(records: T[], query: Parameters<typeof pageOf>[1]) => pageOf(records, query.pageSize ? query : { pageSize: -1 })

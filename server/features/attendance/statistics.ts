@@ -67,9 +67,9 @@ export const serveStatistics = ({ office, serve }: Rooms, days: Days) => {
     return { userId, organizationId }
   }
 
-  const personOf = (userId: number, name: 'clockUser' | 'applicationUser') => {
-    const account = staff.accounts.get(userId)
-    return { [`${name}Id`]: userId, [`${name}Name`]: account?.name ?? '', [`${name}Avatar`]: account?.avatar ?? '' }
+  const personOf = (clockUserId: number) => {
+    const { name = '', avatar = '' } = staff.accounts.get(clockUserId) ?? {}
+    return { clockUserId, clockUserName: name, clockUserAvatar: avatar }
   }
 
   /** Many days of many people are read where nobody waits for them. */
@@ -142,7 +142,7 @@ export const serveStatistics = ({ office, serve }: Rooms, days: Days) => {
     /** A line for each interval of each day; an absent day is one. */
     getStatisticStaff(asked) {
       const { userId, organizationId } = one(asked, asked.query.userId)
-      const person = personOf(userId, 'clockUser')
+      const person = personOf(userId)
       return [...days.kept(organizationId, ...rangeOf(asked.query), userId)].flatMap(({ day }) => {
         const { duty, details, isNormal } = day
         const isAbsent = day.detail.some(({ result }) => result === 5)
@@ -173,21 +173,21 @@ export const serveStatistics = ({ office, serve }: Rooms, days: Days) => {
     async getStatisticStaffAll(asked) {
       const { organizationId, has } = team(asked)
       const [from, to] = rangeOf(asked.query)
-      return (await teamSums(organizationId, from, to))
-        .filter(({ userId }) => has(userId))
-        .map(found => {
-          const rule = days.ruleThen(found.ruleId)
-          return {
-            ...personOf(found.userId, 'clockUser'),
-            clockDate: from,
-            standardDate: from,
-            isNormal: found.abnormal ? 0 : found.normal ? 1 : 2,
-            clockType: rule?.clockType,
-            ruleId: found.ruleId,
-            ruleCommutingVo: rule && { name: rule.name },
-            detail: kinds.flatMap(({ result, times, minutes }) => (found[times] ? [{ result, time: found[times], duration: minutes ? found[minutes] : 0 }] : [])),
-          }
-        })
+      const sums = (await teamSums(organizationId, from, to)).filter(({ userId }) => has(userId))
+      const rules = new Map([...new Set(sums.map(({ ruleId }) => ruleId))].map(id => [id, days.ruleThen(id)]))
+      return sums.map(found => {
+        const rule = rules.get(found.ruleId)
+        return {
+          ...personOf(found.userId),
+          clockDate: from,
+          standardDate: from,
+          isNormal: found.abnormal ? 0 : found.normal ? 1 : 2,
+          clockType: rule?.clockType,
+          ruleId: found.ruleId,
+          ruleCommutingVo: rule && { name: rule.name },
+          detail: kinds.flatMap(({ result, times, minutes }) => (found[times] ? [{ result, time: found[times], duration: minutes ? found[minutes] : 0 }] : [])),
+        }
+      })
     },
 
     getAttendanceList(asked) {
@@ -223,7 +223,10 @@ export const serveStatistics = ({ office, serve }: Rooms, days: Days) => {
         const known = found.get(key) ?? { userId: it.userId, type: it.type, totalDuration: 0, totalTime: 0 }
         found.set(key, { ...known, totalDuration: Math.round((known.totalDuration + hoursIn(it, from, to)) * 10) / 10, totalTime: known.totalTime + 1 })
       }
-      return [...found.values()].map(({ userId, type, ...more }) => ({ ...personOf(userId, 'applicationUser'), attandanceType: type, attendanceType: type, ...more }))
+      return [...found.values()].map(({ userId, type, ...more }) => {
+        const { name = '', avatar = '' } = staff.accounts.get(userId) ?? {}
+        return { applicationUserId: userId, applicationUserName: name, applicationUserAvatar: avatar, attandanceType: type, attendanceType: type, ...more }
+      })
     },
 
     getOvertimeTotal(asked) {
@@ -253,7 +256,7 @@ export const serveStatistics = ({ office, serve }: Rooms, days: Days) => {
       )
         .all(organizationId, ...rangeOf(asked.query), ...[dateTypes, checkComputation].flatMap(list => [Number(!list.length), JSON.stringify(list)]))
         .filter(({ userId }) => has(userId))
-        .map(({ userId, dateType, minutes }) => ({ ...personOf(userId, 'clockUser'), dateType, duration: hours(minutes) }))
+        .map(({ userId, dateType, minutes }) => ({ ...personOf(userId), dateType, duration: hours(minutes) }))
     },
 
     getEgressTotal(asked) {
@@ -264,7 +267,7 @@ export const serveStatistics = ({ office, serve }: Rooms, days: Days) => {
       const { organizationId, has } = team(asked)
       const times = new Map<number, number>()
       for (const { userId } of days.punchesOutside(organizationId, ...rangeOf(asked.query))) if (has(userId)) times.set(userId, (times.get(userId) ?? 0) + 1)
-      return [...times].map(([userId, time]) => ({ ...personOf(userId, 'clockUser'), time }))
+      return [...times].map(([userId, time]) => ({ ...personOf(userId), time }))
     },
   })
 }

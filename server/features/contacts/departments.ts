@@ -6,7 +6,6 @@ import { ended, passed, pending, rejected } from '../../core/decisions'
 import { type Asked, checked, done } from '../../core/http'
 import { nextId, type Stored } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
-import { inSlices } from '../../core/slices'
 import type { Department } from '../../core/staff'
 import type { Request, Requests } from './requests'
 
@@ -55,6 +54,15 @@ export const serveDepartments = ({ office, serve }: Rooms, { requests, invitatio
     }
   })
 
+  /** Nobody could agree to what still asks for a place in a department that is gone. */
+  const end = office.portions('requests of a department that is gone', 100, (ids: number[]) => {
+    for (const id of ids) {
+      if (requests.get(id)?.status !== pending) continue
+      requests.change(id, { status: ended })
+      office.after(() => office.notices.touch(id))
+    }
+  })
+
   serve(addressBookApi, {
     addepartment: checked(
       z.object({ name: z.string().trim().min(1, '部门中文名称不能为空').max(50, '部门名称过长'), parentId: id.nullish(), organizationId: id.nullish() }),
@@ -81,10 +89,7 @@ export const serveDepartments = ({ office, serve }: Rooms, { requests, invitatio
         const members = memberships.find({ departmentId: id })
         for (const member of members) memberships.change(member.id, { departmentId: null, heads: [] })
         office.changed(members.map(({ userId }) => userId), 'me')
-        // Nobody could agree to what still asks for a place in it.
-        const waiting = requests.ids({ departmentId: id, status: pending })
-        requests.changeAll({ departmentId: id, status: pending }, { status: ended })
-        office.after(() => inSlices(waiting, 50, request => office.notices.touch(request)))
+        end(id, requests.ids({ departmentId: id, status: pending }), {})
         departments.remove(id)
       }
       remove(gone)

@@ -32,8 +32,8 @@ const sheetQuery = z.object({ type: count(1, 3), name: text(100) })
 export default ({ office, serve }: Rooms) => {
   const { staff, store, effects, files, notices } = office
   const materials = kind<KeptMaterial>(store, 'material', ['organizationId', 'code'])
-  const distributions = kind<Distribution>(store, 'material distribution', ['organizationId words', 'ownerId organizationId status', 'code'])
-  const movements = kind<Movement>(store, 'stock movement', ['organizationId stockType', 'organizationId stockType words'])
+  const distributions = kind<Distribution>(store, 'material distribution', ['organizationId', 'organizationId words', 'ownerId organizationId status', 'code organizationId'])
+  const movements = kind<Movement>(store, 'stock movement', ['organizationId', 'organizationId stockType', 'organizationId stockType words'])
   const nameOf = (id: number) => staff.accounts.get(id)?.name ?? ''
   store.steps([
     {
@@ -44,7 +44,7 @@ export default ({ office, serve }: Rooms) => {
     },
   ])
 
-  store.steps([{ name: 'handed-out goods by their words', run: 'DROP INDEX IF EXISTS "material distribution by organizationId"; DROP INDEX IF EXISTS "material distribution by ownerId status"' }])
+  store.steps([{ name: 'handed-out goods by their words', run: 'DROP INDEX IF EXISTS "material distribution by ownerId status"' }, { name: 'handed-out goods by code and company', run: 'DROP INDEX IF EXISTS "material distribution by code"' }])
 
   const managed = ({ needs, here }: Pick<Asked, 'needs' | 'here'>) => {
     needs(manager)

@@ -98,17 +98,24 @@ export default ({ office, serve }: Rooms) => {
     const { size, from } = partOf(query, most > few ? 1 : 20)
     const edge = (reportDate: { from?: string; to?: string }, order: string) => reports.first({ reportDate }, order)?.id ?? 0
     const oldest = query.startDate ? edge({ from: query.startDate.slice(0, 10) }, 'reportDate') || Infinity : 0
-    const newest = (to: number) => (to >= oldest ? reports.first({ ...where, id: { from: oldest, to } }, '-id') : undefined)
+    const newest = (to: number) => {
+      const found = to >= oldest ? reports.find({ ...where, id: { from: oldest, to } }, '-id', most + 1) : []
+      return { found, first: found[0]?.id, isAll: found.length <= most }
+    }
     const records: ReportDayGroup[] = []
     let next = newest(query.endDate ? edge({ to: query.endDate.slice(0, 10) }, '-reportDate') : Number.MAX_SAFE_INTEGER)
-    for (let day = 0; next && day < from + size; day++) {
-      const { id, reportDate } = next
+    for (let day = 0; next.found.length && day < from + size; day++) {
+      const [{ id, reportDate }] = next.found
       const before = Math.min(edge({ to: dayAfter(reportDate, -1) }, '-reportDate'), id - 1)
-      const written = { ...where, id: { from: Math.max(oldest, before + 1), to: id } }
-      if (day >= from) records.push({ reportDate, count: reports.count(written), reports: reports.find(written, '-id', most).map(cardOf) })
-      next = newest(before)
+      // Several quiet days came at once, the last of them perhaps not whole.
+      const isCut = !next.isAll && next.found.at(-1)!.id > before
+      if (isCut && next.first !== id) next = newest(id)
+      const written = next.found.filter(report => report.id > before)
+      const isWhole = next.isAll || written.length < next.found.length
+      if (day >= from) records.push({ reportDate, count: isWhole ? written.length : reports.count({ ...where, id: { from: Math.max(oldest, before + 1), to: id } }), reports: written.slice(0, most).map(cardOf) })
+      next = isWhole ? { ...next, found: next.found.slice(written.length) } : newest(before)
     }
-    return { records, total: from || next ? 1e6 : records.length }
+    return { records, total: from || next.found.length ? 1e6 : records.length }
   }
   const filter = ({ reportType, startDate, endDate }: { reportType?: number; startDate?: string; endDate?: string }) => ({
     reportType: reportType || undefined,
@@ -295,7 +302,7 @@ export default ({ office, serve }: Rooms) => {
       // People are asked for when one is opened; rules may have changed on its first day.
       if (!brief && periods.length > 2) refuse('日期范围过大')
       // What new rules replaced before it was due is of interest only to those who had written.
-      const counted = await readInTurns('the statistics of reports', periods, 10, some => cyclesOf(template, some, follows))
+      const counted = await readInTurns('the statistics of reports', periods, 4, some => cyclesOf(template, some, follows))
       const cycles = counted.filter(({ period, authors }) => period.deadline <= period.to || authors.size)
       return cycles.map(({ period, written, authors, missing }) => {
         const counts = { reportDate: period.text, period: period.from, haveReport: authors.size, noReport: missing.length }
@@ -311,8 +318,10 @@ export default ({ office, serve }: Rooms) => {
       const follows = team(asked)
       const organizationId = asked.here()
       const { startDate: from, endDate: to, reportType = 1 } = asked.query
-      const authors = reports.sums(['userId'], [], { reportTemplateId: templates.ofType(organizationId, reportType).id, period: { from, to } })
-      return authors.flatMap(({ userId }) => (follows(userId) && !staff.membership(userId, organizationId) ? [{ userId, name: personOf(userId).name }] : []))
+      const here = new Set(staff.memberships.some(staff.memberships.ids({ organizationId })).map(({ userId }) => userId))
+      const others = staff.accounts.ids({}).filter(userId => follows(userId) && !here.has(userId))
+      const authors = reports.sums(['userId'], [], { userId: others, reportTemplateId: templates.ofType(organizationId, reportType).id, period: { from, to } })
+      return authors.map(({ userId }) => ({ userId, name: personOf(userId).name }))
     },
     remindReport(asked) {
       const follows = team(asked)

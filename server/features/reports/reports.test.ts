@@ -1,6 +1,8 @@
 import { unzipSync } from 'fflate'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { kind } from '~/server/core/records'
 import { openTestOffice } from '~/tests/office'
+import type { Report } from './index'
 
 const [boss, head, tech, brand] = ['13800000001', '13800000002', '13800000003', '13800000004']
 let office: Awaited<ReturnType<typeof openTestOffice>>
@@ -143,4 +145,27 @@ test('a day on which nobody wrote is told, too, but of no kind that is seldom wr
   const { records } = (await office.as(boss)('GET', 'message/notice/list?typeCode=NOTICE&pageSize=50')).data
   const names = records.map(({ name }: { name: string }) => name).filter((name: string) => name.includes('（2026-11-03）'))
   expect(names).toEqual(['日报（2026-11-03）：已提交0人，未提交2人'])
+})
+
+test('days come from the newest on, each with its first reports and how many it has', async () => {
+  const { store, staff } = office.office
+  const reports = kind<Report>(store, 'report')
+  const [userId, other] = [idOf(brand), idOf(tech)]
+  const [{ id: organizationId }] = staff.organizationsOf(userId)
+  const written = [1, 2, 120, 50, 0, 51, 1, 1, 49, 3].map((amount, at) => {
+    const reportDate = `2026-12-${String(at + 10)}`
+    const add = (userId: number) =>
+      reports.add({
+        organizationId, userId, reportTemplateId: 1, reportType: 1, reportDate, createTime: `${reportDate} 10:00:00`, period: `${reportDate} 00:00:00`, reportDateInterval: reportDate,
+        reportParams: [], performDetails: [], reportAttachments: [], receivers: [], unread: [], readTimes: {},
+      }).id
+    const ids = Array.from({ length: amount }, () => (add(other), add(userId))).reverse()
+    return { reportDate, count: amount, ids: ids.slice(0, 50) }
+  })
+  const days = written.filter(({ count }) => count).reverse()
+  const read = async (asked: string) =>
+    (await office.as(brand)('GET', `report/list/me?startDate=2026-12-10%2000:00:00&${asked}`)).data.records.map(({ reportDate, count, reports }: { reportDate: string; count: number; reports: { id: number }[] }) => ({ reportDate, count, ids: reports.map(({ id }) => id) }))
+  expect(await read('pageSize=-1')).toEqual(days)
+  expect([...(await read('pageSize=4&pageNumber=1')), ...(await read('pageSize=4&pageNumber=2')), ...(await read('pageSize=4&pageNumber=3'))]).toEqual(days)
+  expect(await read('pageSize=20&endDate=2026-12-16%2023:59:59')).toEqual(days.filter(({ reportDate }) => reportDate <= '2026-12-16'))
 })
