@@ -248,7 +248,7 @@ const walk = async (who: Person, task: Task, book: Book, dice: Dice) => {
     }
     const next = dice.pick(missing)
     const day = dayOf(task)
-    const until = surelyUntil(task, day ?? '')
+    const until = day ? surelyUntil(task, day) : 0
     expect(await checkIn(book, who, task, next.code!)).toMatchObject({ code: 0, msg: '打卡成功' })
     tick(book, who, task, next.id)
     if (missing.length === rows.length && day) begun = { day, until, points: rows.map(({ id }) => id) }
