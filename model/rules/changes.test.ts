@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { changesOf } from './changes'
 
-const opened = { name: '对讲机', price: '25.90', brand: '', members: [1, 2, 3], pictures: [{ id: 7, name: 'a.png' }], rows: [{ id: 1, name: '一' }, { id: 2, name: '二' }] }
+const opened = { name: '对讲机', price: '25.90', brand: '', members: [1, 2, 3], pictures: [{ id: 7, name: 'a.png' }], rows: [{ id: 1, name: '一' }, { id: 2, name: '二' }], life: [] }
 const rows = (...more: object[]) => ({ ...opened, ...Object.assign({}, ...more) })
 
 test.each([
@@ -20,6 +20,7 @@ test.each([
   ['each has brought another picture in place of the one', rows({ pictures: [{ id: 8, name: 'b.png', url: '/files/8' }] }), rows({ pictures: [{ id: 9, name: 'c.png' }] }), { pictures: [{ id: 9, name: 'c.png' }] }, ['pictures']],
   ['two rows were changed, one by each', rows({ rows: [{ id: 1, name: '壹' }, { id: 2, name: '二' }] }), rows({ rows: [{ id: 1, name: '一' }, { id: 2, name: '贰' }, { name: '三' }] }), { rows: [{ id: 1, name: '壹' }, { id: 2, name: '贰' }, { name: '三' }] }, []],
   ['both have changed one row', rows({ rows: [{ id: 1, name: '壹' }, { id: 2, name: '二' }] }), rows({ rows: [{ id: 1, name: '①' }, { id: 2, name: '二' }] }), { rows: [{ id: 1, name: '①' }, { id: 2, name: '二' }] }, ['rows']],
+  ['each has picked two days', rows({ life: ['2026-12-01', '2026-12-31'] }), rows({ life: ['2027-01-01', '2027-06-30'] }), { life: ['2027-01-01', '2027-06-30'] }, ['life']],
 ])('%s', (_, stands, said, changes, clashes) => {
   expect(changesOf(stands, said, opened)).toEqual({ changes, clashes })
 })

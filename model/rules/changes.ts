@@ -18,6 +18,9 @@ const agrees = (stands: unknown, sent: unknown): boolean => {
   return isSame(stands, sent)
 }
 
+/** The first and the last day of a span belong together. */
+const isSpan = (value: unknown) => Array.isArray(value) && value.length === 2 && value.every(day => /^\d{4}-\d\d-\d\d$/.test(String(day)))
+
 interface Merged {
   value: unknown
   isClash?: boolean
@@ -57,7 +60,7 @@ const mergedList = (stands: unknown[], said: unknown[], opened: unknown[]): Merg
 const merged = (stands: unknown, said: unknown, opened: unknown): Merged => {
   if (isSame(said, opened)) return { value: stands }
   if (agrees(stands, opened) || agrees(stands, said)) return { value: said }
-  return [stands, said, opened].every(Array.isArray) ? mergedList(stands as unknown[], said as unknown[], opened as unknown[]) : clash(said)
+  return !isSpan(said) && [stands, said, opened].every(Array.isArray) ? mergedList(stands as unknown[], said as unknown[], opened as unknown[]) : clash(said)
 }
 
 /**
