@@ -214,7 +214,7 @@ export function toWire(fields: Field[], values: Values, record: Values = {}): Va
     if (kind === 'note' || kind === 'part') continue
     const value = values[key]
     if (keys) {
-      const [first, last] = (value as string[] | undefined) ?? []
+      const [first = '', last = ''] = (value as string[] | undefined) ?? []
       Object.assign(body, { [keys[0]]: first, [keys[1]]: last })
     } else if (spare && isMissing({ kind: 'lines' }, value)) delete body[key]
     else body[key] = wireOf(field, value)

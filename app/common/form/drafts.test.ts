@@ -25,6 +25,7 @@ const training = { id: 8, route: { path: 'training' }, query: {} }
 vi.mock('~/app/frame/pages', () => ({ relaunch() {}, usePage: () => training }))
 vi.stubGlobal('document', { addEventListener() {}, removeEventListener() {}, querySelector() {} })
 vi.stubGlobal('addEventListener', () => {})
+vi.stubGlobal('location', new URL('https://office.example/'))
 
 const { drafts } = await import('./drafts')
 const { retyped } = await import('./retyped')
@@ -130,6 +131,16 @@ test('where somebody else has changed the same field, what both have added to a 
   form.rebase({ now: { name: '年末学习', users: people(2, 3) }, clashes: ['name'] })
   expect(form.values).toEqual({ name: '年初学习', users: people(2, 3, 4) })
   form.done()
+  scope.stop()
+})
+
+test('a form tells what was empty when it was opened: a colleague may fill it in, too', () => {
+  const fields: Field[] = [{ key: 'gender', label: '', kind: 'text', spare: true }, { key: 'life', keys: ['startDate', 'endDate'], label: '', kind: 'days' }]
+  const scope = effectScope()
+  const form = scope.run(() => useForm(fields, { record: { id: 5 }, draft: false }))!
+  form.set({ key: 'gender' }, '女')
+  form.set({ key: 'life' }, ['2027-01-01', '2027-06-30'])
+  expect(JSON.parse(JSON.stringify(form.body()))).toEqual({ id: 5, gender: '女', startDate: '2027-01-01', endDate: '2027-06-30', opened: { id: 5, gender: '', startDate: '', endDate: '' } })
   scope.stop()
 })
 

@@ -225,7 +225,8 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
     body: () => ({
       ...toWire(fields.value, values, base.value),
       ...(here ? { organizationId: storage.get('OrganizingId'), projectId: util.projectId } : {}),
-      ...(isChange && isOwnOffice() ? { opened: toWire(fields.value, before, base.value) } : {}),
+      // Also what was empty: a colleague may have filled it in since.
+      ...(isChange && isOwnOffice() ? { opened: toWire(fields.value.map(field => ({ ...field, spare: false })), before, base.value) } : {}),
     }),
 
     /** Says what is wrong, at the field too. */
