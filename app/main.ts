@@ -13,6 +13,7 @@ import { describePages, startPages, tell, topPage } from './frame/pages'
 import { afterPaint } from './frame/paint'
 import Screen from './frame/Screen.vue'
 import { storage } from './frame/storage'
+import { watchTaps } from './frame/taps'
 
 const home = '/pages/index/index'
 
@@ -44,6 +45,7 @@ watchVisibility(
   },
 )
 watchKeyboard()
+watchTaps()
 addEventListener('resize', () => storage.set('windowWidth', innerWidth))
 
 /** Whoever is logged in isn't asked to log in again because of a weak line. */

@@ -28,7 +28,7 @@ const travel = (steps: number) =>
       arrived = undefined
       resolve()
     }
-    const timer = setTimeout(done, 500)
+    const timer = setTimeout(done, 3000)
     arrived = done
     history.go(steps)
   })

@@ -1,4 +1,4 @@
-import type { Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { logIn, phones, top } from '../phone'
 
@@ -170,6 +170,55 @@ test('two quick taps open one page', async () => {
   await page.getByText('设置', { exact: true }).dblclick()
   await page.getByText('隐私政策').waitFor()
   expect(await page.locator('.page:not(.tab)').count()).toBe(1)
+})
+
+/** A thumb's, however busy the machine: the second tap counts as made in time, and finds what is there by then. */
+const tapTwice = async (page: Page, what: Locator, pause: number) => {
+  await what.click({ trial: true })
+  const { x, y, width, height } = (await what.boundingBox())!
+  const thumb = await page.context().newCDPSession(page)
+  const start = Date.now() / 1000
+  for (const after of [0, pause]) {
+    await page.waitForTimeout(after)
+    const timestamp = start + after / 1000
+    await thumb.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [{ x: x + width / 2, y: y + height / 2 }], timestamp })
+    await thumb.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [], timestamp: timestamp + 0.02 })
+  }
+}
+
+test('the second of two quick taps does nothing to what the first has brought', async () => {
+  const page = await as('13900000021')
+  await page.goto('/subpkgApprove/pages/report/report')
+  const daily = top(page).getByRole('button', { name: /^日报/ })
+  for (const pause of [40, 300]) {
+    await daily.click()
+    await top(page).getByRole('button', { name: '汇报周期' }).click()
+    // Below it lies the button that sends the report.
+    await tapTwice(page, page.getByRole('button', { name: '确定' }), pause)
+    await page.getByRole('dialog').waitFor({ state: 'detached' })
+    await page.waitForTimeout(300)
+    expect(await page.getByRole('alert').count()).toBe(0)
+    await tapTwice(page, top(page).getByRole('button', { name: '返回' }), pause)
+    await page.waitForTimeout(300)
+    await daily.waitFor()
+  }
+})
+
+test('a page that is opened while the browser is still going back is the one that a reload finds', async () => {
+  const page = await as('13900000021')
+  await page.addInitScript(() => {
+    const go = history.go.bind(history)
+    history.go = steps => void setTimeout(() => go(steps), 900)
+  })
+  await page.goto('/subpkgApprove/pages/report/report')
+  const open = (name: RegExp) => top(page).getByRole('button', { name }).click()
+  await open(/^日报/)
+  await top(page).getByRole('button', { name: '返回' }).click()
+  await open(/^周报/)
+  await page.waitForTimeout(1000)
+  await page.waitForFunction(() => history.state.query.includes('周报'))
+  await page.reload()
+  await top(page).getByRole('textbox', { name: '本周完成工作' }).waitFor()
 })
 
 test('what was typed waits for the next time its form is opened, until it is emptied', async () => {

@@ -1,0 +1,32 @@
+import { afterPaint } from './paint'
+
+const pause = 400
+const near = 30
+
+const thingAt = (element: Element) => element.closest('a, button, label') ?? element
+
+/**
+ * Thumbs tap twice, and quicker than a phone shows what the first tap did: the second one finds the page below, the next
+ * question or the next row in its place, and nobody means those.
+ */
+export const watchTaps = () => {
+  let last = { thing: document.documentElement as Element, x: 0, y: 0, until: 0 }
+  const isAgain = ({ pointerType, detail, timeStamp, clientX, clientY }: PointerEvent) =>
+    // A mouse counts by itself.
+    pointerType === 'mouse' ? detail > 1 : timeStamp < last.until && Math.hypot(clientX - last.x, clientY - last.y) < near
+  const hear = (event: PointerEvent) => {
+    // By a key, or by the app itself.
+    if (!event.isTrusted || !event.detail) return
+    if (isAgain(event)) {
+      const now = document.elementFromPoint(last.x, last.y)
+      last.until = Math.max(last.until, event.timeStamp + pause)
+      if (last.thing.contains(now)) return
+      event.preventDefault()
+      return event.stopImmediatePropagation()
+    }
+    const tap = { thing: thingAt(event.target as Element), x: event.clientX, y: event.clientY, until: Infinity }
+    last = tap
+    void afterPaint().then(() => (tap.until = Math.max(event.timeStamp + pause, performance.now())))
+  }
+  addEventListener('click', hear, { capture: true })
+}
