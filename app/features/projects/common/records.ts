@@ -38,9 +38,9 @@ export const isChangeOpen = async ({ id, pmProjectId }: { id: Id; pmProjectId: I
 }
 
 /** What to do with a row: asked in a sheet where there is a choice. */
-export const chooseAction = async (kind: Parameters<typeof actionsOf>[0], facts: RowFacts): Promise<Action | undefined> => {
+export const chooseAction = async (kind: Parameters<typeof actionsOf>[0], title: string, facts: RowFacts): Promise<Action | undefined> => {
   const actions = actionsOf(kind, facts)
   if (actions.length < 2) return 'view'
-  const chosen = await pickOne(actions.map(({ action, label }) => ({ code: action, name: label })))
+  const chosen = await pickOne(actions.map(({ action, label }) => ({ code: action, name: label })), undefined, { title })
   return (chosen || undefined) as Action | undefined
 }
