@@ -2,6 +2,7 @@ import { Readable } from 'node:stream'
 import { expect } from 'vitest'
 import { noticeApi, pmArchivesApi, pmContractApi, pmDailyRecordApi, pmFinancialApi, pmMemberApi, pmProgressApi, pmProjectApi, pmRiskApi } from '~/model/api'
 import type { Envelope } from '~/model/api/service'
+import { payTwice } from '~/model/rules/projects'
 import type { Dice, Life } from './life'
 import type { Company, Town } from './town'
 import type { Person } from './world'
@@ -195,9 +196,11 @@ const stagesBody = (project: Project, rows: Row[]) => ({
   pmProjectId: project.id,
   progressDetails: rows.map(({ id, name, day }) => ({ ...(id ? { id } : {}), name, projectStage: 50, isMilestone: 0, description: '', startDate: dayOf(day!), endDate: dayOf(day!) })),
 })
+const inOrder = ({ progress }: Project) => progress!.rows.toSorted((one, other) => one.day! - other.day!)
 /** Along the stages, one or two to a row; what is paid stays, some of the others do. */
-const planned = ({ progress, money }: Project, dice: Dice) => {
-  const order = progress!.rows.toSorted((one, other) => one.day! - other.day!).map(({ id }) => id)
+const planned = (project: Project, dice: Dice) => {
+  const { money } = project
+  const order = inOrder(project).map(({ id }) => id)
   const paid = money?.rows.filter(({ status }) => status === 2) ?? []
   const isFree = (id?: number) => !!id && !paid.some(({ stages }) => stages!.includes(id))
   const rows = [...paid]
@@ -312,14 +315,14 @@ export const projects: Life<Book> = {
       await file(book, who, project, '财务变更', () => pmFinancialApi.addfinancechange(project.money!.id, planBody(project, rows)), {
         passes: () => void (project.money!.rows = changed(project.money!.rows, rows)),
         // Paid meanwhile, and split, merged or planned once more: something would count twice, or never.
-        obstacle: () =>
-          project.money!.rows.some(now => {
+        obstacle() {
+          const stagesOf = ({ stages }: Row) => ({ stages: stages!.map(id => ({ id })) })
+          const isPlannedAgain = (now: Row) => {
             const own = rows.find(({ id }) => id === now.id)
-            const isAlong = (stages: number[]) => stages.some(id => now.stages!.includes(id))
-            return now.status === 2 && (own ? own.stages!.join() !== now.stages!.join() : rows.some(({ stages }) => isAlong(stages!)))
-          })
-            ? '已完成，请核对后重新提交变更'
-            : undefined,
+            return own ? own.stages!.join() !== now.stages!.join() : rows.some(row => payTwice(stagesOf(row), stagesOf(now), inOrder(project)))
+          }
+          return project.money!.rows.some(now => now.status === 2 && isPlannedAgain(now)) ? '已完成，请核对后重新提交变更' : undefined
+        },
       })
     }, 6),
     'reports a payment': report(({ money }) => money?.rows, 4, '财务汇报', '当前财务基准阶段已完成，请重新选择！', (id, status) => pmFinancialApi.addfinancereport(id, { status, content: '已付' })),
