@@ -10,8 +10,8 @@ const member = z
   .object({ memberId: maybeId, userId: maybeId, memberName: z.string().nullish(), name: z.string().nullish(), opened: many(id, most).optional() })
   .transform(({ memberId, userId, memberName, name, opened }) => ({ id: memberId ?? userId ?? 0, name: memberName ?? name ?? '', opened }))
 const members = many(member, most)
-/** A list has no room beside it: its first entry says who was there when the picker opened. */
-const chosen = members.transform(list => ({ members: list, opened: list[0]?.opened }))
+/** A list has no room beside it: its first entry says who was there when the picker opened, and nothing else when nobody was chosen. */
+const chosen = members.transform(list => ({ members: list.filter(({ id }) => id), opened: list[0]?.opened }))
 
 /** As long as the names of uploads may be. */
 const longest = 200

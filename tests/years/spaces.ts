@@ -89,8 +89,8 @@ const withSome = (can: typeof owns) => (book: Book) => able(book, who => book.en
 /** As the picker sends what was ticked: those there as they came, new ones out of the address book. */
 const listOf = (opened: CloudDiskMember[], added: Person[], removed: Person[]) => {
   const stay = opened.filter(({ memberId }) => !removed.some(({ id }) => id === memberId))
-  const list = [...stay, ...added.map(({ id, name }) => ({ userId: id, memberId: id, name, permission: 2 }))].map(member => ({ ...member, type: 4 }))
-  return list.map((member, at) => (at ? member : { ...member, opened: opened.map(({ memberId }) => memberId) })) as never
+  const [first, ...others] = [...stay, ...added.map(({ id, name }) => ({ userId: id, memberId: id, name, permission: 2 }))].map(member => ({ ...member, type: 4 }))
+  return [{ ...first, opened: opened.map(({ memberId }) => memberId) }, ...others] as never
 }
 const some = (dice: Dice, from: Person[], percent: number) => from.filter(() => dice.chance(percent)).slice(0, 2)
 

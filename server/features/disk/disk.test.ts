@@ -181,6 +181,11 @@ test('a list of members keeps what others changed while its picker stood open, a
   await call(host, 'PUT', `/file/${pay.id}/member`, [{ memberId: idOf(host) }])
   await send(host, `/${space}`, [host, late], [host])
   expect([await opens(late, pay.url), await inFolder(late, space)]).toEqual([false, []])
+
+  // Neither does a list that was empty, and is sent back so after a colleague has opened the file to all.
+  await send(host, `/file/${pay.id}`, [host, late], [host])
+  expect((await call(host, 'PUT', `/file/${pay.id}/member`, [{ opened: [] }])).code).toBe(0)
+  expect(await opens(late, pay.url)).toBe(true)
 })
 
 test('the last member’s space goes to a manager, who hears of it; what they have shared ends', async () => {
