@@ -60,6 +60,8 @@ export const openStore = (folder: string, readOnly = false): Store => {
   sql.pragma('synchronous = FULL')
   sql.pragma('cache_size = -65536')
   sql.pragma('mmap_size = 268435456')
+  // Whoever writes the last of so many pages waits until all of them are in their place.
+  sql.pragma('wal_autocheckpoint = 300')
   if (!readOnly) sql.exec('CREATE TABLE IF NOT EXISTS step (name TEXT PRIMARY KEY, done INTEGER NOT NULL) WITHOUT ROWID')
 
   const prepared = new Map<string, Statement>()

@@ -465,7 +465,7 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
               return proposals.file({ ...proposal, objectId: record.id }, chain)
             },
             /** What the record said before each change, the newest first. */
-            versions: (objectId: number) => versions.find({ objectId }, '-id'),
+            versions: (objectId: number, most?: number) => versions.find({ objectId }, '-id', most),
             /** Whose change or earlier version it is. */
             subjectOf: (id: number) => (proposals.records.get(id) ?? versions.get(id))?.objectId,
           }

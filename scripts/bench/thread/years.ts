@@ -25,8 +25,8 @@ interface Size {
 }
 
 /** A text with holes where it names ids and times. */
-type Part = string | { id: number } | { date: string } | { ms: number }
-const taken = /(?<!\d)(7\d{6}|1[78]\d{11})(?!\d)|20\d\d-\d\d-\d\d/g
+type Part = string | { id: number } | { date: string } | { ms: number } | { code: string }
+const taken = /(?<=FF)[\dA-F]{18}|(?<!\d)(7\d{6}|1[78]\d{11})(?!\d)|20\d\d-\d\d-\d\d/g
 
 export const grow = (file: string, company: number, size: Size) => {
   const sql = new Database(file)
@@ -79,7 +79,8 @@ export const grow = (file: string, company: number, size: Size) => {
       parts.push(text.slice(from, found.index))
       const [one] = found
       from = found.index + one.length
-      parts.push(one.length === 10 ? { date: one } : one.length === 13 ? { ms: Number(one) } : { id: Number(one) })
+      // No two things are handed out by the same code.
+      parts.push(one.length === 18 ? { code: one.slice(8) } : one.length === 10 ? { date: one } : one.length === 13 ? { ms: Number(one) } : { id: Number(one) })
     }
     return [...parts, text.slice(from)]
   }
@@ -88,6 +89,7 @@ export const grow = (file: string, company: number, size: Size) => {
     for (const part of parts)
       if (typeof part === 'string') text += part
       else if ('id' in part) text += idIn(part.id, copy)
+      else if ('code' in part) text += copy.toString(16).toUpperCase().padStart(8, '0') + part.code
       else if ('date' in part) text += textOf(dayOf(part.date) - back)
       else text += part.ms - back
     return text

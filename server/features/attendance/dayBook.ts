@@ -83,6 +83,8 @@ export const steps = [
     },
   },
   { name: 'attendance days with their departments', run: 'ALTER TABLE day ADD COLUMN departmentId INTEGER' },
+  // Who was there is read from the index alone.
+  { name: 'punches by day and person', run: 'DROP INDEX punch_in; CREATE INDEX punch_in ON punch (organizationId, date, clockType, userId)' },
 ]
 
 const termsText = new WeakMap<object, string>()

@@ -41,7 +41,7 @@ export const serveDepartments = ({ office, serve }: Rooms, { requests, invitatio
     return done(status === passed ? '已同意' : '已拒绝')
   }
 
-  const invite = office.portions('invitations to a department', 40, (userIds: number[], { departmentId, by }: { departmentId: number; by: number }) => {
+  const invite = office.portions('invitations to a department', 15, (userIds: number[], { departmentId, by }: { departmentId: number; by: number }) => {
     const place = departments.get(departmentId)
     for (const userId of place ? userIds : []) {
       const member = membership(userId, place!.organizationId)

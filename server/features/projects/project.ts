@@ -125,7 +125,7 @@ export const openProjects = (office: Office) => {
     applied: (_, { proposed }) => proposed,
     passed(proposal) {
       const project = chain.records.get(proposal.objectId)!
-      const before = changes.versions(project.id)[0].content.leaders
+      const before = changes.versions(project.id, 1)[0].content.leaders
       const namesOf = (leaders: Somebody[]) => leaders.map(({ userId }) => userId).join()
       if (namesOf(before) !== namesOf(project.leaders)) for (const handOver of waiting) handOver(project)
       it.regrouped(project, proposal.userId)

@@ -96,7 +96,7 @@ export const serveRisks = ({ office, serve }: Rooms, projects: Projects) => {
     // Back to the same person, whoever else was chosen.
     rejected: (handling, by) => handBack(assignments.get(handling.assignmentId)!, by),
   })
-  projects.decides(handlings, ({ id }) => ({ riskId: risks.records.find({ pmProjectId: id }).map(risk => risk.id) }))
+  projects.decides(handlings, ({ id }) => ({ riskId: risks.records.ids({ pmProjectId: id }) }))
 
   const keeps = ({ userId, pmProjectId }: Stored<Assignment>) => {
     const project = projects.records.get(pmProjectId)!
