@@ -65,7 +65,13 @@ export const phones = ({ worker: mayWork = false, whole: always = false, kept = 
     contexts.push(context)
     context.setDefaultTimeout(20_000)
     if (consent) await context.addInitScript(() => localStorage.getItem('device.consent') ?? localStorage.setItem('device.consent', 'true'))
-    return context.newPage()
+    const page = await context.newPage()
+    // Where the next page takes a while, one that closes by itself meanwhile would lead back.
+    const stay = () => page.evaluate(() => void (history.go = () => {})).catch(() => {})
+    const [goto, reload] = [page.goto.bind(page), page.reload.bind(page)]
+    page.goto = (...given) => stay().then(() => goto(...given))
+    page.reload = (...given) => stay().then(() => reload(...given))
+    return page
   }
 
   const owned = new Map<string, Page>()

@@ -5,7 +5,8 @@ import { paramsOf } from '~/model/rules/templates'
 import { phones, top } from '../phone'
 
 const { as } = phones({ kept: true })
-const [boss, tech, brand] = ['13800000001', '13800000003', '13800000004']
+// Whoever works in shifts would stay for the last night.
+const [boss, leaver, brand] = ['13800000001', '13900000018', '13800000004']
 
 const press = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true }).click()
 const says = (page: Page, text: string) => page.getByRole('alert').getByText(text, { exact: true }).last().waitFor()
@@ -27,18 +28,18 @@ const post = async (page: Page, path: string, body: object) =>
 /** Their departure is approved, and yesterday was the last day. */
 const leave = async (leaver: Page, manager: Page) => {
   const yesterday = new Date(Date.now() - 86_400_000).toISOString().slice(0, 10)
-  const params = paramsOf(fieldsOf(kindOf(44)!), { department: [{ name: '舞台技术组' }], leaveOfficeDate: yesterday, leaveOfficeReason: 2, handover: '无' })
+  const params = paramsOf(fieldsOf(kindOf(44)!), { department: [{ name: '工程设备部' }], leaveOfficeDate: yesterday, leaveOfficeReason: 2, handover: '无' })
   const body = { applicationType: 44, params, auditUser: [{ id: await stored(manager, 'userId') }] }
   await post(leaver, 'application/submit', body)
   await manager.goto('/subpkgApprove/pages/exaMine/exaMine')
   await top(manager).getByText('我审批的', { exact: true }).click()
-  await top(manager).getByRole('button').filter({ hasText: '周子昂的离职申请' }).first().click()
+  await top(manager).getByRole('button').filter({ hasText: '魏建国的离职申请' }).first().click()
   await press(manager, '同意')
   await says(manager, '审批通过')
 }
 
 test('a customer finds somebody new when their owner leaves', async () => {
-  const [owner, manager, successor] = [await as(tech), await as(boss), await as(brand)]
+  const [owner, manager, successor] = [await as(leaver), await as(boss), await as(brand)]
   await owner.getByRole('button', { name: '通讯录' }).click()
   await top(owner).getByText('添加客户').click()
   await press(owner, '确认添加')
@@ -90,14 +91,14 @@ test('a customer finds somebody new when their owner leaves', async () => {
 
   await open(successor, '离职继承')
   await top(successor).getByText('查看详情').click()
-  await top(successor).getByText('周子昂').first().waitFor()
+  await top(successor).getByText('魏建国').first().waitFor()
   await successor.goto('/subpkgRoomClient/pages/customerContact/myclient')
   await top(successor).getByRole('searchbox').fill('沈灯')
   await top(successor).getByRole('searchbox').press('Enter')
   const card = top(successor).locator('.card').filter({ hasText: '沈灯光' })
   await card.getByLabel('更多').click()
   await successor.getByRole('menuitem', { name: '删除' }).click()
-  await successor.getByRole('alertdialog').getByText('沈灯光由周子昂移交，删除后将无法找回').waitFor()
+  await successor.getByRole('alertdialog').getByText('沈灯光由魏建国移交，删除后将无法找回').waitFor()
   await successor.getByRole('button', { name: '删除', exact: true }).click()
   await says(successor, '删除成功！')
   await card.waitFor({ state: 'detached' })

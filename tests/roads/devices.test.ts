@@ -55,7 +55,8 @@ test('a device is registered, put into a new area, looked back on, and taken out
   await pick(me, '选择数据：A相电压', '电网频率')
   const chart = top(me).locator('.card', { hasText: '总配电柜' })
   await chart.getByRole('tab', { name: '近一年' }).click()
-  await expect.poll(() => chart.getByRole('img').getAttribute('aria-label')).toMatch(/^电网频率：\d{4}-\d\d [\d.]+(，\d{4}-\d\d [\d.]+){11,12}$/)
+  // Its first hour may have nothing yet.
+  await expect.poll(() => chart.getByRole('img').getAttribute('aria-label')).toMatch(/^电网频率：(\d{4}-\d\d [\d.]+，){11,12}\d{4}-\d\d ([\d.]+|-)$/)
 
   await top(me).getByRole('tab', { name: '布防设备' }).click()
   await press(me, '移除设备')
