@@ -54,6 +54,19 @@ test('what a colleague has changed stays, also in a record that lacked what ever
   expect(await put('b', 9, { title: '', owner: 7 })).not.toBe(0)
 })
 
+test('what somebody’s own press has changed before its answer was lost is no colleague’s work, and can be taken back', async () => {
+  const ask = office.as('13800000002')
+  const { data } = await ask('POST', 'note', { title: 'a', owner: 11 })
+  const headers = { authorization: `Bearer ${office.token('13800000002')}`, 'content-type': 'application/json', once: 'change' }
+  const put = async (title: string) => {
+    const reply = await fetch(`${office.address}/api/v1/note/${data}`, { method: 'PUT', headers, body: JSON.stringify({ title, owner: 11, opened: { title: 'a', owner: 11 } }) })
+    return [(await reply.json()).code, (await ask('GET', 'note?owner=11')).data.records[0].title]
+  }
+  expect([await put('b'), await put('c'), await put('a')]).toEqual([[0, 'b'], [0, 'c'], [0, 'a']])
+  await ask('PUT', `note/${data}`, { title: 'd', owner: 11 })
+  expect(await put('e')).toEqual([1009, 'd'])
+})
+
 test('thousands of ids fit into an address, and a sheet comes as a file', async () => {
   const ids = '1234567,'.repeat(5000)
   const reply = await fetch(`${office.address}/api/v1/note/sheet?ids=${ids}`, { headers: { authorization: `Bearer ${office.token('13800000002')}` } })

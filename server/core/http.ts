@@ -203,12 +203,16 @@ const openedBy = (schema: ZodType, said: object, sent: object, refused: unknown[
   if (!error) return odd.length ? pick(data as object) : (data as object)
   return refused.length ? undefined : openedBy(schema, said, sent, error.issues.map(({ path }) => path[0]))
 }
-const changesFor = (asked: Asked, sent: object | undefined, said: object, schema: ZodType | undefined) => (stands: object, shown?: () => object) => {
-  const body = asked.body as object
+/** `made`: what the same press has changed before, when its answer was lost. That is no colleague's work. */
+const changesFor = (asked: Asked, sent: object | undefined, said: object, schema: ZodType | undefined, made: object) => (stands: object, shown?: () => object) => {
+  const body = asked.body as Record<string, unknown>
   const opened = sent && schema ? openedBy(schema, said, sent) : sent
   if (!opened) return body
-  const { changes, clashes } = changesOf(stands, body, opened)
-  if (!clashes.length) return changes
+  const { changes, clashes } = changesOf(stands, body, { ...opened, ...made })
+  if (!clashes.length) {
+    Object.assign(made, Object.fromEntries(Object.keys(changes).map(key => [key, body[key]])))
+    return changes
+  }
   const now = shown?.() ?? Object.fromEntries(Object.keys(body).map(key => [key, (stands as Record<string, unknown>)[key]]))
   throw new Refusal('内容已被他人修改，请核对后提交', codes.changed, { clashes, now })
 }
@@ -283,7 +287,6 @@ export const server = (app: FastifyInstance, office: Office) => ({
             if (isQuery) asked.query = { ...asked.query, ...(read.data as Texts) }
             else asked.body = read.data
           }
-          asked.changes = changesFor(asked, opened, said, handler.body)
           const send = (result: unknown) => {
             if (result instanceof Sheet)
               return reply
@@ -298,9 +301,11 @@ export const server = (app: FastifyInstance, office: Office) => ({
           if (before?.isSame) return reply.type('application/json; charset=utf-8').header('cache-control', 'no-store').send(before.answer)
           // Something new was made of what stood there then; a change is simply made once more.
           if (before && line.method === 'POST') refuse('上次的内容已提交成功，如需再提交修改后的内容，请重新点击提交')
+          const made = { ...before?.changes }
+          asked.changes = changesFor(asked, opened, said, handler.body, made)
           const write = () => {
             const result = handler.run(asked)
-            if (press && !(result instanceof Sheet) && !(result instanceof Promise)) office.presses.keep(press, request.body, toText(answer(result, line)))
+            if (press && !(result instanceof Sheet) && !(result instanceof Promise)) office.presses.keep(press, request.body, toText(answer(result, line)), made)
             return result
           }
           const run = () => (handler.slow || (line.method === 'GET' && !handler.writes) ? handler.run(asked) : office.atomic(write))

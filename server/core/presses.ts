@@ -6,6 +6,7 @@ const day = 86_400_000
 interface Press {
   answer: string
   body: string | null
+  changes: string | null
 }
 
 const digest = (body: unknown) => createHash('sha1').update(JSON.stringify(body ?? null)).digest('base64url')
@@ -24,15 +25,18 @@ export const openPresses = (store: Store) => {
       name: 'presses of forms',
       run: `ALTER TABLE press ADD COLUMN body TEXT; ALTER TABLE press RENAME COLUMN time TO until; UPDATE press SET until = until + ${day}`,
     },
+    { name: 'changes by presses', run: 'ALTER TABLE press ADD COLUMN changes TEXT' },
   ])
   return {
-    /** `isSame`: the press brought then what it brings now. */
+    /** `isSame`: the press brought then what it brings now. `changes`: what it has made of a record already. */
     answerTo(name: string, body: unknown) {
-      const known = store.query<Press>('SELECT answer, body FROM press WHERE name = ?').get(name)
-      return known && { answer: known.answer, isSame: !known.body || known.body === digest(body) }
+      const known = store.query<Press>('SELECT answer, body, changes FROM press WHERE name = ?').get(name)
+      return known && { answer: known.answer, isSame: !known.body || known.body === digest(body), changes: JSON.parse(known.changes ?? '{}') as object }
     },
-    keep: (name: string, body: unknown, answer: string) =>
-      void store.query('INSERT OR REPLACE INTO press (name, answer, until, body) VALUES (?, ?, ?, ?)').run(name, answer, Date.now() + day * (name.includes(' form-') ? 30 : 1), digest(body)),
+    keep: (name: string, body: unknown, answer: string, changes: object) =>
+      void store
+        .query('INSERT OR REPLACE INTO press (name, answer, until, body, changes) VALUES (?, ?, ?, ?, ?)')
+        .run(name, answer, Date.now() + day * (name.includes(' form-') ? 30 : 1), digest(body), Object.keys(changes).length ? JSON.stringify(changes, (_, value: unknown) => value ?? null) : null),
     dropOld: () => void store.query('DELETE FROM press WHERE until < ?').run(Date.now()),
   }
 }
