@@ -1,6 +1,7 @@
 import { chmodSync, mkdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import Database, { type Statement } from 'better-sqlite3'
+import { heldBy } from './held'
 import { damaged, explained, Obstacle } from './obstacle'
 
 /** A change of the stored shape, carried out once per data folder, in the order of the list. */
@@ -60,9 +61,22 @@ export const openStore = (folder: string, readOnly = false): Store => {
   sql.pragma('synchronous = FULL')
   sql.pragma('cache_size = -65536')
   sql.pragma('mmap_size = 268435456')
-  // Whoever writes the last of so many pages waits until all of them are in their place.
-  sql.pragma('wal_autocheckpoint = 300')
+  // Else whoever writes the last of a thousand pages waits until all of them have reached their place.
+  sql.pragma('wal_autocheckpoint = 5000')
   if (!readOnly) sql.exec('CREATE TABLE IF NOT EXISTS step (name TEXT PRIMARY KEY, done INTEGER NOT NULL) WITHOUT ROWID')
+
+  /** In a turn of its own, soon after something was written. */
+  let isDue = false
+  const settle = () => {
+    isDue = false
+    if (!sql.open || sql.inTransaction) return
+    heldBy('what was written reaches its place')
+    try {
+      sql.pragma('wal_checkpoint(PASSIVE)')
+    } catch {
+      // It is safe where it is; a full disk shows to who writes next.
+    }
+  }
 
   const prepared = new Map<string, Statement>()
   let transactions = 0
@@ -72,7 +86,10 @@ export const openStore = (folder: string, readOnly = false): Store => {
     atomic(work) {
       if (sql.inTransaction) return work()
       transactions++
-      return sql.transaction(work).immediate()
+      const result = sql.transaction(work).immediate()
+      if (isOwn && !isDue) setTimeout(settle, 200).unref()
+      isDue = true
+      return result
     },
     attempt: (what, work) =>
       store.atomic(() => {

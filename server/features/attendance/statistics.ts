@@ -185,7 +185,7 @@ export const serveStatistics = ({ office, serve }: Rooms, days: Days) => {
           clockType: rule?.clockType,
           ruleId: found.ruleId,
           ruleCommutingVo: rule && { name: rule.name },
-          detail: kinds.flatMap(({ result, times, minutes }) => (found[times] ? [{ result, time: found[times], duration: minutes ? found[minutes] : 0 }] : [])),
+          detail: kinds.filter(({ times }) => found[times]).map(({ result, times, minutes }) => ({ result, time: found[times], duration: minutes ? found[minutes] : 0 })),
         }
       })
     },

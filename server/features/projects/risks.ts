@@ -111,10 +111,10 @@ export const serveRisks = ({ office, serve }: Rooms, projects: Projects) => {
     tellHandler(again, risks.records.get(assignment.riskId)!, by)
   }
   const passOn = (given: Stored<Assignment>[], by: number) => {
-    for (const assignment of given) if (!assignment.handlingId && !keeps(assignment)) handBack(assignment, by)
+    for (const assignment of given) if (!keeps(assignment)) handBack(assignment, by)
   }
-  staff.whenLeaving('risks to deal with', ({ userId }) => passOn(assignments.find({ userId }), userId))
-  projects.onRegroup(({ id }, by) => passOn(assignments.find({ riskId: risks.records.find({ pmProjectId: id }).map(risk => risk.id) }), by))
+  staff.whenLeaving('risks to deal with', ({ userId }) => passOn(assignments.find({ userId, handlingId: null }), userId))
+  projects.onRegroup(({ id }, by) => passOn(assignments.find({ riskId: risks.records.ids({ pmProjectId: id }), handlingId: null }), by))
 
   notices.withState(({ typeCode, linkId, ifInvite, params, userId }) => {
     const assignment = typeCode === 'RISKAPPROVAL' && !ifInvite && params.ifAssign ? assignments.get(linkId) : undefined
