@@ -153,7 +153,7 @@ test('who turns back from the login of an ended session is asked again; after a 
   await form.waitFor()
   await page.goBack()
   await form.waitFor({ state: 'detached' })
-  await tab(page, '个人中心').click()
+  // The page that was turned back to reads anew.
   await form.waitFor()
   await logIn(page, '13900000019')
   await settings(page)
