@@ -160,6 +160,24 @@ test('calls that cross, come at a bad time, or are taken back end for everybody'
   await isOver(one, other)
 })
 
+test('a phone that takes its time to connect is given it', async () => {
+  const [one, other] = await Promise.all([phone(yuan), phone(feng)])
+  await other.evaluate(() => {
+    const describe = RTCPeerConnection.prototype.setLocalDescription as () => Promise<void>
+    const late = async function (this: RTCPeerConnection) {
+      await new Promise(resolve => setTimeout(resolve, 6500))
+      return describe.call(this)
+    }
+    Object.assign(RTCPeerConnection.prototype, { setLocalDescription: late })
+  })
+  await chatWith(one, '冯海燕')
+  await press(one, '语音通话')
+  await press(other, '接听')
+  await Promise.all([talks(one), talks(other), hears(one), hears(other)])
+  await press(one, '挂断')
+  await isOver(one, other)
+})
+
 test('a group sees each other, with cameras off, somebody gone, and a page reloaded', async () => {
   const [one, other, third] = await Promise.all([phone(yuan), phone(feng), phone(han)])
   await chatWith(one, '冯海燕', '韩冬')

@@ -10,9 +10,11 @@ interface Person {
   peer?: Peer
   /** Of the connection, and when it was begun. */
   run?: string
+  isOurs?: boolean
   begun: number
-  /** When sound last came. */
+  /** When sound last came, and how many connections have been given up since. */
   heard: number
+  vain: number
   voice: HTMLAudioElement
   picture: MediaStream
   /** While a connection is replaced, their last picture stays. */
@@ -33,7 +35,7 @@ interface Parts {
   tell(name: string, ...values: unknown[]): void
 }
 
-/** Without sound for so long a connection is broken; a new one gets so long to stand. */
+/** Without sound for so long a connection is broken; a new one gets so long to stand, and the next one longer. */
 const patience = 1500
 const grace = 4000
 const quiet = 0.5
@@ -47,7 +49,7 @@ export const createOthers = ({ own, media, connection, me, ice, signal, connecte
     const known = people.get(id)
     if (known) return known
     const voice = Object.assign(new Audio(), { autoplay: true, srcObject: new MediaStream() })
-    const person: Person = { look: { audioMuted: false, videoMuted: false }, begun: 0, heard: Date.now(), voice, picture: new MediaStream() }
+    const person: Person = { look: { audioMuted: false, videoMuted: false }, begun: 0, heard: Date.now(), vain: 0, voice, picture: new MediaStream() }
     people.set(id, person)
     return person
   }
@@ -56,13 +58,16 @@ export const createOthers = ({ own, media, connection, me, ice, signal, connecte
     person.peer = undefined
     person.voice.srcObject = null
   }
+  /** Two slow phones that gave up at the same time would undo each other's next try: one of them waits longer. */
+  const graceOf = (id: string) => grace * 2 ** personOf(id).vain * (me() > id ? 1 : 1.5)
   const isNow = (id: string, run: string) => people.get(id)?.run === run
 
   /** Begins a new connection, ours unless somebody else has named it. */
-  const connect = (id: string, run: string = crypto.randomUUID()) => {
+  const connect = (id: string, theirs?: string) => {
+    const run = theirs ?? crypto.randomUUID()
     const person = personOf(id)
     part(person)
-    Object.assign(person, { run, begun: Date.now(), isLost: false })
+    Object.assign(person, { run, isOurs: !theirs, begun: Date.now(), isLost: false })
     return (person.peer = createPeer({
       ice: ice(),
       send(said) {
@@ -148,9 +153,10 @@ export const createOthers = ({ own, media, connection, me, ice, signal, connecte
         tell('didParticipantJoined', from, false)
       }
       const isOffer = said.description?.type === 'offer'
-      if (said.run !== person.run && !isOffer) return
-      // Both offer at once: of two people the same one always gives way.
-      if (isOffer && person.peer && !person.peer.isAnswered() && me() > from && Date.now() - person.begun < patience) return
+      // An offer begins a connection, unless it is said again; all else belongs to one.
+      if (isOffer === (said.run === person.run)) return
+      // Both offer at once: of two people the same one always gives way. Ours may have reached a page that is gone.
+      if (isOffer && person.isOurs && person.peer && !person.peer.isAnswered() && me() > from) return person.peer.repeat()
       if (videoMuted !== person.look.videoMuted) tell('didVideoMuted', from, videoMuted)
       person.look = said.look
       const peer = isOffer ? connect(from, said.run) : person.peer
@@ -162,12 +168,15 @@ export const createOthers = ({ own, media, connection, me, ice, signal, connecte
       const person = personOf(id)
       const time = Date.now()
       if (person.isLost) return
-      if (person.peer?.hears()) person.heard = time
+      if (person.peer?.hears()) Object.assign(person, { heard: time, vain: 0 })
       if (time - person.heard > lost) {
         others.drop(id, Reason.RemoteNetworkError)
         personOf(id).isLost = true
-      } else if (time - person.heard > patience && time - person.begun > grace && connection.now() - since > grace) {
-        if (connection.status() === 1) others.call(id)
+      } else if (time - person.heard > patience && time - person.begun > graceOf(id) && connection.now() - since > grace) {
+        if (connection.status() === 1) {
+          person.vain++
+          others.call(id)
+        }
         connection.line.check(2000)
       }
     },

@@ -62,6 +62,7 @@ export const createPeer = ({ ice, send, kinds, track, heard, connected }: Parts)
         for (const kind of kinds()) pc.addTransceiver(kind)
         return describe()
       }),
+    repeat: () => later(async () => send({ description: pc.localDescription! })),
     take: ({ description, candidates = [] }: Signal) =>
       later(async () => {
         if (description) await pc.setRemoteDescription(description)
