@@ -14,21 +14,25 @@ export const getUserOnlineState = (userId: string) => misc.userOnlineStateMap.ge
 export const takeOnline = (states: UserOnlineState[]) =>
   void (misc.userOnlineStateMap = new Map([...misc.userOnlineStateMap, ...states.map(online => [online.userId, online] as const)]))
 
+const spelled = (name: string) => {
+  const { full, initials } = spelling(name)
+  return { _pinyin: full, _firstLetters: initials, __sortPinyin: (isLetter(full) ? 'a' : 'z') + full, _category: isLetter(full) ? full[0] : '#' }
+}
+const byName = (a: ShownUser, b: ShownUser) => collator.compare(a.__sortPinyin, b.__sortPinyin)
+
 /** Patches copies for display and sorts them by pinyin, or as told. */
-export const patchUsers = (users: UserInfo[], groupId = '', sort: ((a: ShownUser, b: ShownUser) => number) | false = (a, b) => collator.compare(a.__sortPinyin, b.__sortPinyin)) => {
+export const patchUsers = (users: UserInfo[], groupId = '', sort: ((a: ShownUser, b: ShownUser) => number) | false = byName) => {
   const shown = users.map(user => {
     const _displayName = groupId ? qln.getGroupMemberDisplayNameEx(user) : qln.getUserDisplayNameEx(user)
-    const { full, initials } = spelling(_displayName)
-    return Object.assign(user, {
-      _displayName,
-      _pinyin: full,
-      _firstLetters: initials,
-      __sortPinyin: (isLetter(full) ? 'a' : 'z') + full,
-      _category: isLetter(full) ? full[0] : '#',
-      _userOnlineStatusDesc: getUserOnlineState(user.uid),
-    }) as ShownUser
+    return Object.assign(user, { _displayName, ...spelled(_displayName), _userOnlineStatusDesc: getUserOnlineState(user.uid) }) as ShownUser
   })
   return sort ? shown.sort(sort) : shown
+}
+
+/** A list that was offered before names could be spelled; the starred ones stay above. */
+export const spellAgain = (users: ShownUser[]) => {
+  const [starred, others] = [true, false].map(isStarred => users.filter(({ _category }) => (_category !== '#') === isStarred))
+  return [...starred, ...others.map(user => Object.assign(user, spelled(user._displayName))).sort(byName)]
 }
 
 export const getUserInfos = (ids: string[], groupId: string) => patchUsers(qln.getUserInfos(ids, groupId), groupId)

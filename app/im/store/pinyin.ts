@@ -2,14 +2,16 @@
 let spell: ((text: string, options: object) => string[]) | undefined
 const known = new Map<string, { full: string; initials: string }>()
 
+const load = async (wait: number): Promise<void> => {
+  await new Promise(resolve => setTimeout(resolve, wait))
+  const it = await import('pinyin-pro').catch(() => undefined)
+  if (!it) return load(15_000)
+  spell = it.pinyin as unknown as typeof spell
+  known.clear()
+}
 let need = () => {}
-export const pinyinReady = new Promise<void>(resolve => (need = resolve))
-  .then(() => new Promise(resolve => setTimeout(resolve, 1500)))
-  .then(() => import('pinyin-pro'))
-  .then(({ pinyin }) => {
-    spell = pinyin as unknown as typeof spell
-    known.clear()
-  })
+export const pinyinReady = new Promise<void>(resolve => (need = resolve)).then(() => load(1500))
+export const canSpell = () => !!spell
 
 export const spelling = (name: string) => {
   need()

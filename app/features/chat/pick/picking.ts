@@ -1,7 +1,8 @@
 import { onUnmounted, shallowRef } from 'vue'
 import type { UserInfo } from '~/model/im'
 import { backPages, openPage, usePage } from '~/app/frame/pages'
-import { store } from '~/app/im/store'
+import { type ShownUser, store } from '~/app/im/store'
+import { canSpell, pinyinReady } from '~/app/im/store/pinyin'
 
 export interface PickOptions {
   users: UserInfo[]
@@ -33,7 +34,10 @@ export const $pickUser = (options: Given<UserInfo>) => void pick('/pages/pick/Pi
 export const usePickOptions = () => {
   const { opener } = usePage()
   const options = shallowRef<PickOptions>()
-  opener.on<PickOptions>('pickOptions', given => (options.value = given))
+  opener.on<PickOptions>('pickOptions', given => {
+    options.value = given
+    if (given.showCategoryLabel && !canSpell()) void pinyinReady.then(() => (options.value = { ...given, users: store.spellAgain(given.users as ShownUser[]) }))
+  })
   // After a reload nobody waits for the choice any more.
   const alone = setTimeout(() => options.value || backPages(), 1000)
   onUnmounted(() => clearTimeout(alone))
