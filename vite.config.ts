@@ -1,4 +1,5 @@
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { availableParallelism } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { promisify } from 'node:util'
@@ -90,7 +91,8 @@ export default defineConfig({
           hookTimeout: 60_000,
           // The files that a worker takes share its browser.
           isolate: false,
-          maxWorkers: 6,
+          // Each has a browser and an office: with fewer cores, phones wait for each other.
+          maxWorkers: Math.max(2, Math.min(6, availableParallelism())),
           sequence: { groupOrder: 1 },
         },
       },
