@@ -168,5 +168,7 @@ export const buildServer = async (office: Office) => {
   const rooms: Rooms = { app, uploads, office, serve: server(app, office).serve }
   for (const open of features) await open(rooms)
   if (office.demo.isFresh) for (const play of office.demo.scenes) await play()
+  // Read once, before anybody could wait for it.
+  for (const { id } of office.staff.organizations.find()) office.staff.people(id)
   return app
 }
