@@ -65,11 +65,21 @@ export const openStore = (folder: string, readOnly = false): Store => {
   sql.pragma('wal_autocheckpoint = 5000')
   if (!readOnly) sql.exec('CREATE TABLE IF NOT EXISTS step (name TEXT PRIMARY KEY, done INTEGER NOT NULL) WITHOUT ROWID')
 
-  /** In a turn of its own, soon after something was written. */
+  /** In a turn of its own: after a thousand rows, or once nobody writes for a second. */
+  const rows = sql.prepare<[], number>('SELECT total_changes()').pluck()
+  let settled = 0
   let isDue = false
+  let timer: NodeJS.Timeout | undefined
+  const settleSoon = () => {
+    if (isDue) return
+    isDue = rows.get()! - settled > 1000
+    clearTimeout(timer)
+    timer = setTimeout(settle, isDue ? 0 : 1000).unref()
+  }
   const settle = () => {
     isDue = false
     if (!sql.open || sql.inTransaction) return
+    settled = rows.get()!
     heldBy('what was written reaches its place')
     try {
       sql.pragma('wal_checkpoint(PASSIVE)')
@@ -87,8 +97,7 @@ export const openStore = (folder: string, readOnly = false): Store => {
       if (sql.inTransaction) return work()
       transactions++
       const result = sql.transaction(work).immediate()
-      if (isOwn && !isDue) setTimeout(settle, 200).unref()
-      isDue = true
+      if (isOwn) settleSoon()
       return result
     },
     attempt: (what, work) =>
