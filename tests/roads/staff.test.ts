@@ -80,6 +80,18 @@ test('pay from HR to the signature, and nobody else reads it', async () => {
   expect(await top(other).getByText('工资详情').count()).toBe(0)
 })
 
+test('a long list keeps its rows while it scrolls', async () => {
+  const hr = await as(boss)
+  await hr.goto('/subpkg/pages/personnel/payrollpeople')
+  const rows = top(hr).locator('.pay-row')
+  const seen = (await rows.nth(9).elementHandle())!
+  const name = await seen.innerText()
+  const first = await rows.first().innerText()
+  await top(hr).locator('.page-scroll').evaluate(list => list.scrollTo(0, 600))
+  await expect.poll(() => rows.first().innerText()).not.toBe(first)
+  expect(await seen.evaluate(row => row.isConnected && (row as HTMLElement).innerText)).toBe(name)
+})
+
 test('a bulletin reaches those whom it names', async () => {
   const [manager, reader, outsider] = [await as(boss), await as(tech), await as(brand)]
   await work(manager, '公告')
