@@ -169,6 +169,8 @@ const shift = (change: () => void, how: typeof motion.name) => {
   if (before === after) return
   // What stands open belongs to the page before.
   while (closeAbove());
+  // A tap leaves a caret in the text beside it: out of sight, the browser looks for a place to show it through all pages, at each frame.
+  getSelection()?.removeAllRanges()
   tell(before, 'hide')
   if (after) {
     after.covered = false

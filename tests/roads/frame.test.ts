@@ -164,6 +164,18 @@ test('who turns back from the login of an ended session is asked again; after a 
   expect(await page.locator('.page').count()).toBe(1)
 })
 
+test('what was marked on a page is let go when the next one opens', async () => {
+  const page = await as('13900000014')
+  const marked = () => page.evaluate(() => getSelection()!.type)
+  await tab(page, '通讯录').click()
+  await page.getByText('企业通讯录', { exact: true }).evaluate(text => getSelection()!.collapse(text, 0))
+  expect(await marked()).toBe('Caret')
+  // A click would take it away by itself.
+  await page.getByText('市场营销部').dispatchEvent('click')
+  await page.getByText('品牌组').waitFor()
+  expect(await marked()).toBe('None')
+})
+
 test('two quick taps open one page', async () => {
   const page = await as('13900000020')
   await tab(page, '个人中心').click()
