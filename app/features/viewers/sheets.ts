@@ -7,7 +7,8 @@ export interface Sheet {
   rows: string[][]
 }
 
-const parse = (bytes: Uint8Array | undefined) => new DOMParser().parseFromString(bytes ? strFromU8(bytes) : '<x/>', 'application/xml')
+const parse = (text: string) => new DOMParser().parseFromString(text || '<x/>', 'application/xml')
+const textOf = (bytes: Uint8Array | undefined) => (bytes ? strFromU8(bytes) : '')
 /** Some programs put a prefix before each name. */
 const all = (node: Element | Document | undefined, name: string) => [...(node?.getElementsByTagNameNS('*', name) ?? [])]
 const texts = (node: Element) => all(node, 't').map(part => part.textContent).join('')
@@ -28,6 +29,18 @@ export const written = (value: string, format: string) => {
   return [number >= 1 && day, (number < 1 || number % 1) && time.slice(0, 5)].filter(Boolean).join(' ')
 }
 
+/** The first elements of a name with all around them closed: a sheet of a hundred thousand rows as a whole holds a phone up for half a minute. */
+export const beginning = (text: string, name: string, most: number) => {
+  const end = new RegExp(`</([\\w.-]+:)?${name}\\s*>`, 'g')
+  for (let at = 0; at < most; at++) if (!end.exec(text)) return text
+  const open: string[] = []
+  for (const [tag, isEnd, opened] of text.slice(0, end.lastIndex).matchAll(/<(\/?)([\w.:-]+)[^>]*>/g)) {
+    if (isEnd) open.pop()
+    else if (!tag.endsWith('/>')) open.push(opened)
+  }
+  return text.slice(0, end.lastIndex) + open.reverse().map(opened => `</${opened}>`).join('')
+}
+
 /** More would hold up a phone. */
 export const mostRows = 2000
 /** What the cells of a workbook say; other looks and formulas stay behind. */
@@ -36,25 +49,29 @@ export const readSheets = async (file: Blob): Promise<Sheet[]> => {
   const parts = await new Promise<Record<string, Uint8Array>>((resolve, reject) =>
     unzip(bytes, { filter: ({ name }) => /^xl\/(workbook|_rels\/|sharedStrings|styles|worksheets\/)/.test(name) }, (error, found) => (error ? reject(error) : resolve(found))),
   )
-  const shared = all(parse(parts['xl/sharedStrings.xml']), 'si').map(texts)
-  const styles = parse(parts['xl/styles.xml'])
+  const styles = parse(textOf(parts['xl/styles.xml']))
   const own = new Map(all(styles, 'numFmt').map(it => [it.getAttribute('numFmtId'), it.getAttribute('formatCode') ?? '']))
   const formats = all(all(styles, 'cellXfs')[0], 'xf').map(it => {
     const id = it.getAttribute('numFmtId')
     return own.get(id) ?? builtIn(Number(id))
   })
   // Sheets that were moved or removed leave the numbers of their files out of order.
-  const places = new Map(all(parse(parts['xl/_rels/workbook.xml.rels']), 'Relationship').map(it => [it.getAttribute('Id'), it.getAttribute('Target') ?? '']))
+  const places = new Map(all(parse(textOf(parts['xl/_rels/workbook.xml.rels'])), 'Relationship').map(it => [it.getAttribute('Id'), it.getAttribute('Target') ?? '']))
   const placeOf = (sheet: Element) => new URL(places.get([...sheet.attributes].find(({ localName }) => localName === 'id')?.value ?? null) ?? '', 'file:///xl/').pathname.slice(1)
-  return all(parse(parts['xl/workbook.xml']), 'sheet').map(sheet => ({
+  const sheets = all(parse(textOf(parts['xl/workbook.xml'])), 'sheet').map(sheet => ({
     name: sheet.getAttribute('name') ?? '',
-    rows: all(parse(parts[placeOf(sheet)]), 'row').slice(0, mostRows).map(row => {
+    rows: all(parse(beginning(textOf(parts[placeOf(sheet)]), 'row', mostRows)), 'row')
+      .slice(0, mostRows)
+      .map(row => all(row, 'c').map(cell => ({ cell, type: cell.getAttribute('t'), value: all(cell, 'v')[0]?.textContent ?? '' }))),
+  }))
+  const last = sheets.reduce((most, { rows }) => rows.flat().reduce((most, { type, value }) => (type === 's' ? Math.max(most, Number(value)) : most), most), -1)
+  const shared = all(parse(beginning(textOf(parts['xl/sharedStrings.xml']), 'si', last + 1)), 'si').map(texts)
+  return sheets.map(({ name, rows }) => ({
+    name,
+    rows: rows.map(row => {
       const cells: string[] = []
-      for (const cell of all(row, 'c')) {
-        const value = all(cell, 'v')[0]?.textContent ?? ''
-        const type = cell.getAttribute('t')
+      for (const { cell, type, value } of row)
         cells[column(cell.getAttribute('r') ?? 'A1')] = type === 's' ? shared[Number(value)] : type === 'inlineStr' ? texts(cell) : type && type !== 'n' ? value : written(value, formats[Number(cell.getAttribute('s'))] ?? '')
-      }
       return Array.from(cells, text => text ?? '')
     }),
   }))
