@@ -26,7 +26,8 @@ const drawer = (prefix: string) => {
       const text = JSON.stringify(value)
       cache.set(key, JSON.parse(text))
       try {
-        localStorage.setItem(prefix + key, text)
+        // Writing costs a slow phone more than all the rest, and mostly nothing has changed.
+        if (localStorage.getItem(prefix + key) !== text) localStorage.setItem(prefix + key, text)
         return true
       } catch (error) {
         console.warn(error)
