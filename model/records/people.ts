@@ -46,7 +46,7 @@ export interface AddressBookNode {
   imId?: string
   mobile?: string
   avatar?: string
-  /** A person's departments, from the top. */
+  /** The departments that it belongs to, from the top. */
   path?: string
   /** On a person: heads the department. On a department: the user who asks heads it. */
   ifDepartmentManager?: boolean

@@ -51,7 +51,7 @@ export const openBook = ({ office }: Pick<Rooms, 'office'>) => {
         const below = new Map<number, AddressBookNode[]>([[organizationId, []]])
         for (const { id } of all.values()) below.set(id, [])
         for (const { id, name, parentId } of all.values())
-          below.get(parentId)?.push({ id, type: 3, name, parentId, organizationId, ifDepartmentManager: own.has(id), children: below.get(id) })
+          below.get(parentId)?.push({ id, type: 3, name, parentId, path: pathOf(all, parentId), organizationId, ifDepartmentManager: own.has(id), children: below.get(id) })
         for (const node of staff) (below.get(Number(node.parentId)) ?? below.get(organizationId)!).push(node)
         return Object.freeze(below.get(organizationId)!)
       })
