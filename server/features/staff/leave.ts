@@ -8,6 +8,7 @@ import { type Asked, checked, done } from '../../core/http'
 import { keeper } from '../../core/keeper'
 import { kind } from '../../core/records'
 import { refuse } from '../../core/refusal'
+import { readInTurns } from '../../core/slices'
 
 interface Quota {
   userId: number
@@ -46,13 +47,16 @@ export const serveLeave = ({ office, serve }: Rooms) => {
         for (const quota of quotas.find({ organizationId, year: { to: year } }, 'year')) known.set(quota.userId, [...(known.get(quota.userId) ?? []), quota])
         const people = staff.people(organizationId)
         const placeName = staff.placeNames(people)
-        const everybody = people.map(person => ({
-          employeeVo: { id: person.userId, name: person.account.name, avatar: person.account.avatar, departmentName: placeName(person) },
-          year,
-          leaveMembers: rowsOf(known.get(person.userId) ?? []),
-        }))
+        const unset = rowsOf([])
+        const rows = readInTurns('everybody’s leave', [...people], 1000, some =>
+          some.map(person => ({
+            employeeVo: { id: person.userId, name: person.account.name, avatar: person.account.avatar, departmentName: placeName(person) },
+            year,
+            leaveMembers: known.has(person.userId) ? rowsOf(known.get(person.userId)!) : unset,
+          })),
+        )
         // Thousands of rows are written and packed once for all who ask.
-        return Object.freeze(everybody)
+        return rows.then(Object.freeze)
       })
     },
     getLeaveMemberMe(asked) {
