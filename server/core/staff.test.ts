@@ -52,3 +52,18 @@ test('who works where follows each change, also within a transaction and after o
     check()
   }
 })
+
+test('whose place was undone doesn’t get the one of whoever comes next', () => {
+  const store = openStore(':memory:')
+  const { accounts, memberships, people, membership } = openStaff(store)
+  const [ann, ben] = [1, 2].map(at => accounts.add(account(at)).id)
+  expect(() =>
+    store.atomic(() => {
+      memberships.add(place(ann, 1))
+      people(1)
+      throw new Error('undone')
+    }),
+  ).toThrow('undone')
+  memberships.add({ ...place(ben, 1), roles: ['ROLE_ORGANIZATION_MANAGER'] })
+  expect(membership(ann, 1)).toBeUndefined()
+})

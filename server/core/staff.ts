@@ -155,7 +155,9 @@ export const openStaff = (store: Store) => {
 
   const membership = (userId: number, organizationId: number) => {
     const id = placeIds.get(organizationId)?.get(userId)
-    return (id ? memberships.get(id) : undefined) ?? memberships.first({ userId, organizationId })
+    const place = id === undefined ? undefined : memberships.get(id)
+    // The id of a place that was undone goes to the next record, perhaps to somebody else's place.
+    return place?.userId === userId && place.organizationId === organizationId ? place : memberships.first({ userId, organizationId })
   }
   const isActive = (userId: number) => accounts.get(userId)?.state === 'active'
 
