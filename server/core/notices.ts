@@ -97,6 +97,7 @@ export const openNotices = (store: Store, changes: (userIds: Iterable<number>) =
       name: 'notices by subject',
       run: `DROP INDEX notice_link; CREATE INDEX notice_subject ON notice_text(linkId, said ->> 'approvalType', said ->> 'operateType')`,
     },
+    { name: 'notices to many', run: 'CREATE TABLE notice_due (text INTEGER PRIMARY KEY, delivery TEXT NOT NULL)' },
   ])
   /** What was asked for somebody, good until their notices change. */
   const answers = new Map<number, Map<string, unknown>>()
@@ -178,6 +179,13 @@ export const openNotices = (store: Store, changes: (userIds: Iterable<number>) =
     changed(userIds)
     told(userIds, said)
   })
+  store.steps([
+    {
+      name: 'notices to many with all work in portions',
+      run: `INSERT INTO portion SELECT 'a notice to many', text, json_object('about', json_remove(delivery, '$.userIds'), 'items', json(delivery -> 'userIds')) FROM notice_due;
+            DROP TABLE notice_due`,
+    },
+  ])
   /** Before anything that must reach all who hold one. */
   const settle = (linkId: number) => deliver.finish(({ said }) => said.linkId === linkId)
 
