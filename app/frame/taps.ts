@@ -3,7 +3,8 @@ import { afterPaint } from './paint'
 const pause = 400
 const near = 30
 
-const thingAt = (element: Element) => element.closest('a, button, label') ?? element
+/** A wheel turns under the thumb: who taps its next entry again and again means each of them. */
+const thingAt = (element: Element) => element.closest('a, button, label, .van-picker-column') ?? element
 
 /**
  * Thumbs tap twice, and quicker than a phone shows what the first tap did: the second one finds the page below, the next
@@ -13,14 +14,11 @@ export const watchTaps = () => {
   let last = { thing: document.documentElement as Element, x: 0, y: 0, until: 0 }
   const isAgain = ({ pointerType, detail, timeStamp, clientX, clientY }: PointerEvent) =>
     // A mouse counts by itself.
-    pointerType === 'mouse' ? detail > 1 : timeStamp < last.until && Math.hypot(clientX - last.x, clientY - last.y) < near
+    timeStamp < last.until && (pointerType === 'mouse' ? detail > 1 : Math.hypot(clientX - last.x, clientY - last.y) < near)
   const hear = (event: PointerEvent) => {
     // By a key, or by the app itself.
     if (!event.isTrusted || !event.detail) return
-    if (isAgain(event)) {
-      const now = document.elementFromPoint(last.x, last.y)
-      last.until = Math.max(last.until, event.timeStamp + pause)
-      if (last.thing.contains(now)) return
+    if (isAgain(event) && !last.thing.contains(document.elementFromPoint(last.x, last.y))) {
       event.preventDefault()
       return event.stopImmediatePropagation()
     }

@@ -184,15 +184,15 @@ test('two quick taps open one page', async () => {
   expect(await page.locator('.page:not(.tab)').count()).toBe(1)
 })
 
-/** A thumb's, however busy the machine: the second tap counts as made in time, and finds what is there by then. */
-const tapTwice = async (page: Page, what: Locator, pause: number) => {
+/** A thumb's, however busy the machine: each tap counts as made in time, and finds what is there by then. */
+const tapQuickly = async (page: Page, what: Locator, pause: number, times = 2) => {
   await what.click({ trial: true })
   const { x, y, width, height } = (await what.boundingBox())!
   const thumb = await page.context().newCDPSession(page)
   const start = Date.now() / 1000
-  for (const after of [0, pause]) {
-    await page.waitForTimeout(after)
-    const timestamp = start + after / 1000
+  for (let at = 0; at < times; at++) {
+    await page.waitForTimeout(at && pause)
+    const timestamp = start + (at * pause) / 1000
     await thumb.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [{ x: x + width / 2, y: y + height / 2 }], timestamp })
     await thumb.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [], timestamp: timestamp + 0.02 })
   }
@@ -206,14 +206,31 @@ test('the second of two quick taps does nothing to what the first has brought', 
     await daily.click()
     await top(page).getByRole('button', { name: '汇报周期' }).click()
     // Below it lies the button that sends the report.
-    await tapTwice(page, page.getByRole('button', { name: '确定' }), pause)
+    await tapQuickly(page, page.getByRole('button', { name: '确定' }), pause)
     await page.getByRole('dialog').waitFor({ state: 'detached' })
     await page.waitForTimeout(300)
-    expect(await page.getByRole('alert').count()).toBe(0)
-    await tapTwice(page, top(page).getByRole('button', { name: '返回' }), pause)
+    expect(await page.getByRole('alert').allInnerTexts()).toEqual([])
+    await tapQuickly(page, top(page).getByRole('button', { name: '返回' }), pause)
     await page.waitForTimeout(300)
     await daily.waitFor()
   }
+})
+
+test('who taps on and on gets on: a wheel turns with each tap, and the way back of many pages ends', async () => {
+  const page = await as('13900000021')
+  await page.goto('/subpkgApprove/pages/exaMine/exaMine')
+  await top(page).getByText('请假', { exact: true }).click()
+  await top(page).getByRole('button', { name: '开始时间' }).click()
+  const minutes = page.locator('.van-picker-column').last()
+  await tapQuickly(page, minutes.getByText('01', { exact: true }), 250, 3)
+  await minutes.locator('[class*=selected]', { hasText: '03' }).waitFor()
+
+  await page.goto('/pages/addressList/addressList')
+  await page.getByText('市场营销部').click()
+  await page.getByText('品牌组').click()
+  await page.getByRole('heading', { name: '品牌组' }).waitFor()
+  await tapQuickly(page, top(page).getByRole('button', { name: '返回' }), 250, 3)
+  await expect.poll(() => page.locator('.page').count()).toBe(1)
 })
 
 test('a page that is opened while the browser is still going back is the one that a reload finds', async () => {
