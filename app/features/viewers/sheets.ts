@@ -43,6 +43,13 @@ export const beginning = (text: string, name: string, most: number) => {
 
 /** More would hold up a phone. */
 export const mostRows = 2000
+/** How wide each column is, in em: a long table is drawn in parts, and theirs stand below each other. */
+export const widthsOf = (rows: string[][]) => {
+  const widths: number[] = []
+  for (const row of rows) for (const [at, text] of row.entries()) widths[at] = Math.max(widths[at] ?? 0, [...text].reduce((sum, letter) => sum + (letter > '\u2e7f' ? 1 : /[A-Z@%]/.test(letter) ? 0.72 : 0.58), 0))
+  return widths
+}
+
 /** What the cells of a workbook say; other looks and formulas stay behind. */
 export const readSheets = async (file: Blob): Promise<Sheet[]> => {
   const bytes = new Uint8Array(await file.arrayBuffer())
