@@ -178,6 +178,17 @@ test('a phone that takes its time to connect is given it', async () => {
   await isOver(one, other)
 })
 
+test('a page that goes right after hanging up ends the call for both', async () => {
+  const [one, other] = await Promise.all([phone(yuan), phone(feng)])
+  await chatWith(one, '冯海燕')
+  await press(one, '语音通话')
+  await press(other, '接听')
+  await Promise.all([talks(one), talks(other)])
+  await press(one, '挂断')
+  await one.reload()
+  await isOver(other, one)
+})
+
 test('a group sees each other, with cameras off, somebody gone, and a page reloaded', async () => {
   const [one, other, third] = await Promise.all([phone(yuan), phone(feng), phone(han)])
   await chatWith(one, '冯海燕', '韩冬')
