@@ -19,7 +19,7 @@ export const reportApi = service<ReportReplies>()('', {
   getReportList: 'GET report/template/me',
   getReportListAll: 'GET report/template/list ?',
   putReportRule: 'PUT report/template/{id}/rule body',
-  getTemplate: 'GET report/template/{id}',
+  getTemplate: 'GET report/template/{id} ?',
   reportSumbit: 'POST report/submit body',
   myReceive: 'GET report/recipient/list/me ?',
   mySumbit: 'GET report/list/me ?',

@@ -28,6 +28,7 @@ export const reportBodies = {
   }),
   myReceive: z.object({ ...list, reportUserIds: ids, isRead: count(0, 1) }),
   mySumbit: z.object(list),
+  getTemplate: z.object({ brief: count(0, 1) }),
   statisticsList: z.object({ startDate: moment, endDate: moment, templateId: id, brief: count(0, 1) }),
   getLeavers: z.object({ startDate: moment, endDate: moment, reportType: count(1, 10) }),
   remindReport: z.object({ reportTemplateId: id, remindUserIds: ids, period: count(0, 1e14) }),

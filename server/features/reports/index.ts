@@ -184,7 +184,7 @@ export default ({ office, serve }: Rooms) => {
     getTemplate(asked) {
       const template = templates.get(asked.params.id) ?? refuse('汇报模板不存在', codes.notFound)
       if (template.organizationId !== asked.here()) return { ...shown(template, false), templateRules: [] }
-      return { ...shown(template, asked.roles.some(role => editors.includes(role))), periods: openPeriods(template, asked.user.id) }
+      return { ...shown(template, !asked.query.brief && asked.roles.some(role => editors.includes(role))), periods: openPeriods(template, asked.user.id) }
     },
     putReportRule(asked) {
       asked.needs(...editors)

@@ -74,6 +74,12 @@ test('rules that no day can follow are refused; earlier reports count after a ch
   expect(cycles.data).toMatchObject([{ reportDate: '2026-11-02至2026-11-06', haveReport: 1, noReport: 0 }])
 })
 
+test('whoever writes a report needs no list of all who do', async () => {
+  const asked = `report/template/${(await templateOf(4)).id}`
+  expect((await office.as(boss)('GET', asked)).data.members.length, 'who sets the rules sees whom they ask').toBeGreaterThan(3)
+  expect((await office.as(boss)('GET', `${asked}?brief=1`)).data).toMatchObject({ members: [], templateParams: [{}, {}] })
+})
+
 test('who works elsewhere finds what was written to them there', async () => {
   const [both, elsewhere] = ['13800000005', '13900000022']
   const { data } = await write(both, 4, { content: '联合演出' }, { recipientUsers: [{ id: idOf(elsewhere) }] })
