@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { openStore } from './database'
 import { openPortions } from './portions'
 
@@ -26,4 +26,25 @@ test('work for many goes on in turns, after a restart too, and gives way to a ne
   expect(done.slice(3)).toEqual(['one 3,4', 'one 5.'])
   again.store.close()
   rmSync(folder, { recursive: true })
+})
+
+test('what fails holds up nothing else, and is tried again', async () => {
+  const store = openStore(':memory:')
+  const done: string[] = []
+  let isBroken = true
+  const order = openPortions(store, store.atomic)('work', 1, ([item]: string[]) => {
+    if (item === 'odd' && isBroken) throw new Error('odd')
+    done.push(item)
+  })
+  const told = vi.spyOn(console, 'error').mockImplementation(() => {})
+  vi.useFakeTimers({ toFake: ['setTimeout', 'setImmediate'] })
+  order('a', ['first', 'odd'], {})
+  order('b', ['second', 'third'], {})
+  await vi.advanceTimersByTimeAsync(1000)
+  expect([done, told.mock.calls.length]).toEqual([['first', 'second', 'third'], 1])
+  isBroken = false
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(done.at(-1)).toBe('odd')
+  vi.useRealTimers()
+  told.mockRestore()
 })

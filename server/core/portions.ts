@@ -27,6 +27,8 @@ export const openPortions = (store: Store, atomic: (work: () => void) => void) =
     return left.length > 0
   }
 
+  /** What failed is tried again later, and holds up nothing else meanwhile. */
+  const failed = new Set<string>()
   let goesOn = false
   const soon = () => {
     if (!goesOn) setImmediate(goOn)
@@ -36,17 +38,22 @@ export const openPortions = (store: Store, atomic: (work: () => void) => void) =
     goesOn = false
     if (!store.sql.open) return
     const due = store
-      .query<{ name: string; subject: string; work: string }>('SELECT * FROM portion WHERE name IN (SELECT value FROM json_each(?)) LIMIT 1')
-      .get(JSON.stringify([...works.keys()]))
+      .query<{ name: string; subject: string; work: string }>(`SELECT * FROM portion WHERE name IN (SELECT value FROM json_each(?)) AND name || ' ' || subject NOT IN (SELECT value FROM json_each(?)) LIMIT 1`)
+      .get(JSON.stringify([...works.keys()]), JSON.stringify([...failed]))
     if (!due) return
     heldBy(due.name)
     try {
       atomic(() => void carry(due.name, due.subject, JSON.parse(due.work)))
-      soon()
     } catch (error) {
       console.error(`${due.name} waits:`, error)
-      setTimeout(soon, 60_000).unref()
+      const key = `${due.name} ${due.subject}`
+      failed.add(key)
+      setTimeout(() => {
+        failed.delete(key)
+        soon()
+      }, 60_000).unref()
     }
+    soon()
   }
 
   /** Names work once; answers how it is ordered. Another order for the same subject takes the place of what is left of the last. */
