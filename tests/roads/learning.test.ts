@@ -135,7 +135,7 @@ test('a course is built and published, learned through a cut network, and follow
     await goTo(boss, '课程管理', '组织培训')
     await press(boss, '安全月的统计')
     await top(boss).getByText(learnerName).waitFor()
-    return expect.poll(() => top(boss).locator('.row-block').innerText()).toBe(`${learnerName}\n舞台技术组\n${figures}`)
+    return expect.poll(() => top(boss).locator('.learner-rows').innerText()).toBe(`${learnerName}\n舞台技术组\n${figures}`)
   }
   await progress('1\n1\n50%')
   await pupil.context().setOffline(false)
