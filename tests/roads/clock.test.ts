@@ -47,6 +47,17 @@ test('the clock follows the windows of a rule while it stays open, into the next
   await says('2026-12-01T21:01:00', '今天好好休息无需打卡哟~')
 })
 
+test('a phone that is days slow offers the day of the office', async () => {
+  const page = await as('13800000002')
+  const today = await page.evaluate(() => new Date().toLocaleDateString('sv'))
+  await page.clock.setFixedTime(Date.now() - 3 * 86_400_000)
+  await page.reload()
+  await page.getByRole('button', { name: '工作台' }).click()
+  for (const text of ['审批', '外出', '开始时间']) await top(page).getByText(text, { exact: true }).first().click()
+  await page.getByRole('dialog').getByRole('button', { name: '确定' }).click()
+  await top(page).getByRole('button', { name: /^开始时间/ }).getByText(today).waitFor()
+})
+
 test('a punch whose answer was lost is made once', async () => {
   const page = await as('13800000003')
   await open(page)

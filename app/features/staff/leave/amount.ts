@@ -1,10 +1,11 @@
 import type { LeaveQuota } from '~/model/records/staff'
 import { here } from '~/app/common/here'
+import { officeTime } from '~/app/common/officeTime'
 
 export const units = ['小时', '天']
 export const amountOf = ({ isLimit, leaveUnit, duration }: LeaveQuota) => (isLimit === 0 ? '不限额' : isLimit === 1 && units[leaveUnit] ? `${duration}${units[leaveUnit]}` : '')
 
 export const thisYear = () => {
-  const year = new Date().getFullYear()
+  const year = officeTime.today().slice(0, 4)
   return { endDate: `${year}-12-31 23:59:59`, startDate: `${year}-01-01 00:00:00`, ...here() }
 }
