@@ -114,10 +114,14 @@ const shapes: Record<string, RegExp> = {
   reminderWrite: flag, reminderTime: time, skipWeekend: flag, skipFestivalAndHoliday: flag,
   allowMutilpeSubmission: flag, allowRepairResult: flag, sendSummaryNotificationAtReportDeadline: flag, ReceiveReportNotifyRecipientimmediately: flag,
 }
-/** Periods are counted by them: a time that no day has would never end. */
-export const areRules = (rules: ReportRule[]) => rules.every(({ code, value }) => shapes[code]?.test(value) ?? true)
 export const ruleValue = (rules: ReportRule[], code: string, otherwise = '') => rules.findLast(it => it.code === code)?.value ?? otherwise
 export const isOn = (rules: ReportRule[], code: string) => Number(ruleValue(rules, code, '0')) === 1
+const needed = ['repeatInterval', 'reportEndCurrent', 'reportEndTime']
+const dayOfCycle: Record<string, string[]> = { 2: ['reportEndWeek'], 3: ['reportEndDay'] }
+/** Periods are counted by them: a time that no day has would never end, and without a cycle there are none. */
+export const areRules = (rules: ReportRule[]) =>
+  rules.every(({ code, value }) => Object.hasOwn(shapes, code) && shapes[code].test(value)) &&
+  [...needed, ...(dayOfCycle[ruleValue(rules, 'repeatInterval')] ?? [])].every(code => rules.some(rule => rule.code === code))
 
 /** How often a report is due, and when: changed as one. */
 export const wayCodes = new Set(['repeatInterval', 'reportEndCurrent', 'reportEndWeek', 'reportEndDay', 'reportEndTime', 'skipWeekend', 'skipFestivalAndHoliday', 'reminderWrite', 'reminderTime'])

@@ -231,6 +231,7 @@ export const bodies: Record<string, (it: Body) => object> = {
   'POST person/wages/release': it => ({ title: newName(), personWagesDtos: it.people.map(userId => ({ userId, organizationId: it.company })) }),
   'POST leave/member': it => ({ members: it.people.slice(0, 20).map(userId => ({ userId, year: new Date().getFullYear(), leaveType: 1, isLimit: 1, leaveUnit: 0, duration: 12, seen: '' })) }),
   'POST report/submit': () => ({ reportParams: [{ code: 'doneWork', value: '挂灯', name: '今日完成工作' }, { code: 'nextPlan', value: '对光', name: '明日工作计划' }] }),
+  'PUT report/template/{}/rule': it => ({ reportTemplateRules: (it.record?.plans as { rules: object[] }[] | undefined)?.at(-1)?.rules }),
   'POST report/remind': it => ({ remindUserIds: it.people }),
   'POST material/distribute/writeOff': it => ({ code: it.record?.code }),
   'POST pm/project': project,

@@ -65,7 +65,8 @@ test('rules that no day can follow are refused; earlier reports count after a ch
   const { id, templateRules } = await templateOf(5)
   const save = (changes: Record<string, string>) =>
     office.as(boss)('PUT', `report/template/${id}/rule`, { reportTemplateRules: [...templateRules.filter(({ code }) => !(code in changes)), ...Object.entries(changes).map(([code, value]) => ({ code, value, name: code }))], members: [{ objectId: idOf(tech) }] })
-  for (const broken of [{ reportEndTime: '99:99' }, { repeatInterval: '9' }, { reminderTime: '' }] as Record<string, string>[]) expect((await save(broken)).msg).toBe('汇报规则填写有误')
+  for (const broken of [{ reportEndTime: '99:99' }, { repeatInterval: '9' }, { reminderTime: '' }, { ROLE_REPORT_MANAGER: '' }, { repeatInterval: '2' }] as Record<string, string>[]) expect((await save(broken)).msg).toBe('汇报规则填写有误')
+  expect((await office.as(boss)('PUT', `report/template/${id}/rule`, { reportTemplateRules: [], members: [] })).msg, 'without a cycle nothing can be counted').toBe('汇报规则填写有误')
   const { data } = await write(tech, 5, { dayVolume: '3', daySales: '12.5' })
   const read = await office.as(tech)('GET', `report/${data.id}/detail?`)
   expect(read.data.reportParams).toEqual([{ code: 'daySales', value: '12.5', name: '今日销售额' }, { code: 'dayVolume', value: '3', name: '今日销量' }])
