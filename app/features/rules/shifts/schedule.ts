@@ -38,13 +38,13 @@ export const useSchedule = () => {
       triggerRef(people)
     },
 
-    /** Replaces what is known of people without changes; with `fills`, only adds days that aren't known yet. */
-    load(loaded: Loaded[], fills = false) {
+    /** What the office knows of these days; what was changed here stands. */
+    load(loaded: Loaded[], from: string, until: string) {
       for (const { userId, clockShiftSchedules } of loaded) {
-        if (!fills && changed.has(String(userId))) continue
         const own = of(userId)
-        if (!fills) own.clear()
-        for (const { shiftDate, shiftId, shiftName } of clockShiftSchedules) if (!fills || !own.has(shiftDate)) own.set(shiftDate, { shiftId, shiftName })
+        const isChanged = (date: string) => !!changed.get(String(userId))?.has(date)
+        for (const date of own.keys()) if (from <= date && date <= until && !isChanged(date)) own.delete(date)
+        for (const { shiftDate, shiftId, shiftName } of clockShiftSchedules) if (!isChanged(shiftDate)) own.set(shiftDate, { shiftId, shiftName })
       }
       triggerRef(people)
     },
