@@ -47,17 +47,16 @@ export const openOffice = (settings: Settings) => {
     }
   }
 
+  const clock = openClock(store, atomic)
   const files = openFiles({ store, settings, staff, after })
   const apart = openApart(store, settings.data)
   const push = openPush(store, settings.push)
-  const im = openMessages({ store, staff, files, apart, push, settings, atomic, after })
+  const im = openMessages({ store, staff, files, apart, push, settings, atomic, after, time: clock.now })
   const changed = openSigns(after, im.say)
   staff.onChange(userId => changed([userId], 'me'))
 
   const notices = openNotices(store, userIds => changed(userIds, 'notices'), (userIds, said) => after(() => im.tellClosed(userIds, said)), atomic)
   staff.whenLeaving('notices', ({ userId, organizationId }) => notices.leave(userId, [organizationId]))
-
-  const clock = openClock(store, atomic)
 
   return {
     settings,

@@ -15,13 +15,14 @@ interface ImParts {
   apart: Apart
   push: Push
   settings: Settings
+  time(): number
   atomic<T>(work: () => T): T
   /** Runs once the transaction under way is on disk. */
   after(tell: () => void): void
 }
 
-export const openMessages = ({ settings, ...parts }: ImParts) => {
-  const tokens = openTokens(parts.store, parts.push)
+export const openMessages = ({ settings, time, ...parts }: ImParts) => {
+  const tokens = openTokens(parts.store, parts.push, time)
 
   /** Good for a day; the relay checks them with the secret that it shares with us. */
   const ice = () => {

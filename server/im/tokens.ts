@@ -17,8 +17,8 @@ const lasts = 7 * day
 const mostOfDevice = 50
 const hash = (token: string) => createHash('sha256').update(token).digest('base64')
 
-/** Tokens of the message service: one user on one device. Several of a device stay good side by side. */
-export const openTokens = (store: Store, push: Push) => {
+/** Tokens of the message service: one user on one device. Several of a device stay good side by side. `time` is the clock's own, as for logins. */
+export const openTokens = (store: Store, push: Push, time: () => number) => {
   store.steps([
     {
       name: 'im tokens',
@@ -34,15 +34,15 @@ export const openTokens = (store: Store, push: Push) => {
     /** Where it can't be written down: good until the office is closed. */
     issueUnwritten(userId: number, clientId: string, platform: number): string {
       const token = randomBytes(24).toString('base64url')
-      const now = Date.now()
+      const now = time()
       for (const [key, { until }] of unwritten) if (until < now) unwritten.delete(key)
       unwritten.set(hash(token), { userId, clientId, platform, until: now + day, since: now })
       return token
     },
     /** Another one for a device that has logged in before takes no other's place. */
-    issue(userId: number, clientId: string, platform: number, since = Date.now()): string {
+    issue(userId: number, clientId: string, platform: number, since = time()): string {
       const token = randomBytes(24).toString('base64url')
-      const now = Date.now()
+      const now = time()
       store.query('DELETE FROM im_token WHERE userId = ? AND until < ?').run(userId, now)
       store.query(`DELETE FROM im_token WHERE hash IN (SELECT hash FROM im_token WHERE userId = ? AND clientId = ? ORDER BY until DESC LIMIT -1 OFFSET ${mostOfDevice})`).run(userId, clientId)
       // A login from while the machine's clock was ahead would throw out all later ones.
@@ -53,11 +53,11 @@ export const openTokens = (store: Store, push: Push) => {
     },
     find(token: string): ImToken | undefined {
       const found = unwritten.get(hash(token)) ?? store.query<ImToken>('SELECT userId, clientId, platform, until, since FROM im_token WHERE hash = ?').get(hash(token))
-      return found && found.until > Date.now() ? found : undefined
+      return found && found.until > time() ? found : undefined
     },
     /** It ends for nobody who is still connected with it: their pictures and uploads need it, too. */
     keep(token: string) {
-      const until = Date.now() + lasts
+      const until = time() + lasts
       try {
         store.query('UPDATE im_token SET until = ? WHERE hash = ? AND until < ?').run(until, hash(token), until - day)
       } catch {
@@ -69,7 +69,7 @@ export const openTokens = (store: Store, push: Push) => {
       !!store
         .query(`SELECT 1 FROM im_token WHERE userId = ? AND clientId NOT IN (?, '') AND (platform IN (8, 9)) = ? AND since > ?`)
         .get(userId, clientId, Number(platform === 8 || platform === 9), since),
-    dropEnded: () => void store.query('DELETE FROM im_token WHERE until < ?').run(Date.now()),
+    dropEnded: () => void store.query('DELETE FROM im_token WHERE until < ?').run(time()),
     /** Neither logged out nor replaced by another device of the same kind. */
     isGood: (userId: number, clientId: string): boolean =>
       !!store
