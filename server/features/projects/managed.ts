@@ -37,7 +37,7 @@ interface Description<T> {
   /** Projects that have ended still take it. */
   late?: boolean
   /** What a passed change makes of the record as it stands by then; its own status says so already. */
-  applied?(record: Kept<T>, proposed: never): Partial<T>
+  applied?(record: Kept<T>, proposed: never, drops?: number[]): Partial<T>
   changed?(record: Kept<T>, by: number): void
   filed?(record: Kept<T>): void
   passed?(record: Kept<T>, by: number, decision: Decision): void
@@ -81,7 +81,7 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
       return { ...kind.told, typeCode: kind.notice, name: `${project.name}的${kind.title}变更等待您的审批`, targetType: 2, organizationId, params: kind.aboutChange?.(record, proposal, project) ?? { name: project.name, changeUserName: nameOf(proposal.userId), changeCreatTime: Date.parse(proposal.createTime) } }
     },
     passed: ({ objectId, userId }) => kind.changed?.(records.get(objectId) as Kept<T>, userId),
-    applied: (record, { proposed }) => (kind.applied?.(record as Kept<T>, proposed as never) ?? proposed) as Partial<T & Managed>,
+    applied: (record, { proposed, drops }) => (kind.applied?.(record as Kept<T>, proposed as never, drops) ?? proposed) as Partial<T & Managed>,
   })
 
   projects.decides(chain, ({ id }) => ({ pmProjectId: id }) as Where<T & Managed>)
@@ -154,14 +154,14 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
     // ——— Changes
 
     /** `content` is what its approvers and later comparisons read; `proposed` is what the record becomes. */
-    propose(asked: Pick<Asked, 'user' | 'here'>, id: unknown, content: unknown, proposed: unknown, { revision, ...more }: Partial<Chain> & { revision?: number } = {}) {
+    propose(asked: Pick<Asked, 'user' | 'here'>, id: unknown, content: unknown, proposed: unknown, { revision, drops, ...more }: Partial<Chain> & { revision?: number; drops?: number[] } = {}) {
       const record = open(asked, id)
       const project = projectOf(record)
       if (!mayChange(record, asked.user.id)) refuse('权限不足', codes.noRight)
       if (!kind.late) projects.needsOpen(project)
       return changes.propose(
         record,
-        { content: JSON.stringify(content), proposed, pmProjectId: project.id, createTime: getDate(), userId: asked.user.id, organizationId: record.organizationId },
+        { content: JSON.stringify(content), proposed, drops, pmProjectId: project.id, createTime: getDate(), userId: asked.user.id, organizationId: record.organizationId },
         { ...projects.approvers(project), ...more },
         revision,
       )
@@ -172,11 +172,13 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
       return { records: found.map(proposal => it.changeRow(proposal, asked.user.id)), total }
     },
     change: (asked: Pick<Asked, 'user' | 'here'>, id: unknown) => projects.reach(changes, asked, id, '变更不存在') as Proposal,
-    /** What the record said before each passed change, the newest first, with who had made that state. */
+    /** What the record said before each passed change, the newest first, with who had made that state and when. */
     versions(record: Kept<T>, contentOf: (content: Kept<T>) => unknown) {
-      return changes.versions(record.id).map(({ id, content, time }) => {
+      return changes.versions(record.id).map(({ id, content }, at, all) => {
+        // Versions keep when they ended: then the next one began.
+        const createTime = all[at + 1]?.time ?? record.createTime
         const author = staff.accounts.get((content as { changedBy?: number }).changedBy ?? (content as Kept<T>).userId)
-        return { id, pmProjectId: record.pmProjectId, content: JSON.stringify(contentOf(content as Kept<T>)), createTime: time, changeUserName: author?.name ?? '', changeUserAvatar: author?.avatar ?? '' }
+        return { id, pmProjectId: record.pmProjectId, content: JSON.stringify(contentOf(content as Kept<T>)), createTime, changeUserName: author?.name ?? '', changeUserAvatar: author?.avatar ?? '' }
       })
     },
   }

@@ -30,8 +30,8 @@ export const serveProgress = ({ office, serve }: Rooms, projects: Projects) => {
     role: roles.progress,
     indexed: ['stages[].id'],
     only: ['isProgressExist', '当前项目已有进度基准'],
-    applied: (record, proposed: Stage[]) => ({
-      stages: changedRows(record.stages, proposed.map(stage => ({ ...stage, id: stage.id || nextId(store) })))
+    applied: (record, proposed: Stage[], drops) => ({
+      stages: changedRows(record.stages, proposed.map(stage => ({ ...stage, id: stage.id || nextId(store) })), drops)
         .toSorted((one, other) => one.startDate.localeCompare(other.startDate))
         .map((stage, at) => ({ ...stage, ...placeOf(at) })),
     }),
@@ -93,7 +93,8 @@ export const serveProgress = ({ office, serve }: Rooms, projects: Projects) => {
       const record = baselines.open(asked, asked.params.id)
       const project = baselines.projectOf(record)
       const stages = stagesOf(asked.body.progressDetails, project, record.stages)
-      baselines.propose(asked, record.id, contentOf(project, stages), stages, { revision: asked.body.revision })
+      const drops = record.stages.filter(stage => areDone(stage) && !stages.some(({ id }) => id === stage.id)).map(({ id }) => id)
+      baselines.propose(asked, record.id, contentOf(project, stages), stages, { revision: asked.body.revision, drops })
       return done('提交成功')
     },
     getScheduleChangeList: baselines.changeList,

@@ -35,6 +35,8 @@ export interface Proposed<T = unknown> {
   content: string
   /** What the record becomes. */
   proposed: T
+  /** Finished rows that it takes away; others are finished while it waits, and stay. */
+  drops?: number[]
   pmProjectId: number
   createTime: string
 }

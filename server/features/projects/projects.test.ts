@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { openTestOffice } from '~/tests/office'
 
 const [boss, tech, brand, outsider] = ['13800000001', '13800000003', '13800000004', '13800000009']
@@ -133,6 +133,37 @@ test('the next leader finds whom the last one wants to deal with a risk', async 
   expect(await pass(boss, office.account(tech).id)).toBeUndefined()
   expect(await pass(brand, office.account(brand).id)).toMatchObject({ userId: office.account(tech).id, userName: '周子昂' })
   expect((await list(boss, 'risk/assign/list'))[0]).toMatchObject({ riskName: '雨天', assignUserId: office.account(brand).id })
+})
+
+test('versions say who made each state and when; a finished last stage goes when its leaders agree', async () => {
+  const [crew, [project]] = ['13800000005', await list(tech, 'project/list?pmProjectName=灯光')]
+  const stage = (name: string, from: number, more = {}) => ({ name, projectStage: 50, startDate: ms(project.startDate, from), endDate: ms(project.startDate, from + 1), isMilestone: 0, description: '', ...more })
+  vi.useFakeTimers({ toFake: ['Date'] })
+  const start = Date.now()
+  const at = (minute: number) => vi.setSystemTime(start + minute * 60_000)
+  at(1)
+  const minuteOf = (time: string) => Math.round((Date.parse(time) - start) / 60_000)
+  try {
+    expect((await call(tech, 'POST', 'progress', { pmProjectId: project.id, progressDetails: [stage('选址', 1), stage('搭台', 3)] })).msg).toBe('提交成功')
+    const [{ id, auditProcess }] = await list(boss, 'progress/list?pmProjectName=灯光')
+    await call(boss, 'PUT', 'progress/create/audit:pass', decide(id, auditProcess.id))
+    const [first, last] = (await call(tech, 'GET', `progress/${id}/detail`)).data.progressDetails
+    await call(tech, 'POST', `progress/detail/${last.id}/report`, { progressDetailStatus: 2, content: '已搭好', attachments: [] })
+    const [report] = await list(boss, 'progress/report/list')
+    await call(boss, 'PUT', 'progress/report/audit:pass', decide(report.id, report.pmAuditProcessVo.id))
+
+    for (const [minute, who, stages] of [[5, crew, [stage('选址', 1, { id: first.id })]], [9, tech, [stage('定址', 1, { id: first.id })]]] as const) {
+      at(minute)
+      expect((await call(who, 'POST', `progress/${id}/change`, { pmProjectId: project.id, progressDetails: stages })).msg).toBe('提交成功')
+      const [change] = await list(boss, 'progress/change/list')
+      expect((await call(boss, 'PUT', 'progress/change/audit:pass', decide(change.id, change.pmAuditProcessVo.id))).code).toBe(0)
+    }
+    expect((await call(tech, 'GET', `progress/${id}/detail`)).data.progressDetails).toMatchObject([{ name: '定址' }])
+    const versions = (await call(tech, 'GET', `progress/${id}/change/version/history`)).data as { changeUserName: string; createTime: string }[]
+    expect(versions.map(({ changeUserName, createTime }) => [changeUserName, minuteOf(createTime)])).toEqual([['宋嘉宁', 5], ['周子昂', 1]])
+  } finally {
+    vi.useRealTimers()
+  }
 })
 
 test('what somebody who leaves had to deal with goes to the manager of the project', async () => {

@@ -29,14 +29,14 @@ export interface RowReport {
 export type KeptReport = Stored<RowReport & Decided>
 
 /** What a change makes of the rows: what reports have finished while it waited stays whole, and in its place. */
-export const changedRows = <R extends Row>(now: R[], proposed: R[]): R[] => {
+export const changedRows = <R extends Row>(now: R[], proposed: R[], drops: number[] = []): R[] => {
   const known = new Map(now.map(row => [row.id, row]))
   const rows = proposed.map(row => {
     const before = known.get(row.id)
     return before?.status === 2 ? before : { ...row, status: before?.status ?? 0 }
   })
   for (const [at, row] of now.entries()) {
-    if (row.status !== 2 || rows.some(({ id }) => id === row.id)) continue
+    if (row.status !== 2 || drops.includes(row.id) || rows.some(({ id }) => id === row.id)) continue
     const earlier = new Set(now.slice(0, at).map(({ id }) => id))
     rows.splice(rows.findLastIndex(({ id }) => earlier.has(id)) + 1, 0, row)
   }
