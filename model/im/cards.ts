@@ -60,7 +60,7 @@ const recordFields = record({
   ),
 })
 
-/** As many units of JSON go along with the message; a longer list travels as a file. */
+/** As many units of JSON, and of words to search in, go along with the message; a longer list travels as a file. */
 const longest = 20480
 const longs = ['uid', 'serverTime']
 
@@ -159,7 +159,7 @@ export class CompositeMessageContent extends MediaMessageContent {
       }
       all.push(entry)
     }
-    if (words) payload.searchableContent = words
+    if (words) payload.searchableContent = words.slice(0, longest)
     if (cut && !this.file)
       this.file = directory.writeFile(`qnl-${Date.now()}.data`, longs.reduce(_patchToJavaLong, JSON.stringify({ ms: all })))
     payload.binaryContent = pack({ ms: cut ?? all }, ...longs)

@@ -247,6 +247,11 @@ export type Say =
   /** The last frame; the status that the app is to report: -1 lost or expired, -3 blocked, -5 another user's token, -7 another device. */
   | { say: 'bye'; status: number }
 
+/** So many letters has a text at most; what is longer travels as a file. */
+export const longestText = 50_000
+/** The largest message in its envelope, in bytes: anything larger cuts the line. */
+export const largestFrame = 300_000
+
 /** Codes of a refused ask. */
 export const refusal = {
   notConnected: 1,

@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { WebSocketServer } from 'ws'
 import { z } from 'zod'
+import { largestFrame } from '~/model/im/wire'
 import { many } from '~/model/records/wire'
 import type { Rooms } from '../core/rooms'
 import { bearer } from '../core/http'
@@ -10,8 +11,6 @@ import { codes, refuse } from '../core/refusal'
 import { tinyPicture } from '../core/small'
 import { groupPicture, namePicture, type Tile } from './pictures'
 
-/** The largest message in its envelope. */
-const longestFrame = 300_000
 const largestMedia = 100 * 1024 * 1024
 /** So many are drawn into one picture. */
 const most = 9
@@ -24,7 +23,7 @@ const drawing = { 'content-type': 'image/svg+xml', 'cache-control': 'public, max
 
 export const serveMessages = ({ app, uploads, office }: Rooms) => {
   // Beside the routes: thousands of idle phones keep nothing of the request that opened their line.
-  const lines = new WebSocketServer({ noServer: true, maxPayload: longestFrame, perMessageDeflate: false })
+  const lines = new WebSocketServer({ noServer: true, maxPayload: largestFrame, perMessageDeflate: false })
   app.server.on('upgrade', (request, socket, head) => {
     if (request.url?.split('?')[0] !== '/im') return socket.destroy()
     lines.handleUpgrade(request, socket, head, line => office.im.connect(line, socket))

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
-import { refusal, type Rest, type Say } from '~/model/im/wire'
+import { longestText, refusal, type Rest, type Say } from '~/model/im/wire'
 import { openLine } from '~/tests/line'
 import { openTestOffice } from '~/tests/office'
 
@@ -37,6 +37,8 @@ test('nothing that a device sends harms the others', async () => {
   expect(await refused(a.ask('update', { uid, content: forged }))).toBe(refusal.noRight)
   expect(await refused(a.ask('send', { key: '2', conversation, content: forged }))).toBe(refusal.badRequest)
   expect(await refused(a.ask('send', { key: '3', conversation, content: { type: 406, content: 'a call of others' } }))).toBe(refusal.noRight)
+  expect(await refused(a.ask('send', { key: '4', conversation, content: words('字'.repeat(longestText)) }))).toBe(0)
+  expect(await refused(a.ask('send', { key: '5', conversation, content: words('字'.repeat(longestText + 1)) }))).toBe(refusal.tooLarge)
   expect(await refused(a.ask('history', { conversation, before: '0', count: -1 }))).toBe(refusal.badRequest)
   expect(await refused(a.ask('constructor' as 'ping', {}))).toBe(refusal.notSupported)
 

@@ -4,6 +4,7 @@ import {
   type AskName,
   type ConversationKey,
   isServerOnly,
+  longestText,
   type Question,
   refusal,
   type Say,
@@ -138,7 +139,9 @@ export const openTalk = ({ mail, media, people, groups, settings, devices, round
       media.forget(change[0].uid)
       return mail.change(...change)
     })
-  const fits = (...parts: unknown[]) => JSON.stringify(parts).length > largestPayload && refuse(refusal.tooLarge)
+  const fits = (content: WirePayload, to?: string[]) => {
+    if ((content.searchableContent?.length ?? 0) > longestText || JSON.stringify([content, to]).length > largestPayload) refuse(refusal.tooLarge)
+  }
 
   return {
     write,

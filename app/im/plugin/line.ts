@@ -1,4 +1,4 @@
-import { type Answer, type AskName, type Question, refusal, type Say } from '~/model/im/wire'
+import { type Answer, type AskName, largestFrame, type Question, refusal, type Say } from '~/model/im/wire'
 
 interface Events {
   said(frame: Say): void
@@ -116,7 +116,9 @@ export const createLine = (address: () => string, { said, lost }: Events) => {
         return Promise.reject(new LineError(refusal.notConnected))
       }
       const n = ++last
-      socket!.send(JSON.stringify({ n, ask, ...question }))
+      const frame = JSON.stringify({ n, ask, ...question })
+      if (frame.length > largestFrame / 3 && new Blob([frame]).size > largestFrame) return Promise.reject(new LineError(refusal.tooLarge))
+      socket!.send(frame)
       return answerTo(n, patience)
     },
 

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { refusal } from '~/model/im/wire'
 import { isLocal, keepFile, readFile } from '~/app/frame/files'
 import { TransferError } from '~/app/frame/http'
 import { breakAll, messages, network, openDevices, pause, send, single, words } from '~/tests/devices'
@@ -56,6 +57,13 @@ test('an upload that fails again and again is tried at growing intervals, and a 
   a.deleteMessage(messages(a, toB).at(-1)!.messageId)
   await pause(2000)
   expect(tries).toHaveLength(2)
+})
+
+test('what is larger than the line takes fails at once, and what is written after it leaves', async () => {
+  const failed = send(a, toB, '字'.repeat(150_000)).catch(code => code)
+  await send(a, toB, '短')
+  expect(await failed).toBe(refusal.tooLarge)
+  await vi.waitFor(() => expect(words(messages(b, toA)).at(-1)).toBe('短'))
 })
 
 test('a message that failed because its answer was lost, sent again, is the same message', async () => {

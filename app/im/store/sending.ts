@@ -12,6 +12,8 @@ import {
   type UserInfo,
   VideoMessageContent,
 } from '~/model/im'
+import { longestText } from '~/model/im/wire'
+import { toast } from '~/app/frame/messages'
 import { switchTab } from '~/app/frame/pages'
 import qln from '../client'
 import { single, groupChat } from './conversations'
@@ -26,6 +28,13 @@ const { conversation: talk, contact } = state
 const largestFile = 104_857_600
 
 export const ForwardType = { NORMAL: 0, ONE_BY_ONE: 1, COMPOSITE: 2 } as const
+
+/** Says so, too. */
+export const isTooLong = (text: string) => {
+  const is = text.length > longestText
+  if (is) toast('文字过长，请以文件发送')
+  return is
+}
 
 /** true: too big. */
 export const sendFile = async (conversation: Conversation, file: string | PickedFile, duration = 0): Promise<boolean | undefined> => {
