@@ -77,6 +77,7 @@ export const phones = ({ worker: mayWork = false, whole: always = false, kept = 
   const owned = new Map<string, Page>()
   return {
     phone,
+    office: () => office.address,
     /** A phone on which this account is logged in, with the messages tab open. */
     async as(mobile: string, options?: Parameters<typeof phone>[0]): Promise<Page> {
       const page = owned.get(mobile) ?? (await phone(options))

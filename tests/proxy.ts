@@ -1,0 +1,47 @@
+import { createServer as createRefusal } from 'node:http'
+import { type AddressInfo, connect, createServer, type Socket } from 'node:net'
+
+/** Stands between phones and the office, as a company's proxy or a provider's router does, and has bad days. */
+export const openProxy = async (office: string) => {
+  const { hostname, port } = new URL(office)
+  const refusal = createRefusal((_, reply) => reply.writeHead(502, { 'content-type': 'text/html' }).end('<h1>502 Bad Gateway</h1>'))
+  const ends = new Set<Socket>()
+  const know = (end: Socket) => {
+    ends.add(end)
+    end.on('error', () => {}).on('close', () => ends.delete(end))
+  }
+  const cut = () => {
+    for (const end of ends) end.destroy()
+  }
+  let isAway = false
+  const server = createServer(phone => {
+    know(phone)
+    if (isAway) return void refusal.emit('connection', phone)
+    const line = connect(Number(port), hostname)
+    know(line)
+    phone.pipe(line).pipe(phone)
+    phone.on('close', () => line.destroy())
+    line.on('close', () => phone.destroy())
+  })
+  await new Promise<void>(resolve => server.listen(0, resolve))
+  return {
+    address: `http://localhost:${(server.address() as AddressInfo).port}`,
+    /** The office stops: whoever asks reads "502 Bad Gateway", until `back`. */
+    away() {
+      isAway = true
+      cut()
+    },
+    back() {
+      isAway = false
+      cut()
+    },
+    /** Lines that are open die without a word; new ones are served. */
+    silence() {
+      for (const end of ends) end.unpipe().pause()
+    },
+    close() {
+      server.close()
+      cut()
+    },
+  }
+}
