@@ -13,10 +13,11 @@ export const openProxy = async (office: string) => {
   const cut = () => {
     for (const end of ends) end.destroy()
   }
-  let isAway = false
+  let says: 'all' | 'refusals' | 'nothing' = 'all'
   const server = createServer(phone => {
     know(phone)
-    if (isAway) return void refusal.emit('connection', phone)
+    if (says === 'refusals') refusal.emit('connection', phone)
+    if (says !== 'all') return
     const line = connect(Number(port), hostname)
     know(line)
     phone.pipe(line).pipe(phone)
@@ -28,16 +29,17 @@ export const openProxy = async (office: string) => {
     address: `http://localhost:${(server.address() as AddressInfo).port}`,
     /** The office stops: whoever asks reads "502 Bad Gateway", until `back`. */
     away() {
-      isAway = true
+      says = 'refusals'
       cut()
+    },
+    /** Lines that are open die without a word; new ones are served, or `all` are taken and never answered. */
+    silence({ all = false } = {}) {
+      if (all) says = 'nothing'
+      for (const end of ends) end.unpipe().pause()
     },
     back() {
-      isAway = false
+      says = 'all'
       cut()
-    },
-    /** Lines that are open die without a word; new ones are served. */
-    silence() {
-      for (const end of ends) end.unpipe().pause()
     },
     close() {
       server.close()

@@ -9,18 +9,34 @@ self.addEventListener('activate', event =>
   event.waitUntil(Promise.all([self.clients.claim(), self.registration.navigationPreload?.enable()])),
 )
 
+/** Beside the answer: a full phone keeps nothing, and opens the app all the same. */
 const keep = async (request, reply) => {
-  if (reply.ok) await (await caches.open(store)).put(request, reply.clone())
-  return reply
+  if (reply.ok) await (await caches.open(store)).put(request, reply)
 }
 
-/** Another release has another page: the code of the one before goes. */
+/** Another release has another page: the code and pictures of the one before go. */
 const keepPage = async reply => {
-  const cache = await caches.open(store)
-  const known = await cache.match('/')
-  if (reply.ok && known && (await known.text()) !== (await reply.clone().text()))
-    for (const request of await cache.keys()) if (isBuilt(new URL(request.url))) await cache.delete(request)
-  return keep('/', reply)
+  const page = reply.headers.get('content-type')?.startsWith('text/html') && (await reply.clone().text())
+  // Papers and a proxy's own pages are opened in the same way.
+  if (!page || !page.includes('id="app"')) return
+  const known = await caches.match('/')
+  if (known && (await known.text()) !== page) await caches.delete(store)
+  await keep('/', reply)
+}
+
+/** So long the office may say nothing while a kept app stands ready. */
+const patience = 4000
+
+const open = async event => {
+  const asked = Promise.resolve(event.preloadResponse)
+    .then(early => early ?? fetch(event.request))
+    .then(reply => {
+      event.waitUntil(keepPage(reply.clone()).catch(() => {}))
+      return reply
+    })
+  const reply = await Promise.race([asked.catch(() => {}), new Promise(resolve => setTimeout(resolve, patience))])
+  // A proxy answers for an office that is away.
+  return reply?.status < 500 ? reply : ((await caches.match('/')) ?? asked)
 }
 
 self.addEventListener('fetch', event => {
@@ -28,19 +44,16 @@ self.addEventListener('fetch', event => {
   const url = new URL(request.url)
   if (request.method !== 'GET') return
   if (isBuilt(url) || isPicture(url))
-    event.respondWith(caches.match(request).then(found => found ?? fetch(request).then(reply => keep(request, reply))))
-  else if (request.mode === 'navigate' && !url.pathname.startsWith('/files/'))
     event.respondWith(
       (async () => {
-        try {
-          const reply = (await event.preloadResponse) ?? (await fetch(request))
-          event.waitUntil(keepPage(reply.clone()))
-          return reply
-        } catch {
-          return caches.match('/')
-        }
+        const found = await caches.match(request)
+        if (found) return found
+        const reply = await fetch(request)
+        event.waitUntil(keep(request, reply.clone()).catch(() => {}))
+        return reply
       })(),
     )
+  else if (request.mode === 'navigate' && !url.pathname.startsWith('/files/')) event.respondWith(open(event))
 })
 
 // What the first visit loaded before this worker was there.

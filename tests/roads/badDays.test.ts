@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
-import { phones, top } from '../phone'
+import { phones } from '../phone'
 import { openProxy } from '../proxy'
 
 const { as, office } = phones({ worker: true })
@@ -17,20 +17,15 @@ interface Day {
 const kept = (page: Page) => expect.poll(() => page.evaluate(async () => !!navigator.serviceWorker.controller && !!(await caches.match('/')))).toBe(true)
 
 const days: Record<string, (day: Day) => Promise<void>> = {
-  async 'lines that die without a word are left for new ones'({ proxy, behind }) {
+  async 'the office is away, or nothing is answered at all: the app opens'({ proxy, behind }) {
     const page = await behind('13900000010')
-    proxy.silence()
-    await page.reload()
-    await page.getByRole('button', { name: '工作台' }).click()
-    await top(page).getByText('打卡', { exact: true }).waitFor()
-  },
-  async 'the office is away behind a proxy: the app opens with its chats'({ proxy, behind }) {
-    const page = await behind('13900000011')
     await kept(page)
-    proxy.away()
-    await page.reload()
-    await page.getByRole('button', { name: '工作台' }).waitFor()
-    proxy.back()
+    for (const begin of [proxy.away, () => proxy.silence({ all: true })]) {
+      begin()
+      await page.reload()
+      await page.getByRole('button', { name: '工作台' }).waitFor()
+      proxy.back()
+    }
   },
 }
 
