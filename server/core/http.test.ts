@@ -3,17 +3,20 @@ import { z } from 'zod'
 import { service } from '~/model/api/service'
 import { count, id, text } from '~/model/records/wire'
 import { openTestOffice } from '~/tests/office'
-import { file, server } from './http'
+import { file, served, server } from './http'
 import { kind } from './records'
+import { codes } from './refusal'
 
 const note = z.object({ title: text(5, '请输入标题'), owner: id })
 const bodies = { addNote: note, putNote: note, notes: z.object({ owner: count() }) }
-const noteApi = service<object, typeof bodies>()('', { addNote: 'POST note body', putNote: 'PUT note/{id} body', notes: 'GET note ?', seen: 'GET note/{id}/seen', sheet: 'GET note/sheet ?', book: 'GET note/book', pay: 'GET note/pay' })
+const noteApi = service<object, typeof bodies>()('', { addNote: 'POST note body', putNote: 'PUT note/{id} body', notes: 'GET note ?', seen: 'GET note/{id}/seen', sheet: 'GET note/sheet ?', book: 'GET note/book', pay: 'GET note/pay', drop: 'POST note/drop body' })
 
 let office: Awaited<ReturnType<typeof openTestOffice>>
+let rights: string[]
 beforeAll(async () => {
   office = await openTestOffice({
     rooms({ app, office }) {
+      rights = [...served()].map(([door, { open, role }]) => `${door}: ${open ? 'open' : [role ?? 'logged in'].flat().join(' or ')}`)
       const notes = kind<{ title: string; owner: number; seen?: boolean }>(office.store, 'note', ['owner'])
       server(app, office).serve(noteApi, bodies, {
         addNote: ({ body }) => notes.add(body).id,
@@ -23,6 +26,7 @@ beforeAll(async () => {
         sheet: ({ query }) => file('通讯录.xlsx', Buffer.from(`${query.ids?.length}`)),
         book: () => 'a'.repeat(30_000),
         pay: { secret: true, run: () => 'a'.repeat(30_000) },
+        drop: { role: ['ROLE_HUMAN_MANAGER', 'ROLE_REPORT_MANAGER'], run: () => 'dropped' },
       })
       // Never called: these lines hold when they don't compile.
       // @ts-expect-error a misspelt field
@@ -33,6 +37,20 @@ beforeAll(async () => {
   })
 })
 afterAll(() => office.close())
+
+test('who may ask what is as it is written down', async () => {
+  // After a change that is meant: -u writes it anew.
+  await expect(`${rights.sort().join('\n')}\n`).toMatchFileSnapshot('rights.txt')
+})
+
+test('a role is asked for before the body is read', async () => {
+  const drop = async (mobile: string, body: string) => {
+    const headers = { authorization: `Bearer ${office.token(mobile)}`, 'content-type': 'application/json' }
+    return (await fetch(`${office.address}/api/v1/note/drop`, { method: 'POST', headers, body })).json()
+  }
+  expect(await drop('13800000003', '{')).toMatchObject({ code: codes.noRight })
+  expect([await drop('13800000001', '{'), await drop('13800000001', '{}')]).toMatchObject([{ code: 400 }, { data: 'dropped' }])
+})
 
 test('a schema reads what a request brings, and refuses with its own text', async () => {
   const ask = office.as('13800000002')

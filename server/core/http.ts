@@ -68,18 +68,22 @@ interface Ways {
   slow?: boolean
   /** Answers what must not stay on a phone after its user has left. */
   secret?: boolean
+  /** Only who holds one of these in the organization that the request is for. */
+  role?: string | string[]
 }
 
 interface Handler extends Ways {
   body?: ZodType
   run: Run<unknown>
 }
+/** Its body is known to its schema alone. */
+type Checked = Ways & { body: ZodType; run: object }
 
 /** A handler whose body must fit a schema before anything happens. */
-export const checked = <Body>(body: ZodType<Body>, run: Run<Body>, ways: Ways = {}): Handler => ({
+export const checked = <Body>(body: ZodType<Body>, run: Run<Body>, ways: Ways = {}): Checked => ({
   ...ways,
   body,
-  run: run as Run<unknown>,
+  run,
 })
 
 type Api = Record<string, Request<string, never, never>>
@@ -96,7 +100,7 @@ type Handlers<A, Bodies = object> = {
   [Name in keyof A]?:
     | RunOf<A[Name], Name extends keyof Bodies ? Bodies[Name] : undefined>
     | (Ways & { run: RunOf<A[Name], Name extends keyof Bodies ? Bodies[Name] : undefined> })
-    | Handler
+    | Checked
 }
 
 const present = (query: Record<string, unknown>) => {
@@ -144,10 +148,11 @@ const much = 2 * 1024 * 1024
 export const sessionOf = (office: Office, request: FastifyRequest) => office.sessions.find(bearer(request)) ?? refuse('登录过期，请重新登录', codes.ended)
 
 /** Before its body is read: what is large holds everybody up, and an account without a company is free. */
-const admit = (office: Office, request: FastifyRequest) => {
+const admit = (office: Office, request: FastifyRequest, ways: Ways) => {
   const { userId } = sessionOf(office, request)
   const { 'content-length': length = 0, 'transfer-encoding': isOpenEnded } = request.headers
   if ((isOpenEnded || Number(length) > little) && office.files.isStranger(userId)) refuse('提交的内容过大')
+  if (ways.role) enter(office, request, ways)
 }
 
 /** Who asks, for what organization, with what rights; refused when the session or the membership has ended. */
@@ -173,6 +178,12 @@ export const whoAsks = (office: Office, request: FastifyRequest) => {
     belongs,
     here: () => (named ? belongs(named) : refuse('请先选择组织机构')),
   }
+}
+
+const enter = (office: Office, request: FastifyRequest, { role }: Ways) => {
+  const asked = whoAsks(office, request)
+  if (role) asked.needs(...[role].flat())
+  return asked
 }
 
 /** What a schema refuses, for the user. */
@@ -235,11 +246,14 @@ export const failure = (error: unknown, request: FastifyRequest): Envelope => {
 }
 
 const door = (line: Line) => `${line.method} ${line.path.split('?')[0].replace(/\{[^}]+\}/g, '{}')}`
-const doors = new Map<string, { line: Line; body?: ZodType }>()
+interface Door extends Pick<Handler, 'body' | 'open' | 'role'> {
+  line: Line
+}
+const doors = new Map<string, Door>()
 /** Has the line a handler? Some stand in two service objects. */
 export const isServed = (line: Line) => doors.has(door(line))
-/** All that can be asked, with the schemas that check it. */
-export const served = (): ReadonlyMap<string, { line: Line; body?: ZodType }> => doors
+/** All that can be asked, by whom, with the schemas that check it. */
+export const served = (): ReadonlyMap<string, Door> => doors
 
 const repeatable = 1000
 /** What was answered to strangers, such as the token of a login whose answer was lost: it is never written down. */
@@ -266,15 +280,15 @@ export const server = (app: FastifyInstance, office: Office) => ({
     for (const [name, way] of Object.entries(handlers)) {
       const { line } = (api as unknown as Api)[name]
       const handler = { body: (schemas as Schemas)[name], ...(typeof way === 'function' ? { run: way } : (way as object)) } as Handler
-      doors.set(door(line), { line, body: handler.body })
+      doors.set(door(line), { line, ...handler })
       app.route({
         method: line.method,
         url: `/${line.path.split('?')[0].replaceAll(':', '::').replace(/\{\.?(\w+)\}/g, ':$1')}`,
         // Strangers send little, and nothing that is read before they are known.
         bodyLimit: handler.open ? little : much,
-        onRequest: handler.open || line.method === 'GET' ? [] : (request, _, next) => next(void admit(office, request)),
+        onRequest: handler.open || line.method === 'GET' ? [] : (request, _, next) => next(void admit(office, request, handler)),
         handler(request: FastifyRequest, reply: FastifyReply) {
-          const asked = (handler.open ? { query: present(request.query as Record<string, unknown>) } : whoAsks(office, request)) as Asked
+          const asked = (handler.open ? { query: present(request.query as Record<string, unknown>) } : enter(office, request, handler)) as Asked
           asked.params = request.params as Record<string, string>
           const { opened, ...said } = (request.body ?? {}) as { opened?: object }
           const body = opened ? said : request.body

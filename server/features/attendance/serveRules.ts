@@ -20,16 +20,13 @@ export const someOf = (names: string[]) => (names.length > 3 ? `${names.slice(0,
 
 /** How managers make the rules. */
 export const serveRules = ({ office, serve }: Rooms, rules: Rules, days: Days) => {
-  type Who = Pick<Asked, 'needs' | 'here' | 'roles' | 'user'>
-  const managed = ({ needs, here }: Who, id: unknown) => {
-    needs(...personnel)
-    return rules.rule(id, here())
-  }
+  const managed = ({ here }: Pick<Asked, 'here'>, id: unknown) => rules.rule(id, here())
   /** One's own rule may be read by everybody. */
-  const readable = (asked: Who, id: unknown) => {
+  const readable = (asked: Pick<Asked, 'needs' | 'here' | 'user'>, id: unknown) => {
     const found = rules.rule(id, asked.here())
     const own = rules.forPerson(asked.user.id, found.organizationId)
-    return own.commute?.id === found.id || own.outside?.id === found.id ? found : managed(asked, id)
+    if (own.commute?.id !== found.id && own.outside?.id !== found.id) asked.needs(...personnel)
+    return found
   }
   /** Today may still be planned for who has neither a shift nor a punch: nobody knew of their first day before. */
   const openToday = ({ id, organizationId }: Stored<KeptRule>) => {
@@ -68,149 +65,190 @@ export const serveRules = ({ office, serve }: Rooms, rules: Rules, days: Days) =
       const found = isManager ? rules.of(organizationId) : [own.commute, own.outside].filter(rule => rule !== undefined)
       return all(query.clockType ? found.filter(({ clockType }) => clockType === query.clockType) : found, query)
     },
-    getClockMember({ needs, here }) {
-      needs(...personnel)
-      const bound = rules.of(here()).filter(({ clockType }) => clockType !== 2)
-      return bound.flatMap(({ id, ruleMembers }) => ruleMembers.filter(({ isHeir }) => !isHeir).map(({ since: _, ...member }) => ({ ...member, ruleId: id })))
+    getClockMember: {
+      role: personnel,
+      run({ here }) {
+        const bound = rules.of(here()).filter(({ clockType }) => clockType !== 2)
+        return bound.flatMap(({ id, ruleMembers }) => ruleMembers.filter(({ isHeir }) => !isHeir).map(({ since: _, ...member }) => ({ ...member, ruleId: id })))
+      },
     },
-    getUnruled({ needs, here }) {
-      needs(...personnel)
-      const people = rules.alone(here()) ?? []
-      const placeOf = office.staff.placeNames(people)
-      return { records: people.slice(0, 500).map(person => ({ userId: person.userId, name: person.account.name, place: placeOf(person) })), total: people.length }
+    getUnruled: {
+      role: personnel,
+      run({ here }) {
+        const people = rules.alone(here()) ?? []
+        const placeOf = office.staff.placeNames(people)
+        return { records: people.slice(0, 500).map(person => ({ userId: person.userId, name: person.account.name, place: placeOf(person) })), total: people.length }
+      },
     },
-    addRule({ body, needs, here }) {
-      needs(...personnel)
-      return done('添加成功', { id: rules.create(body, here()).id })
+    addRule: {
+      role: personnel,
+      run({ body, here }) {
+        return done('添加成功', { id: rules.create(body, here()).id })
+      },
     },
-    putClockAll(asked) {
-      const rule = managed(asked, asked.params.id)
-      const { ruleMembers, ruleWhiteList, changed } = asked.body
-      return done(withAlone('修改成功', rules.update(rule, { ...asked.changes(rule), ruleMembers, ruleWhiteList, changed })))
+    putClockAll: {
+      role: personnel,
+      run(asked) {
+        const rule = managed(asked, asked.params.id)
+        const { ruleMembers, ruleWhiteList, changed } = asked.body
+        return done(withAlone('修改成功', rules.update(rule, { ...asked.changes(rule), ruleMembers, ruleWhiteList, changed })))
+      },
     },
-    putLeaveClock: asked => {
-      const read = attendanceBodies.putClockAll.safeParse(asked.body)
-      return done(withAlone('修改成功', rules.update(managed(asked, asked.params.id), read.success ? read.data : refuse('提交的内容有误'))))
+    putLeaveClock: {
+      role: personnel,
+      run(asked) {
+        const read = attendanceBodies.putClockAll.safeParse(asked.body)
+        return done(withAlone('修改成功', rules.update(managed(asked, asked.params.id), read.success ? read.data : refuse('提交的内容有误'))))
+      },
     },
-    delRule: asked => done(withAlone('删除成功', rules.remove(managed(asked, asked.params.id)))),
-    putHolidays(asked) {
-      const { isHolidayNoClock } = asked.query as { isHolidayNoClock?: string }
-      rules.setHolidays(managed(asked, asked.params.ruleId), isHolidayNoClock === '1')
-      return done('修改成功')
+    delRule: { role: personnel, run: asked => done(withAlone('删除成功', rules.remove(managed(asked, asked.params.id)))) },
+    putHolidays: {
+      role: personnel,
+      run(asked) {
+        const { isHolidayNoClock } = asked.query as { isHolidayNoClock?: string }
+        rules.setHolidays(managed(asked, asked.params.ruleId), isHolidayNoClock === '1')
+        return done('修改成功')
+      },
     },
 
     inquireLocation: asked => all(readable(asked, asked.query.ruleId).clockPositions, asked.query),
-    addLocation: asked => (addPart(managed(asked, asked.params.ruleId), 'clockPositions', asked.body), done('添加成功')),
-    putLocation(asked) {
-      const rule = managed(asked, asked.params.ruleId)
-      const { positionId } = asked.params
-      part(rule, 'clockPositions', positionId, asked.changes(partOf(rule, 'clockPositions', positionId)))
-      return done('修改成功')
+    addLocation: { role: personnel, run: asked => (addPart(managed(asked, asked.params.ruleId), 'clockPositions', asked.body), done('添加成功')) },
+    putLocation: {
+      role: personnel,
+      run(asked) {
+        const rule = managed(asked, asked.params.ruleId)
+        const { positionId } = asked.params
+        part(rule, 'clockPositions', positionId, asked.changes(partOf(rule, 'clockPositions', positionId)))
+        return done('修改成功')
+      },
     },
-    deLocation: asked => (part(managed(asked, asked.params.ruleId), 'clockPositions', asked.params.positionId), done('删除成功')),
+    deLocation: { role: personnel, run: asked => (part(managed(asked, asked.params.ruleId), 'clockPositions', asked.params.positionId), done('删除成功')) },
 
     inquireSpecialDates: asked => all(readable(asked, asked.query.ruleId).specialDates, asked.query),
-    addSpecialDates(asked) {
-      const rule = managed(asked, asked.params.ruleId)
-      checkDate(rule, asked.body)
-      addPart(rule, 'specialDates', asked.body)
-      return done('添加成功')
+    addSpecialDates: {
+      role: personnel,
+      run(asked) {
+        const rule = managed(asked, asked.params.ruleId)
+        checkDate(rule, asked.body)
+        addPart(rule, 'specialDates', asked.body)
+        return done('添加成功')
+      },
     },
-    putSpecialDates(asked) {
-      const rule = managed(asked, asked.params.ruleId)
-      const before = partOf(rule, 'specialDates', asked.params.dateId)
-      const changes = asked.changes(before)
-      checkDate(rule, { ...before, ...changes }, before)
-      part(rule, 'specialDates', before.id, changes)
-      return done('修改成功')
+    putSpecialDates: {
+      role: personnel,
+      run(asked) {
+        const rule = managed(asked, asked.params.ruleId)
+        const before = partOf(rule, 'specialDates', asked.params.dateId)
+        const changes = asked.changes(before)
+        checkDate(rule, { ...before, ...changes }, before)
+        part(rule, 'specialDates', before.id, changes)
+        return done('修改成功')
+      },
     },
-    delSpecialDates: asked => (part(managed(asked, asked.params.ruleId), 'specialDates', asked.params.dateId), done('删除成功')),
+    delSpecialDates: { role: personnel, run: asked => (part(managed(asked, asked.params.ruleId), 'specialDates', asked.params.dateId), done('删除成功')) },
 
     getOvertimeRule: asked => readable(asked, asked.params.ruleId).overtimes,
-    putOverTime(asked) {
-      const { id, overtimes } = managed(asked, asked.params.ruleId)
-      rules.rules.change(id, asked.changes({ overtimes }))
-      return done('修改成功')
+    putOverTime: {
+      role: personnel,
+      run(asked) {
+        const { id, overtimes } = managed(asked, asked.params.ruleId)
+        rules.rules.change(id, asked.changes({ overtimes }))
+        return done('修改成功')
+      },
     },
 
     inquireTime(asked) {
       const { clockShifts } = readable(asked, asked.query.ruleId)
       return all(asked.query.isWorkday === undefined ? clockShifts : clockShifts.filter(({ isWorkday }) => isWorkday === asked.query.isWorkday), asked.query)
     },
-    addTime: asked => (rules.saveShift(managed(asked, asked.body.ruleId), asked.body), done('添加成功')),
-    putTime(asked) {
-      asked.needs(...personnel)
-      const { rule, shift } = rules.ofShift(asked.params.id, asked.here())
-      const byName = rule.clockType === 3
-      // As its editor holds it: with what a shift leaves unsaid.
-      const stands = shiftFrom(editedShift(shift, byName), byName, shift.id)
-      rules.saveShift(rule, { ...(shift as ShiftBody), ...asked.changes(stands) }, shift)
-      return done('修改成功')
+    addTime: { role: personnel, run: asked => (rules.saveShift(managed(asked, asked.body.ruleId), asked.body), done('添加成功')) },
+    putTime: {
+      role: personnel,
+      run(asked) {
+        const { rule, shift } = rules.ofShift(asked.params.id, asked.here())
+        const byName = rule.clockType === 3
+        // As its editor holds it: with what a shift leaves unsaid.
+        const stands = shiftFrom(editedShift(shift, byName), byName, shift.id)
+        rules.saveShift(rule, { ...(shift as ShiftBody), ...asked.changes(stands) }, shift)
+        return done('修改成功')
+      },
     },
-    delTime(asked) {
-      asked.needs(...personnel)
-      const { rule, shift } = rules.ofShift(asked.params.id, asked.here())
-      rules.removeShift(rule, shift)
-      return done('删除成功')
+    delTime: {
+      role: personnel,
+      run(asked) {
+        const { rule, shift } = rules.ofShift(asked.params.id, asked.here())
+        rules.removeShift(rule, shift)
+        return done('删除成功')
+      },
     },
 
     shiftCycleList: asked => all(readable(asked, asked.query.ruleId).clockShiftCycles, asked.query),
-    addshiftCycle: asked => (rules.saveCycle(managed(asked, asked.body.ruleId), asked.body), done('添加成功')),
-    putshiftCycle(asked) {
-      asked.needs(...personnel)
-      const rule = rules.ofCycle(asked.params.id, asked.here())
-      const cycle = rule.clockShiftCycles.find(({ id }) => String(id) === asked.params.id)!
-      rules.saveCycle(rule, { ...asked.body, ...cycle, ...asked.changes(cycle) } as typeof asked.body, Number(cycle.id))
-      return done('修改成功')
+    addshiftCycle: { role: personnel, run: asked => (rules.saveCycle(managed(asked, asked.body.ruleId), asked.body), done('添加成功')) },
+    putshiftCycle: {
+      role: personnel,
+      run(asked) {
+        const rule = rules.ofCycle(asked.params.id, asked.here())
+        const cycle = rule.clockShiftCycles.find(({ id }) => String(id) === asked.params.id)!
+        rules.saveCycle(rule, { ...asked.body, ...cycle, ...asked.changes(cycle) } as typeof asked.body, Number(cycle.id))
+        return done('修改成功')
+      },
     },
-    delshiftCycle(asked) {
-      asked.needs(...personnel)
-      const rule = rules.ofCycle(asked.params.id, asked.here())
-      rules.rules.change(rule.id, { clockShiftCycles: rule.clockShiftCycles.filter(({ id }) => String(id) !== asked.params.id) })
-      return done('删除成功')
+    delshiftCycle: {
+      role: personnel,
+      run(asked) {
+        const rule = rules.ofCycle(asked.params.id, asked.here())
+        rules.rules.change(rule.id, { clockShiftCycles: rule.clockShiftCycles.filter(({ id }) => String(id) !== asked.params.id) })
+        return done('删除成功')
+      },
     },
 
-    getShiftSchedule(asked) {
-      const { ruleId, startDate, endDate } = asked.query
-      const rule = managed(asked, ruleId)
-      if (dayOf(endDate) > dayAfter(dayOf(startDate), 100)) refuse('日期范围过大')
-      const names = new Map(rule.clockShifts.map(({ id, name }) => [Number(id), name ?? '']))
-      const planned = new Map(rules.covered(rule).map(({ userId }) => [userId, [] as object[]]))
-      const coming = rules.coming(rule).filter(userId => !planned.has(userId))
-      for (const userId of coming) planned.set(userId, [])
-      for (const { userId, date, shiftId } of rules.schedule(rule.id, dayOf(startDate), dayOf(endDate)))
-        planned.get(userId)?.push({ userId, shiftDate: date, shiftId, shiftName: names.get(shiftId) ?? '' })
-      const isOpenToday = openToday(rule)
-      return {
-        userClockShiftChedules: [...planned].map(([userId, clockShiftSchedules]) => ({ userId, clockShiftSchedules, isOpenToday: !coming.includes(userId) && isOpenToday(userId) })),
-        coming: coming.map(userId => ({ userId, name: office.staff.accounts.get(userId)!.name })),
-      }
+    getShiftSchedule: {
+      role: personnel,
+      run(asked) {
+        const { ruleId, startDate, endDate } = asked.query
+        const rule = managed(asked, ruleId)
+        if (dayOf(endDate) > dayAfter(dayOf(startDate), 100)) refuse('日期范围过大')
+        const names = new Map(rule.clockShifts.map(({ id, name }) => [Number(id), name ?? '']))
+        const planned = new Map(rules.covered(rule).map(({ userId }) => [userId, [] as object[]]))
+        const coming = rules.coming(rule).filter(userId => !planned.has(userId))
+        for (const userId of coming) planned.set(userId, [])
+        for (const { userId, date, shiftId } of rules.schedule(rule.id, dayOf(startDate), dayOf(endDate)))
+          planned.get(userId)?.push({ userId, shiftDate: date, shiftId, shiftName: names.get(shiftId) ?? '' })
+        const isOpenToday = openToday(rule)
+        return {
+          userClockShiftChedules: [...planned].map(([userId, clockShiftSchedules]) => ({ userId, clockShiftSchedules, isOpenToday: !coming.includes(userId) && isOpenToday(userId) })),
+          coming: coming.map(userId => ({ userId, name: office.staff.accounts.get(userId)!.name })),
+        }
+      },
     },
     /** Whoever is sent has no other shifts in these days afterwards; days that have begun stay, and what another manager planned beside the `days` named. */
-    saveShiftSchedule(asked) {
-      const { ruleId, startDate, endDate, userClockShiftSchedules } = asked.body
-      const rule = managed(asked, ruleId)
-      const tomorrow = dayAfter(getFormattedDate())
-      const from = dayOf(startDate) > tomorrow ? dayOf(startDate) : tomorrow
-      const to = dayOf(endDate)
-      const shifts = new Set(rule.clockShifts.map(({ id }) => Number(id)))
-      const coming = new Set(rules.coming(rule))
-      const today = getFormattedDate()
-      const isOpenToday = openToday(rule)
-      for (const { userId, days: changed, clockShiftSchedules } of userClockShiftSchedules) {
-        // Whoever has left meanwhile doesn't stop the others' shifts.
-        if (!office.staff.membership(userId, rule.organizationId) && !coming.has(userId)) continue
-        const isOpen = (date: string) => (from <= date && date <= to) || (date === today && isOpenToday(userId))
-        const named = changed && new Set(changed.filter(date => date && isOpen(date)))
-        for (const [first, last] of named ? [...named].map(date => [date, date]) : [[from, to]]) rules.clearShifts(rule.id, userId, first!, last!)
-        for (const { shiftDate, shiftId } of clockShiftSchedules) {
-          if (!shiftDate || (named ? !named.has(shiftDate) : shiftDate < from || shiftDate > to)) continue
-          if (!shifts.has(shiftId)) refuse('班次不存在，请刷新后重试')
-          rules.setShift(rule.id, userId, shiftDate, shiftId)
-          if (shiftDate === today) days.forget(userId, rule.organizationId, today)
+    saveShiftSchedule: {
+      role: personnel,
+      run(asked) {
+        const { ruleId, startDate, endDate, userClockShiftSchedules } = asked.body
+        const rule = managed(asked, ruleId)
+        const tomorrow = dayAfter(getFormattedDate())
+        const from = dayOf(startDate) > tomorrow ? dayOf(startDate) : tomorrow
+        const to = dayOf(endDate)
+        const shifts = new Set(rule.clockShifts.map(({ id }) => Number(id)))
+        const coming = new Set(rules.coming(rule))
+        const today = getFormattedDate()
+        const isOpenToday = openToday(rule)
+        for (const { userId, days: changed, clockShiftSchedules } of userClockShiftSchedules) {
+          // Whoever has left meanwhile doesn't stop the others' shifts.
+          if (!office.staff.membership(userId, rule.organizationId) && !coming.has(userId)) continue
+          const isOpen = (date: string) => (from <= date && date <= to) || (date === today && isOpenToday(userId))
+          const named = changed && new Set(changed.filter(date => date && isOpen(date)))
+          for (const [first, last] of named ? [...named].map(date => [date, date]) : [[from, to]]) rules.clearShifts(rule.id, userId, first!, last!)
+          for (const { shiftDate, shiftId } of clockShiftSchedules) {
+            if (!shiftDate || (named ? !named.has(shiftDate) : shiftDate < from || shiftDate > to)) continue
+            if (!shifts.has(shiftId)) refuse('班次不存在，请刷新后重试')
+            rules.setShift(rule.id, userId, shiftDate, shiftId)
+            if (shiftDate === today) days.forget(userId, rule.organizationId, today)
+          }
         }
-      }
-      return done('保存成功')
+        return done('保存成功')
+      },
     },
   })
 }

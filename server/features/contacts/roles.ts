@@ -45,36 +45,42 @@ export const serveRoles = ({ office, serve }: Rooms) => {
 
   serve(roleManagerApi, bodies, {
     querymanager: () => Object.entries(functions).map(([code, name]) => ({ code, name })),
-    roleallocation({ query, needs, here }) {
-      needs(manager)
-      return people(here())
-        .filter(({ roles }) => roles.includes(query.code))
-        .map(({ userId, account: { name, avatar } }) => ({ id: userId, type: 4, name, avatar }))
+    roleallocation: {
+      role: manager,
+      run({ query, here }) {
+        return people(here())
+          .filter(({ roles }) => roles.includes(query.code))
+          .map(({ userId, account: { name, avatar } }) => ({ id: userId, type: 4, name, avatar }))
+      },
     },
-    addrole({ body: { code, userIds, seen }, needs, here }) {
-      needs(manager)
-      const organizationId = here()
-      const staff = people(organizationId)
-      // Whom another manager has named meanwhile stays.
-      const known = new Set(seen)
-      const others = seen ? staff.filter(({ userId, roles }) => roles.includes(code) && !known.has(userId)) : []
-      const holders = new Set([...userIds, ...others.map(({ userId }) => userId)])
-      // Who leaves soon would leave the company without any.
-      if (code === manager && staff.every(({ userId, lastDay }) => !holders.has(userId) || lastDay)) refuse('所选人员即将离职，请再选择一人')
-      const there = new Set(staff.map(({ userId }) => userId))
-      const gone = userIds.filter(userId => !there.has(userId))
-      if (gone.length) refuse(`${gone.map(userId => accounts.get(userId)?.name ?? '所选人员').join('、')}已不在组织机构中，请重新选择`)
-      give(organizationId, staff, code, holders)
-      return done('分配成功')
+    addrole: {
+      role: manager,
+      run({ body: { code, userIds, seen }, here }) {
+        const organizationId = here()
+        const staff = people(organizationId)
+        // Whom another manager has named meanwhile stays.
+        const known = new Set(seen)
+        const others = seen ? staff.filter(({ userId, roles }) => roles.includes(code) && !known.has(userId)) : []
+        const holders = new Set([...userIds, ...others.map(({ userId }) => userId)])
+        // Who leaves soon would leave the company without any.
+        if (code === manager && staff.every(({ userId, lastDay }) => !holders.has(userId) || lastDay)) refuse('所选人员即将离职，请再选择一人')
+        const there = new Set(staff.map(({ userId }) => userId))
+        const gone = userIds.filter(userId => !there.has(userId))
+        if (gone.length) refuse(`${gone.map(userId => accounts.get(userId)?.name ?? '所选人员').join('、')}已不在组织机构中，请重新选择`)
+        give(organizationId, staff, code, holders)
+        return done('分配成功')
+      },
     },
     /** Nobody does it any more. */
-    delrole({ params, needs, here }) {
-      needs(manager)
-      if (!Object.hasOwn(functions, params.code)) refuse('职能不存在')
-      if (params.code === manager) refuse('组织机构管理员不能为空')
-      // Nor does who is locked out, once they are back.
-      give(here(), memberships.find({ organizationId: here() }), params.code, new Set())
-      return done('撤销成功')
+    delrole: {
+      role: manager,
+      run({ params, here }) {
+        if (!Object.hasOwn(functions, params.code)) refuse('职能不存在')
+        if (params.code === manager) refuse('组织机构管理员不能为空')
+        // Nor does who is locked out, once they are back.
+        give(here(), memberships.find({ organizationId: here() }), params.code, new Set())
+        return done('撤销成功')
+      },
     },
   })
 }

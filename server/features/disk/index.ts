@@ -145,7 +145,7 @@ export default ({ office, serve }: Rooms) => {
       const pictures = (space: Stored<Space>) => disk.inside(user.id, space, -1, { pageSize: cover }).records.map(entry => fileRow(entry, user.id))
       return { records: records.map(space => ({ ...spaceRow(space, disk.rightIn(user.id, space)), ...(space.diskType === 2 ? { files: pictures(space) } : {}) })), total }
     },
-    getSpaceListMe: { writes: true, run: ({ user, here }: Asked) => ({ records: [spaceRow(ownSpace(user.id, here()), 3)], total: 1 }) },
+    getSpaceListMe: { writes: true, run: ({ user, here }) => ({ records: [spaceRow(ownSpace(user.id, here()), 3)], total: 1 }) },
     getSpaceListParty: {
       writes: true,
       run({ query, user, here }: Asked<unknown, { partyBuildingType?: number }>) {

@@ -186,9 +186,11 @@ export const serveWalks = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>, b
 
     getRecordListMe: ({ query, user, here }) => pageOfWalks(query, { people: { has: user.id }, organizationId: here() }),
     getCopyMe: ({ query, user, here }) => pageOfWalks(query, { copyUsers: { has: user.id }, organizationId: here() }),
-    getTasklistALL({ query, needs, here }) {
-      needs(manager)
-      return pageOfWalks(query, { organizationId: here() })
+    getTasklistALL: {
+      role: manager,
+      run({ query, here }) {
+        return pageOfWalks(query, { organizationId: here() })
+      },
     },
     getTaskHistoryPointAll({ params, query, user }) {
       const run = reported(user.id, params.id, query.count)

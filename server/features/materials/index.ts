@@ -8,7 +8,7 @@ import type { Material, MaterialDistribution, StockMovement } from '~/model/reco
 import { count, text } from '~/model/records/wire'
 import { getDate } from '~/model/rules/days'
 import type { Rooms } from '../../core/rooms'
-import { type Asked, done, file } from '../../core/http'
+import { done, file } from '../../core/http'
 import { kind, pageOf, type Stored } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
 import { furnishMaterials } from './demo'
@@ -46,10 +46,6 @@ export default ({ office, serve }: Rooms) => {
 
   store.steps([{ name: 'handed-out goods by their words', run: 'DROP INDEX IF EXISTS "material distribution by ownerId status"' }, { name: 'handed-out goods by code and company', run: 'DROP INDEX IF EXISTS "material distribution by code"' }])
 
-  const managed = ({ needs, here }: Pick<Asked, 'needs' | 'here'>) => {
-    needs(manager)
-    return here()
-  }
   const material = (id: unknown, organizationId: number) => {
     const found = materials.get(id)
     if (found?.organizationId !== organizationId) return refuse('物品不存在', codes.notFound)
@@ -108,90 +104,119 @@ export default ({ office, serve }: Rooms) => {
       const organizationId = here()
       return pageOf(materials.find({ organizationId, code: query.code || undefined }, '-id').filter(it => !it.gone && (!query.name || has(query.name, it.name, it.code))), query)
     },
-    addWrite(asked) {
-      const organizationId = managed(asked)
-      const { body, user } = asked
-      materials.add({ ...body, ...pictureOf(body.attachments, user.id), organizationId, code: newCode('WP'), stockQuantity: 0, waitOutQuantity: 0 })
-      return done('添加成功')
+    addWrite: {
+      role: manager,
+      run(asked) {
+        const organizationId = asked.here()
+        const { body, user } = asked
+        materials.add({ ...body, ...pictureOf(body.attachments, user.id), organizationId, code: newCode('WP'), stockQuantity: 0, waitOutQuantity: 0 })
+        return done('添加成功')
+      },
     },
-    putWrite(asked) {
-      const found = material(asked.params.id, managed(asked))
-      const { attachments, ...fields } = asked.changes(found)
-      const isNew = attachments && attachments[0].id !== found.attachments[0]?.id
-      materials.change(found.id, { ...fields, ...(isNew ? pictureOf(attachments, asked.user.id) : {}) })
-      return done('修改成功')
+    putWrite: {
+      role: manager,
+      run(asked) {
+        const found = material(asked.params.id, asked.here())
+        const { attachments, ...fields } = asked.changes(found)
+        const isNew = attachments && attachments[0].id !== found.attachments[0]?.id
+        materials.change(found.id, { ...fields, ...(isNew ? pictureOf(attachments, asked.user.id) : {}) })
+        return done('修改成功')
+      },
     },
-    delWrite(asked) {
-      const found = material(asked.params.id, managed(asked))
-      if (found.stockQuantity || found.waitOutQuantity) refuse('该物品仍有库存或待领取，不能删除')
-      materials.change(found.id, { gone: true })
-      return done('删除成功')
-    },
-
-    getMaterialList(asked) {
-      const { stockType, name } = asked.query
-      const { records, total } = movements.page(asked.query, { organizationId: managed(asked), stockType, words: { like: name } }, '-id')
-      return { records: records.map(({ userId, words: _, ...more }) => ({ ...more, creatorName: nameOf(userId) })), total }
-    },
-    addMaterial(asked) {
-      const organizationId = managed(asked)
-      const { materialId, quantity } = asked.body
-      const found = material(materialId, organizationId)
-      materials.change(found.id, { stockQuantity: found.stockQuantity + quantity })
-      move(found, quantity, 1, asked.user.id, organizationId)
-      return done('入库成功')
+    delWrite: {
+      role: manager,
+      run(asked) {
+        const found = material(asked.params.id, asked.here())
+        if (found.stockQuantity || found.waitOutQuantity) refuse('该物品仍有库存或待领取，不能删除')
+        materials.change(found.id, { gone: true })
+        return done('删除成功')
+      },
     },
 
-    addDistribute(asked) {
-      const organizationId = managed(asked)
-      const { employees, distributeDetails } = asked.body
-      if (employees.some(id => !staff.membership(id, organizationId) || !staff.isActive(id))) refuse('分发人员已不在组织机构中')
-      const details = reserve(merged(distributeDetails), employees.length, organizationId)
-      for (const id of employees) {
-        const { id: linkId, content } = handOut(organizationId, id, asked.user.id, 1, details)
-        notices.send([id], { typeCode: 'NOTICE', approvalType: collectNotice, name: `您有物资待领取：${content}`, linkId, organizationId, params: { createTime: Date.now() } })
-      }
-      return done('分发成功')
+    getMaterialList: {
+      role: manager,
+      run(asked) {
+        const { stockType, name } = asked.query
+        const { records, total } = movements.page(asked.query, { organizationId: asked.here(), stockType, words: { like: name } }, '-id')
+        return { records: records.map(({ userId, words: _, ...more }) => ({ ...more, creatorName: nameOf(userId) })), total }
+      },
     },
-    delDistribute(asked) {
-      const organizationId = managed(asked)
-      const found = distributions.get(asked.params.id)
-      if (found?.organizationId !== organizationId) return refuse('分发记录不存在', codes.notFound)
-      if (found.status) refuse('该物资已领取，不能取消')
-      takeBack(found)
-      notices.send([found.ownerId], { typeCode: 'NOTICE', approvalType: 64, name: `您的物资领取已取消：${found.content}`, organizationId, params: { createTime: Date.now() } })
-      return done('取消成功')
+    addMaterial: {
+      role: manager,
+      run(asked) {
+        const organizationId = asked.here()
+        const { materialId, quantity } = asked.body
+        const found = material(materialId, organizationId)
+        materials.change(found.id, { stockQuantity: found.stockQuantity + quantity })
+        move(found, quantity, 1, asked.user.id, organizationId)
+        return done('入库成功')
+      },
     },
-    getDistributeList(asked) {
-      const { name, code, distributeType } = asked.query
-      const { records, total } = distributions.page(asked.query, { organizationId: managed(asked), code: code || undefined, distributeType: distributeType || undefined, words: { like: name } }, '-id')
-      return { records: records.map(shown), total }
+
+    addDistribute: {
+      role: manager,
+      run(asked) {
+        const organizationId = asked.here()
+        const { employees, distributeDetails } = asked.body
+        if (employees.some(id => !staff.membership(id, organizationId) || !staff.isActive(id))) refuse('分发人员已不在组织机构中')
+        const details = reserve(merged(distributeDetails), employees.length, organizationId)
+        for (const id of employees) {
+          const { id: linkId, content } = handOut(organizationId, id, asked.user.id, 1, details)
+          notices.send([id], { typeCode: 'NOTICE', approvalType: collectNotice, name: `您有物资待领取：${content}`, linkId, organizationId, params: { createTime: Date.now() } })
+        }
+        return done('分发成功')
+      },
+    },
+    delDistribute: {
+      role: manager,
+      run(asked) {
+        const organizationId = asked.here()
+        const found = distributions.get(asked.params.id)
+        if (found?.organizationId !== organizationId) return refuse('分发记录不存在', codes.notFound)
+        if (found.status) refuse('该物资已领取，不能取消')
+        takeBack(found)
+        notices.send([found.ownerId], { typeCode: 'NOTICE', approvalType: 64, name: `您的物资领取已取消：${found.content}`, organizationId, params: { createTime: Date.now() } })
+        return done('取消成功')
+      },
+    },
+    getDistributeList: {
+      role: manager,
+      run(asked) {
+        const { name, code, distributeType } = asked.query
+        const { records, total } = distributions.page(asked.query, { organizationId: asked.here(), code: code || undefined, distributeType: distributeType || undefined, words: { like: name } }, '-id')
+        return { records: records.map(shown), total }
+      },
     },
     getDistributeOwnerList({ query, user, here }) {
       const { records, total } = distributions.page(query, { organizationId: here(), ownerId: user.id, status: query.status }, '-id')
       return { records: records.map(shown), total }
     },
     /** Once: the second scanner is told so. */
-    getDistributeWriteOff(asked) {
-      const organizationId = managed(asked)
-      const found = asked.query.code ? distributions.first({ organizationId, code: asked.query.code }) : undefined
-      if (!found) return refuse('分发记录不存在', codes.notFound)
-      if (found.status) refuse('该物资已核销')
-      distributions.change(found.id, { status: 1, updateTime: getDate() })
-      notices.touch(found.id)
-      for (const { materialId, quantity } of found.materialDistributeDetails) {
-        const item = materials.get(materialId)!
-        materials.change(item.id, { waitOutQuantity: item.waitOutQuantity - quantity })
-        move(item, quantity, 0, asked.user.id, organizationId)
-      }
-      return done('核销成功')
+    getDistributeWriteOff: {
+      role: manager,
+      run(asked) {
+        const organizationId = asked.here()
+        const found = asked.query.code ? distributions.first({ organizationId, code: asked.query.code }) : undefined
+        if (!found) return refuse('分发记录不存在', codes.notFound)
+        if (found.status) refuse('该物资已核销')
+        distributions.change(found.id, { status: 1, updateTime: getDate() })
+        notices.touch(found.id)
+        for (const { materialId, quantity } of found.materialDistributeDetails) {
+          const item = materials.get(materialId)!
+          materials.change(item.id, { waitOutQuantity: item.waitOutQuantity - quantity })
+          move(item, quantity, 0, asked.user.id, organizationId)
+        }
+        return done('核销成功')
+      },
     },
   })
 
   serve(records, { sheet: sheetQuery }, {
-    async sheet(asked) {
-      const { type = 1, name } = asked.query
-      return file(`${sheetNames[type]}.xlsx`, await office.apart(materialSheet, { type, organizationId: managed(asked), words: name }, asked.user.id))
+    sheet: {
+      role: manager,
+      async run({ query: { type = 1, name }, here, user }) {
+        return file(`${sheetNames[type]}.xlsx`, await office.apart(materialSheet, { type, organizationId: here(), words: name }, user.id))
+      },
     },
   })
 

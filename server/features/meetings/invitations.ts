@@ -122,9 +122,11 @@ export const serveInvitations = ({ office, serve }: Pick<Rooms, 'office' | 'serv
     /** Colleagues of other organizations invite, too. */
     myJoinInvitation: asked => page(asked, { invitees: { has: asked.user.id } }),
     myInvitation: asked => page(asked, { userId: asked.user.id, organizationId: asked.query.organizationId }),
-    invitationAll(asked) {
-      asked.needs(manager)
-      return page(asked, { organizationId: asked.here() })
+    invitationAll: {
+      role: manager,
+      run(asked) {
+        return page(asked, { organizationId: asked.here() })
+      },
     },
 
     invitationDetail({ params, user }): InvitationDetail {

@@ -176,9 +176,11 @@ export default ({ office, serve }: Rooms) => {
 
   serve(reportApi, reportBodies, {
     getReportList: ({ user, here }) => templates.of(here()).filter(template => templates.asks(template)(user.id)).map(template => shown(template, false)),
-    getReportListAll({ query, here, needs }) {
-      needs(...editors)
-      return pageOf(templates.of(here()).map(template => shown(template, false)), query.pageSize ? query : { pageSize: -1 })
+    getReportListAll: {
+      role: editors,
+      run({ query, here }) {
+        return pageOf(templates.of(here()).map(template => shown(template, false)), query.pageSize ? query : { pageSize: -1 })
+      },
     },
     /** Who writes or reads a report needs no list of everybody; a reader in another company needs its fields alone. */
     getTemplate(asked) {
@@ -186,14 +188,16 @@ export default ({ office, serve }: Rooms) => {
       if (template.organizationId !== asked.here()) return { ...shown(template, false), templateRules: [] }
       return { ...shown(template, !asked.query.brief && asked.roles.some(role => editors.includes(role))), periods: openPeriods(template, asked.user.id) }
     },
-    putReportRule(asked) {
-      asked.needs(...editors)
-      const template = open(asked, asked.params.id)
-      const { reportTemplateRules, members, known, knownRules } = asked.body
-      if (!areRules(reportTemplateRules)) refuse('汇报规则填写有误')
-      const [asks, now, before] = [templates.asks(template), new Set(members), new Set(known)]
-      templates.change(template, knownRules ? rulesUpon(templates.rules(template), knownRules, reportTemplateRules) : reportTemplateRules, id => (known && now.has(id) === before.has(id) ? asks(id) : now.has(id)))
-      return done('修改成功')
+    putReportRule: {
+      role: editors,
+      run(asked) {
+        const template = open(asked, asked.params.id)
+        const { reportTemplateRules, members, known, knownRules } = asked.body
+        if (!areRules(reportTemplateRules)) refuse('汇报规则填写有误')
+        const [asks, now, before] = [templates.asks(template), new Set(members), new Set(known)]
+        templates.change(template, knownRules ? rulesUpon(templates.rules(template), knownRules, reportTemplateRules) : reportTemplateRules, id => (known && now.has(id) === before.has(id) ? asks(id) : now.has(id)))
+        return done('修改成功')
+      },
     },
 
     reportSumbit(asked) {

@@ -99,8 +99,7 @@ export const serveBulletins = ({ office, serve }: Rooms) => {
     },
     fbulletin: checked(
       z.object({ organizationId: maybeId, title: text(200, '请输入标题'), authorName: text(100, '请输入作者'), content: text(50_000, '请输入公告内容'), visibleUserIds: ids, annexs: files }),
-      ({ body, user, needs, here }) => {
-        needs(manager)
+      ({ body, user, here }) => {
         const organizationId = here()
         const { title, authorName, content, visibleUserIds, annexs } = body
         const attachments = kept.taken(annexs, user.id)
@@ -110,6 +109,7 @@ export const serveBulletins = ({ office, serve }: Rooms) => {
         notices.send(visible, { typeCode: 'BULLETIN', name: title, linkId: made.id, organizationId, params: { title, content: content.slice(0, 200), authorName, createTime: Date.now() } })
         return done('发布成功', { id: made.id })
       },
+      { role: manager },
     ),
   })
   return { bulletins, readings }

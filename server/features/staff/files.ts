@@ -9,6 +9,7 @@ import { type Asked, checked, done } from '../../core/http'
 import { kind } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
 
+const manager = 'ROLE_HUMAN_MANAGER'
 /** What an employee keeps of a post beside their place in the company. */
 interface Employment extends Record<string, unknown> {
   userId: number
@@ -107,8 +108,7 @@ export const serveFiles = ({ office, serve }: Rooms) => {
     })
   }
 
-  const pendingOf = (type: number) => ({ query, needs, here }: Asked) => {
-    needs('ROLE_HUMAN_MANAGER')
+  const pendingOf = (type: number) => ({ query, here }: Asked) => {
     const organizationId = here()
     const { startDate, endDate } = query
     const { records, total } = applications.page(query, { organizationId, applicationType: type, status: pending, createTime: startDate || endDate ? { from: startDate, to: endDate } : undefined }, '-id')
@@ -125,15 +125,17 @@ export const serveFiles = ({ office, serve }: Rooms) => {
   }
 
   serve(personnelApi, {
-    queryroster({ needs, here }) {
-      needs('ROLE_HUMAN_MANAGER')
-      const people = staff.people(here())
-      const of = (type: number) => people.filter(({ employeeType }) => employeeType === type).length
-      const [officeNumber, practiceNumber] = [of(1), of(2)]
-      return { totalNumber: people.length, officeNumber, practiceNumber, otherNumber: people.length - officeNumber - practiceNumber }
+    queryroster: {
+      role: manager,
+      run({ here }) {
+        const people = staff.people(here())
+        const of = (type: number) => people.filter(({ employeeType }) => employeeType === type).length
+        const [officeNumber, practiceNumber] = [of(1), of(2)]
+        return { totalNumber: people.length, officeNumber, practiceNumber, otherNumber: people.length - officeNumber - practiceNumber }
+      },
     },
-    queryentry: pendingOf(41),
-    querybecome: pendingOf(42),
-    querydepart: pendingOf(44),
+    queryentry: { role: manager, run: pendingOf(41) },
+    querybecome: { role: manager, run: pendingOf(42) },
+    querydepart: { role: manager, run: pendingOf(44) },
   })
 }

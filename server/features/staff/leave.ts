@@ -39,25 +39,27 @@ export const serveLeave = ({ office, serve }: Rooms) => {
     })
 
   serve(personnelProfileApi, {
-    getLeaveMemberList(asked) {
-      asked.needs(manager)
-      const [organizationId, year] = [asked.here(), yearOf(asked)]
-      return keep(`${organizationId} ${year}`, () => {
-        const known = new Map<number, Quota[]>()
-        for (const quota of quotas.find({ organizationId, year: { to: year } }, 'year')) known.set(quota.userId, [...(known.get(quota.userId) ?? []), quota])
-        const people = staff.people(organizationId)
-        const placeName = staff.placeNames(people)
-        const unset = rowsOf([])
-        const rows = readInTurns('everybody’s leave', [...people], 1000, some =>
-          some.map(person => ({
-            employeeVo: { id: person.userId, name: person.account.name, avatar: person.account.avatar, departmentName: placeName(person) },
-            year,
-            leaveMembers: known.has(person.userId) ? rowsOf(known.get(person.userId)!) : unset,
-          })),
-        )
-        // Thousands of rows are written and packed once for all who ask.
-        return rows.then(Object.freeze)
-      })
+    getLeaveMemberList: {
+      role: manager,
+      run(asked) {
+        const [organizationId, year] = [asked.here(), yearOf(asked)]
+        return keep(`${organizationId} ${year}`, () => {
+          const known = new Map<number, Quota[]>()
+          for (const quota of quotas.find({ organizationId, year: { to: year } }, 'year')) known.set(quota.userId, [...(known.get(quota.userId) ?? []), quota])
+          const people = staff.people(organizationId)
+          const placeName = staff.placeNames(people)
+          const unset = rowsOf([])
+          const rows = readInTurns('everybody’s leave', [...people], 1000, some =>
+            some.map(person => ({
+              employeeVo: { id: person.userId, name: person.account.name, avatar: person.account.avatar, departmentName: placeName(person) },
+              year,
+              leaveMembers: known.has(person.userId) ? rowsOf(known.get(person.userId)!) : unset,
+            })),
+          )
+          // Thousands of rows are written and packed once for all who ask.
+          return rows.then(Object.freeze)
+        })
+      },
     },
     getLeaveMemberMe(asked) {
       const [organizationId, year] = [asked.here(), yearOf(asked)]
@@ -68,8 +70,7 @@ export const serveLeave = ({ office, serve }: Rooms) => {
         organizationId: maybeId,
         members: many(z.object({ userId: id, year: z.coerce.number().int().min(2000).max(2100), leaveType: z.coerce.number().int().min(0).max(names.length - 1), isLimit: flag, leaveUnit: flag, duration: figure(0, 10_000, '时长填写有误'), seen: text(40) }), 100),
       }),
-      ({ body, needs, here }) => {
-        needs(manager)
+      ({ body, here }) => {
         const organizationId = here()
         for (const { userId, year, leaveType, seen, ...limits } of body.members) {
           if (!staff.membership(userId, organizationId)) refuse('该员工不在组织机构中')
@@ -84,6 +85,7 @@ export const serveLeave = ({ office, serve }: Rooms) => {
         }
         return done('设置成功')
       },
+      { role: manager },
     ),
   })
 }

@@ -70,8 +70,7 @@ export const serveWages = ({ office, serve, uploads }: Rooms) => {
     context.addIssue({ code: 'custom', message: read.error.issues[0].message })
     return z.NEVER
   })
-  const employee = ({ needs, here, belongs }: Asked, userId: number, organizationId?: number) => {
-    needs(manager)
+  const employee = ({ here, belongs }: Asked, userId: number, organizationId?: number) => {
     const place = organizationId ? belongs(organizationId) : here()
     if (place !== here()) refuse('权限不足', codes.noRight)
     return staff.membership(userId, place) ?? staff.absent(place, Date.now() - settles).find(person => person.userId === userId) ?? refuse(goneText([userId]))
@@ -83,9 +82,9 @@ export const serveWages = ({ office, serve, uploads }: Rooms) => {
 
   serve(personnelApi, {
     queryuser: {
+      role: manager,
       secret: true,
-      run({ query, needs, here }) {
-        needs(manager)
+      run({ query, here }) {
         const organizationId = here()
         const one = Number(query.userId) || undefined
         const known = new Map(drafts.find({ organizationId, userId: one }).map(draft => [draft.userId, draft]))
@@ -115,18 +114,17 @@ export const serveWages = ({ office, serve, uploads }: Rooms) => {
       if (known) change(known, amounts, asked.user.id, 0)
       else drafts.add({ ...own, amounts, by: asked.user.id, turn: 1 })
       return done('添加成功！')
-    }),
+    }, { role: manager }),
     putwages: checked(body, asked => {
       const draft = drafts.get(asked.params.id) ?? refuse('工资条不存在', codes.notFound)
       employee(asked as unknown as Asked, draft.userId, draft.organizationId)
       change(draft, asked.body.amounts, asked.user.id, asked.body.turn)
       return done('修改成功！')
-    }),
+    }, { role: manager }),
     sendwages: checked(
       z.object({ title: text(60, '请输入工资条标题！'), personWagesDtos: many(z.looseObject({ userId: id, organizationId: maybeId }), 10_000, { least: 1, need: '请选择发放成员！' }) }),
       asked => {
         const { title, personWagesDtos } = asked.body
-        asked.needs(manager)
         const wanted = new Set(personWagesDtos.map(entry => entry.userId))
         // Next year's December has the same title.
         const lately = timestampToDateTimeString(Date.now() - 180 * 86_400_000)
@@ -150,20 +148,23 @@ export const serveWages = ({ office, serve, uploads }: Rooms) => {
         }
         return done('发送成功！')
       },
+      { role: manager },
     ),
 
-    delwages({ params, needs, here }) {
-      needs(manager)
-      const slip = slips.get(params.id)
-      if (slip?.organizationId !== here()) return refuse('工资条不存在', codes.notFound)
-      if (slip.signature) refuse(`${slip.userName}已确认该工资条，无法撤回`)
-      slips.remove(slip.id)
-      notices.withdraw(slip.id)
-      const { userId, organizationId } = slip
-      const [draft, before] = [drafts.first({ userId, organizationId }), slips.first({ userId, organizationId }, '-id')]
-      // Its figures are still to go out.
-      if (draft?.released?.slip === slip.id) drafts.change(draft.id, { released: before && { slip: before.id, turn: -1 } })
-      return done('撤回成功！')
+    delwages: {
+      role: manager,
+      run({ params, here }) {
+        const slip = slips.get(params.id)
+        if (slip?.organizationId !== here()) return refuse('工资条不存在', codes.notFound)
+        if (slip.signature) refuse(`${slip.userName}已确认该工资条，无法撤回`)
+        slips.remove(slip.id)
+        notices.withdraw(slip.id)
+        const { userId, organizationId } = slip
+        const [draft, before] = [drafts.first({ userId, organizationId }), slips.first({ userId, organizationId }, '-id')]
+        // Its figures are still to go out.
+        if (draft?.released?.slip === slip.id) drafts.change(draft.id, { released: before && { slip: before.id, turn: -1 } })
+        return done('撤回成功！')
+      },
     },
 
     queryownwageslist: ({ user }) => slips.find({ userId: user.id }, '-id').map(({ id, title, releaseTime }) => ({ id, title, releaseTime })),
