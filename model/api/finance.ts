@@ -90,7 +90,7 @@ export const pmRiskApi = service<RiskReplies>()('LO', {
   queryrisktype: 'GET pm/risk/type/list',
   addrisk: 'POST pm/risk body',
   risklist: 'O: GET pm/risk/list ?',
-  riskdetail: 'GET pm/risk/detail/{id} ?',
+  riskdetail: 'GET pm/risk/detail/{id}?projectId=1',
   riskpass: 'PUT pm/risk/create/audit:pass body',
   riskreject: 'PUT pm/risk/create/audit:reject body',
   riskassignlist: 'O: GET pm/risk/assign/list ?',
