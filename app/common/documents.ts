@@ -17,6 +17,8 @@ const large = 20 * 1024 * 1024
 export const isWebAddress = (address: string) => /^(https?:\/\/|\/(?!\/))/i.test(address)
 
 export const ending = (name: string) => /\.(\w{1,8})$/.exec(name)?.[1].toLowerCase() ?? ''
+/** How a file ends: whoever renamed it may have left that out or written a date with dots, but its address still says it. */
+export const formatOf = ({ url = '', name = '' }: Partial<Source>) => ending(url.split(/[?#]/)[0]) || ending(name)
 
 /** Shows a saved file; false when it is gone. */
 export const openDocument = (path: string) => {
@@ -103,7 +105,7 @@ export const saveToPhone = async (file: Pick<FileRecord, 'url' | 'name' | 'conte
 }
 
 /** Opens a document, from this device when it was opened before. What is learned by it counts once it is really shown. */
-export const checkFile = async (file: FileRecord, cache: Cache = 'micFileList', section?: Learned) => {
+export const checkFile = async (file: FileRecord, cache: Cache = 'recordFileList', section?: Learned) => {
   const copy = opened.find(file.id, cache)?.url
   if (isLocal(copy) && openDocument(copy)) opened.note(file, cache)
   else {

@@ -23,7 +23,7 @@ interface OpenedBy {
   list: Opened[]
 }
 
-const caches = ['micFileList', 'partyBuildingFile', 'partyFormFile', 'courseStudyList'] as const
+const caches = ['micFileList', 'recordFileList', 'partyBuildingFile', 'partyFormFile', 'courseStudyList'] as const
 /** Each part of the office remembers its own. */
 export type Cache = (typeof caches)[number]
 

@@ -12,6 +12,7 @@ export interface AttachmentRecord {
   parentId?: number
   localUrl?: string
   size?: number
+  contentType?: string
 }
 
 /** A file as records of the office hold it. */
