@@ -3,10 +3,10 @@ import { readMoment } from './days'
 /** Kinds of learning resources, by `type`. */
 export const resourceTypes: Record<number, string> = { 1: '视频', 2: '图文' }
 
-export const trainingStates: Record<number, { text: string; look?: 'wait' }> = {
+export const trainingStates: Record<number, { text: string; look?: 'wait' | 'late' }> = {
   0: { text: '未开始' },
   1: { text: '进行中', look: 'wait' },
-  2: { text: '已结束' },
+  2: { text: '已结束', look: 'late' },
 }
 
 /** Who still learns at the end of a training may finish. */
