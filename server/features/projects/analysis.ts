@@ -37,7 +37,9 @@ export const analysisOf = (performances: Performance[], from: string, until: str
     // "第3场" is one of them, and "第一天2场" two.
     const times = figure(it.rondaCount.replaceAll(/第[\s\d０-９零〇一二三四五六七八九十百、,，~～—–至到和-]*/g, '')) || 1
     const [seats, people] = [figure(it.seatCount), figure(it.peopleCount)]
-    return { ...it, times, seats: seats * times, people: people * times }
+    // More than one evening holds, but no more than all of them: the total already.
+    const isTotal = people > seats && people <= seats * times
+    return { ...it, times, seats: seats * times, people: isTotal ? people : people * times }
   })
   const sum = (rows: typeof known, key: 'times' | 'seats' | 'people') => rows.reduce((total, row) => total + row[key], 0)
   // An open-air show has no seats to fill.
