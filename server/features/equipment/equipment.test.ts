@@ -205,7 +205,7 @@ test('nobody registers what is none of theirs, and logins of cameras never leave
   const eye = form('正门', 6, { agreementType: 2, username: 'eye', password: 'se:cret', port: '554', isReplay: 1, channelNum: '101', isPassengerFlow: 1, isThermalLmaging: 0 })
   expect((await ask(boss, 'POST', '', { ...eye, number: '1#' })).msg).toMatch('设备编号不能包含')
   await ask(boss, 'POST', '', eye)
-  expect((await ask(sister, 'POST', '', eye)).msg).toBe('该设备编号已被其他摄像头使用')
+  expect((await ask(sister, 'POST', '', eye)).msg).toBe('该编号已被集团内其他公司的摄像头使用，请换一个')
   const listed = await ask<{ records: { id: number; name: string }[] }>(tech, 'GET', '/list?agreementType=2&deviceTypeValues=6&pageSize=-1')
   expect(JSON.stringify(listed)).toMatch('正门')
   expect(JSON.stringify(listed)).not.toMatch(/eye|cret|password/)

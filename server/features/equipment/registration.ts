@@ -55,7 +55,8 @@ export const serveRegistration = ({ office, serve, book: { devices }, live, alar
       // It speaks under its number.
       if (!isTopic(topicOf(device))) refuse('统计客流量或热成像的摄像头，设备编号不能包含 +、# 或不可见字符')
       // Each would count the other's people.
-      if (devices.find({ deviceType, number: device.number, removed: null }).some(other => other.id !== before?.id && topicOf(other))) refuse('该设备编号已被其他摄像头使用')
+      const other = devices.find({ deviceType, number: device.number, removed: null }).find(({ id, ...other }) => id !== before?.id && topicOf(other))
+      if (other) refuse(other.organizationId === organizationId ? '该设备编号已被其他摄像头使用' : '该编号已被集团内其他公司的摄像头使用，请换一个')
     }
     if (same(device).some(({ id, removed }) => !removed && id !== before?.id)) refuse('该设备已添加，请勿重复添加')
     return device
