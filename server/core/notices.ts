@@ -276,9 +276,11 @@ export const openNotices = (store: Store, changes: (userIds: Iterable<number>) =
       return { records: found.map(it => now(card(it.id, userId, it.text))), total }
     },
 
-    unread(userId: number, organizationId: Place) {
+    unread(userId: number, organizationId: Place, only = codes) {
       const { text, values } = mine(userId, organizationId)
-      return remembered(userId, `unread ${organizationId}`, () => query<{ n: number; id: number | null }>(`SELECT count(*) n, max(id) id FROM notice n WHERE ${text} AND unread`).get(...values)!)
+      const wanted = JSON.stringify(only.map(code => codes.indexOf(code)))
+      const question = `SELECT count(*) n, max(id) id FROM notice n WHERE ${text} AND unread AND +category IN (SELECT value FROM json_each(?))`
+      return remembered(userId, `unread ${organizationId} ${wanted}`, () => query<{ n: number; id: number | null }>(question).get(...values, wanted)!)
     },
 
     markRead(userId: number, organizationId: Place, code: Category) {

@@ -5,7 +5,9 @@ import { categories, type Category } from '../../core/notices'
 import { codes, refuse } from '../../core/refusal'
 
 const isCategory = (code: string | undefined): code is Category => !!code && code in categories
-const isProject = (code: Category) => /^(PROJECT|PROGRESS|PERSONNEL|ARCHIVES|FINANCIAL|CONTRACT|RISK|DAILY)APPROVAL$/.test(code)
+/** An app that is for projects alone shows no others, and counts no others. */
+const ofProjects = (Object.keys(categories) as Category[]).filter(code => /^(PROJECT|PROGRESS|PERSONNEL|ARCHIVES|FINANCIAL|CONTRACT|RISK|DAILY)APPROVAL$|^(SYSTEM)?NOTICE$/.test(code))
+const wanted = ({ type }: { type?: string }) => (type === '1' ? ofProjects : undefined)
 
 export default ({ office, serve }: Rooms) => {
   const { notices } = office
@@ -16,7 +18,7 @@ export default ({ office, serve }: Rooms) => {
     querynotice({ user, query }) {
       const records = notices
         .categories(user.id, query.organizationId)
-        .filter(({ code }) => query.type !== '1' || isProject(code) || code === 'SYSTEMNOTICE' || code === 'NOTICE')
+        .filter(({ code }) => wanted(query)?.includes(code) ?? true)
         .map(({ code, latest, unread }) => ({
           id: notices.rowOf(user.id, code).id,
           code,
@@ -50,7 +52,7 @@ export default ({ office, serve }: Rooms) => {
     },
 
     getUnreadMessage({ user, query }) {
-      const { n, id } = notices.unread(user.id, query.organizationId)
+      const { n, id } = notices.unread(user.id, query.organizationId, wanted(query))
       return { unreadCount: n, message: id ? notices.get(id, user.id)!.name : '' }
     },
   })

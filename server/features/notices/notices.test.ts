@@ -69,6 +69,11 @@ test('what was listed counts as read, what belongs to another organization waits
     { unreadCount: 1, message: '那里' },
   ])
 
+  // In an app for projects alone nobody could find them.
+  office.office.notices.send([id], { typeCode: 'BULLETIN', name: '放假安排', organizationId: here })
+  const ofProjects = (await me('GET', `message/notice/unread/count?type=1&organizationId=${here}`)).data
+  expect([ofProjects, await unread(here)]).toEqual([{ unreadCount: 0, message: '' }, { unreadCount: 1, message: '放假安排' }])
+
   const category = async (organizationId: number) =>
     (await me('GET', `message/type/list?type=0,1&pageSize=-1&organizationId=${organizationId}`)).data.records.find((it: { code: string }) => it.code === 'NOTICE')
   const row = await category(here)
