@@ -366,7 +366,6 @@ const windows: Record<string, Partial<Route>> = {
   '/subpkg1/pages/Partybuilding/fileStorage/childFile': button('upload'),
   '/subpkg1/pages/Partybuilding/fileStorage/mySpace': button('upload'),
   '/subpkg1/pages/Partybuilding/fileStorage/partyBuildingFile': button('upload'),
-  '/subpkg1/pages/Partybuilding/fileStorage/uploadFile': button('confirm'),
   '/subpkg1/pages/microdisk/imgaeLibrary': { still: true, ...button('more', '28px') },
   '/subpkg1/pages/Partybuilding/partyCommittee/FillinForm': button('records'),
   '/subpkg2/pages/clock/shift/shiftArrangement': button('confirm'),

@@ -16,8 +16,11 @@ export const actionsOf = (sheet: Action[], { isDir, isOwner }: CloudDiskFile) =>
 /** What others have made nobody takes away at one tap. */
 export const isOwn = ({ creatorId }: Partial<Pick<CloudDiskFile, 'creatorId'>>) => creatorId === undefined || String(creatorId) === String(storage.get('userId'))
 
-/** What has arrived lies in no folder before it is confirmed. */
-export const givesUp = () => ask({ title: '文件还未提交', content: '返回后需要重新上传', confirm: '返回', cancel: '继续提交' })
+/** What has arrived lies in no folder before it is submitted: whoever goes back does that now, or gives it up. */
+export const submitOrLeave = async (submit: () => unknown, leave: () => unknown) => {
+  const at = await choose(['继续提交', '放弃上传'], '文件还未提交', '放弃上传')
+  if (at >= 0) await [submit, leave][at]()
+}
 
 const question = ({ isDir }: CloudDiskFile) => ({ title: '删除提醒', content: isDir === 1 ? '文件夹目录不为空是否进行删除' : '是否删除该文件' })
 
