@@ -3,6 +3,7 @@ import { deviceApi } from '~/model/api'
 import type { Device, DeviceDetail, DeviceRow } from '~/model/records/equipment'
 import { camera, commands, door, fire, placeOf, readContent, setPoints, stepped } from '~/model/rules/devices'
 import { isExplained } from '~/app/common/codes'
+import { officeTime } from '~/app/common/officeTime'
 import { pressAs } from '~/app/common/request'
 import { isLoggedIn } from '~/app/common/session'
 import { toast } from '~/app/frame/messages'
@@ -157,7 +158,7 @@ const send = async (device: DeviceRow, type: number, { right = type, ...more }: 
   if (!may(right) || !may(type)) return false
   const body = { deviceId, type, ...more, ...(deviceType === startStop ? { isStartStop: 1 } : {}) }
   // Pressed again it counts again, whatever came of the last press: the door may have closed meanwhile.
-  const reply = await pressAs(`device ${deviceId} ${Date.now()}`, () => deviceApi.deviceoperate(body)).catch(() => undefined)
+  const reply = await pressAs(`device ${deviceId} ${officeTime.moment()}`, () => deviceApi.deviceoperate(body)).catch(() => undefined)
   if (reply?.code && !isExplained(reply.code)) toast(reply.msg)
   return reply?.code === 0
 }
@@ -166,7 +167,7 @@ const tell = (device: DeviceRow, type: number, wish: Record<string, unknown>, mo
   wishes.set(deviceId, { ...wishes.get(deviceId), ...wish })
   const isSo = () => rows[deviceType]?.some(row => row.deviceId === deviceId && Object.entries(wish).every(([key, value]) => Number(row[key]) === value))
   const obeys = async () => {
-    for (const end = Date.now() + patience; Date.now() < end; ) {
+    for (const end = performance.now() + patience; performance.now() < end; ) {
       await after(patience / 4)
       await Promise.race([read([deviceType]), after(lost)])
       if (isSo()) break

@@ -1,6 +1,7 @@
 import { reactive } from 'vue'
 import type { Id } from '~/model/api/service'
 import type { PmArchiveFile } from '~/model/records/projects'
+import { officeTime } from '~/app/common/officeTime'
 import { download } from '~/app/common/request'
 import { dropFile, keepFile } from '~/app/frame/files'
 import { storage } from '~/app/frame/storage'
@@ -77,7 +78,7 @@ const fetchOne = async (key: string) => {
   if (!find(key) || mine !== storage.get<Id>('userId')) return
   if (reply?.status === 200) {
     const group = state.queue.find(({ arr }) => arr.some(other => other.key === key))!
-    const date = Date.now()
+    const date = officeTime.now()
     const arrived = { ...find(key)!, url: keepFile(reply.data, fileName), percent: 100, isAccomplish: true, date }
     state.done = newestFirst(arrMerge(state.done, [{ ...group, arr: [arrived], updateTime: date }]))
     state.queue = without(state.queue, key)
