@@ -84,7 +84,7 @@ const offline = (error: unknown, says: boolean): never => {
   throw error
 }
 
-/** Resolves with the server's envelope whatever its code; rejects only when no reply arrives. */
+/** Resolves with the server's envelope whatever its code; rejects when no reply arrives, or nothing was read: that isn't an empty answer. */
 export const request = async (line: Line, path: string, data?: Query): Promise<Envelope> => {
   const hide = line.loading ? showLoading() : () => {}
   const token = storage.get<string>('token')
@@ -111,12 +111,13 @@ export const request = async (line: Line, path: string, data?: Query): Promise<E
     if (reply.code) setTimeout(hide, 500)
     else hide()
     explain(reply.code, token, fromLogin, line.toast)
-    return reply
+    if (line.method !== 'GET' || !isUnclear(reply.code)) return reply
   } catch (error) {
     hide()
     lose()
     return offline(error, line.toast)
   }
+  throw new TransferError('network')
 }
 sendWith(request)
 

@@ -1,20 +1,20 @@
 import { ref, shallowRef } from 'vue'
 import type { Envelope } from '~/model/api/service'
-import { isExplained } from '~/app/common/codes'
+import { codeTexts, isEnded, isExplained } from '~/app/common/codes'
 import { toast } from '~/app/frame/messages'
 
 /** What the office says to one question. Asked again, the last answer counts; a refusal leaves what stands there. */
 export const useReply = <T>(ask: () => Promise<Envelope<T>>) => {
   const data = shallowRef<T>()
-  /** The line broke, or there is nothing to show: pages without an answer offer to ask again. */
-  const failed = ref(false)
+  /** The line broke: pages without an answer offer to ask again. Or why the office shows nothing, in its words. See `Retry`. */
+  const failed = ref<boolean | string>(false)
   let turn = 0
   const read = async () => {
     const mine = ++turn
     const reply = await ask().catch(() => undefined)
     if (mine !== turn) return
-    failed.value = !reply || (!!reply.code && data.value === undefined)
-    if (!reply) return
+    if (!reply) return void (failed.value = true)
+    failed.value = !!reply.code && data.value === undefined && (isEnded(reply.code) || reply.msg || codeTexts[reply.code])
     if (reply.code) return void (isExplained(reply.code) || toast(reply.msg))
     data.value = reply.data
   }

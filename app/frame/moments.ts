@@ -30,3 +30,9 @@ export const onPullDown = (work: () => Promise<unknown>) => {
   onBeforeUnmount(() => (page.pulls = false))
   onPull(work)
 }
+
+/** The network is back: what failed is asked for once more. */
+export const onOnline = (listener: () => unknown) => {
+  addEventListener('online', listener)
+  onUnmounted(() => removeEventListener('online', listener))
+}
