@@ -56,6 +56,8 @@ const offerAgain = () => {
 }
 
 const start = async () => {
+  // Its styles tell of most old browsers; each request needs this one.
+  if (!('timeout' in AbortSignal)) return document.querySelector('.outdated')!.setAttribute('style', 'display: block')
   const settled = isLoggedIn() && (!storage.get('ifBelongToEnterprise') || !!storage.get('OrganizingId'))
   if (isLoggedIn()) {
     // The first tab comes with what it stands on.

@@ -1,4 +1,5 @@
-import { cpSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { createHash } from 'node:crypto'
+import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { dirname, join } from 'node:path'
 import { openPeeps } from '@dicebear/collection'
@@ -164,6 +165,15 @@ const find = async (url = ''): Promise<{ type: string; body: string | Buffer } |
   return file && existsSync(file) ? { type: folder === 'emoji' ? 'image/svg+xml' : 'application/octet-stream', body: readFileSync(file) } : undefined
 }
 
+/** Of everything that phones keep under its plain name. */
+const mark = () => {
+  const hash = createHash('sha256').update(JSON.stringify(tones))
+  for (const draw of drawings.values()) hash.update(draw())
+  const own = 'app/public/static'
+  for (const file of readdirSync(own, { recursive: true, withFileTypes: true })) if (file.isFile()) hash.update(readFileSync(join(file.parentPath, file.name)))
+  return hash.digest('base64url').slice(0, 12)
+}
+
 /** Serves pictures and tones while developing, and writes them beside the built app. */
 export const pictures = (): Plugin => ({
   name: 'pictures',
@@ -174,6 +184,8 @@ export const pictures = (): Plugin => ({
   // `drawn:tabber/work.png` is the drawing itself: what every start shows costs no request.
   resolveId: name => (name.startsWith('drawn:') ? `\0${name}` : undefined),
   load: name => (name.startsWith('\0drawn:') ? `export default ${JSON.stringify(drawings.get(name.slice(7).replace(/\.\w+$/, ''))!())}` : undefined),
+  // Phones drop what they keep when the page is another: so it is when only a picture has changed.
+  transformIndexHtml: (_, { bundle }) => (bundle ? [{ tag: 'meta', attrs: { name: 'pictures', content: mark() } }] : []),
   async writeBundle({ dir = '' }) {
     for (const [path, draw] of drawings) {
       const file = join(dir, 'static', `${path}.svg`)
