@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
-import { usePagedList } from './pagedList'
+import { besides } from '~/app/common/together'
+import { useReply } from '~/app/common/useReply'
+import { inPages, usePagedList } from './pagedList'
 
 /** An office whose list changes while it is read. */
 const office = (count: number) => {
@@ -82,4 +84,20 @@ test('a late reply to an older question is dropped, and an office that leaves ro
   replies[2]([])
   await more
   expect([ids(list), list.ended.value]).toEqual([[5, 4], true])
+})
+
+test('what comes whole is drawn page by page, and not without the names of its codes: a retry asks for both', async () => {
+  let isBroken = true
+  const names = useReply(async () => (isBroken ? Promise.reject(new Error('offline')) : { code: 0, msg: '', data: ['甲'] }))
+  let asked = 0
+  const rows = down(25, 1).map(id => ({ id }))
+  const list = usePagedList(besides(names, inPages(async () => (asked++, { code: 0, msg: '', data: rows }))))
+  await list.restart()
+  expect([list.state.value, ids(list)]).toEqual(['failed', []])
+  isBroken = false
+  await list.retry()
+  expect([names.data.value, ids(list)]).toEqual([['甲'], down(25, 16)])
+  await list.more()
+  await list.more()
+  expect([ids(list), list.ended.value, asked]).toEqual([down(25, 1), true, 2])
 })

@@ -114,4 +114,13 @@ export const usePagedList = <T>(ask: (page: PageAsked) => Promise<Envelope<Page<
     retry: () => retry(),
   }
 }
+/** For what the office answers as a whole: thousands of rows are drawn page by page all the same. */
+export const inPages = <T>(ask: () => Promise<Envelope<T[]>>) => {
+  let rows: T[] = []
+  return async ({ pageNumber, pageSize }: PageAsked): Promise<Envelope<Page<T>>> => {
+    const { data, ...reply } = pageNumber === 1 ? await ask() : { code: 0, msg: '', data: rows }
+    rows = data ?? []
+    return { ...reply, data: { records: rows.slice((pageNumber - 1) * pageSize, pageNumber * pageSize), total: rows.length } }
+  }
+}
 export type PagedListOf<T> = ReturnType<typeof usePagedList<T>>

@@ -1,15 +1,12 @@
-import { shallowRef } from 'vue'
+import { computed } from 'vue'
 import { deviceApi } from '~/model/api'
-import type { DeviceType } from '~/model/records/equipment'
+import { useReply } from '~/app/common/useReply'
 
 export const path = '/pages/EquipmentIntegration/'
 
 /** The kinds that the office knows, asked for anew by each page. */
 export const useTypes = () => {
-  const types = shallowRef<DeviceType[]>([])
-  const loaded = deviceApi.getdevicetypelist({ pageSize: -1 }).then(
-    ({ code, data }) => void (code || (types.value = data.records)),
-    () => undefined,
-  )
-  return { types, loaded, nameOf: (deviceType: unknown) => types.value.find(({ value }) => value === Number(deviceType))?.name ?? '' }
+  const reply = useReply(() => deviceApi.getdevicetypelist({ pageSize: -1 }))
+  const types = computed(() => reply.data.value?.records ?? [])
+  return { ...reply, types, nameOf: (deviceType: unknown) => types.value.find(({ value }) => value === Number(deviceType))?.name ?? '' }
 }

@@ -1,7 +1,22 @@
+import type { Envelope } from '~/model/api/service'
 import type { PmChangeRecord } from '~/model/records/projects'
+import { isExplained } from '~/app/common/codes'
 import { versionName } from '~/app/common/decisions/compare'
 import { pickOne } from '~/app/common/form/pick'
+import { useSubmit } from '~/app/common/submit'
 import { toast } from '~/app/frame/messages'
+
+/** Asks for a record's earlier versions, and which of them to hold it against. */
+export const useVersions = (ask: () => Promise<Envelope<PmChangeRecord[]>>, open: (versions: PmChangeRecord[], at: number) => unknown) => {
+  const { press } = useSubmit()
+  return () =>
+    press(async () => {
+      const { code, data, msg } = await ask()
+      if (code) return isExplained(code) || toast(msg)
+      const at = await pickVersion(data)
+      if (at !== undefined) await open(data, at)
+    })
+}
 
 /** The place of a version in the list, the newest first. */
 export const pickVersion = async (versions: PmChangeRecord[], now?: number) => {

@@ -1,20 +1,9 @@
-import { shallowRef } from 'vue'
-import { pmContractApi } from '~/model/api'
 import type { ProjectEntry } from '~/model/records/projects'
 import type { Check, Field } from '~/model/rules/fields'
 import { contractStates } from '~/model/rules/projects'
 import { projectFiles } from '../common/fields'
 
 export const path = '/subpkgProject2/pages/ContractManagement/'
-
-export const useContractTypes = () => {
-  const types = shallowRef<ProjectEntry[]>([])
-  void pmContractApi.getcontracttype().then(
-    ({ code, data }) => code === 0 && (types.value = data),
-    () => {},
-  )
-  return types
-}
 
 export const contractFields = (types: ProjectEntry[], isNew = false): Field[] => [
   { key: 'name', label: '合同名称', kind: 'text', hint: '请输入合同名称', max: 100, need: '请输入合同名称！' },
