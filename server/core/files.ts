@@ -9,7 +9,7 @@ import { setImmediate, setTimeout as sleep } from 'node:timers/promises'
 import type { FastifyInstance } from 'fastify'
 import type { Taken } from '~/model/records/files'
 import type { Store } from './database'
-import { companiesShowing, isFileShown, kind, showing, type Stored } from './records'
+import { companiesHolding, holding, isFileIn, isFileShown, kind, type Stored } from './records'
 import { codes, refuse } from './refusal'
 import type { Settings } from './settings'
 import { smallOf, smallPicture } from './small'
@@ -121,23 +121,23 @@ export const openFiles = ({ store, settings, staff, after }: Parts) => {
     /** Businesses whose files open by their door alone, and last as long as a record shows them. */
     guarded: new Set<string>(),
     /** Portraits are for everybody. */
-    isPortrait: ({ key }: Pick<Attachment, 'key'>) => isFileShown(store, key, staff.accounts.table),
+    isPortrait: ({ key }: Pick<Attachment, 'key'>) => isFileIn(store, key, staff.accounts.table, 'avatar'),
     /** Who has a part in the work of a company without working for it, such as in its projects. */
     guests: [] as ((userId: number, organizationId: number) => boolean)[],
-    /** What a company's records show is nothing any more for whoever has left it. */
+    /** What a company's records hold is nothing any more for whoever has left it. */
     hasLeft({ key, organizationId }: Stored<Attachment>, userId: number) {
       const left = staff.leftBy(userId)
       if (!left.length) return false
-      const shown = [...companiesShowing(store, key)]
-      const companies = shown.length || !organizationId ? shown : [organizationId]
+      const holders = [...companiesHolding(store, key)]
+      const companies = holders.length || !organizationId ? holders : [organizationId]
       return !!companies.length && companies.every(id => left.includes(id) && !files.guests.some(isGuest => isGuest(userId, id)))
     },
     /** Whether somebody reads a record that isn't for every colleague of a sister company; undefined for all others. */
     readers: [] as ((id: number, userId: number) => boolean | undefined)[],
-    /** Only such records show it, and none of them to this person. */
+    /** Only such records hold it, and none of them to this person. */
     isClosed({ key, organizationId }: Stored<Attachment>, userId: number) {
       if (organizationId && staff.membership(userId, organizationId)) return false
-      const ids = showing(store, key)
+      const ids = holding(store, key)
       return !!ids.length && ids.every(id => files.readers.some(reads => reads(id, userId) === false))
     },
     /** Besides whom a signed address lets in: files of forms are for colleagues. */

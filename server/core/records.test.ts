@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { openStore } from './database'
-import { isFileShown, kind, pageOf } from './records'
+import { holding, isFileShown, kind, pageOf } from './records'
 
 interface Task {
   owner: number
@@ -106,6 +106,21 @@ test('a file counts as shown while a record names it', () => {
   expect([isFileShown(store, one), isFileShown(store, other)]).toEqual([false, true])
   notes.remove(id)
   expect(isFileShown(store, other)).toBe(false)
+})
+
+test('a text may keep a file, but only attachments hold it, also those of earlier versions', () => {
+  const store = openStore(':memory:')
+  const notes = () => kind<{ text?: string; rows?: object[] }>(store, 'note')
+  const key = 'k'.repeat(24)
+  const url = `/files/${key}/a.pdf`
+  const { id } = notes().add({ rows: [{ paper: [{ id: 5, url, fileName: 'a.pdf' }] }] })
+  notes().add({ text: JSON.stringify({ id: 5, url }), rows: [{ id: '5', title: url }] })
+  expect(holding(store, key)).toEqual([id])
+  store.sql.exec("DELETE FROM link WHERE list < 0; DELETE FROM step WHERE name = 'files that records hold'")
+  notes()
+  expect(holding(store, key)).toEqual([id])
+  notes().change(id, { rows: [], text: url })
+  expect([holding(store, key), isFileShown(store, key)]).toEqual([[], true])
 })
 
 test('no request gets thousands of records', () => {

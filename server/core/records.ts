@@ -82,6 +82,17 @@ const steps: Step[] = [
       sql.exec('DROP TABLE record')
     },
   },
+  {
+    name: 'files that records hold',
+    run(sql) {
+      const held: [key: string, id: number][] = []
+      for (const table of sql.prepare(`SELECT name FROM sqlite_master WHERE type = 'table' AND name LIKE '% records'`).pluck().all() as string[])
+        for (const { id, data } of sql.prepare(`SELECT id, data FROM "${table}" WHERE id IN (SELECT id FROM link WHERE list = ?)`).iterate(shownFiles) as Iterable<Row>)
+          for (const key of heldIn(JSON.parse(data))) held.push([key, id])
+      const link = sql.prepare('INSERT OR IGNORE INTO link VALUES (?, ?, ?)')
+      for (const [key, id] of held) link.run(heldFiles, key, id)
+    },
+  },
 ]
 
 /** One sequence for all records, those in tables of their own too: ids of different kinds meet in selections and caches. The last of `count` new ones. */
@@ -95,8 +106,10 @@ const valuesIn = (list: unknown, inner: string[] = []): Set<unknown> => {
   return new Set(entries.map(linked).filter(value => typeof value === 'number' || typeof value === 'string'))
 }
 
-/** Links of this number lead from a file's key to the records that show it. */
+/** Links of this number lead from a file's key to the records that show it, if only by a text: that keeps it. */
 const shownFiles = 0
+/** And of this one to those that hold it as their own attachment: only these open it to anybody. */
+const heldFiles = -1
 /** No record shows more, but a text may name any number. */
 const mostShown = 10_000
 const filesIn = (text: string) => {
@@ -106,15 +119,27 @@ const filesIn = (text: string) => {
   return keys
 }
 
-/** Does any record show this file, or any of this table? What shows files in tables of its own tells with `showsFiles`. */
-export const isFileShown = (store: Store, key: string, table?: string) =>
-  !!store.query(`SELECT 1 FROM link l ${table ? `JOIN ${table} r ON r.id = l.id` : ''} WHERE l.list = ? AND l.value = ? LIMIT 1`).get(shownFiles, key)
-/** The records that show it, messages too. */
-export const showing = (store: Store, key: string) => store.query<{ id: number }>('SELECT id FROM link WHERE list = ? AND value = ?').all(shownFiles, key).map(({ id }) => id)
-/** The companies whose records show it. */
-export const companiesShowing = (store: Store, key: string) => {
+/** As the office writes an attachment into a record. No form takes an address: what people write are texts. */
+const heldIn = (value: unknown, found = new Set<string>()) => {
+  if (!(value instanceof Object)) return found
+  const { id, url } = value as { id?: unknown; url?: unknown }
+  const [, key] = (typeof id === 'number' && typeof url === 'string' && /^\/files\/([\w-]+)\//.exec(url)) || []
+  if (key) found.add(key)
+  for (const inner of Object.values(value)) heldIn(inner, found)
+  return found
+}
+
+/** Does any record show this file? What shows files in tables of its own tells with `showsFiles`. */
+export const isFileShown = (store: Store, key: string) => !!store.query('SELECT 1 FROM link WHERE list = ? AND value = ? LIMIT 1').get(shownFiles, key)
+/** Is it what this field of any record says? */
+export const isFileIn = (store: Store, key: string, table: string, field: string) =>
+  !!store.query(`SELECT 1 FROM link l JOIN ${table} r ON r.id = l.id WHERE l.list = ? AND l.value = ? AND instr(r.data ->> ?, ?) = 1 LIMIT 1`).get(shownFiles, key, field, `/files/${key}/`)
+/** The records that hold it. */
+export const holding = (store: Store, key: string) => store.query<{ id: number }>('SELECT id FROM link WHERE list = ? AND value = ?').all(heldFiles, key).map(({ id }) => id)
+/** The companies whose records hold it. */
+export const companiesHolding = (store: Store, key: string) => {
   const ask = (name: string) => store.query<{ id: number | null }>(`SELECT r.data ->> 'organizationId' id FROM link l JOIN ${tableOf(name)} r ON r.id = l.id WHERE l.list = ? AND l.value = ?`)
-  return new Set([...(owns.get(store) ?? new Map<string, Own>()).keys()].flatMap(name => ask(name).all(shownFiles, key)).flatMap(({ id }) => id ?? []))
+  return new Set([...(owns.get(store) ?? new Map<string, Own>()).keys()].flatMap(name => ask(name).all(heldFiles, key)).flatMap(({ id }) => id ?? []))
 }
 export const showsFiles = (store: Store, id: number, text: string) => {
   for (const key of filesIn(text)) store.query('INSERT OR IGNORE INTO link VALUES (?, ?, ?)').run(shownFiles, key, id)
@@ -338,8 +363,10 @@ export const kind = <T extends object>(store: Store, name: string, indexed: (key
       link(number, [...is].filter(value => !was.has(value)), id)
     }
     const old = before && query<Row>(`SELECT id, data FROM ${table} WHERE id = ? AND instr(data, '/files/')`).get(id)
-    if (old) unlink(shownFiles, [...filesIn(old.data)], id)
-    link(shownFiles, [...filesIn(text)], id)
+    if (old) for (const list of [shownFiles, heldFiles]) unlink(list, [...filesIn(old.data)], id)
+    const shown = filesIn(text)
+    link(shownFiles, [...shown], id)
+    if (shown.size) link(heldFiles, [...heldIn(after)], id)
   }
 
   const it: Kind<T> = {
@@ -371,7 +398,7 @@ export const kind = <T extends object>(store: Store, name: string, indexed: (key
         const record = { ...before, ...changes, id: before.id }
         const { id: _, ...fields } = record
         const text = JSON.stringify(fields)
-        relink(before.id, before, record, text)
+        relink(before.id, before, fields, text)
         query(`UPDATE ${table} SET data = ? WHERE id = ?`).run(text, before.id)
         known.forget(store, before.id)
         return record

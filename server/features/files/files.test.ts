@@ -112,14 +112,21 @@ test('who has left one of two companies opens its files no more, but their own, 
   const leaver = '13800000005'
   const { staff, store } = office.office
   const [left, stays] = staff.organizationsOf(office.account(leaver).id).map(({ id }) => id)
-  const upload = async (who: string) => (await send(who, formOf(10, undefined, { organizationId: String(left) }))).data.url
-  const urls = [await upload(manager), await upload(manager), await upload(leaver)]
+  const upload = async (who: string) => (await send(who, formOf(10, undefined, { organizationId: String(left) }))).data
+  const files = [await upload(manager), await upload(manager), await upload(leaver)]
+  const urls = files.map(({ url }) => url)
   // Somebody of the first company has a part in the work of the other one.
-  kind<{ organizationId: number; url: string }>(store, 'material').add({ organizationId: stays, url: urls[1] })
+  kind<{ organizationId: number; attachments: object[] }>(store, 'material').add({ organizationId: stays, attachments: [files[1]] })
   const opened = async () => Promise.all(urls.map(async url => (await fetch(office.address + url, { headers: office.pass(leaver) })).ok))
   expect(await opened()).toEqual([true, true, true])
   staff.memberships.remove(staff.membership(office.account(leaver).id, left)!.id)
   expect(await opened()).toEqual([false, true, true])
+  // An address gives no right, wherever it is written.
+  const { imId } = office.account(leaver)
+  const { code } = await office.as(leaver)('POST', 'custom/own/add', { organizationId: stays, name: '客户', phone: '13900001111', comment: `${office.address}${urls[0]}` })
+  office.office.atomic(() => office.office.im.send(imId, { type: 0, target: imId, line: 0 }, { type: 1, searchableContent: urls[0] }))
+  staff.accounts.change(office.account(leaver).id, { name: urls[0] })
+  expect([code, await opened(), (await fetch(office.address + urls[0])).ok]).toEqual([0, [false, true, true], false])
 })
 
 test('people without a company store 50 MB, however many files come at once; a flood of fields stops nobody', async () => {
