@@ -122,7 +122,7 @@ export const buildServer = async (office: Office) => {
   app.addHook('onRequest', (request, reply, next) => {
     const { url, protocol, raw } = request
     // What a page may do is no matter of the many small answers; phones take the office's time from them.
-    if (url.startsWith('/api/')) reply.headers({ 'x-content-type-options': 'nosniff', 'office-time': `${Date.now()} ${-new Date().getTimezoneOffset()}` })
+    if (url.startsWith('/api/')) reply.headers({ 'x-content-type-options': 'nosniff', 'office-time': `${Date.now()} ${-new Date().getTimezoneOffset()} ${office.settings.timeZone}` })
     else reply.headers(safety)
     if (protocol === 'https') reply.header('strict-transport-security', 'max-age=31536000')
     if (Number(raw.headers['content-length']) || raw.headers['transfer-encoding']) {

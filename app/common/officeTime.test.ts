@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { fromWire, toWire } from '~/model/rules/fields'
 import { officeTime } from './officeTime'
 
 afterEach(() => void vi.useRealTimers())
@@ -15,4 +16,17 @@ test.each([
   expect(Math.abs(officeTime.moment() - office)).toBeLessThanOrEqual(200)
   const shown = new Date(officeTime.now() + 200)
   expect([officeTime.today(), shown.getHours(), shown.getMinutes()]).toEqual(['2026-12-02', 19, 5])
+})
+
+test('what is picked and what is shown go by the office\'s clock, also after it has been changed for the winter', () => {
+  // In summer, on a phone in Shanghai; the office is in New York.
+  officeTime.hear(`${Date.now()} -240 America/New_York`, Date.now())
+  const field = { key: 'at', label: '', kind: 'moment', sent: 'ms' } as const
+  for (const [picked, moment] of [
+    ['2026-07-01 22:00:00', '2026-07-01T22:00:00-04:00'],
+    ['2026-12-24 22:00:00', '2026-12-24T22:00:00-05:00'],
+  ]) {
+    expect(toWire([field], { at: picked })).toEqual({ at: Date.parse(moment) })
+    expect(fromWire([field], { at: Date.parse(moment) })).toEqual({ at: picked })
+  }
 })

@@ -1,12 +1,32 @@
-import { formatDate } from '~/model/rules/days'
+import { formatDate, officeClock } from '~/model/rules/days'
 import { lasting } from '~/app/frame/storage'
 
-type Difference = [ahead: number, zone?: number]
+type Difference = [ahead: number, minutes?: number, zone?: string]
 const name = 'officeClock'
-/** From the phone's clock to the office's, in ms, and the office's minutes before UTC: after a start as they were last, until the first reply. */
+/** From the phone's clock to the office's, in ms, and the office's zone: after a start as they were last, until the first reply. */
 let known: Difference = (globalThis.localStorage && lasting.get<Difference>(name)) ?? [0]
-let [ahead, zone] = known
-const apart = (moment: number) => (zone === undefined ? 0 : (zone + new Date(moment).getTimezoneOffset()) * 60_000)
+let ahead = known[0]
+
+type Offset = (moment: number) => number
+const phone: Offset = moment => -new Date(moment).getTimezoneOffset() * 60_000
+/** By its name, since clocks are changed in spring and autumn; a browser that doesn't know it goes by today's minutes. */
+const offsetIn = (minutes?: number, zone?: string): Offset => {
+  const { timeZone } = Intl.DateTimeFormat().resolvedOptions()
+  if (minutes === undefined || zone === timeZone) return phone
+  try {
+    const clock = new Intl.DateTimeFormat('sv-SE', { timeZone: zone ?? '', dateStyle: 'short', timeStyle: 'medium' })
+    return moment => Date.parse(`${clock.format(moment).replace(' ', 'T')}Z`) - Math.floor(moment / 1000) * 1000
+  } catch {
+    return () => minutes * 60_000
+  }
+}
+let office = offsetIn(known[1], known[2])
+/** The moment at which one clock shows what the other shows at this one. */
+const across = (moment: number, from: Offset, to: Offset) => {
+  if (from === to) return moment
+  const shown = moment + from(moment)
+  return shown - to(shown - to(shown))
+}
 
 /**
  * The office decides by its own clock, whatever a phone's says. `now` is a moment whose local date and time of day on this
@@ -15,19 +35,22 @@ const apart = (moment: number) => (zone === undefined ? 0 : (zone + new Date(mom
 export const officeTime = {
   /** Each reply tells the office's time somewhere between sending and receiving. */
   hear(told: string | null | undefined, sent: number, received = Date.now()) {
-    const [moment, minutes] = (told ?? '').split(' ').map(Number)
+    const [at, offset, zone] = (told ?? '').split(' ')
+    const [moment, minutes] = [Number(at), Number(offset)]
     if (!moment) return
     ahead = Math.min(Math.max(ahead, moment - received), moment - sent)
-    zone = minutes
-    if (!globalThis.localStorage || (zone === known[1] && Math.abs(ahead - known[0]) < 1000)) return
-    known = [ahead, zone]
-    lasting.set(name, known)
+    const isZoneKnown = minutes === known[1] && zone === (known[2] ?? undefined)
+    if (!isZoneKnown) office = offsetIn(minutes, zone)
+    if (isZoneKnown && Math.abs(ahead - known[0]) < 1000) return
+    known = [ahead, minutes, zone]
+    if (globalThis.localStorage) lasting.set(name, known)
   },
   moment: () => Date.now() + ahead,
   /** As the office's clock shows this moment. */
-  shown: (moment: number) => moment + apart(moment),
+  shown: (moment: number) => across(moment, office, phone),
   now: () => officeTime.shown(officeTime.moment()),
   /** When it really is as late as that there. */
-  momentOf: (now: number) => now - apart(now),
+  momentOf: (now: number) => across(now, phone, office),
   today: () => formatDate(new Date(officeTime.now())),
 }
+Object.assign(officeClock, { shown: officeTime.shown, momentOf: officeTime.momentOf })

@@ -1,4 +1,4 @@
-import { formatTimestamp, readMoment } from './days'
+import { formatDate, formatTimestamp, readMoment, readShown } from './days'
 import { type Field, type Option, textOf, type Values } from './fields'
 import { fieldOf, type Param, type TemplateField, valuesOf } from './templates'
 
@@ -304,7 +304,7 @@ export const noticeLinesOf = (approvalType: number | null, params: Values): Line
   const kind = kindOfNotice(approvalType)
   if (!kind) return []
   const given = (value: unknown) => (value === undefined || value === null || value === '' || value === 0 ? '无' : String(value))
-  const day = (value: unknown) => (value ? formatTimestamp(Number(value)) : '无')
+  const day = (value: unknown) => (value ? formatDate(readShown(Number(value))) : '无')
   if ([22, 28, 29].includes(kind.type))
     return [[kind.type === 29 ? '申请车辆数量' : '领取物品数量', given(params.number)], ['用途', given(params.purpose)], ['申请时间', day(params.applicationDate)]]
   const fields = fieldsOf(kind)

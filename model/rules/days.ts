@@ -13,6 +13,17 @@ export const readMoment = (value: Moment): Date => {
   return new Date(year, month - 1, day, hour || 0, minute || 0, second || 0)
 }
 
+/**
+ * How a moment reads on the office's clock, and back. The server runs by that clock; a phone may be in another zone, and
+ * the app says here what it knows of it.
+ */
+export const officeClock = { shown: (moment: number) => moment, momentOf: (shown: number) => shown }
+/** What travels in ms is a moment; a text already reads as the office's clock does. */
+export const readShown = (value: Moment): Date => {
+  const at = readMoment(value)
+  return typeof value === 'number' || /^\d+$/.test(String(value)) ? new Date(officeClock.shown(at.getTime())) : at
+}
+
 export const formatDate = (date: Date) => `${date.getFullYear()}-${two(date.getMonth() + 1)}-${two(date.getDate())}`
 const formatTime = (date: Date) => `${two(date.getHours())}:${two(date.getMinutes())}:${two(date.getSeconds())}`
 const full = (date: Date) => `${formatDate(date)} ${formatTime(date)}`

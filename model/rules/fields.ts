@@ -1,5 +1,5 @@
 import type { AttachmentRecord } from '~/model/records/files'
-import { formatTimestamp, readMoment } from './days'
+import { formatTimestamp, officeClock, readMoment, readShown } from './days'
 
 /** One description of a record's fields, read by its form, its detail, its cards and the server's check. */
 
@@ -144,7 +144,7 @@ const utcDay = (day: string) => Date.parse(`${day}T00:00:00Z`)
 const dayIn = (value: unknown) =>
   typeof value === 'number' || /^\d{9,}$/.test(String(value)) ? new Date(Number(value)).toISOString().slice(0, 10) : formatTimestamp(value as string)
 const momentText = (value: unknown) => {
-  const at = readMoment(value as string)
+  const at = readShown(value as string)
   return isNaN(at.getTime()) ? '' : `${formatTimestamp(at)} ${at.toTimeString().slice(0, 8)}`
 }
 
@@ -169,7 +169,7 @@ const wireOf = (field: Field, value: unknown): unknown => {
   if (kind === 'switch') return value ? 1 : 0
   if (isMissing({ kind: 'lines' }, value)) return value
   if (kind === 'day') return sent === 'utc' ? utcDay(value as string) : sent === 'midnight' ? `${value} 00:00:00` : value
-  if (kind === 'moment') return sent === 'ms' ? readMoment(value as string).getTime() : value
+  if (kind === 'moment') return sent === 'ms' ? officeClock.momentOf(readMoment(value as string).getTime()) : value
   if (kind === 'days') return (value as string[]).join()
   if (sent === 'number') return Number(value)
   const one = (code: unknown) =>

@@ -1,5 +1,5 @@
 import type { ReportRule } from '~/model/records/reports'
-import { formatDate } from './days'
+import { formatDate, readShown } from './days'
 import { type Field, refusalOf, type Values } from './fields'
 import { fieldOf, type Param, type TemplateField } from './templates'
 
@@ -72,7 +72,7 @@ export interface ReportCard {
   reportParams: Param[]
   performDetails?: { performName: string; rondaName: string; performTime: string }[]
 }
-const momentText = (value: string) => (/^\d{12,}$/.test(value) ? `${formatDate(new Date(Number(value)))} ${new Date(Number(value)).toTimeString().slice(0, 5)}` : value)
+const momentText = (value: string) => (/^\d{12,}$/.test(value) ? `${formatDate(readShown(value))} ${readShown(value).toTimeString().slice(0, 5)}` : value)
 /** What a card says of a report. */
 export const reportLines = ({ reportType, reportDateInterval, reportParams, performDetails = [] }: ReportCard): [label: string, value: string][] => {
   const kind = reportKindOf(reportType)
