@@ -144,6 +144,26 @@ test('a form tells what was empty when it was opened: a colleague may fill it in
   scope.stop()
 })
 
+test('a change that was given up says what stands beside it, until it is dropped', () => {
+  const fields: Field[] = [{ key: 'money', label: '', kind: 'money' }, { key: 'party', label: '', kind: 'text' }]
+  const open = (record: object) => {
+    const scope = effectScope()
+    const form = scope.run(() => useForm(fields, { record }))!
+    return { form, close: () => scope.stop() }
+  }
+  const contract = { id: 5, money: '900000.00', party: '' }
+  const given = open(contract)
+  given.form.set({ key: 'money' }, '1')
+  given.form.set({ key: 'party' }, '甲')
+  given.close()
+  const { form, close } = open(contract)
+  expect([form.values.money, form.isTakenUp.value, form.refusalAt('money'), form.refusalAt('party')]).toEqual(['1', true, '尚未提交，现为“900000.00”', '尚未提交，现为空'])
+  form.restart()
+  expect([form.values, form.isTakenUp.value, form.refusalAt('money')]).toEqual([{ money: '900000.00', party: '' }, false, undefined])
+  close()
+  expect(open(contract).form.isTakenUp.value).toBe(false)
+})
+
 test('people survive a reload, and aren’t written with each letter', async () => {
   const open = () => {
     const scope = effectScope()

@@ -22,6 +22,8 @@ export interface Sending {
 interface Options {
   /** What is changed; without it something new is made. */
   record?: object
+  /** It stands at the office as it is, though it has no id of its own here. */
+  stands?: boolean
   /** Sends the organization and the project with it. */
   here?: boolean
   /** false: what is typed here never lies on the phone; 'reload': no longer than the page is open. */
@@ -95,7 +97,7 @@ export const heldUpBy = (sending: Iterable<Sending>) => {
 
 /** A form's values by the description of its fields: checks, drafts that survive a reload, and one `send` from the press until the page has left. */
 export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}) => {
-  const { record, here, draft = true, about, hints = false } = options
+  const { record, stands = !!record && 'id' in record, here, draft = true, about, hints = false } = options
   const page = usePage()
   const { press, leave } = useSubmit()
   const fields = computed(() => toValue(described))
@@ -146,6 +148,18 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
   const others = ref<Record<string, string>>({})
   const sending = shallowReactive(new Set<Sending>())
   const turn = ref(0)
+  /** A change begun earlier and never sent is no fact: what stands is said beside it, until it is dropped or sent. */
+  const isTakenUp = ref(false)
+  const takeUp = () => {
+    const begun = changes()
+    const marks = fields.value.filter(({ key }) => key in begun).map(field => {
+      const stands = isMissing({ kind: 'lines' }, before[field.key]) ? '为空' : saidOf(field, before)
+      return [field.key, `尚未提交${stands && `，现${stands}`}`]
+    })
+    others.value = Object.fromEntries(marks)
+    isTakenUp.value = marks.length > 0
+  }
+  if (stands) takeUp()
 
   const fieldAt = (key: string) => fields.value.find(field => field.key === key)
   /** What is typed unseen doesn't lie on the phone. */
@@ -171,6 +185,7 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
     values,
     refused,
     sending,
+    isTakenUp,
     /** Another one: the values are no longer those that its controls have given. */
     turn,
     /** The form goes on where a reload broke it off: nothing may be loaded over it. */
@@ -179,9 +194,10 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
     set({ key, clears = [] }: Pick<Field, 'key' | 'clears'>, value: unknown) {
       isTouched = true
       entered.add(key)
+      // Controls also tell what they begin with.
+      if (others.value[key] && !isSame(value, values[key])) delete others.value[key]
       values[key] = value
       for (const other of clears) values[other] = Array.isArray(values[other]) ? [] : ''
-      delete others.value[key]
       if (refused.value && [key, ...clears].some(name => refused.value!.key.split('.')[0] === name || refused.value!.with === name)) refused.value = undefined
     },
 
@@ -194,12 +210,16 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
       before = { ...startOf(fields.value, base.value), ...then }
       then = undefined
       if (!form.isRestored) Object.assign(values, before, typed(), own)
+      if (!Object.keys(own).length) takeUp()
     },
 
     /** What was typed is for nothing that can still be sent. */
     restart() {
       left = once = undefined
+      isTouched = isTakenUp.value = false
+      others.value = {}
       Object.assign(values, Object.fromEntries(Object.entries(before).filter(([key]) => !isShared(key))))
+      turn.value++
     },
 
     /** What was typed has gone where it belongs, without the office: the next form begins anew. */
