@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { CalendarDay, ClockInterval, ClockRule, ClockShift, OvertimeRule, SpecialDate } from '~/model/records/attendance'
-import { beginningOf, clockAt, type Day, dayAfter, type Duty, dutyOf, type Excuse, judge, momentAt, minutesOf, overtimeOf, type Punch, reclockRefusal, ruleFor, workBetween } from './attendance'
+import { beginningOf, clockAt, type Day, dayAfter, type Duty, dutyOf, type Excuse, judge, momentAt, minutesOf, overtimeOf, type Punch, reclockRefusal, ruleFor, specialRefusal, workBetween } from './attendance'
 
 const interval = (id: number, times: [string, string], inWindow: [string, string], outWindow: [string, string], next: Partial<ClockInterval> = {}): ClockInterval => ({
   id, clockInTime: times[0], clockOutTime: times[1], clockInLimitStart: inWindow[0], clockInLimitEnd: inWindow[1], clockOutLimitStart: outWindow[0], clockOutLimitEnd: outWindow[1], ...next,
@@ -19,6 +19,8 @@ const shifts = {
   N: shift(20, [interval(1, ['22:00', '06:00'], ['21:00', '23:00'], ['05:00', '08:00'], { clockOutNextDay: 1, clockOutLimitStartNextDay: 1, clockOutLimitEndNextDay: 1 })]),
   T: shift(21, [interval(3, ['08:00', '16:00'], ['07:00', '09:00'], ['15:00', '18:00'])]),
   F: shift(30, [], { week, workDuration: 480, startNewDayClockTime: '05:00' }),
+  /** Its clock-in window was set the wrong way round. */
+  R: shift(14, [interval(1, ['09:00', '18:00'], ['10:00', '09:30'], late)], { week }),
   E: shift(13, [interval(1, ['09:00', '18:00'], wide, late)], {
     week, ...lunch, enableElastic: 1,
     mapClockShiftElastic: { ELASTIC_CLOCK_TYPE: '1', ELASTIC_CLOCK_ERALY_ARRIVAL_DEPARTURE_LIMIT: '30', ELASTIC_CLOCK_LATE_ARRIVAL_DEPARTURE_LIMIT: '30' },
@@ -79,7 +81,7 @@ const office = ({ shift: name, next, date = monday, punches = [], leave = [], re
     const asked = duty(day)
     return asked && judge(asked, { punches: made.filter(punch => punch.date === day), applications }, now)
   }
-  const place = (now: number, day = dayAfter(date, now >= momentAt(date, 1440) ? 1 : 0)) => clockAt([dayAfter(day, -1), day].flatMap(it => dayOf(it, now) ?? []), now)
+  const place = (now: number, day = dayAfter(date, now >= momentAt(date, 1440) ? 1 : 0)) => clockAt([-1, 0, 1].flatMap(days => dayOf(dayAfter(day, days), now) ?? []), now)
   for (const text of punches) {
     const time = moment(date, text)
     const open = place(time)
@@ -96,6 +98,7 @@ const said = (day: Day | undefined) =>
 
 test('a day comes to what its punches, its leave and its rule make of it', () => {
   const one = (specialDate: string, isNeedClock: number): SpecialDate => ({ isNeedClock, isTimeInterval: 0, specialDate, isRepeat: 0, reason: '', specialDateClockTimes: [{ clockInTime: '09:30', clockOutTime: '15:30' }] })
+  const every = (specialDate: string, isNeedClock: number): SpecialDate => ({ ...one(specialDate, isNeedClock), isRepeat: 1 })
   const table: [about: string, it: Case, outcome: string][] = [
     ['1 seconds are cut off', { shift: 'A', punches: ['09:00', '18:00'] }, '1/1 正常'],
     ['2 a window reaches to the next clock-in', { shift: 'C', punches: ['08:55', '12:33', '13:50', '18:02'] }, '1/1 1/1 正常'],
@@ -115,6 +118,13 @@ test('a day comes to what its punches, its leave and its rule make of it', () =>
     ['15 works through holidays', { shift: 'A', date: '2026-10-05', festival: 0 }, '6/6 旷工480'],
     ['15 and needn’t make up for them', { shift: 'A', date: '2026-10-10', festival: 0 }, ''],
     ['16 a date that must be clocked', { shift: 'A', date: '2026-11-07', special: [one('2026-11-07', 1)], punches: ['09:25', '15:31'] }, '1/1 正常'],
+    ['16 and again every two weeks', { shift: 'A', date: '2026-11-07', special: [every('2026-10-10', 1)], punches: ['09:25'] }, '1/6 缺卡1'],
+    ['16 but not in between', { shift: 'A', date: '2026-11-14', special: [every('2026-10-10', 1)] }, ''],
+    ['16 nor on a public holiday', { shift: 'A', date: '2026-10-05', special: [every('2026-09-21', 1)] }, ''],
+    ['16 unless holidays are worked', { shift: 'A', date: '2026-10-05', festival: 0, special: [every('2026-09-21', 1)] }, '6/6 旷工360'],
+    ['16 nor where a day off was added', { shift: 'A', date: '2026-11-07', special: [{ ...one('2026-11-02,2026-11-08', 0), isTimeInterval: 1 }, every('2026-10-10', 1)] }, ''],
+    ['16 every other Monday off, by shifts as well', { shift: 'T', date: '2026-10-05', special: [every('2026-09-21', 0)] }, ''],
+    ['16 a holiday that was picked itself', { shift: 'A', date: '2026-10-05', special: [one('2026-10-05', 1)], punches: ['09:25', '15:31'] }, '1/1 正常'],
     ['17 asks nothing any more', { shift: 'A', isOff: true, punches: [] }, '7/7 正常'],
     ['18 back after a morning off', { shift: 'A', leave: [[11, '09:00', '12:00']], punches: ['12:55', '18:00'] }, '1/1 正常'],
     ['19 back too late', { shift: 'A', leave: [[11, '09:00', '12:00']], punches: ['13:20', '18:00'] }, '3/1 迟到20'],
@@ -164,6 +174,8 @@ test('the clock offers the side whose turn it is', () => {
     [{ shift: 'E', punches: ['09:20'] }, '18:00', '下班 18:20'],
     [{ shift: 'F', punches: ['10:20'] }, '+01:00', '下班 04:59'],
     [{ shift: 'A', date: '2026-10-01' }, '09:00', ''],
+    [{ shift: 'R' }, '08:50', '上班 09:00'],
+    [{ shift: 'R', punches: ['08:50', '18:06'] }, '18:20', '下班 18:00'],
   ] as [Case, string, string][]) expect(side(it, at), `${it.shift} ${at}`).toBe(offered)
 })
 
@@ -226,5 +238,26 @@ test('whose rule counts, and when a day can still be mended', () => {
   expect(refusal({ '': '1' })).toBeUndefined()
   expect(refusal({ '': '1', _FREQUENCY_MONTH_LIMIT: '2' }, monday, 2)).toBe('补卡次数已上限')
   expect(refusal({ '': '1', _TIME_LIMIT: '3' })).toBe('已超出可补卡时间限制')
+  const within = (days: string, at: string) => reclockRefusal({ ruleCommutingParams: [{ code: 'ALLOW_SPULLY_CLOCK_IN', value: '1' }, { code: 'ALLOW_SPULLY_CLOCK_IN_TIME_LIMIT', value: days }] }, monday, 0, moment(monday, at))
+  expect(['23:59', '2026-11-03 00:00'].map(at => !within('0', at)), 'on the day itself').toEqual([true, false])
+  expect(['2026-11-03 23:59', '2026-11-04 00:00'].map(at => !within('1', at)), 'the whole day after').toEqual([true, false])
   expect([refusal({ '': '1', _MONTH_END_DATE: '5' }, '2026-10-30'), refusal({ '': '1', _MONTH_END_DATE: '10' }, '2026-10-30')]).toEqual(['已超出每月补卡截至日期', undefined])
+})
+
+test('special dates that are over neither come nor change', () => {
+  const date = (specialDate: string, isRepeat = 0) => ({ specialDate, isRepeat, isTimeInterval: Number(specialDate.includes(',')) })
+  const [past, today, coming] = ['2026-11-04', '2026-11-05', '2026-11-09']
+  const running = date('2026-11-02,2026-11-20')
+  for (const [about, it, before, isRefused] of [
+    ['yesterday', date(past), undefined, true],
+    ['today', date(today), undefined, false],
+    ['a range up to yesterday', date('2026-11-02,2026-11-04'), undefined, true],
+    ['a range that goes on', running, undefined, false],
+    ['yesterday and every two weeks', date(past, 1), undefined, false],
+    ['that repeats no more', date(past), date(past, 1), false],
+    ['a range that ends early', date('2026-11-02,2026-11-04'), running, false],
+    ['one moved into the past', date(past), date(coming), true],
+    ['another reason for yesterday', date(past), date(past), true],
+    ['one of the past for a day to come', date(coming), date(past), false],
+  ] as const) expect(!!specialRefusal(it, today, before), about).toBe(isRefused)
 })

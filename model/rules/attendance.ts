@@ -137,6 +137,11 @@ const window = (start: string, end: string, startNext = 0, endNext = 0): Range =
 export const isAtNight = (clockInTime: string) => clockInTime < '04:00'
 /** A window that starts later than its clock-in time begins the evening before. */
 export const beginsBefore = ({ clockInTime, clockInLimitStart: start, clockInLimitEnd: end }: Pick<ClockInterval, 'clockInTime' | 'clockInLimitStart' | 'clockInLimitEnd'>) => isAtNight(clockInTime) && start > clockInTime && start > end
+/** Set the wrong way round on one day, it is open from midnight on: the evening before is nobody's tomorrow. */
+const ownWindow = (start: string, end: string, startNext = 0, endNext = 0): Range => {
+  const [from, to] = window(start, end, startNext, endNext)
+  return [Number(startNext) || Number(endNext) ? from : Math.max(0, from), to]
+}
 const isMust = (flag: number | boolean | undefined) => flag === undefined || Number(flag) === 1
 
 const spansOf = (intervals: ClockInterval[], shiftId: Id): Span[] => {
@@ -148,8 +153,8 @@ const spansOf = (intervals: ClockInterval[], shiftId: Id): Span[] => {
       shiftId,
       in: start,
       out: end <= start ? end + day : end,
-      inWindow: beginsBefore(it) ? window(it.clockInLimitStart, it.clockInLimitEnd) : window(it.clockInLimitStart, it.clockInLimitEnd, it.clockInLimitStartNextDay, it.clockInLimitEndNextDay),
-      outWindow: window(it.clockOutLimitStart, it.clockOutLimitEnd, it.clockOutLimitStartNextDay, it.clockOutLimitEndNextDay),
+      inWindow: beginsBefore(it) ? window(it.clockInLimitStart, it.clockInLimitEnd) : ownWindow(it.clockInLimitStart, it.clockInLimitEnd, it.clockInLimitStartNextDay, it.clockInLimitEndNextDay),
+      outWindow: ownWindow(it.clockOutLimitStart, it.clockOutLimitEnd, it.clockOutLimitStartNextDay, it.clockOutLimitEndNextDay),
       mustIn: isMust(it.isClockInMust),
       mustOut: isMust(it.isClockOutMust),
     }
@@ -177,16 +182,30 @@ export const timeText = (minute: number) => `${String(Math.floor((((minute % day
 const before = (time: string) => timeText(minutesOf(time) - 1)
 const after = (time: string) => timeText(minutesOf(time) + 1)
 
-/** Single dates go before ranges, later entries before earlier ones; a single one comes again every two weeks. */
+const specialDays = ({ specialDate }: Pick<SpecialDate, 'specialDate'>) => {
+  const [first, last = first] = specialDate.split(',').map(text => formatDate(readMoment(text)))
+  return [first, last]
+}
+/** Single dates go before ranges, later entries before earlier ones. */
 const specialOn = (date: string, specials: SpecialDate[] = []) => {
-  const holds = (it: SpecialDate) => {
-    const [first, last = first] = it.specialDate.split(',').map(text => formatDate(readMoment(text)))
-    if (it.isTimeInterval) return first <= date && date <= last
-    const distance = Math.round((momentAt(date, 0) - momentAt(first, 0)) / 86_400_000)
-    return distance === 0 || (!!it.isRepeat && distance > 0 && distance % 14 === 0)
-  }
-  const found = [...specials].reverse().filter(holds)
-  return found.find(it => !it.isTimeInterval) ?? found[0]
+  const found = specials.filter(it => {
+    const [first, last] = specialDays(it)
+    return first <= date && date <= last
+  })
+  return found.findLast(it => !it.isTimeInterval) ?? found.at(-1)
+}
+/** A single date comes again every two weeks: nobody picked that day itself, so whatever says something of it goes before. */
+const repeatedOn = (date: string, specials: SpecialDate[] = []) =>
+  specials.findLast(it => {
+    const distance = Math.round((momentAt(date, 0) - momentAt(specialDays(it)[0], 0)) / 86_400_000)
+    return !it.isTimeInterval && !!it.isRepeat && distance > 0 && distance % 14 === 0
+  })
+type SpecialDays = Pick<SpecialDate, 'specialDate' | 'isTimeInterval' | 'isRepeat'>
+/** Days gone by stay as they were: none is added or changed any more; what still goes on may end. */
+export const specialRefusal = (it: SpecialDays, today: string, before?: SpecialDays) => {
+  const isOver = (of: SpecialDays) => specialDays(of)[1] < today && (!!of.isTimeInterval || !of.isRepeat)
+  const ends = before && !isOver(before) && specialDays(before)[0] <= specialDays(it)[0]
+  return isOver(it) && !ends ? '已过去的日期不再变化，请员工补卡或请假' : undefined
 }
 
 /** The interval of a day off that is clocked all the same. */
@@ -239,7 +258,9 @@ export const dutyOf = (date: string, rule: RuleTerms, { calendar, schedule, isSp
     const whole: Range = [0, day - 1]
     return made([{ id: extraSpan, shiftId: extraSpan, in: 0, out: day - 1, inWindow: whole, outWindow: [0, extraEnd - 1], mustIn: false, mustOut: false }], { workDuration: 0 })
   }
-  const special = specialOn(date, rule.specialDates)
+  const restsOnHolidays = Number(rule.festivalHolidayNoClock ?? 1) === 1
+  const isByCalendar = rule.clockType !== 3 && restsOnHolidays && festival?.isHoliday !== undefined
+  const special = specialOn(date, rule.specialDates) ?? (isByCalendar ? undefined : repeatedOn(date, rule.specialDates))
   if (rule.clockType === 3) {
     if (special && !special.isNeedClock) return
     if (!schedule) return made([], { isOpen: true })
@@ -248,7 +269,6 @@ export const dutyOf = (date: string, rule: RuleTerms, { calendar, schedule, isSp
   if (special) return special.isNeedClock ? made(spansOf(derived(special.specialDateClockTimes), -1), rule.clockType === 4 ? { clockType: 1 } : {}) : undefined
 
   const sets = rule.clockShifts.filter(({ isWorkday }) => isWorkday)
-  const restsOnHolidays = Number(rule.festivalHolidayNoClock ?? 1) === 1
   if (restsOnHolidays && festival?.isHoliday === 1) return
   const own = sets.find(({ week = '' }) => week.split(',').includes(weekday))
   const set = restsOnHolidays && festival?.isHoliday === 0 ? (sets.find(({ id }) => id === chosen) ?? own ?? sets[0]) : own
@@ -525,7 +545,7 @@ export const reclockRefusal = (rule: Pick<ClockRule, 'ruleCommutingParams'> | un
   const times = limit('FREQUENCY_MONTH_LIMIT')
   if (times !== -1 && filed >= times) return '补卡次数已上限'
   const days = limit('TIME_LIMIT')
-  if (days !== -1 && now - momentAt(date, 0) > days * 86_400_000) return '已超出可补卡时间限制'
+  if (days !== -1 && now >= momentAt(date, (days + 1) * day)) return '已超出可补卡时间限制'
   const last = limit('MONTH_END_DATE')
   if (last === -1) return
   const at = readMoment(date)

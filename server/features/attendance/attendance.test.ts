@@ -89,7 +89,9 @@ test('who has not clocked is reminded once at that time, who has is not', async 
 test('a change of the rule leaves past days as they were, and keeps what has doors of its own', async () => {
   const manager = as(boss)
   const [rule] = (await manager('GET', 'clock/rule/list?')).data.records.filter((it: { name: string }) => it.name === '上班')
-  expect(await manager('POST', `rule/${rule.id}/clock/date/special`, { isNeedClock: 0, isTimeInterval: 0, specialDate: '2026-11-05', specialDateClockTimes: [{ clockInTime: '09:00', clockOutTime: '17:00' }], reason: '设备检修' })).toMatchObject({ code: 0 })
+  const dayOff = (specialDate: string) => manager('POST', `rule/${rule.id}/clock/date/special`, { isNeedClock: 0, isTimeInterval: 0, specialDate, specialDateClockTimes: [{ clockInTime: '09:00', clockOutTime: '17:00' }], reason: '设备检修' })
+  expect(await dayOff('2026-11-05')).toMatchObject({ code: 0 })
+  expect((await dayOff('2026-11-03')).msg).toBe('已过去的日期不再变化，请员工补卡或请假')
   const [set] = rule.clockShifts
   const moved = { ...set, clockShiftTimeIntervals: [{ ...set.clockShiftTimeIntervals[0], clockInTime: '08:00' }] }
   expect(await manager('PUT', `rule/clock/shift/${set.id}`, moved)).toMatchObject({ code: 0 })

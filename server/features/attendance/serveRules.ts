@@ -1,7 +1,7 @@
 import { attendanceApi } from '~/model/api'
 import { attendanceBodies, type ShiftBody } from '~/model/bodies/attendance'
 import type { SpecialDate } from '~/model/records/attendance'
-import { dayAfter } from '~/model/rules/attendance'
+import { dayAfter, specialRefusal } from '~/model/rules/attendance'
 import { getFormattedDate } from '~/model/rules/days'
 import { editedShift, shiftFrom } from '~/model/rules/workTimes'
 import type { Rooms } from '../../core/rooms'
@@ -48,8 +48,10 @@ export const serveRules = ({ office, serve }: Rooms, rules: Rules, days: Days) =
     void rules.rules.change(known.id, { [name]: [...known[name], { ...made, id: nextId(office.store), ruleCommutingId: known.id }] })
 
   /** No two single dates share a day, and a new range covers none. */
-  const checkDate = (known: KeptRule, { specialDate }: Pick<SpecialDate, 'specialDate'>, own?: SpecialDate) => {
-    const [first, last = first] = specialDate.split(',')
+  const checkDate = (known: KeptRule, date: Pick<SpecialDate, 'specialDate' | 'isTimeInterval' | 'isRepeat'>, own?: SpecialDate) => {
+    const tooLate = specialRefusal(date, getFormattedDate(), own)
+    if (tooLate) refuse(tooLate)
+    const [first, last = first] = date.specialDate.split(',')
     const taken = known.specialDates.find(other => !other.specialDate.includes(',') && other.specialDate !== own?.specialDate && first <= other.specialDate && other.specialDate <= last)
     if (taken) refuse(`${taken.specialDate}已被占用`)
   }
