@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { count, files, id, ids, many, maybeId, named, text } from '~/model/records/wire'
+import { count, files, id, ids, many, maybeId, moment, named, text } from '~/model/records/wire'
 
 const chain = many(z.object({ id, organizationId: maybeId }), 50)
   .nullish()
@@ -8,11 +8,11 @@ const rows = many(named(z.unknown()), 100).nullish()
 
 const decision = z.object({ applicationId: id, auditId: maybeId, auditOpinion: text(200) })
 const filter = {
-  applicationType: count(),
+  applicationType: ids,
   jobCategory: count(),
   status: ids,
-  startDate: text(30),
-  endDate: text(30),
+  startDate: moment,
+  endDate: moment,
   applicationUserIds: ids,
   keyword: text(60),
   organizationId: maybeId,

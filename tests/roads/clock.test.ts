@@ -1,7 +1,9 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { dayAfter } from '~/model/rules/attendance'
-import { getMonthStartAndEndDates } from '~/model/rules/days'
+import { fieldsOf, kindOf } from '~/model/rules/applications'
+import { getMonthStartAndEndDates, timestampToDateTimeString } from '~/model/rules/days'
+import { paramsOf } from '~/model/rules/templates'
 import { phones, top } from '../phone'
 
 const { as } = phones()
@@ -45,6 +47,51 @@ test('the clock follows the windows of a rule while it stays open, into the next
   expect(await disc(page).innerText()).toContain('18:05')
   isWorkday = false
   await says('2026-12-01T21:01:00', '今天好好休息无需打卡哟~')
+})
+
+test('who opened the page on the way clocks in at the door', async () => {
+  const page = await as('13800000004')
+  const interval = { id: 71, shiftId: 7, clockInTime: '00:00', clockOutTime: '23:59', clockInLimitStart: '00:00', clockInLimitEnd: '23:59', clockOutLimitStart: '23:59', clockOutLimitEnd: '23:59' }
+  const rule = { id: 5, name: '坐班', clockType: 1, ruleCommutingParams: [{ code: 'OUT_CIRCLE_AREA_CLOCK_RESULT', value: '3' }], clockPositions: [{ lat: 31.2345, lon: 121.4823, rangeLimit: 500 }], clockShifts: [{ id: 7, isWorkday: 1, week: '0,1,2,3,4,5,6', clockShiftTimeIntervals: [interval] }] }
+  const punch = { id: 1, result: 1, clockDirection: 1, inScopeResult: 3, outScopeResult: 3, createTime: '2026-12-02 08:59:00', address: '海澜大剧院' }
+  for (const [path, data] of [['clock/rule/match/me', [rule]], ['clock/check', true], ['calendar/range', []], ['attendance/area/me', { records: [] }], ['clock/in', punch]] as const)
+    await page.route(`**/api/v1/${path}**`, route => route.fulfill({ json: { code: 0, msg: '', data } }))
+  await page.context().setGeolocation({ latitude: 31.3, longitude: 121.5 })
+  await open(page)
+  await top(page).getByText('你未到打卡范围').waitFor()
+  await disc(page).click()
+  await page.getByText('未到打卡范围', { exact: true }).waitFor()
+  await page.context().setGeolocation({ latitude: 31.2304, longitude: 121.4737 })
+  // The place that the phone knows holds for some seconds.
+  await expect.poll(async () => (await disc(page).click({ timeout: 1000 }).catch(() => {}), top(page).getByText('上班打卡成功').isVisible()), { timeout: 9000 }).toBe(true)
+})
+
+test('where outings need an approval, an agreed one opens the clock', async () => {
+  const [boss, staff] = await Promise.all(['13800000001', '13800000002'].map(mobile => as(mobile)))
+  const stored = (page: Page, key: string) => page.evaluate(key => JSON.parse(localStorage.getItem(`office.${key}`)!), key)
+  const ask = async (page: Page, method: string, path: string, body?: object) => {
+    const headers = { 'content-type': 'application/json', authorization: `Bearer ${await stored(page, 'token')}`, id: String(await stored(page, 'OrganizingId')) }
+    const reply = await page.evaluate(async ([path, request]) => (await fetch(`/api/v1/${path}`, request)).json(), [path, { method, headers, body: body && JSON.stringify(body) }] as const)
+    expect(reply.code, `${path}: ${reply.msg}`).toBe(0)
+    return reply.data
+  }
+  const [rule] = (await ask(boss, 'GET', 'clock/rule/list?clockType=2')).records
+  const params = (value: string) => ({ ruleCommutingParams: [{ code: 'OUT_CLOCK_NEED_APPROVAL', value }] })
+  await ask(boss, 'PUT', `clock/rule/${rule.id}`, params('1'))
+  await open(staff)
+  await top(staff).getByRole('tab', { name: '外出打卡' }).click()
+  await top(staff).getByText('外出打卡需要提交审批').waitFor()
+  const [startDate, endDate] = [-1, 1].map(hours => timestampToDateTimeString(Date.now() + hours * 3_600_000))
+  const outing = paramsOf(fieldsOf(kindOf(13)!), { location: '苏州', startDate, endDate, duration: 2, description: '勘查' })
+  await ask(staff, 'POST', 'application/submit', { applicationType: 13, params: outing, auditUser: [{ id: await stored(boss, 'userId') }] })
+  const [{ id: applicationId }] = (await ask(boss, 'GET', 'application/audit/list/me?result=0,3&pageSize=1')).records
+  await ask(boss, 'PUT', 'audit/pass', { applicationId })
+  await top(staff).getByRole('tab', { name: '上下班打卡' }).click()
+  await top(staff).getByRole('tab', { name: '外出打卡' }).click()
+  await top(staff).getByText('上海市').waitFor()
+  await disc(staff).click()
+  await top(staff).getByText('外出打卡成功').waitFor()
+  await ask(boss, 'PUT', `clock/rule/${rule.id}`, params('0'))
 })
 
 test('a phone that is days slow offers the day of the office', async () => {
@@ -97,4 +144,14 @@ test('a fault of the last month is re-clocked from its list, once', async () => 
   await top(page).getByText('校准状态').waitFor()
   await mend()
   await page.getByText('补卡申请审批中，请勿重复提交').waitFor()
+})
+
+test('the report is that of the month in the calendar', async () => {
+  const page = await as('13800000004')
+  await open(page)
+  await top(page).getByRole('tab', { name: '统计' }).click()
+  for (const step of ['上个月', '上个月', '下个月']) await top(page).getByRole('button', { name: step }).click()
+  const [year, month] = (await top(page).locator('.month-calendar h2').innerText()).split(/\D/)
+  await top(page).getByRole('button', { name: '我的月报' }).click()
+  await page.getByText(`我的月报 · ${year}-${month}`).waitFor()
 })

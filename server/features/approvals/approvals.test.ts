@@ -42,6 +42,13 @@ test('in turn: the second approver sees it when the first has agreed, and each l
   expect(JSON.parse(notices.find(({ linkId }) => linkId === mine.id)!.paramsJSON)).toMatchObject({ personType: 1, status: 1, location: '苏州' })
 })
 
+test('without pages one reads what lies in some days, whenever it was filed', async () => {
+  const outing = { location: '苏州', startDate: '2027-03-09 22:00:00', endDate: '2027-03-10 02:00:00', duration: 4, description: '勘查' }
+  expect((await submit(planner, 13, outing, [head])).msg).toBe('提交成功')
+  const on = async (from: string, to = from, types = '12,13') => (await list(planner, `list/me?applicationType=${types}&startDate=${from} 00:00:00&endDate=${to} 23:59:59`)).map(({ name }) => name)
+  expect([await on('2027-3-8'), await on('2027-3-9'), await on('2027-3-10'), await on('2027-03-11', '2027-12-31'), await on('2027-3-9', '2027-3-9', '11,12')]).toEqual([[], ['外出'], ['外出'], [], []])
+})
+
 test('a paper opens by its address for colleagues, and in a sister company for who is asked', async () => {
   const { files } = office.office
   const contract = async (...chain: string[]) => {

@@ -1,7 +1,7 @@
 import { applicationApi } from '~/model/api'
 import type { ApplicationRecord } from '~/model/records/applications'
 import { applications, fieldsOf, kindOf, noticeParamsOf, rows, templateFields } from '~/model/rules/applications'
-import { getDate, getFormattedDate } from '~/model/rules/days'
+import { getDate, getFormattedDate, readMoment } from '~/model/rules/days'
 import { refusalOf } from '~/model/rules/fields'
 import { valuesOf } from '~/model/rules/templates'
 import type { Rooms } from '../../core/rooms'
@@ -161,18 +161,25 @@ export default ({ uploads, office, serve }: Rooms) => {
     return { name: people.length ? undefined : { like: keyword }, userId: among.length > 1 ? among : among[0] }
   }
 
-  type Filter = { applicationType?: number; jobCategory?: number; status: number[]; startDate: string; endDate: string; applicationUserIds: number[]; keyword: string }
+  type Filter = { applicationType: number[]; jobCategory?: number; status: number[]; startDate?: string; endDate?: string; applicationUserIds: number[]; keyword: string }
   const filter = ({ applicationType, jobCategory, status, startDate, endDate, applicationUserIds, keyword }: Filter): Where<Filed> => ({
-    applicationType: applicationType || undefined,
+    ...(applicationType.some(Boolean) ? { applicationType } : {}),
     jobCategory: jobCategory || undefined,
     ...(status.length ? { status } : {}),
     ...sought(keyword, applicationUserIds),
-    ...(startDate || endDate ? { createTime: { from: startDate || undefined, to: endDate || undefined } } : {}),
+    ...(startDate || endDate ? { createTime: { from: startDate, to: endDate } } : {}),
   })
 
   const list = (query: Parameters<typeof records.page>[0], where: Where<Filed>, userId: number) => {
     const { records: found, total } = records.page(query, where, '-id')
     return { records: found.map(record => shown(record, userId)), total }
+  }
+
+  /** What days an application is for; without any, when it was filed. */
+  const covers = (record: Filed, [from, to]: number[]) => {
+    const own = kindOf(record.applicationType)!.fields.flatMap(([code, type]) => ([5, 6].includes(type) ? Number(paramOf(record, code)) || [] : []))
+    const dates = own.length ? own : [readMoment(record.createTime).getTime()]
+    return Math.min(...dates) <= to && Math.max(...dates) >= from
   }
 
   const decide = (status: typeof passed | typeof rejected) => ({ body, user }: Asked<{ applicationId: number; auditId?: number; auditOpinion: string }>) => {
@@ -228,7 +235,15 @@ export default ({ uploads, office, serve }: Rooms) => {
     },
     /** Copies go out when it has passed: its state tells no two apart. */
     copy: ({ query, user }) => list(query, { ...filter({ ...query, status: [] }), copied: { has: user.id }, ...staff.heardIn(user.id, query.organizationId) }, user.id),
-    myApplication: ({ query, user }) => list(query, { ...filter({ ...query, applicationUserIds: [user.id] }), organizationId: query.organizationId }, user.id),
+    /** Pages go by the day of filing; asked for some days without them, it is what these days are touched by. */
+    myApplication({ query, user }) {
+      const { startDate, endDate, ...others } = query
+      const where = (dates: Pick<Filter, 'startDate' | 'endDate'>) => ({ ...filter({ ...others, ...dates, applicationUserIds: [user.id] }), organizationId: query.organizationId })
+      if (query.pageSize || !startDate || !endDate) return list(query, where({ startDate, endDate }), user.id)
+      const range = [startDate, endDate].map(text => readMoment(text).getTime())
+      const found = records.find(where({}), '-id').filter(record => covers(record, range))
+      return { records: found.map(record => shown(record, user.id)), total: found.length }
+    },
 
     auditDetail({ query, user }) {
       const record = open({ user }, query.applicationId)
