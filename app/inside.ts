@@ -39,9 +39,9 @@ watch(
   { immediate: true },
 )
 
-/** Without these a lost line stays lost, and no call shows. */
+/** Without these a lost line stays lost, no call shows, and nobody on another tab learns of a message. */
 const attendMessages = () =>
-  void Promise.all([import('./im/reconnect'), import('./features/calls/screens')]).then(
+  void Promise.all([import('./im/reconnect'), import('./features/calls/screens'), import('./im/badge')]).then(
     ([it]) => it.keepConnected(),
     () => setTimeout(attendMessages, 5000),
   )

@@ -2,7 +2,8 @@
 export const systemInfo = () => {
   const { userAgent, maxTouchPoints } = navigator
   const apple = /iPhone|iPad|iPod/.test(userAgent) || (/Macintosh/.test(userAgent) && maxTouchPoints > 1)
-  const pad = maxTouchPoints > 0 && Math.min(screen.width, screen.height) >= 600
+  // A computer counts as a pad: beside it the phone stays logged in.
+  const pad = !maxTouchPoints || Math.min(screen.width, screen.height) >= 600
   return { platform: apple ? 'ios' : 'android', deviceType: pad ? 'pad' : 'phone' } as const
 }
 

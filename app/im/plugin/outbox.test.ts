@@ -5,15 +5,16 @@ import { TransferError } from '~/app/frame/http'
 import { breakAll, messages, network, openDevices, pause, send, single, words } from '~/tests/devices'
 import type { MessagingPlugin } from '.'
 
-/** How long each file takes, by its name; 'lost' never gets through, 'refused' is refused. */
+/** How long each file takes, by its name; 'lost' never gets through, 'away' not at once, 'refused' is refused. */
 let tries: string[] = []
 vi.mock('~/app/frame/http', async original => ({
   ...(await original<object>()),
   async sendFile(url: string, file: File, { headers }: { headers: Record<string, string> }) {
     tries.push(file.name)
     if (file.name === 'lost') throw new TransferError('network')
+    if (file.name === 'away' && tries.filter(name => name === 'away').length < 2) return { status: 502, data: 'Bad Gateway' }
     if (file.name === 'refused') return { status: 500, data: { code: 500 } }
-    await pause(Number(file.name))
+    await pause(Number(file.name) || 0)
     const body = new FormData()
     body.append('file', file, file.name)
     const reply = await fetch(url, { method: 'POST', headers, body })
@@ -38,11 +39,11 @@ const sendPhoto = (name: string) => {
 }
 
 test('photos and texts arrive in the order in which they were sent, whichever is ready first', async () => {
-  const paths = [sendPhoto('300'), sendPhoto('5'), sendPhoto('refused'), sendPhoto('100')]
+  const paths = [sendPhoto('300'), sendPhoto('5'), sendPhoto('refused'), sendPhoto('away')]
   void send(a, toB, '看第三页')
-  expect(words(messages(a, toB))).toEqual(['300', '5', 'refused', '100', '看第三页'])
-  await vi.waitFor(() => expect(words(messages(b, toA))).toEqual(['300', '5', '100', '看第三页']), 5000)
-  expect(words(messages(a, toB))).toEqual(['300', '5', 'refused', '100', '看第三页'])
+  expect(words(messages(a, toB))).toEqual(['300', '5', 'refused', 'away', '看第三页'])
+  await vi.waitFor(() => expect(words(messages(b, toA))).toEqual(['300', '5', 'away', '看第三页']), 5000)
+  expect(words(messages(a, toB))).toEqual(['300', '5', 'refused', 'away', '看第三页'])
   expect(words(messages(a, toB).filter(({ status }) => status === 2))).toEqual(['refused'])
   // What has arrived isn't kept here as well; what failed can be sent again.
   expect(paths.map(path => !!readFile(path))).toEqual([false, false, true, false])

@@ -47,10 +47,12 @@ export const createOutbox = ({ mirror, connection, sync, emit, call }: Engine) =
   }
 
   const upload = async (file: File, onProgress: (done: number, all: number) => void) => {
-    const { data } = await sendFile<Envelope<{ url: string }>>(`${connection.origin()}/im/media`, file, {
+    const { status, data } = await sendFile<Envelope<{ url: string }>>(`${connection.origin()}/im/media`, file, {
       headers: { authorization: `Bearer ${connection.token()}` },
       onProgress: percent => onProgress(Math.round((percent / 100) * file.size), file.size),
     })
+    // A proxy answers for an office that is about to come back.
+    if (status >= 502 && status <= 504) throw new TransferError('network')
     if (data?.code !== 0) throw new LineError(refusal.serverFault)
     return data.data.url
   }
