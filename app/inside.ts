@@ -39,12 +39,9 @@ watch(
   { immediate: true },
 )
 
-/** Without these a lost line stays lost, no call shows, and nobody on another tab learns of a message. */
+/** Without these nothing connects, no call shows, and nobody on another tab learns of a message. */
 const attendMessages = () =>
-  void Promise.all([import('./im/reconnect'), import('./features/calls/screens'), import('./im/badge')]).then(
-    ([it]) => it.keepConnected(),
-    () => setTimeout(attendMessages, 5000),
-  )
+  void Promise.all([import('./im/badge'), import('./features/calls/screens')]).then(connectMessages, () => setTimeout(attendMessages, 5000))
 const stands = new Promise<void>(resolve => watch(() => stack.some(({ mounted }) => mounted), is => is && resolve(), { immediate: true }))
 void stands
   .then(afterPaint)

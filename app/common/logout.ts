@@ -3,7 +3,7 @@ import { showLoading } from '~/app/frame/messages'
 import { relaunch } from '~/app/frame/pages'
 import { storage } from '~/app/frame/storage'
 import { dropDrafts } from './form/drafts'
-import { messaging } from './session'
+import { connectMessages, messaging } from './session'
 import { util } from './util'
 
 /** Ends the session on the server first; the list of downloaded files outlives it in the OA edition. */
@@ -11,24 +11,25 @@ export const logOut = async () => {
   const hide = showLoading('退出中请稍后')
   try {
     const client = await messaging()
-    client.leaving(true)
-    client.disconnect()
+    const isTold = util.currentProject === 'OA'
+    // Until the office has answered, the chats and what waits in them stay.
+    client.disconnect(!isTold)
     await new Promise(resolve => setTimeout(resolve, 1000))
     let files: unknown
-    if (util.currentProject === 'OA') {
+    if (isTold) {
       try {
         await loginApi.quitlogin()
       } catch {
-        // Still logged in: the messages come back.
-        return client.leaving(false)
+        // Still logged in.
+        return connectMessages()
       }
+      client.disconnect()
       files = storage.get('micFileList') ?? []
     }
     storage.clear()
     dropDrafts()
     if (files) storage.set('micFileList', files)
     await relaunch('/pages/login/login')
-    client.leaving(false)
   } finally {
     hide()
   }

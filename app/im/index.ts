@@ -1,4 +1,7 @@
+import { loginApi } from '~/model/api'
 import { Config } from '~/model/im'
+import type { LoginReply } from '~/model/records/people'
+import { storage } from '~/app/frame/storage'
 import qln from './client'
 import { avengineKit } from './client/avengine'
 import { pttClient } from './client/ptt'
@@ -6,7 +9,19 @@ import { usePlugin } from './client/operations'
 import { createPlugin } from './plugin'
 import store from './store'
 
-const plugin = createPlugin()
+const session = () => (storage.get('token') ? storage.get<LoginReply['imLoginResponse']>('imLoginResponse') : undefined)
+
+/** A fresh token of the messages, for as long as somebody is logged in. */
+const renew = async () => {
+  const before = session()
+  if (!before) return
+  const reply = await loginApi.getImtoken({ clientId: plugin.getClientId(), platform: Config.getQLNPlatform() }).catch(() => undefined)
+  if (reply?.code !== 0 || session()?.userId !== before.userId) return
+  storage.set('imLoginResponse', { ...before, token: reply.data.token })
+  return reply.data.token
+}
+
+const plugin = createPlugin(() => location.origin, renew)
 usePlugin(plugin)
 qln.init()
 avengineKit.use(plugin.calls)
@@ -24,8 +39,6 @@ export { pttClient } from './client/ptt'
 export { elsewhere } from './plugin'
 export { default as store } from './store'
 
-let isLeaving = false
-
 /** The way in and out of messaging that the session goes. */
 export const client = {
   /** The last user's messages are there before the first page reads them. */
@@ -38,11 +51,9 @@ export const client = {
     if (!hidden) qln.clearAllNotification()
   },
   getClientId: () => qln.getClientId(),
-  connect(userId: string, token: string) {
-    if (!isLeaving) qln.connect(userId, token)
-  },
+  connect: (userId: string, token: string) => void qln.connect(userId, token),
+  /** `all`: nothing of the user stays on this device. */
   disconnect: (all = true) => qln.disconnect(all, all),
-  /** While the user logs out nothing may connect them again. */
-  leaving: (on: boolean) => void (isLeaving = on),
-  isLeaving: () => isLeaving,
+  tries: plugin.tries,
+  tryAgain: plugin.tryAgain,
 }

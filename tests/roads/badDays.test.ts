@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
-import { phones, top } from '../phone'
+import { chatWith, say } from '../chatting'
+import { logIn, phones, top } from '../phone'
 import { openProxy } from '../proxy'
 
 const { as, phone, office } = phones({ worker: true })
@@ -15,6 +16,15 @@ interface Day {
 
 /** The worker holds the page: from now on the app opens without the office. */
 const kept = (page: Page) => expect.poll(() => page.evaluate(async () => !!navigator.serviceWorker.controller && !!(await caches.match('/')))).toBe(true)
+
+/** Nobody looks at this window any more, or somebody does again. */
+const look = (page: Page, isSeen: boolean) =>
+  page.evaluate(isSeen => {
+    Object.defineProperty(document, 'hidden', { value: !isSeen, configurable: true })
+    Object.defineProperty(document, 'visibilityState', { value: isSeen ? 'visible' : 'hidden', configurable: true })
+    document.dispatchEvent(new Event('visibilitychange'))
+  }, isSeen)
+const arrives = (page: Page, text: string, timeout = 10_000) => top(page).getByText(text).first().waitFor({ timeout })
 
 const days: Record<string, (day: Day) => Promise<void>> = {
   async 'the office is away, or nothing is answered at all: the app opens'({ proxy, behind }) {
@@ -43,6 +53,98 @@ const days: Record<string, (day: Day) => Promise<void>> = {
     await device.send('Network.clearBrowserCache')
     await page.reload()
     await opens('公告')
+  },
+
+  async 'two windows: the one that is looked at has the messages, and nothing typed in either is lost'({ behind }) {
+    const [one, other] = await Promise.all([behind('13900000009'), behind('13900000011')])
+    await chatWith(one, '董婉清')
+    await say(one, '早')
+    await arrives(other, '早')
+
+    const second = await other.context().newPage()
+    await look(other, false)
+    await second.goto('/')
+    await say(one, '你在哪个窗口')
+    await arrives(second, '你在哪个窗口', 5000)
+    await look(second, false)
+    await look(other, true)
+    await say(one, '现在呢')
+    await arrives(other, '现在呢', 5000)
+
+    // Both are seen, as beside each other on a large screen: whoever writes has them.
+    await look(second, true)
+    await top(second).locator('.messages-open').first().click()
+    await say(second, '两个都开着')
+    await arrives(one, '两个都开着', 5000)
+    await top(other).locator('.messages-open').first().click()
+    await say(other, '这里也是')
+    await other.reload()
+    await arrives(one, '这里也是', 5000)
+    await arrives(other, '这里也是')
+  },
+
+  async 'a line dies without a word: what is written leaves within seconds, and who looks again sees what has come'({ proxy, behind }) {
+    const [one, other] = await Promise.all([behind('13900000012'), as('13900000013')])
+    await chatWith(one, '冯海燕')
+    await say(one, '一')
+    await arrives(other, '一')
+    proxy.silence()
+    await say(one, '二')
+    await arrives(other, '二')
+
+    await one.getByRole('button', { name: '返回' }).click()
+    await one.getByRole('button', { name: '工作台' }).click()
+    await top(other).getByText('二').first().click()
+    await look(one, false)
+    proxy.silence()
+    await say(other, '三')
+    await look(one, true)
+    await one.getByRole('button', { name: '1 消息' }).waitFor({ timeout: 5000 })
+  },
+
+  async 'a logout that does not get through leaves the phone as it was'({ behind }) {
+    const [one, other] = await Promise.all([behind('13900000014'), behind('13900000015')])
+    await chatWith(one, '钱诗涵')
+    await say(one, '在线')
+    await arrives(other, '在线')
+    await one.getByRole('button', { name: '返回' }).click()
+    await one.getByRole('button', { name: '个人中心' }).click()
+    await one.getByText('设置').click()
+    await one.getByText('退出登录').waitFor()
+    await one.getByRole('button', { name: '返回' }).click()
+    await one.getByRole('button', { name: '消息' }).click()
+    await top(one).locator('.messages-open').first().click()
+
+    await one.context().setOffline(true)
+    await say(one, '写于电梯')
+    await one.getByRole('button', { name: '返回' }).click()
+    await one.getByRole('button', { name: '个人中心' }).click()
+    await one.getByText('设置').click()
+    // The office answers late, or not at all.
+    await one.route('**/quit/login', async route => {
+      await new Promise(resolve => setTimeout(resolve, 3000))
+      await route.abort()
+    })
+    await one.getByText('退出登录').click()
+    await one.getByText('网络错误，请稍后重试！').waitFor()
+    await one.context().setOffline(false)
+    await arrives(other, '写于电梯')
+    await top(other).locator('.messages-open').first().click()
+    await say(other, '急事')
+    await one.getByRole('button', { name: '返回' }).click()
+    await one.getByRole('button', { name: '1 消息' }).click()
+    await arrives(one, '急事')
+  },
+
+  async 'a computer beside the phone leaves it logged in'({ behind }) {
+    const [one, other] = await Promise.all([behind('13900000016'), behind('13900000017')])
+    const computer = await phone()
+    await computer.addInitScript(() => Object.defineProperty(Navigator.prototype, 'maxTouchPoints', { get: () => 0 }))
+    await logIn(computer, '13900000016')
+    await computer.getByRole('button', { name: '工作台' }).waitFor()
+    await chatWith(other, '吕志远')
+    await say(other, '两边都在')
+    await Promise.all([one, computer].map(page => arrives(page, '两边都在')))
   },
 }
 

@@ -1,6 +1,6 @@
 import { strToU8, zipSync } from 'fflate'
 import { expect, test } from 'vitest'
-import type { Page } from 'playwright-core'
+import { chatWith, field, say } from '../chatting'
 import { phones, top, watchNotices } from '../phone'
 
 const { as } = phones()
@@ -19,22 +19,6 @@ const wordFile = (text: string, page: string) => {
     'word/document.xml': `<w:document xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main" xmlns:r="${office}"><w:body><w:p><w:r><w:t>${text}</w:t></w:r></w:p><w:altChunk r:id="r1"/></w:body></w:document>`,
   }
   return Buffer.from(zipSync(Object.fromEntries(Object.entries(parts).map(([name, xml]) => [name, strToU8(xml)]))))
-}
-
-const field = (page: Page) => top(page).getByRole('textbox', { name: '消息', exact: true })
-const say = async (page: Page, text: string) => {
-  await field(page).fill(text)
-  await page.getByRole('button', { name: '发送' }).click()
-}
-const chatWith = async (page: Page, ...names: string[]) => {
-  await page.getByRole('button', { name: '更多操作' }).click()
-  await page.getByRole('button', { name: '发起单位群聊' }).click()
-  for (const name of names) {
-    await top(page).getByPlaceholder('搜索').fill(name)
-    await top(page).getByRole('checkbox', { name }).click()
-  }
-  await page.getByRole('button', { name: '确定' }).click()
-  await field(page).waitFor()
 }
 
 test('two people chat: unread, read, quoted, recalled', async () => {

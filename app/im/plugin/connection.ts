@@ -1,3 +1,4 @@
+import { ref } from 'vue'
 import { refusal, type Welcome } from '~/model/im/wire'
 import { returns } from '~/app/frame/pictures'
 import { lasting, ownId } from '~/app/frame/storage'
@@ -17,20 +18,26 @@ interface Parts {
   greeted(welcome: Welcome): void
   /** Connected, and everything that was missed is there. */
   settled(): void
-  /** The messages leave this page, for good or for another tab. */
-  leaving(): Promise<unknown>
+  /** The messages leave this page, for good or for another window. */
+  leaving(toWindow?: boolean): void
+  isBusy(): boolean
+  /** Asks the office for a new token; undefined while it gives none. */
+  renew(): Promise<string | undefined>
 }
 
 const lastUser = 'imUser'
 /** Logins and tokens name it too. */
 const clientId = () => ownId('clientId')
 
+/** After so many attempts the user is told. */
+export const mostTries = 8
+const longestWait = 30_000
+
 /**
- * Connects as the user whom the app names, and tells the app how it stands: 0 once a server answers,
- * 2 while messages are missing, 1; -1 once when the line is gone. The app drives the attempts that
- * the user sees, the ones here are silent.
+ * Owns the line: connects as the user whom the app names, tries again for as long as they are logged in, and
+ * tells the app how it stands: 0 once a server answers, 2 while messages are missing, 1; -1 when the line is gone.
  */
-export const createConnection = ({ mirror, keeper, sync, origin, emit, settled, leaving, ...parts }: Parts) => {
+export const createConnection = ({ mirror, keeper, sync, origin, emit, settled, leaving, isBusy, renew, ...parts }: Parts) => {
   let status = -1
   let token = ''
   /** The token for which the browser has its cookie. */
@@ -38,8 +45,11 @@ export const createConnection = ({ mirror, keeper, sync, origin, emit, settled, 
   let wasRefused = false
   let deviceToken = ''
   let isWanted = false
-  /** A newer attempt, or the end of all, makes the earlier one void. */
-  let attempt = 0
+  /** Attempts since the last connection; each wait is twice the one before. */
+  const tries = ref(0)
+  let timer: ReturnType<typeof setTimeout> | undefined
+  /** A newer greeting, or the end of all, makes the earlier one void. */
+  let turn = 0
   let serverDelta = 0
   let greeted: Pick<Welcome, 'ice' | 'receipts'> = { ice: [], receipts: true }
   const waiting = new Set<() => void>()
@@ -50,30 +60,35 @@ export const createConnection = ({ mirror, keeper, sync, origin, emit, settled, 
     emit('onConnectionStatusChange', next)
   }
   const complete = () => {
+    tries.value = 0
     report(1)
     settled()
     for (const go of waiting) go()
     waiting.clear()
   }
   const hangUp = (next: number) => {
-    attempt++
+    turn++
     line.close()
     report(next)
+    later()
   }
 
   const line = createLine(() => `${origin().replace(/^http/, 'ws')}/im`, {
     said(frame) {
       if (frame.say === 'bye') {
-        isWanted = false
-        void leaving()
+        leaving()
+        // A new token may do.
+        if (frame.status === -1) token = ''
+        else isWanted = false
         return hangUp(frame.status)
       }
       sync.said(frame, status === 2)
       if (status === 2 && (frame.say === 'chats' || (frame.say === 'batch' && !frame.more))) complete()
     },
-    lost() {
+    lost(isSilent) {
       hangUp(-1)
-      setTimeout(retry, 1000)
+      // An office that hangs up needs a moment; a dead line has taken its time already.
+      if (isSilent) retry()
     },
   })
 
@@ -91,9 +106,9 @@ export const createConnection = ({ mirror, keeper, sync, origin, emit, settled, 
   }
 
   const greet = async () => {
-    const own = ++attempt
+    const own = ++turn
     const goOn = () => {
-      if (own !== attempt) throw new LineError(refusal.notConnected)
+      if (own !== turn) throw new LineError(refusal.notConnected)
     }
     try {
       await Promise.all([keeper.opened(), turns.take()])
@@ -107,6 +122,7 @@ export const createConnection = ({ mirror, keeper, sync, origin, emit, settled, 
       const { position, records, rest } = mirror.place
       const welcome = await line.ask('hello', { token, clientId: clientId(), platform: 0, position, records, rest, unpacks: 'DecompressionStream' in globalThis, deviceToken })
       goOn()
+      clearTimeout(timer)
       report(2)
       greeted = welcome
       // The first moments of a network are often still deaf, and an office that starts anew cuts no network.
@@ -117,7 +133,7 @@ export const createConnection = ({ mirror, keeper, sync, origin, emit, settled, 
       if (globalThis.document?.hidden) tellHidden()
       if (!welcome.more) complete()
     } catch (error) {
-      if (own !== attempt) return
+      if (own !== turn) return
       if (!(error instanceof LineError)) console.error(error)
       hangUp(-1)
     }
@@ -126,11 +142,29 @@ export const createConnection = ({ mirror, keeper, sync, origin, emit, settled, 
   const tellHidden = () => void (line.isOpen() && line.ask('device', { hidden: document.hidden }).catch(() => {}))
   globalThis.document?.addEventListener('visibilitychange', tellHidden)
   const retry = () => {
-    if (isWanted && line.isClosed()) void greet()
+    if (isWanted && token && line.isClosed()) void greet()
   }
-  setInterval(retry, 30_000)
-  globalThis.addEventListener?.('online', retry)
-  globalThis.document?.addEventListener('visibilitychange', () => document.visibilityState === 'visible' && retry())
+  const later = () => {
+    clearTimeout(timer)
+    if (isWanted && !elsewhere.is) timer = setTimeout(attempt, Math.min(1000 * 2 ** tries.value, longestWait))
+  }
+  const attempt = async () => {
+    if (!line.isClosed()) return
+    const isCounted = tries.value < mostTries
+    if (isCounted) tries.value++
+    if (token) await greet()
+    else later()
+    if (!isWanted || elsewhere.is || status !== -1 || (token && !isCounted)) return
+    const { userId } = mirror
+    const given = await renew()
+    if (!given || !isWanted || mirror.userId !== userId) return
+    token = given
+    retry()
+  }
+  /** What was begun before a sleep or on another network comes to nothing. */
+  const anew = () => void (isWanted && token && status < 1 && greet())
+  globalThis.addEventListener?.('online', anew)
+  globalThis.document?.addEventListener('visibilitychange', () => document.visibilityState === 'visible' && anew())
 
   const turns = createTurns({
     back() {
@@ -138,16 +172,28 @@ export const createConnection = ({ mirror, keeper, sync, origin, emit, settled, 
       retry()
     },
     async letGo() {
-      await leaving()
+      leaving(true)
       hangUp(-1)
-      return keeper.letGo()
+      clearTimeout(timer)
+      return keeper.write()
     },
+    isBusy,
   })
 
   return {
     line,
+    tries,
     /** Tries again at once, where somebody waits for it. */
     retry,
+    /** The user asks for it, after all attempts. */
+    tryAgain() {
+      if (tries.value < mostTries) return
+      tries.value = 0
+      void attempt()
+    },
+    /** Somebody writes or calls here: the messages come from the other window. */
+    want: turns.want,
+    offer: turns.offer,
     origin,
     clientId,
     token: () => token,
@@ -195,7 +241,7 @@ export const createConnection = ({ mirror, keeper, sync, origin, emit, settled, 
     },
     disconnect(clearSession: boolean) {
       isWanted = false
-      void leaving()
+      leaving()
       line.leave(clearSession)
       hangUp(-1)
       if (clearSession) {

@@ -15,6 +15,7 @@ import { createTalk } from './ptt'
 import { createSync } from './sync'
 import { talkOperations } from './talks'
 
+export { mostTries } from './connection'
 export type { Done } from './engine'
 export { elsewhere } from './tabs'
 
@@ -24,7 +25,7 @@ type Handler = (event: { args: unknown[] }) => void
  * The browser's messaging: answers every read at once from memory, keeps a database behind it and
  * one socket to the office. Lists and records are JSON texts; events come after the call that caused them.
  */
-export const createPlugin = (origin: () => string = () => location.origin) => {
+export const createPlugin = (origin: () => string = () => location.origin, renew = (): Promise<string | undefined> => Promise.resolve(undefined)) => {
   let handler: Handler = () => {}
   const emit = (name: string, ...values: unknown[]) => queueMicrotask(() => handler({ args: [name, ...values] }))
   const call = (callback: Done | undefined, ...values: unknown[]) => queueMicrotask(() => callback?.(...values))
@@ -48,7 +49,7 @@ export const createPlugin = (origin: () => string = () => location.origin) => {
   const mirror = createMirror()
   const sync = createSync(mirror, emit)
   const keeper = createKeeper(mirror, () => outbox.resume())
-  const connection = createConnection({ mirror, keeper, sync, origin, emit, greeted, settled, leaving: async () => calls.leave() })
+  const connection = createConnection({ mirror, keeper, sync, origin, emit, greeted, settled, renew, leaving: toWindow => calls.leave(toWindow), isBusy: () => calls.isBusy() })
   const engine: Engine = { mirror, sync, connection, emit, call, ask }
   const own = createOwn(engine)
   const outbox = createOutbox(engine)
@@ -64,6 +65,8 @@ export const createPlugin = (origin: () => string = () => location.origin) => {
     listen: (next: Handler) => void (handler = next),
     /** Opens the last user's messages before the first page asks for them. */
     openLast: connection.openLast,
+    tries: connection.tries,
+    tryAgain: connection.tryAgain,
     calls,
     talk,
 

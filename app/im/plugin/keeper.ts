@@ -1,5 +1,4 @@
 import { type IDBPDatabase, openDB } from 'idb'
-import { MessageStatus } from '~/model/im/constants'
 import { pack, unpack } from './columns'
 import { type Mirror, order, type Shelf, type Talk } from './mirror'
 import { elsewhere } from './tabs'
@@ -28,8 +27,15 @@ export const createKeeper = (mirror: Mirror, filled: () => void) => {
   let timer: ReturnType<typeof setTimeout> | undefined
   let opened = Promise.resolve()
   let openings = 0
-  /** Messages from this local id on are of this tab alone, should another one write the database. */
-  let ownFrom = 0
+  /** While another window writes the database, what is written here has ids and blocks far from those there. */
+  let [ownFrom, ownNext] = [0, 0]
+  const isOwn = (id: number) => id >= ownFrom && id < ownNext
+  mirror.newId = () => {
+    if (!elsewhere.is) return mirror.place.nextId++
+    // Ids have 31 bits.
+    if (!ownNext) ownFrom = ownNext = together * Math.floor(2 ** 23 * (1 + Math.random()))
+    return ownNext++
+  }
 
   const mark = (shelf: Shelf, key: Key) => {
     const keys = dirty.get(shelf)
@@ -56,8 +62,12 @@ export const createKeeper = (mirror: Mirror, filled: () => void) => {
   const write = async () => {
     clearTimeout(timer)
     timer = undefined
-    if (!database || !dirty.size || elsewhere.is) return
-    mark('state', 'place')
+    if (elsewhere.is) {
+      const own = [...(dirty.get('messages') ?? [])].filter(block => isOwn(Number(block) * together))
+      dirty = new Map(own.length ? [['messages', new Set(own)]] : [])
+    }
+    if (!database || !dirty.size) return
+    if (!elsewhere.is) mark('state', 'place')
     const round = dirty
     dirty = new Map()
     try {
@@ -92,12 +102,12 @@ export const createKeeper = (mirror: Mirror, filled: () => void) => {
     const records = { talks: map(talks), users: map(users), groups: map(groups), members: map(members), settings: map(settings), reads: map(reads) }
     Object.assign(mirror, records, ...state)
     for (const kept of messages) {
-      mirror.talks.get(kept.talk)?.list.push(kept)
+      // Another window may have begun the chat.
+      mirror.talkOf(kept.talk).list.push(kept)
       mirror.messages.set(kept.id, kept)
       if (kept.key) mirror.unsent.set(kept.key, kept)
     }
     for (const { list } of mirror.talks.values()) if (list.length > 1) list.sort(order)
-    ownFrom = mirror.place.nextId
     trim()
   }
 
@@ -119,21 +129,20 @@ export const createKeeper = (mirror: Mirror, filled: () => void) => {
     write,
     opened: () => opened,
 
-    /** Another tab goes on from here. */
-    letGo() {
-      ownFrom = mirror.place.nextId
-      return write()
-    },
-    /** Goes on from what that tab has written; only what the user wrote here meanwhile comes along. */
+    /** Goes on from what the other window has written; only what the user wrote here meanwhile comes along. */
     reopen() {
       const settings = [...mirror.settings.values()].filter(({ untold }) => untold)
-      const unsent = [...mirror.unsent.values()].filter(({ id, status }) => id >= ownFrom && status === MessageStatus.Sending)
-      const places = unsent.map(({ talk }) => mirror.talks.get(talk)!.key)
+      const unsent = [...mirror.unsent.values()].filter(({ id }) => isOwn(id))
+      ownFrom = ownNext = 0
       dirty = new Map()
       return keeper.open(mirror.userId, () => {
         settings.forEach(mirror.putSetting)
-        places.forEach(mirror.talk)
-        for (const kept of unsent) mirror.add({ ...kept, id: mirror.place.nextId++ })
+        // What a full phone didn't save.
+        for (const kept of unsent)
+          if (!mirror.messages.has(kept.id)) {
+            mirror.talkOf(kept.talk)
+            mirror.add({ ...kept })
+          }
       })
     },
 

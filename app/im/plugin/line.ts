@@ -2,8 +2,8 @@ import { type Answer, type AskName, largestFrame, type Question, refusal, type S
 
 interface Events {
   said(frame: Say): void
-  /** The socket broke, not by our will. */
-  lost(): void
+  /** The socket broke, not by our will, or it has died without a word. */
+  lost(isSilent: boolean): void
 }
 
 export class LineError extends Error {
@@ -13,6 +13,8 @@ export class LineError extends Error {
 }
 
 const opening = 0
+/** After so long without an answer somebody asks whether the line is still there. */
+const quiet = 4000
 
 const unpack = (bytes: ArrayBuffer) => new Response(new Blob([bytes]).stream().pipeThrough(new DecompressionStream('gzip'))).text()
 
@@ -21,6 +23,8 @@ export const createLine = (address: () => string, { said, lost }: Events) => {
   let socket: WebSocket | undefined
   let last = opening
   let heard = 0
+  /** How long the socket took to open: a slow line may be as slow again. */
+  let pace = 0
   const waiting = new Map<number, { resolve(answer: never): void; reject(error: LineError): void; timer: ReturnType<typeof setTimeout> }>()
 
   /** On a slow line an answer waits behind all that was said before it: as long as something comes, it may still come. */
@@ -54,25 +58,25 @@ export const createLine = (address: () => string, { said, lost }: Events) => {
     old.close()
     for (const re of [...waiting.keys()]) answer({ re, error: refusal.notConnected })
   }
-  const drop = (broken?: WebSocket) => {
+  const drop = (broken?: WebSocket, isSilent = false) => {
     if (!socket || socket !== broken) return
     const wasOpen = !waiting.has(opening)
     close()
-    if (wasOpen) lost()
+    if (wasOpen) lost(isSilent)
   }
 
-  // A phone that slept doesn't know that its socket is dead.
+  // After a sleep or a change of networks a socket may be dead, and look open until somebody asks.
   const check = (patience: number) => {
     const checked = socket
     if (!line.isOpen()) return
-    if (Date.now() - heard > 45_000) return drop(checked)
-    line.ask('ping', {}, patience).catch(() => drop(checked))
+    if (Date.now() - heard > 45_000) return drop(checked, true)
+    line.ask('ping', {}, patience + pace).catch(() => drop(checked, true))
   }
   setInterval(() => check(15_000), 20_000)
-  globalThis.addEventListener?.('online', () => check(8_000))
-  // A socket without a network looks open until somebody asks.
-  globalThis.addEventListener?.('offline', () => check(2_000))
-  globalThis.document?.addEventListener('visibilitychange', () => document.visibilityState === 'visible' && check(8_000))
+  const checkSoon = () => check(2000)
+  for (const sign of ['online', 'offline']) globalThis.addEventListener?.(sign, checkSoon)
+  ;(globalThis.navigator as { connection?: EventTarget } | undefined)?.connection?.addEventListener?.('change', checkSoon)
+  globalThis.document?.addEventListener('visibilitychange', () => document.visibilityState === 'visible' && checkSoon())
 
   const line = {
     isOpen: () => socket?.readyState === 1,
@@ -80,9 +84,11 @@ export const createLine = (address: () => string, { said, lost }: Events) => {
 
     open() {
       close()
+      const begun = Date.now()
       const opened = (socket = new WebSocket(address()))
       opened.onopen = () => {
         heard = Date.now()
+        pace = heard - begun
         answer({ re: opening })
       }
       opened.onclose = opened.onerror = () => drop(opened)
@@ -119,6 +125,8 @@ export const createLine = (address: () => string, { said, lost }: Events) => {
       const frame = JSON.stringify({ n, ask, ...question })
       if (frame.length > largestFrame / 3 && new Blob([frame]).size > largestFrame) return Promise.reject(new LineError(refusal.tooLarge))
       socket!.send(frame)
+      // A large one takes its time on a slow line.
+      if (ask !== 'ping') setTimeout(() => waiting.has(n) && Date.now() - heard > quiet && check(3000), quiet + frame.length / 10)
       return answerTo(n, patience)
     },
 
@@ -129,6 +137,8 @@ export const createLine = (address: () => string, { said, lost }: Events) => {
     },
     close,
     check,
+    /** Something else got through: what stands behind it may take longer. */
+    alive: () => void (heard = Date.now()),
   }
   return line
 }

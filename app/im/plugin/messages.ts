@@ -171,7 +171,7 @@ export const messageOperations = ({ mirror, sync, connection, emit, call, ask }:
     insertMessage(conv: string, from: string, payload: string, status: number, _notify: boolean, to: string[], time: number) {
       const direction = from === mirror.userId ? 0 : 1
       const talk = mirror.talk(keyOf(conv)).id
-      mirror.add({ id: mirror.place.nextId++, uid: '', talk, from, to, content: JSON.parse(payload) as WirePayload, time: time || connection.now(), status, direction })
+      mirror.add({ id: mirror.newId(), uid: '', talk, from, to, content: JSON.parse(payload) as WirePayload, time: time || connection.now(), status, direction })
     },
     updateMessage: (id: number, payload: string) => change(id, { content: JSON.parse(payload) as WirePayload }),
     updateMessageStatus: (id: number, status: number) => change(id, { status }),

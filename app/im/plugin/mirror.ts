@@ -86,6 +86,9 @@ export const createMirror = () => {
       Object.assign(mirror, empty(), { userId })
     },
 
+    /** The keeper has other ones while another window has the messages. */
+    newId: () => mirror.place.nextId++,
+
     // ——— Conversations and their messages
 
     register: (type: number, flag: number) => void flags.set(type, flag),
@@ -101,6 +104,10 @@ export const createMirror = () => {
       const talk: Talk = { id, key: { type, target, line }, list: [], timestamp: 0, hidden: 0, readTime: 0 }
       mirror.talks.set(id, talk)
       return talk
+    },
+    talkOf(id: string) {
+      const [, type, line, target] = /^(\d+)-(\d+)-(.*)$/s.exec(id)!
+      return mirror.talk({ type: Number(type), line: Number(line), target })
     },
     /** Of these types and lines; of all where a list is empty. */
     talksOf: (types: number[], lines: number[]) =>
@@ -129,7 +136,7 @@ export const createMirror = () => {
             ? MessageStatus.Mentioned
             : MessageStatus.Unread
       return {
-        id: mirror.place.nextId++,
+        id: mirror.newId(),
         uid,
         talk: mirror.talk(message.conversation).id,
         from,

@@ -9,6 +9,7 @@ import { LineError } from './line'
 import { prepareMedia } from './media'
 import { type Kept, order } from './mirror'
 import { isCall } from './sync'
+import { elsewhere } from './tabs'
 
 /** A message without a connection waits so long; then it has failed. */
 const patience = 45_000
@@ -49,7 +50,10 @@ export const createOutbox = ({ mirror, connection, sync, emit, call }: Engine) =
   const upload = async (file: File, onProgress: (done: number, all: number) => void) => {
     const { status, data } = await sendFile<Envelope<{ url: string }>>(`${connection.origin()}/im/media`, file, {
       headers: { authorization: `Bearer ${connection.token()}` },
-      onProgress: percent => onProgress(Math.round((percent / 100) * file.size), file.size),
+      onProgress(percent) {
+        connection.line.alive()
+        onProgress(Math.round((percent / 100) * file.size), file.size)
+      },
     })
     // A proxy answers for an office that is about to come back.
     if (status >= 502 && status <= 504) throw new TransferError('network')
@@ -140,7 +144,7 @@ export const createOutbox = ({ mirror, connection, sync, emit, call }: Engine) =
     emit('onSendPrepare', json(kept), kept.time)
   }
 
-  return {
+  const outbox = {
     /** What a reload interrupted goes on, or has failed. */
     resume() {
       const waiting = [...mirror.unsent.values()].filter(({ status }) => status === MessageStatus.Sending)
@@ -155,7 +159,7 @@ export const createOutbox = ({ mirror, connection, sync, emit, call }: Engine) =
       const talk = mirror.talk(JSON.parse(conv) as ConversationKey)
       const isStored = mirror.isStored(content.type)
       const kept: Kept = {
-        id: isStored ? mirror.place.nextId++ : 0,
+        id: isStored ? mirror.newId() : 0,
         uid: '',
         talk: talk.id,
         from: mirror.userId,
@@ -169,10 +173,15 @@ export const createOutbox = ({ mirror, connection, sync, emit, call }: Engine) =
       if (isStored) show(kept)
       call(prepared, [kept.id, kept.time])
       void deliver(kept, { progress, success, fail })
+      connection.want()
     },
 
     /** Under its old key: the office may have it, and only its answer was lost. */
-    resendMessage(id: number) {
+    resendMessage(id: number): void {
+      if (elsewhere.is) {
+        connection.want()
+        return void connection.connected(Date.now() + patience).then(() => outbox.resendMessage(id), () => {})
+      }
       const kept = mirror.messages.get(id)
       if (kept?.status !== MessageStatus.SendFailure || isCall(kept.content.type)) return
       mirror.displace(kept)
@@ -188,4 +197,5 @@ export const createOutbox = ({ mirror, connection, sync, emit, call }: Engine) =
       )
     },
   }
+  return outbox
 }

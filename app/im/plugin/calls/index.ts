@@ -2,6 +2,7 @@ import { MessageContentType as Type } from '~/model/im/constants'
 import { asked, type CallMessage, EndReason as Reason, isOver, mostInCall } from '~/model/im/roster'
 import type { ConversationKey, Welcome } from '~/model/im/wire'
 import type { Engine } from '../engine'
+import { elsewhere } from '../tabs'
 import { createKnown, type Post } from './known'
 import { createMedia } from './media'
 import { createPart, type Part } from './part'
@@ -44,6 +45,7 @@ export const createCalls = (engine: Engine, post: Post) => {
       current = undefined
       tell('didChangeState', 0)
       tell('didCallEndWithReason', reason)
+      connection.offer()
       queueMicrotask(() => toEngine({ args: ['didCallEnded', reason, seconds] }))
     }
     return (current = createPart(session, { engine, known, media, ice: () => addressesOf([...added, ...connection.greeted().ice]), tell, ended }, isRestored))
@@ -117,8 +119,9 @@ export const createCalls = (engine: Engine, post: Post) => {
       current?.settled()
       judge()
     },
-    /** Another tab takes the messages, or the user goes: nothing stays open. */
-    leave: () => current?.end(Reason.Hangup, Reason.Hangup),
+    isBusy: () => !!current && current.own.state !== 2,
+    /** The user goes, or takes the messages to another window: nothing stays open, but what rings goes on there. */
+    leave: (toWindow = false) => void (toWindow && current?.own.state === 2 ? current.end(Reason.AcceptByOtherClient) : current?.end(Reason.Hangup, Reason.Hangup)),
     /** Messages of running calls, which the device may not have heard. */
     catchUp(messages: CallMessage[]) {
       isSettled = false
@@ -130,7 +133,13 @@ export const createCalls = (engine: Engine, post: Post) => {
       toPage = page
     },
     /** Opens the devices for the call that follows; without one they close soon. */
-    check: (audioOnly: boolean, patience?: number) => media.check(!audioOnly, () => !!current && current.own.state !== 2, patience),
+    async check(audioOnly: boolean, patience?: number) {
+      if (elsewhere.is) {
+        connection.want()
+        await connection.connected(Date.now() + 5000).catch(() => {})
+      }
+      return media.check(!audioOnly, () => !!current && current.own.state !== 2, patience)
+    },
 
     initAVEngineKit() {},
     addICEServer: (uri: string, userName: string, password: string) => void added.push({ uri, userName, password }),
