@@ -33,7 +33,8 @@ export interface Page {
   route: Route
   query: Record<string, unknown>
   /** What the bar shows now. */
-  bar: { title: string; background: string; light: boolean }
+  /** `note` stands small behind the title. */
+  bar: { title: string; note?: string; background: string; light: boolean }
   /** undefined while its code is on the way. */
   content?: Component
   /** Its code didn't come. */

@@ -70,6 +70,8 @@ export interface PersonFile extends Record<string, unknown> {
 }
 
 export type Employee = Stored<Membership> & { account: Stored<Account> }
+/** What a person's place is named by. */
+export type Placed = Pick<Membership, 'departmentId'> & { account: Pick<Account, 'name' | 'mobile'> }
 
 const scrypt = promisify(scryptWith) as (word: string, salt: Buffer, length: number) => Promise<Buffer>
 
@@ -298,11 +300,11 @@ export const openStaff = (store: Store) => {
     },
 
     /** Names the departments of these people; of two who share one and a name, the phone number tells who is who. */
-    placeNames(people: readonly Employee[], nameOf: (id: number | null) => string = departments.nameOf) {
-      const keyOf = ({ departmentId, account }: Employee) => `${departmentId} ${account.name}`
+    placeNames(people: readonly Placed[], nameOf: (id: number | null) => string = departments.nameOf) {
+      const keyOf = ({ departmentId, account }: Placed) => `${departmentId} ${account.name}`
       const [once, twice] = [new Set<string>(), new Set<string>()]
       for (const key of people.map(keyOf)) (once.has(key) ? twice : once).add(key)
-      return (person: Employee) => {
+      return (person: Placed) => {
         const number = twice.has(keyOf(person)) && `尾号${person.account.mobile.slice(-4)}`
         return [nameOf(person.departmentId), number].filter(Boolean).join(' · ')
       }

@@ -17,6 +17,11 @@ export const openGroups = (store: Store) => {
         CREATE TABLE im_member (groupId TEXT NOT NULL, person TEXT NOT NULL, data TEXT NOT NULL, PRIMARY KEY (groupId, person)) WITHOUT ROWID;
         CREATE INDEX im_member_person ON im_member(person);`,
     },
+    {
+      name: 'pictures of groups lie in the office',
+      run: `UPDATE im_group SET data = json_set(data, '$.portrait', ''), changed = unixepoch() * 1000
+            WHERE data ->> 'portrait' <> '' AND NOT data ->> 'portrait' GLOB '/files/*' AND NOT data ->> 'portrait' GLOB '/static/*' AND NOT data ->> 'portrait' GLOB '/people/*'`,
+    },
   ])
   const { query } = store
   // Asked for with every message to a group.

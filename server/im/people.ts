@@ -1,7 +1,7 @@
 import { adminId, fileTransferId, robotId, type WireUser } from '~/model/im/wire'
 import type { Store } from '../core/database'
 import { limits } from '../core/limits'
-import type { Account, Staff } from '../core/staff'
+import type { Account, Placed, Staff } from '../core/staff'
 import type { Stored } from '../core/records'
 import { type Mail, talkOf } from './mail'
 
@@ -31,9 +31,18 @@ interface Parts {
   mail: Mail
 }
 
+type Colleague = Placed & { uid: string; organizationId: number }
+
 /** Whom the message service knows: the office's accounts and a few of its own. */
 export const openPeople = ({ store, staff, mail }: Parts) => {
-  store.steps([{ name: 'im people', run: 'CREATE TABLE im_person (uid TEXT PRIMARY KEY, changed INTEGER NOT NULL) WITHOUT ROWID;' }])
+  store.steps([
+    { name: 'im people', run: 'CREATE TABLE im_person (uid TEXT PRIMARY KEY, changed INTEGER NOT NULL) WITHOUT ROWID;' },
+    {
+      name: 'people of one name are told apart',
+      run: `INSERT OR REPLACE INTO im_person SELECT data ->> 'imId', unixepoch() * 1000 FROM ${staff.accounts.table}
+            WHERE data ->> 'name' IN (SELECT data ->> 'name' FROM ${staff.accounts.table} GROUP BY 1 HAVING count(*) > 1)`,
+    },
+  ])
   const { query } = store
 
   const show = (account: Stored<Account>, changed: number): WireUser => ({
@@ -44,7 +53,7 @@ export const openPeople = ({ store, staff, mail }: Parts) => {
     gender: 0,
     mobile: account.mobile,
     email: '',
-    extra: '',
+    extra: placesOf(account.name).get(account.imId) ?? '',
     type: 0,
     deleted: 0,
     updateDt: changed,
@@ -52,16 +61,45 @@ export const openPeople = ({ store, staff, mail }: Parts) => {
   const changes = () => new Map(query<{ uid: string; changed: number }>('SELECT * FROM im_person').all().map(row => [row.uid, row.changed]))
 
   /** Colleagues are friends of each other; asked for at every login, so remembered until somebody changes. */
-  let colleagues: Set<string> | undefined
-  const everybody = () =>
-    (colleagues ??= new Set(
-      query<{ uid: string }>(
-        `SELECT DISTINCT a.data ->> 'imId' uid FROM ${staff.memberships.table} m JOIN ${staff.accounts.table} a ON a.id = m.data ->> 'userId'
-         WHERE a.data ->> 'state' = 'active' ORDER BY uid`,
-      )
-        .all()
-        .map(row => row.uid),
-    ))
+  let colleagues: Map<string, Colleague> | undefined
+  const named = new Map<string, Set<Colleague>>()
+  const enter = (all: Map<string, Colleague>, colleague: Colleague) => {
+    const { name } = colleague.account
+    all.set(colleague.uid, colleague)
+    named.set(name, (named.get(name) ?? new Set()).add(colleague))
+  }
+  const everybody = () => {
+    if (colleagues) return colleagues
+    colleagues = new Map()
+    const rows = query<{ uid: string; name: string; mobile: string; departmentId: number | null; organizationId: number }>(
+      `SELECT a.data ->> 'imId' uid, a.data ->> 'name' name, a.data ->> 'mobile' mobile, m.data ->> 'departmentId' departmentId, m.data ->> 'organizationId' organizationId
+       FROM ${staff.memberships.table} m JOIN ${staff.accounts.table} a ON a.id = m.data ->> 'userId'
+       WHERE a.data ->> 'state' = 'active' ORDER BY uid, m.id`,
+    ).all()
+    for (const { uid, name, mobile, ...place } of rows) if (!colleagues.has(uid)) enter(colleagues, { uid, ...place, account: { name, mobile } })
+    return colleagues
+  }
+
+  /** What tells colleagues of one name apart, by their ids. */
+  const places = new Map<string, Map<string, string>>()
+  const placesOf = (name: string) => {
+    everybody()
+    const known = places.get(name)
+    if (known) return known
+    const bearers = [...(named.get(name) ?? [])]
+    const found = new Map<string, string>()
+    if (bearers.length > 1) {
+      const placeName = staff.placeNames(bearers)
+      const isOneCompany = new Set(bearers.map(({ organizationId }) => organizationId)).size === 1
+      for (const bearer of bearers) {
+        const place = placeName(bearer)
+        const company = isOneCompany && place ? '' : staff.organizations.get(bearer.organizationId)?.name
+        found.set(bearer.uid, [place, company].filter(Boolean).join(' · '))
+      }
+      places.set(name, found)
+    }
+    return found
+  }
   const isColleague = (uid: string) => everybody().has(uid)
   /** Whom people without a company have found by their number. */
   const found = new Map<string, Set<string>>()
@@ -70,13 +108,25 @@ export const openPeople = ({ store, staff, mail }: Parts) => {
   const searchesADay = 50
 
   const people = {
-    changed(userId: number) {
+    /** Answers whose records are others now: theirs, and those of whoever bears the same name. */
+    changed(userId: number): string[] {
       const account = staff.accounts.get(userId)
+      if (!account) return []
+      const { imId: uid, name, mobile, state } = account
+      const all = everybody()
+      const before = all.get(uid)
+      const names = new Set([before?.account.name ?? name, name])
+      const told = new Map([...names].flatMap(it => [...placesOf(it)]))
       // Alone: who else leaves in the same night is still told apart from who was never a colleague.
-      if (account?.state === 'active' && staff.memberships.first({ userId })) colleagues?.add(account.imId)
-      else if (account) colleagues?.delete(account.imId)
-      if (account) query('INSERT OR REPLACE INTO im_person VALUES (?, ?)').run(account.imId, Date.now())
-      return account?.imId
+      all.delete(uid)
+      if (before) named.get(before.account.name)!.delete(before)
+      const place = state === 'active' && staff.memberships.first({ userId })
+      if (place) enter(all, { uid, departmentId: place.departmentId, organizationId: place.organizationId, account: { name, mobile } })
+      for (const it of names) places.delete(it)
+      const now = new Map([...names].flatMap(it => [...placesOf(it)]))
+      const others = [...new Set([...told.keys(), ...now.keys()])].filter(it => it !== uid && told.get(it) !== now.get(it))
+      for (const it of [uid, ...others]) query('INSERT OR REPLACE INTO im_person VALUES (?, ?)').run(it, Date.now())
+      return [uid, ...others]
     },
 
     find(uid: string): WireUser | undefined {
@@ -88,9 +138,9 @@ export const openPeople = ({ store, staff, mail }: Parts) => {
     isActive: (uid: string) => staff.accounts.first({ imId: uid })?.state === 'active',
 
     isColleague,
-    colleagues: () => [...everybody()],
+    colleagues: () => [...everybody().keys()],
     /** All colleagues, the person included, so that all get the same list. */
-    friends: (uid: string): string[] => (isColleague(uid) ? [...everybody()] : []),
+    friends: (uid: string): string[] => (isColleague(uid) ? [...everybody().keys()] : []),
 
     /** Ids are easily guessed: who belongs to no company reaches only people of their chats, and those whose number they know. */
     reaches: (person: string, other: string): boolean =>
@@ -101,8 +151,8 @@ export const openPeople = ({ store, staff, mail }: Parts) => {
       !!mail.place(person, talkOf(person, { type: 0, target: other, line: 0 })) ||
       !!query('SELECT 1 FROM im_member mine JOIN im_member theirs ON theirs.groupId = mine.groupId WHERE mine.person = ? AND theirs.person = ?').get(person, other),
 
-    /** Anybody can get an account, but numbers are for colleagues. */
-    shownTo: (person: string, user: WireUser): WireUser => (isColleague(person) || person === user.uid ? user : { ...user, name: '', mobile: '' }),
+    /** Anybody can get an account, but numbers and places are for colleagues. */
+    shownTo: (person: string, user: WireUser): WireUser => (isColleague(person) || person === user.uid ? user : { ...user, name: '', mobile: '', extra: '' }),
 
     /** A new device knows nobody, nor does who has just come to the office. */
     isNew: (person: string, time: number): boolean =>

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
-import { longestText, refusal, type Rest, type Say } from '~/model/im/wire'
+import { fileTransferId, longestText, refusal, type Rest, type Say } from '~/model/im/wire'
 import { openLine } from '~/tests/line'
 import { openTestOffice } from '~/tests/office'
 
@@ -256,6 +256,37 @@ test('a group is told who has changed, not everybody', async () => {
   await c.ask('ping', {})
   const told = c.said.flatMap(it => (it.say === 'membership' && it.groupId === groupId ? [it] : []))
   expect(told.slice(-2)).toMatchObject([{ members: [{ alias: '小李' }], gone: [] }, { members: [], gone: [b.id] }])
+})
+
+test('colleagues of one name are told apart, for colleagues alone, as long as there are two', async () => {
+  const { staff } = office.office
+  const [one, other] = [office.account('13900000015'), office.account('13900000016')]
+  const [a, stranger] = [await device('13800000001'), await device('13800000006')]
+  const places = async (asker = a) => (await asker.ask('users', { ids: [one.imId, other.imId] })).users.map(({ extra }) => extra)
+  const rename = (name: string) => {
+    staff.accounts.change(other.id, { name })
+    staff.changed(other.id)
+  }
+  expect(await places()).toEqual(['', ''])
+  rename(one.name)
+  const [first, second] = await places()
+  expect([first.length > 0, second.length > 0, first === second]).toEqual([true, true, false])
+  // Also the one whose own record is the old one.
+  await expect.poll(() => a.said.flatMap(it => (it.say === 'users' ? it.users : [])).findLast(({ uid }) => uid === one.imId)?.extra, { timeout: 3000 }).toBe(first)
+  await stranger.ask('searchUsers', { word: one.mobile, type: 0, page: 0 })
+  expect(await places(stranger)).toEqual([''])
+  rename(other.name)
+  expect(await places()).toEqual(['', ''])
+})
+
+test('a group has no picture outside the office, and nobody in it who never reads', async () => {
+  const [a, b] = [await device('13800000001'), await device('13800000002')]
+  const found = (portrait: string, members = [b.id]) => a.ask('createGroup', { name: '工资通知', portrait, extra: '', type: 1, members })
+  for (const portrait of ['https://a.com/x.png', '//a.com/x.png', 'javascript:alert(1)']) expect(await refused(found(portrait))).toBe(refusal.badRequest)
+  expect(await refused(found('', [b.id, fileTransferId]))).toBe(refusal.notFound)
+  const { groupId } = await found('/static/people/1.svg')
+  expect(await refused(a.ask('modifyGroup', { groupId, field: 1, value: 'https://a.com/x.png' }))).toBe(refusal.badRequest)
+  expect(await refused(a.ask('addMembers', { groupId, members: [fileTransferId] }))).toBe(refusal.notFound)
 })
 
 test('without a company one reaches only people of one’s chats, and those whose number one knows', async () => {

@@ -361,13 +361,13 @@ export const openService = ({ store, staff, files, apart, push, tokens, atomic, 
   staff.onChange(userId => {
     const { imId, state } = staff.accounts.get(userId) ?? {}
     const wasColleague = !!imId && people.isColleague(imId)
-    const person = people.changed(userId)
+    const [person, ...namesakes] = people.changed(userId)
     staffFrames = undefined
     if (!person) return
     if (state !== 'active') for (const device of devices.of(person)) devices.close(device, -3)
     // Who is only locked out keeps their groups.
     if (state === 'active' && wasColleague && !people.isColleague(person)) groupWork.quitAll(person)
-    tellOfPeople(person)
+    for (const one of [person, ...namesakes]) tellOfPeople(one)
   })
 
   return {

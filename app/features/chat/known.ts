@@ -6,6 +6,8 @@ import { formatUtil } from '~/app/im/store/format'
 export interface Line {
   conversation: ConversationKey
   title: string
+  /** Where two bear the same name. */
+  place?: string
   portrait?: string
   timestamp: number
   time: string

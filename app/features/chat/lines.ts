@@ -5,7 +5,7 @@ import { DraftUtil } from '~/app/im/store/drafts'
 import { t } from '~/app/im/texts'
 import { isMissedCall } from './calls'
 import type { Line } from './known'
-import { isOutOf } from './openChat'
+import { isOutOf, placeOf } from './openChat'
 
 /** What is written under the name while a draft waits; the open conversation shows its last message. */
 const draftOf = (info: ShownConversation) => {
@@ -32,6 +32,7 @@ export const lineOf = (info: ShownConversation): Line => {
   return {
     conversation: { type, target, line },
     title: (type === ConversationType.Single ? shown?._displayName : shown?.name) || (type === ConversationType.Single ? '' : '群聊'),
+    place: placeOf(shown),
     portrait: shown?.portrait,
     timestamp: Number(timestamp),
     time: _timeStr,

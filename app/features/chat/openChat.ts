@@ -4,7 +4,7 @@ import type { ConversationKey } from '~/model/im/wire'
 import { $go2ConversationPage } from '~/app/common/functions'
 import { backPages, openPage, switchTab, usePageQuery } from '~/app/frame/pages'
 import { qln } from '~/app/im'
-import { store } from '~/app/im/store'
+import { type ShownTarget, store } from '~/app/im/store'
 
 const talk = store.state.conversation
 
@@ -41,6 +41,9 @@ export const useConversation = () => {
   watch(info, now => !now && switchTab('/pages/index/index'))
   return info
 }
+
+/** Tells a colleague from another one of the same name. */
+export const placeOf = (target: ShownTarget | undefined) => (target && 'uid' in target ? target.extra : '')
 
 /** Somebody who was removed from a group, or whose group was dissolved, can only read there. */
 export const isOutOf = ({ type, target }: Conversation) => type === ConversationType.Group && !qln.getGroupMember(target, qln.getUserId()).memberId
