@@ -1,8 +1,10 @@
-import { onUnmounted, shallowRef } from 'vue'
+import { shallowRef } from 'vue'
 import type { UserInfo } from '~/model/im'
-import { backPages, openPage, usePage } from '~/app/frame/pages'
+import { isServant } from '~/model/im/wire'
+import { openPage } from '~/app/frame/pages'
 import { type ShownUser, store } from '~/app/im/store'
 import { canSpell, pinyinReady } from '~/app/im/store/pinyin'
+import { useOpener } from '../opener'
 
 export interface PickOptions {
   users: UserInfo[]
@@ -20,7 +22,7 @@ const pick = async <Result>(path: string, event: string, { successCB, ...given }
   opened.channel.on<Result>(event, picked => successCB?.(picked))
   opened.channel.emit('pickOptions', {
     ...given,
-    users: given.users ?? [...favContactList, ...friendList],
+    users: given.users ?? [...favContactList, ...friendList].filter(({ uid }) => !isServant(uid)),
     showCategoryLabel: given.showCategoryLabel !== false,
     confirmTitle: given.confirmTitle || '确定',
   } satisfies PickOptions)
@@ -32,14 +34,10 @@ export const $pickUser = (options: Given<UserInfo>) => void pick('/pages/pick/Pi
 
 /** For the pages that pick: what their opener offers. */
 export const usePickOptions = () => {
-  const { opener } = usePage()
   const options = shallowRef<PickOptions>()
-  opener.on<PickOptions>('pickOptions', given => {
+  const opener = useOpener<PickOptions>('pickOptions', given => {
     options.value = given
     if (given.showCategoryLabel && !canSpell()) void pinyinReady.then(() => (options.value = { ...given, users: store.spellAgain(given.users as ShownUser[]) }))
   })
-  // After a reload nobody waits for the choice any more.
-  const alone = setTimeout(() => options.value || backPages(), 1000)
-  onUnmounted(() => clearTimeout(alone))
   return { opener, options }
 }
