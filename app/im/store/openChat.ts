@@ -120,6 +120,7 @@ const prepend = (messages: ShownMessage[]) => {
 
 export const dropMessages = (gone: (message: Message) => boolean) => {
   if (talk.currentConversationInfo) talk.currentConversationMessageList = talk.currentConversationMessageList.filter(message => !gone(message))
+  pick.messages = pick.messages.filter(message => !gone(message))
 }
 
 // ——— Opened, read upwards, closed

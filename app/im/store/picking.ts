@@ -1,5 +1,6 @@
-import { Conversation, type UserInfo } from '~/model/im'
+import { Conversation, type Message, MessageContentType as Type, NotificationMessageContent, type UserInfo } from '~/model/im'
 import qln from '../client'
+import { byPlace } from './openChat'
 import { type ShownMessage, state } from './state'
 
 // What the user has selected, quotes or plays.
@@ -9,6 +10,17 @@ export const toggleMessageMultiSelection = (message?: ShownMessage) => {
   talk.enableMessageMultiSelection = !talk.enableMessageMultiSelection
   pick.messages = talk.enableMessageMultiSelection && message ? [message] : []
 }
+
+export const endMessageMultiSelection = () => {
+  if (talk.enableMessageMultiSelection) toggleMessageMultiSelection()
+}
+
+/** What happened in a chat is no message, nor is one that was taken back. */
+export const isNotice = ({ messageContent }: Message) =>
+  messageContent instanceof NotificationMessageContent && messageContent.type !== Type.Rich_Notification && messageContent.type !== Type.Articles
+
+/** In the order of the chat, however they were tapped. */
+export const selectedMessages = () => pick.messages.filter(message => !isNotice(message)).sort(byPlace)
 
 export const selectOrDeselectMessage = (message: ShownMessage) => {
   const others = pick.messages.filter(({ messageId }) => messageId !== message.messageId)

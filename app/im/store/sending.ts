@@ -62,6 +62,10 @@ export const createConversation = (users: UserInfo[], success?: (conversation: C
   qln.createGroup(null, GroupType.Restricted, name, '', null, users.map(({ uid }) => uid), null, [0], undefined, (id: string) => open(groupChat(id)), fail)
 }
 
+/** Whom a text calls, and what it answers, stays in its own chat. */
+const contentsOf = ({ messageContent: content }: Message) =>
+  content instanceof ArticlesMessageContent ? content.toLinkMessageContent() : [content instanceof TextMessageContent ? new TextMessageContent(content.content) : content!]
+
 export const forwardMessage = (mode: number, targets: Conversation[], messages: Message[], extra = '') => {
   for (const target of targets) {
     if (mode === ForwardType.COMPOSITE) {
@@ -71,10 +75,7 @@ export const forwardMessage = (mode: number, targets: Conversation[], messages: 
       record.title = names ? `${names.join('和')}的聊天记录` : '群的聊天记录'
       record.setMessages(messages)
       qln.sendConversationMessage(target, record)
-    } else
-      for (const { messageContent } of messages)
-        for (const content of messageContent instanceof ArticlesMessageContent ? messageContent.toLinkMessageContent() : [messageContent!])
-          qln.sendConversationMessage(target, content)
+    } else for (const content of messages.flatMap(contentsOf)) qln.sendConversationMessage(target, content)
     if (extra) qln.sendConversationMessage(target, new TextMessageContent(extra))
   }
 }
