@@ -16,6 +16,7 @@ import type { Office } from './core/office'
 import { codes, refuse } from './core/refusal'
 import type { Rooms } from './core/rooms'
 import { readTls } from './core/settings'
+import { playScenes } from './demo'
 import { features } from './features'
 
 /** The app may be built for a REST server elsewhere. */
@@ -167,7 +168,8 @@ export const buildServer = async (office: Office) => {
   })
   const rooms: Rooms = { app, uploads, office, serve: server(app, office).serve }
   for (const open of features) await open(rooms)
-  if (office.demo.isFresh) for (const play of office.demo.scenes) await play()
+  office.store.refuseNewer()
+  if (office.demo.isFresh) await playScenes(office)
   // Read once, before anybody could wait for it.
   for (const { id } of office.staff.organizations.find()) office.staff.people(id)
   return app

@@ -1,8 +1,10 @@
+import { writeFileSync } from 'node:fs'
 import { networkInterfaces } from 'node:os'
+import { join } from 'node:path'
 import { buildServer } from './app'
 import { wholeCheck } from './core/apart'
 import { isLarge } from './core/database'
-import { damaged, Obstacle } from './core/obstacle'
+import { damaged, Obstacle, obstacleIn } from './core/obstacle'
 import { openOffice } from './core/office'
 import { readSettings } from './core/settings'
 import { furnish } from './demo'
@@ -17,37 +19,48 @@ const stop = (text: string): never => {
   process.exit(1)
 }
 /** An operator gets a sentence, not a stack. */
-const orTell = <T>(open: () => T): T => {
+const orTell = async <T>(open: () => T | Promise<T>, folder: string): Promise<T> => {
   try {
-    return open()
+    return await open()
   } catch (error) {
-    if (error instanceof Obstacle) stop(error.message)
+    const told = obstacleIn(folder, error)
+    if (told instanceof Obstacle) stop(told.message)
     throw error
   }
 }
-const settings = orTell(readSettings)
+const settings = await orTell(() => readSettings(), process.env.DATA_DIR || 'data')
 // Days, clock windows and texts are those of the office, wherever the machine stands.
 process.env.TZ = settings.timeZone
 
-const office = orTell(() => openOffice(settings))
-const welcome = await furnish(office)
-const app = await buildServer(office)
-await app.listen({ port: settings.port, host: '0.0.0.0' }).catch((error: NodeJS.ErrnoException) => {
-  const reason = { EADDRINUSE: 'is taken', EACCES: "isn't open to this user" }[error.code ?? '']
-  if (!reason) throw error
-  // The first administrator's password isn't shown again.
-  stop(`${settings.demo ? '' : welcome}Port ${settings.port} ${reason}: name another one in PORT.`)
-})
+const { data } = settings
+const office = await orTell(() => openOffice(settings), data)
+// A build beside it leaves what it uses.
+if (data !== ':memory:') await orTell(() => writeFileSync(join(data, 'running'), String(process.pid)), data)
+const welcome = await orTell(() => furnish(office), data)
+// The first administrator's password isn't shown again.
+if (welcome && !settings.demo) console.log(welcome)
+const app = await orTell(() => buildServer(office), data)
+const listen = (host: string) => app.listen({ port: settings.port, host })
+/** Machines without IPv6 know no `::`, which is all addresses of both sorts. */
+const isUnknown = ({ code }: NodeJS.ErrnoException) => code === 'EAFNOSUPPORT' || code === 'EADDRNOTAVAIL'
+await listen('::')
+  .catch(error => (isUnknown(error) ? listen('0.0.0.0') : Promise.reject(error)))
+  .catch((error: NodeJS.ErrnoException) => {
+    const reason = { EADDRINUSE: 'is taken', EACCES: "isn't open to this user" }[error.code ?? '']
+    if (!reason) throw error
+    stop(`Port ${settings.port} ${reason}: name another one in PORT.`)
+  })
 
 office.clock.start()
-if (isLarge(settings.data)) void office.apart(wholeCheck, undefined).then(isWhole => isWhole || stop(damaged(settings.data)))
+if (isLarge(data)) void office.apart(wholeCheck, undefined).then(isWhole => isWhole || stop(damaged(data)))
 
 const scheme = settings.tls ? 'https' : 'http'
-const outside = Object.values(networkInterfaces()).flatMap(found => found ?? []).find(it => it.family === 'IPv4' && !it.internal)
+const addresses = Object.values(networkInterfaces()).flatMap(found => found ?? []).filter(it => !it.internal)
+const outside = addresses.find(it => it.family === 'IPv4')?.address ?? addresses.flatMap(it => (it.scopeid ? [] : `[${it.address}]`))[0]
 console.log(`\nThe office is open: ${scheme}://localhost:${settings.port}`)
-if (outside) console.log(`In your network:    ${scheme}://${outside.address}:${settings.port}`)
+if (outside) console.log(`In your network:    ${scheme}://${outside}:${settings.port}`)
 if (!settings.tls && !settings.proxy) console.log('Location, camera and microphone of other devices need https: see docs/running.md.')
-console.log(welcome)
+if (settings.demo) console.log(welcome)
 
 const close = async () => {
   office.clock.stop()

@@ -1,4 +1,4 @@
-import { chmodSync, mkdirSync, statSync } from 'node:fs'
+import { accessSync, chmodSync, constants, existsSync, mkdirSync, readdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import Database, { type Statement } from 'better-sqlite3'
 import { heldBy } from './held'
@@ -16,6 +16,8 @@ export interface Store {
   readOnly: boolean
   /** Runs the work as one transaction; what it throws undoes all of it. */
   atomic<T>(work: () => T): T
+  /** The same for work that waits for something, such as a file: for the start, while nobody else writes. */
+  whole(work: () => unknown): Promise<void>
   /** One of many in a transaction: what fails is undone alone, and told to the operator as `what`. */
   attempt(what: string, work: () => unknown): boolean
   /** The number of the transaction under way. */
@@ -23,19 +25,33 @@ export interface Store {
   /** The statement, prepared once. */
   query<T = Record<string, unknown>>(text: string): Statement<unknown[], T>
   steps(steps: Step[]): void
+  /** For the end of the start, when all steps have been told: an older version would spoil what it doesn't understand. */
+  refuseNewer(): void
   close(): void
 }
+
+/** Carried out by earlier versions, and told by no feature any more. */
+const former = ['records']
 
 export const isSound = ({ sql }: Pick<Store, 'sql'>) => sql.pragma('quick_check(1)', { simple: true }) === 'ok'
 
 /** So large that a look at all of it would hold up the start for too long. */
 export const isLarge = (folder: string) => (statSync(join(folder, 'office.db'), { throwIfNoEntry: false })?.size ?? 0) > 300e6
 
+/** A backup that root has put back is still root's. */
+const checkOwner = (folder: string) => {
+  const files = join(folder, 'files')
+  const places = ['office.db', 'office.db-wal', 'office.db-shm', 'office.lock'].map(name => join(folder, name))
+  if (existsSync(files)) places.push(files, ...readdirSync(files).map(name => join(files, name)))
+  for (const place of places) if (existsSync(place)) accessSync(place, constants.R_OK | constants.W_OK)
+}
+
 /** Damage, a full disk and a second server show now, not when somebody needs a page. */
 const openForWriting = (folder: string) => {
   mkdirSync(folder, { recursive: true })
   // Earlier versions let every user of the machine in.
   chmodSync(folder, 0o700)
+  checkOwner(folder)
   // Beside the data, since a running office is copied; held until the process ends, however it does.
   const lock = new Database(join(folder, 'office.lock'), { timeout: 2000 })
   try {
@@ -88,6 +104,11 @@ export const openStore = (folder: string, readOnly = false): Store => {
     }
   }
 
+  const names = (text: string) => sql.prepare<[], string>(text).pluck().all()
+  const indexes = () => names(`SELECT name FROM sqlite_master WHERE type = 'index' AND sql IS NOT NULL`)
+  const before = readOnly ? [] : indexes()
+  const told = new Set(former)
+
   const prepared = new Map<string, Statement>()
   let transactions = 0
   const store: Store = {
@@ -99,6 +120,19 @@ export const openStore = (folder: string, readOnly = false): Store => {
       const result = sql.transaction(work).immediate()
       if (isOwn) settleSoon()
       return result
+    },
+    async whole(work) {
+      transactions++
+      sql.exec('BEGIN IMMEDIATE')
+      try {
+        await work()
+        sql.exec('COMMIT')
+        if (isOwn) settleSoon()
+      } catch (error) {
+        // A full disk has undone it already.
+        if (sql.inTransaction) sql.exec('ROLLBACK')
+        throw error
+      }
     },
     attempt: (what, work) =>
       store.atomic(() => {
@@ -120,13 +154,21 @@ export const openStore = (folder: string, readOnly = false): Store => {
     },
     steps(steps) {
       if (readOnly) return
-      for (const { name, run } of steps)
+      for (const { name, run } of steps) {
+        told.add(name)
         store.atomic(() => {
           if (store.query('SELECT 1 FROM step WHERE name = ?').get(name)) return
           if (typeof run === 'string') sql.exec(run)
           else run(sql)
           store.query('INSERT INTO step VALUES (?, ?)').run(name, Date.now())
         })
+      }
+    },
+    refuseNewer() {
+      if (names('SELECT name FROM step').every(name => told.has(name))) return
+      // The newer version has done away with some of these, and goes on here.
+      for (const name of indexes()) if (!before.includes(name)) sql.exec(`DROP INDEX "${name}"`)
+      throw new Obstacle(`${folder} was written by a newer version of the office: take that one again, or the backup from before the update (see "Updates" in docs/running.md).`)
     },
     close() {
       sql.close()

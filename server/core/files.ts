@@ -3,7 +3,7 @@ import { createWriteStream, existsSync, mkdirSync, mkdtempSync } from 'node:fs'
 import { readdir, rename, rm, stat, statfs } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, join, resolve } from 'node:path'
-import type { Readable } from 'node:stream'
+import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { setImmediate, setTimeout as sleep } from 'node:timers/promises'
 import type { FastifyInstance } from 'fastify'
@@ -180,8 +180,8 @@ export const openFiles = ({ store, settings, staff, after }: Parts) => {
     },
 
     /** Writes what arrives to disk as it comes; half a file leaves nothing behind. */
-    async receive(stream: Readable & { truncated?: boolean }, about: About) {
-      await files.checkRoom()
+    async receive(stream: Readable & { truncated?: boolean }, about: About, size?: number) {
+      await files.checkRoom(size, size === undefined)
       const partial = join(arriving, randomBytes(18).toString('base64url'))
       try {
         await pipeline(stream, chunks => files.paced(about.userId, chunks), createWriteStream(partial, { flush: true }))
@@ -192,6 +192,9 @@ export const openFiles = ({ store, settings, staff, after }: Parts) => {
         throw error
       }
     },
+
+    /** What the office brings itself, such as papers of its demo, may lie on the last of the disk. */
+    bring: (bytes: Buffer, about: About) => files.receive(Readable.from([bytes]), about, bytes.length),
 
     /** What has arrived whole gets its place and its record. */
     async keep(partial: string, about: About): Promise<Stored<Attachment>> {

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { openCalendar } from './calendar'
-import { openStore } from './database'
+import { openStore, type Store } from './database'
 import { kind } from './records'
 import { readSettings } from './settings'
 
@@ -46,6 +46,22 @@ test('one server at a time works with a folder; the next finds all in order', ()
   expect(kind<{ text: string }>(next, 'note').find()).toHaveLength(1)
   next.close()
   expect(statSync(folder).mode & 0o777).toBe(0o700)
+})
+
+test('an older version leaves newer data as they are', () => {
+  const index = (store: Store) => store.sql.prepare(`SELECT 1 FROM sqlite_master WHERE name LIKE 'note by text'`).get()
+  const newer = openStore(folder)
+  kind<{ text: string }>(newer, 'note')
+  newer.steps([{ name: 'notes without their index', run: 'SELECT 1' }])
+  expect(() => newer.refuseNewer()).not.toThrow()
+  newer.close()
+
+  const older = openStore(folder)
+  kind<{ text: string }>(older, 'note', ['text'])
+  expect(index(older)).toBeTruthy()
+  expect(() => older.refuseNewer()).toThrow(/written by a newer version/)
+  expect(index(older)).toBeUndefined()
+  older.close()
 })
 
 test("an administrator's password isn't kept, and that of the demo outlasts a start without it", () => {

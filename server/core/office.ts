@@ -82,7 +82,7 @@ export const openOffice = (settings: Settings) => {
     /** Public holidays, and the weekends worked for them. */
     calendar: openCalendar(settings.data),
     /** What a new demo shows of each feature, made once all of them are open. */
-    demo: { isFresh: false, scenes: [] as (() => unknown)[] },
+    demo: { isFresh: false, scenes: {} as Record<string, () => unknown> },
   }
 }
 

@@ -54,8 +54,9 @@ export interface Settings {
 const openSecrets = (folder: string) => {
   const file = join(folder, 'secrets.json')
   const read = () => {
+    const text = explained(folder, () => readFileSync(file, 'utf8'))
     try {
-      return JSON.parse(readFileSync(file, 'utf8')) as Record<string, string>
+      return JSON.parse(text) as Record<string, string>
     } catch {
       throw new Obstacle(`${file} is damaged: put the last backup in its place, or delete it and start again.`)
     }
@@ -99,6 +100,9 @@ const tried = <T>(use: () => T): T | undefined => {
   }
 }
 
+/** A proxy on this machine may come by either of its own addresses. */
+const bothWays = (proxy: string) => (/(^|[\s,])127\./.test(proxy) ? `${proxy},::1` : proxy)
+
 const isNetwork = (text: string) => {
   const [address, range = '1'] = text.split('/')
   return !!isIP(address) && (!!isIP(range) || (Number(range) >= 1 && Number(range) <= (isIP(address) === 4 ? 32 : 128)))
@@ -107,7 +111,14 @@ const isNetwork = (text: string) => {
 export const readTls = ({ TLS_CERT, TLS_KEY }: NodeJS.ProcessEnv = process.env) => {
   if (!TLS_CERT && !TLS_KEY) return
   if (!TLS_CERT || !TLS_KEY) return wrong('TLS_CERT and TLS_KEY belong together: set both or none.')
-  const [cert, key] = [TLS_CERT, TLS_KEY].map(file => tried(() => readFileSync(file, 'utf8')) ?? wrong(`${file} can't be read: TLS_CERT and TLS_KEY name two files.`))
+  const [cert, key] = [TLS_CERT, TLS_KEY].map(file => {
+    try {
+      return readFileSync(file, 'utf8')
+    } catch (error) {
+      const isForbidden = (error as { code?: string }).code === 'EACCES'
+      return wrong(isForbidden ? `This user may not read ${file}: see "https" in docs/running.md.` : `${file} can't be read: TLS_CERT and TLS_KEY name two files.`)
+    }
+  })
   if (!tried(() => createSecureContext({ cert, key }))) wrong(`${TLS_CERT} and ${TLS_KEY} must hold a certificate and its key (PEM).`)
   return { cert, key }
 }
@@ -140,7 +151,7 @@ export const readSettings = (env: NodeJS.ProcessEnv = process.env): Settings => 
     port,
     data,
     tls,
-    proxy: env.TRUSTED_PROXY || undefined,
+    proxy: env.TRUSTED_PROXY ? bothWays(env.TRUSTED_PROXY) : undefined,
     timeZone,
     demo,
     // The accounts keep the password of the first start, whatever later ones are given.

@@ -10,8 +10,10 @@ export const foundCompanies = async ({ staff, settings, store }: Office): Promis
   const founded = kind<{ name: string }>(store, 'founded company', ['name'])
   const isFirst = !organizations.count()
   const names = (isFirst ? [companies[0] ?? '我的公司', ...companies.slice(1)] : companies.slice(1)).filter(name => !founded.first({ name }) && !organizations.first({ name }))
+  // Whom the operator locks out for some days stays manager.
+  const isThere = (userId: number) => staff.isActive(userId) || !!staff.accounts.get(userId)?.isLocked
   // Without a manager a company lets nobody in, and nobody there can name one: the operator does.
-  const lost = organizations.find().filter(({ id }) => !staff.holders(id, 'ROLE_ORGANIZATION_MANAGER').length)
+  const lost = organizations.find().filter(({ id }) => !staff.memberships.find({ organizationId: id, roles: { has: 'ROLE_ORGANIZATION_MANAGER' } }).some(({ userId }) => isThere(userId)))
   if (!mobile) {
     if (isFirst) return '\n  No administrator yet: start with ADMIN_MOBILE set to a phone number.\n'
     return names.length ? `\n  ${names.join(', ')} from COMPANY_NAME: start with ADMIN_MOBILE set to their manager's phone number.\n` : ''

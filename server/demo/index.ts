@@ -1,16 +1,41 @@
 import type { Office } from '../core/office'
+import { kind } from '../core/records'
 import { functions, hashPassword, superAdmin } from '../core/staff'
 import { foundCompanies, lacksOfFirm } from './companies'
 import { departments, fixed, organizations, people } from './people'
+
+/** As long as scenes are missing; with the names of those that have been played. */
+const underWay = ({ store }: Office) => kind<{ played: string[] }>(store, 'demo under way')
+const roomOfDemo = 50e6
+
+/** What the demo shows of each feature. A start that is cut short leaves the rest to the next one. */
+export const playScenes = async (office: Office) => {
+  const { store, demo, files } = office
+  await files.checkRoom(roomOfDemo, false)
+  const demos = underWay(office)
+  const { id } = demos.first({}) ?? demos.add({ played: [] })
+  for (const [name, play] of Object.entries(demo.scenes)) {
+    const { played } = demos.get(id)!
+    if (played.includes(name)) continue
+    await store.whole(async () => {
+      await play()
+      demos.change(id, { played: [...played, name] })
+    })
+  }
+  demos.remove(id)
+}
 
 /** What a first start creates; answers the text that tells the operator how to log in. */
 export const furnish = async (office: Office): Promise<string> => {
   const { settings, staff, store } = office
   if (settings.demo && !staff.organizations.count()) {
     const password = await hashPassword(settings.demoPassword)
-    store.atomic(() => groupOfCompanies(office, password))
-    office.demo.isFresh = true
+    store.atomic(() => {
+      groupOfCompanies(office, password)
+      underWay(office).add({ played: [] })
+    })
   }
+  office.demo.isFresh = !!underWay(office).count()
   if (!settings.demo || !staff.accounts.first({ mobile: fixed[0].mobile })) return [await foundCompanies(office), lacksOfFirm(office)].join('')
   return [
     '',

@@ -282,5 +282,5 @@ export default ({ uploads, office, serve }: Rooms) => {
     return { code: 0, msg: '签名成功', data: true }
   })
 
-  office.demo.scenes.push(() => furnishApplications(office, chain))
+  office.demo.scenes.applications = () => furnishApplications(office, chain)
 }

@@ -302,5 +302,5 @@ export default (rooms: Rooms) => {
     },
   })
 
-  office.demo.scenes.push(() => furnishAttendance(office, rules, days))
+  office.demo.scenes.attendance = () => furnishAttendance(office, rules, days)
 }

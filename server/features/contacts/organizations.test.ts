@@ -122,7 +122,9 @@ test('an office of several companies: its first manager has all of them, founds 
   expect(names()).toEqual(['远山集团', '远山大剧院', '远山影业'])
   own.office.settings.adminMobile = '15500000009'
   own.office.settings.companies = ['远山集团', '远山酒店']
-  expect(await furnish(own.office), 'a number that nobody has gets no company').toContain("doesn't know 15500000009")
+  staff.accounts.change(boss.id, { state: 'disabled', isLocked: true })
+  expect(await furnish(own.office), 'a number that nobody has gets no company, though the manager is locked out').toContain("doesn't know 15500000009")
+  staff.accounts.change(boss.id, { state: 'active', isLocked: false })
 
   const as = own.as('15500000001')
   expect(await as('POST', 'organization', { name: '远山文旅', projectId: 1, parentId: -1 })).toMatchObject({ code: 0 })

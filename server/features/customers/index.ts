@@ -77,5 +77,5 @@ export default ({ office, serve }: Rooms) => {
   })
 
   serveDataCenter({ office, serve })
-  office.demo.scenes.push(() => furnishCustomers(office, book))
+  office.demo.scenes.customers = () => furnishCustomers(office, book)
 }

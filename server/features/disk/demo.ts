@@ -1,4 +1,3 @@
-import { Readable } from 'node:stream'
 import type { Office } from '../../core/office'
 import { drawn } from '../../core/small'
 import { pageWith } from '../../demo/paper'
@@ -16,7 +15,7 @@ const scene = (at: number, of: number) => {
 export const furnishDisk = async ({ staff, files, store }: Office, disk: Disk) => {
   const organizationId = staff.organizations.first({ name: '海澜演艺有限公司' })!.id
   const [boss, head, tech, planner] = ['陈立远', '林晓雯', '周子昂', '宋嘉宁'].map(name => staff.accounts.first({ name })!.id)
-  const receive = (userId: number, bizCode: string, fileName: string, bytes: Buffer) => files.receive(Readable.from([bytes]), { fileName, bizCode, bizId: '', organizationId, userId })
+  const receive = (userId: number, bizCode: string, fileName: string, bytes: Buffer) => files.bring(bytes, { fileName, bizCode, bizId: '', organizationId, userId })
 
   const papers = await Promise.all(
     ([[planner, '流程单.pdf', 'New Year Concert - Running Order'], [tech, '灯位图.pdf', 'Lighting Plan 1:100'], [tech, '音响清单.pdf', 'Sound Equipment'], [boss, '演出合同范本.pdf', 'Performance Contract']] as const).map(

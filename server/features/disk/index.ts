@@ -257,5 +257,5 @@ export default ({ office, serve }: Rooms) => {
   /** Who has left the space reads it no more, whatever the entry still says. */
   const readersOf = (entry: Stored<Entry>) => insideOf(entry).filter(id => !entry.members || entry.members.includes(id))
 
-  office.demo.scenes.push(() => furnishDisk(office, disk))
+  office.demo.scenes.disk = () => furnishDisk(office, disk)
 }

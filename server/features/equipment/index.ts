@@ -63,8 +63,8 @@ export default ({ app, office, serve }: Rooms) => {
   for (const part of [serveTables, serveRegistration, serveAreas, serveLimits, serveHistory, serveCommands]) part(room)
   serveCameras({ app, office }, book, cameras)
 
-  office.demo.scenes.push(() => {
+  office.demo.scenes.equipment = () => {
     furnishEquipment(office, book, averages)
     listen()
-  })
+  }
 }

@@ -247,5 +247,5 @@ export default ({ office, serve }: Rooms) => {
     },
   })
 
-  office.demo.scenes.push(() => furnishMaterials(office, { materials, move, newCode, handOut, reserve }))
+  office.demo.scenes.materials = () => furnishMaterials(office, { materials, move, newCode, handOut, reserve })
 }

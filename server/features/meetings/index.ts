@@ -165,5 +165,5 @@ export default ({ office, serve }: Rooms) => {
 
   const invitations = openInvitations(office)
   serveInvitations({ office, serve }, invitations)
-  office.demo.scenes.push(() => furnishMeetings(office, plan, invitations))
+  office.demo.scenes.meetings = () => furnishMeetings(office, plan, invitations)
 }

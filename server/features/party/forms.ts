@@ -194,5 +194,5 @@ export const serveForms = ({ office, serve }: Rooms) => {
     },
   })
 
-  office.demo.scenes.push(() => furnishForms(office, { templates, records, fillers }))
+  office.demo.scenes.forms = () => furnishForms(office, { templates, records, fillers })
 }

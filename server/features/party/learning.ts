@@ -271,5 +271,5 @@ export const serveLearning = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>
     },
   })
 
-  office.demo.scenes.push(() => furnishLearning(office, book))
+  office.demo.scenes.learning = () => furnishLearning(office, book)
 }

@@ -1,4 +1,3 @@
-import { Readable } from 'node:stream'
 import { getDate, timestampToDateTimeString } from '~/model/rules/days'
 import type { Office } from '../../core/office'
 import { drawn } from '../../core/small'
@@ -16,7 +15,7 @@ export const furnishLearning = async ({ staff, files, store }: Office, { resourc
   const [boss, head, tech, planner] = ['陈立远', '林晓雯', '周子昂', '宋嘉宁'].map(name => staff.accounts.first({ name })!.id)
   const made = { organizationId, partyBuildingType: 1, userId: boss, createTime: getDate() }
   const receive = async (fileName: string, bytes: Buffer) => {
-    const { id } = await files.receive(Readable.from([bytes]), { fileName, bizCode: '10501', bizId: '', organizationId, userId: boss })
+    const { id } = await files.bring(bytes, { fileName, bizCode: '10501', bizId: '', organizationId, userId: boss })
     return files.taken([{ id }], boss)
   }
   const papers = [['党章学习读本', 'Party Constitution - Reader', 4], ['安全生产责任制', 'Safety at Work', 24], ['廉洁从业案例', 'Clean Conduct - Cases', 150]] as const

@@ -1,4 +1,3 @@
-import { Readable } from 'node:stream'
 import { formatDate, timestampToDateTimeString } from '~/model/rules/days'
 import { roles } from '~/model/rules/projects'
 import { passed } from '../../core/decisions'
@@ -44,7 +43,7 @@ export const furnishProjects = async ({ staff, store, files }: Office, projects:
   const papers: [name: string, type: number, line: string][] = [['新年音乐会立项书.pdf', 1, 'New Year Concert - Proposal'], ['舞台平面图.pdf', 3, 'Stage Plan 1:100']]
   const documents = await Promise.all(
     papers.map(async ([fileName, type, line], at) => {
-      const { id, contentType, size, ...file } = await files.receive(Readable.from([Buffer.from(pageWith(line))]), { fileName, bizCode: '', bizId: '', organizationId, userId: keeper.userId })
+      const { id, contentType, size, ...file } = await files.bring(Buffer.from(pageWith(line)), { fileName, bizCode: '', bizId: '', organizationId, userId: keeper.userId })
       return { id, url: files.address({ ...file, fileName }), name: fileName, fileName, contentType, size, type, rowId: at + 1 }
     }),
   )

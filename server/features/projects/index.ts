@@ -156,5 +156,5 @@ export default (rooms: Rooms) => {
   const { risks } = serveRisks(rooms, projects)
   const logs = serveLogs(rooms, projects)
 
-  office.demo.scenes.push(() => furnishProjects(office, projects, { progress, members, archives, contracts, finance, risks, logs }))
+  office.demo.scenes.projects = () => furnishProjects(office, projects, { progress, members, archives, contracts, finance, risks, logs })
 }

@@ -383,5 +383,5 @@ export default ({ office, serve }: Rooms) => {
     },
   })
 
-  office.demo.scenes.push(() => furnishReports(office, templates, reports))
+  office.demo.scenes.reports = () => furnishReports(office, templates, reports)
 }

@@ -10,5 +10,5 @@ export default (rooms: Rooms) => {
   serveWages(rooms)
   serveLeave(rooms)
   const bulletins = serveBulletins(rooms)
-  rooms.office.demo.scenes.push(() => furnishStaff(rooms.office, bulletins))
+  rooms.office.demo.scenes.staff = () => furnishStaff(rooms.office, bulletins)
 }
