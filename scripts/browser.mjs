@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
+import { stop } from './prepare.mjs'
 
 const names = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'chrome']
 const inPath = name => (process.env.PATH ?? '').split(process.platform === 'win32' ? ';' : ':').map(folder => `${folder}/${name}`)
@@ -20,18 +21,22 @@ const install = (...packages) => {
   run('apt-get', 'install', '-y', '-qq', ...packages)
 }
 
-/** The tests drive a real browser. */
-export const needBrowser = () => {
+export const noBrowser = 'The tests need Chromium or Chrome: install it, or name it in CHROMIUM.'
+
+/** Installed where it is missing and can be. */
+export const wantBrowser = () => {
   if (findBrowser()) return findBrowser()
   try {
     install('chromium', 'fonts-noto-cjk')
   } catch {
-    throw new Error('The tests need Chromium or Chrome: install it, or name it in CHROMIUM.')
+    return undefined
   }
   return findBrowser()
 }
 
-/** Installed where it is missing and can be; the tests run without it, too. */
+export const needBrowser = () => wantBrowser() ?? stop(noBrowser)
+
+/** The tests run without it, too. */
 const want = (name, otherwise) => {
   const found = () => inPath(name).find(existsSync)
   if (found()) return found()

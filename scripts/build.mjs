@@ -1,5 +1,3 @@
-import { build, install, readSettings } from './prepare.mjs'
+import './node.mjs'
 
-readSettings()
-install()
-build({ beside: true })
+import('./prepare.mjs').then(({ update }) => update())

@@ -1,21 +1,53 @@
-import { execFileSync } from 'node:child_process'
+import './node.mjs'
+import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { existsSync, readFileSync, readdirSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
-import { parseEnv } from 'node:util'
+import { accessSync, constants, existsSync, mkdirSync, readFileSync, readdirSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { homedir, uptime, userInfo } from 'node:os'
+import { delimiter, dirname, join, resolve } from 'node:path'
+import util from 'node:util'
 
-const run = (command, ...given) => execFileSync(command, given, { stdio: 'inherit', shell: process.platform === 'win32' })
+export const stop = (text, status = 1) => {
+  console.error(`\n${text}`)
+  process.exit(status)
+}
+
+const tried = work => {
+  try {
+    work()
+    return true
+  } catch {
+    return false
+  }
+}
+
+/** Whoever started it gets a sentence, not a stack. */
+const orTell = work => {
+  try {
+    return work()
+  } catch (error) {
+    const place = error.path ? resolve(error.path) : process.cwd()
+    if (error.code === 'ENOSPC') stop('The disk is full: make room and start again.')
+    if (error.code === 'EROFS') stop(`${place} can't be written: run "npm run build" where it can, and start then.`)
+    if (error.code !== 'EACCES' && error.code !== 'EPERM') throw error
+    stop(process.getuid ? `${place} belongs to another user: "sudo chown -R ${process.getuid()} ${process.cwd()}" gives this one the whole folder.` : `${place} can't be changed: end what uses it, and start again.`)
+  }
+}
+
+const run = (otherwise, command, ...given) => {
+  const { status } = spawnSync(command, given, { stdio: 'inherit', shell: command === 'npm' && process.platform === 'win32' })
+  if (status !== 0) stop(otherwise, status ?? 1)
+}
 
 /** Settings may stand in a file, so that a build beforehand has those of the start; the environment goes first. */
 export const readSettings = () => {
   if (!existsSync('.env')) return
   // Some editors put a mark before the first line: DEMO=0 there would count for nothing.
-  const settings = parseEnv(readFileSync('.env', 'utf8').replace(/^\uFEFF/, ''))
+  const settings = util.parseEnv(orTell(() => readFileSync('.env', 'utf8')).replace(/^\uFEFF/, ''))
   for (const [name, value] of Object.entries(settings)) process.env[name] ??= value
 }
 
-/** Tells what something is made of, and whether a folder holds just that. */
-const madeOf = (sources, settings = '') => {
+const textOf = file => (existsSync(file) ? readFileSync(file, 'utf8') : '')
+const hashOf = (sources, settings = '') => {
   const hash = createHash('sha256').update(settings)
   const read = path => {
     if (!existsSync(path)) return
@@ -23,55 +55,129 @@ const madeOf = (sources, settings = '') => {
     else hash.update(path).update(readFileSync(path))
   }
   sources.forEach(read)
-  const now = hash.digest('hex')
-  const mark = folder => join(folder, '.made')
-  return {
-    isIn: folder => existsSync(mark(folder)) && readFileSync(mark(folder), 'utf8') === now,
-    note: folder => writeFileSync(mark(folder), now),
+  return hash.digest('hex')
+}
+
+/** The process that has left its number there. */
+const livingIn = file => {
+  const id = Number(textOf(file))
+  try {
+    return id > 0 && id !== process.pid && process.kill(id, 0) ? id : 0
+  } catch (error) {
+    return error.code === 'EPERM' ? id : 0
   }
 }
 
+/** Two at a time would clear away each other's files. */
+const busy = '.cache/busy'
+const alone = work =>
+  orTell(() => {
+    // Numbers of processes come again: after a while, or a new start of the machine, it is another one's.
+    const other = livingIn(busy)
+    if (other && statSync(busy).mtimeMs > Date.now() - Math.min(uptime(), 900) * 1000) stop(`Another command (process ${other}) installs or builds here: start again when it has ended.`)
+    mkdirSync(dirname(busy), { recursive: true })
+    writeFileSync(busy, String(process.pid))
+    work()
+    rmSync(busy, { force: true })
+  })
+
+// What is installed here, and for which machine and Node.
+
+const machine = `${process.platform} ${process.arch} ${process.versions.modules}`
+const installed = 'node_modules/.made'
+/** npm's own list tells of what somebody has added or taken away by hand. */
+const packages = () => `${machine} ${hashOf(['package-lock.json', 'node_modules/.package-lock.json'])}`
+
 /** All that the build needs, also where a service manager sets NODE_ENV to production. */
 export const install = () => {
-  const packages = madeOf(['package-lock.json'])
-  if (packages.isIn('node_modules')) return
-  // An office that runs keeps what hasn't changed.
-  const how = existsSync('node_modules') ? ['install', '--no-save'] : ['ci']
-  run('npm', ...how, '--include=dev', '--no-audit', '--no-fund')
-  packages.note('node_modules')
+  const before = orTell(() => textOf(installed))
+  if (before === packages()) return
+  alone(() => {
+    // An office that runs keeps what hasn't changed; a folder without its mark may lack anything.
+    const how = before.startsWith(machine) ? ['install', '--no-save'] : ['ci']
+    rmSync(installed, { force: true })
+    // Not that of another Node, which would fetch what fits itself.
+    process.env.PATH = dirname(process.execPath) + delimiter + process.env.PATH
+    // A user made for a service may have no home.
+    if (!tried(() => accessSync(homedir(), constants.W_OK))) process.env.npm_config_cache = resolve('.cache/npm')
+    run('The packages could not be installed; the lines above tell why. See "Installing" in docs/running.md, and start again.', 'npm', ...how, '--include=dev', '--no-audit', '--no-fund')
+    writeFileSync(installed, packages())
+  })
 }
+
+// What is built.
+
+/** Vite builds here; what is in use stays whole meanwhile. */
+const next = 'dist.next'
+const made = folder => join(folder, '.made')
 
 /** Settings with this prefix go into the built app, but the office itself says who answers for it. */
 const builtIn = () => Object.entries(process.env).filter(([name]) => /^VITE_(?!FIRM|GROUP)/.test(name)).sort().join('\n')
 
-/** Vite builds here; what is in use stays whole meanwhile. */
-const next = 'dist.next'
-const running = 'dist/.running'
-
-export const noteRunning = () => writeFileSync(running, String(process.pid))
-
-const isRunning = () => {
-  try {
-    return process.kill(Number(readFileSync(running, 'utf8')), 0)
-  } catch (error) {
-    return error.code === 'EPERM'
-  }
-}
+const vite = (...given) => run('The office could not be built; the lines above tell why.', process.execPath, 'node_modules/vite/bin/vite.js', 'build', ...given)
 
 /** `beside`: an office that runs keeps its build, and takes the new one when it starts again. */
 export const build = ({ beside = false } = {}) => {
-  const release = madeOf(['package-lock.json', 'vite.config.ts', 'vite.server.config.ts', 'scripts/pictures.ts', 'scripts/release.ts', 'model', 'app', 'server'], builtIn())
-  if (release.isIn('dist')) return
-  // Not at the start, where people wait.
-  const old = () => rmSync('dist.old', { recursive: true, force: true })
-  if (!release.isIn(next)) {
+  const release = hashOf(['package-lock.json', 'vite.config.ts', 'vite.server.config.ts', 'scripts/pictures.ts', 'scripts/release.ts', 'model', 'app', 'server'], builtIn())
+  if (textOf(made('dist')) === release) return
+  alone(() => {
+    // Not at the start, where people wait.
+    const old = () => rmSync('dist.old', { recursive: true, force: true })
+    if (textOf(made(next)) !== release) {
+      old()
+      vite()
+      vite('--config', 'vite.server.config.ts')
+      writeFileSync(made(next), release)
+    }
+    if (beside && isRunning()) return console.log('\nBuilt. The office takes it when it starts again.')
     old()
-    run('npx', '--no-install', 'vite', 'build')
-    run('npx', '--no-install', 'vite', 'build', '--config', 'vite.server.config.ts')
-    release.note(next)
+    if (existsSync('dist')) renameSync('dist', 'dist.old')
+    renameSync(next, 'dist')
+  })
+}
+
+// What runs, and as whom.
+
+const data = () => process.env.DATA_DIR || 'data'
+/** The office leaves its number there; earlier versions did beside their build. */
+const isRunning = () => [join(data(), 'running'), 'dist/.running'].some(livingIn)
+
+/** Root takes on the owner of a folder: what root makes would later be in this one's way. */
+const become = folder => {
+  const { uid, gid } = statSync(folder)
+  if (process.getuid?.() !== 0 || !uid) return
+  const left = ['node_modules', 'dist', 'dist.next', 'dist.old', '.cache'].filter(existsSync)
+  if (left.length && statSync('.').uid === uid) spawnSync('chown', ['-R', `${uid}:${gid}`, ...left])
+  const isNamed = tried(() => process.initgroups(uid, gid))
+  if (!isNamed) process.setgroups([gid])
+  process.setgid(gid)
+  process.setuid(uid)
+  process.env.HOME = isNamed ? userInfo().homedir : resolve('.cache')
+  // npm tells what it starts where root keeps these.
+  for (const name of ['npm_config_cache', 'npm_config_userconfig']) delete process.env[name]
+}
+
+export const update = () => {
+  readSettings()
+  become('.')
+  install()
+  build({ beside: true })
+}
+
+export const start = async () => {
+  readSettings()
+  become(existsSync(data()) ? data() : '.')
+  install()
+  build()
+  try {
+    await import('../dist/server/main.js')
+  } catch (error) {
+    if (!/^ERR_(MODULE_NOT_FOUND|DLOPEN_FAILED)$/.test(error.code)) {
+      console.error(error)
+      process.exit(1)
+    }
+    // Somebody has changed them by hand.
+    rmSync(installed, { force: true })
+    stop('Some packages are missing or were made for another Node: start again, which installs them anew.')
   }
-  if (beside && isRunning()) return console.log('\nBuilt. The office takes it when it starts again.')
-  old()
-  if (existsSync('dist')) renameSync('dist', 'dist.old')
-  renameSync(next, 'dist')
 }

@@ -1,7 +1,3 @@
-import { build, install, noteRunning, readSettings } from './prepare.mjs'
+import './node.mjs'
 
-readSettings()
-install()
-build()
-noteRunning()
-await import('../dist/server/main.js')
+import('./prepare.mjs').then(({ start }) => start())

@@ -1,11 +1,14 @@
 import { spawn } from 'node:child_process'
-import { needBrowser, wantFfmpeg, wantShell } from './browser.mjs'
+import { noBrowser, wantBrowser, wantFfmpeg, wantShell } from './browser.mjs'
 import { build, install } from './prepare.mjs'
 
 install()
-process.env.CHROMIUM = needBrowser()
-process.env.CHROMIUM_SHELL = wantShell()
-wantFfmpeg()
+const browser = wantBrowser()
+if (browser) {
+  process.env.CHROMIUM = browser
+  process.env.CHROMIUM_SHELL = wantShell()
+  wantFfmpeg()
+}
 const failed = []
 /** The rest still runs after a failure, so that one run tells everything. */
 const step = (title, ...given) =>
@@ -30,10 +33,14 @@ if (given.length) {
   // One mostly waits, the other keeps a single core busy: they cost the roads little.
   checks.push(tests('apart'), tests('years'))
   await logic
-  await tests('roads')
+  if (browser) await tests('roads')
 }
 await Promise.all(checks)
 if (failed.length) {
   console.error(`\nFailed: ${failed.join(', ')}`)
+  process.exitCode = 1
+}
+if (!browser && !given.length) {
+  console.error(`\n${noBrowser}`)
   process.exitCode = 1
 }

@@ -16,9 +16,9 @@ const freePort = () =>
 export const openBuiltOffice = async () => {
   const data = mkdtempSync(join(tmpdir(), 'office-'))
   const port = await freePort()
-  const server = spawn(process.execPath, ['dist/server/main.js'], {
+  const server = spawn(process.execPath, ['--import', './tests/leash.mjs', 'dist/server/main.js'], {
     env: { ...process.env, PORT: String(port), DATA_DIR: data, DEMO_PASSWORD: 'halvo-demo', TIME_ZONE: 'Asia/Shanghai', TURN_URI: 'turn:localhost:9', TURN_SECRET: 'relay' },
-    stdio: ['ignore', 'pipe', 'inherit'],
+    stdio: ['pipe', 'pipe', 'inherit'],
   })
   const printed = join(data, 'printed')
   await new Promise<void>((resolve, reject) => {

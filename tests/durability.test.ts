@@ -18,9 +18,9 @@ let server: ChildProcess
 
 const start = () =>
   new Promise<void>((open, reject) => {
-    server = spawn(process.execPath, [join(folder, 'server/main.js')], {
+    server = spawn(process.execPath, ['--import', './tests/leash.mjs', join(folder, 'server/main.js')], {
       env: { ...process.env, PORT: String(port), DATA_DIR: join(folder, 'data') },
-      stdio: ['ignore', 'pipe', 'inherit'],
+      stdio: ['pipe', 'pipe', 'inherit'],
     })
     server.stdout!.on('data', text => String(text).includes('The office is open') && open())
     server.once('exit', () => reject(new Error('the office closed')))

@@ -37,7 +37,8 @@ test('an update waits beside the office that runs, and keeps the code of the rel
   expect(texts()).toEqual(['page one'])
 
   // This process stands for the office.
-  write('dist/.running', String(process.pid))
+  mkdirSync(join(place, 'data'))
+  write('data/running', String(process.pid))
   release('page two')
   run('build({ beside: true })')
   expect([texts(), texts('dist.next')]).toEqual([['page one'], ['page one', 'page two']])
