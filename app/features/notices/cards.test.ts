@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { NoticeRecord } from '~/model/records/notices'
+import { officeTime } from '~/app/common/officeTime'
 import { cardOf, type Params, readParams } from './cards'
 
 const notice = (typeCode: string, params: Params, more: Partial<NoticeRecord> = {}): NoticeRecord => ({
@@ -40,4 +41,13 @@ test('what waits in a project is told in three lines, with codes in words', () =
     const given = notice(typeCode, params, more)
     expect(cardOf(given, readParams(given)).rows?.map(([, value]) => value), typeCode).toEqual(lines)
   }
+})
+
+test('an invitation bears the time of the office on a phone that lives in another zone', () => {
+  const startTime = new Date(2027, 0, 4, 9).getTime()
+  const invited = notice('MEETINGINVITATION', { meetingName: '周会', startTime })
+  const hear = (hoursAhead: number) => officeTime.hear(`${Date.now()} ${hoursAhead * 60 - new Date(startTime).getTimezoneOffset()}`, Date.now())
+  hear(2)
+  expect(cardOf(invited, readParams(invited)).rows).toContainEqual(['开始时间', '1月4日 周一 11:00'])
+  hear(0)
 })

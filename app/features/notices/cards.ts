@@ -1,8 +1,7 @@
 import type { NoticeRecord } from '~/model/records/notices'
 import { kindOfNotice, noticeLinesOf } from '~/model/rules/applications'
-import { readMoment } from '~/model/rules/days'
+import { readShown } from '~/model/rules/days'
 import { type Booked, bookingTime } from '~/model/rules/slots'
-import { officeTime } from '~/app/common/officeTime'
 import { entrance, projectIcon } from './categories'
 import { projectKinds, projectRows } from './projects'
 
@@ -45,7 +44,7 @@ const given = (value: unknown, none = '无') => plain(value || none)
 /** 3月5日 周二 9:05 */
 export const noticeTime = (time: unknown) => {
   if (!time) return ''
-  const at = readMoment(typeof time === 'number' ? officeTime.shown(time) : plain(time))
+  const at = readShown(time as string | number)
   return `${at.getMonth() + 1}月${at.getDate()}日 周${'日一二三四五六'[at.getDay()]} ${at.getHours()}:${String(at.getMinutes()).padStart(2, '0')}`
 }
 

@@ -1,7 +1,6 @@
 import type { NoticeRecord } from '~/model/records/notices'
-import { formatTimestamp } from '~/model/rules/days'
+import { formatDate, readShown } from '~/model/rules/days'
 import { riskLevels, solvedStates } from '~/model/rules/projects'
-import { officeTime } from '~/app/common/officeTime'
 
 type Params = Record<string, unknown>
 /** A key whose value is shown as it is, as a day, or as a code's name. */
@@ -38,7 +37,7 @@ const layouts: Record<string, Layout[]> = {
 
 const textOf = (value: unknown, how?: Column[2]) => {
   if (Array.isArray(how)) return how[value as number] ?? ''
-  return value ? (how ? formatTimestamp(officeTime.shown(value as number)) : String(value)) : '-'
+  return value ? (how ? formatDate(readShown(value as number)) : String(value)) : '-'
 }
 
 export const projectKinds = Object.keys(layouts)
