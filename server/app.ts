@@ -13,7 +13,7 @@ import { heldBy } from './core/held'
 import { openQueues } from './core/queues'
 import { isTooMuch } from '~/model/records/json'
 import type { Office } from './core/office'
-import { codes, refuse } from './core/refusal'
+import { codes, Refusal, refuse } from './core/refusal'
 import type { Rooms } from './core/rooms'
 import { readTls } from './core/settings'
 import { playScenes } from './demo'
@@ -93,7 +93,7 @@ export const buildServer = async (office: Office) => {
     },
   })
 
-  const queue = openQueues(mostAtOnce)
+  const queue = openQueues(mostAtOnce, (who, ms) => typeof who === 'number' && office.measure.take(who, 'busy', ms))
   /** Whoever asks a hundred things at once, or a line that doesn't wait for its answers, lets others come between. */
   const inTurn = (request: FastifyRequest, work: () => void) => {
     const isTaken = queue(office.sessions.find(bearer(request))?.userId ?? request.raw.socket, () => {
@@ -108,6 +108,8 @@ export const buildServer = async (office: Office) => {
   app.addContentTypeParser('application/json', { parseAs: 'buffer' }, (request, body, done) => {
     inTurn(request, () => {
       if (isTooMuch(body as Buffer)) return done(Object.assign(new Error('too much'), { statusCode: 400 }))
+      const { userId } = office.sessions.find(bearer(request)) ?? {}
+      if (userId && office.measure.take(userId, 'written', body.length) < 0) return done(new Refusal(office.measure.text('written')))
       parse(request, String(body), done)
     })
   })

@@ -265,6 +265,7 @@ export const refusal = {
   notSupported: 9,
   timeout: 10,
   serverFault: 11,
+  tooMuch: 12,
 } as const
 
 /** Fixed accounts of the message service. */

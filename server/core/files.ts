@@ -9,7 +9,8 @@ import { setImmediate, setTimeout as sleep } from 'node:timers/promises'
 import type { FastifyInstance } from 'fastify'
 import type { Taken } from '~/model/records/files'
 import type { Store } from './database'
-import { companiesHolding, holding, isFileIn, isFileShown, kind, type Stored } from './records'
+import type { Measure } from './measure'
+import { companiesHolding, holding, isFileIn, isFileShown, kind, type Stored, unshownBy } from './records'
 import { codes, refuse } from './refusal'
 import type { Settings } from './settings'
 import { smallOf, smallPicture } from './small'
@@ -34,8 +35,8 @@ export interface Attachment {
 export type About = Omit<Attachment, 'key' | 'size' | 'contentType'>
 
 export const largest = 1_048_576_000
-/** For a portrait and ID pictures: all that people without a company need. */
-const strangersRoom = 50_000_000
+/** Room that the smallest file takes, since thousands of empty ones are a burden, too. */
+const smallest = 250_000
 /** What one account may send at once, and after that in a millisecond: it waits, but nothing is refused. */
 const atOnce = 256_000_000
 const perMs = 20_000
@@ -84,11 +85,12 @@ interface Parts {
   store: Store
   settings: Settings
   staff: Staff
+  measure: Measure
   after(tell: () => void): void
 }
 
-export const openFiles = ({ store, settings, staff, after }: Parts) => {
-  const attachments = kind<Attachment>(store, 'attachment', ['key', 'userId'])
+export const openFiles = ({ store, settings, staff, measure, after }: Parts) => {
+  const attachments = kind<Attachment>(store, 'attachment', ['key', 'userId size key'])
   const isKept = settings.data !== ':memory:'
   const folder = isKept ? join(settings.data, 'files') : mkdtempSync(join(tmpdir(), 'files-'))
   const arriving = join(folder, 'arriving')
@@ -108,9 +110,24 @@ export const openFiles = ({ store, settings, staff, after }: Parts) => {
     if (flow.left < 0) await sleep(-flow.left / perMs)
   }
 
-  /** Bytes of strangers that are on their way. */
-  const underWay = new Map<number, number>()
   const isStranger = (userId: number) => !staff.memberships.first({ userId })
+  /** Bytes that are on their way. */
+  const underWay = new Map<number, number>()
+  const looked = new Map<number, { room: number; at: number }>()
+  /** How much more an account may keep here: without a company of all that it has sent, with one of what nothing shows yet. */
+  const roomOf = (userId: number) => {
+    const known = looked.get(userId)
+    if (known && performance.now() < known.at + 60_000) return known.room
+    const { stored } = measure.of(userId)
+    if (!isStranger(userId)) {
+      const room = stored - unshownBy(store, attachments.table, userId, smallest)
+      looked.set(userId, { room, at: performance.now() })
+      return room
+    }
+    // What a leaver has uploaded at work doesn't count: ids of all records come one after the other.
+    const id = { from: staff.left.first({ userId }, '-id')?.id }
+    return stored - attachments.find({ userId, id }).reduce((sum, { size }) => sum + Math.max(size, smallest), 0)
+  }
 
   const files = {
     attachments,
@@ -150,6 +167,11 @@ export const openFiles = ({ store, settings, staff, after }: Parts) => {
     arriving: (key: string) => join(arriving, key),
     isStranger,
 
+    async freeShare() {
+      const { bavail, blocks } = await statfs(folder)
+      return bavail / blocks
+    },
+
     /** The last of the disk is for messages and records; a file that has begun may still end. */
     async checkRoom(bytes = 0, isNew = true) {
       const { bavail, blocks, bsize } = await statfs(folder)
@@ -159,16 +181,19 @@ export const openFiles = ({ store, settings, staff, after }: Parts) => {
 
     /** The bytes at the pace that one account may have. */
     async *paced(userId: number, stream: AsyncIterable<Buffer>) {
-      // What a leaver has uploaded at work doesn't count: ids of all records come one after the other.
-      const id = { from: staff.left.first({ userId }, '-id')?.id }
-      const room = isStranger(userId) ? strangersRoom - (attachments.sums(['userId'], ['size'], { userId, id })[0]?.size ?? 0) : Infinity
-      let mine = 0
+      const room = roomOf(userId)
+      let [mine, come] = [0, 0]
+      const weigh = (bytes: number) => {
+        mine += bytes
+        const all = (underWay.get(userId) ?? 0) + bytes
+        underWay.set(userId, all)
+        if (all > room) refuse(isStranger(userId) ? '存储空间不足，加入组织机构后可上传更多文件' : '未提交的附件过多，请先提交或删除')
+      }
       try {
+        weigh(smallest)
         for await (const chunk of stream) {
-          mine += chunk.length
-          const all = (underWay.get(userId) ?? 0) + chunk.length
-          underWay.set(userId, all)
-          if (all > room) refuse('存储空间不足，加入组织机构后可上传更多文件')
+          come += chunk.length
+          if (come > mine) weigh(come - mine)
           await pace(userId, chunk.length)
           yield chunk
         }

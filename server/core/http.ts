@@ -159,6 +159,7 @@ const admit = (office: Office, request: FastifyRequest, ways: Ways) => {
 export const whoAsks = (office: Office, request: FastifyRequest) => {
   const token = bearer(request)
   const session = sessionOf(office, request)
+  office.measure.needs(session.userId, 'busy')
   const query = present(request.query as Record<string, unknown>)
   const header = present({ id: request.headers.id }).id
   const named = Number(header ?? query.organizationId ?? session.organizationId) || undefined

@@ -7,6 +7,7 @@ import { openDecisions } from './decisions'
 import { openEffects } from './effects'
 import { openFiles } from './files'
 import { limits } from './limits'
+import { openMeasure } from './measure'
 import { openNotices } from './notices'
 import { openPortions } from './portions'
 import { openPresses } from './presses'
@@ -48,10 +49,11 @@ export const openOffice = (settings: Settings) => {
   }
 
   const clock = openClock(store, atomic)
-  const files = openFiles({ store, settings, staff, after })
+  const measure = openMeasure(staff)
+  const files = openFiles({ store, settings, staff, measure, after })
   const apart = openApart(store, settings.data)
   const push = openPush(store, settings.push)
-  const im = openMessages({ store, staff, files, apart, push, settings, atomic, after, time: clock.now })
+  const im = openMessages({ store, staff, measure, files, apart, push, settings, atomic, after, time: clock.now })
   const changed = openSigns(after, im.say)
   staff.onChange(userId => changed([userId], 'me'))
 
@@ -76,6 +78,7 @@ export const openOffice = (settings: Settings) => {
     files,
     sms: smsSender(settings),
     limits: limits(),
+    measure,
     clock,
     apart,
     effects: openEffects(),

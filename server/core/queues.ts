@@ -2,14 +2,15 @@
 const [stretch, atOnce, rest] = [2, 300, 4]
 
 interface Queue {
+  who: unknown
   works: (() => void)[]
   isBusy: boolean
   spent: number
   at: number
 }
 
-/** What one person asks is answered one after the other: others come between. Answers false when more than `longest` wait already. */
-export const openQueues = (longest = Infinity) => {
+/** What one person asks is answered one after the other: others come between. Answers false when more than `longest` wait already. `took` hears for how many ms each kept the office. */
+export const openQueues = (longest = Infinity, took?: (who: unknown, ms: number) => void) => {
   const queues = new Map<unknown, Queue>()
   /** What their rests so far haven't made good. */
   const owed = ({ spent, at }: Queue, now: number) => Math.max(0, spent - (now - at) / rest)
@@ -30,6 +31,7 @@ export const openQueues = (longest = Infinity) => {
     } finally {
       queue.spent = owed(queue, begun) + now - begun
       queue.at = now
+      took?.(queue.who, now - begun)
       if (queue.spent < atOnce) setImmediate(go, queue)
       else setTimeout(go, (now - begun) * rest, queue)
     }
@@ -40,7 +42,7 @@ export const openQueues = (longest = Infinity) => {
   }
 
   return (who: unknown, work: () => void): boolean => {
-    const queue = queues.get(who) ?? { works: [], isBusy: false, spent: 0, at: 0 }
+    const queue = queues.get(who) ?? { who, works: [], isBusy: false, spent: 0, at: 0 }
     if (queue.works.length >= longest) return false
     queue.works.push(work)
     if (queue.isBusy) return true

@@ -131,6 +131,11 @@ const heldIn = (value: unknown, found = new Set<string>()) => {
 
 /** Does any record show this file? What shows files in tables of its own tells with `showsFiles`. */
 export const isFileShown = (store: Store, key: string) => !!store.query('SELECT 1 FROM link WHERE list = ? AND value = ? LIMIT 1').get(shownFiles, key)
+/** The bytes of somebody's files that nothing shows, each at least so large. */
+export const unshownBy = (store: Store, table: string, userId: number, smallest: number) =>
+  store
+    .query<{ bytes: number }>(`SELECT coalesce(sum(max(data ->> 'size', ?)), 0) bytes FROM ${table} WHERE data ->> 'userId' = ? AND NOT EXISTS (SELECT 1 FROM link WHERE list = ? AND value = data ->> 'key')`)
+    .get(smallest, userId, shownFiles)!.bytes
 /** Is it what this field of any record says? */
 export const isFileIn = (store: Store, key: string, table: string, field: string) =>
   !!store.query(`SELECT 1 FROM link l JOIN ${table} r ON r.id = l.id WHERE l.list = ? AND l.value = ? AND instr(r.data ->> ?, ?) = 1 LIMIT 1`).get(shownFiles, key, field, `/files/${key}/`)

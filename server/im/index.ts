@@ -2,6 +2,7 @@ import { createHmac } from 'node:crypto'
 import type { Apart } from '../core/apart'
 import type { Store } from '../core/database'
 import type { Files } from '../core/files'
+import type { Measure } from '../core/measure'
 import type { Push } from '../core/push'
 import type { Settings } from '../core/settings'
 import type { Staff } from '../core/staff'
@@ -11,6 +12,7 @@ import { openTokens } from './tokens'
 interface ImParts {
   store: Store
   staff: Staff
+  measure: Measure
   files: Files
   apart: Apart
   push: Push

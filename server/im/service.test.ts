@@ -47,6 +47,19 @@ test('nothing that a device sends harms the others', async () => {
   expect(await refused(a.ask('recall', { uid: messages[0].uid }))).toBe(refusal.noRight)
 })
 
+test('whoever writes without end reads once that it is enough for today; at work nobody comes there', async () => {
+  const [free, employee] = [await device('13800000009'), await device('13800000004')]
+  const fill = async ({ id, ask }: typeof free) => {
+    const conversation = { type: 0, target: id, line: 0 }
+    const send = (at: number) => refused(ask('send', { key: `fill ${at}`, conversation, content: words('字'.repeat(longestText)) }))
+    const all = await Promise.all(Array.from({ length: 40 }, (_, at) => send(at)))
+    const { messages } = await ask('history', { conversation, before: '0', count: 100, types: [90] })
+    return [all.filter(code => !code).length, new Set(all.slice(33)), messages.map(({ content }) => content.content)]
+  }
+  expect(await fill(free)).toEqual([33, new Set([refusal.tooMuch]), ['今日提交的内容过多，请明天再试']])
+  expect(await fill(employee)).toEqual([40, new Set([0]), []])
+})
+
 test('a send repeated at once is one message, and what the office takes back is never sent', async () => {
   const [a, b] = [await device('13800000001'), await device('13800000002')]
   const conversation = { type: 0, target: b.id, line: 0 }

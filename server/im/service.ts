@@ -5,6 +5,7 @@ import { type AskName, type ConversationKey, type Question, refusal, type Say, t
 import type { Apart } from '../core/apart'
 import type { Store } from '../core/database'
 import type { Files } from '../core/files'
+import type { Measure } from '../core/measure'
 import type { Push } from '../core/push'
 import { heldBy } from '../core/held'
 import { openQueues } from '../core/queues'
@@ -34,6 +35,7 @@ import { openWake } from './wake'
 interface Parts {
   store: Store
   staff: Staff
+  measure: Measure
   files: Files
   apart: Apart
   push: Push
@@ -44,6 +46,8 @@ interface Parts {
   ice(): Welcome['ice']
 }
 
+/** Also for whoever has had the day's measure. */
+const always = new Set<AskName>(['ping', 'device', 'ice'])
 /** A first frame needs no more, and nobody knows yet who sends it. */
 const longestHello = 4096
 /** So much of a line may wait for its answers, in bytes and with something for each ask: the next ones are read after them. */
@@ -51,7 +55,7 @@ const [mostWaiting, eachAsk] = [64_000, 300]
 const kindOf = (platform: number) => (platform === 8 || platform === 9 ? 'pad' : 'phone')
 const ownerOf = ({ clientId, userId, platform }: Device) => ({ clientId, userId, kind: kindOf(platform) })
 
-export const openService = ({ store, staff, files, apart, push, tokens, atomic, after, ice }: Parts) => {
+export const openService = ({ store, staff, measure, files, apart, push, tokens, atomic, after, ice }: Parts) => {
   const settings = openSettings(store)
   const mail = openMail(store)
   const media = openMedia({ store, staff, files })
@@ -59,10 +63,11 @@ export const openService = ({ store, staff, files, apart, push, tokens, atomic, 
   const groups = openGroups(store)
   const devices = openDevices(people.isColleague)
   const rounds = openRounds({ store, together: devices.together })
-  const talk = openTalk({ mail, media, people, groups, settings, devices, rounds, atomic, sent: (letter, device) => told(letter, device.clientId) })
+  const talk = openTalk({ measure, mail, media, people, groups, settings, devices, rounds, atomic, sent: (letter, device) => told(letter, device.clientId) })
   const groupWork = openGroupWork({ mail, people, groups, devices, atomic, talk, after })
   const chats = openChats({ mail, people, groups })
-  const [turns, pace] = [openQueues(), openPace()]
+  const turns = openQueues(Infinity, (userId, ms) => measure.take(userId as number, 'busy', ms))
+  const pace = openPace()
   const wake = openWake({ push, staff, mail, people, groups, settings, devices })
 
   /** A message that the office itself sends: part of its transaction, told once that is on disk. */
@@ -178,8 +183,9 @@ export const openService = ({ store, staff, files, apart, push, tokens, atomic, 
       if (content.type === Type.VOIP_CONTENT_TYPE_ADD_PARTICIPANT && !calls.mayAdd(device.person, talkOf(device.person, conversation), content.content)) refuse(refusal.noRight)
       talk.often.send(asked, device, reply)
     },
-    search({ word, conversation }: Question<'search'>, { person }: Device, reply: Reply<'search'>) {
+    search({ word, conversation }: Question<'search'>, { person, userId }: Device, reply: Reply<'search'>) {
       if (searching.has(person)) refuse(refusal.tooLarge)
+      if (measure.take(userId, 'busy', 0) < 0) refuse(refusal.tooMuch)
       searching.add(person)
       void apart(searchMessages, { person, talk: conversation ? talkOf(person, conversation) : null, word })
         .then(uids => mail.some(uids).map(letter => mail.seen(person, letter)))
@@ -249,6 +255,7 @@ export const openService = ({ store, staff, files, apart, push, tokens, atomic, 
     try {
       if (Object.hasOwn(often, ask)) (often[ask as keyof typeof often] as (asked: unknown, device: Device, reply: (answer: object) => void) => void)(question, device, reply)
       else {
+        if (!always.has(ask) && measure.take(device.userId, 'busy', 0) < 0) refuse(refusal.tooMuch)
         rounds.settle(device.person)
         reply((answers[ask as keyof Answers] as (asked: unknown, device: Device) => object)(question, device))
       }
@@ -322,7 +329,7 @@ export const openService = ({ store, staff, files, apart, push, tokens, atomic, 
       }
       const [asker, { data: asked }] = [device, question]
       if (Object.hasOwn(often, ask)) answer(ask, asked, asker, reply)
-      else turns(asker.person, () => answer(ask, asked, asker, reply))
+      else turns(asker.userId, () => answer(ask, asked, asker, reply))
     }
     socket.on('message', (data: Buffer) => {
       try {

@@ -1,4 +1,4 @@
-import { flagOf, PersistFlag } from '~/model/im/constants'
+import { flagOf, MessageContentType as Type, PersistFlag } from '~/model/im/constants'
 import {
   type Answer,
   type AskName,
@@ -13,6 +13,7 @@ import {
   type WirePayload,
 } from '~/model/im/wire'
 import type { Store } from '../core/database'
+import type { Measure } from '../core/measure'
 import type { Answers } from './answers'
 import { type Device, type Devices, Written } from './devices'
 import { isSignal } from './calls'
@@ -26,6 +27,7 @@ import type { Rounds } from './rounds'
 import type { OwnSettings } from './settings'
 
 interface Parts {
+  measure: Measure
   mail: Mail
   media: Media
   people: People
@@ -47,7 +49,7 @@ const largestPayload = 256 * 1024
 export type Reply<Name extends AskName> = (answer: Answer<Name> | { error: number }) => void
 
 /** Messages: how they are written, who hears of them, and what may become of them. */
-export const openTalk = ({ mail, media, people, groups, settings, devices, rounds, atomic, sent }: Parts) => {
+export const openTalk = ({ measure, mail, media, people, groups, settings, devices, rounds, atomic, sent }: Parts) => {
   const receivers = (letter: Pick<Letter, 'talk'>): Iterable<string> =>
     letter.talk.startsWith('g ') ? groups.members(letter.talk.slice(2)).keys() : mail.people(letter.talk)
 
@@ -140,7 +142,24 @@ export const openTalk = ({ mail, media, people, groups, settings, devices, round
       return mail.change(...change)
     })
   const fits = (content: WirePayload, to?: string[]) => {
-    if ((content.searchableContent?.length ?? 0) > longestText || JSON.stringify([content, to]).length > largestPayload) refuse(refusal.tooLarge)
+    const text = JSON.stringify([content, to])
+    if ((content.searchableContent?.length ?? 0) > longestText || text.length > largestPayload) refuse(refusal.tooLarge)
+    return Buffer.byteLength(text)
+  }
+  /** The day's measure: whoever reaches it reads so, once, where they wrote. */
+  const pay = ({ userId, person }: Device, conversation: ConversationKey, { type }: WirePayload, bytes: number) => {
+    if (flagOf(type) === PersistFlag.Transparent) return
+    const left = measure.take(userId, 'written', bytes)
+    if (left >= 0) return
+    let tip: Letter
+    if (left + bytes >= 0)
+      rounds.soon({
+        person,
+        write: () => void (tip = write(person, conversation, { type: Type.Tip_Notification, content: measure.text('written') }, { receivers: [person] })),
+        done: () => deliver(tip),
+        failed() {},
+      })
+    refuse(refusal.tooMuch)
   }
 
   return {
@@ -164,10 +183,11 @@ export const openTalk = ({ mail, media, people, groups, settings, devices, round
       send({ key, conversation, content, to }: Question<'send'>, device: Device, reply: Reply<'send'>) {
         const { person } = device
         if (isServerOnly(content.type)) refuse(refusal.badRequest)
-        fits(content, to)
+        const bytes = fits(content, to)
         mayTalk(person, conversation, content)
         const inTalk = conversation.type === 1 ? groups.members(conversation.target) : new Set([person, conversation.target])
         if (to?.some(receiver => !inTalk.has(receiver))) refuse(refusal.notMember)
+        pay(device, conversation, content, bytes)
         let letter: Letter
         let isNew = false
         rounds.soon({
@@ -245,12 +265,14 @@ export const openTalk = ({ mail, media, people, groups, settings, devices, round
         return {}
       },
 
-      update({ uid, content }, { person }) {
+      update({ uid, content }, device) {
+        const { person } = device
         const letter = changeable(person, uid)
-        fits(content, letter.receivers)
+        const bytes = fits(content, letter.receivers)
         mayTalk(person, keyOf(person, letter.talk))
         if (letter.sender !== person || content.type !== letter.content.type) refuse(refusal.noRight)
         if (content.type !== callRecord && !isFresh(letter)) refuse(refusal.tooLate)
+        pay(device, keyOf(person, letter.talk), content, bytes)
         const id = atomic(() => mail.change(letter, 'updated', person, content))
         tellChange(letter, id, other => ({ kind: 'updated', message: mail.seen(other, { ...letter, content }) }))
         return {}

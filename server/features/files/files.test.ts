@@ -2,6 +2,7 @@ import { existsSync, utimesSync, writeFileSync } from 'node:fs'
 import { Agent, request as ask } from 'node:http'
 import { text } from 'node:stream/consumers'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { measures } from '~/server/core/measure'
 import { kind } from '~/server/core/records'
 import { drawn } from '~/server/core/small'
 import { openTestOffice } from '~/tests/office'
@@ -135,6 +136,24 @@ test('people without a company store 50 MB, however many files come at once; a f
   const many = formOf(10, undefined, Object.fromEntries(Array.from({ length: 60 }, (_, at) => [`field ${at}`, 'x'.repeat(1e6)])))
   expect((await send(stranger, many)).msg).toBe('提交的内容过大')
   expect((await send(stranger, formOf(10))).code).toBe(0)
+})
+
+test('thousands of empty files end, too, and at work those that nothing shows', async () => {
+  let taken = 0
+  for (let at = 0; at < 201; at++) if (!(await send('13800000006', formOf(0))).code) taken++
+  expect(taken).toBe(200)
+  const { stored } = measures.employee
+  measures.employee.stored = 900_000
+  const notes = kind<{ text: string }>(office.office.store, 'note')
+  const afterFour = async (mobile: string, isShown: boolean) => {
+    for (const at of [1, 2, 3, 4]) {
+      office.office.files.attachments.add({ key: `${mobile}-${at}`, fileName: 'a', contentType: '', size: 1, bizCode: '', bizId: '', organizationId: null, userId: office.account(mobile).id })
+      if (isShown) notes.add({ text: `/files/${mobile}-${at}/a` })
+    }
+    return (await send(mobile, formOf(0))).msg
+  }
+  expect([await afterFour('13800000003', true), await afterFour('13800000004', false)]).toEqual(['上传成功', '未提交的附件过多，请先提交或删除'])
+  measures.employee.stored = stored
 })
 
 test('on a full disk people read, hear what is wrong, and go on when there is room', async () => {

@@ -7,7 +7,10 @@ import type { Attachment } from '../../core/files'
 import { done, whoAsks } from '../../core/http'
 import { isFileShown, type Stored } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
+import { superAdmin } from '../../core/staff'
 import { serveRests } from './rest'
+
+const week = 7 * 86_400_000
 
 /** Takes the one file of an upload as it arrives; the form's fields come before it. */
 export const receiveOne = async (
@@ -41,6 +44,7 @@ export const receiveOne = async (
 
 export default (rooms: Rooms) => {
   const { uploads, office, serve } = rooms
+  const { staff, notices } = office
   const shown = (saved: Stored<Attachment>) => {
     const { id, fileName, contentType, size } = saved
     return { id, url: office.files.address(saved), fileName, contentType, size }
@@ -51,6 +55,17 @@ export default (rooms: Rooms) => {
   const tidy = () => void office.files.tidy().catch(error => console.error('files:', error))
   tidy()
   office.clock.at('unused files', { run: span => void (daysAt('03:00', span).length && office.after(tidy)) })
+
+  let told = -Infinity
+  /** Before nobody can work any more. */
+  const warn = async () => {
+    const free = await office.files.freeShare()
+    if (free > 0.15 || Date.now() < told + week) return
+    told = Date.now()
+    const name = `服务器存储空间仅剩${Math.floor(free * 100)}%，请联系运维人员扩容或清理`
+    notices.send(staff.holders(undefined, superAdmin, 'ROLE_ORGANIZATION_MANAGER'), { typeCode: 'NOTICE', approvalType: 64, name, params: { createTime: Date.now() } })
+  }
+  office.clock.at('room on the disk', { run: span => void (daysAt('09:00', span).length && office.after(() => void warn().catch(error => console.error('disk:', error)))) })
 
   serve(applicationApi, {
     delAttachment({ params, user }) {

@@ -1,0 +1,70 @@
+import { getFormattedDate } from '~/model/rules/days'
+import { refuse } from './refusal'
+import type { Staff } from './staff'
+
+const MB = 1_000_000
+const minute = 60_000
+
+/**
+ * What one of a kind may take from the office that is everybody's. Work comes nowhere near it: these are for accounts and
+ * devices that somebody uses against the others.
+ */
+export const measures = {
+  /** Anybody with a phone number. */
+  free: {
+    /** Bytes a day, in chats and forms. */
+    written: 5 * MB,
+    /** Ms a day, of the threads that answer and read for all. */
+    busy: 2 * minute,
+    /** Bytes of files in all: a portrait and ID pictures. */
+    stored: 50 * MB,
+  },
+  employee: {
+    written: 200 * MB,
+    busy: 60 * minute,
+    /** Of files that nothing shows: forms on their way. */
+    stored: 5000 * MB,
+  },
+  /** Nobody knows yet who it is. */
+  line: {
+    /** Questions that wait for their answers: browsers send one after the other. */
+    waiting: 20,
+    /** Frames that say nothing: browsers send none unasked. */
+    empty: 100,
+  },
+  device: {
+    /** A second; the others of a fire are one more. */
+    alarms: 50,
+  },
+}
+type Daily = 'written' | 'busy'
+
+const texts: Record<Daily, string> = { written: '今日提交的内容过多，请明天再试', busy: '今日操作过于频繁，请明天再试' }
+
+export const openMeasure = ({ memberships }: Staff) => {
+  let today = ''
+  const taken = new Map<string, number>()
+  const kindOf = (userId: number) => (memberships.first({ userId }) ? 'employee' : 'free')
+
+  const it = {
+    of: (userId: number) => measures[kindOf(userId)],
+    text: (what: Daily) => texts[what],
+    /** What is left of it after that, below 0 when it was too much. */
+    take(userId: number, what: Daily, amount: number): number {
+      const date = getFormattedDate()
+      if (date !== today) taken.clear()
+      today = date
+      // Who leaves a company in the evening begins anew.
+      const kind = kindOf(userId)
+      const key = `${kind} ${what} ${userId}`
+      const sum = (taken.get(key) ?? 0) + amount
+      taken.set(key, sum)
+      return measures[kind][what] - sum
+    },
+    needs(userId: number, what: Daily, amount = 0) {
+      if (it.take(userId, what, amount) < 0) refuse(texts[what])
+    },
+  }
+  return it
+}
+export type Measure = ReturnType<typeof openMeasure>
