@@ -1,4 +1,5 @@
 import { TransferError } from '~/app/frame/http'
+import { finish } from '~/app/frame/history'
 import { backPages, stack, topPage, usePage } from '~/app/frame/pages'
 
 /** One press at a time: the next one counts after a refusal, never while the page is about to leave. */
@@ -21,11 +22,17 @@ export const useSubmit = () => {
     /** Leaves the user time to read; whoever has closed the page by then stays where they are. */
     leave: (after: number, go: () => unknown = backPages) =>
       new Promise<void>(resolve => {
+        // A reload meanwhile would open the form again, empty, as if nothing had been sent.
+        if (topPage() === page) finish()
         const end = () => {
           page.listeners.show.delete(later)
           // A call covers it: what was sent must not wait there to be sent again.
           if (topPage() !== page && stack.includes(page)) return void page.listeners.show.add(later)
-          if (topPage() === page) go()
+          if (topPage() === page) {
+            go()
+            // Some go on with the next one.
+            if (topPage() === page) finish(false)
+          }
           resolve()
         }
         const later = () => setTimeout(end)

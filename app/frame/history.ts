@@ -11,6 +11,8 @@ export interface Mark {
   path: string
   /** JSON text: long values stay out of the address bar. */
   query: string
+  /** What the page was for is done: it must not open again by itself. */
+  isDone?: boolean
 }
 
 let at = 0
@@ -20,15 +22,20 @@ let arrived: (() => void) | undefined
 
 const later = (move: () => unknown) => void (queue = queue.then(move, move))
 
-const travel = (steps: number) =>
+/** Where the browser is. */
+const markNow = () => history.state as Mark | null
+
+/** Some arrivals are never told, as where a window opens at the same moment: the browser's own state shows them. */
+const travel = (steps: number, to: number) =>
   new Promise<void>(resolve => {
-    // A history that is shorter than we think must not stop the queue.
+    let looks = 0
     const done = () => {
-      clearTimeout(timer)
+      clearInterval(timer)
       arrived = undefined
       resolve()
     }
-    const timer = setTimeout(done, 3000)
+    // A history that is shorter than we think must not stop the queue.
+    const timer = setInterval(() => (markNow()?.at === to || ++looks === 60) && done(), 50)
     arrived = done
     history.go(steps)
   })
@@ -51,9 +58,12 @@ export const replace = (mark: Shown) => {
 export const back = (steps: number) => {
   const real = Math.min(steps, at)
   if (!real) return
-  at -= real
-  later(() => travel(-real))
+  const to = (at -= real)
+  later(() => travel(-real, to))
 }
+
+/** The page on top has done its work, and stays for a moment: whoever reloads it now goes on below. */
+export const finish = (isDone = true) => later(() => history.replaceState({ ...markNow(), isDone }, ''))
 
 /** One page is left, at the app's first entry. */
 export const begin = (mark: Shown) => {
@@ -71,18 +81,22 @@ export const reload = () => later(() => location.reload())
 export const listen = (moved: (steps: number, mark: Mark | null, isDrawn: boolean) => boolean) => {
   addEventListener('popstate', event => {
     if (arrived) return arrived()
-    const mark = event.state as Mark | null
+    // Told late, it may have been followed by others.
+    const mark = markNow()
     const steps = at - (mark?.at ?? 0)
     if (!steps) return
-    const isOver = steps < 0 && mark?.launch !== launch
+    const isOver = steps < 0 && (mark?.launch !== launch || mark.isDone)
     if (!isOver && moved(steps, mark, event.hasUAVisualTransition)) at -= steps
-    else later(() => travel(steps))
+    else {
+      const to = at
+      later(() => travel(steps, to))
+    }
   })
 }
 
 /** Where a reload left off; undefined on a first visit. */
 export const resume = (): Mark | undefined => {
-  const mark = history.state as Mark | null
+  const mark = markNow()
   if (typeof mark?.at !== 'number') return
   at = mark.at
   launch = mark.launch

@@ -261,6 +261,7 @@ const drop = (steps: number, how: Motion = 'slide') => shift(() => void stack.sp
 
 /** After a reload the pages below are known to the browser alone: they open again from its history. */
 const reopen = (mark: browser.Mark, how: Motion) => {
+  if (mark.isDone && mark.at) return history.go(-1)
   const route = routes[mark.path]
   if (!route) return
   const page = tabs.get(mark.path) ?? create(route, JSON.parse(mark.query), mark.page).page
@@ -310,6 +311,7 @@ export const startPages = (entry: string, home: string, maySkip: boolean) => {
   const mark = browser.resume()
   const route = routes[mark?.path ?? location.pathname]
   if (!maySkip || !route || route.path === entry) return relaunch(entry)
+  if (mark?.isDone && mark.at) return history.go(-1)
   if (mark) {
     const { page } = create(route, JSON.parse(mark.query), mark.page)
     if (route.isTabBar) tabs.set(route.path, page)

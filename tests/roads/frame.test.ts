@@ -250,6 +250,24 @@ test('a page that is opened while the browser is still going back is the one tha
   await top(page).getByRole('textbox', { name: '本周完成工作' }).waitFor()
 })
 
+test('a form that was sent never opens again by itself, however early the phone loads its page anew', async () => {
+  const page = await as('13900000021')
+  await page.goto('/subpkgApprove/pages/report/report')
+  await top(page).getByRole('button', { name: /^自主汇报/ }).click()
+  await top(page).getByRole('button', { name: '选择汇报给' }).click()
+  await top(page).getByText('陈立远').first().click()
+  await top(page).getByRole('button', { name: '确认选择' }).click()
+  const text = top(page).getByRole('textbox', { name: '汇报内容' })
+  await text.fill('清点灯具')
+  // The browser never gets to the page below.
+  await page.evaluate(() => void (history.go = () => {}))
+  await top(page).getByRole('button', { name: '提交' }).click()
+  await page.getByRole('alert').getByText('提交成功').waitFor()
+  await page.reload()
+  await top(page).getByRole('button', { name: /^周报/ }).waitFor()
+  expect(await text.count()).toBe(0)
+})
+
 test('what was typed waits for the next time its form is opened, until it is emptied', async () => {
   const page = await as('13900000018')
   await page.goto('/subpkgApprove/pages/report/report')
