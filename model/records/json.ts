@@ -2,8 +2,8 @@ const [quote, backslash, open, openList, close, closeList, comma, colon, space] 
 const deepest = 50
 /** Two megabytes of working days or people have fewer entries, and records few different fields. */
 const [mostEntries, mostKeys] = [200_000, 5000]
-/** Nobody outside knows which keys fall into the same of 65,536 places. */
-const factor = Math.floor(Math.random() * 0x3fffffff) * 2 + 1
+/** Nobody outside knows which keys fall into the same of 65,536 places; other remainders of 8 throw thousands together now and then. */
+const factor = Math.floor(Math.random() * 0x20000000) * 8 + 5
 
 /** Parsing some megabytes of brackets, or of thousands of names, costs seconds in which nobody else is served; looking for them costs a few ms. */
 export const isTooMuch = (bytes: Uint8Array): boolean => {
@@ -19,8 +19,9 @@ export const isTooMuch = (bytes: Uint8Array): boolean => {
     if (!known || bytes[next] !== colon) return
     let place = 0
     for (let letter = begun; letter < at; letter++) place = Math.imul(place + bytes[letter] + 1, factor)
-    if (!known[place >>> 16]) keys++
-    known[place >>> 16] = 1
+    place = Math.imul(place ^ (place >>> 15), 0x2c1b3c6d) >>> 16
+    if (!known[place]) keys++
+    known[place] = 1
   }
   for (; at < bytes.length; at++) {
     const letter = bytes[at]
