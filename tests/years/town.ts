@@ -36,6 +36,8 @@ export interface Application {
   type: number
   person: Person
   company: Company
+  /** From where it was filed: whoever comes back has another one. */
+  place?: Place
   /** Who is still to agree, in their order. */
   approvers: Person[]
   state: 'waits' | 'agreed' | 'refused' | 'withdrawn' | 'ended'
@@ -135,14 +137,14 @@ export const openTown = async () => {
       const answer = await town.ask(person, () => applicationApi.submit(body), company)
       if (answer.code) return answer.msg
       const mine = await town.need(person, () => applicationApi.myApplication({ pageSize: 1, organizationId: company.id } as object), company)
-      const filed: Application = { id: Number(mine.records[0].id), type, person, company, approvers: [...approvers], state: 'waits', agreed }
+      const filed: Application = { id: Number(mine.records[0].id), type, person, company, place: placeOf(person, company), approvers: [...approvers], state: 'waits', agreed }
       applications.push(filed)
       return filed
     },
 
     /** Those that wait, with who can decide them: an approver who isn't there any more is stood in for by the boss. */
     waiting: () => {
-      for (const it of applications) if (it.state === 'waits' && ((it.until && it.until <= getDate()) || (endsWithPlace.includes(it.type) && !placeOf(it.person, it.company)))) it.state = 'ended'
+      for (const it of applications) if (it.state === 'waits' && ((it.until && it.until <= getDate()) || (endsWithPlace.includes(it.type) && !(it.place && isNow(it.place))))) it.state = 'ended'
       return applications
         .filter(({ state }) => state === 'waits')
         .map(it => ({ ...it, application: it, decider: town.members(it.company).includes(it.approvers[0]) ? it.approvers[0] : it.company.boss }))
