@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { formatDate, readMoment } from './days'
-import { after, counts, missingIn, type Patrol, placeOf, type Plan, roundsOf, type Run, runFor, statusOf } from './patrols'
+import { after, changedBy, counts, missingIn, type Patrol, placeOf, type Plan, roundsOf, type Run, runFor, statusOf } from './patrols'
 
 const day = { startDate: '2026-11-02', startTime: '08:00', endTime: '18:00', duration: 40 }
 const night = { startDate: '2026-11-02', startTime: '22:00', endTime: '06:00', duration: 40 }
@@ -13,6 +13,7 @@ const plans: Record<string, Plan> = {
   N: { ...night, endDate: '2026-11-06', frequency: 5, timeInterval: 1, timeUnit: 3 },
   W: { ...night, endDate: '2026-11-22', frequency: 3, timeInterval: 7, timeUnit: 3 },
   H: { ...night, endDate: '2026-11-03', frequency: 8, timeInterval: 90, timeUnit: 1 },
+  daily: { ...day, endDate: '2026-11-04', frequency: 30, timeInterval: 1, timeUnit: 3 },
   M: { ...day, startDate: '2027-01-31', endDate: '2027-04-30', frequency: 3, timeInterval: 1, timeUnit: 4 },
 }
 
@@ -24,7 +25,7 @@ const momentOf = (text: string) => {
 
 /**
  * An office in small. `a1 08:10`: patrolman a checks in at point 1; `ar`: reports; `a1 09:40 > 11:30`: it arrives then;
- * `interval 60`, `hours 20:00-22:00`, `start 2026-11-03`, `duration 10`, `points 124`: the task or its route changes.
+ * `interval 60 09:05`, `hours 20:00-22:00`, `start 2026-11-03`, `duration 10`, `points 124`: the task or its route changes.
  */
 const walk = (name: string) => {
   let plan = plans[name]
@@ -32,8 +33,12 @@ const walk = (name: string) => {
   let runs: readonly Run[] = []
   const patrol = (): Patrol => ({ plan, points, runs, reported: runs.filter(run => run.count && counts(plan, run)).length })
   const answers: string[] = []
-  const changes: Record<string, (to: string) => unknown> = {
-    interval: to => (plan = { ...plan, timeInterval: Number(to), timeUnit: 1 }),
+  const changes: Record<string, (to: string, when: string) => unknown> = {
+    interval(to, when) {
+      const before = plan
+      plan = { ...plan, timeInterval: Number(to), timeUnit: 1 }
+      runs = runs.map(run => ({ ...run, ...changedBy(before, plan, run, momentOf(when)) }))
+    },
     duration: to => (plan = { ...plan, duration: Number(to) }),
     start: to => (plan = { ...plan, startDate: to }),
     hours: to => (plan = { ...plan, startTime: to.slice(0, 5), endTime: to.slice(6) }),
@@ -43,8 +48,8 @@ const walk = (name: string) => {
     patrol,
     answers,
     step(text: string) {
-      const [what, to] = text.split(' ')
-      if (what in changes) return void changes[what](to)
+      const [what, to, ...when] = text.split(' ')
+      if (what in changes) return void changes[what](to, when.join(' '))
       const [userId, act] = text
       const [happened, arrives] = text.slice(3).split(' > ').map(momentOf)
       if (act === 'r') {
@@ -93,7 +98,13 @@ test.each<[task: string, steps: string[], looks: [at: string, expected: string][
   ['free', whole, [['08:31', '2 0 +++ joins']]],
   ['free', done, [['08:36', '1 1  new']], ['reported']],
   ['free', [...done, 'b2 08:25 > 09:00'], [['09:01', '1 1  new']], ['reported']],
-  ['D', [...done, 'interval 60'], [['09:30', '1 1  2026-11-02 10:00']], ['reported']],
+  ['D', [...done, 'interval 60 08:40'], [['08:45', '1 1  2026-11-02 09:00'], ['09:30', '1 1  new']], ['reported']],
+  // Another interval counts from now on; who is on the way may finish.
+  ['daily', [...done, 'interval 60 08:50'], [['08:55', '1 1  2026-11-02 09:00'], ['09:05', '1 1  new'], ['17:05', '1 1  new']], ['reported']],
+  ['daily', ['a1 08:10', 'a2 08:20', 'interval 60 08:50'], [['09:25', '2 0 ++- new'], ['09:31', '0 0  new']]],
+  ['daily', ['a1 08:10', 'a2 08:20', 'interval 60 08:50', 'a3 09:25', 'ar 09:26'], [['09:27', '1 1  new']], ['reported']],
+  ['W', ['a1 22:10', 'a2 22:20', 'a3 22:30', 'ar 22:31', 'interval 1440 03 12:00'], [['03 12:01', '1 1  2026-11-03 22:00'], ['03 23:00', '1 1  new']], ['reported']],
+  ['H', ['a1 22:10', 'a2 22:20', 'a3 22:30', 'ar 22:31', 'interval 1440 22:40'], [['23:40', '1 1  2026-11-03 22:00']], ['reported']],
   ['D', ['a1 08:10', 'points 1234'], [['08:20', '2 0 +-- joins']]],
   ['N', ['a1 23:00', 'a2 03 00:30'], [['03 00:40', '2 0 ++- joins']]],
   ['N', ['a1 23:00', 'a2 03 00:30', 'a3 03 01:00', 'ar 03 01:01'], [['03 12:00', '1 1  2026-11-03 22:00']], ['reported']],
@@ -135,7 +146,7 @@ test('each of two patrolmen sees the run that they walk', () => {
 })
 
 test('as many runs as fit', () => {
-  expect(Object.fromEntries(Object.entries(plans).map(([name, plan]) => [name, roundsOf(plan)]))).toEqual({ D: 5, one: 1, quarters: 10, week: 5, free: Infinity, N: 5, W: 3, H: 12, M: 4 })
+  expect(Object.fromEntries(Object.entries(plans).map(([name, plan]) => [name, roundsOf(plan)]))).toEqual({ D: 5, one: 1, quarters: 10, week: 5, free: Infinity, N: 5, W: 3, H: 12, daily: 3, M: 4 })
   expect(roundsOf({ ...plans.D, startDate: '2026-11-03' })).toBe(0)
   // Through years, from the end of a month: neither too many nor a round that is still to come.
   const long = { ...plans.M, endDate: '2030-01-30', frequency: 36 }

@@ -153,10 +153,13 @@ const isOpen = (run: Run, at: number) => run.count === undefined && (at < run.un
 const topOf = ({ to, until }: Run) => until - to
 /** Days of a long round have hours: those of its beginning, and those that hold by now. */
 const takes = (plan: Plan, run: Run, at: number) => run.count === undefined && at >= run.from && at < run.until && (!run.hours || !!dayAt(run.hours, at, topOf(run)) || !!dayAt(plan, at, topOf(run)))
-/** New days begin anew: a long round of the days before reaches no further than to them. */
-export const withinDays = (plan: Plan, run: Run, at: number): Partial<Pick<Run, 'to' | 'until'>> => {
-  const { from } = spanOf(plan)
-  return counts(plan, run) ? {} : { to: Math.min(run.to, from), until: Math.min(run.until, Math.max(at, from) + topOf(run)) }
+/** What a round is as long as: a part of a window, so many days, or a window. */
+const paceOf = (plan: Plan) => partOf(plan) || (isLong(plan) ? -daysFrom(plan.startDate, longStart(plan, 1)) : 0)
+/** What a change of the plan at this moment leaves of a round: new days and another interval count from then on, and who is on the way may finish. */
+export const changedBy = (before: Plan, plan: Plan, run: Run, at: number): Partial<Pick<Run, 'to' | 'until'>> => {
+  if (counts(plan, run) && paceOf(plan) === paceOf(before)) return {}
+  const end = counts(plan, run) ? at : spanOf(plan).from
+  return { to: Math.min(run.to, end), until: Math.min(run.until, Math.max(at, end) + topOf(run)) }
 }
 const holds = ({ from, to }: Round, other: Round) => other.from + other.to >= 2 * from && other.from + other.to < 2 * to
 /** One has the middle of the other: after a change of hours two that follow each other may touch. */

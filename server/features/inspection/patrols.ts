@@ -1,7 +1,7 @@
 import { randomInt } from 'node:crypto'
 import { dayAfter } from '~/model/rules/attendance'
 import { getDate, timestampToDateTimeString } from '~/model/rules/days'
-import { counts, missingIn, nearOf, type Patrol, placeOf, type Plan, type Run, runFor, spanOf, statusOf, type Visit, withinDays, withVisit } from '~/model/rules/patrols'
+import { changedBy, counts, missingIn, nearOf, type Patrol, placeOf, type Plan, type Run, runFor, spanOf, statusOf, type Visit, withVisit } from '~/model/rules/patrols'
 import type { Taken } from '~/model/records/files'
 import type { CheckItem, PatrolPerson } from '~/model/records/inspection'
 import type { Office } from '../../core/office'
@@ -111,6 +111,10 @@ const keeping = <T extends object>({ earlier = [] }: Kept<T>, was: T) => {
   const now = Date.now()
   return { earlier: [...earlier.filter(({ until }) => until > now - recent), { ...was, until: now }].slice(-mostKept) }
 }
+const changesSince = (task: Task, at: number) => {
+  const since = (task.earlier ?? []).filter(({ until }) => at < until)
+  return since.map(({ until, ...was }, turn): [before: Task, after: Task, at: number] => [{ ...task, ...was }, { ...task, ...since[turn + 1] }, until])
+}
 const termsOf = ({ frequency, timeInterval, timeUnit, startDate, endDate, startTime, endTime, routeId, patrolman }: Terms): Terms => ({ frequency, timeInterval, timeUnit, startDate, endDate, startTime, endTime, routeId, patrolman })
 
 /** Of finished walks without a report: whoever reports the last ones finds the others. */
@@ -200,7 +204,7 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
     changeTask(id: number, task: Omit<Task, 'opens' | 'ends' | 'createTime'>) {
       const before = tasks.get(id)!
       const now = Date.now()
-      for (const run of walks.find({ taskId: id, until: { from: now } })) walks.change(run.id, withinDays(task, run, now))
+      for (const run of walks.find({ taskId: id, until: { from: now } })) walks.change(run.id, changedBy(before, task, run, now))
       return tasks.change(id, { ...task, ...spanFields(task), ...keeping(before, termsOf(before)) })
     },
     changeRoute(id: number, route: Partial<Route>) {
@@ -224,8 +228,9 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
       if ('isOver' in place) return {}
       if ('begins' in place) {
         const { id: taskId, routeId, organizationId } = task
-        const { begins } = place
-        return { runId: walks.add({ ...begins, ...withinDays(tasks.get(taskId)!, begins, visit.at), points: begins.points.map(Number), ...completeness(begins), taskId, routeId, organizationId, people: [visit.userId], copyUsers: [] }).id }
+        // Told late, it is what the changes since have left of it.
+        const begins = changesSince(tasks.get(taskId)!, visit.at).reduce((run, [before, plan, at]) => ({ ...run, ...changedBy(before, plan, run, at) }), place.begins)
+        return { runId: walks.add({ ...begins, points: begins.points.map(Number), ...completeness(begins), taskId, routeId, organizationId, people: [visit.userId], copyUsers: [] }).id }
       }
       const { run } = place
       const visits = withVisit(run, visit)
