@@ -238,6 +238,53 @@ test('who reads older messages stays there, and a search leads up to its hit', a
   expect(jump).toBeLessThan(3)
 })
 
+test('several messages go on in the order of the chat, or go, whatever comes meanwhile', async () => {
+  const [one, other] = await Promise.all([as(ma), as(xie)])
+  await chatWith(one, '谢天宇')
+  await chatWith(other, '马骏')
+  const bubble = (text: string) => top(one).locator('.bubble', { hasText: text })
+  const begin = async (text: string) => {
+    await bubble(text).click({ button: 'right' })
+    await one.getByRole('button', { name: '多选' }).click()
+  }
+  const title = (text: string) => top(one).getByRole('heading', { name: text }).waitFor()
+  for (const text of ['第一幕', '第二幕 https://a.com/x', '第三幕', '第四幕']) await say(one, text)
+  await say(other, '收回的')
+  await bubble('收回的').waitFor()
+
+  await begin('第三幕')
+  // A link is a part of its message now.
+  await bubble('第二幕').getByRole('link').click()
+  await bubble('收回的').click()
+  await title('已选择3条')
+  await top(other).locator('.bubble', { hasText: '收回的' }).click({ button: 'right' })
+  await other.getByRole('button', { name: '撤回' }).click()
+  await title('已选择2条')
+  const place = () => bubble('第二幕').evaluate(it => it.getBoundingClientRect().top)
+  const before = await place()
+  await say(other, '新来的')
+  await bubble('新来的').waitFor()
+  expect(Math.abs((await place()) - before)).toBeLessThan(3)
+
+  await one.getByRole('button', { name: '逐条转发' }).click()
+  await top(one).getByRole('checkbox', { name: '谢天宇' }).click()
+  await top(one).getByRole('button', { name: '发送' }).click()
+  const last = async () => (await top(other).locator('.bubble').allTextContents()).slice(-2)
+  await expect.poll(last).toEqual(['第二幕 https://a.com/x', '第三幕'])
+
+  await begin('第一幕')
+  await bubble('第四幕').click()
+  await one.getByRole('button', { name: '删除' }).click()
+  await one.getByRole('menuitem', { name: '删除' }).click()
+  await bubble('第一幕').waitFor({ state: 'detached' })
+  expect(await bubble('第四幕').count()).toBe(0)
+
+  await begin('新来的')
+  await one.goBack()
+  await title('谢天宇')
+  await field(one).waitFor()
+})
+
 test('a notice of the device leads to its chat, also when the app was closed', async () => {
   const [one, other] = await Promise.all([as(ma), as(xie, { whole: true, worker: true })])
   await chatWith(one, '谢天宇')
