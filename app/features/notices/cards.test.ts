@@ -46,7 +46,7 @@ test('what waits in a project is told in three lines, with codes in words', () =
 test('an invitation bears the time of the office on a phone that lives in another zone', () => {
   const startTime = new Date(2027, 0, 4, 9).getTime()
   const invited = notice('MEETINGINVITATION', { meetingName: '周会', startTime })
-  const hear = (hoursAhead: number) => officeTime.hear(`${Date.now()} ${hoursAhead * 60 - new Date(startTime).getTimezoneOffset()}`, Date.now())
+  const hear = (hoursAhead: number) => officeTime.hear(`${startTime} ${hoursAhead * 60 - new Date(startTime).getTimezoneOffset()}`, startTime, startTime)
   hear(2)
   expect(cardOf(invited, readParams(invited)).rows).toContainEqual(['开始时间', '1月4日 周一 11:00'])
   hear(0)
