@@ -71,6 +71,8 @@ const start = async () => {
     }
   }
   shown()
+  // A notice names its chat; only after a reload the tab knows better.
+  if (!history.state) sessionStorage.removeItem('conversation')
   void startPages(login.path, home, settled)
   createApp(Screen).mount('#app')
   // What lies behind the form stands ready by the time it is filled in.

@@ -320,7 +320,22 @@ export const startPages = (entry: string, home: string, maySkip: boolean) => {
   }
   if (route.isTabBar) return relaunch(route.path)
   void relaunch(home)
-  return openPage(route.path, Object.fromEntries(new URLSearchParams(location.search)))
+  const opened = openPage(route.path, Object.fromEntries(new URLSearchParams(location.search)))
+  if (!location.search) watchBare(topPage()!)
+  return opened
+}
+
+let bare: Page | undefined
+/** A kept or typed address may lack what another page hands over: a page that fails before anybody has touched it leads home, which lies below. */
+const watchBare = (page: Page) => {
+  bare = page
+  addEventListener('unhandledrejection', ({ reason }) => reason instanceof TypeError && pageFailed(page))
+  addEventListener('pointerdown', () => (bare = undefined), { once: true, capture: true })
+}
+export const pageFailed = (page: Page) => {
+  if (page !== bare || page !== topPage()) return
+  bare = undefined
+  backPages()
 }
 
 export const pageKey: InjectionKey<Page> = Symbol('page')

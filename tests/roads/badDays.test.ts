@@ -54,7 +54,31 @@ const days: Record<string, (day: Day) => Promise<void>> = {
     await page.reload()
     await opens('公告')
   },
-
+  async 'the office is away while a form takes a picture: it arrives afterwards by itself'({ proxy, behind }) {
+    const page = await behind('13900000018')
+    await page.goto('/subpkgApprove/pages/exaMine/exaMine')
+    await top(page).getByText('新申请', { exact: true }).click()
+    await top(page).getByRole('button', { name: '请假', exact: true }).click()
+    const [album] = await Promise.all([page.waitForEvent('filechooser'), top(page).getByRole('button', { name: '添加图片' }).click()])
+    proxy.away()
+    await album.setFiles({ name: '病假条.png', mimeType: 'image/png', buffer: await page.screenshot() })
+    await top(page).getByText('等待网络').waitFor()
+    const arrived = page.waitForResponse(async reply => reply.url().includes('attachment/upload') && reply.ok() && (await reply.json()).code === 0)
+    proxy.back()
+    await arrived
+    await top(page).getByText('等待网络').waitFor({ state: 'detached' })
+  },
+  async 'a notice opens its own chat in a window that the phone had emptied, whatever was open there'({ behind }) {
+    const page = await behind('13900000019')
+    await chatWith(page, '谢天宇')
+    const [type, target, line] = await page.evaluate(() => sessionStorage.getItem('conversation')!.split('\n'))
+    await page.goto('/')
+    await chatWith(page, '董婉清')
+    await page.reload()
+    await page.getByRole('heading', { name: '董婉清' }).waitFor()
+    await page.goto(`/pages/conversation/ConversationPage?${new URLSearchParams({ type, target, line })}`)
+    await page.getByRole('heading', { name: '谢天宇' }).waitFor()
+  },
   async 'two windows: the one that is looked at has the messages, and nothing typed in either is lost'({ behind }) {
     const [one, other] = await Promise.all([behind('13900000009'), behind('13900000011')])
     await chatWith(one, '董婉清')

@@ -105,6 +105,21 @@ test('a part of a page whose code is gone comes after a reload, pictures with th
   await top(page).getByText('我的月报').waitFor()
 })
 
+test('a kept address opens its page, or leads on where that needs more than the address says', async () => {
+  const page = await as('13900000020', { worker: false })
+  for (const [path, title] of [
+    ['/subpkg1/pages/inspection/index', '巡检'],
+    // These fail in their own way each: while they are set up, drawn, and shown.
+    ['/subpkg1/pages/inspection/ordinary/patrol', '消息'],
+    ['/subpkg1/pages/inspection/malfunctionrRepair/maintenanceDetail', '消息'],
+    ['/subpkg1/pages/Partybuilding/establishTraining/statistics', '消息'],
+    ['/subpkg1/pages/applyFor/applyFor', '审批'],
+  ]) {
+    await page.goto(path)
+    await top(page).getByRole('heading', { name: title, exact: true }).waitFor()
+  }
+})
+
 test('whoever is logged in, but gets no further on a weak line, is offered another try', async () => {
   const page = await phone({ worker: false })
   const inside = /assets\/inside-/

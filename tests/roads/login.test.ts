@@ -116,3 +116,12 @@ test('whoever has left the company is told so, and nothing of theirs stays', asy
   await page.getByRole('tab', { name: '账号密码' }).waitFor()
   expect(await page.evaluate(() => Object.keys(localStorage).filter(key => key.startsWith('office.user')))).toEqual([])
 })
+
+test('whose next request is lost after the login chooses their company, as after a restart', async () => {
+  const page = await phone()
+  await page.route('**/organization/own/list', route => route.abort(), { times: 1 })
+  await logIn(page, '13900000009')
+  await page.getByText('海澜演艺').click()
+  await page.getByRole('button', { name: '确认选择' }).click()
+  await page.getByText('系统消息').waitFor()
+})

@@ -62,28 +62,13 @@ const inLane = <T>(work: () => Promise<T>): Promise<T> => {
 
 const attachment = 'api/v1/attachment/'
 
-/** Goes on after each cut where the office says that it broke off, however long that takes. */
-const sendOn = async (file: File, fields: Record<string, unknown>, mark: string, { onProgress, onWait, signal }: How): Promise<Envelope<Sent> | undefined> => {
-  const { size, name: fileName } = file
-  const begun = JSON.stringify({ ...fields, mark, size, fileName })
-  let reached = -1
+/** Again and again until the office has answered, however long that takes. */
+const insist = async <T extends { code: number } | undefined>({ onWait, signal }: How, send: (moved: () => void) => Promise<T>): Promise<T> => {
   for (let wait = 1000; ; wait = Math.min(wait * 2, longest)) {
     signal.throwIfAborted()
     try {
-      let reply = await part<Half | Sent>('POST', `${attachment}rest`, 'application/json', begun, { silence: shortSilence, signal })
-      // An office that takes files in one piece only.
-      if (reply.code === 404) return undefined
-      while (reply.code === 0 && 'key' in reply.data) {
-        const { key, from } = reply.data
-        if (from > reached) wait = 1000
-        reached = from
-        const progress = (percent: number) => onProgress(Math.floor((from * 100 + percent * (size - from)) / size))
-        progress(0)
-        // A file that was changed or removed meanwhile can't be read: that is no matter of the network.
-        await file.slice(from, from + 1).arrayBuffer()
-        reply = await part('PATCH', `${attachment}rest/${key}?from=${from}`, 'application/octet-stream', file.slice(from), { silence, signal, onProgress: progress })
-      }
-      if (reply.code !== 404 && !away.includes(reply.code)) return reply as Envelope<Sent>
+      const reply = await send(() => (wait = 1000))
+      if (!reply || !away.includes(reply.code)) return reply
     } catch (error) {
       if (!(error instanceof TransferError) || error.reason === 'cancelled') throw error
     }
@@ -91,16 +76,40 @@ const sendOn = async (file: File, fields: Record<string, unknown>, mark: string,
     await pause(wait, signal)
   }
 }
+/** A file that was changed or removed meanwhile can't be read: that is no matter of the network. */
+const isThere = (file: File, from = 0) => file.slice(from, from + 1).arrayBuffer()
+
+/** Goes on after each cut where the office says that it broke off. */
+const sendOn = (file: File, fields: Record<string, unknown>, mark: string, how: How) => {
+  const { size, name: fileName } = file
+  const { onProgress, signal } = how
+  const begun = JSON.stringify({ ...fields, mark, size, fileName })
+  let reached = -1
+  return insist(how, async moved => {
+    let reply = await part<Half | Sent>('POST', `${attachment}rest`, 'application/json', begun, { silence: shortSilence, signal })
+    // An office that takes files in one piece only.
+    if (reply.code === 404) return undefined
+    while (reply.code === 0 && 'key' in reply.data) {
+      const { key, from } = reply.data
+      if (from > reached) moved()
+      reached = from
+      const progress = (percent: number) => onProgress(Math.floor((from * 100 + percent * (size - from)) / size))
+      progress(0)
+      await isThere(file, from)
+      reply = await part('PATCH', `${attachment}rest/${key}?from=${from}`, 'application/octet-stream', file.slice(from), { silence, signal, onProgress: progress })
+    }
+    // The office has forgotten what it had.
+    if (reply.code === 404) throw new TransferError('network')
+    return reply as Envelope<Sent>
+  })
+}
 
 export const sendAttachment = async (file: File, fields: Record<string, unknown>, how: How): Promise<Envelope<Sent>> => {
-  const whole = async () => {
-    while (!navigator.onLine && !how.signal.aborted) {
-      how.onWait()
-      await pause(longest, how.signal)
-    }
-    how.signal.throwIfAborted()
-    return upload<Sent>(`${attachment}upload`, file, fields, how)
-  }
+  const whole = () =>
+    insist(how, async () => {
+      await isThere(file)
+      return upload<Sent>(`${attachment}upload`, file, fields, how)
+    })
   if (file.size < large) return whole()
   const mark = markOf(file)
   const reply = await inLane(() => sendOn(file, fields, mark, how)).catch(error => {
