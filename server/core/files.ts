@@ -300,7 +300,7 @@ export const openFiles = ({ store, settings, staff, measure, after }: Parts) => 
             'cache-control': found.secret && isSigned ? 'private, no-store' : files.guarded.has(found.bizCode) ? 'private, no-cache' : 'private, max-age=31536000, immutable',
           })
           if (request.query.small && found.contentType.startsWith('image/')) {
-            const small = await smallPicture(place(key))
+            const small = await smallPicture(place(key), `${found.userId}`)
             if (small !== place(key)) return reply.type('image/webp').sendFile(`${key.slice(0, 2)}/${key}.small`, resolve(folder), { contentType: false, cacheControl: false })
           }
           return reply.type(found.contentType).sendFile(`${key.slice(0, 2)}/${key}`, resolve(folder), { contentType: false, cacheControl: false })

@@ -1,10 +1,11 @@
-/** For work that takes a thread, which files need too: a few at once, and the many of one hold up nobody else's. */
-export const openShares = (atOnce: number) => {
+/** For work that takes a thread, which files need too: a few at once, `each` of one person, and the many of one hold up nobody else's. */
+export const openShares = (atOnce: number, each = atOnce) => {
   const waiting = new Map<string, (() => void)[]>()
+  const working = new Map<string, number>()
   let busy = 0
 
   const next = () => {
-    const [first] = waiting
+    const first = [...waiting].find(([who]) => (working.get(who) ?? 0) < each)
     if (!first || busy >= atOnce) return
     const [who, queue] = first
     const go = queue.shift()!
@@ -12,6 +13,7 @@ export const openShares = (atOnce: number) => {
     waiting.delete(who)
     if (queue.length) waiting.set(who, queue)
     busy++
+    working.set(who, (working.get(who) ?? 0) + 1)
     go()
   }
 
@@ -26,6 +28,9 @@ export const openShares = (atOnce: number) => {
       return await work()
     } finally {
       busy--
+      const others = working.get(who)! - 1
+      if (others) working.set(who, others)
+      else working.delete(who)
       next()
     }
   }
