@@ -9,14 +9,16 @@ import { Refusal } from './refusal'
 /** A long read, such as a month of five thousand people: in a thread of its own nobody's chat waits for it. */
 export interface Large<Asked, Found> {
   name: string
+  /** Those of one thread wait for each other. */
+  thread: string
   work(store: Store, asked: Asked): Found | Promise<Found>
 }
 
 const works = new Map<string, Large<never, unknown>>()
 
 /** Stands beside the feature, where the thread finds it too. The work gets a store that only reads. */
-export const large = <Asked, Found>(name: string, work: Large<Asked, Found>['work']): Large<Asked, Found> => {
-  const made = { name, work }
+export const large = <Asked, Found>(name: string, work: Large<Asked, Found>['work'], thread = ''): Large<Asked, Found> => {
+  const made = { name, work, thread }
   works.set(name, made as unknown as Large<never, unknown>)
   return made
 }
@@ -25,6 +27,7 @@ export const wholeCheck = large('whole check', isSound)
 
 interface Answer {
   turn: number
+  ms: number
   found?: unknown
   refusal?: { text: string; code: number }
   error?: string
@@ -34,13 +37,15 @@ interface Answer {
 export const workApart = () => {
   const store = openStore(workerData as string, true)
   parentPort!.on('message', async ({ turn, name, asked }: { turn: number; name: string; asked: never }) => {
-    const answer: Answer = { turn }
+    const answer: Answer = { turn, ms: 0 }
+    const begun = performance.now()
     try {
       answer.found = await works.get(name)!.work(store, asked)
     } catch (error) {
       if (error instanceof Refusal) answer.refusal = { text: error.message, code: error.code }
       else answer.error = (error as Error).stack ?? String(error)
     }
+    answer.ms = performance.now() - begun
     parentPort!.postMessage(answer)
   })
 }
@@ -48,20 +53,21 @@ export const workApart = () => {
 /** Built beside the server; without it, as in tests, the work is done in place. */
 const program = join(dirname(fileURLToPath(import.meta.url)), 'apart.js')
 
-export const openApart = (store: Store, folder: string) => {
+const openThread = (folder: string) => {
   const waiting = new Map<number, { name: string; resolve(found: unknown): void; reject(error: Error): void }>()
   let worker: Worker | undefined
   let turn = 0
 
   const start = () => {
     const started = new Worker(program, { workerData: folder })
-    started.on('message', ({ turn, found, refusal, error }: Answer) => {
+    started.on('message', (answer: Answer) => {
+      const { turn, refusal, error } = answer
       const asked = waiting.get(turn)
       if (asked) heldBy(`what follows "${asked.name}"`)
       waiting.delete(turn)
       if (refusal) asked?.reject(new Refusal(refusal.text, refusal.code))
       else if (error) asked?.reject(new Error(error))
-      else asked?.resolve(found)
+      else asked?.resolve(answer)
       if (!waiting.size) started.unref()
     })
     // Out of memory, say: the next read starts another thread.
@@ -75,27 +81,40 @@ export const openApart = (store: Store, folder: string) => {
     return started
   }
 
-  const run = async <Asked, Found>({ name, work }: Large<Asked, Found>, asked: Asked): Promise<Found> => {
-    if (folder === ':memory:' || !existsSync(program)) return work(store, asked)
+  return (name: string, asked: unknown) => {
     worker ??= start()
     worker.ref()
     const mine = ++turn
     const found = new Promise<unknown>((resolve, reject) => waiting.set(mine, { name, resolve, reject }))
     worker.postMessage({ turn: mine, name, asked })
-    return found as Promise<Found>
+    return found as Promise<Answer>
+  }
+}
+
+/** `took` hears for how many ms a thread has read for somebody. */
+export const openApart = (store: Store, folder: string, took: (userId: number, ms: number) => void = () => {}) => {
+  const threads = new Map<string, ReturnType<typeof openThread>>()
+  const run = async <Asked, Found>({ name, thread, work }: Large<Asked, Found>, asked: Asked, userId?: number): Promise<Found> => {
+    if (folder === ':memory:' || !existsSync(program)) return work(store, asked)
+    const ask = threads.get(thread) ?? openThread(folder)
+    threads.set(thread, ask)
+    const { found, ms } = await ask(name, asked)
+    if (userId) took(userId, ms)
+    return found as Found
   }
 
-  const last = new Map<number, Promise<unknown>>()
+  const last = new Map<string, Promise<unknown>>()
   /**
    * Rights are checked before: the work asks nobody. For whom it is done: each person's reads wait for one another, so
    * that they never hold up those of the others.
    */
   return <Asked, Found>(read: Large<Asked, Found>, asked: Asked, userId?: number): Promise<Found> => {
     if (!userId) return run(read, asked)
-    const go = () => run(read, asked)
-    const mine = (last.get(userId) ?? Promise.resolve()).then(go, go)
-    last.set(userId, mine)
-    const end = () => void (last.get(userId) === mine && last.delete(userId))
+    const who = `${userId} ${read.thread}`
+    const go = () => run(read, asked, userId)
+    const mine = (last.get(who) ?? Promise.resolve()).then(go, go)
+    last.set(who, mine)
+    const end = () => void (last.get(who) === mine && last.delete(who))
     mine.then(end, end)
     return mine
   }

@@ -187,7 +187,7 @@ export const openService = ({ store, staff, measure, files, apart, push, tokens,
       if (searching.has(person)) refuse(refusal.tooLarge)
       if (measure.take(userId, 'busy', 0) < 0) refuse(refusal.tooMuch)
       searching.add(person)
-      void apart(searchMessages, { person, talk: conversation ? talkOf(person, conversation) : null, word })
+      void apart(searchMessages, { person, talk: conversation ? talkOf(person, conversation) : null, word }, userId)
         .then(uids => mail.some(uids).map(letter => mail.seen(person, letter)))
         .then(
           messages => reply({ messages }),
