@@ -79,7 +79,10 @@ test('what burns again after it was over is told again; a fault that is over end
 test('however many burn at once, all are told; a device that babbles has no more than 100 open alarms', () => {
   const hall = add(2, '大厅')
   const burn = () => {
-    for (let at = 0; at < 110; at++) alarms.hear(hall, { address: `探头${at}`, command: '火警' })
+    for (let at = 0; at < 110; at++) {
+      if (at % 50 === 0) later(1 / 60)
+      alarms.hear(hall, { address: `探头${at}`, command: '火警' })
+    }
   }
   burn()
   expect(told()).toHaveLength(100)
@@ -98,13 +101,26 @@ test('however many burn at once, all are told; a device that babbles has no more
 
 test('a broken line with a hundred faults delays no fire', () => {
   const loop = add(2, '回路')
-  for (let at = 0; at < 120; at++) alarms.hear(loop, { address: `探头${at}`, command: '故障' })
+  for (let at = 0; at < 120; at++) {
+    if (at % 50 === 0) later(1 / 60)
+    alarms.hear(loop, { address: `探头${at}`, command: '故障' })
+  }
   told()
   for (const address of ['探头7', '探头119']) alarms.hear(loop, { address, command: '火警' })
   expect(told()).toEqual(['回路 探头7-火警', '回路 探头119-火警'])
   expect(book.alarms.count({ deviceId: loop.id, isHandle: 0 })).toBe(100)
   minuteEnds()
   expect(told()).toEqual(['回路 探头1-故障 等99条告警', expect.stringMatching('另有20条告警：探头100-故障、探头101')])
+})
+
+test('a system that says thousands of things a second stops nobody, and its fire is heard', () => {
+  const loop = add(2, '旧回路')
+  for (let at = 0; at < 20_000; at++) alarms.hear(loop, { address: `探头${at}`, command: '故障' })
+  alarms.hear(loop, { address: '后台', command: '火警' })
+  expect(told()).toEqual(['旧回路 探头0-故障', '旧回路 后台-火警'])
+  expect(book.alarms.count({ deviceId: loop.id })).toBe(51)
+  minuteEnds()
+  expect(told().at(-1)).toMatch('另有1000条告警：探头50-故障、探头51')
 })
 
 test('a power cut is one notice at once and one for the rest, also when the office starts anew in between', () => {

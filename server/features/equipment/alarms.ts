@@ -1,5 +1,6 @@
 import { type AlarmContent, alarmText, camera, fire, isFire, kinds, measuredOf } from '~/model/rules/devices'
 import { getDate } from '~/model/rules/days'
+import { measures } from '../../core/measure'
 import type { Office } from '../../core/office'
 import type { Stored } from '../../core/records'
 import { type Alarm, type Devices, limitsOf, type StoredDevice } from './devices'
@@ -13,6 +14,7 @@ const single = new Set([3, 9, 10, 11])
 const patience = 15 * 60_000
 /** Open alarms of one device. */
 const most = 100
+const { alarms: eachSecond } = measures.device
 const sides = [
   { ruleType: 1, bound: 'UpperValue', sign: 1 },
   { ruleType: 2, bound: 'LowerValue', sign: -1 },
@@ -46,6 +48,18 @@ export const openAlarms = ({ staff, notices, atomic }: Pick<Office, 'staff' | 'n
     const past = open.find(({ heard }) => isLongAgo(heard)) ?? (isFire(alarm) ? open.find(other => !isFire(other)) : undefined)
     if (past) alarms.change(past.id, { isHandle: 1 })
     return !!past
+  }
+
+  /** Of this second, by device, fires apart: how many it has spoken of. */
+  let second = 0
+  const heard = new Map<string, number>()
+  const babbles = (alarm: Pick<Alarm, 'deviceId' | 'deviceType' | 'content'>) => {
+    const now = Math.floor(Date.now() / 1000)
+    if (now !== second) heard.clear()
+    second = now
+    const key = `${alarm.deviceId} ${isFire(alarm)}`
+    heard.set(key, (heard.get(key) ?? 0) + 1)
+    return heard.get(key)! > eachSecond
   }
 
   const crowd = (device: StoredDevice, text: string) => {
@@ -123,6 +137,8 @@ export const openAlarms = ({ staff, notices, atomic }: Pick<Office, 'staff' | 'n
       const time = [now.getFullYear(), now.getMonth() + 1, now.getDate(), now.getHours(), now.getMinutes()].map(part => String(part).padStart(2, '0')).join()
       const content = device.deviceType === fire ? { address: text(alarm.address), command: text(alarm.command), typeName: text(alarm.typeName), time } : { tempAlarmName: text(alarm.tempAlarmName), tempLevel: text(alarm.tempLevel) }
       const point = device.deviceType === fire ? `${content.address} ${content.command}` : `${content.tempAlarmName} ${content.tempLevel}`
+      const said = { deviceId: device.id, deviceType: device.deviceType, type: 2, ruleType: null, content: JSON.stringify(content) }
+      if (babbles(said)) return crowd(device, alarmText(said))
       const last = newest(device.id, point, 0)
       raise(device, last?.isOver ? undefined : last, { point, type: 2, ruleType: null, content })
       // What burns again after that is another fire.

@@ -117,7 +117,7 @@ export const serveCameras = ({ app, office }: Pick<Rooms, 'app' | 'office'>, { d
     const read = openFragments(head => (pull.head = head), take)
     film.on('data', chunk => {
       silence.refresh()
-      read(chunk)
+      if (!read(chunk)) process.kill('SIGKILL')
     })
     let said = ''
     process.stderr!.on('data', chunk => (said = `${said}${chunk}`.slice(0, 5000)))

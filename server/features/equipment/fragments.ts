@@ -54,15 +54,29 @@ export interface Fragment {
   isWhole: boolean
 }
 
+/** No camera's piece is so large: what says so is no film. */
+const largest = 20_000_000
+
+/** Answers false when the film can't go on. */
 export const openFragments = (onHead: (head: Buffer) => void, onFragment: (fragment: Fragment) => void) => {
-  let rest = Buffer.alloc(0)
+  /** What has come of the box that is under way; joined once all of it is there. */
+  let chunks: Buffer[] = []
+  let [come, wanted] = [0, 8]
   let head: Buffer[] | undefined = []
   let moof: Buffer | undefined
-  return (chunk: Buffer) => {
-    rest = Buffer.concat([rest, chunk])
-    while (rest.length >= 8 && rest.length >= rest.readUInt32BE(0)) {
+  return (chunk: Buffer): boolean => {
+    chunks.push(chunk)
+    come += chunk.length
+    if (come < wanted) return true
+    let rest = Buffer.concat(chunks)
+    wanted = 8
+    while (rest.length >= 8) {
       const size = rest.readUInt32BE(0)
-      if (size < 8) return void (rest = Buffer.alloc(0))
+      if (size < 8 || size > largest) return false
+      if (rest.length < size) {
+        wanted = size
+        break
+      }
       const [box, type] = [rest.subarray(0, size), rest.toString('latin1', 4, 8)]
       rest = rest.subarray(size)
       if (type === 'moof') moof = box
@@ -76,5 +90,8 @@ export const openFragments = (onHead: (head: Buffer) => void, onFragment: (fragm
         head = undefined
       }
     }
+    chunks = [rest]
+    come = rest.length
+    return true
   }
 }
