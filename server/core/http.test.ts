@@ -70,6 +70,8 @@ test('what a colleague has changed stays, also in a record that lacked what ever
   expect(await put('b', 7, { title: '', owner: 7 })).toBe(0)
   expect((await ask('GET', 'note?owner=8')).data).toMatchObject({ records: [{ title: 'b' }] })
   expect(await put('b', 9, { title: '', owner: 7 })).not.toBe(0)
+  // No form says so.
+  for (const opened of ['x', 7, ['x']]) expect(await put('b', 7, opened as object)).toBe(0)
 })
 
 test('what somebody’s own press has changed before its answer was lost is no colleague’s work, and can be taken back', async () => {

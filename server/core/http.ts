@@ -291,8 +291,9 @@ export const server = (app: FastifyInstance, office: Office) => ({
         handler(request: FastifyRequest, reply: FastifyReply) {
           const asked = (handler.open ? { query: present(request.query as Record<string, unknown>) } : enter(office, request, handler)) as Asked
           asked.params = request.params as Record<string, string>
-          const { opened, ...said } = (request.body ?? {}) as { opened?: object }
-          const body = opened ? said : request.body
+          const { opened: form, ...said } = (request.body ?? {}) as { opened?: unknown }
+          const opened = form instanceof Object && !Array.isArray(form) ? form : undefined
+          const body = form ? said : request.body
           asked.body = body
           asked.address = request.ip
           if (handler.body) {
