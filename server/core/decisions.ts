@@ -136,11 +136,13 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
 
     /** Questions with one answer. `status` is kept in the record. */
     once<T extends { status: number }>(records: Kind<T>, { same, asks, nobody = '暂无可以处理的人员', mayDecide, passed: effect, tells, waits }: Question<T>) {
-      const tell = (record: Stored<T>) => {
+      const tell = (record: Stored<T>, isAgain = false) => {
         const { userIds, says } = asks(record)
         const receivers = userIds.filter(staff.isActive)
         if (!receivers.length) refuse(nobody)
-        notices.send(receivers, { linkId: record.id, asks: true, ...says }, true)
+        const about = { linkId: record.id, asks: true, ...says }
+        if (isAgain) notices.remind(receivers, about)
+        else notices.send(receivers, about, true)
       }
       /** Others may have to answer by now: who may no more has nothing to press, and somebody has it before them. */
       const renew = (id: number) =>
@@ -169,7 +171,7 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
           atomic(() => {
             const known = records.first({ ...same(record), status: pending } as Where<T>, '-id')
             const asked = known ?? records.add(record)
-            tell(asked)
+            tell(asked, true)
             return asked
           }),
         decide: (id: unknown, userId: number, status: Answer, changes: Partial<T> = {}): Stored<T> =>
@@ -200,14 +202,15 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
       const records = kind<T & Decided>(store, name, [...indexed, 'userId', 'turn[]', 'acted[]', 'copied[]', 'steps[].userId'])
       const change = (record: Record_, fields: Partial<Decided>) => records.change(record.id, fields as Partial<T & Decided>)
 
-      const tell = (userIds: number[], record: Record_, event: Parameters<typeof says>[1], replaces = false) => {
+      const tell = (userIds: number[], record: Record_, event: Parameters<typeof says>[1]) => {
         const said = userIds.length ? says(record, event) : undefined
         if (!said) return
         const telling = { asks: event === 'turn' || event === 'urged', ...said }
         // Who works elsewhere reads it wherever they are.
         const isHere = (userId: number) => !telling.organizationId || !!staff.membership(userId, Number(telling.organizationId))
-        notices.send(userIds.filter(isHere), { linkId: record.id, ...telling }, replaces)
-        notices.send(userIds.filter(userId => !isHere(userId)), { linkId: record.id, ...telling, organizationId: null }, replaces)
+        const way = event === 'urged' ? 'remind' : 'send'
+        notices[way](userIds.filter(isHere), { linkId: record.id, ...telling })
+        notices[way](userIds.filter(userId => !isHere(userId)), { linkId: record.id, ...telling, organizationId: null })
       }
 
       const decidersFor = ({ userId }: Pick<Decided, 'userId'>, organizationId: number | null) => {
@@ -401,7 +404,7 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
           const record = records.get(id) ?? refuse('审批不存在', codes.notFound)
           if (record.userId !== userId) refuse('权限不足', codes.noRight)
           if (record.status !== pending) refuse('该申请已处理')
-          tell(record.turn, record, 'urged', true)
+          tell(record.turn, record, 'urged')
         },
 
         /** Who filed it, decides or reads along; the managers of its organization. The office's own matters stay there when somebody leaves. */

@@ -2,6 +2,7 @@ import type { NoticeRecord } from '~/model/records/notices'
 import { getDate } from '~/model/rules/days'
 import { mostOfPage } from '~/model/rules/pages'
 import type { Store } from './database'
+import { limits } from './limits'
 import { openPortions } from './portions'
 import { type Asked, kind, nextId, partOf } from './records'
 
@@ -57,6 +58,7 @@ interface Row {
 
 /** So many get a notice at once; thousands get it in portions, so that nobody else waits for that. */
 const portion = 400
+const hour = 3_600_000
 interface Delivery {
   text: number
   said: Said
@@ -72,6 +74,7 @@ type Place = string | number | null | undefined
  */
 export const openNotices = (store: Store, changes: (userIds: Iterable<number>) => void = () => {}, told: (userIds: Iterable<number>, said: Said) => void = () => {}, atomic = store.atomic) => {
   const { query } = store
+  const rung = limits()
   const rows = kind<{ userId: number; code: Category }>(store, 'notice category', ['userId'])
   store.steps([
     {
@@ -219,6 +222,14 @@ export const openNotices = (store: Store, changes: (userIds: Iterable<number>) =
         const text = write(said)
         deliver(text, receivers, { text, said, replaces })
       })
+    },
+
+    /** At somebody's press: nobody is rung of the same again within an hour. */
+    remind(userIds: Iterable<number>, about: Parameters<typeof this.send>[1]) {
+      const keyOf = (userId: number) => `${userId} ${about.linkId} ${about.typeCode} ${about.name}`
+      const others = [...new Set(userIds)].filter(userId => !rung.isReached(keyOf(userId), 1))
+      if (others.length) rung.count(hour, ...others.map(keyOf))
+      this.send(others, about, true)
     },
 
     /** One that this user received. */

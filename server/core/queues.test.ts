@@ -1,4 +1,3 @@
-import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { openQueues } from './queues'
 
@@ -12,6 +11,5 @@ test('whoever asks much at once lets others come between', async () => {
     })
   expect(['many', 'many', 'many', 'many', 'many'].map(ask)).toEqual([true, true, true, true, false])
   ask('one')
-  await sleep(100)
-  expect(answered).toEqual(['many', 'one', 'many', 'many', 'many'])
+  await expect.poll(() => answered).toEqual(['many', 'one', 'many', 'many', 'many'])
 })

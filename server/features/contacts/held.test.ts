@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { fieldsOf, kindOf, rows } from '~/model/rules/applications'
+import { formatTimestamp } from '~/model/rules/days'
 import type { Field, FieldKind, Values } from '~/model/rules/fields'
 import { paramsOf } from '~/model/rules/templates'
 import { openTestOffice } from '~/tests/office'
@@ -13,7 +14,7 @@ let office: Awaited<ReturnType<typeof openTestOffice>>
 beforeAll(async () => void (office = await openTestOffice({ scenes: true })))
 afterAll(() => office.close())
 const idOf = (mobile: string) => office.account(mobile).id
-const day = (from: number) => new Date(Date.now() + from * 86_400_000).toISOString().slice(0, 10)
+const day = (from: number) => formatTimestamp(Date.now() + from * 86_400_000)
 const need = async (who: string, method: string, path: string, body?: object) => {
   const { code, msg, data } = await office.as(who)(method, path, body)
   expect([code, msg], path).toEqual([0, msg])

@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { furnish } from '~/server/demo'
 import { openTestOffice } from '~/tests/office'
 
@@ -32,6 +32,14 @@ test('somebody hears of every application to join: the managers, else the super 
   accounts.change(office.account(superAdmin).id, { state: 'disabled' })
   expect((await apply(lonely)).msg).toBe('该组织机构暂无管理员，无法审核申请')
   accounts.change(office.account(superAdmin).id, { state: 'active' })
+})
+
+test('however often somebody presses, they read what they always read, and nobody is rung again within the hour', async () => {
+  const rung = vi.spyOn(office.office.im, 'tellClosed')
+  const { id } = office.office.staff.organizations.add({ name: '海澜音像', parentId: null })
+  const said = []
+  for (let press = 0; press < 4; press++) said.push((await office.as(staff)('POST', `organization/join?organizationId=${id}`)).msg)
+  expect([said, rung.mock.calls.length]).toEqual([['提交成功，请等待管理员审核', ...Array(3).fill('申请正在审核中，已再次提醒管理员')], 1])
 })
 
 test('nobody waits for an answer that no notice asks for any more', async () => {

@@ -74,15 +74,14 @@ export const serveForms = ({ office, serve }: Rooms) => {
     return isOver(template, user.id) ? template : refuse('权限不足', codes.noRight)
   }
 
-  const tell = ({ id, name, type, creatorId, partyBuildingType, organizationId }: Stored<Template>, userIds: number[], isAgain = false) =>
-    notices.send(
-      userIds,
-      {
-        typeCode: 'NOTICE', approvalType: type === 2 ? 71 : 61, name: isAgain ? '请尽快填写表单' : '您有新的表单需要填写', linkId: id, organizationId, asks: true,
-        params: { formTemplateName: name, creatorName: nameOf(creatorId), partyBuildingType, createTime: Date.now() },
-      },
-      true,
-    )
+  const tell = ({ id, name, type, creatorId, partyBuildingType, organizationId }: Stored<Template>, userIds: number[], isAgain = false) => {
+    const about = {
+      typeCode: 'NOTICE' as const, approvalType: type === 2 ? 71 : 61, name: isAgain ? '请尽快填写表单' : '您有新的表单需要填写', linkId: id, organizationId, asks: true,
+      params: { formTemplateName: name, creatorName: nameOf(creatorId), partyBuildingType, createTime: Date.now() },
+    }
+    if (isAgain) notices.remind(userIds, about)
+    else notices.send(userIds, about, true)
+  }
 
   /** Forms stand in lists by the name that they have now. */
   notices.withState(({ approvalType, linkId }) => {

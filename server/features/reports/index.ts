@@ -148,7 +148,7 @@ export default ({ office, serve }: Rooms) => {
     const { name } = reportKindOf(template.reportType)!
     const about = period.to > Date.now() ? name : `${name}（${period.text}）`
     const params = { createTime: Date.now(), reportTemplateId: template.id, title: name, period: period.from }
-    notices.send(userIds, { typeCode: 'NOTICE', approvalType: 38, name: `请填写${about}`, linkId: template.id, organizationId: template.organizationId, params }, true)
+    notices.remind(userIds, { typeCode: 'NOTICE', approvalType: 38, name: `请填写${about}`, linkId: template.id, organizationId: template.organizationId, params })
   }
   const isOn = (template: Template, code: string) => Number(ruleValue(templates.rules(template), code, '1')) === 1
   const periodFor = (template: Template, moment = Date.now()) => {
