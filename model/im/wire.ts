@@ -274,6 +274,9 @@ export const robotId = 'qln_robot'
 export const adminId = 'admin'
 export const isServant = (id: string) => id === fileTransferId || id === robotId || id === adminId
 
+/** A picture elsewhere would learn when and where each phone shows it. */
+export const isPortrait = (address: string) => !address || /^\/(files|static|people)\//.test(address)
+
 /** Types that only the server writes. */
 export const isServerOnly = (type: number) =>
   type === 80 || type === 81 || type === 90 || type === 92 || type === 93 || (type >= 104 && type <= 123)

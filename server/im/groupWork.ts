@@ -1,6 +1,6 @@
 import * as notices from '~/model/im/groupNotices'
 import type { GroupNotificationContent } from '~/model/im/content'
-import { isServant, refusal, type WireGroup, type WireMember } from '~/model/im/wire'
+import { isPortrait, isServant, refusal, type WireGroup, type WireMember } from '~/model/im/wire'
 import type { Store } from '../core/database'
 import { limits } from '../core/limits'
 import type { Answers } from './answers'
@@ -23,9 +23,6 @@ interface Parts {
 
 /** The devices of all members are told of each. */
 const mostADay = 100
-
-/** A picture elsewhere would hear from every member's phone. */
-const isOwnPicture = (portrait: string) => !portrait || /^\/(files|static|people)\//.test(portrait)
 
 /** What people do with their groups, and how the others hear of it. */
 export const openGroupWork = ({ mail, people, groups, devices, atomic, talk, after }: Parts) => {
@@ -103,7 +100,7 @@ export const openGroupWork = ({ mail, people, groups, devices, atomic, talk, aft
       atomic(() => {
         const id = `g${mail.nextUid().toString(36)}`
         const others = [...new Set(members)].filter(member => member !== person)
-        if (!others.length || others.length > 500 || !isOwnPicture(portrait)) refuse(refusal.badRequest)
+        if (!others.length || others.length > 500 || !isPortrait(portrait)) refuse(refusal.badRequest)
         if (made.isReached(person, mostADay)) refuse(refusal.tooLarge)
         made.count(86_400_000, person)
         const now = Date.now()
@@ -180,7 +177,7 @@ export const openGroupWork = ({ mail, people, groups, devices, atomic, talk, aft
       atomic(() => {
         leads(groupId, person)
         const name = fields[field] ?? refuse(refusal.badRequest)
-        if ((name === 'name' && !value.trim()) || (name === 'portrait' && !isOwnPicture(value))) refuse(refusal.badRequest)
+        if ((name === 'name' && !value.trim()) || (name === 'portrait' && !isPortrait(value))) refuse(refusal.badRequest)
         if (field > 2 && !/^[012]$/.test(value)) refuse(refusal.badRequest)
         groups.save({ ...groups.groupOf(groupId), [name]: field > 2 ? Number(value) : value.slice(0, 2000) })
         tellOf(groupId)

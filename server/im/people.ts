@@ -154,9 +154,12 @@ export const openPeople = ({ store, staff, mail }: Parts) => {
     /** Anybody can get an account, but numbers and places are for colleagues. */
     shownTo: (person: string, user: WireUser): WireUser => (isColleague(person) || person === user.uid ? user : { ...user, name: '', mobile: '', extra: '' }),
 
-    /** A new device knows nobody, nor does who has just come to the office. */
+    /** A new device knows nobody, nor does who has just come to the office. Of many changes the same list for everybody is quicker told. */
     isNew: (person: string, time: number): boolean =>
-      isColleague(person) && (!time || (query<{ changed: number }>('SELECT changed FROM im_person WHERE uid = ?').get(person)?.changed ?? 0) > time),
+      isColleague(person) &&
+      (!time ||
+        (query<{ changed: number }>('SELECT changed FROM im_person WHERE uid = ?').get(person)?.changed ?? 0) > time ||
+        query<{ many: number }>('SELECT count(*) > 300 many FROM im_person WHERE changed > ?').get(time)!.many > 0),
     /** Records that changed since then. */
     since(person: string, time: number): WireUser[] {
       if (!isColleague(person) || people.isNew(person, time)) return [...servants, people.find(person)!]

@@ -11,7 +11,7 @@ const openHere = async ({ pathname, search }: URL) => {
     return path && openDocument(path)
   }
   const { type, target, line } = Object.fromEntries(new URLSearchParams(search))
-  if (target) openChat(new Conversation(Number(type), target, Number(line)))
+  if (target && pathname.endsWith('/ConversationPage')) openChat(new Conversation(Number(type), target, Number(line)))
   else if (topPage()?.route.path !== pathname && !(await switchTab(pathname))) await openPage(pathname + search)
 }
 
