@@ -5,7 +5,7 @@ import { reportBodies } from '~/model/bodies/reports'
 import type { ReportDayGroup, ReportListItem } from '~/model/records/reports'
 import { count, ids, moment } from '~/model/records/wire'
 import { dayAfter } from '~/model/rules/attendance'
-import { getDate, getFormattedDate, timestampToDateTimeString } from '~/model/rules/days'
+import { getDate, getFormattedDate, readMoment, timestampToDateTimeString } from '~/model/rules/days'
 import { type FieldKind, isFigure, ungrouped } from '~/model/rules/fields'
 import { isJustBegun, type Period, reminderAt } from '~/model/rules/reportPeriods'
 import { areRules, performance, performanceRows, reportFields, reportKindOf, reportRefusal, rulesUpon, ruleValue } from '~/model/rules/reports'
@@ -124,6 +124,12 @@ export default ({ office, serve }: Rooms) => {
 
   const text = (moment: number) => timestampToDateTimeString(moment)
   const writtenFor = ({ id }: Stored<Template>, { from, to }: Pick<Period, 'from' | 'to'>) => ({ reportTemplateId: id, period: { from: text(from), to: text(to - 1) } })
+  /** Archives begin with the whole week or month that their first day lies in. */
+  const firstOf = (template: Template, day = '0') => {
+    if (day === '0') return day
+    const start = text(templates.periodAt(template, readMoment(dayAfter(day.slice(0, 10))).getTime() - 1).from)
+    return start < day ? start : day
+  }
   /** Who wrote for each period, and who owed it. */
   const cyclesOf = (template: Stored<Template>, periods: Period[], follows: (userId: number) => boolean = () => true) => {
     const owing = templates.owing(template)
@@ -321,10 +327,11 @@ export default ({ office, serve }: Rooms) => {
     getLeavers(asked) {
       const follows = team(asked)
       const organizationId = asked.here()
-      const { startDate: from, endDate: to, reportType = 1 } = asked.query
+      const { startDate, endDate: to, reportType = 1 } = asked.query
       const here = new Set(staff.memberships.some(staff.memberships.ids({ organizationId })).map(({ userId }) => userId))
       const others = staff.accounts.ids({}).filter(userId => follows(userId) && !here.has(userId))
-      const authors = reports.sums(['userId'], [], { userId: others, reportTemplateId: templates.ofType(organizationId, reportType).id, period: { from, to } })
+      const template = templates.ofType(organizationId, reportType)
+      const authors = reports.sums(['userId'], [], { userId: others, reportTemplateId: template.id, period: { from: firstOf(template, startDate), to } })
       return authors.map(({ userId }) => ({ userId, name: personOf(userId).name }))
     },
     remindReport(asked) {
@@ -347,8 +354,8 @@ export default ({ office, serve }: Rooms) => {
       const follows = team(asked)
       const { startDate, endDate, reportType = 1, reportUserIds } = asked.query
       const { name } = reportKindOf(reportType)!
-      const { id } = templates.ofType(asked.here(), reportType)
-      const bytes = await office.apart(reportArchive, { organizationId: asked.here(), reportTemplateId: id, reportType, userIds: reportUserIds.filter(follows), from: startDate ?? '0', to: endDate ?? getDate() }, asked.user.id)
+      const template = templates.ofType(asked.here(), reportType)
+      const bytes = await office.apart(reportArchive, { organizationId: asked.here(), reportTemplateId: template.id, reportType, userIds: reportUserIds.filter(follows), from: firstOf(template, startDate), to: endDate ?? getDate() }, asked.user.id)
       return file(`${name}.zip`, bytes)
     },
   })

@@ -27,7 +27,7 @@ const members = async (type: number, ids: number[], changes: Record<string, stri
 const write = async (who: string, type: number, period?: string) =>
   ask(who, 'POST', 'report/submit', {
     reportTemplateId: (await templateOf(type)).id, recipientUsers: [{ id: idOf(boss) }], period: period && new Date(`${period}T12:00:00+08:00`).getTime(),
-    reportParams: ['doneWork', 'nextPlan', 'content'].map(code => ({ code, value: '装台', name: code })),
+    reportParams: ['doneWork', 'nextPlan', 'content', 'progress'].map(code => ({ code, value: code === 'progress' ? '1' : '装台', name: code })),
   })
 type Cycle = { reportDate: string; period: number; haveReportUsers: { name: string }[]; noReportUsers: { name: string }[] }
 const cycles = async (type: number, from: string, to: string) => {
@@ -99,12 +99,17 @@ test('each day is counted by whom it asked, whatever comes later', async () => {
   staff.memberships.change(staff.memberships.first({ userId: idOf(head) })!.id, { heads: [departmentId!] })
   const [ofTheirs] = (await ask(head, 'GET', `statistics/report/type/list?templateId=${(await templateOf(1)).id}&${span('2026-11-05')}`)).data as Cycle[]
   expect(ofTheirs.haveReportUsers.map(({ name }) => name), 'heads count who wrote before leaving').toEqual(['何雨桐'])
-  const archive = async (day: string) => {
-    const url = `/api/v1/report/export?reportType=1&reportUserIds=${idOf(tech)},${idOf(brand)}&startDate=${day}%2000:00:00&endDate=${day}%2023:59:59`
+  const archive = async (day: string, type = 1) => {
+    const url = `/api/v1/report/export?reportType=${type}&reportUserIds=${idOf(tech)},${idOf(brand)}&startDate=${day}%2000:00:00&endDate=${day}%2023:59:59`
     const reply = await office.app.inject({ url, headers: { authorization: `Bearer ${office.token(boss)}` } })
     return reply.headers['content-type'] === 'application/json; charset=utf-8' ? reply.json().msg : Object.keys(unzipSync(new Uint8Array(reply.rawPayload)))
   }
   expect([await archive('2026-11-05'), await archive('2026-11-06'), await archive('2026-11-09')]).toEqual([['何雨桐-日报.xlsx'], ['周子昂-日报.xlsx'], '所选时间内没有汇报'])
+  // Of the week that runs, and of its month, on any of their days.
+  for (const type of [2, 3]) expect((await write(tech, type)).msg).toBe('提交成功')
+  const weekly = await Promise.all(['08', '09', '10', '11', '15', '16'].map(day => archive(`2026-11-${day}`, 2)))
+  expect(weekly.map(found => typeof found)).toEqual(['string', 'object', 'object', 'object', 'object', 'string'])
+  expect(await archive('2026-11-20', 3)).toEqual(['周子昂-月报.xlsx'])
 })
 
 test('who joins writes too where only some are spared; a kind can be switched off', async () => {
