@@ -233,6 +233,8 @@ interface ClockUser {
   clockUserId: Id
   clockUserName: string
   clockUserAvatar: string
+  /** In lists of a team: tells people of one name apart. */
+  departmentName?: string
 }
 /** One interval of somebody's day, or all that somebody made of a range. */
 export interface CommutingDayRecord extends ClockUser {

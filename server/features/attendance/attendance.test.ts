@@ -86,6 +86,12 @@ test('who has not clocked is reminded once at that time, who has is not', async 
   expect((await reminders())[0].name).toBe('上班打卡提醒')
 })
 
+test('who else is bound or spared is for managers to read', async () => {
+  const [{ id }] = (await as(staff)('GET', 'clock/rule/match/me')).data
+  const people = async (who: string) => (await Promise.all(['rule/list', `rule/list?ruleId=${id}`, 'rule/match/me'].map(async path => JSON.stringify(await as(who)('GET', `clock/${path}`))))).map(text => /objectId|leftOut|arrived/.test(text))
+  expect([await people(boss), await people(staff)]).toEqual([[true, true, false], [false, false, false]])
+})
+
 test('a change of the rule leaves past days as they were, and keeps what has doors of its own', async () => {
   const manager = as(boss)
   const [rule] = (await manager('GET', 'clock/rule/list?')).data.records.filter((it: { name: string }) => it.name === '上班')

@@ -18,7 +18,7 @@ import { openFaces } from './faces'
 import { limitLeave } from './leaveLimits'
 import { addressOf } from './places'
 import { remind } from './reminders'
-import { type KeptRule, openRules } from './rules'
+import { type KeptRule, openRules, withoutPeople } from './rules'
 import { serveRules } from './serveRules'
 import { followedBy, serveStatistics } from './statistics'
 
@@ -157,7 +157,7 @@ export default (rooms: Rooms) => {
     getCommuting({ query, user, organizationId }) {
       if (!organizationId) return []
       const { commute: current, outside } = rules.forPerson(user.id, organizationId)
-      const own = outside && { ...outside, ruleMembers: [], ruleWhiteList: [] }
+      const own = outside && withoutPeople(outside)
       const today = getFormattedDate()
       const commute = query.clockType === 2 ? undefined : days.clockingRule(user.id, organizationId, current)
       if (!commute) return own && (!query.clockType || query.clockType === 2) ? [own] : []
@@ -174,7 +174,7 @@ export default (rooms: Rooms) => {
             })),
           }]
         : []
-      const rule = { clockShiftCycles: [], ...commute, ruleMembers: [], ruleWhiteList: [], leftOut: undefined, arrived: undefined, clockShifts: [...front, ...commute.clockShifts], days: held }
+      const rule = { clockShiftCycles: [], ...withoutPeople(commute), clockShifts: [...front, ...commute.clockShifts], days: held }
       const chosenShiftId = current && !hasClocked(user.id, organizationId, today) ? rules.chosenShift(current.id, user.id, today) : undefined
       const tomorrow = dayAfter(today)
       const choosesNext = !!current?.selfChooseShift && opensTonight(current) && mayChoose(current, user.id, tomorrow) && !hasClocked(user.id, organizationId, tomorrow)
@@ -183,7 +183,7 @@ export default (rooms: Rooms) => {
     },
     getEgress({ user, here }) {
       const { outside } = rules.forPerson(user.id, here())
-      return outside ? [{ ...outside, ruleMembers: [], ruleWhiteList: [] }] : []
+      return outside ? [withoutPeople(outside)] : []
     },
     clockCheck({ body, user, here }) {
       const organizationId = here()

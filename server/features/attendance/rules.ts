@@ -17,6 +17,9 @@ export interface KeptRule extends ClockRule, Bound {
   ruleMembers: Member[]
   ruleWhiteList: Member[]
 }
+/** Who else is bound by it or spared is for managers. */
+export const withoutPeople = <Rule extends object>(rule: Rule) => ({ ...rule, ruleMembers: [], ruleWhiteList: [], leftOut: undefined, arrived: undefined })
+
 type Body<Name extends keyof typeof attendanceBodies> = output<(typeof attendanceBodies)[Name]>
 
 const outside = 2

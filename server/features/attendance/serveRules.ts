@@ -10,7 +10,7 @@ import { nextId, pageOf, type Stored } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
 import { superAdmin } from '../../core/staff'
 import type { Days } from './days'
-import type { KeptRule, Rules } from './rules'
+import { type KeptRule, type Rules, withoutPeople } from './rules'
 
 const personnel = ['ROLE_PERSONNEL_MANAGER', superAdmin]
 const dayOf = (moment: string | undefined) => moment?.slice(0, 10) ?? getFormattedDate()
@@ -60,11 +60,12 @@ export const serveRules = ({ office, serve }: Rooms, rules: Rules, days: Days) =
     getClockList(asked) {
       const { query, here, roles, user } = asked
       const organizationId = here()
-      if (query.ruleId) return all([rules.current(readable(asked, query.ruleId))], query)
       const isManager = personnel.some(role => roles.includes(role))
+      const shown = isManager ? rules.current : withoutPeople
+      if (query.ruleId) return all([shown(readable(asked, query.ruleId))], query)
       if (isManager) office.atomic(() => rules.outsideRule(organizationId))
       const own = rules.forPerson(user.id, organizationId)
-      const found = isManager ? rules.of(organizationId) : [own.commute, own.outside].filter(rule => rule !== undefined)
+      const found = isManager ? rules.of(organizationId) : [own.commute, own.outside].flatMap(rule => (rule ? withoutPeople(rule) : []))
       return all(query.clockType ? found.filter(({ clockType }) => clockType === query.clockType) : found, query)
     },
     getClockMember: {

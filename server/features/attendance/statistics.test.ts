@@ -66,3 +66,14 @@ test('figures of others are for those who run their department', async () => {
   const all: Row[] = (await office.as(boss)('GET', `statistics/commuting/detail?${range}`)).data
   expect(all.map(({ clockUserId }) => clockUserId)).not.toContain(leaver)
 })
+
+test('in all lists of a team people of one name can be told apart', async () => {
+  const { staff } = office.office
+  for (const { userId } of staff.people(staff.organizationsOf(id(boss))[0].id)) staff.accounts.change(userId, { name: '王芳' })
+  for (const path of ['commuting/detail', 'attendance/detail/group', 'overtime/detail/group', 'egress/detail/group']) {
+    const rows: (Partial<Row> & { applicationUserId?: number; departmentName: string })[] = (await office.as(boss)('GET', `statistics/${path}?${range}`)).data
+    const people = new Set(rows.map(({ clockUserId, applicationUserId }) => clockUserId ?? applicationUserId))
+    expect(people.size, path).toBeGreaterThan(1)
+    expect(new Set(rows.map(({ departmentName }) => departmentName)).size, path).toBe(people.size)
+  }
+})

@@ -7,6 +7,7 @@ import { dayAfter, type Day, type DayDetail, momentAt, timeText } from '~/model/
 import { getFormattedDate, timestampToDateTimeString } from '~/model/rules/days'
 import type { Rooms } from '../../core/rooms'
 import { type Asked, file } from '../../core/http'
+import { peopleAt } from '../../core/peopleAt'
 import { codes, refuse } from '../../core/refusal'
 import { managers, type Staff } from '../../core/staff'
 import type { ExcuseRow } from './dayBook'
@@ -70,6 +71,12 @@ export const serveStatistics = ({ office, serve }: Rooms, days: Days) => {
   const personOf = (clockUserId: number) => {
     const { name = '', avatar = '' } = staff.accounts.get(clockUserId) ?? {}
     return { clockUserId, clockUserName: name, clockUserAvatar: avatar }
+  }
+
+  /** Everybody's lines say who is meant: two may share a name. */
+  const told = <Row extends { userId: number }>(organizationId: number, rows: Row[]) => {
+    const names = new Map(peopleAt(staff, organizationId).named(new Set(rows.map(({ userId }) => userId))).map(({ userId, departmentName }) => [userId, departmentName]))
+    return rows.map(({ userId, ...row }) => ({ ...personOf(userId), departmentName: names.get(userId) ?? '', ...row }))
   }
 
   /** Many days of many people are read where nobody waits for them. */
@@ -175,10 +182,10 @@ export const serveStatistics = ({ office, serve }: Rooms, days: Days) => {
       const [from, to] = rangeOf(asked.query)
       const sums = (await teamSums(organizationId, from, to)).filter(({ userId }) => has(userId))
       const rules = new Map([...new Set(sums.map(({ ruleId }) => ruleId))].map(id => [id, days.ruleThen(id)]))
-      return sums.map(found => {
+      return told(organizationId, sums.map(found => {
         const rule = rules.get(found.ruleId)
         return {
-          ...personOf(found.userId),
+          userId: found.userId,
           clockDate: from,
           standardDate: from,
           isNormal: found.abnormal ? 0 : found.normal ? 1 : 2,
@@ -187,7 +194,7 @@ export const serveStatistics = ({ office, serve }: Rooms, days: Days) => {
           ruleCommutingVo: rule && { name: rule.name },
           detail: kinds.filter(({ times }) => found[times]).map(({ result, times, minutes }) => ({ result, time: found[times], duration: minutes ? found[minutes] : 0 })),
         }
-      })
+      }))
     },
 
     getAttendanceList(asked) {
@@ -223,10 +230,9 @@ export const serveStatistics = ({ office, serve }: Rooms, days: Days) => {
         const known = found.get(key) ?? { userId: it.userId, type: it.type, totalDuration: 0, totalTime: 0 }
         found.set(key, { ...known, totalDuration: Math.round((known.totalDuration + hoursIn(it, from, to)) * 10) / 10, totalTime: known.totalTime + 1 })
       }
-      return [...found.values()].map(({ userId, type, ...more }) => {
-        const { name = '', avatar = '' } = staff.accounts.get(userId) ?? {}
-        return { applicationUserId: userId, applicationUserName: name, applicationUserAvatar: avatar, attandanceType: type, attendanceType: type, ...more }
-      })
+      return told(organizationId, [...found.values()]).map(({ clockUserId, clockUserName, clockUserAvatar, type, ...more }) => ({
+        applicationUserId: clockUserId, applicationUserName: clockUserName, applicationUserAvatar: clockUserAvatar, attandanceType: type, attendanceType: type, ...more,
+      }))
     },
 
     getOvertimeTotal(asked) {
@@ -250,13 +256,13 @@ export const serveStatistics = ({ office, serve }: Rooms, days: Days) => {
     getOvertimeDetailAll(asked) {
       const { organizationId, has } = team(asked)
       const { dateTypes, checkComputation } = asked.query
-      return sql<{ userId: number; dateType: number; minutes: number }>(
+      const found = sql<{ userId: number; dateType: number; minutes: number }>(
         `SELECT userId, dateType, sum(minutes) minutes FROM overtime WHERE organizationId = ? AND date >= ? AND date <= ?
          AND (? OR dateType IN (SELECT value FROM json_each(?))) AND (? OR checkComputation IN (SELECT value FROM json_each(?))) GROUP BY userId, dateType`,
       )
         .all(organizationId, ...rangeOf(asked.query), ...[dateTypes, checkComputation].flatMap(list => [Number(!list.length), JSON.stringify(list)]))
         .filter(({ userId }) => has(userId))
-        .map(({ userId, dateType, minutes }) => ({ ...personOf(userId), dateType, duration: hours(minutes) }))
+      return told(organizationId, found.map(({ minutes, ...row }) => ({ ...row, duration: hours(minutes) })))
     },
 
     getEgressTotal(asked) {
@@ -267,7 +273,7 @@ export const serveStatistics = ({ office, serve }: Rooms, days: Days) => {
       const { organizationId, has } = team(asked)
       const times = new Map<number, number>()
       for (const { userId } of days.punchesOutside(organizationId, ...rangeOf(asked.query))) if (has(userId)) times.set(userId, (times.get(userId) ?? 0) + 1)
-      return [...times].map(([userId, time]) => ({ ...personOf(userId), time }))
+      return told(organizationId, [...times].map(([userId, time]) => ({ userId, time })))
     },
   })
 }

@@ -63,6 +63,8 @@ const teamDays = (rows: CommutingDayRecord[], state: number): Line[] =>
       return { key: String(row.clockUserId), title: row.clockUserName, says: row.isNormal === 0 ? bad : row.isNormal === 2 ? '结算中' : '正常', row, wrong: row.isNormal === 0 }
     })
 
+/** Where somebody works; by which rule, where that matters. */
+export const placeOf = (row: PersonRow | CommutingDayRecord) => [row.departmentName, 'ruleCommutingVo' in row && (row.ruleCommutingVo?.name ?? '-')].filter(Boolean).join(' · ')
 export const personOf = (row: PersonRow & { name?: string }) => ({
   id: row.clockUserId ?? row.applicationUserId!,
   name: row.name ?? row.applicationUserName ?? row.clockUserName ?? '',
