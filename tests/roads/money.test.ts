@@ -36,11 +36,13 @@ const answer = async (page: Page, button: string, text: string) => {
   await press(page, button)
   await says(page, text)
 }
-const upload = async (page: Page) => {
+const paper = { name: '合同首页.PDF', mimeType: 'application/pdf', buffer: Buffer.from('%PDF-1.4') }
+const photo = { name: 'IMG_1.png', mimeType: 'image/png', buffer: Buffer.from('iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNkYPhfDwAChwGA60e6kgAAAABJRU5ErkJggg==', 'base64') }
+const upload = async (page: Page, ...files: (typeof paper)[]) => {
   const chooser = page.waitForEvent('filechooser')
   await press(page, '上传文件')
-  await (await chooser).setFiles({ name: '合同首页.PDF', mimeType: 'application/pdf', buffer: Buffer.from('%PDF-1.4') })
-  await top(page).getByRole('button', { name: '重命名' }).waitFor()
+  await (await chooser).setFiles(files)
+  await top(page).getByRole('button', { name: '重命名' }).nth(files.length - 1).waitFor()
 }
 const call = (page: Page, method: string, path: string, body?: object) =>
   page.evaluate(
@@ -146,12 +148,19 @@ test('a contract is filed, passed and changed once at a time', async () => {
   await page.getByRole('dialog').locator('.van-picker-column').first().getByText(String(new Date().getFullYear() + 1)).dispatchEvent('click')
   await pick(page)
   await answer(page, '合同上报提交', '请上传合同图片或合同文件！')
-  await upload(page)
+  await upload(page, paper, photo)
+  await top(page).getByRole('button', { name: '重命名' }).last().click()
+  await page.getByRole('dialog').getByRole('textbox').fill('样品 2026.12')
+  await page.getByRole('dialog').getByRole('button', { name: '确定' }).click()
   await answer(page, '合同上报提交', '成功！')
 
   await list(boss, 'Contract')
   await act(boss, '灯具采购合同', '合同审批')
+  // Under its new name it is still a picture.
+  await top(boss).getByRole('button', { name: '查看图片' }).waitFor()
+  const decision = boss.waitForRequest(/audit:pass/)
   await answer(boss, '同意', '同意成功！')
+  expect((await decision).postDataJSON()).toMatchObject({ projectId: 1 })
   await top(page).getByText('审批通过').nth(1).waitFor()
   await act(page, '灯具采购合同', '合同变更')
   await choose(page, '合同状态', '合同履行')
