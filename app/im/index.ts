@@ -8,6 +8,7 @@ import { pttClient } from './client/ptt'
 import { usePlugin } from './client/operations'
 import { createPlugin } from './plugin'
 import store from './store'
+import { resetState } from './store/state'
 
 const session = () => (storage.get('token') ? storage.get<LoginReply['imLoginResponse']>('imLoginResponse') : undefined)
 
@@ -51,7 +52,11 @@ export const client = {
     if (!hidden) qln.clearAllNotification()
   },
   getClientId: () => qln.getClientId(),
-  connect: (userId: string, token: string) => void qln.connect(userId, token),
+  connect(userId: string, token: string) {
+    // The chats of whoever was here before go at once, not only when the new ones have come.
+    if (qln.getUserId() !== userId) resetState()
+    qln.connect(userId, token)
+  },
   /** `all`: nothing of the user stays on this device. */
   disconnect: (all = true) => qln.disconnect(all, all),
   tries: plugin.tries,

@@ -24,6 +24,7 @@ const look = (page: Page, isSeen: boolean) =>
     Object.defineProperty(document, 'visibilityState', { value: isSeen ? 'visible' : 'hidden', configurable: true })
     document.dispatchEvent(new Event('visibilitychange'))
   }, isSeen)
+const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click()
 const arrives = (page: Page, text: string, timeout = 10_000) => top(page).getByText(text).first().waitFor({ timeout })
 
 const days: Record<string, (day: Day) => Promise<void>> = {
@@ -107,6 +108,34 @@ const days: Record<string, (day: Day) => Promise<void>> = {
     await arrives(other, '这里也是')
   },
 
+  async 'two windows and a call: it is begun in either, goes on while the other is seen, and rings where somebody looks'({ behind }) {
+    const [one, other] = await Promise.all([behind('13900000018', { whole: true }), behind('13900000019', { whole: true })])
+    await chatWith(one, '姚远')
+    await say(one, '在吗')
+    await arrives(other, '在吗')
+    const second = await other.context().newPage()
+    await second.goto('/')
+    await top(second).getByText('在吗').click()
+    await press(second, '更多')
+    await press(second, '语音通话')
+    await press(one, '接听')
+    await second.locator('.call time').waitFor()
+    await look(second, false)
+    await look(other, false)
+    await look(other, true)
+    await one.waitForTimeout(1500)
+    await press(one, '挂断')
+    await top(second).getByText(/通话时长/).waitFor()
+
+    await look(other, false)
+    await press(one, '更多')
+    await press(one, '语音通话')
+    await other.getByRole('button', { name: '接听' }).waitFor()
+    await look(second, true)
+    await press(second, '接听')
+    await one.locator('.call time').waitFor()
+  },
+
   async 'a line dies without a word: what is written leaves within seconds, and who looks again sees what has come'({ proxy, behind }) {
     const [one, other] = await Promise.all([behind('13900000012'), as('13900000013')])
     await chatWith(one, '冯海燕')
@@ -115,10 +144,15 @@ const days: Record<string, (day: Day) => Promise<void>> = {
     proxy.silence()
     await say(one, '二')
     await arrives(other, '二')
+    await press(one, '更多')
+    const [album] = await Promise.all([one.waitForEvent('filechooser'), press(one, '相册')])
+    proxy.silence()
+    await album.setFiles({ name: '舞台.png', mimeType: 'image/png', buffer: await other.screenshot() })
+    await arrives(other, '[图片]', 20_000)
 
     await one.getByRole('button', { name: '返回' }).click()
     await one.getByRole('button', { name: '工作台' }).click()
-    await top(other).getByText('二').first().click()
+    await top(other).getByText('[图片]').click()
     await look(one, false)
     proxy.silence()
     await say(other, '三')
@@ -158,6 +192,22 @@ const days: Record<string, (day: Day) => Promise<void>> = {
     await one.getByRole('button', { name: '返回' }).click()
     await one.getByRole('button', { name: '1 消息' }).click()
     await arrives(one, '急事')
+  },
+
+  async 'the next user of a phone sees nothing of the one before, however long the line takes'({ behind }) {
+    const [one, other] = await Promise.all([behind('13900000020'), behind('13900000021')])
+    await chatWith(other, '潘晓东')
+    await say(other, '只为你')
+    await arrives(one, '只为你')
+    await press(one, '个人中心')
+    await one.getByText('设置').click()
+    await one.getByText('退出登录').click()
+    await one.getByRole('tab', { name: '账号密码' }).waitFor()
+    await one.routeWebSocket('**/im', () => {})
+    await logIn(one, '13800000003')
+    await top(one).getByText('系统消息').waitFor()
+    await one.waitForTimeout(1000)
+    expect(await one.locator('body').innerText()).not.toContain('只为你')
   },
 
   async 'a computer beside the phone leaves it logged in'({ behind }) {

@@ -88,9 +88,18 @@ export const createConnection = ({ mirror, keeper, sync, origin, emit, settled, 
     lost(isSilent) {
       hangUp(-1)
       // An office that hangs up needs a moment; a dead line has taken its time already.
-      if (isSilent) retry()
+      if (!isSilent) return
+      retry()
+      replaceOthers()
     },
   })
+
+  const uploads = new Set<AbortController>()
+  /** What the browser opened beside a dead line is as dead: uploads begin anew, and no page waits for one of the others. */
+  const replaceOthers = () => {
+    for (const upload of uploads) upload.abort()
+    for (let others = 0; others < 6; others++) fetch(`${origin()}/`, { method: 'HEAD', cache: 'no-store', signal: AbortSignal.timeout(3000) }).catch(() => {})
+  }
 
   /** The browser itself fetches pictures and films of chats: a cookie tells the office for whom. */
   const takePass = async () => {
@@ -206,6 +215,19 @@ export const createConnection = ({ mirror, keeper, sync, origin, emit, settled, 
       if (id === deviceToken) return
       deviceToken = id
       if (line.isOpen()) line.ask('device', { deviceToken }).catch(() => {})
+    },
+
+    /** An upload hears nothing for minutes, also where nothing arrives: the line tells whether there is still somebody. */
+    async uploading<T>(work: (signal: AbortSignal) => Promise<T>) {
+      const upload = new AbortController()
+      uploads.add(upload)
+      const checks = setInterval(() => line.check(8000), 4000)
+      try {
+        return await work(upload.signal)
+      } finally {
+        clearInterval(checks)
+        uploads.delete(upload)
+      }
     },
 
     /** Resolves when messages may leave. */

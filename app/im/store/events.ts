@@ -22,7 +22,7 @@ import { groupChat, isOpen, reloadEntry, _loadConversationList, reloadEntries, r
 import { byPlace, isSame, arrange, reloadMessages, dropMessages, setCurrentConversationInfo } from './openChat'
 import { getUserOnlineState, takeOnline, loadFriends, loadFavContacts, loadFavGroups, loadSelf } from './people'
 import { pinyinReady } from './pinyin'
-import { localStore, state } from './state'
+import { localStore, resetState, state } from './state'
 
 // What the message client tells, and what becomes of it on the screens.
 
@@ -111,7 +111,7 @@ const forceOut = (status: number) => {
   if (status !== Status.ConnectionStatusLogout) toast(status === Status.ConnectionStatusKickedOff ? '账号已在其他设备登录' : '登录过期，请重新登录')
   localStore.clear()
   if (status === Status.ConnectionStatusKickedOff) qln.disconnect()
-  for (const part of Object.values(state)) part._reset()
+  resetState()
   void relaunch('/pages/login/login')
 }
 

@@ -91,3 +91,5 @@ export const state = {
     ['isAppHidden'],
   ),
 }
+
+export const resetState = () => Object.values(state).forEach(part => part._reset())
