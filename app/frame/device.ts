@@ -48,8 +48,10 @@ export const whereAmI = async () =>
   navigator.geolocation && ((await position({ enableHighAccuracy: true, timeout: 8000, maximumAge: 5000 })) ?? (await position({ timeout: 4000, maximumAge: 60_000 })))
 
 /** The user or the browser forbids it, whatever the phone could find. */
-export const isPlaceForbidden = async () =>
-  !isSecureContext || (await navigator.permissions?.query({ name: 'geolocation' }).catch(() => undefined))?.state === 'denied'
+export const isPlaceForbidden = async () => (await navigator.permissions?.query({ name: 'geolocation' }).catch(() => undefined))?.state === 'denied'
+
+/** Over plain http browsers give neither sound, picture nor place, whatever their settings say. */
+export const needsHttps = (device: string) => (isSecureContext ? undefined : `请通过https地址打开后使用${device}`)
 
 /** Into the phone's downloads, from where its album takes pictures; on Apple's phones only the share sheet leads there. */
 export const handOver = async (file: File) => {

@@ -55,6 +55,21 @@ const days: Record<string, (day: Day) => Promise<void>> = {
     await page.reload()
     await opens('公告')
   },
+  async 'a release brings its own pictures'({ behind }) {
+    const page = await behind('13900000021')
+    await kept(page)
+    const picture = '/static/icon.svg'
+    const known = () => page.evaluate(async picture => (await caches.match(picture))?.text(), picture)
+    // Of the release before.
+    await page.evaluate(async picture => {
+      const cache = await caches.open('app')
+      await cache.put(picture, new Response('old'))
+      await cache.put('/', new Response('<div id="app"></div>'))
+    }, picture)
+    expect(await known()).toBe('old')
+    await page.reload()
+    await expect.poll(known).not.toBe('old')
+  },
   async 'the office is away while a form takes a picture: it arrives afterwards by itself'({ proxy, behind }) {
     const page = await behind('13900000018')
     await page.goto('/subpkgApprove/pages/exaMine/exaMine')
@@ -68,6 +83,22 @@ const days: Record<string, (day: Day) => Promise<void>> = {
     proxy.back()
     await arrived
     await top(page).getByText('等待网络').waitFor({ state: 'detached' })
+  },
+  async 'on a plain http address voice and calls say what helps'({ behind }) {
+    const page = await behind('13900000020', { worker: false })
+    await page.addInitScript(() => {
+      Object.defineProperty(globalThis, 'isSecureContext', { value: false })
+      Object.defineProperty(Navigator.prototype, 'mediaDevices', { value: undefined })
+    })
+    await page.reload()
+    await chatWith(page, '谢天宇')
+    const button = (name: string) => top(page).getByRole('button', { name, exact: true })
+    await button('语音').click()
+    await button('按住说话').click()
+    await page.getByText('请通过https地址打开后使用麦克风', { exact: true }).waitFor()
+    await button('更多').click()
+    await button('视频通话').click()
+    await page.getByText('请通过https地址打开后使用麦克风和摄像头').waitFor()
   },
   async 'a notice opens its own chat in a window that the phone had emptied, whatever was open there'({ behind }) {
     const page = await behind('13900000019')

@@ -1,10 +1,14 @@
+import { needsHttps } from '~/app/frame/device'
 import { ask, toast } from '~/app/frame/messages'
 import { avengineKit } from '~/app/im'
 
 /** Who refuses learns why nothing happens. */
 export const askForPermission = async (audioOnly: boolean) => {
+  const devices = `麦克风${audioOnly ? '' : '和摄像头'}`
+  const refusal = needsHttps(devices)
+  if (refusal) return toast(refusal, 4000)
   // No page can open the browser's settings.
-  if (await ask({ content: '需要相关权限', confirm: '设置' })) toast(`请在浏览器的网站设置中允许使用麦克风${audioOnly ? '' : '和摄像头'}`, 4000)
+  if (await ask({ content: '需要相关权限', confirm: '设置' })) toast(`请在浏览器的网站设置中允许使用${devices}`, 4000)
 }
 
 /** Whether a call may use microphone and camera. */

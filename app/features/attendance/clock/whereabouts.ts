@@ -1,6 +1,6 @@
 import { attendanceApi } from '~/model/api'
 import { type Point, wgs84tobd09 } from '~/model/rules/coordinates'
-import { isPlaceForbidden, whereAmI } from '~/app/frame/device'
+import { isPlaceForbidden, needsHttps, whereAmI } from '~/app/frame/device'
 import { showLoading, toast } from '~/app/frame/messages'
 
 export interface Whereabouts {
@@ -16,7 +16,7 @@ export const locate = async (): Promise<Point | undefined> => {
 }
 
 /** What somebody can do about a phone that doesn't tell where it is. */
-export const whyNowhere = async () => ((await isPlaceForbidden()) ? '请在手机和浏览器设置中允许使用位置信息' : '请打开手机定位，到开阔处重试')
+export const whyNowhere = async () => needsHttps('定位') ?? ((await isPlaceForbidden()) ? '请在手机和浏览器设置中允许使用位置信息' : '请打开手机定位，到开阔处重试')
 
 /** Position and address; undefined, with a word to the user, when either can't be had. */
 export const whereabouts = async (): Promise<Whereabouts | undefined> => {
