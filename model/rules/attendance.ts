@@ -19,7 +19,12 @@ export const momentAt = (date: string, minute: number) => {
   const at = readMoment(date)
   return new Date(at.getFullYear(), at.getMonth(), at.getDate(), 0, minute).getTime()
 }
-export const minuteIn = (date: string, moment: number) => Math.floor((moment - momentAt(date, 0)) / 60_000)
+/** As a clock on the wall shows it, also in a night in which the clocks change. */
+export const minuteIn = (date: string, moment: number) => {
+  const at = new Date(moment)
+  const midnight = new Date(at.getFullYear(), at.getMonth(), at.getDate())
+  return Math.round((midnight.getTime() - momentAt(date, 0)) / 86_400_000) * day + at.getHours() * 60 + at.getMinutes()
+}
 export const dayAfter = (date: string, days = 1) => formatDate(new Date(momentAt(date, days * day)))
 
 const overlap = ([a, b]: Range, [c, d]: Range) => Math.max(0, Math.min(b, d) - Math.max(a, c))

@@ -57,6 +57,23 @@ test('tasks miss and repeat nothing: after a restart, a failure, a late start, a
   console.error = error
 })
 
+test('as long as the hour may be wrong, only what ends something waits', async () => {
+  const store = openStore(':memory:')
+  const clock = openClock(store, store.atomic)
+  const begun = Math.floor(Date.now() / 60_000) * 60_000
+  const done: Record<string, number[]> = { goesOn: [], ends: [] }
+  for (const name of ['goesOn', 'ends']) clock.at(name, { ends: name === 'ends', run: ({ to }) => void done[name].push((to - begun) / 60_000) })
+  const tick = (after: number, isUnsure: boolean) => clock.tick(begun + after * 60_000, isUnsure)
+  await tick(9000, true)
+  expect(done).toEqual({ goesOn: [9000], ends: [] })
+  // It was wrong: nobody waits for that time to come.
+  await tick(2, false)
+  expect(done).toEqual({ goesOn: [9000, 2], ends: [2] })
+  await tick(600, true)
+  await tick(601, false)
+  expect(done).toEqual({ goesOn: [9000, 2, 600, 601], ends: [2, 601] })
+})
+
 test('what is due for one and fails holds up none of the others, and is tried again', async () => {
   const store = openStore(':memory:')
   const clock = openClock(store, store.atomic)

@@ -13,6 +13,8 @@ interface Task {
   late?: number
   /** Before the others, which may change who is there. */
   isFirst?: boolean
+  /** Ends something that can't be had back: it waits as long as the machine's hour may be wrong. */
+  ends?: boolean
   /**
    * True: there is more of the same, for another turn, so that nobody waits for thousands. What is due for each of many
    * comes as a list: what fails for one holds up no other, and is tried again as long as the task names it.
@@ -74,6 +76,7 @@ export const openClock = (store: Store, atomic: <T>(work: () => T) => T) => {
   let leaps: ReturnType<typeof openLeaps> | undefined
   /** For how many ticks the machine's clock has been behind what was done. */
   let behind = 0
+  let wasUnsure = false
   const keep = (name: string, time: number) => store.query('UPDATE clock_task SET until = ? WHERE name = ?').run(time, name)
 
   /** False as long as it isn't clear which time is wrong, the one before or the one now. */
@@ -81,7 +84,8 @@ export const openClock = (store: Store, atomic: <T>(work: () => T) => T) => {
     const early = [...tasks].filter(([name]) => clock.doneUntil(name) > to + minute)
     behind = early.length && behind + 1
     if (!behind) return true
-    if (behind % 60 !== patience) return false
+    // What was ahead for some minutes and never believed was the wrong one.
+    if (!wasUnsure && behind % 60 !== patience) return false
     try {
       atomic(() => {
         for (const [name, { back }] of early) {
@@ -110,11 +114,15 @@ export const openClock = (store: Store, atomic: <T>(work: () => T) => T) => {
     /** How far a task has come. */
     doneUntil: (name: string) => store.query<{ until: number }>('SELECT until FROM clock_task WHERE name = ?').get(name)?.until ?? 0,
 
-    async tick(now = Date.now()) {
+    /** `isUnsure`: the machine may have a wrong hour. */
+    async tick(now = Date.now(), isUnsure = false) {
       const to = Math.floor(now / minute) * minute
-      if (!isRight(to)) return
+      const isClear = isRight(to)
+      wasUnsure = isUnsure
+      if (!isClear) return
       const inOrder = [...tasks].sort(([, one], [, other]) => Number(!!other.isFirst) - Number(!!one.isFirst))
-      for (const [name, { late = Infinity, run }] of inOrder) {
+      for (const [name, { late = Infinity, ends, run }] of inOrder) {
+        if (ends && isUnsure) continue
         let goesOn = true
         const due: (() => void)[] = []
         while (goesOn || due.length)
@@ -140,15 +148,16 @@ export const openClock = (store: Store, atomic: <T>(work: () => T) => T) => {
       }
     },
 
-    /** Ticks at each full minute. */
+    /** Ticks at once, since a night may have passed, and at each full minute. */
     start() {
-      // Closed for a while, it can't tell a night from a wrong clock.
-      const { isLeap } = (leaps = openLeaps(Math.max(...[...tasks.keys()].map(clock.doneUntil))))
-      const next = () => {
-        timer = setTimeout(() => void (isLeap() ? Promise.resolve() : clock.tick()).finally(next), minute - (Date.now() % minute) + 50)
+      // Closed for a while, it can't tell a night from a wrong clock: what ends nothing has gone on all the same.
+      const ending = [...tasks].filter(([, { ends }]) => ends)
+      const { isLeap } = (leaps = openLeaps(Math.max(...ending.map(([name]) => clock.doneUntil(name)))))
+      const next = (wait = minute - (Date.now() % minute) + 50) => {
+        timer = setTimeout(() => void clock.tick(Date.now(), isLeap()).finally(() => next()), wait)
         timer.unref()
       }
-      next()
+      next(0)
     },
     stop: () => clearTimeout(timer),
   }

@@ -23,6 +23,9 @@ const lasts = 30 * day
 /** Requests under way with a token that was just refreshed must still pass. */
 const afterRefresh = 5 * 60_000
 
+/** From here a login lasts: after weeks without the office it would end as soon as the machine's hour is believed. */
+export const laterOf = (time: () => number) => Math.max(time(), Date.now())
+
 const hash = (token: string) => digest('sha256', token, 'base64')
 
 /** `time` is the clock's own: a wrong hour of the machine must not log everybody out. */
@@ -51,7 +54,7 @@ export const openSessions = (store: Store, secret: string, time: () => number) =
 
   const open = (token: string, session: Opened & Partial<Session>) => {
     const key = hash(token)
-    write(key, { ...session, login: session.login ?? key, since: session.since ?? time(), until: time() + lasts })
+    write(key, { ...session, login: session.login ?? key, since: session.since ?? time(), until: laterOf(time) + lasts })
     return token
   }
   const isReplaced = ({ until }: Session) => until <= time() + afterRefresh
@@ -64,7 +67,7 @@ export const openSessions = (store: Store, secret: string, time: () => number) =
       const token = randomBytes(32).toString('base64url')
       const now = time()
       for (const [key, { until }] of unwritten) if (until < now) unwritten.delete(key)
-      unwritten.set(hash(token), { ...session, login: hash(token), since: now, until: now + 3_600_000 })
+      unwritten.set(hash(token), { ...session, login: hash(token), since: now, until: laterOf(time) + 3_600_000 })
       return token
     },
 
@@ -76,8 +79,9 @@ export const openSessions = (store: Store, secret: string, time: () => number) =
       // What a transaction reads may yet be undone.
       if (store.sql.inTransaction) return session
       // A session in daily use doesn't end; one write a day keeps it going.
-      if (!isReplaced(session) && session.until < now + lasts - day) {
-        session = { ...session, until: now + lasts }
+      const latest = laterOf(time)
+      if (!isReplaced(session) && session.until < latest + lasts - day) {
+        session = { ...session, until: latest + lasts }
         try {
           write(key, session)
           unwritten.delete(key)

@@ -1,5 +1,6 @@
 import { createHash, randomBytes } from 'node:crypto'
 import type { Store } from '../core/database'
+import { laterOf } from '../core/sessions'
 import type { Push } from '../core/push'
 
 export interface ImToken {
@@ -36,7 +37,7 @@ export const openTokens = (store: Store, push: Push, time: () => number) => {
       const token = randomBytes(24).toString('base64url')
       const now = time()
       for (const [key, { until }] of unwritten) if (until < now) unwritten.delete(key)
-      unwritten.set(hash(token), { userId, clientId, platform, until: now + day, since: now })
+      unwritten.set(hash(token), { userId, clientId, platform, until: laterOf(time) + day, since: now })
       return token
     },
     /** Another one for a device that has logged in before takes no other's place. */
@@ -48,7 +49,7 @@ export const openTokens = (store: Store, push: Push, time: () => number) => {
       // A login from while the machine's clock was ahead would throw out all later ones.
       const latest = now + 60_000
       store.query('UPDATE im_token SET since = 0 WHERE userId = ? AND since > ?').run(userId, latest)
-      store.query('INSERT INTO im_token VALUES (?, ?, ?, ?, ?, ?)').run(hash(token), userId, clientId, platform, now + lasts, since > latest ? 0 : since)
+      store.query('INSERT INTO im_token VALUES (?, ?, ?, ?, ?, ?)').run(hash(token), userId, clientId, platform, laterOf(time) + lasts, since > latest ? 0 : since)
       return token
     },
     find(token: string): ImToken | undefined {
@@ -57,7 +58,7 @@ export const openTokens = (store: Store, push: Push, time: () => number) => {
     },
     /** It ends for nobody who is still connected with it: their pictures and uploads need it, too. */
     keep(token: string) {
-      const until = time() + lasts
+      const until = laterOf(time) + lasts
       try {
         store.query('UPDATE im_token SET until = ? WHERE hash = ? AND until < ?').run(until, hash(token), until - day)
       } catch {

@@ -69,6 +69,7 @@ export default ({ uploads, office, serve }: Rooms) => {
   const { records } = chain
 
   office.clock.at('applications out of time', {
+    ends: true,
     run: () =>
       effects
         .timed()

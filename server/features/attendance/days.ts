@@ -225,6 +225,7 @@ export const settleDays = ({ clock, store }: Office, rules: Rules, days: Days) =
   clock.at(task, {
     // Who leaves at midnight has worked until then.
     isFirst: true,
+    ends: true,
     run({ from, to }) {
       if (waiting?.to !== to) {
         const dates: string[] = []

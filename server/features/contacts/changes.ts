@@ -138,7 +138,14 @@ export const bindChanges = ({ office }: Pick<Rooms, 'office'>, { joins, letIn, w
   /** The last day is still a working one, with its night. */
   const isWorking = ({ date, applicationId }: Change) => {
     const application = applications.get(applicationId)
-    return date >= getFormattedDate() || (!!application && effects.isUnderWay(application))
+    return date >= formatDate(new Date(clock.now())) || (!!application && effects.isUnderWay(application))
+  }
+
+  /** Who comes back the day after their last one has to be gone first. */
+  const isStillLeaving = ({ date, applicationId, organizationId }: Change) => {
+    const application = applications.get(applicationId)
+    const userId = application && accounts.first({ mobile: paramOf(application, 'mobile') })?.id
+    return !!userId && changes.find({ status: pending, type: departure, userId, organizationId }).some(leaves => leaves.date < date)
   }
 
   staff.coming = organizationId =>
@@ -178,7 +185,9 @@ export const bindChanges = ({ office }: Pick<Rooms, 'office'>, { joins, letIn, w
       },
       apply(record) {
         if (!record.organizationId) return
-        const day = formatDate(readMoment(Number(paramOf(record, days[type])) || Date.now()))
+        const sent = Number(paramOf(record, days[type]))
+        // Days travel as their ms in UTC.
+        const day = sent ? new Date(sent).toISOString().slice(0, 10) : getFormattedDate()
         const approvers = record.steps.filter((step: Step) => !step.isCopy && step.result === passed).map(({ userId }) => userId)
         const isGranted = approvers.some(letsIn(record.organizationId))
         const change = changes.add({ type, date: day, applicationId: record.id, userId: record.userId, organizationId: record.organizationId, approvers, isGranted, status: pending })
@@ -206,15 +215,12 @@ export const bindChanges = ({ office }: Pick<Rooms, 'office'>, { joins, letIn, w
 
   clock.at('staff changes', {
     run({ to }) {
-      const isDue = (change?: Stored<Change>) => change?.status === pending && (change.type !== departure || !isWorking(change))
-      const due = changes
-        .find({ status: pending, date: { to: formatDate(new Date(to)) } }, 'date')
-        .filter(isDue)
-        .map(({ id }) => () => {
-          // Who has just left takes their other changes along.
-          const change = changes.get(id)
-          if (isDue(change)) carryOut(change!)
-        })
+      const waits = (change: Change) => (change.type === departure ? isWorking(change) : change.type === entry && isStillLeaving(change))
+      const due = changes.find({ status: pending, date: { to: formatDate(new Date(to)) } }, 'date').map(({ id }) => () => {
+        // Who has just left takes their other changes along.
+        const change = changes.get(id)
+        if (change?.status === pending && !waits(change)) carryOut(change)
+      })
       return [...staff.undone(), ...due]
     },
   })

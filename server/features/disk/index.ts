@@ -39,7 +39,7 @@ export default ({ office, serve }: Rooms) => {
       notices.send([heir], { typeCode: 'NOTICE', approvalType: spaceNotice, name, organizationId: place.organizationId, params: { createTime: Date.now() } })
     }
   })
-  clock.at('removed disk files', { run: span => !!daysAt('03:00', span).length && disk.tidy() })
+  clock.at('removed disk files', { ends: true, run: span => !!daysAt('03:00', span).length && disk.tidy() })
 
   const personOf = (id: number) => {
     const { name = '', avatar = '' } = staff.accounts.get(id) ?? {}

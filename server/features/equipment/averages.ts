@@ -46,8 +46,8 @@ export const openAverages = (store: Store) => {
       add(deviceId, steps.day, momentAt(formatDate(new Date(at)), 0), more)
     },
     /** By device: all hours of all devices are too many to look through. */
-    tidy(deviceIds: number[]) {
-      for (const deviceId of deviceIds) store.query('DELETE FROM average WHERE deviceId = ? AND step = ? AND at < ?').run(deviceId, steps.hour, Date.now() - hoursStay)
+    tidy(deviceId: number) {
+      store.query('DELETE FROM average WHERE deviceId = ? AND step = ? AND at < ?').run(deviceId, steps.hour, Date.now() - hoursStay)
     },
 
     /** 1 by the hour, 2 and 3 by the day, 4 by the month: a slot without readings has no figures. */

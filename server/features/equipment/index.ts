@@ -55,9 +55,9 @@ export default ({ app, office, serve }: Rooms) => {
       alarms.sumUp()
       people.flush()
       if (span.to % (5 * 60_000) === 0) live.flush()
-      if (daysAt('03:10', span).length) averages.tidy(devices.find().map(({ id }) => id))
     },
   })
+  office.clock.at('old averages of devices', { ends: true, run: span => (daysAt('03:10', span).length ? devices.find().map(({ id }) => () => averages.tidy(id)) : []) })
 
   const room = openRoom({ office, serve, book, live, alarms, averages, people, gateway, changed: () => office.after(listen) })
   for (const part of [serveTables, serveRegistration, serveAreas, serveLimits, serveHistory, serveCommands]) part(room)

@@ -53,8 +53,7 @@ export default (rooms: Rooms) => {
   serveRests(rooms, shown)
 
   const tidy = () => void office.files.tidy().catch(error => console.error('files:', error))
-  tidy()
-  office.clock.at('unused files', { run: span => void (daysAt('03:00', span).length && office.after(tidy)) })
+  office.clock.at('unused files', { ends: true, run: span => void (daysAt('03:00', span).length && office.after(tidy)) })
 
   let told = -Infinity
   /** Before nobody can work any more. */

@@ -198,6 +198,7 @@ export default ({ app, office, serve }: Rooms) => {
   app.addHook('onReady', async () => office.atomic(() => lockAccounts(office, office.settings.locked)))
 
   office.clock.at('ended sessions', {
+    ends: true,
     run(span) {
       if (!daysAt('03:00', span).length) return
       office.sessions.dropEnded()
