@@ -38,7 +38,8 @@ export const openDevices = async () => {
   vi.stubGlobal('WebSocket', BrittleSocket)
   const office = await openTestOffice()
 
-  const make = () => createPlugin(() => office.address)
+  /** `isAway`: this one alone has no network. */
+  const make = (isAway = () => false) => createPlugin(() => (isAway() ? 'http://127.0.0.1:1' : office.address))
   const connect = (plugin: MessagingPlugin, mobile: string) => {
     const { id, imId } = office.account(mobile)
     plugin.connect('', imId, office.office.im.tokens.issue(id, plugin.getClientId(), 2))

@@ -1,6 +1,8 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { fieldsOf, kindOf } from '~/model/rules/applications'
+import { dayAfter } from '~/model/rules/attendance'
+import { getFormattedDate } from '~/model/rules/days'
 import { paramsOf } from '~/model/rules/templates'
 import { phones, top } from '../phone'
 
@@ -27,7 +29,7 @@ const post = async (page: Page, path: string, body: object) =>
 
 /** Their departure is approved, and yesterday was the last day. */
 const leave = async (leaver: Page, manager: Page) => {
-  const yesterday = new Date(Date.now() - 86_400_000).toISOString().slice(0, 10)
+  const yesterday = dayAfter(getFormattedDate(), -1)
   const params = paramsOf(fieldsOf(kindOf(44)!), { department: [{ name: '工程设备部' }], leaveOfficeDate: yesterday, leaveOfficeReason: 2, handover: '无' })
   const body = { applicationType: 44, params, auditUser: [{ id: await stored(manager, 'userId') }] }
   await post(leaver, 'application/submit', body)

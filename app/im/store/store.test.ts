@@ -11,6 +11,7 @@ vi.mock('~/app/frame/pages', () => ({ relaunch: vi.fn(), switchTab: vi.fn() }))
 
 let devices: Awaited<ReturnType<typeof openDevices>>
 let mine: MessagingPlugin
+let isAway = false
 const mobile = '13800000001'
 const talk = store.state.conversation
 const shown = () => talk.currentConversationMessageList.map(({ messageContent }) => messageContent!.digest())
@@ -18,7 +19,7 @@ const shown = () => talk.currentConversationMessageList.map(({ messageContent })
 beforeAll(async () => {
   Config.platform = 2
   devices = await openDevices()
-  mine = devices.make()
+  mine = devices.make(() => isAway)
   usePlugin(mine)
   qln.init()
   store.init()
@@ -39,10 +40,13 @@ test('after an outage both phones show one order, also beyond the newest page', 
     breakAll()
     await vi.waitFor(() => expect([mine, b].map(phone => phone.getConnectionStatus())).toEqual([-1, -1]))
     const late = ['甲', '乙', '丙'].map(text => send(mine, toB, text))
+    // It would come back by itself while the other still writes.
+    isAway = true
     network.isOffline = false
     devices.connect(b, '13800000002')
     await devices.connected(b)
     for (let at = 0; at < count; at++) await send(b, toA, `${at}`)
+    isAway = false
     devices.connect(mine, mobile)
     await Promise.all(late)
     await vi.waitFor(() => expect(messages(b, toA)).toHaveLength(messages(mine, toB).length))

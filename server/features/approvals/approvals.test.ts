@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { ApplicationRecord } from '~/model/records/applications'
 import type { NoticeRecord } from '~/model/records/notices'
 import { applications, fieldsOf, kindOf } from '~/model/rules/applications'
@@ -8,8 +8,15 @@ import { refuse } from '~/server/core/refusal'
 import { openTestOffice } from '~/tests/office'
 
 let office: Awaited<ReturnType<typeof openTestOffice>>
-beforeAll(async () => void (office = await openTestOffice({ scenes: true })))
-afterAll(() => office.close())
+beforeAll(async () => {
+  // The demo has trips of its own, some days from now.
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date(2026, 11, 24, 10) })
+  office = await openTestOffice({ scenes: true })
+})
+afterAll(async () => {
+  await office.close()
+  vi.useRealTimers()
+})
 
 const [boss, head, tech, brand, planner, sister] = ['13800000001', '13800000002', '13800000003', '13800000004', '13800000005', '13900000022']
 const id = (mobile: string) => office.account(mobile).id

@@ -1,5 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { fieldsOf, kindOf } from '~/model/rules/applications'
+import { dayAfter } from '~/model/rules/attendance'
+import { getFormattedDate } from '~/model/rules/days'
 import { paramsOf } from '~/model/rules/templates'
 import { openTestOffice } from '~/tests/office'
 import { openOffice } from '../../core/office'
@@ -11,7 +13,7 @@ let office: Awaited<ReturnType<typeof openTestOffice>>
 beforeAll(async () => void (office = await openTestOffice()))
 afterAll(() => office.close())
 const idOf = (mobile: string) => office.account(mobile).id
-const day = (from: number) => new Date(Date.now() + from * 86_400_000).toISOString().slice(0, 10)
+const day = (from: number) => dayAfter(getFormattedDate(), from)
 let answer: { code: number; msg: string }
 
 const file = (who: string, type: number, values: object, approver = boss, copyUser: object[] = []) => {
