@@ -33,8 +33,8 @@ const orTell = work => {
   }
 }
 
-const run = (otherwise, command, ...given) => {
-  const { status } = spawnSync(command, given, { stdio: 'inherit', shell: command === 'npm' && process.platform === 'win32' })
+const run = (otherwise, ...given) => {
+  const { status } = spawnSync(process.execPath, given, { stdio: 'inherit' })
   if (status !== 0) stop(otherwise, status ?? 1)
 }
 
@@ -100,7 +100,7 @@ export const install = () => {
     process.env.PATH = dirname(process.execPath) + delimiter + process.env.PATH
     // A user made for a service may have no home.
     if (!tried(() => accessSync(homedir(), constants.W_OK))) process.env.npm_config_cache = resolve('.cache/npm')
-    run('The packages could not be installed; the lines above tell why. See "Installing" in docs/running.md, and start again.', 'npm', ...how, '--include=dev', '--no-audit', '--no-fund')
+    run('The packages could not be installed; the lines above tell why. See "Installing" in docs/running.md, and start again.', join(import.meta.dirname, 'npm.mjs'), ...how, '--include=dev', '--no-audit', '--no-fund')
     writeFileSync(installed, packages())
   })
 }
@@ -114,7 +114,7 @@ const made = folder => join(folder, '.made')
 /** Settings with this prefix go into the built app, but the office itself says who answers for it. */
 const builtIn = () => Object.entries(process.env).filter(([name]) => /^VITE_(?!FIRM|GROUP)/.test(name)).sort().join('\n')
 
-const vite = (...given) => run('The office could not be built; the lines above tell why.', process.execPath, 'node_modules/vite/bin/vite.js', 'build', ...given)
+const vite = (...given) => run('The office could not be built; the lines above tell why.', 'node_modules/vite/bin/vite.js', 'build', ...given)
 
 /** `beside`: an office that runs keeps its build, and takes the new one when it starts again. */
 export const build = ({ beside = false } = {}) => {

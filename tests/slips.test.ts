@@ -16,7 +16,7 @@ const builder = 'node_modules/vite/bin/vite.js'
 const installed = 'node_modules/.made'
 
 beforeAll(() => {
-  for (const name of ['node', 'prepare', 'start', 'build']) cpSync(`scripts/${name}.mjs`, at(`scripts/${name}.mjs`))
+  for (const name of ['node', 'prepare', 'npm', 'start', 'build']) cpSync(`scripts/${name}.mjs`, at(`scripts/${name}.mjs`))
   write('package/package.json', '{ "name": "vite", "version": "1.0.0", "type": "module" }')
   write('package/bin/vite.js', `
     import { cpSync, mkdirSync } from 'node:fs'
