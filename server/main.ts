@@ -46,9 +46,9 @@ const isUnknown = ({ code }: NodeJS.ErrnoException) => code === 'EAFNOSUPPORT' |
 await listen('::')
   .catch(error => (isUnknown(error) ? listen('0.0.0.0') : Promise.reject(error)))
   .catch((error: NodeJS.ErrnoException) => {
-    const reason = { EADDRINUSE: 'is taken', EACCES: "isn't open to this user" }[error.code ?? '']
+    const reason = { EADDRINUSE: 'is taken: name another one in PORT', EACCES: `isn't open to this user: name another one in PORT, or see "https" in docs/running.md` }[error.code ?? '']
     if (!reason) throw error
-    stop(`Port ${settings.port} ${reason}: name another one in PORT.`)
+    stop(`Port ${settings.port} ${reason}.`)
   })
 
 office.clock.start()
