@@ -39,13 +39,12 @@ export const openDevices = async () => {
   const office = await openTestOffice()
 
   /** `isAway`: this one alone has no network. */
-  const make = (isAway = () => false) => createPlugin(() => (isAway() ? 'http://127.0.0.1:1' : office.address))
-  const connect = (plugin: MessagingPlugin, mobile: string) => {
-    const { id, imId } = office.account(mobile)
-    plugin.connect('', imId, office.office.im.tokens.issue(id, plugin.getClientId(), 2))
-  }
+  const make = (isAway = () => false, renew?: () => Promise<string>) => createPlugin(() => (isAway() ? 'http://127.0.0.1:1' : office.address), renew)
+  const token = (mobile: string, clientId: string) => office.office.im.tokens.issue(office.account(mobile).id, clientId, 2)
+  const connect = (plugin: MessagingPlugin, mobile: string, given = token(mobile, plugin.getClientId())) => plugin.connect('', office.account(mobile).imId, given)
   return {
     make,
+    token,
     connect,
     connected,
     close: () => office.close(),

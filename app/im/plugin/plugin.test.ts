@@ -147,3 +147,9 @@ test('a search finds what only the office has, and leads there without leaving a
   await new Promise<void>((reached, fail) => b.reachMessage(hits()[0].messageId, reached, fail))
   expect(words(messages(b, toA))).toEqual(all)
 })
+
+test('whose token has ended meanwhile goes on with a fresh one', async () => {
+  const a: MessagingPlugin = devices.make(undefined, async () => devices.token('13900000009', a.getClientId()))
+  devices.connect(a, '13900000009', 'ended')
+  await devices.connected(a)
+})

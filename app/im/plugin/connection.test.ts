@@ -1,0 +1,46 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { mostTries } from './connection'
+import { createPlugin } from '.'
+
+/** When sockets were opened, and fresh tokens asked for, in seconds. */
+let opened: number[]
+let asked: number[]
+const seconds = () => Math.round(performance.now() / 1000)
+const renew = async () => void asked.push(seconds())
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  ;[opened, asked] = [[], []]
+  const drawer = new Map<string, string>()
+  vi.stubGlobal('localStorage', { getItem: (key: string) => drawer.get(key) ?? null, setItem: (key: string, value: string) => drawer.set(key, value), removeItem: (key: string) => drawer.delete(key) })
+  vi.stubGlobal('WebSocket', function () {
+    opened.push(seconds())
+    const socket = { readyState: 0, onerror() {}, close() {} }
+    queueMicrotask(() => socket.onerror())
+    return socket
+  })
+})
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+})
+
+test('an office that is away is tried at growing intervals; after eight times the user is told, and the line goes on trying', async () => {
+  const plugin = createPlugin(() => 'http://office', renew)
+  plugin.connect('', 'me', 'token')
+  await vi.advanceTimersByTimeAsync(130_000)
+  expect(asked).toEqual([1, 3, 7, 15, 31, 61, 91, 121])
+  expect(plugin.tries.value).toBe(mostTries)
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(asked).toHaveLength(8)
+  expect(opened.slice(-2)).toEqual([151, 181])
+
+  plugin.tryAgain()
+  await vi.advanceTimersByTimeAsync(0)
+  expect([asked.length, plugin.tries.value]).toEqual([9, 1])
+
+  plugin.disconnect(false, false)
+  const { length } = opened
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(opened).toHaveLength(length)
+})
