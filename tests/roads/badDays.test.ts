@@ -25,6 +25,10 @@ const look = (page: Page, isSeen: boolean) =>
     document.dispatchEvent(new Event('visibilitychange'))
   }, isSeen)
 const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click()
+/** What is still being fetched when a line dies would keep the browser's few connections for minutes. */
+const rests = async (page: Page) => {
+  for (let isBusy = true; isBusy; ) isBusy = await page.waitForEvent('request', { timeout: 1500 }).then(() => true, () => false)
+}
 const arrives = (page: Page, text: string, timeout = 10_000) => top(page).getByText(text).first().waitFor({ timeout })
 
 const days: Record<string, (day: Day) => Promise<void>> = {
@@ -156,7 +160,7 @@ const days: Record<string, (day: Day) => Promise<void>> = {
     await look(other, true)
     await one.waitForTimeout(1500)
     await press(one, '挂断')
-    await top(second).getByText(/通话时长/).waitFor()
+    await second.locator('.call').waitFor({ state: 'detached' })
 
     await look(other, false)
     await press(one, '更多')
@@ -172,11 +176,13 @@ const days: Record<string, (day: Day) => Promise<void>> = {
     await chatWith(one, '冯海燕')
     await say(one, '一')
     await arrives(other, '一')
+    await rests(one)
     proxy.silence()
     await say(one, '二')
     await arrives(other, '二')
     await press(one, '更多')
     const [album] = await Promise.all([one.waitForEvent('filechooser'), press(one, '相册')])
+    await rests(one)
     proxy.silence()
     await album.setFiles({ name: '舞台.png', mimeType: 'image/png', buffer: await other.screenshot() })
     await arrives(other, '[图片]', 20_000)

@@ -5,9 +5,10 @@ import { createLine } from './line'
 
 let socket: { readyState: number; onopen(): void; onmessage(event: { data: unknown }): void; send(): void; close(): void }
 const heard: string[] = []
-const open = async () => {
+const open = async (after = 0) => {
   const line = createLine(() => '', { said: (frame: Say) => heard.push(frame.say), lost: () => heard.push('lost') })
   const opened = line.open()
+  if (after) await vi.advanceTimersByTimeAsync(after)
   socket.readyState = 1
   socket.onopen()
   await opened
@@ -44,6 +45,19 @@ test('an answer may take long while other things arrive, but not in silence', as
   await vi.advanceTimersByTimeAsync(16_000)
   expect(await lost).toBeGreaterThan(0)
   line.close()
+})
+
+test.each([
+  ['quick', 1, 7],
+  ['slow', 1000, 11],
+])('a %s line that has died is given up soon after a question', async (_, after, seconds) => {
+  vi.useFakeTimers()
+  const line = await open(after)
+  line.ask('recall', { uid: '1' }).catch(() => {})
+  await vi.advanceTimersByTimeAsync(seconds * 1000 - 100)
+  expect(heard).toEqual([])
+  await vi.advanceTimersByTimeAsync(200)
+  expect(heard).toEqual(['lost'])
 })
 
 test('packed frames and small ones keep their order', async () => {

@@ -23,7 +23,7 @@ export const createLine = (address: () => string, { said, lost }: Events) => {
   let socket: WebSocket | undefined
   let last = opening
   let heard = 0
-  /** How long the socket took to open: a slow line may be as slow again. */
+  /** Where a socket takes its time to open, a large frame takes some times as long, and nothing is heard before its end. */
   let pace = 0
   const waiting = new Map<number, { resolve(answer: never): void; reject(error: LineError): void; timer: ReturnType<typeof setTimeout> }>()
 
@@ -88,7 +88,7 @@ export const createLine = (address: () => string, { said, lost }: Events) => {
       const opened = (socket = new WebSocket(address()))
       opened.onopen = () => {
         heard = Date.now()
-        pace = heard - begun
+        pace = Math.min((heard - begun) * 4, 12_000)
         answer({ re: opening })
       }
       opened.onclose = opened.onerror = () => drop(opened)

@@ -69,6 +69,8 @@ export const createTurns = ({ back, letGo, isBusy }: Events) => {
   const hold = () => {
     if (!known) return void (isSeizing = false)
     come()
+    // Somebody may look at a third one.
+    offer()
     return new Promise<void>(resolve => (free = resolve))
   }
   const request = (options: LockOptions, granted: LockGrantedCallback<void>) =>
