@@ -224,10 +224,11 @@ export const openNotices = (store: Store, changes: (userIds: Iterable<number>) =
       })
     },
 
-    /** At somebody's press: nobody is rung of the same again within an hour. */
+    /** At somebody's press: nobody is rung of the same again within an hour, unless they hold nothing of it any more. */
     remind(userIds: Iterable<number>, about: Parameters<typeof this.send>[1]) {
       const keyOf = (userId: number) => `${userId} ${about.linkId} ${about.typeCode} ${about.name}`
-      const others = [...new Set(userIds)].filter(userId => !rung.isReached(keyOf(userId), 1))
+      const hold = new Set(about.linkId ? holders(Number(about.linkId)) : userIds)
+      const others = [...new Set(userIds)].filter(userId => !hold.has(userId) || !rung.isReached(keyOf(userId), 1))
       if (others.length) rung.count(hour, ...others.map(keyOf))
       this.send(others, about, true)
     },
