@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs'
-import { type Browser, type BrowserContext, chromium, type Page } from 'playwright-core'
+import { type Browser, type BrowserContext, type BrowserContextOptions, chromium, type Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll } from 'vitest'
 import { openBuiltOffice } from './built'
 
@@ -46,7 +46,7 @@ export const phones = ({ worker: mayWork = false, whole: always = false, kept = 
     office?.close()
   })
 
-  const phone = async ({ consent = true, whole = always, worker = mayWork, address = office.address } = {}) => {
+  const phone = async ({ consent = true, whole = always, worker = mayWork, address = office.address, zone = 'Asia/Shanghai', state = undefined as BrowserContextOptions['storageState'] } = {}) => {
     const executable = (!whole && process.env.CHROMIUM_SHELL) || process.env.CHROMIUM || '/usr/bin/chromium'
     const context = await (await browser(executable)).newContext({
       baseURL: address,
@@ -56,7 +56,8 @@ export const phones = ({ worker: mayWork = false, whole: always = false, kept = 
       isMobile: true,
       locale: 'zh-CN',
       reducedMotion: moving ? null : 'reduce',
-      timezoneId: 'Asia/Shanghai',
+      timezoneId: zone,
+      storageState: state,
       permissions: ['geolocation', 'microphone', 'camera', 'clipboard-read', 'clipboard-write', 'notifications'],
       // What a worker fetches can't be answered by a test.
       serviceWorkers: worker ? 'allow' : 'block',
@@ -64,7 +65,10 @@ export const phones = ({ worker: mayWork = false, whole: always = false, kept = 
     })
     contexts.push(context)
     context.setDefaultTimeout(20_000)
-    if (consent) await context.addInitScript(() => localStorage.getItem('device.consent') ?? localStorage.setItem('device.consent', 'true'))
+    if (consent) await context.addInitScript(() => {
+      // Pages of others stand in frames that keep nothing.
+      if (origin !== 'null' && !localStorage.getItem('device.consent')) localStorage.setItem('device.consent', 'true')
+    })
     const page = await context.newPage()
     // Where the next page takes a while, one that closes by itself meanwhile would lead back.
     const stay = () => page.evaluate(() => void (history.go = () => {})).catch(() => {})

@@ -124,15 +124,17 @@ sendWith(request)
 interface Transfer {
   onProgress?: (percent: number, loaded: number, total: number) => void
   signal?: AbortSignal
+  /** Whoever sends it goes on until the office answers: that it is away is no news. */
+  waits?: boolean
 }
 
 /** Uploads one file; an expired session and the like are dealt with as for any request. */
-export const upload = async <T>(path: string, file: File, fields: Record<string, unknown>, transfer: Transfer = {}): Promise<Envelope<T>> => {
+export const upload = async <T>(path: string, file: File, fields: Record<string, unknown>, { waits, ...transfer }: Transfer = {}): Promise<Envelope<T>> => {
   const token = storage.get<string>('token')
   const reply = envelope<T>(
     await sendFile(edition.BASE_URL + path, file, { fields, headers: headers({ bearer: true, organization: false }), ...transfer }),
   )
-  explain(reply.code, token, false)
+  explain(reply.code, token, false, !waits || !isUnclear(reply.code))
   return reply
 }
 

@@ -28,7 +28,7 @@ export const formatDate = (date: Date) => `${date.getFullYear()}-${two(date.getM
 const formatTime = (date: Date) => `${two(date.getHours())}:${two(date.getMinutes())}:${two(date.getSeconds())}`
 const full = (date: Date) => `${formatDate(date)} ${formatTime(date)}`
 
-export const getFormattedDate = () => formatDate(new Date())
+export const getFormattedDate = () => formatDate(readShown(Date.now()))
 export const formatTimestamp = (date: Moment) => formatDate(readMoment(date))
 export const getDate = () => full(new Date())
 /** In UTC, unlike the others. */

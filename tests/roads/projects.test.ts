@@ -210,3 +210,25 @@ test('groups and documents of a project are declared, decided and added to', asy
   await button(reader, '删除').click()
   await said(reader, '您无权进行删除')
 })
+
+test('a filter takes the place of the keyword before it, and stays', async () => {
+  const page = await as(boss)
+  await open(page, 'projectManagement/projectManagement')
+  const asked: (string | null)[][] = []
+  const words = ['pmProjectName', 'status']
+  page.on('request', request => {
+    const { pathname, searchParams } = new URL(request.url())
+    if (pathname.endsWith('/pm/project/list')) asked.push(words.map(name => searchParams.get(name)))
+  })
+  await top(page).getByPlaceholder('请输入关键词').fill('音乐')
+  await button(page, '筛选').click()
+  const sheet = page.getByRole('dialog')
+  await sheet.getByText('项目状态', { exact: true }).click()
+  await sheet.getByText('项目暂停', { exact: true }).click()
+  await sheet.getByRole('button', { name: '查询' }).click()
+  await top(page).getByText('新年音乐会').waitFor({ state: 'detached' })
+  // As long as the box waits with what was typed.
+  await page.waitForTimeout(500)
+  expect(asked.slice(-2)).toEqual([['音乐', null], [null, '2']])
+  await expect.poll(() => top(page).getByPlaceholder('请输入关键词').inputValue()).toBe('')
+})

@@ -108,7 +108,7 @@ export const sendAttachment = async (file: File, fields: Record<string, unknown>
   const whole = () =>
     insist(how, async () => {
       await isThere(file)
-      return upload<Sent>(`${attachment}upload`, file, fields, how)
+      return upload<Sent>(`${attachment}upload`, file, fields, { ...how, waits: true })
     })
   if (file.size < large) return whole()
   const mark = markOf(file)

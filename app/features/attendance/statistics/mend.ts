@@ -25,7 +25,7 @@ export const fileFor = async (type: number, day: Day, side?: Direction) => {
     // The last days of a month are often mended in the next one.
     const { startDate } = getMonthStartAndEndDates(date)
     const { data } = await applicationApi.myApplication({ ...whole, startDate, status: '0,1', jobCategory, organizationId: storage.get('OrganizingId') })
-    const dayOf = (filed: ApplicationRecord) => filed.clockDate ?? timestampToDateTimeString(Number(paramOf(filed, 'clockAgainDate'))).slice(0, 10)
+    const dayOf = (filed: ApplicationRecord) => filed.clockDate ?? timestampToDateTimeString(officeTime.shown(Number(paramOf(filed, 'clockAgainDate')))).slice(0, 10)
     const filed = (data?.records ?? []).filter(it => it.applicationType === reclock && dayOf(it).startsWith(date.slice(0, 7)))
     const rule = storage.get<ClockRule>('currentRule')
     // Days of another rule, or of one that is gone, may still be mended: the office knows them.
