@@ -7,7 +7,8 @@ import { checked, done } from '../../core/http'
 import type { Limit } from '../../core/limits'
 import { codes, refuse } from '../../core/refusal'
 import { openShares } from '../../core/shares'
-import { isPassword } from '../../core/staff'
+import type { Stored } from '../../core/records'
+import { type Account, isPassword } from '../../core/staff'
 import { lockAccounts } from './locks'
 
 const minute = 60_000
@@ -26,11 +27,16 @@ interface Ticket {
 const networkOf = (address: string) => address.replace(/^::ffff:/i, '').split('::')[0].split(':').concat('0', '0', '0').slice(0, 4).join(':')
 
 /** From where somebody has logged in before: there others can't use up their codes. */
-const openNetworks = ({ store }: Rooms['office']) => {
-  store.steps([{ name: 'networks of logins', run: 'CREATE TABLE login_network (userId INTEGER NOT NULL, network TEXT NOT NULL, last INTEGER NOT NULL, PRIMARY KEY (userId, network)) WITHOUT ROWID' }])
+const openNetworks = ({ store, staff }: Rooms['office']) => {
+  store.steps([
+    { name: 'networks of logins', run: 'CREATE TABLE login_network (userId INTEGER NOT NULL, network TEXT NOT NULL, last INTEGER NOT NULL, PRIMARY KEY (userId, network)) WITHOUT ROWID' },
+    { name: 'logins by network', run: 'CREATE INDEX login_by_network ON login_network(network)' },
+  ])
   const { query } = store
   return {
     isKnown: (userId: number | undefined, network: string) => !!userId && !!query('SELECT 1 FROM login_network WHERE userId = ? AND network = ?').get(userId, network),
+    /** Do people of a company come from there? */
+    isOffice: (network: string) => query<{ userId: number }>('SELECT userId FROM login_network WHERE network = ? LIMIT 100').all(network).some(({ userId }) => staff.memberships.first({ userId })),
     came: (userId: number, network: string) => void query('INSERT OR REPLACE INTO login_network VALUES (?, ?, ?)').run(userId, network, Date.now()),
     dropOld: () => void query('DELETE FROM login_network WHERE last < ?').run(Date.now() - 180 * day),
   }
@@ -69,11 +75,23 @@ export default ({ app, office, serve }: Rooms) => {
     refuse('验证码错误次数过多，请重新获取')
   }
 
-  const passesWord = async (mobile: string, word: string, from: string, kept: string | undefined) => {
+  const passesWord = async (mobile: string, word: string, from: string, account: Stored<Account> | undefined) => {
     const tooOften = '登录过于频繁，请稍后再试'
-    const forgive = use([`wrong words from ${from}`, 1000, 10 * minute, tooOften], [`wrong words ${mobile} ${from}`, 10, 10 * minute, tooOften])
-    if (!(await share(from, () => isPassword(word, kept)))) refuse('账号或密码错误')
+    // A guest in the building's network locks out nobody who is at home there.
+    const others: Limit[] = networks.isKnown(account?.id, from) ? [] : [[`wrong words from ${from}`, 1000, 10 * minute, tooOften]]
+    const forgive = use(...others, [`wrong words ${mobile} ${from}`, 10, 10 * minute, tooOften])
+    if (!(await share(from, () => isPassword(word, account?.password)))) refuse('账号或密码错误')
     forgive()
+  }
+
+  /** Codes to numbers that nobody knows cost the company money: on its first morning all its people, elsewhere some. */
+  const newcomers = (from: string, text: string): Limit[] => {
+    if (networks.isOffice(from)) return [[`sms from ${from}`, 600, 60 * minute, text], [`sms day from ${from}`, 5000, day, text]]
+    if (isReached('sms to strangers', 500) && !isReached('sms to strangers are told', 1)) {
+      count(day, 'sms to strangers are told')
+      console.warn('SMS: 500 codes went to new numbers within a day, from networks where nobody works. Such numbers get none until it is over.')
+    }
+    return [[`sms from ${from}`, 30, 60 * minute, text], ['sms to strangers', 500, day, text]]
   }
 
   serve(loginApi, {
@@ -85,26 +103,29 @@ export default ({ app, office, serve }: Rooms) => {
         if (!mobilePhone.test(mobile)) refuse('手机号码格式错误')
         const from = networkOf(address)
         const tooOften = '获取验证码过于频繁，请稍后再试'
-        if (isReached(`wrong codes from ${from}`, 300)) refuse(tooOften)
         const account = accounts.first({ mobile })
         const isKnown = networks.isKnown(account?.id, from)
-        const own: Limit = [`sms ${mobile} ${from}`, 10, day, '今日获取验证码次数过多']
+        if (!isKnown && isReached(`wrong codes from ${from}`, 300)) refuse(tooOften)
+        const enough = '今日获取验证码次数过多'
+        const fromHere = `sms ${mobile} ${from}`
+        const own: Limit = [fromHere, 10, day, enough]
+        const all: Limit = [`sms day ${mobile}`, 15, day, enough]
+        // Others who ask for codes all day keep no owner out: each network has some of its own.
+        const isFree = isKnown || (!!account && !isReached(fromHere, 5))
         const id = randomBytes(18).toString('base64url')
         // Somebody else may have asked just before: the code that the owner reads counts for them.
-        const sent = isKnown && isReached(justSent(mobile), 1) && [...tickets.values()].findLast(ticket => ticket.mobile === mobile && ticket.until > Date.now())
+        const isOver = isReached(justSent(mobile), 1) || (!isFree && isReached(all[0], all[1]))
+        const sent = account && isOver && [...tickets.values()].findLast(ticket => ticket.mobile === mobile && ticket.until > Date.now())
         if (sent) {
           use(own)
           tickets.set(id, { ...sent, tries: 0 })
           return done('验证码已发送', id)
         }
-        // A whole company may share one address: only numbers that are new here count for it.
-        const newcomers: Limit[] = account ? [] : [[`sms from ${from}`, 600, 60 * minute, tooOften]]
-        const strangers: Limit[] = isKnown ? [] : [[`sms day ${mobile}`, 15, day, '今日获取验证码次数过多']]
         const forgive = use(
-          ...newcomers,
+          ...(account ? [] : newcomers(from, tooOften)),
           [justSent(mobile), 1, 50_000, '验证码已发送，请稍后再试'],
           own,
-          ...strangers,
+          ...(isFree ? [] : [all]),
         )
         const code = String(randomInt(1_000_000)).padStart(6, '0')
         for (const [old, ticket] of tickets) if (ticket.until < Date.now()) tickets.delete(old)
@@ -133,7 +154,7 @@ export default ({ app, office, serve }: Rooms) => {
         const from = networkOf(address)
         let account = accounts.first({ mobile })
         if (ticket) passesTicket(ticket, mobile, code, from)
-        else await passesWord(mobile, code, from, account?.password)
+        else await passesWord(mobile, code, from, account)
         // Whoever proves a new number by SMS gets an account, still without an organization.
         account ??= office.atomic(() => office.staff.addAccount({ mobile }))
         if (account.state === 'disabled') refuse('账号已被禁用', codes.disabled)

@@ -65,16 +65,40 @@ test('wrong passwords lock out neither the owner elsewhere nor an SMS code', asy
   expect((await login(mobile, codes.get(mobile)!, ticket)).code).toBe(0)
 })
 
-test('others who ask for codes all day keep nobody out where they have logged in before', async () => {
+test('others who ask for codes all day keep nobody out, be it at home or on the way', async () => {
   const [mobile, home] = ['13800000007', '10.7.7.7']
   expect((await login(mobile, 'halvo-demo', undefined, home)).code).toBe(0)
-  for (const from of ['6.6.7.1', '6.6.7.2']) for (let at = 0; at < 10; at++) await ticketOf(mobile, from)
-  expect((await ticketOf(mobile, '6.6.7.3')).msg).toBe('今日获取验证码次数过多')
+  for (const from of ['6.6.7.1', '6.6.7.2', '6.6.7.3', '6.6.7.4']) for (let at = 0; at < 10; at++) await ticketOf(mobile, from)
+  const away = '6.6.7.5'
+  const onTheWay = await ticketOf(mobile, away)
+  // Somebody else had it sent: it is as good.
+  const sentBefore = await ask(`common/sms/ticket?mobile=${mobile}`, undefined, '6.6.7.6')
+  expect([onTheWay.code, sentBefore.code, (await login(mobile, codes.get(mobile)!, sentBefore.data, '6.6.7.6')).code]).toEqual([0, 0, 0])
+  const asked = []
+  for (let at = 0; at < 5; at++) asked.push((await ticketOf(mobile, away)).msg)
+  expect(new Set(asked)).toEqual(new Set(['验证码已发送']))
+  expect((await ticketOf(mobile, '6.6.7.4')).msg).toBe('今日获取验证码次数过多')
   const { data: ticket } = await ticketOf(mobile, home)
   const again = await ask(`common/sms/ticket?mobile=${mobile}`, undefined, home)
   expect([again.code, again.data === ticket]).toEqual([0, false])
   expect((await login(mobile, codes.get(mobile)!, again.data, home)).code).toBe(0)
   expect((await login(mobile, codes.get(mobile)!, ticket, home)).code, 'one code logs in once').not.toBe(0)
+})
+
+test('a guest in the building locks out nobody who has logged in there', async () => {
+  const [mobile, building] = ['13800000004', '10.8.8.8']
+  const get = async () => [(await ticketOf(mobile, building)).code, (await login(mobile, 'halvo-demo', undefined, building)).code]
+  expect(await get()).toEqual([0, 0])
+  for (let at = 0; at < 1000; at++) office.office.limits.count(86_400_000, `wrong codes from ${building}:0:0:0`, `wrong words from ${building}:0:0:0`)
+  expect(await get()).toEqual([0, 0])
+  expect((await ticketOf('13800000003', building)).code).not.toBe(0)
+  expect((await login('13800000003', 'halvo-demo', undefined, building)).code).not.toBe(0)
+})
+
+test('whoever has codes sent to made-up numbers costs the company little', async () => {
+  let sent = 0
+  for (let at = 0; at < 40; at++) if (!(await ask(`common/sms/ticket?mobile=135000000${10 + at}`, undefined, '6.6.8.1')).code) sent++
+  expect(sent).toBe(30)
 })
 
 test('a failed SMS is said, and can be asked for again at once', async () => {
