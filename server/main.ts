@@ -43,7 +43,7 @@ const app = await orTell(() => buildServer(office), data)
 const listen = (host: string) => app.listen({ port: settings.port, host })
 /** Machines without IPv6 know no `::`, which is all addresses of both sorts. */
 const isUnknown = ({ code }: NodeJS.ErrnoException) => code === 'EAFNOSUPPORT' || code === 'EADDRNOTAVAIL'
-await listen('::')
+await listen(settings.host ?? '::')
   .catch(error => (isUnknown(error) ? listen('0.0.0.0') : Promise.reject(error)))
   .catch((error: NodeJS.ErrnoException) => {
     const reason = { EADDRINUSE: 'is taken: name another one in PORT', EACCES: `isn't open to this user: name another one in PORT, or see "https" in docs/running.md` }[error.code ?? '']
@@ -58,7 +58,7 @@ const scheme = settings.tls ? 'https' : 'http'
 const addresses = Object.values(networkInterfaces()).flatMap(found => found ?? []).filter(it => !it.internal)
 const outside = addresses.find(it => it.family === 'IPv4')?.address ?? addresses.flatMap(it => (it.scopeid ? [] : `[${it.address}]`))[0]
 console.log(`\nThe office is open: ${scheme}://localhost:${settings.port}`)
-if (outside) console.log(`In your network:    ${scheme}://${outside}:${settings.port}`)
+if (outside && !settings.host) console.log(`In your network:    ${scheme}://${outside}:${settings.port}`)
 if (!settings.tls && !settings.proxy) console.log('Location, camera and microphone of other devices need https: see docs/running.md.')
 if (settings.demo) console.log(welcome)
 

@@ -17,6 +17,8 @@ export interface Cameras {
 
 export interface Settings {
   port: number
+  /** The one address that it listens on; without it all of the machine's. */
+  host?: string
   /** Folder of everything that the office keeps; `:memory:` keeps nothing. */
   data: string
   tls?: { cert: string; key: string }
@@ -132,6 +134,7 @@ const readMobile = (name: string, text: string | undefined) => {
 export const readSettings = (env: NodeJS.ProcessEnv = process.env): Settings => {
   const port = Number(env.PORT || 8080)
   if (!Number.isInteger(port) || port < 0 || port > 65_535) wrong(`PORT must be a number up to 65535, not "${env.PORT}".`)
+  if (env.HOST && env.HOST !== 'localhost' && !isIP(env.HOST)) wrong(`HOST must be an address of this machine such as 127.0.0.1, not "${env.HOST}".`)
   const timeZone = env.TIME_ZONE || 'Asia/Shanghai'
   if (!tried(() => new Intl.DateTimeFormat('en', { timeZone }))) wrong(`TIME_ZONE must be a name such as Asia/Shanghai, not "${timeZone}".`)
   if (env.MQTT_URL && !/^(mqtts?|wss?):\/\/./.test(env.MQTT_URL)) wrong(`MQTT_URL must be a whole address such as mqtt://broker.example.com:1883, not "${env.MQTT_URL}".`)
@@ -149,6 +152,7 @@ export const readSettings = (env: NodeJS.ProcessEnv = process.env): Settings => 
   const kept = secrets.forget('demoPassword')
   return {
     port,
+    host: env.HOST || undefined,
     data,
     tls,
     proxy: env.TRUSTED_PROXY ? bothWays(env.TRUSTED_PROXY) : undefined,
