@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
-import type { IncomingMessage } from 'node:http'
+import type { IncomingMessage, RequestListener } from 'node:http'
 import type { Server as TlsServer } from 'node:https'
+import type { Socket } from 'node:net'
 import { resolve } from 'node:path'
 import { finished } from 'node:stream/promises'
 import multipart from '@fastify/multipart'
@@ -10,6 +11,7 @@ import { daysAt } from './core/clock'
 import { largest } from './core/files'
 import { bearer, failure, server } from './core/http'
 import { heldBy } from './core/held'
+import { measures } from './core/measure'
 import { openQueues } from './core/queues'
 import { isTooMuch } from '~/model/records/json'
 import type { Office } from './core/office'
@@ -81,6 +83,23 @@ export const buildServer = async (office: Office) => {
     ...(tls ? { https: { ...tls, ...heads } } : { http: heads }),
   } as object)
 
+  // Thousands of questions may come in one piece: whoever doesn't wait for answers ends before the rest of them is read.
+  const waiting = new WeakMap<Socket, number>()
+  const [answer] = app.server.listeners('request') as RequestListener[]
+  app.server.removeAllListeners('request').on('request', (request, reply) => {
+    const socket: Socket & { parser?: { onIncoming(): number } } = request.socket
+    const all = (waiting.get(socket) ?? 0) + 1
+    if (socket.destroyed) return
+    if (all > measures.line.waiting) {
+      // As for another protocol: nothing that follows is a question.
+      if (socket.parser) socket.parser.onIncoming = () => 2
+      return void socket.destroy()
+    }
+    waiting.set(socket, all)
+    reply.once('close', () => waiting.set(socket, waiting.get(socket)! - 1))
+    answer(request, reply)
+  })
+
   await app.register(files, {
     root: hasApp ? built : resolve('.'),
     serve: hasApp,
@@ -93,10 +112,11 @@ export const buildServer = async (office: Office) => {
     },
   })
 
-  const queue = openQueues(mostAtOnce, (who, ms) => typeof who === 'number' && office.measure.take(who, 'busy', ms))
+  const queue = openQueues(mostAtOnce, (who, ms) => (typeof who === 'number' ? office.measure.pay(who, ms) : measures.line.rest))
   /** Whoever asks a hundred things at once, or a line that doesn't wait for its answers, lets others come between. */
   const inTurn = (request: FastifyRequest, work: () => void) => {
     const isTaken = queue(office.sessions.find(bearer(request))?.userId ?? request.raw.socket, () => {
+      if (request.raw.socket?.destroyed) return
       heldBy(nameOf(request))
       work()
     })

@@ -1,3 +1,4 @@
+import { connect } from 'node:net'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { z } from 'zod'
 import { service } from '~/model/api/service'
@@ -123,6 +124,18 @@ test('a form whose answer was lost weeks ago is filed once, and what was changed
   expect(await press('a')).toEqual(first)
   expect((await press('b')).msg).toBe('上次的内容已提交成功，如需再提交修改后的内容，请重新点击提交')
   expect((await office.as('13800000002')('GET', 'note?owner=6')).data.total).toBe(1)
+})
+
+test('a line that asks without waiting for answers ends; a few questions at once are answered', async () => {
+  const answered = (times: number) =>
+    new Promise<number>(resolve => {
+      let heard = ''
+      const line = connect(Number(new URL(office.address).port), '127.0.0.1', () => line.write('GET /firm.json HTTP/1.1\r\nHost: office\r\n\r\n'.repeat(times)))
+      line.on('error', () => {})
+      line.on('data', text => (heard += text).split('HTTP/1.1 200').length > times && line.end())
+      line.on('close', () => resolve(heard.split('HTTP/1.1 200').length - 1))
+    })
+  expect([await answered(10), (await answered(1000)) <= 20]).toEqual([10, true])
 })
 
 test('brackets by the megabyte are never parsed, wherever they are sent', async () => {

@@ -16,12 +16,15 @@ export const measures = {
     written: 5 * MB,
     /** Ms a day, of the threads that answer and read for all. */
     busy: 2 * minute,
+    /** Whoever keeps the office long rests so many times longer. */
+    rest: 20,
     /** Bytes of files in all: a portrait and ID pictures. */
     stored: 50 * MB,
   },
   employee: {
     written: 200 * MB,
     busy: 60 * minute,
+    rest: 4,
     /** Of files that nothing shows: forms on their way. */
     stored: 5000 * MB,
   },
@@ -29,8 +32,9 @@ export const measures = {
   line: {
     /** Questions that wait for their answers: browsers send one after the other. */
     waiting: 20,
-    /** Frames that say nothing: browsers send none unasked. */
+    /** Frames in a row that say nothing: browsers send none unasked. */
     empty: 100,
+    rest: 20,
   },
   device: {
     /** A second; the others of a fire are one more. */
@@ -60,6 +64,11 @@ export const openMeasure = ({ memberships }: Staff) => {
       const sum = (taken.get(key) ?? 0) + amount
       taken.set(key, sum)
       return measures[kind][what] - sum
+    },
+    /** For ms of the office's thread; answers how many times longer they rest. */
+    pay(userId: number, ms: number) {
+      it.take(userId, 'busy', ms)
+      return it.of(userId).rest
     },
     needs(userId: number, what: Daily, amount = 0) {
       if (it.take(userId, what, amount) < 0) refuse(texts[what])

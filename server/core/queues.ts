@@ -1,5 +1,5 @@
-/** So long a person may keep the office at a stretch, and so much in all, in ms: after that they rest so many times longer than each answer took. */
-const [stretch, atOnce, rest] = [2, 300, 4]
+/** So long a person may keep the office at a stretch, and so much in all, in ms: after that they rest longer than each answer took. */
+const [stretch, atOnce] = [2, 300]
 
 interface Queue {
   who: unknown
@@ -7,13 +7,14 @@ interface Queue {
   isBusy: boolean
   spent: number
   at: number
+  rest: number
 }
 
-/** What one person asks is answered one after the other: others come between. Answers false when more than `longest` wait already. `took` hears for how many ms each kept the office. */
-export const openQueues = (longest = Infinity, took?: (who: unknown, ms: number) => void) => {
+/** What one person asks is answered one after the other: others come between. Answers false when more than `longest` wait already. `restOf` hears for how many ms each kept the office, and says how many times longer they rest. */
+export const openQueues = (longest = Infinity, restOf: (who: unknown, ms: number) => number = () => 4) => {
   const queues = new Map<unknown, Queue>()
   /** What their rests so far haven't made good. */
-  const owed = ({ spent, at }: Queue, now: number) => Math.max(0, spent - (now - at) / rest)
+  const owed = ({ spent, at, rest }: Queue, now: number) => Math.max(0, spent - (now - at) / rest)
 
   setInterval(() => {
     const now = performance.now()
@@ -31,9 +32,9 @@ export const openQueues = (longest = Infinity, took?: (who: unknown, ms: number)
     } finally {
       queue.spent = owed(queue, begun) + now - begun
       queue.at = now
-      took?.(queue.who, now - begun)
+      queue.rest = restOf(queue.who, now - begun)
       if (queue.spent < atOnce) setImmediate(go, queue)
-      else setTimeout(go, (now - begun) * rest, queue)
+      else setTimeout(go, (now - begun) * queue.rest, queue)
     }
   }
   const go = (queue: Queue) => {
@@ -42,7 +43,7 @@ export const openQueues = (longest = Infinity, took?: (who: unknown, ms: number)
   }
 
   return (who: unknown, work: () => void): boolean => {
-    const queue = queues.get(who) ?? { who, works: [], isBusy: false, spent: 0, at: 0 }
+    const queue = queues.get(who) ?? { who, works: [], isBusy: false, spent: 0, at: 0, rest: 1 }
     if (queue.works.length >= longest) return false
     queue.works.push(work)
     if (queue.isBusy) return true

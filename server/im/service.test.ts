@@ -47,6 +47,13 @@ test('nothing that a device sends harms the others', async () => {
   expect(await refused(a.ask('recall', { uid: messages[0].uid }))).toBe(refusal.noRight)
 })
 
+test('a line on which a device says nothing, again and again, ends', async () => {
+  const socket = new WebSocket(`${office.address.replace('http', 'ws')}/im`)
+  await new Promise(open => socket.once('open', open))
+  for (let at = 0; at < 101; at++) socket.pong()
+  await new Promise(closed => socket.once('close', closed))
+})
+
 test('whoever writes without end reads once that it is enough for today; at work nobody comes there', async () => {
   const [free, employee] = [await device('13800000009'), await device('13800000004')]
   const fill = async ({ id, ask }: typeof free) => {

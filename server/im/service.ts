@@ -1,11 +1,11 @@
 import type { Duplex } from 'node:stream'
 import type { WebSocket } from 'ws'
 import { MessageContentType as Type } from '~/model/im/constants'
-import { type AskName, type ConversationKey, type Question, refusal, type Say, type Welcome, type WirePayload } from '~/model/im/wire'
+import { type AskName, type ConversationKey, largestFrame, type Question, refusal, type Say, type Welcome, type WirePayload } from '~/model/im/wire'
 import type { Apart } from '../core/apart'
 import type { Store } from '../core/database'
 import type { Files } from '../core/files'
-import type { Measure } from '../core/measure'
+import { type Measure, measures } from '../core/measure'
 import type { Push } from '../core/push'
 import { heldBy } from '../core/held'
 import { openQueues } from '../core/queues'
@@ -66,7 +66,7 @@ export const openService = ({ store, staff, measure, files, apart, push, tokens,
   const talk = openTalk({ measure, mail, media, people, groups, settings, devices, rounds, atomic, sent: (letter, device) => told(letter, device.clientId) })
   const groupWork = openGroupWork({ mail, people, groups, devices, atomic, talk, after })
   const chats = openChats({ mail, people, groups })
-  const turns = openQueues(Infinity, (userId, ms) => measure.take(userId as number, 'busy', ms))
+  const turns = openQueues(Infinity, (userId, ms) => measure.pay(userId as number, ms))
   const pace = openPace()
   const wake = openWake({ push, staff, mail, people, groups, settings, devices })
 
@@ -268,21 +268,26 @@ export const openService = ({ store, staff, measure, files, apart, push, tokens,
   const connect = (socket: WebSocket, line: Duplex) => {
     let device: Device | undefined
     const strangers = setTimeout(() => !device && socket.close(), 10_000)
-    let received = 0
-    const measure = (bytes: Buffer) => void ((received += bytes.length) > longestHello && socket.terminate())
-    line.on('data', measure)
+    /** Since a device last said something: whoever says nothing, a million times over, keeps the others from being heard. */
+    let [silent, empty] = [0, 0]
+    line.on('data', (bytes: Buffer) => void ((silent += bytes.length) > (device ? 2 * largestFrame : longestHello) && socket.terminate()))
+    const hearNothing = () => void (++empty > measures.line.empty && socket.terminate())
+    socket.on('ping', hearNothing)
+    socket.on('pong', hearNothing)
 
     const greet = (asked: Question<'hello'>, reply: (answer: object) => void) => {
+      const begun = performance.now()
       const token = tokens.find(asked.token)
+      if (token && measure.take(token.userId, 'busy', 0) < 0) return socket.close()
       const met = token && token.clientId === asked.clientId ? welcome(socket, line, token, asked) : -1
       if (typeof met === 'number') {
         socket.send(JSON.stringify({ say: 'bye', status: met } satisfies Say))
         return socket.close()
       }
       clearTimeout(strangers)
-      line.off('data', measure)
       device = met[0]
       reply(met[1])
+      measure.take(device.userId, 'busy', performance.now() - begun)
       devices.tellInParts(device, introduce(device, met[1]))
     }
 
@@ -299,6 +304,7 @@ export const openService = ({ store, staff, measure, files, apart, push, tokens,
     }
 
     const hear = (data: Buffer) => {
+      if (device) silent = empty = 0
       const frame = readJson(data) as { n: number; ask: AskName } | null | undefined
       if (!frame) return socket.close()
       const { n, ask } = frame
