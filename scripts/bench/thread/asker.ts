@@ -72,6 +72,9 @@ export const openAsker = (office: ChildProcess, port: number, file: string, comp
   ).map(({ userId }) => userId)
   const [boss, admin] = ['13800000001', '13800000007'].map(mobile => all<{ id: number }>(`SELECT id FROM "account records" WHERE data ->> 'mobile' = ?`, mobile)[0].id)
 
+  /** Of no company. */
+  const free = all<{ id: number }>(`SELECT id FROM "account records" WHERE data ->> 'mobile' = '13800000009'`)[0].id
+
   const samples = new Map<string, Stored[]>()
   /** Some of the oldest, who belong to those that manage, and some of the newest, each state among them. */
   const some = (kind: string): Stored[] => {
@@ -199,6 +202,8 @@ export const openAsker = (office: ChildProcess, port: number, file: string, comp
       const share = Math.floor(longestBody / names.length)
       for (const wrong of ['['.repeat(share), Array.from({ length: Math.floor(share / 3) }, () => ({}))]) await send(to, JSON.stringify(Object.fromEntries(names.map(name => [name, wrong]))))
     },
+    boss,
+    free,
     forget: () => samples.clear(),
     close: () => sql.close(),
   }

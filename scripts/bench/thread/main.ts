@@ -10,6 +10,7 @@ import { openOffice } from '~/server/core/office'
 import { kind } from '~/server/core/records'
 import { furnish } from '~/server/demo'
 import { type Measured, openAsker, tell } from './asker'
+import { type Person, plays, waitsDuring } from './hostile'
 import { morning } from './morning'
 import type { Held } from './office'
 import { last, long } from './sent'
@@ -104,9 +105,14 @@ const measure = async (kept: string, some: string) => {
     const now = Math.floor(Date.now() / 60_000) * 60_000
     const tasks = some ? [] : await tell<Held[]>(office, { day: { from: now - 86_400_000, to: now, every: 5 * 60_000 } })
     const found: Measured[] = [...inTheMorning, ...asker.measured, ...tasks.map(held => ({ what: 'a day', ...held }))]
+    const crowd: [name: string, waits: number[]][] = []
+    const [free, colleague] = await tell<Person[]>(office, { open: [asker.free, asker.boss].map(userId => ({ userId, organizationId: company })) })
+    // By the wall's clock: who measures the rest looks at each turn.
+    await tell(office, { look: false })
+    if (!some || some === 'hostile') for (const name of Object.keys(plays)) crowd.push([name, await waitsDuring(name, port, free, colleague)])
     asker.close()
     await stop(office)
-    return { found, refused, early }
+    return { found, refused, early, crowd }
   } finally {
     rmSync(data, { recursive: true, force: true })
   }
@@ -117,7 +123,7 @@ const [, , folder, shape, some = ''] = process.argv
 // It tells what can be asked.
 await buildServer(openOffice({ port: 0, data: ':memory:', timeZone: 'Asia/Shanghai', demo: false, demoPassword: password, secret: '' }))
 await keep(folder, shape)
-const { found, refused, early } = await measure(folder, some)
+const { found, refused, early, crowd } = await measure(folder, some)
 const longest = new Map<string, Measured>()
 for (const one of found) {
   const name = one.holder ? `${one.holder}${one.what.endsWith('worst') ? ', at its worst' : ''}` : `after ${one.what}`
@@ -135,6 +141,11 @@ if (early) {
   show('  99 of 100 answers within', answers[Math.floor(answers.length * 0.99)], 50)
   show('  the longest answer', answers.at(-1)!, 200)
   show('  99 of 100 messages within', messages[Math.floor(messages.length * 0.99)])
+}
+if (crowd.length) console.log('  what 99 of 100 answers to a colleague take at most, while somebody plays against the office')
+for (const [name, waits] of crowd) {
+  const ms = waits[Math.floor(waits.length * 0.99)]
+  console.log(`${ms > goal ? '✗' : ' '} ${`  ${name}`.padEnd(72)} ${ms.toFixed(0).padStart(5)} ms    goal: at most ${goal}`)
 }
 console.log(`  ${refused.length} requests were refused, so less of them was measured${process.env.MOST ? `:\n    ${refused.join('\n    ')}` : ''}`)
 process.exit()

@@ -2,6 +2,7 @@ import { openSync, readSync } from 'node:fs'
 import type { AddressInfo } from 'node:net'
 import { buildServer } from '~/server/app'
 import { heldBy, watch } from '~/server/core/held'
+import { measures } from '~/server/core/measure'
 import { openOffice } from '~/server/core/office'
 import { readSettings } from '~/server/core/settings'
 
@@ -45,6 +46,8 @@ const look = () => {
 }
 
 process.env.TZ = 'Asia/Shanghai'
+// A few people ask here what thousands do.
+Object.assign(measures.employee, { written: Infinity, busy: Infinity })
 const office = openOffice(readSettings())
 const app = await buildServer(office)
 await app.listen({ port: Number(process.env.PORT), host: '127.0.0.1' })
