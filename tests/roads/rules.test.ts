@@ -205,4 +205,17 @@ test('shifts over midnight, a cycle of them, and who works them next week', asyn
   await row(page, '编辑排班').click()
   await press(page, '下一周')
   await expect.poll(() => cells.allInnerTexts()).toEqual(week)
+
+  // Nobody plans over a week that couldn't be read.
+  const schedule = '**/schedule/all?*'
+  await page.route(schedule, route => route.fulfill({ status: 502 }))
+  await press(page, '宋嘉宁')
+  await press(page, '下一周')
+  const again = top(page).getByRole('button', { name: '加载失败，点击重试' })
+  await again.waitFor()
+  await tap(page, /^夜班/)
+  await says(page, '排班尚未加载，请稍候')
+  await page.unroute(schedule)
+  await again.click()
+  await expect.poll(() => cells.allInnerTexts()).toEqual(week.map(() => ''))
 })

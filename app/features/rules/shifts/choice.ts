@@ -7,13 +7,14 @@ import type { Entry } from './schedule'
 import { restOfMonth, type Week, type WeekDay } from './weeks'
 
 /** What is chosen of the grid, a day of somebody or their week, and what is done with it. */
-export const useChoice = ({ range, schedule, isLocked }: Plan, week: Ref<Week>, isShown: (userId: Id) => boolean) => {
+export const useChoice = ({ range, schedule, isLocked, isKnown }: Plan, week: Ref<Week>, isShown: (userId: Id) => boolean) => {
   const chosen = shallowRef<{ userId: Id; date?: string }>()
   const marked = ref<string>()
   const isOut = ({ date }: WeekDay) => date > range.until
 
   /** `days` of a single one: which further days the change reaches. */
   const change = (entryOf: (at: number) => Entry | undefined, days = (date: string) => [date]) => {
+    if (!isKnown.value) return toast('排班尚未加载，请稍候')
     if (!chosen.value) return toast('请先选择一个时间节点')
     const { userId, date } = chosen.value
     if (!isShown(userId)) return

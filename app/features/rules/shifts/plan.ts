@@ -1,15 +1,14 @@
-import { computed, type Ref, shallowRef, watch } from 'vue'
+import { computed, ref, type Ref, shallowRef, watch } from 'vue'
 import { attendanceApi } from '~/model/api'
-import type { Id } from '~/model/api/service'
+import type { Envelope, Id, Page } from '~/model/api/service'
 import type { ClockShift, ClockShiftCycle } from '~/model/records/attendance'
 import { isExplained } from '~/app/common/codes'
 import { isOwnOffice } from '~/app/common/request'
 import { toast } from '~/app/frame/messages'
+import { onPageShow } from '~/app/frame/moments'
 import { askedOf, type RuleQuery } from '../draft'
 import { useSchedule } from './schedule'
 import { nextDay, planned, type Week, type WeekDay } from './weeks'
-
-const quietly = (work: Promise<unknown>) => void work.catch(() => {})
 
 /** The shifts and cycles of a rule, and who works them: read from the office, and sent there. */
 export const usePlan = (rule: RuleQuery, today: string, week: Ref<Week>) => {
@@ -25,19 +24,40 @@ export const usePlan = (rule: RuleQuery, today: string, week: Ref<Week>) => {
   let isSaving = false
   const load = async ({ from, until } = range) => {
     const { code, data } = await attendanceApi.getShiftSchedule({ ruleId: rule.id, pageSize: -1, endDate: `${until} 23:59:59`, startDate: `${from} 00:00:00` })
-    if (code || isSaving) return
+    if (code) throw new Error('no plan')
+    if (isSaving) return
     schedule.load(data.userClockShiftChedules, from, until)
     coming.value = data.coming ?? []
     open.value = new Set(data.userClockShiftChedules.flatMap(({ userId, isOpenToday }) => (isOpenToday ? [String(userId)] : [])))
   }
+  const take = async <T>(into: Ref<T[]>, asked: Promise<Envelope<Page<T>>>) => {
+    const { code, data } = await asked
+    if (code) throw new Error('no list')
+    into.value = data.records
+  }
   /** Thousands have a shift each day: a week is enough, except for servers that take all days of a person as one. */
   const isByWeek = isOwnOffice()
-  const loadWeek = () => load({ from: week.value.days[0].date, until: week.value.days[6].date })
-  const reload = () => quietly(isByWeek ? loadWeek() : load())
-  reload()
-  watch(week, ({ days }) => (isByWeek || days[6].isLocked) && quietly(loadWeek()))
-  quietly(attendanceApi.inquireTime(askedOf(rule)).then(({ code, data }) => code || (shifts.value = data.records)))
-  quietly(attendanceApi.shiftCycleList({ ...askedOf(rule), isWorkday: 1 }).then(({ code, data }) => code || (cycles.value = data.records)))
+  const partOf = ({ days }: Week) => (isByWeek || days[6].isLocked ? days[0].date : 'all')
+  /** What the office has told: over anything else nobody plans. */
+  const known = shallowRef(new Set<string>())
+  const isKnown = computed(() => known.value.has(partOf(week.value)))
+  const failed = ref(false)
+  const read = async () => {
+    const part = partOf(week.value)
+    const { days } = week.value
+    const lists = () => Promise.all([take(shifts, attendanceApi.inquireTime(askedOf(rule))), take(cycles, attendanceApi.shiftCycleList({ ...askedOf(rule), isWorkday: 1 }))])
+    const hasRead = await Promise.all([part === 'all' ? load() : load({ from: days[0].date, until: days[6].date }), shifts.value.length || lists()]).then(
+      () => true,
+      () => false,
+    )
+    if (hasRead) known.value = new Set([...known.value, part])
+    if (part === partOf(week.value)) failed.value = !hasRead
+  }
+  onPageShow(read)
+  watch(week, () => {
+    failed.value = false
+    void read()
+  })
 
   return {
     range,
@@ -45,6 +65,9 @@ export const usePlan = (rule: RuleQuery, today: string, week: Ref<Week>) => {
     shifts,
     cycles,
     coming,
+    isKnown,
+    failed,
+    read,
     isLocked: (userId: Id, { isLocked, isToday }: WeekDay) => isLocked && !(isToday && open.value.has(String(userId))),
     resting: computed(() => new Set(shifts.value.filter(({ isWorkday }) => !isWorkday).map(({ id }) => id))),
 
@@ -59,7 +82,7 @@ export const usePlan = (rule: RuleQuery, today: string, week: Ref<Week>) => {
         })
         .finally(() => {
           isSaving = false
-          setTimeout(reload, 1000)
+          setTimeout(read, 1000)
         })
       if (reply.code) {
         schedule.giveBack(sent)
