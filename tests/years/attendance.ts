@@ -53,6 +53,8 @@ const clocking = (book: Book) => book.clockers.filter(it => isThere(book, it)).m
 const one = (book: Book, who: Person) => book.clockers.find(({ place }) => place.person === who)!
 const bosses = ({ clockers }: Book) => [clockers[0].place.company.boss]
 
+const isOffAgain = ({ offAgain }: Clocker, date: string) => offAgain.some(first => date > first && ((hourOf(date) - hourOf(first)) / 24) % 14 === 0)
+
 /** What the days ask is known some weeks ahead; managers plan shifts from tomorrow on. */
 const plan = async ({ town, begun, clockers }: Book) => {
   const today = town.today()
@@ -61,7 +63,7 @@ const plan = async ({ town, begun, clockers }: Book) => {
     const { days, shifts, ruleId, place, overtime } = clocker
     const added = between(0, (hourOf(last) - hourOf(begun)) / 24 + 1).map(at => dayAfter(begun, at)).filter(date => !days.has(date))
     const turn = (date: string) => (isPlanned(clocker) ? ((hourOf(date) - hourOf(begun)) / 24) % shifts.length : new Date(date).getUTCDay())
-    for (const date of added) days.set(date, { overtime, shift: isPlanned(clocker) && date <= today ? undefined : shifts[turn(date)] })
+    for (const date of added) days.set(date, { overtime, shift: (isPlanned(clocker) && date <= today) || isOffAgain(clocker, date) ? undefined : shifts[turn(date)] })
     if (!isPlanned(clocker) || !added.length || !town.placeOf(place.person, place.company)) continue
     const { boss } = place.company
     const { records } = await town.need(boss, () => attendanceApi.inquireTime({ ruleId }), place.company)
@@ -143,7 +145,7 @@ export const attendance: Life<Book> = {
       const rule = clockRule(`规则${at}`, [{ objectType: 4, objectId: place.person.id }], kind, { FESTIVAL_AND_HOLIDAY_NEED_CLOCK_SWITCH: '1', ALLOW_SPULLY_CLOCK_IN: '1' })
       const overtimes = rule.overtimes.map(it => ({ ...it, calculationType: way }))
       const { id } = (await town.need(company.boss, () => attendanceApi.addRule({ ...rule, overtimes } as never), company)) as unknown as { id: number }
-      book.clockers.push({ place, ruleId: id, shifts, overtime: way, comes: 0, goes: 0, days: new Map(), agreed: [] })
+      book.clockers.push({ place, ruleId: id, shifts, overtime: way, comes: 0, goes: 0, days: new Map(), agreed: [], offAgain: [] })
     }
     town.world.hourly.push(() => clock(book))
     town.stays = place => {
@@ -234,12 +236,14 @@ export const attendance: Life<Book> = {
     'gives a day off': {
       by: bosses,
       async does(who, book, dice) {
-        const { ruleId, place, days } = dice.pick(book.clockers)
+        const clocker = dice.pick(book.clockers)
+        const { ruleId, place, days } = clocker
         const date = dayAfter(book.town.today(), 1 + dice.below(9))
         if (!days.get(date)?.shift) return
-        const body = { isNeedClock: 0, isTimeInterval: 0, specialDate: date, specialDateClockTimes: [{ clockInTime: '09:00', clockOutTime: '17:00' }], reason: '-', isRepeat: 0 }
+        const body = { isNeedClock: 0, isTimeInterval: 0, specialDate: date, specialDateClockTimes: [{ clockInTime: '09:00', clockOutTime: '17:00' }], reason: '-', isRepeat: Number(dice.chance(30)) }
         await book.town.need(who, () => attendanceApi.addSpecialDates(ruleId, body as never), place.company)
-        days.set(date, { ...days.get(date)!, shift: undefined })
+        if (body.isRepeat) clocker.offAgain.push(date)
+        for (const [other, day] of days) if (other === date || isOffAgain(clocker, other)) days.set(other, { ...day, shift: undefined })
       },
     },
     'counts overtime in another way': {

@@ -48,6 +48,8 @@ export interface Clocker {
   comes?: number
   goes?: number
   days: Map<string, Day>
+  /** First days off that come again every two weeks. */
+  offAgain: string[]
   /** What was agreed, with its type. */
   agreed: { type: number; hours: number[] }[]
 }
