@@ -18,6 +18,8 @@ export const measures = {
     busy: 2 * minute,
     /** Whoever keeps the office long rests so many times longer. */
     rest: 20,
+    /** Of each frame on its chat line. */
+    weight: 10,
     /** Bytes of files in all: a portrait and ID pictures. */
     stored: 50 * MB,
   },
@@ -25,6 +27,7 @@ export const measures = {
     written: 200 * MB,
     busy: 60 * minute,
     rest: 4,
+    weight: 1,
     /** Of files that nothing shows: forms on their way. */
     stored: 5000 * MB,
   },
@@ -37,7 +40,7 @@ export const measures = {
     rest: 20,
   },
   device: {
-    /** A second; the others of a fire are one more. */
+    /** A second, fires apart; what follows is told together. */
     alarms: 50,
   },
 }

@@ -320,7 +320,7 @@ export const openService = ({ store, staff, measure, files, apart, push, tokens,
       }
       if (device) {
         device.heard = Date.now()
-        const ahead = pace(device.person, data.length)
+        const ahead = pace(device.person, data.length, measure.of(device.userId).weight)
         if (ahead) setTimeout(brake(), ahead)
       }
       if (!Object.hasOwn(questions, ask)) return reply({ error: refusal.notSupported })
