@@ -3,6 +3,9 @@ export interface CloudDiskMember {
   memberId: number
   memberName: string
   memberAvatar: string
+  departmentName?: string
+  /** Of another company than the list's. */
+  organizationName?: string
 }
 
 /** A space: somebody's own, a shared one, an album, or that of a party branch. */

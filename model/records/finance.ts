@@ -59,6 +59,8 @@ export interface PmProjectMember {
   userName: string
   userAvatar: string
   userOrganizationId: Id | null
+  departmentName?: string
+  organizationName?: string
 }
 export interface PmRisk extends Named {
   name: string

@@ -44,6 +44,7 @@ export interface BookingParticipant {
   userId: number
   name: string
   avatar: string
+  departmentName?: string
   organizationName: string
   status: number
   ifOrganizer: number
@@ -78,5 +79,5 @@ export interface InvitationRecord {
 export interface InvitationDetail extends InvitationRecord {
   meetingAbstract: string
   reason: string
-  userBaseVos: { id: number; name: string; avatar: string; invitationStatus: number; invitationReason: string }[]
+  userBaseVos: { id: number; name: string; avatar: string; invitationStatus: number; invitationReason: string; departmentName?: string; organizationName?: string }[]
 }

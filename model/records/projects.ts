@@ -112,6 +112,8 @@ export interface PmGroupPerson {
   userName: string
   userAvatar: string
   userOrganizationId: Id | null
+  departmentName?: string
+  organizationName?: string
 }
 export interface PmMemberGroup {
   id?: Id

@@ -43,3 +43,18 @@ export const peopleAt = (staff: Book, organizationId: number) => {
     },
   }
 }
+
+/** What tells people of one list apart, by their ids: their department, and the company of guests from elsewhere in the group. */
+export const workplaces = (staff: Book & Pick<Staff, 'memberships' | 'organizations'>, organizationId: number | null, userIds: number[]) => {
+  const { here, named } = peopleAt(staff, organizationId ?? 0)
+  const guests = userIds.flatMap(userId => {
+    const place = here.has(userId) ? undefined : staff.memberships.first({ userId })
+    const account = place && staff.accounts.get(userId)
+    return account ? [{ ...place, account }] : []
+  })
+  const nameOf = staff.placeNames(guests)
+  const places = new Map<number, { departmentName: string; organizationName?: string }>()
+  for (const { userId, departmentName } of named(userIds.filter(id => here.has(id)))) places.set(userId, { departmentName })
+  for (const guest of guests) places.set(guest.userId, { departmentName: nameOf(guest), organizationName: staff.organizations.get(guest.organizationId)?.name })
+  return (userId: number) => places.get(userId)
+}

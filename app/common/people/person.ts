@@ -8,17 +8,33 @@ export interface Person {
   type?: number
   name?: string
   memberName?: string
+  userName?: string
   creatorName?: string
   avatar?: string
   memberAvatar?: string
+  userAvatar?: string
   creatorAvatar?: string
   departmentName?: string
+  organizationName?: string
   hasLeft?: boolean
 }
 
 export const personOf = (it: Person) => ({
   id: it.memberId ?? it.userId ?? it.id,
-  name: it.name ?? it.memberName ?? it.creatorName ?? '',
-  avatar: it.avatar ?? it.memberAvatar ?? it.creatorAvatar ?? '',
+  name: it.name ?? it.memberName ?? it.userName ?? it.creatorName ?? '',
+  avatar: it.avatar ?? it.memberAvatar ?? it.userAvatar ?? it.creatorAvatar ?? '',
   isDepartment: it.type === 3,
 })
+
+/** For where there is little more room than for names: of two who share one it says where they work. */
+export const toldApart = <T extends Person>(people: readonly T[]) => {
+  const names = people.map(it => personOf(it).name)
+  return people.map(entry => {
+    const person = personOf(entry)
+    const isTwice = names.indexOf(person.name) !== names.lastIndexOf(person.name)
+    return { entry, ...person, place: isTwice ? entry.departmentName?.split(/\/| · /).at(-1) || entry.organizationName : undefined }
+  })
+}
+
+/** One of them is to be chosen, or named. */
+export const optionsOf = (people: readonly Person[]) => toldApart(people).map(({ id, name, place }) => ({ code: id!, name: place ? `${name}（${place}）` : name }))

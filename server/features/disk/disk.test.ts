@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { CloudDiskMember } from '~/model/records/disk'
 import { openTestOffice } from '~/tests/office'
 import { type Right, rightOf } from './rights'
 
@@ -94,6 +95,20 @@ test('a search in a space finds files in all its folders, without a word too, an
   expect(await put(owner, space, long, folder.id)).toMatchObject({ name: long })
   const found = async (word: string) => (await call(owner, 'GET', `/file/list?cloudDiskId=${space}&name=${encodeURIComponent(word)}&isDir=0`)).data.records.map(({ name }: { name: string }) => name)
   expect([await found('租赁'), await found('')]).toEqual([[long], [long]])
+})
+
+test('of members of one name each says where they work, guests also for which company', async () => {
+  const [host, twin, guest] = ['13800000005', member, stranger]
+  const { staff } = office.office
+  const names = [twin, guest].map(who => [idOf(who), office.account(who).name] as const)
+  for (const [id] of names) staff.accounts.change(id, { name: office.account(host).name })
+  const space = await spaceOf(host, '同名的人', twin, guest)
+  const { members } = (await call(host, 'GET', `/detail/${space}`)).data as { members: CloudDiskMember[] }
+  for (const [id, name] of names) staff.accounts.change(id, { name })
+  expect(new Set(members.map(({ memberName }) => memberName)).size).toBe(1)
+  const [own, other, foreign] = members
+  expect([own.departmentName !== other.departmentName, own.organizationName, other.organizationName]).toEqual([true, undefined, undefined])
+  expect(foreign.organizationName).toBe(staff.organizationsOf(idOf(guest))[0].name)
 })
 
 test('a guest from a sister company leaves a space with their own company', async () => {

@@ -6,6 +6,7 @@ import { branches } from '~/model/rules/party'
 import type { Rooms } from '../../core/rooms'
 import { daysAt } from '../../core/clock'
 import { type Asked, done } from '../../core/http'
+import { workplaces } from '../../core/peopleAt'
 import type { Stored } from '../../core/records'
 import { refuse } from '../../core/refusal'
 import { furnishDisk } from './demo'
@@ -45,9 +46,12 @@ export default ({ office, serve }: Rooms) => {
     const { name = '', avatar = '' } = staff.accounts.get(id) ?? {}
     return { name, avatar }
   }
-  const memberOf = (id: number) => {
-    const { name, avatar } = personOf(id)
-    return { memberId: id, memberName: name, memberAvatar: avatar }
+  const membersOf = (ids: number[], organizationId: number) => {
+    const placeOf = workplaces(staff, organizationId, ids)
+    return ids.map(id => {
+      const { name, avatar } = personOf(id)
+      return { memberId: id, memberName: name, memberAvatar: avatar, ...placeOf(id) }
+    })
   }
 
   const spaceRow = ({ id, name, diskType, spaceType, partyBuildingType }: Stored<Space>, right: number) => ({ id, name, diskType, spaceType, partyBuildingType, isOwner: right === 3 ? 1 : 0 })
@@ -115,7 +119,7 @@ export default ({ office, serve }: Rooms) => {
     },
     getSpaceDetail({ params, user }) {
       const space = disk.space(user.id, params.id)
-      return { ...spaceRow(space, disk.rightIn(user.id, space)), ownerId: space.ownerId, members: space.members.map(memberOf), fileQuantity: disk.filesIn(space) }
+      return { ...spaceRow(space, disk.rightIn(user.id, space)), ownerId: space.ownerId, members: membersOf(space.members, space.organizationId), fileQuantity: disk.filesIn(space) }
     },
     membereExit: {
       writes: true,
@@ -180,7 +184,7 @@ export default ({ office, serve }: Rooms) => {
 
     getSpaceFileDetail({ params, user }) {
       const entry = disk.entry(user.id, params.id)
-      return { ...fileRow(entry, user.id), ownerId: entry.creatorId, members: readersOf(entry).map(memberOf) }
+      return { ...fileRow(entry, user.id), ownerId: entry.creatorId, members: membersOf(readersOf(entry), spaces.get(entry.spaceId)!.organizationId) }
     },
     setSpaceFileMember({ params, body, user }) {
       const entry = disk.entry(user.id, params.id, 3)
@@ -230,9 +234,9 @@ export default ({ office, serve }: Rooms) => {
       return { records: records.map(shareRow), total }
     },
     getfileShareMeDateil({ params, user }) {
-      const { members, readTimes } = ownShare(params.id, user.id)
+      const { members, readTimes, organizationId } = ownShare(params.id, user.id)
       const readers = members.filter(id => readTimes[id])
-      return { readQuantity: readers.length, noReadQuantity: members.length - readers.length, memberDetails: members.map(id => ({ ...memberOf(id), updateTime: readTimes[id] ?? '' })) }
+      return { readQuantity: readers.length, noReadQuantity: members.length - readers.length, memberDetails: membersOf(members, organizationId).map(member => ({ ...member, updateTime: readTimes[member.memberId] ?? '' })) }
     },
     readfileShare({ params, user }) {
       const share = shares.get(params.id)

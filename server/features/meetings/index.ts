@@ -4,6 +4,7 @@ import type { BookingDetail, BookingRecord, MeetingRoom, RoomSchedule } from '~/
 import { roomManagers } from '~/model/rules/slots'
 import type { Rooms } from '../../core/rooms'
 import { type Asked, done } from '../../core/http'
+import { workplaces } from '../../core/peopleAt'
 import { pageOf, type Stored } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
 import { accepted, type Booking, declined, openBookings, type Room, undecided } from './bookings'
@@ -59,15 +60,19 @@ export default ({ office, serve }: Rooms) => {
     const booking = open(asked)
     return booking.userId === asked.user.id ? booking : refuse('只有组织人可以修改', codes.noRight)
   }
-  const people = (booking: Booking) =>
-    booking.participants.map(({ userId, status }) => ({
+  const people = (booking: Booking) => {
+    const company = staff.organizations.get(booking.organizationId)?.name ?? ''
+    const placeOf = workplaces(staff, booking.organizationId, booking.participants.map(({ userId }) => userId))
+    return booking.participants.map(({ userId, status }) => ({
       userId,
       name: plan.nameOf(userId),
       avatar: staff.accounts.get(userId)?.avatar ?? '',
-      organizationName: staff.organizations.get(booking.organizationId)?.name ?? '',
+      organizationName: company,
+      ...placeOf(userId),
       status,
       ifOrganizer: userId === booking.userId ? 1 : 0,
     }))
+  }
 
   /** Files of one's own, and what hangs on the booking already. */
   const attached = (booking: Booking, wanted: { id: number; name?: string }[], userId: number) =>

@@ -5,6 +5,7 @@ import { getDate, readMoment } from '~/model/rules/days'
 import type { Rooms } from '../../core/rooms'
 import { type Asked, done } from '../../core/http'
 import type { Office } from '../../core/office'
+import { workplaces } from '../../core/peopleAt'
 import { kind, type Stored } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
 
@@ -134,13 +135,14 @@ export const serveInvitations = ({ office, serve }: Pick<Rooms, 'office' | 'serv
       const own = invitation.invitees.find(it => it.userId === user.id)
       const maySee = own || invitation.userId === user.id || staff.rolesOf(user.id, invitation.organizationId).includes(manager)
       if (!maySee) refuse('权限不足', codes.noRight)
+      const placeOf = workplaces(staff, invitation.organizationId, invitation.invitees.map(({ userId }) => userId))
       return {
         ...shown(invitation, user.id),
         meetingAbstract: invitation.meetingAbstract,
         reason: own?.reason ?? '',
         userBaseVos: invitation.invitees.map(({ userId, status, reason }) => {
           const account = staff.accounts.get(userId)
-          return { id: userId, name: account?.name ?? '', avatar: account?.avatar ?? '', invitationStatus: status, invitationReason: reason }
+          return { id: userId, name: account?.name ?? '', avatar: account?.avatar ?? '', invitationStatus: status, invitationReason: reason, ...placeOf(userId) }
         }),
       }
     },

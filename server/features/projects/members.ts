@@ -4,6 +4,7 @@ import { roles } from '~/model/rules/projects'
 import type { Rooms } from '../../core/rooms'
 import { passed, rejected } from '../../core/decisions'
 import { done } from '../../core/http'
+import { workplaces } from '../../core/peopleAt'
 import { nextId } from '../../core/records'
 import { refuse } from '../../core/refusal'
 import { type Kept, managed } from './managed'
@@ -27,16 +28,19 @@ export const serveMembers = ({ office, serve }: Rooms, projects: Projects) => {
     changed: ({ pmProjectId }, by) => projects.regrouped(projects.records.get(pmProjectId)!, by),
   })
 
-  const person = ({ id, userId, organizationId }: Somebody) => {
-    const account = staff.accounts.get(userId)
-    return { id, userId, userName: account?.name ?? '', userAvatar: account?.avatar ?? '', userOrganizationId: organizationId }
+  const wordsOf = (project: KeptProject, list: Group[]) => {
+    const placeOf = workplaces(staff, project.organizationId, list.flatMap(({ members }) => members.map(({ userId }) => userId)))
+    const person = ({ id, userId, organizationId }: Somebody) => {
+      const account = staff.accounts.get(userId)
+      return { id, userId, userName: account?.name ?? '', userAvatar: account?.avatar ?? '', userOrganizationId: organizationId, ...placeOf(userId) }
+    }
+    return {
+      projectId: 1, pmProjectId: project.id, pmProjectName: project.name, pmProjectType: project.projectType,
+      memberGroups: list.map(({ id, name, duty, leader, members }) => ({ id, name, duty, groupLeaders: [person(leader)], groupMembers: members.map(person) })),
+      groupCount: list.length,
+      memberCount: list.reduce((sum, { members }) => sum + members.length, 0),
+    }
   }
-  const wordsOf = (project: KeptProject, list: Group[]) => ({
-    projectId: 1, pmProjectId: project.id, pmProjectName: project.name, pmProjectType: project.projectType,
-    memberGroups: list.map(({ id, name, duty, leader, members }) => ({ id, name, duty, groupLeaders: [person(leader)], groupMembers: members.map(person) })),
-    groupCount: list.length,
-    memberCount: list.reduce((sum, { members }) => sum + members.length, 0),
-  })
   const shown = (record: Kept<Groups>, userId: number) => ({ ...groups.base(record, userId), ...wordsOf(groups.projectOf(record), record.groups) })
 
   const groupsOf = (sent: Sent, { organizationId }: KeptProject, by: number, known: Group[] = []): Group[] => {

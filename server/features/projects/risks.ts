@@ -6,6 +6,7 @@ import { riskTypes } from '~/model/rules/projects'
 import type { Rooms } from '../../core/rooms'
 import { type Decided, passed, pending, rejected } from '../../core/decisions'
 import { type Asked, done } from '../../core/http'
+import { workplaces } from '../../core/peopleAt'
 import { kind, nextId, type Stored } from '../../core/records'
 import { codes, refuse } from '../../core/refusal'
 import { type Kept, managed } from './managed'
@@ -182,7 +183,9 @@ export const serveRisks = ({ office, serve }: Rooms, projects: Projects) => {
     queryrisktype: () => riskTypes,
     querymemberList(asked) {
       const project = projects.open(asked, asked.params.id)
-      return handlersOf(project).map(memberOf)
+      const people = handlersOf(project)
+      const placeOf = workplaces(staff, project.organizationId, people.map(({ userId }) => userId))
+      return people.map(person => ({ ...memberOf(person), ...placeOf(person.userId) }))
     },
     riskcheck: asked => team.has(projects.open(asked, asked.params.id), asked.user.id),
     addrisk(asked) {

@@ -46,8 +46,8 @@ export const planForm = (stages: (PmStage | StageOf)[], today: PmStage[]): Field
           {
             ...heading, key: 'rows', adds: '添加财务基准信息', fromEnd: 'unlocked', locks: ({ status }) => Number(status) === 2, next: () => ({ ...emptyRow }),
             columns: [
-              { key: 'stages', label: '项目阶段(可多选)', kind: 'several', most: 2, options: stages.map(({ id, name }) => ({ code: Number(id), name: isGone(id) ? `${name}（已取消）` : name })), says: named },
-              { key: 'projectFund', label: '项目资金', kind: 'digits', max: 8, unit: '元', hint: '请输入项目资金' },
+              { key: 'stages', label: '项目阶段(可多选)', kind: 'several', most: 2, need: '请选择项目阶段！', options: stages.map(({ id, name }) => ({ code: Number(id), name: isGone(id) ? `${name}（已取消）` : name })), says: named },
+              { key: 'projectFund', label: '项目资金', kind: 'digits', max: 8, unit: '元', hint: '请输入项目资金', need: '请输入项目资金！' },
               { key: 'status', label: '阶段状态', kind: 'choice', options: states, still: true, when: row => !!row.id },
               { key: 'description', label: '详细描述(选填)', kind: 'lines', hint: '请输入详细描述', max: 200 },
               { key: 'id', label: '', kind: 'text', when: () => false },

@@ -30,7 +30,7 @@ export const projectFields = (types: ProjectEntry[] = [], changes = false): Fiel
     { key: 'name', label: '项目名称', kind: 'text', hint: '请输入项目名称', max: 100, need: '项目名称不能为空' },
     { key: 'leaders', label: '项目领导', kind: 'people', pick: 'projectLead', need: '项目领导不能为空', apart: true },
     { key: 'manager', label: '项目经理', kind: 'people', pick: 'projectManager', need: '项目经理不能为空' },
-    { key: 'principals', label: '项目负责人', kind: 'people', pick: 'projectPrincipal' },
+    { key: 'principals', label: '项目负责人', kind: 'people', pick: 'projectPrincipal', need: changes ? '项目负责人请填写完整' : undefined },
     { key: 'projectType', label: '项目类型', kind: 'choice', hint: '请选择项目类型', options: types.map(({ value, name }) => ({ code: value, name })), need: '项目类型不能为空', apart: true },
     { key: 'businessType', label: '运营类型', kind: 'choice', hint: '请选择运营类型', options: businessTypes, when: ({ projectType }) => !!performance && projectType === performance, need: changes ? undefined : '运营类型不能为空' },
     { key: 'department', label: '申请部门', kind: 'people', pick: 'projectDepartment', hint: '请选择申请部门', need: '项目申请部门不能为空' },

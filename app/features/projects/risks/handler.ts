@@ -3,6 +3,7 @@ import { pmRiskApi } from '~/model/api'
 import type { Id } from '~/model/api/service'
 import type { PmProjectMember } from '~/model/records/finance'
 import { pickOne } from '~/app/common/form/pick'
+import { optionsOf } from '~/app/common/people/person'
 import { toast } from '~/app/frame/messages'
 
 /** Who is to deal with a risk: one of the project's people. */
@@ -14,7 +15,7 @@ export const useHandler = (projectId: () => Id | undefined) => {
       const reply = await pmRiskApi.querymemberList(projectId()!).catch(() => undefined)
       if (!reply) return
       if (reply.code) return toast(reply.msg)
-      const code = await pickOne(reply.data.map(({ userId, userName }) => ({ code: userId, name: userName })), chosen.value?.userId, { title: '问题处理人' })
+      const code = await pickOne(optionsOf(reply.data), chosen.value?.userId, { title: '问题处理人' })
       chosen.value = reply.data.find(({ userId }) => String(userId) === String(code)) ?? chosen.value
     },
     /** As it travels. */
