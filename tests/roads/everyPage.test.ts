@@ -1,0 +1,172 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { routes } from '~/app/routes'
+import { openingsOf } from '../pages'
+import { phones } from '../phone'
+
+interface Reading {
+  route?: string
+  lines: string[]
+}
+interface Equipped {
+  /** What somebody reads on the page, opened as the running app does it. */
+  visit(path: string, query: object, patience: number, isAway?: boolean): Promise<Reading>
+  /** The line is back, and they press "加载失败，点击重试"; undefined when it isn't there. */
+  again(patience: number): Promise<Reading | undefined>
+  leave(): Promise<void>
+}
+
+/** The app asks as ever but changes nothing at the office, and has no line for messages: an account has but one. */
+const equip = () => {
+  const ask = window.fetch
+  let [isAway, waiting] = [false, 0]
+  window.fetch = async (to, how) => {
+    const [path, method] = [String(to), (how?.method ?? 'GET').toUpperCase()]
+    if (!path.includes('/api/')) return ask(to, how)
+    if (isAway) return new Response('<h1>502 Bad Gateway</h1>', { status: 502 })
+    if (method !== 'GET' && !/clock\/check|token\/refresh|im\/login/.test(path)) throw new TypeError('nothing is written here')
+    waiting++
+    return ask(to, how).finally(() => waiting--)
+  }
+  window.WebSocket = class extends EventTarget {
+    close() {}
+    send() {}
+  } as unknown as typeof WebSocket
+
+  const sleep = (ms: number) => new Promise(done => setTimeout(done, ms))
+  const moved = (move: () => void) =>
+    new Promise(done => {
+      addEventListener('popstate', () => setTimeout(done), { once: true })
+      move()
+    })
+  const top = () => [...document.querySelectorAll<HTMLElement>('.page:not(.covered)')].at(-1)
+  const linesOf = (page?: HTMLElement) => {
+    const typed = [...(page?.querySelectorAll<HTMLInputElement>('input, textarea') ?? [])].map(field => (field.type === 'checkbox' ? `${field.checked}` : field.value))
+    return [...(page?.innerText ?? '').split('\n'), ...typed].map(line => line.trim()).filter(Boolean)
+  }
+  /** Nothing is asked any more, and the page has stood still for so many ms. */
+  const read = async (patience: number): Promise<Reading> => {
+    const end = performance.now() + 20_000
+    let [last, since] = ['', 0]
+    while (performance.now() < end) {
+      const lines = linesOf(top())
+      const isComing = waiting > 0 || lines.includes('加载中...') || !!document.querySelector('.loading, .page-waits, .spinner')
+      const now = `${lines} ${top()?.querySelectorAll('*').length} ${isComing}`
+      if (now !== last) [last, since] = [now, performance.now()]
+      else if (performance.now() - since > (isComing ? 5000 : patience)) break
+      await sleep(50)
+    }
+    return { route: top()?.dataset.route, lines: linesOf(top()) }
+  }
+  const equipped: Equipped = {
+    async visit(path, query, patience, away = false) {
+      const { at, launch } = history.state
+      history.pushState({ at: at + 1, launch, page: Math.floor(Math.random() * 1e9), path, query: JSON.stringify(query) }, '', path)
+      await moved(() => history.back())
+      isAway = away
+      await moved(() => history.forward())
+      await sleep(50)
+      return read(patience)
+    },
+    async again(patience) {
+      isAway = false
+      const buttons = [...top()!.querySelectorAll('button')].filter(({ innerText }) => /^(加载失败，点击重试|加载错误\s重试|刷新)$/.test(innerText.trim()))
+      if (!buttons.length) return
+      for (const button of buttons) button.click()
+      await sleep(50)
+      return read(patience)
+    },
+    async leave() {
+      isAway = false
+      await moved(() => history.back())
+    },
+  }
+  Object.assign(window, { equipped })
+}
+type Window = { equipped: Equipped }
+
+const account = '13800000001'
+const home = '/pages/my/my'
+let state: Awaited<ReturnType<ReturnType<Page['context']>['storageState']>>
+const { as, phone, office } = phones()
+
+const equippedPhone = async (zone?: string) => {
+  const page = await phone({ state, zone })
+  const errors: string[] = []
+  page.on('pageerror', ({ message }) => errors.push(message))
+  await page.addInitScript(equip)
+  const start = async () => {
+    await page.goto(home)
+    await page.getByText('个人中心').first().waitFor()
+  }
+  await start()
+  const user = {
+    errors,
+    visit: (...given: Parameters<Equipped['visit']>) => page.evaluate(given => (window as unknown as Window).equipped.visit(...given), given),
+    again: (patience: number) => page.evaluate(patience => (window as unknown as Window).equipped.again(patience), patience),
+    async leave() {
+      await page.evaluate(() => (window as unknown as Window).equipped.leave())
+      // Some pages lead on by themselves.
+      if (new URL(page.url()).pathname !== home) await start()
+    },
+  }
+  return user
+}
+
+test('each page reads the same in another time zone, and says so when the office can’t be read', async () => {
+  const page = await as(account)
+  state = await page.context().storageState()
+  const kept = (name: string) => JSON.parse(state.origins[0].localStorage.find(entry => entry.name === `office.${name}`)!.value)
+  const [token, organization] = [kept('token'), kept('OrganizingId')]
+  await page.context().close()
+  const get = async (path: string, query = {}) => {
+    const asked = new URLSearchParams({ projectId: '1', organizationId: organization, pageNumber: '1', page: '1', pageSize: '10', ...query })
+    return (await fetch(`${office()}/api/v1/${path}?${asked}`, { headers: { authorization: `Bearer ${token}`, id: organization } })).json()
+  }
+  const openings = openingsOf({ get, organization })
+  expect(Object.keys(routes).filter(path => !openings.has(path))).toEqual([])
+  const only = process.env.PAGES ?? ''
+  const waiting = [...openings].filter(([path]) => new RegExp(only).test(path))
+
+  const missing = (lines: string[], from: Reading) => lines.filter(line => !from.lines.includes(line)).slice(0, 4).join(' | ')
+  const withoutDigits = ({ lines, ...reading }: Reading): Reading => ({ ...reading, lines: lines.map(line => line.replace(/\d+/g, '#')) })
+  /** What the second says otherwise than the first. */
+  const compare = (how: string, ours: Reading, other: Reading) => {
+    const [more, less] = [missing(other.lines, ours), missing(ours.lines, other)]
+    return more || less ? [`${how}: ${more || 'nothing'}, instead of ${less || 'nothing'}`] : []
+  }
+  const found: string[] = []
+  const walk = async () => {
+    const users = await Promise.all([equippedPhone(), equippedPhone('Pacific/Kiritimati'), equippedPhone()])
+    const [here, far, cut] = users
+    let before: Reading | undefined
+    const look = async (path: string, query: object, patience: number) => {
+      const read = await Promise.all([here.visit(path, query, patience), far.visit(path, query, patience), cut.visit(path, query, patience, true)])
+      // Figures that change from one reading to the next, as of devices, say nothing.
+      const isMoving = before?.route === path && compare('', before, read[0]).length > 0
+      const as = (reading: Reading) => (isMoving ? withoutDigits(reading) : reading)
+      const [plain, there, away] = read.map(as)
+      before = read[0]
+      const pressed = compare('', plain, away).length ? await cut.again(patience) : away
+      const again = pressed && as(pressed)
+      const said = [
+        ...compare('in Kiritimati', plain, there),
+        ...(again ? compare('read again', plain, again) : compare('without an answer', plain, away)),
+        ...users.flatMap(({ errors }) => errors.splice(0)),
+      ]
+      await Promise.all(users.map(({ leave }) => leave()))
+      return said
+    }
+    for (let next; (next = waiting.shift()); ) {
+      const [path, opening] = next
+      if (typeof opening === 'string') continue
+      const query = await opening()
+      let said = await look(path, query, 250)
+      // A busy phone takes longer to draw, and the clock goes on: what is wrong stays wrong.
+      for (const patience of [1000, 3000]) if (said.length) said = await look(path, query, patience)
+      found.push(...said.map(what => `${path} ${what}`))
+    }
+  }
+  await Promise.all(Array.from({ length: 4 }, walk))
+  expect(found).toEqual([])
+}, 600_000)
