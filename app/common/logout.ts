@@ -2,6 +2,7 @@ import { loginApi } from '~/model/api'
 import { showLoading } from '~/app/frame/messages'
 import { relaunch } from '~/app/frame/pages'
 import { storage } from '~/app/frame/storage'
+import { isUnclear } from './codes'
 import { dropDrafts } from './form/drafts'
 import { connectMessages, messaging } from './session'
 import { util } from './util'
@@ -17,12 +18,9 @@ export const logOut = async () => {
     await new Promise(resolve => setTimeout(resolve, 1000))
     let files: unknown
     if (isTold) {
-      try {
-        await loginApi.quitlogin()
-      } catch {
-        // Still logged in.
-        return connectMessages()
-      }
+      const isHeard = await loginApi.quitlogin().then(({ code }) => !isUnclear(code), () => false)
+      // Still logged in.
+      if (!isHeard) return connectMessages()
       client.disconnect()
       files = storage.get('micFileList') ?? []
     }

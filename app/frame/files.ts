@@ -26,6 +26,7 @@ const open = () =>
 const most = 200 * 1024 * 1024
 const longest = 30 * 86_400_000
 
+/** At the start, and when another window has kept some meanwhile. */
 export const loadFiles = async () => {
   if (!('indexedDB' in globalThis)) return
   const store = (await open()).transaction('files').store
@@ -33,7 +34,7 @@ export const loadFiles = async () => {
   const found: [string, Kept][] = paths.map((path, at) => [String(path), files[at]])
   let size = 0
   for (const [path, file] of found.sort(([, a], [, b]) => (b.time ?? 0) - (a.time ?? 0))) {
-    kept.set(path, file)
+    if (!kept.has(path)) kept.set(path, file)
     if (file.spare) continue
     const weight = file.owed ? 0 : file.blob.size
     if (size + weight > most || (file.time && file.time < Date.now() - longest)) dropFile(path)

@@ -25,6 +25,12 @@ const look = (page: Page, isSeen: boolean) =>
     document.dispatchEvent(new Event('visibilitychange'))
   }, isSeen)
 const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click()
+const choosePhoto = async (page: Page, meanwhile?: () => Promise<void>) => {
+  await press(page, '更多')
+  const [album] = await Promise.all([page.waitForEvent('filechooser'), press(page, '相册')])
+  await meanwhile?.()
+  await album.setFiles({ name: '舞台.png', mimeType: 'image/png', buffer: await page.screenshot() })
+}
 /** What is still being fetched when a line dies would keep the browser's few connections for minutes. */
 const rests = async (page: Page) => {
   for (let isBusy = true; isBusy; ) isBusy = await page.waitForEvent('request', { timeout: 1500 }).then(() => true, () => false)
@@ -126,14 +132,20 @@ const days: Record<string, (day: Day) => Promise<void>> = {
     await second.goto('/')
     await say(one, '你在哪个窗口')
     await arrives(second, '你在哪个窗口', 5000)
+    // Chosen in one window, it leaves from the next.
+    await top(second).locator('.messages-open').first().click()
+    await other.context().setOffline(true)
+    await choosePhoto(second)
+    await second.getByRole('button', { name: '查看图片' }).waitFor()
     await look(second, false)
     await look(other, true)
+    await other.context().setOffline(false)
+    await one.getByRole('button', { name: '查看图片' }).waitFor()
     await say(one, '现在呢')
     await arrives(other, '现在呢', 5000)
 
     // Both are seen, as beside each other on a large screen: whoever writes has them.
     await look(second, true)
-    await top(second).locator('.messages-open').first().click()
     await say(second, '两个都开着')
     await arrives(one, '两个都开着', 5000)
     await top(other).locator('.messages-open').first().click()
@@ -180,11 +192,10 @@ const days: Record<string, (day: Day) => Promise<void>> = {
     proxy.silence()
     await say(one, '二')
     await arrives(other, '二')
-    await press(one, '更多')
-    const [album] = await Promise.all([one.waitForEvent('filechooser'), press(one, '相册')])
-    await rests(one)
-    proxy.silence()
-    await album.setFiles({ name: '舞台.png', mimeType: 'image/png', buffer: await other.screenshot() })
+    await choosePhoto(one, async () => {
+      await rests(one)
+      proxy.silence()
+    })
     await arrives(other, '[图片]', 20_000)
 
     await one.getByRole('button', { name: '返回' }).click()
@@ -220,8 +231,11 @@ const days: Record<string, (day: Day) => Promise<void>> = {
       await new Promise(resolve => setTimeout(resolve, 3000))
       await route.abort()
     })
-    await one.getByText('退出登录').click()
-    await one.getByText('网络错误，请稍后重试！').waitFor()
+    await one.route('**/quit/login', route => route.fulfill({ status: 502 }), { times: 1 })
+    for (const says of ['网关错误！', '网络错误，请稍后重试！']) {
+      await one.getByText('退出登录').click()
+      await one.getByText(says).waitFor()
+    }
     await one.context().setOffline(false)
     await arrives(other, '写于电梯')
     await top(other).locator('.messages-open').first().click()

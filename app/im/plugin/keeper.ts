@@ -1,4 +1,5 @@
 import { type IDBPDatabase, openDB } from 'idb'
+import { loadFiles } from '~/app/frame/files'
 import { pack, unpack } from './columns'
 import { type Mirror, order, type Shelf, type Talk } from './mirror'
 import { elsewhere } from './tabs'
@@ -143,11 +144,11 @@ export const createKeeper = (mirror: Mirror, filled: () => void) => {
             mirror.talkOf(kept.talk)
             mirror.add({ ...kept })
           }
-      })
+      }, loadFiles)
     },
 
     /** Empties the mirror at once, and fills it from this user's database. */
-    open(userId: string, add = () => {}) {
+    open(userId: string, add = () => {}, bringFiles?: () => Promise<void>) {
       void write()
       database?.close()
       database = undefined
@@ -158,6 +159,7 @@ export const createKeeper = (mirror: Mirror, filled: () => void) => {
       const load = async () => {
         if (!('indexedDB' in globalThis)) return
         const found = await openDatabase(userId)
+        await bringFiles?.().catch(console.error)
         await fill(found, isWanted)
         if (!isWanted()) return found.close()
         database = found

@@ -68,7 +68,8 @@ export const createOutbox = ({ mirror, connection, sync, emit, call }: Engine) =
   const change = (kept: Kept, content: WirePayload) => {
     const path = kept.content.localMediaPath
     mirror.update(kept, { content })
-    if (isLocal(path) && ![...mirror.unsent.values()].some(other => other.content.localMediaPath === path)) dropFile(path)
+    // The window that has the messages now may still need it.
+    if (!elsewhere.is && isLocal(path) && ![...mirror.unsent.values()].some(other => other.content.localMediaPath === path)) dropFile(path)
   }
 
   const deliver = async (kept: Kept, { progress, success, fail }: Callbacks = {}) => {
