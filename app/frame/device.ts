@@ -47,11 +47,14 @@ const position = (options: PositionOptions) =>
 export const whereAmI = async () =>
   navigator.geolocation && ((await position({ enableHighAccuracy: true, timeout: 8000, maximumAge: 5000 })) ?? (await position({ timeout: 4000, maximumAge: 60_000 })))
 
-/** The user or the browser forbids it, whatever the phone could find. */
-export const isPlaceForbidden = async () => (await navigator.permissions?.query({ name: 'geolocation' }).catch(() => undefined))?.state === 'denied'
-
 /** Over plain http browsers give neither sound, picture nor place, whatever their settings say. */
 export const needsHttps = (device: string) => (isSecureContext ? undefined : `请通过https地址打开后使用${device}`)
+
+/** What somebody can do about a phone that doesn't tell where it is. */
+export const whyNowhere = async () => {
+  const right = await navigator.permissions?.query({ name: 'geolocation' }).catch(() => undefined)
+  return needsHttps('定位') ?? (right?.state === 'denied' ? '请在手机和浏览器设置中允许使用位置信息' : '请打开手机定位，到开阔处重试')
+}
 
 /** Into the phone's downloads, from where its album takes pictures; on Apple's phones only the share sheet leads there. */
 export const handOver = async (file: File) => {

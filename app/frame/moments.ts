@@ -1,5 +1,6 @@
-import { onBeforeUnmount, onMounted, onUnmounted } from 'vue'
+import { onBeforeUnmount, onMounted, onUnmounted, watch } from 'vue'
 import { type Page, topPage, usePage } from './pages'
+import { returns } from './pictures'
 
 const on = (moment: keyof Page['listeners']) => (listener: () => unknown) => {
   const { listeners } = usePage()
@@ -31,8 +32,5 @@ export const onPullDown = (work: () => Promise<unknown>) => {
   onPull(work)
 }
 
-/** The network is back: what failed is asked for once more. */
-export const onOnline = (listener: () => unknown) => {
-  addEventListener('online', listener)
-  onUnmounted(() => removeEventListener('online', listener))
-}
+/** The network is back, or the office behind its proxy: what failed is asked for once more. */
+export const onOnline = (listener: () => unknown) => void watch(returns, () => listener())

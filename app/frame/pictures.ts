@@ -8,7 +8,7 @@ export const fetchPictures = (addresses: string[]) => {
 /** The office makes a small copy of each picture that was sent to it; of any other the whole one comes. */
 export const smallOf = (url = '') => url && `${url}${url.includes('?') ? '&' : '?'}small=1`
 
-/** Counts how often the network, or the right to see them, has come back: pictures that couldn't load try again. */
+/** Counts how often the network, the office, or the right to see them has come back: pictures that couldn't load try again. */
 export const returns = ref(0)
 globalThis.addEventListener?.('online', () => returns.value++)
 const askAgain = () => {

@@ -94,6 +94,22 @@ const days: Record<string, (day: Day) => Promise<void>> = {
     await arrived
     await top(page).getByText('等待网络').waitFor({ state: 'detached' })
   },
+  async 'what could not be read while the office was away is there once it is back'({ proxy, behind }) {
+    const page = await behind('13900000013', { worker: false })
+    await press(page, '工作台')
+    const open = (name: string) => top(page).getByText(name, { exact: true }).click()
+    for (const [name, failure] of [['打卡', '网络失联了请稍后尝试刷新'], ['公告', '加载失败，点击重试']]) {
+      await open(name)
+      await top(page).getByRole('heading', { name }).waitFor()
+      await page.goBack()
+      proxy.away()
+      await open(name)
+      await top(page).getByText(failure).waitFor()
+      proxy.back()
+      await top(page).getByText(failure).waitFor({ state: 'detached' })
+      await page.goBack()
+    }
+  },
   async 'on a plain http address voice and calls say what helps'({ behind }) {
     const page = await behind('13900000020', { worker: false })
     await page.addInitScript(() => {
