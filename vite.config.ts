@@ -60,6 +60,7 @@ export default defineConfig({
     assetsInlineLimit: 1024,
     chunkSizeWarningLimit: 1500,
     rolldownOptions: {
+      checks: { pluginTimings: false },
       output: {
         // What a start needs comes in few files: the login form's, the first tab's, and the messages with their list.
         codeSplitting: {

@@ -2,6 +2,7 @@ import './node.mjs'
 import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { accessSync, constants, existsSync, mkdirSync, readFileSync, readdirSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { createRequire } from 'node:module'
 import { homedir, uptime, userInfo } from 'node:os'
 import { delimiter, dirname, join, resolve } from 'node:path'
 import util from 'node:util'
@@ -96,6 +97,7 @@ export const install = () => {
     // An office that runs keeps what hasn't changed; a folder without its mark may lack anything.
     const how = before.startsWith(machine) ? ['install', '--no-save'] : ['ci']
     rmSync(installed, { force: true })
+    console.log('\nInstalling its packages: a minute or two.')
     // Not that of another Node, which would fetch what fits itself.
     process.env.PATH = dirname(process.execPath) + delimiter + process.env.PATH
     // A user made for a service may have no home.
@@ -114,7 +116,7 @@ const made = folder => join(folder, '.made')
 /** Settings with this prefix go into the built app, but the office itself says who answers for it. */
 const builtIn = () => Object.entries(process.env).filter(([name]) => /^VITE_(?!FIRM|GROUP)/.test(name)).sort().join('\n')
 
-const vite = (...given) => run('The office could not be built; the lines above tell why.', 'node_modules/vite/bin/vite.js', 'build', ...given)
+const vite = (...given) => run('The office could not be built; the lines above tell why.', 'node_modules/vite/bin/vite.js', 'build', '--logLevel', 'warn', ...given)
 
 /** `beside`: an office that runs keeps its build, and takes the new one when it starts again. */
 export const build = ({ beside = false } = {}) => {
@@ -125,6 +127,7 @@ export const build = ({ beside = false } = {}) => {
     const old = () => rmSync('dist.old', { recursive: true, force: true })
     if (textOf(made(next)) !== release) {
       old()
+      console.log('\nBuilding the office: half a minute, or several on a small machine.')
       vite()
       vite('--config', 'vite.server.config.ts')
       writeFileSync(made(next), release)
@@ -139,8 +142,18 @@ export const build = ({ beside = false } = {}) => {
 // What runs, and as whom.
 
 const data = () => process.env.DATA_DIR || 'data'
-/** The office leaves its number there; earlier versions did beside their build. */
-const isRunning = () => [join(data(), 'running'), 'dist/.running'].some(livingIn)
+/** An office that works with these data holds their lock; one that is just ending gets a moment. */
+const isRunning = () => {
+  const lock = join(data(), 'office.lock')
+  if (!existsSync(lock)) return false
+  try {
+    const Database = createRequire(import.meta.url)('better-sqlite3')
+    new Database(lock, { timeout: 2000 }).exec('BEGIN EXCLUSIVE').close()
+    return false
+  } catch (error) {
+    return error.code === 'SQLITE_BUSY'
+  }
+}
 
 /** Root takes on the owner of a folder: what root makes would later be in this one's way. */
 const become = folder => {
@@ -168,7 +181,7 @@ export const start = async () => {
   readSettings()
   become(existsSync(data()) ? data() : '.')
   install()
-  build()
+  build({ beside: true })
   try {
     await import('../dist/server/main.js')
   } catch (error) {

@@ -1,6 +1,4 @@
-import { writeFileSync } from 'node:fs'
 import { networkInterfaces } from 'node:os'
-import { join } from 'node:path'
 import { buildServer } from './app'
 import { wholeCheck } from './core/apart'
 import { isLarge } from './core/database'
@@ -34,8 +32,6 @@ process.env.TZ = settings.timeZone
 
 const { data } = settings
 const office = await orTell(() => openOffice(settings), data)
-// A build beside it leaves what it uses.
-if (data !== ':memory:') await orTell(() => writeFileSync(join(data, 'running'), String(process.pid)), data)
 const welcome = await orTell(() => furnish(office), data)
 // The first administrator's password isn't shown again.
 if (welcome && !settings.demo) console.log(welcome)

@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
+import Database from 'better-sqlite3'
 import { afterAll, expect, test } from 'vitest'
 
 const place = mkdtempSync(join(tmpdir(), 'update-'))
@@ -38,10 +39,12 @@ test('an update waits beside the office that runs, and keeps the code of the rel
 
   // This process stands for the office.
   mkdirSync(join(place, 'data'))
-  write('data/running', String(process.pid))
+  const lock = new Database(join(place, 'data/office.lock')).exec('BEGIN EXCLUSIVE')
   release('page two')
   run('build({ beside: true })')
   expect([texts(), texts('dist.next')]).toEqual([['page one'], ['page one', 'page two']])
+
+  lock.close()
 
   // The start finds it ready.
   write('dist.next/not-built-again', '')
