@@ -140,17 +140,22 @@ const window = (start: string, end: string, startNext = 0, endNext = 0): Range =
 }
 /** Work that begins so early may be clocked from the evening before on. */
 export const isAtNight = (clockInTime: string) => clockInTime < '04:00'
-/** A window that starts later than its clock-in time begins the evening before. */
-export const beginsBefore = ({ clockInTime, clockInLimitStart: start, clockInLimitEnd: end }: Pick<ClockInterval, 'clockInTime' | 'clockInLimitStart' | 'clockInLimitEnd'>) => isAtNight(clockInTime) && start > clockInTime && start > end
-/** Set the wrong way round on one day, it is open from midnight on: the evening before is nobody's tomorrow. */
-const ownWindow = (start: string, end: string, startNext = 0, endNext = 0): Range => {
-  const [from, to] = window(start, end, startNext, endNext)
-  return [Number(startNext) || Number(endNext) ? from : Math.max(0, from), to]
+/** A window that starts in the evening begins the day before. */
+export const beginsBefore = ({ clockInTime, clockInLimitStart: start, clockInLimitEnd: end }: Pick<ClockInterval, 'clockInTime' | 'clockInLimitStart' | 'clockInLimitEnd'>) => isAtNight(clockInTime) && start >= '12:00' && start > end
+/** Set the wrong way round on one day, a window still holds its own time: the end that can't be meant is as the editor sets it, or both have changed places. */
+const ownWindow = (time: string, [start, end]: string[], usual: string[], startNext = 0, endNext = 0): Range => {
+  if (start <= end || Number(startNext) || Number(endNext)) return window(start, end, startNext, endNext)
+  return start <= time ? window(start, usual[1]) : end >= time ? window(usual[0], end) : window(end, start)
 }
 const isMust = (flag: number | boolean | undefined) => flag === undefined || Number(flag) === 1
 
-const spansOf = (intervals: ClockInterval[], shiftId: Id): Span[] => {
-  const spans = intervals.map((it): Span => {
+export const spansOf = (intervals: ClockInterval[], shiftId: Id): Span[] => {
+  const usual = derived(intervals)
+  const windowOf = (it: ClockInterval, at: number, side: 'In' | 'Out') => {
+    const ends = (of: ClockInterval) => [of[`clock${side}LimitStart`], of[`clock${side}LimitEnd`]]
+    return ownWindow(it[`clock${side}Time`], ends(it), ends(usual[at]), it[`clock${side}LimitStartNextDay`], it[`clock${side}LimitEndNextDay`])
+  }
+  const spans = intervals.map((it, at): Span => {
     const start = minutesOf(it.clockInTime)
     const end = minutesOf(it.clockOutTime)
     return {
@@ -158,8 +163,8 @@ const spansOf = (intervals: ClockInterval[], shiftId: Id): Span[] => {
       shiftId,
       in: start,
       out: end <= start ? end + day : end,
-      inWindow: beginsBefore(it) ? window(it.clockInLimitStart, it.clockInLimitEnd) : ownWindow(it.clockInLimitStart, it.clockInLimitEnd, it.clockInLimitStartNextDay, it.clockInLimitEndNextDay),
-      outWindow: ownWindow(it.clockOutLimitStart, it.clockOutLimitEnd, it.clockOutLimitStartNextDay, it.clockOutLimitEndNextDay),
+      inWindow: beginsBefore(it) ? window(it.clockInLimitStart, it.clockInLimitEnd) : windowOf(it, at, 'In'),
+      outWindow: windowOf(it, at, 'Out'),
       mustIn: isMust(it.isClockInMust),
       mustOut: isMust(it.isClockOutMust),
     }

@@ -1,5 +1,5 @@
 import type { RuleTerms } from '~/model/records/attendance'
-import { beginningOf, clockAt, closesAt, type Day, dayAfter, type Duty, dutyOf, extraSpan, freeDayType, judge, minutesOf, momentAt, overtimeOf, type Place, type Punch, workBetween } from '~/model/rules/attendance'
+import { beginningOf, clockAt, closesAt, type Day, dayAfter, type Duty, dutyOf, extraSpan, freeDayType, judge, minutesOf, momentAt, overtimeOf, type Place, type Punch, spansOf, workBetween } from '~/model/rules/attendance'
 import { formatDate, readMoment } from '~/model/rules/days'
 import type { Office } from '../../core/office'
 import type { Stored } from '../../core/records'
@@ -187,12 +187,7 @@ export const openDays = ({ store, calendar, clock }: Pick<Office, 'store' | 'cal
 
     /** Moments at which something becomes certain for people under a rule: a window ends, the day is over. */
     turns({ clockShifts, clockType }: KeptRule, date: string) {
-      const ends = clockShifts.flatMap(({ clockShiftTimeIntervals = [] }) =>
-        clockShiftTimeIntervals.flatMap(it => [
-          minutesOf(it.clockInLimitEnd) + 1440 * Number(it.clockInLimitEndNextDay ?? 0) + 1,
-          minutesOf(it.clockOutLimitEnd) + 1440 * Number(it.clockOutLimitEndNextDay ?? 0) + 1,
-        ]),
-      )
+      const ends = clockShifts.flatMap(({ id, clockShiftTimeIntervals = [] }) => spansOf(clockShiftTimeIntervals, id).flatMap(({ inWindow, outWindow }) => [inWindow[1] + 1, outWindow[1] + 1]))
       const newDay = clockType === 4 ? clockShifts.map(({ startNewDayClockTime = '00:00' }) => 1440 + minutesOf(startNewDayClockTime)) : []
       return [...new Set([...ends, ...newDay, 1440])].map(minute => momentAt(date, minute))
     },
