@@ -21,17 +21,20 @@ import { readTls } from './core/settings'
 import { playScenes } from './demo'
 import { features } from './features'
 
-/** The app may be built for a REST server elsewhere. */
-const rest = new URL((import.meta.env.VITE_BASE_URL as string) || '/', 'http://self')
-const elsewhere = rest.host === 'self' ? '' : ` ${rest.origin}`
+/** The app may be built for a REST server or a picture server elsewhere. */
+const [rest, pictures] = [import.meta.env.VITE_BASE_URL, import.meta.env.VITE_PICTURE_URL].map(address => {
+  const { host, origin } = new URL((address as string) || '/', 'http://self')
+  return host === 'self' ? '' : ` ${origin}`
+})
 
 const safety = {
   'content-security-policy': [
     "default-src 'self'",
     "font-src 'self' data:",
-    "img-src 'self' data: blob: https: http:",
+    // Somebody else's server would learn when and from where each phone shows a picture. A company's own one may keep them anywhere.
+    `img-src 'self' data: blob:${rest ? ' https: http:' : pictures}`,
     "media-src 'self' data: blob: https: http:",
-    `connect-src 'self' ws: wss: blob: data:${elsewhere}`,
+    `connect-src 'self' ws: wss: blob: data:${rest}`,
     "script-src 'self' 'wasm-unsafe-eval'",
     "worker-src 'self' blob:",
     "style-src 'self' 'unsafe-inline'",

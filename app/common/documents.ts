@@ -10,11 +10,22 @@ import { openPage } from '~/app/frame/pages'
 import { type Learned, learned } from './learned'
 import { type Cache, type FileRecord, opened } from './opened'
 import { download } from './request'
+import { util } from './util'
 
 const large = 20 * 1024 * 1024
 
 /** Addresses come from other people: only these may be opened or fetched. */
 export const isWebAddress = (address: string) => /^(https?:\/\/|\/(?!\/))/i.test(address)
+
+const originOf = (address: string) => {
+  try {
+    return new URL(address, new URL(util.BASE_URL, location.href)).origin
+  } catch {
+    return ''
+  }
+}
+/** A picture elsewhere would tell its sender when and from where each phone shows it: only a tap may fetch it. */
+export const isOurs = (address: string) => [location.origin, util.BASE_URL, util.BASEImage_URL].some(own => originOf(own) === originOf(address))
 
 export const ending = (name: string) => /\.(\w{1,8})$/.exec(name)?.[1].toLowerCase() ?? ''
 /** How a file ends: whoever renamed it may have left that out or written a date with dots, but its address still says it. */

@@ -148,6 +148,52 @@ test('pictures, files and voice arrive and open', async () => {
   await top(other).getByText('系统消息').waitFor()
 })
 
+test('a picture that lies elsewhere tells nobody that it is read, until somebody taps', async () => {
+  const [one, other] = await Promise.all([as(ma), as(xie)])
+  const spy = `http://127.0.0.1:${new URL(one.url()).port}/files/spy.png`
+  await one.evaluate(remoteMediaUrl => {
+    const { send } = WebSocket.prototype
+    WebSocket.prototype.send = function (data) {
+      const frame = JSON.parse(String(data))
+      if (frame.content?.searchableContent === '照片') frame.content = { type: 3, mediaType: 1, remoteMediaUrl }
+      send.call(this, JSON.stringify(frame))
+    }
+  }, spy)
+  const fetched: string[] = []
+  other.on('request', request => void fetched.push(request.url()))
+  await chatWith(one, '谢天宇')
+  await say(one, '照片')
+  await say(one, '看看')
+  await other.getByText('马骏').first().click()
+  await top(other).locator('.bubble', { hasText: '看看' }).waitFor()
+  const picture = top(other).getByRole('button', { name: '查看图片' }).last()
+  await picture.waitFor()
+  await other.waitForTimeout(300)
+  expect(fetched).not.toContain(spy)
+  const [opened] = await Promise.all([other.context().waitForEvent('page'), picture.click()])
+  expect(opened.url()).toBe(spy)
+})
+
+test('texts higher than the screen stand still, one after the other', async () => {
+  const [one, other] = await Promise.all([as(ma), as(dong)])
+  await other.setViewportSize({ width: 320, height: 568 })
+  await chatWith(one, '董婉清')
+  for (let at = 0; at < 4; at++) await say(one, '一段话。\n'.repeat(400))
+  await other.getByText('马骏').first().click()
+  await top(other).locator('.bubble').first().waitFor()
+  await other.waitForTimeout(500)
+  const counts = await top(other).locator('.chat-rows').evaluate(async rows => {
+    const counts = new Set<number>()
+    for (let frames = 0; frames < 20; frames++) {
+      await new Promise(requestAnimationFrame)
+      counts.add(rows.childElementCount)
+    }
+    return [...counts]
+  })
+  expect(counts).toHaveLength(1)
+  expect(counts[0]).toBeGreaterThan(0)
+})
+
 test("a Word file can't show pages of its own in the app", async () => {
   const [one, other] = await Promise.all([as(ma), as(xie)])
   await chatWith(one, '谢天宇')
@@ -249,17 +295,20 @@ test('several messages go on in the order of the chat, or go, whatever comes mea
   }
   const title = (text: string) => top(one).getByRole('heading', { name: text }).waitFor()
   for (const text of ['第一幕', '第二幕 https://a.com/x', '第三幕', '第四幕']) await say(one, text)
-  await say(other, '收回的')
-  await bubble('收回的').waitFor()
+  for (const text of ['收回的', '晚收回的']) await say(other, text)
+  await bubble('晚收回的').waitFor()
+  const recall = async (text: string) => {
+    await top(other).getByText(text, { exact: true }).click({ button: 'right' })
+    await other.getByRole('button', { name: '撤回' }).click()
+  }
 
   await begin('第三幕')
   // A link is a part of its message now.
   await bubble('第二幕').getByRole('link').click()
-  await bubble('收回的').click()
+  for (const text of ['收回的', '晚收回的']) await top(one).getByText(text, { exact: true }).click()
+  await title('已选择4条')
+  await recall('收回的')
   await title('已选择3条')
-  await top(other).locator('.bubble', { hasText: '收回的' }).click({ button: 'right' })
-  await other.getByRole('button', { name: '撤回' }).click()
-  await title('已选择2条')
   const place = () => bubble('第二幕').evaluate(it => it.getBoundingClientRect().top)
   const before = await place()
   await say(other, '新来的')
@@ -268,8 +317,10 @@ test('several messages go on in the order of the chat, or go, whatever comes mea
 
   await one.getByRole('button', { name: '逐条转发' }).click()
   await top(one).getByRole('checkbox', { name: '谢天宇' }).click()
+  await recall('晚收回的')
+  await one.waitForTimeout(500)
   await top(one).getByRole('button', { name: '发送' }).click()
-  const last = async () => (await top(other).locator('.bubble').allTextContents()).slice(-2)
+  const last = async () => (await top(other).locator('.message').allInnerTexts()).slice(-2)
   await expect.poll(last).toEqual(['第二幕 https://a.com/x', '第三幕'])
 
   await begin('第一幕')

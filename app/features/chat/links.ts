@@ -1,6 +1,6 @@
 import { Conversation } from '~/model/im'
 import { isWebAddress, openDocument, saveFile } from '~/app/common/documents'
-import { showLoading } from '~/app/frame/messages'
+import { showLoading, toast } from '~/app/frame/messages'
 import { openPage, switchTab, topPage } from '~/app/frame/pages'
 import { openChat } from './openChat'
 
@@ -12,7 +12,10 @@ const openHere = async ({ pathname, search }: URL) => {
   }
   const { type, target, line } = Object.fromEntries(new URLSearchParams(search))
   if (target && pathname.endsWith('/ConversationPage')) openChat(new Conversation(Number(type), target, Number(line)))
-  else if (topPage()?.route.path !== pathname && !(await switchTab(pathname))) await openPage(pathname + search)
+  else if (topPage()?.route.path !== pathname && !(await switchTab(pathname === '/' ? '/pages/index/index' : pathname))) {
+    await openPage(pathname + search)
+    if (topPage()?.route.path !== pathname) toast('无法打开该地址')
+  }
 }
 
 /** Pages of others stand beside the app: many refuse to stand in it, and nobody is told. */
