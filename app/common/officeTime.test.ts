@@ -1,4 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { plainHours } from '~/model/rules/attendance'
+import { calculateDateRange, readMoment } from '~/model/rules/days'
 import { fromWire, toWire } from '~/model/rules/fields'
 import { officeTime } from './officeTime'
 
@@ -16,6 +18,7 @@ test.each([
   expect(Math.abs(officeTime.moment() - office)).toBeLessThanOrEqual(200)
   const shown = new Date(officeTime.now() + 200)
   expect([officeTime.today(), shown.getHours(), shown.getMinutes()]).toEqual(['2026-12-02', 19, 5])
+  expect(calculateDateRange(1)).toEqual({ startDate: '2026-11-26 00:00:00', endDate: '2026-12-02 23:59:59' })
 })
 
 test('what is picked and what is shown go by the office\'s clock, also after it has been changed for the winter', () => {
@@ -29,4 +32,6 @@ test('what is picked and what is shown go by the office\'s clock, also after it 
     expect(toWire([field], { at: picked })).toEqual({ at: Date.parse(moment) })
     expect(fromWire([field], { at: Date.parse(moment) })).toEqual({ at: picked })
   }
+  const night = ['2026-10-31 22:00', '2026-11-01 06:00'].map(text => readMoment(text).getTime())
+  expect(plainHours(night[0], night[1])).toBe(9)
 })

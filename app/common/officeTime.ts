@@ -53,4 +53,4 @@ export const officeTime = {
   momentOf: (now: number) => across(now, phone, office),
   today: () => formatDate(new Date(officeTime.now())),
 }
-Object.assign(officeClock, { shown: officeTime.shown, momentOf: officeTime.momentOf })
+Object.assign(officeClock, { now: officeTime.now, shown: officeTime.shown, momentOf: officeTime.momentOf })

@@ -1,6 +1,6 @@
 import type { Id } from '~/model/api/service'
 import type { CalendarDay, ClockInterval, ClockRule, ClockShift, OvertimeRule, RuleMember, RuleTerms, SpecialDate } from '~/model/records/attendance'
-import { formatDate, readMoment } from './days'
+import { formatDate, officeClock, readMoment } from './days'
 
 /**
  * What a day asks of a person, and what their punches make of it. Page, server, statistics, exports and leave hours ask
@@ -537,12 +537,14 @@ export const overtimeOf = (date: string, dateType: 1 | 2 | 3, overtimes: Overtim
   return { date, dateType, minutes, checkComputation: rule.isAccounting ? Number(paramOf(rule, 'ACCOUNTING_TYPE', '1')) : 3 }
 }
 
+/** Between what the office's clock shows; a night in which it is changed has an hour more or less. */
+const lasts = (from: number, to: number) => officeClock.momentOf(to) - officeClock.momentOf(from)
 /** Trips, outings, overtime and cars count every hour. */
-export const plainHours = (from: number, to: number) => Math.round((to - from) / 36_000) / 100
+export const plainHours = (from: number, to: number) => Math.round(lasts(from, to) / 36_000) / 100
 
 /** Hours of a leave: what the days ask between its ends, breaks included. */
 export const workBetween = (from: number, to: number, duties: Duty[]) => {
-  if (duties.some(({ workDuration }) => workDuration !== undefined)) return Math.round((to - from) / 360_000) / 10
+  if (duties.some(({ workDuration }) => workDuration !== undefined)) return Math.round(lasts(from, to) / 360_000) / 10
   const minutes = duties.reduce((sum, { date, spans }) => sum + spans.reduce((all, span) => all + overlap([span.in, span.out], [minuteIn(date, from), minuteIn(date, to)]), 0), 0)
   return Math.round(minutes / 6) / 10
 }

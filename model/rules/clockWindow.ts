@@ -1,3 +1,5 @@
+import { present } from './days'
+
 /** One work interval of a shift; a next-day flag of 1 puts a time on the day after. */
 export interface ClockShiftTimeInterval {
   clockInLimitStart: string
@@ -17,7 +19,7 @@ const minutes = (time: string) => {
 
 /** 1 in the clock-in window, 2 in the clock-out window, 3 outside; with `flag` 4 before both and 5 after. */
 export const checkCurrentTimeStatus = (interval: ClockShiftTimeInterval, flag = false): 1 | 2 | 3 | 4 | 5 => {
-  const date = new Date()
+  const date = present()
   const now = date.getHours() * 60 + date.getMinutes()
   const inStart = minutes(interval.clockInLimitStart)
   const inEnd = minutes(interval.clockInLimitEnd)

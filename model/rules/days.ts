@@ -17,7 +17,8 @@ export const readMoment = (value: Moment): Date => {
  * How a moment reads on the office's clock, and back. The server runs by that clock; a phone may be in another zone, and
  * the app says here what it knows of it.
  */
-export const officeClock = { shown: (moment: number) => moment, momentOf: (shown: number) => shown }
+export const officeClock = { now: () => Date.now(), shown: (moment: number) => moment, momentOf: (shown: number) => shown }
+export const present = () => new Date(officeClock.now())
 /** What travels in ms is a moment; a text already reads as the office's clock does. */
 export const readShown = (value: Moment): Date => {
   const at = readMoment(value)
@@ -28,9 +29,9 @@ export const formatDate = (date: Date) => `${date.getFullYear()}-${two(date.getM
 const formatTime = (date: Date) => `${two(date.getHours())}:${two(date.getMinutes())}:${two(date.getSeconds())}`
 const full = (date: Date) => `${formatDate(date)} ${formatTime(date)}`
 
-export const getFormattedDate = () => formatDate(readShown(Date.now()))
+export const getFormattedDate = () => formatDate(present())
 export const formatTimestamp = (date: Moment) => formatDate(readMoment(date))
-export const getDate = () => full(new Date())
+export const getDate = () => full(present())
 /** In UTC, unlike the others. */
 export const formattedTime = (date: Moment) => readMoment(date).toISOString().slice(0, 19).replace('T', ' ')
 
@@ -43,13 +44,13 @@ export const timestampToDateTimeString = (time: number | string, whole = true) =
 
 export const formatHours = (time: string) => time.replace(/^\d(?=:)/, '0$&')
 
-const moved = (days: number, from = new Date()) => new Date(from.getFullYear(), from.getMonth(), from.getDate() + days)
+const moved = (days: number, from = present()) => new Date(from.getFullYear(), from.getMonth(), from.getDate() + days)
 const from = (date: Date) => `${formatDate(date)} 00:00:00`
 const until = (date: Date) => `${formatDate(date)} 23:59:59`
 const range = (start: Date, end: Date) => ({ startDate: from(start), endDate: until(end) })
 
 export const getPreviousDay = () => until(moved(-1))
-export const isTodayFirstDayOfMonth = () => new Date().getDate() === 1
+export const isTodayFirstDayOfMonth = () => present().getDate() === 1
 
 export const getMonthStartAndEndDates = (month: string) => {
   const [year, number] = month.split('-').map(Number)
@@ -58,7 +59,7 @@ export const getMonthStartAndEndDates = (month: string) => {
 
 /** More than so many days ago; -1 sets no limit. */
 export const compareDates = (date: Moment, days: number) =>
-  Number(days) !== -1 && Date.now() - readMoment(date).getTime() > Number(days) * 86_400_000
+  Number(days) !== -1 && officeClock.now() - readMoment(date).getTime() > Number(days) * 86_400_000
 
 export const calculateAdjacentMonths = (date: Moment) => {
   const day = readMoment(date)
@@ -70,7 +71,7 @@ export const calculateAdjacentMonths = (date: Moment) => {
 
 /** A day that the next month lacks rolls over into the month after it. */
 export const getNextMonthDay = (day: number | string) => {
-  const next = new Date()
+  const next = present()
   next.setMonth(next.getMonth() + 1)
   next.setDate(Number(day))
   return next
@@ -81,7 +82,7 @@ export const getNextMonthDay = (day: number | string) => {
  * has passed, that is the given day of the month after the record's.
  */
 export const isBetweenDates = (text: string, limit: Moment, mode = 1) => {
-  const now = new Date()
+  const now = present()
   if (mode === 1) return now >= readMoment(limit) && now < new Date(now.getFullYear(), now.getMonth() + 2, 1)
   const record = readMoment(text)
   const last = new Date(record.getFullYear(), record.getMonth() + 2, 0).getDate()
@@ -91,9 +92,9 @@ export const isBetweenDates = (text: string, limit: Moment, mode = 1) => {
 const unknown = '不支持的选项'
 
 export const calculateDateRange = (option: number) =>
-  option === 1 || option === 2 ? range(moved(option === 1 ? -6 : -29), new Date()) : unknown
+  option === 1 || option === 2 ? range(moved(option === 1 ? -6 : -29), present()) : unknown
 
-export const calculateDateRange1 = (option: number, now = new Date()) => {
+export const calculateDateRange1 = (option: number, now = present()) => {
   const starts = [
     now,
     moved(-6, now),
@@ -105,7 +106,7 @@ export const calculateDateRange1 = (option: number, now = new Date()) => {
 
 /** The last whole week (1), month (2) or quarter (3). */
 export const calculateTime = (option: number) => {
-  const now = new Date()
+  const now = present()
   const [year, month] = [now.getFullYear(), now.getMonth()]
   if (option === 1) return range(moved(-now.getDay() - 6), moved(-now.getDay()))
   if (option === 2) return range(new Date(year, month - 1, 1), new Date(year, month, 0))

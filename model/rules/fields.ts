@@ -87,8 +87,8 @@ const counts = new Set<FieldKind>(['text', 'computed'])
 export const isMissing = ({ kind }: Pick<Field, 'kind'>, value: unknown) =>
   value === undefined || value === null || value === '' || (Array.isArray(value) && !value.length) || (value === 0 && counts.has(kind))
 
-/** The form says so before anybody presses its button. */
-export const isNeeded = ({ need, still }: Field) => !!need && !still
+/** Who fills it in is told so before they press the button. */
+export const isNeeded = ({ kind, need, still }: Field) => !!need && !still && kind !== 'computed'
 
 export const isShown = ({ when }: Field, values: Values) => !when || when(values)
 

@@ -1,7 +1,7 @@
 import { effectScope, nextTick } from 'vue'
 import { expect, test, vi } from 'vitest'
 import type { LoginReply } from '~/model/records/people'
-import type { Field } from '~/model/rules/fields'
+import type { Field, Values } from '~/model/rules/fields'
 import type { Page } from '~/app/frame/pages'
 
 /** As a browser has it: what is kept are its own keys. */
@@ -145,21 +145,27 @@ test('a form tells what was empty when it was opened: a colleague may fill it in
 })
 
 test('a change that was given up says what stands beside it, until it is dropped', () => {
-  const fields: Field[] = [{ key: 'money', label: '', kind: 'money' }, { key: 'party', label: '', kind: 'text' }]
+  const fund: Field = { key: 'fund', label: '', kind: 'digits' }
+  const fields: Field[] = [{ key: 'money', label: '', kind: 'money' }, { key: 'party', label: '', kind: 'text' }, { key: 'rows', label: '', kind: 'rows', columns: [fund, { key: 'id', label: '', kind: 'text', when: () => false }] }]
   const open = (record: object) => {
     const scope = effectScope()
     const form = scope.run(() => useForm(fields, { record }))!
     return { form, close: () => scope.stop() }
   }
-  const contract = { id: 5, money: '900000.00', party: '' }
+  const rows = [{ id: 1, fund: '120000' }, { id: 2, fund: '460000' }]
+  const contract = { id: 5, money: '900000.00', party: '', rows }
   const given = open(contract)
   given.form.set({ key: 'money' }, '1')
   given.form.set({ key: 'party' }, '甲')
+  given.form.set({ key: 'rows' }, [{ id: 2, fund: '5' }])
   given.close()
   const { form, close } = open(contract)
   expect([form.values.money, form.isTakenUp.value, form.refusalAt('money'), form.refusalAt('party')]).toEqual(['1', true, '尚未提交，现为“900000.00”', '尚未提交，现为空'])
+  const said = () => (form.values.rows as Values[]).map((row, at) => form.refusalIn('rows', at, row, fund))
+  expect(said()).toEqual(['尚未提交，现为“460000”'])
   form.restart()
-  expect([form.values, form.isTakenUp.value, form.refusalAt('money')]).toEqual([{ money: '900000.00', party: '' }, false, undefined])
+  expect(said()).toEqual([undefined, undefined])
+  expect([form.values, form.isTakenUp.value, form.refusalAt('money')]).toEqual([{ money: '900000.00', party: '', rows: rows.map(({ id, fund }) => ({ id: String(id), fund })) }, false, undefined])
   close()
   expect(open(contract).form.isTakenUp.value).toBe(false)
 })

@@ -150,12 +150,14 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
   const turn = ref(0)
   /** A change begun earlier and never sent is no fact: what stands is said beside it, until it is dropped or sent. */
   const isTakenUp = ref(false)
+  let begun: Values = {}
+  const standing = (field: Field, record: Values) => {
+    const stands = isMissing({ kind: 'lines' }, record[field.key]) ? '为空' : saidOf(field, record)
+    return `尚未提交${stands && `，现${stands}`}`
+  }
   const takeUp = () => {
-    const begun = changes()
-    const marks = fields.value.filter(({ key }) => key in begun).map(field => {
-      const stands = isMissing({ kind: 'lines' }, before[field.key]) ? '为空' : saidOf(field, before)
-      return [field.key, `尚未提交${stands && `，现${stands}`}`]
-    })
+    begun = changes()
+    const marks = fields.value.filter(({ key }) => key in begun).map(field => [field.key, standing(field, before)])
     others.value = Object.fromEntries(marks)
     isTakenUp.value = marks.length > 0
   }
@@ -254,6 +256,14 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
       refused.value = refusal
       toast(refusal.text)
       void nextTick(() => document.querySelector(`[data-page="${page.id}"] .refused`)?.scrollIntoView({ block: 'center', behavior: 'smooth' }))
+    },
+
+    /** The same within a list of small records: they are known by their ids. */
+    refusalIn(list: string, at: number, row: Values, column: Field) {
+      const { key } = column
+      if (refused.value?.key === `${list}.${at}.${key}`) return refused.value.text
+      const [now, then] = [begun, before].map(({ [list]: rows }) => (rows as Values[] | undefined)?.find(({ id }) => id && isSame(id, row.id)))
+      return isTakenUp.value && now && then && isSame(row[key], now[key]) && !isSame(now[key], then[key]) ? standing(column, then) : undefined
     },
 
     /** What is wrong with a field. */
