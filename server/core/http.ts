@@ -160,6 +160,7 @@ export const whoAsks = (office: Office, request: FastifyRequest) => {
   const token = bearer(request)
   const session = sessionOf(office, request)
   office.measure.needs(session.userId, 'busy')
+  office.networks.works(session.userId, request.ip)
   const query = present(request.query as Record<string, unknown>)
   const header = present({ id: request.headers.id }).id
   const named = Number(header ?? query.organizationId ?? session.organizationId) || undefined

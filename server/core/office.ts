@@ -8,6 +8,7 @@ import { openEffects } from './effects'
 import { openFiles } from './files'
 import { limits } from './limits'
 import { openMeasure } from './measure'
+import { openNetworks } from './networks'
 import { openNotices } from './notices'
 import { openPortions } from './portions'
 import { openPresses } from './presses'
@@ -79,6 +80,7 @@ export const openOffice = (settings: Settings) => {
     sms: smsSender(settings),
     limits: limits(),
     measure,
+    networks: openNetworks(store, staff),
     clock,
     apart,
     effects: openEffects(),

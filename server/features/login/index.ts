@@ -5,6 +5,7 @@ import type { Rooms } from '../../core/rooms'
 import { daysAt } from '../../core/clock'
 import { checked, done } from '../../core/http'
 import type { Limit } from '../../core/limits'
+import { networkOf } from '../../core/networks'
 import { codes, refuse } from '../../core/refusal'
 import { openShares } from '../../core/shares'
 import type { Stored } from '../../core/records'
@@ -21,31 +22,14 @@ interface Ticket {
   code: string
   until: number
   tries: number
-}
-
-/** One household or firm holds a whole block of IPv6 addresses: it counts as one. */
-const networkOf = (address: string) => address.replace(/^::ffff:/i, '').split('::')[0].split(':').concat('0', '0', '0').slice(0, 4).join(':')
-
-/** From where somebody has logged in before: there others can't use up their codes. */
-const openNetworks = ({ store, staff }: Rooms['office']) => {
-  store.steps([
-    { name: 'networks of logins', run: 'CREATE TABLE login_network (userId INTEGER NOT NULL, network TEXT NOT NULL, last INTEGER NOT NULL, PRIMARY KEY (userId, network)) WITHOUT ROWID' },
-    { name: 'logins by network', run: 'CREATE INDEX login_by_network ON login_network(network)' },
-  ])
-  const { query } = store
-  return {
-    isKnown: (userId: number | undefined, network: string) => !!userId && !!query('SELECT 1 FROM login_network WHERE userId = ? AND network = ?').get(userId, network),
-    /** Do people of a company come from there? */
-    isOffice: (network: string) => query<{ userId: number }>('SELECT userId FROM login_network WHERE network = ? LIMIT 100').all(network).some(({ userId }) => staff.memberships.first({ userId })),
-    came: (userId: number, network: string) => void query('INSERT OR REPLACE INTO login_network VALUES (?, ?, ?)').run(userId, network, Date.now()),
-    dropOld: () => void query('DELETE FROM login_network WHERE last < ?').run(Date.now() - 180 * day),
-  }
+  /** Takes back what mistyped codes count against their network. */
+  forgive: (() => void)[]
 }
 
 export default ({ app, office, serve }: Rooms) => {
-  const networks = openNetworks(office)
   const { accounts, organizationsOf } = office.staff
   const { use, count, isReached } = office.limits
+  const { networks } = office
   const tickets = new Map<string, Ticket>()
   const share = openShares(2)
   /** On a full disk people still get in: somebody has to make room. */
@@ -67,9 +51,11 @@ export default ({ app, office, serve }: Rooms) => {
     const [given, right] = [Buffer.from(code), Buffer.from(ticket.code)]
     if (given.length === right.length && timingSafeEqual(given, right)) {
       for (const [other, it] of tickets) if (it.mobile === mobile && it.code === ticket.code) tickets.delete(other)
-      return
+      // Hundreds of colleagues mistype theirs on a first morning.
+      return ticket.forgive.forEach(undo => undo())
     }
-    count(day, wrong, `${wrong} ${from}`, `wrong codes from ${from}`)
+    count(day, wrong, `${wrong} ${from}`)
+    ticket.forgive.push(count(day, `wrong codes from ${from}`))
     if (++ticket.tries < (isReached(wrong, 20) ? 1 : 5)) refuse('验证码错误')
     tickets.delete(id)
     refuse('验证码错误次数过多，请重新获取')
@@ -136,7 +122,7 @@ export default ({ app, office, serve }: Rooms) => {
           forgive()
           refuse('短信发送失败，请稍后再试')
         }
-        tickets.set(id, { mobile, code, until: Date.now() + 5 * minute, tries: 0 })
+        tickets.set(id, { mobile, code, until: Date.now() + 5 * minute, tries: 0, forgive: [] })
         return done('验证码已发送', id)
       },
     },

@@ -116,6 +116,21 @@ test('a company behind one address gets in on its first morning', async () => {
   expect(replies.filter(({ code }) => code)).toEqual([])
 })
 
+test('where somebody of the company uses the app all others get in, though each mistypes a code', async () => {
+  const work = '10.7.9.9'
+  const { data } = await login('13800000001', 'halvo-demo', undefined, '10.7.9.8')
+  await ask('common/token/refresh', undefined, work, 'POST', data.token)
+  const refused = []
+  for (let at = 0; at < 320; at++) {
+    const mobile = `13600001${String(at).padStart(3, '0')}`
+    const { data: ticket } = await ask(`common/sms/ticket?mobile=${mobile}`, undefined, work)
+    await login(mobile, 'x', ticket, work)
+    const { code, msg } = await login(mobile, codes.get(mobile) ?? '', ticket, work)
+    if (code) refused.push(msg)
+  }
+  expect(refused).toEqual([])
+})
+
 test('a logout ends every token of its login, and no other login', async () => {
   const mobile = '13800000005'
   const [phone, other] = [await login(mobile, 'halvo-demo'), await login(mobile, 'halvo-demo')].map(({ data }) => data.token as string)
