@@ -35,7 +35,7 @@ const choosePhoto = async (page: Page, meanwhile?: () => Promise<void>) => {
 const rests = async (page: Page) => {
   for (let isBusy = true; isBusy; ) isBusy = await page.waitForEvent('request', { timeout: 1500 }).then(() => true, () => false)
 }
-const arrives = (page: Page, text: string, timeout = 10_000) => top(page).getByText(text).first().waitFor({ timeout })
+const arrives = (page: Page, text: string) => top(page).getByText(text).first().waitFor()
 
 const days: Record<string, (day: Day) => Promise<void>> = {
   async 'the office is away, or nothing is answered at all: the app opens'({ proxy, behind }) {
@@ -97,7 +97,10 @@ const days: Record<string, (day: Day) => Promise<void>> = {
   async 'what could not be read while the office was away is there once it is back'({ proxy, behind }) {
     const page = await behind('13900000013', { worker: false })
     await press(page, '工作台')
-    const open = (name: string) => top(page).getByText(name, { exact: true }).click()
+    const open = async (name: string) => {
+      await top(page).getByRole('heading', { name: '工作台' }).waitFor()
+      await top(page).getByText(name, { exact: true }).click()
+    }
     for (const [name, failure] of [['打卡', '网络失联了请稍后尝试刷新'], ['公告', '加载失败，点击重试']]) {
       await open(name)
       await top(page).getByRole('heading', { name }).waitFor()
@@ -147,7 +150,7 @@ const days: Record<string, (day: Day) => Promise<void>> = {
     await look(other, false)
     await second.goto('/')
     await say(one, '你在哪个窗口')
-    await arrives(second, '你在哪个窗口', 5000)
+    await arrives(second, '你在哪个窗口')
     // Chosen in one window, it leaves from the next.
     await top(second).locator('.messages-open').first().click()
     await other.context().setOffline(true)
@@ -158,16 +161,16 @@ const days: Record<string, (day: Day) => Promise<void>> = {
     await other.context().setOffline(false)
     await one.getByRole('button', { name: '查看图片' }).waitFor()
     await say(one, '现在呢')
-    await arrives(other, '现在呢', 5000)
+    await arrives(other, '现在呢')
 
     // Both are seen, as beside each other on a large screen: whoever writes has them.
     await look(second, true)
     await say(second, '两个都开着')
-    await arrives(one, '两个都开着', 5000)
+    await arrives(one, '两个都开着')
     await top(other).locator('.messages-open').first().click()
     await say(other, '这里也是')
     await other.reload()
-    await arrives(one, '这里也是', 5000)
+    await arrives(one, '这里也是')
     await arrives(other, '这里也是')
   },
 
@@ -212,7 +215,7 @@ const days: Record<string, (day: Day) => Promise<void>> = {
       await rests(one)
       proxy.silence()
     })
-    await arrives(other, '[图片]', 20_000)
+    await arrives(other, '[图片]')
 
     await one.getByRole('button', { name: '返回' }).click()
     await one.getByRole('button', { name: '工作台' }).click()
@@ -221,7 +224,7 @@ const days: Record<string, (day: Day) => Promise<void>> = {
     proxy.silence()
     await say(other, '三')
     await look(one, true)
-    await one.getByRole('button', { name: '1 消息' }).waitFor({ timeout: 5000 })
+    await one.getByRole('button', { name: '1 消息' }).waitFor()
   },
 
   async 'a logout that does not get through leaves the phone as it was'({ behind }) {

@@ -60,6 +60,16 @@ test.each([
   expect(heard).toEqual(['lost'])
 })
 
+test('who takes the phone out again learns within two seconds that its line has died', async () => {
+  vi.useFakeTimers()
+  const document = Object.assign(new EventTarget(), { visibilityState: 'visible' })
+  vi.stubGlobal('document', document)
+  await open()
+  document.dispatchEvent(new Event('visibilitychange'))
+  await vi.advanceTimersByTimeAsync(2100)
+  expect(heard).toEqual(['lost'])
+})
+
 test('packed frames and small ones keep their order', async () => {
   const line = await open()
   const asked = line.ask('ping', {}).then(() => heard.push('answer'))

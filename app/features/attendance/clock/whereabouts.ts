@@ -25,6 +25,7 @@ export const whereabouts = async (tell?: (why: string) => void): Promise<Whereab
     const [lon, lat] = wgs84tobd09(found.longitude, found.latitude)
     return { lat, lon, address: reply.data?.showapi_res_body?.formatted_address || '-' }
   }
-  toast('位置信息获取失败')
+  // The request wrapper has told of a lost network.
+  if (!found || reply) toast('位置信息获取失败')
   tell?.(found ? '网络不稳定，点击重试' : await whyNowhere())
 }
