@@ -22,6 +22,15 @@ export const openGroups = (store: Store) => {
       run: `UPDATE im_group SET data = json_set(data, '$.portrait', ''), changed = unixepoch() * 1000
             WHERE data ->> 'portrait' <> '' AND NOT data ->> 'portrait' GLOB '/files/*' AND NOT data ->> 'portrait' GLOB '/static/*' AND NOT data ->> 'portrait' GLOB '/people/*'`,
     },
+    {
+      name: 'who never reads belongs to no group',
+      run: `
+        CREATE TEMP TABLE gone AS SELECT groupId, person FROM im_member WHERE person IN ('qln_file_transfer', 'qln_robot', 'admin');
+        DELETE FROM im_member WHERE (groupId, person) IN (SELECT * FROM gone);
+        UPDATE im_group SET changed = unixepoch() * 1000, data = json_set(data, '$.memberCount', (SELECT count(*) FROM im_member WHERE groupId = id))
+        WHERE id IN (SELECT groupId FROM gone);
+        DROP TABLE gone;`,
+    },
   ])
   const { query } = store
   // Asked for with every message to a group.
