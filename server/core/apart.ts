@@ -4,6 +4,7 @@ import { fileURLToPath } from 'node:url'
 import { parentPort, Worker, workerData } from 'node:worker_threads'
 import { isSound, openStore, type Store } from './database'
 import { heldBy } from './held'
+import type { Measure } from './measure'
 import { Refusal } from './refusal'
 
 /** A long read, such as a month of five thousand people: in a thread of its own nobody's chat waits for it. */
@@ -91,15 +92,14 @@ const openThread = (folder: string) => {
   }
 }
 
-/** `took` hears for how many ms a thread has read for somebody. */
-export const openApart = (store: Store, folder: string, took: (userId: number, ms: number) => void = () => {}) => {
+export const openApart = (store: Store, folder: string, measure: Measure) => {
   const threads = new Map<string, ReturnType<typeof openThread>>()
   const run = async <Asked, Found>({ name, thread, work }: Large<Asked, Found>, asked: Asked, userId?: number): Promise<Found> => {
     if (folder === ':memory:' || !existsSync(program)) return work(store, asked)
     const ask = threads.get(thread) ?? openThread(folder)
     threads.set(thread, ask)
     const { found, ms } = await ask(name, asked)
-    if (userId) took(userId, ms)
+    if (userId) measure.take(userId, 'reading', ms)
     return found as Found
   }
 
@@ -111,7 +111,10 @@ export const openApart = (store: Store, folder: string, took: (userId: number, m
   return <Asked, Found>(read: Large<Asked, Found>, asked: Asked, userId?: number): Promise<Found> => {
     if (!userId) return run(read, asked)
     const who = `${userId} ${read.thread}`
-    const go = () => run(read, asked, userId)
+    const go = () => {
+      measure.needs(userId, 'reading')
+      return run(read, asked, userId)
+    }
     const mine = (last.get(who) ?? Promise.resolve()).then(go, go)
     last.set(who, mine)
     const end = () => void (last.get(who) === mine && last.delete(who))

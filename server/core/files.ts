@@ -35,8 +35,8 @@ export interface Attachment {
 export type About = Omit<Attachment, 'key' | 'size' | 'contentType'>
 
 export const largest = 1_048_576_000
-/** Room that the smallest file takes, since thousands of empty ones are a burden, too. */
-const smallest = 250_000
+/** Room that the smallest file takes, since thousands of empty ones are a burden, too; at work people sign thousands of papers. */
+const [smallest, smallestAtWork] = [250_000, 25_000]
 /** What one account may send at once, and after that in a millisecond: it waits, but nothing is refused. */
 const atOnce = 256_000_000
 const perMs = 20_000
@@ -121,7 +121,7 @@ export const openFiles = ({ store, settings, staff, measure, after }: Parts) => 
     if (known && performance.now() < known.at + 60_000) return known.room
     const { stored } = measure.of(userId)
     if (!isStranger(userId)) {
-      const room = stored - unshownBy(store, attachments.table, userId, smallest)
+      const room = stored - unshownBy(store, attachments.table, userId, smallestAtWork)
       looked.set(userId, { room, at: performance.now() })
       return room
     }
@@ -138,6 +138,8 @@ export const openFiles = ({ store, settings, staff, measure, after }: Parts) => 
     doors: {} as Record<string, (file: Stored<Attachment>, userId: number) => boolean>,
     /** Businesses whose files open by their door alone, and last as long as a record shows them. */
     guarded: new Set<string>(),
+    /** Whether a file that no record shows is still needed elsewhere. */
+    keepers: [] as ((key: string) => boolean)[],
     /** Portraits are for everybody. */
     isPortrait: ({ key }: Pick<Attachment, 'key'>) => isFileIn(store, key, staff.accounts.table, 'avatar'),
     /** Who has a part in the work of a company without working for it, such as in its projects. */
@@ -167,6 +169,8 @@ export const openFiles = ({ store, settings, staff, measure, after }: Parts) => 
     },
     arriving: (key: string) => join(arriving, key),
     isStranger,
+    /** Whose turn it is when pictures get small: strangers share one, for anybody has several accounts. */
+    uploader: ({ userId }: Pick<Attachment, 'userId'>) => (isStranger(userId) ? 'strangers' : `${userId}`),
 
     async freeShare() {
       const { bavail, blocks } = await statfs(folder)
@@ -195,6 +199,7 @@ export const openFiles = ({ store, settings, staff, measure, after }: Parts) => 
         for await (const chunk of stream) {
           come += chunk.length
           if (come > mine) weigh(come - mine)
+          measure.needs(userId, 'uploaded', chunk.length)
           await pace(userId, chunk.length)
           yield chunk
         }
@@ -269,14 +274,15 @@ export const openFiles = ({ store, settings, staff, measure, after }: Parts) => 
     async tidy() {
       const isOlder = (path: string, days: number) => stat(path).then(({ mtimeMs }) => mtimeMs < Date.now() - days * 86_400_000, () => false)
       for (const key of await readdir(arriving)) if (await isOlder(join(arriving, key), 1)) drop(join(arriving, key))
-      const guarded = JSON.stringify([...files.guarded])
-      // Chats look after their own, and secret ones are named by their ids.
+      const guarded = JSON.stringify([...files.guarded, 'im'])
+      const isShown = (key: string) => isFileShown(store, key) || files.keepers.some(keeps => keeps(key))
+      // Other secret ones are named by their ids.
       const some = store.query<{ id: number; key: string }>(
-        `SELECT id, data ->> 'key' key FROM ${attachments.table} WHERE id > ? AND data ->> 'bizCode' <> 'im'
+        `SELECT id, data ->> 'key' key FROM ${attachments.table} WHERE id > ?
          AND (data ->> 'secret' IS NULL OR data ->> 'bizCode' IN (SELECT value FROM json_each(?))) ORDER BY id LIMIT 500`,
       )
       for (let next = some.all(0, guarded); next.length; next = some.all(next.at(-1)!.id, guarded)) {
-        for (const { id, key } of next) if (!isFileShown(store, key) && (await isOlder(place(key), 30)) && !isFileShown(store, key)) files.remove(id)
+        for (const { id, key } of next) if (!isShown(key) && (await isOlder(place(key), 30)) && !isShown(key)) files.remove(id)
         await setImmediate()
       }
     },
@@ -301,7 +307,7 @@ export const openFiles = ({ store, settings, staff, measure, after }: Parts) => 
             'cache-control': found.secret && isSigned ? 'private, no-store' : files.guarded.has(found.bizCode) ? 'private, no-cache' : 'private, max-age=31536000, immutable',
           })
           if (request.query.small && found.contentType.startsWith('image/')) {
-            const small = await smallPicture(place(key), `${found.userId}`)
+            const small = await smallPicture(place(key), files.uploader(found))
             if (small !== place(key)) return reply.type('image/webp').sendFile(`${key.slice(0, 2)}/${key}.small`, resolve(folder), { contentType: false, cacheControl: false })
           }
           return reply.type(found.contentType).sendFile(`${key.slice(0, 2)}/${key}`, resolve(folder), { contentType: false, cacheControl: false })

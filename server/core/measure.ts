@@ -3,6 +3,7 @@ import { refuse } from './refusal'
 import type { Staff } from './staff'
 
 const MB = 1_000_000
+const GB = 1000 * MB
 const minute = 60_000
 
 /**
@@ -14,8 +15,12 @@ export const measures = {
   free: {
     /** Bytes a day, in chats and forms. */
     written: 5 * MB,
-    /** Ms a day, of the threads that answer and read for all. */
+    /** Ms a day, of the thread that answers all. */
     busy: 2 * minute,
+    /** And of those that search, and read for sheets. */
+    reading: 2 * minute,
+    /** Bytes of files a day, also of those that go again. */
+    uploaded: 500 * MB,
     /** Whoever keeps the office long rests so many times longer. */
     rest: 20,
     /** Of each frame on its chat line. */
@@ -26,10 +31,12 @@ export const measures = {
   employee: {
     written: 200 * MB,
     busy: 60 * minute,
+    reading: 120 * minute,
+    uploaded: 100 * GB,
     rest: 4,
     weight: 1,
     /** Of files that nothing shows: forms on their way. */
-    stored: 5000 * MB,
+    stored: 5 * GB,
   },
   /** Nobody knows yet who it is. */
   line: {
@@ -44,9 +51,16 @@ export const measures = {
     alarms: 50,
   },
 }
-type Daily = 'written' | 'busy'
+type Daily = 'written' | 'busy' | 'reading' | 'uploaded'
 
-const texts: Record<Daily, string> = { written: '今日提交的内容过多，请明天再试', busy: '今日操作过于频繁，请明天再试' }
+const texts: Record<Daily, string> = {
+  written: '今日提交的内容过多，请明天再试',
+  busy: '今日操作过于频繁，请明天再试',
+  reading: '今日查询和导出过多，请明天再试',
+  uploaded: '今日上传的文件过多，请明天再试',
+}
+/** Nothing that is asked keeps the thread for longer: then the machine stood still, and that is nobody's doing. */
+const longest = 250
 
 export const openMeasure = ({ memberships }: Staff) => {
   let today = ''
@@ -70,7 +84,7 @@ export const openMeasure = ({ memberships }: Staff) => {
     },
     /** For ms of the office's thread; answers how many times longer they rest. */
     pay(userId: number, ms: number) {
-      it.take(userId, 'busy', ms)
+      it.take(userId, 'busy', Math.min(ms, longest))
       return it.of(userId).rest
     },
     needs(userId: number, what: Daily, amount = 0) {

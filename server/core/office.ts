@@ -52,7 +52,7 @@ export const openOffice = (settings: Settings) => {
   const clock = openClock(store, atomic)
   const measure = openMeasure(staff)
   const files = openFiles({ store, settings, staff, measure, after })
-  const apart = openApart(store, settings.data, (userId, ms) => measure.take(userId, 'busy', ms))
+  const apart = openApart(store, settings.data, measure)
   const push = openPush(store, settings.push)
   const im = openMessages({ store, staff, measure, files, apart, push, settings, atomic, after, time: clock.now })
   const changed = openSigns(after, im.say)

@@ -69,6 +69,9 @@ export const openMedia = ({ store, staff, files }: Parts) => {
     },
   ])
 
+  const isNamed = (key: string) => !!query('SELECT 1 FROM im_media WHERE key = ? UNION ALL SELECT 1 FROM im_record WHERE key = ?').get(key, key)
+  files.keepers.push(isNamed)
+
   const media = {
     mayOpen(userId: number, file: Attachment): boolean {
       if (file.userId === userId) return true
@@ -87,7 +90,7 @@ export const openMedia = ({ store, staff, files }: Parts) => {
       const keys = query<{ key: string }>('SELECT key FROM im_media WHERE uid = ?').all(uid)
       query('DELETE FROM im_media WHERE uid = ?').run(uid)
       const drop = (key: string) => {
-        if (query('SELECT 1 FROM im_media WHERE key = ? UNION ALL SELECT 1 FROM im_record WHERE key = ?').get(key, key)) return
+        if (isNamed(key)) return
         files.remove(fileOf(key)?.id)
         const inside = query<{ key: string }>('DELETE FROM im_record WHERE record = ? RETURNING key').all(key)
         for (const { key } of inside) if (key) drop(key)

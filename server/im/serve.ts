@@ -70,7 +70,7 @@ export const serveMessages = ({ app, uploads, office }: Rooms) => {
     const [, key] = /^\/files\/([\w-]+)\//.exec(portrait) ?? []
     const own = key ? office.files.attachments.first({ key }) : undefined
     const [, drawn] = /^\/static\/((?:\w+\/)*\w+)\.(?:svg|png|jpg)$/.exec(portrait) ?? []
-    if (own) return own.secret || !office.files.isPortrait(own) ? undefined : tinyPicture(office.files.path(own), `${own.userId}`)
+    if (own) return own.secret || !office.files.isPortrait(own) ? undefined : tinyPicture(office.files.path(own), office.files.uploader(own))
     try {
       if (drawn) return `data:image/svg+xml;base64,${readFileSync(join(resolve(office.settings.app ?? 'dist/app'), 'static', `${drawn}.svg`)).toString('base64')}`
     } catch {

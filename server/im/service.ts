@@ -52,6 +52,8 @@ const always = new Set<AskName>(['ping', 'device', 'ice'])
 const longestHello = 4096
 /** So much of a line may wait for its answers, in bytes and with something for each ask: the next ones are read after them. */
 const [mostWaiting, eachAsk] = [64_000, 300]
+/** Bytes that a change of a group leaves, besides what it says: its members read of it. */
+const eachChange = 1000
 const kindOf = (platform: number) => (platform === 8 || platform === 9 ? 'pad' : 'phone')
 const ownerOf = ({ clientId, userId, platform }: Device) => ({ clientId, userId, kind: kindOf(platform) })
 
@@ -185,7 +187,7 @@ export const openService = ({ store, staff, measure, files, apart, push, tokens,
     },
     search({ word, conversation }: Question<'search'>, { person, userId }: Device, reply: Reply<'search'>) {
       if (searching.has(person)) refuse(refusal.tooLarge)
-      if (measure.take(userId, 'busy', 0) < 0) refuse(refusal.tooMuch)
+      if (measure.take(userId, 'reading', 0) < 0) refuse(refusal.tooMuch)
       searching.add(person)
       void apart(searchMessages, { person, talk: conversation ? talkOf(person, conversation) : null, word }, userId)
         .then(uids => mail.some(uids).map(letter => mail.seen(person, letter)))
@@ -256,6 +258,7 @@ export const openService = ({ store, staff, measure, files, apart, push, tokens,
       if (Object.hasOwn(often, ask)) (often[ask as keyof typeof often] as (asked: unknown, device: Device, reply: (answer: object) => void) => void)(question, device, reply)
       else {
         if (!always.has(ask) && measure.take(device.userId, 'busy', 0) < 0) refuse(refusal.tooMuch)
+        if (Object.hasOwn(groupWork.answers, ask) && measure.take(device.userId, 'written', eachChange + JSON.stringify(question).length) < 0) refuse(refusal.tooMuch)
         rounds.settle(device.person)
         reply((answers[ask as keyof Answers] as (asked: unknown, device: Device) => object)(question, device))
       }
@@ -287,7 +290,7 @@ export const openService = ({ store, staff, measure, files, apart, push, tokens,
       clearTimeout(strangers)
       device = met[0]
       reply(met[1])
-      measure.take(device.userId, 'busy', performance.now() - begun)
+      measure.pay(device.userId, performance.now() - begun)
       devices.tellInParts(device, introduce(device, met[1]))
     }
 

@@ -1,5 +1,6 @@
-import { existsSync, utimesSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, utimesSync, writeFileSync } from 'node:fs'
 import { Agent, request as ask } from 'node:http'
+import { dirname } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { measures } from '~/server/core/measure'
@@ -143,7 +144,7 @@ test('thousands of empty files end, too, and at work those that nothing shows', 
   for (let at = 0; at < 201; at++) if (!(await send('13800000006', formOf(0))).code) taken++
   expect(taken).toBe(200)
   const { stored } = measures.employee
-  measures.employee.stored = 900_000
+  measures.employee.stored = 300_000
   const notes = kind<{ text: string }>(office.office.store, 'note')
   const afterFour = async (mobile: string, isShown: boolean) => {
     for (const at of [1, 2, 3, 4]) {
@@ -178,21 +179,31 @@ test('on a full disk people read, hear what is wrong, and go on when there is ro
   logged.mockRestore()
 })
 
-test('at night goes what was never sent; what is shown, secret, young or of a chat stays', async () => {
-  const { clock, files } = office.office
+test('at night goes what was never sent, in a chat or by a form; what is shown, secret or young stays', async () => {
+  const { clock, files, im } = office.office
   const month = new Date(Date.now() - 31 * 86_400_000)
   const upload = async (fields = {}, path?: string, time = month) => {
     const { id } = (await send(colleague, formOf(3, undefined, fields), path)).data
     utimesSync(files.path(files.attachments.get(id)!), time, time)
     return id
   }
-  const [unsent, young, card, chat, shown] = [await upload(), await upload({}, undefined, new Date()), await upload({}, '/api/v1/real/idcard/upload'), await upload({ bizCode: 'im' }), await upload()]
+  const [unsent, young, card, shown] = [await upload(), await upload({}, undefined, new Date()), await upload({}, '/api/v1/real/idcard/upload'), await upload()]
+  const [kept, packed, forgotten] = [1, 2, 3].map(at => {
+    const { id, key } = files.attachments.add({ key: `${at}`.repeat(24), fileName: '图.png', contentType: '', size: 3, bizCode: 'im', bizId: '', organizationId: null, userId: office.account(colleague).id, secret: true })
+    mkdirSync(dirname(files.path({ key })), { recursive: true })
+    writeFileSync(files.path({ key }), 'abc')
+    utimesSync(files.path({ key }), month, month)
+    return { id, url: `/files/${key}/a.png` }
+  })
+  const say = (content: object) => office.office.atomic(() => im.send(office.account(colleague).imId, { type: 0, target: office.account(manager).imId, line: 0 }, content as { type: number }))
+  say({ type: 3, remoteMediaUrl: kept.url })
+  say({ type: 11, binaryContent: Buffer.from(JSON.stringify({ ms: [{ remoteMediaUrl: packed.url }] })).toString('base64') })
   await office.as(colleague)('PUT', 'user/avatar', { avarter: files.address(files.attachments.get(shown)!) })
   const half = files.arriving('half')
   writeFileSync(half, '')
   utimesSync(half, month, month)
 
   await clock.tick(Date.now() + 24 * 3_600_000)
-  await vi.waitFor(() => expect([isThere(unsent), existsSync(half)]).toEqual([false, false]))
-  expect([young, card, chat, shown].map(isThere)).toEqual([true, true, true, true])
+  await vi.waitFor(() => expect([isThere(unsent), isThere(forgotten.id), existsSync(half)]).toEqual([false, false, false]))
+  expect([young, card, kept.id, packed.id, shown].map(isThere)).toEqual([true, true, true, true, true])
 })
