@@ -104,6 +104,7 @@ const days: Record<string, (day: Day) => Promise<void>> = {
     for (const [name, failure] of [['打卡', '网络失联了请稍后尝试刷新'], ['公告', '加载失败，点击重试']]) {
       await open(name)
       await top(page).getByRole('heading', { name }).waitFor()
+      await top(page).locator('.page-waits').waitFor({ state: 'detached' })
       await page.goBack()
       proxy.away()
       await open(name)
