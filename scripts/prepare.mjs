@@ -42,8 +42,11 @@ const run = (otherwise, ...given) => {
 /** Settings may stand in a file, so that a build beforehand has those of the start; the environment goes first. */
 export const readSettings = () => {
   if (!existsSync('.env')) return
-  // Some editors put a mark before the first line: DEMO=0 there would count for nothing.
-  const settings = util.parseEnv(orTell(() => readFileSync('.env', 'utf8')).replace(/^\uFEFF/, ''))
+  // Containers make one for a file that isn't there.
+  if (statSync('.env').isDirectory()) stop(`${resolve('.env')} is a folder: put the file with your settings there, or delete it.`)
+  const bytes = orTell(() => readFileSync('.env'))
+  // Windows writes it in either way, with a mark at the beginning: DEMO=0 there must count, too.
+  const settings = util.parseEnv(new TextDecoder(bytes[0] === 0xff ? 'utf-16le' : 'utf-8').decode(bytes))
   for (const [name, value] of Object.entries(settings)) process.env[name] ??= value
 }
 
@@ -89,6 +92,14 @@ const installed = 'node_modules/.made'
 /** npm's own list tells of what somebody has added or taken away by hand. */
 const packages = () => `${machine} ${hashOf(['package-lock.json', 'node_modules/.package-lock.json'])}`
 
+/** Packages made on the spot need the headers of this very Node; npm fetches them where there are none. */
+const findHeaders = () => {
+  const fits = place => new RegExp(`NODE_MODULE_VERSION ${process.versions.modules}\\b`).test(textOf(join(place, 'include/node/node_version.h')))
+  const found = [process.env.npm_config_nodedir, resolve(process.execPath, '../..')].find(place => place && fits(place))
+  if (found) process.env.npm_config_nodedir = found
+  else delete process.env.npm_config_nodedir
+}
+
 /** All that the build needs, also where a service manager sets NODE_ENV to production. */
 export const install = () => {
   const before = orTell(() => textOf(installed))
@@ -100,6 +111,7 @@ export const install = () => {
     console.log('\nInstalling its packages: a minute or two.')
     // Not that of another Node, which would fetch what fits itself.
     process.env.PATH = dirname(process.execPath) + delimiter + process.env.PATH
+    findHeaders()
     // A user made for a service may have no home.
     if (!tried(() => accessSync(homedir(), constants.W_OK))) process.env.npm_config_cache = resolve('.cache/npm')
     run('The packages could not be installed; the lines above tell why. See "Installing" in docs/running.md, and start again.', join(import.meta.dirname, 'npm.mjs'), ...how, '--include=dev', '--no-audit', '--no-fund')

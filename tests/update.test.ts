@@ -60,8 +60,11 @@ test('an update waits beside the office that runs, and keeps the code of the rel
 })
 
 test('settings in the file count for a build as for a start', () => {
-  write('.env', '\uFEFFVITE_PLACE=Harbour')
   write('app/page.js', 'export const text = `page for ${import.meta.env.VITE_PLACE}`')
+  write('.env', '\uFEFFVITE_PLACE=Harbour')
   run('readSettings(); build()')
   expect(texts()).toContain('page for Harbour')
+
+  writeFileSync(join(place, '.env'), '\uFEFFVITE_PLACE=Quay', 'utf16le')
+  expect(run('readSettings(); console.log(process.env.VITE_PLACE)')).toBe('Quay\n')
 })
