@@ -4,12 +4,14 @@ import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { Worker } from 'node:worker_threads'
-import { benchThread } from './bench/thread.mjs'
 import { build, install } from './prepare.mjs'
 
 install()
 // `npm run bench thread` does this part alone, with a build of its own; one more word chooses requests.
-if (process.argv[2] === 'thread') process.exit(await benchThread(26_000 + Math.floor(Math.random() * 2000), process.argv[3]))
+if (process.argv[2] === 'thread') {
+  const { benchThread } = await import('./bench/thread.mjs')
+  process.exit(await benchThread(26_000 + Math.floor(Math.random() * 2000), process.argv[3]))
+}
 build()
 const { runnerImport } = await import('vite')
 const { module: office } = await runnerImport(resolve('scripts/bench/fill.ts'), {
