@@ -218,4 +218,20 @@ test('shifts over midnight, a cycle of them, and who works them next week', asyn
   await page.unroute(schedule)
   await again.click()
   await expect.poll(() => cells.allInnerTexts()).toEqual(week.map(() => ''))
+
+  // Nor over one that is asked for while a plan is on its way.
+  let arrive = () => {}
+  const way = new Promise<void>(resolve => (arrive = resolve))
+  await page.route('**/clock/shift/schedule', route => way.then(() => route.continue()))
+  await press(page, '宋嘉宁')
+  await tap(page, /^夜班/)
+  await press(page, '提交')
+  const told = page.waitForResponse(schedule)
+  await press(page, '下一周')
+  await told
+  await tap(page, /^夜班/)
+  await says(page, '排班尚未加载，请稍候')
+  arrive()
+  await says(page, '保存成功')
+  await expect.poll(() => cells.count()).toBe(7)
 })

@@ -25,10 +25,12 @@ export const usePlan = (rule: RuleQuery, today: string, week: Ref<Week>) => {
   const load = async ({ from, until } = range) => {
     const { code, data } = await attendanceApi.getShiftSchedule({ ruleId: rule.id, pageSize: -1, endDate: `${until} 23:59:59`, startDate: `${from} 00:00:00` })
     if (code) throw new Error('no plan')
-    if (isSaving) return
+    // It knows nothing of what is being saved: the plan is read again right after.
+    if (isSaving) return false
     schedule.load(data.userClockShiftChedules, from, until)
     coming.value = data.coming ?? []
     open.value = new Set(data.userClockShiftChedules.flatMap(({ userId, isOpenToday }) => (isOpenToday ? [String(userId)] : [])))
+    return true
   }
   const take = async <T>(into: Ref<T[]>, asked: Promise<Envelope<Page<T>>>) => {
     const { code, data } = await asked
@@ -47,11 +49,11 @@ export const usePlan = (rule: RuleQuery, today: string, week: Ref<Week>) => {
     const { days } = week.value
     const lists = () => Promise.all([take(shifts, attendanceApi.inquireTime(askedOf(rule))), take(cycles, attendanceApi.shiftCycleList({ ...askedOf(rule), isWorkday: 1 }))])
     const hasRead = await Promise.all([part === 'all' ? load() : load({ from: days[0].date, until: days[6].date }), shifts.value.length || lists()]).then(
-      () => true,
-      () => false,
+      ([isTaken]) => isTaken,
+      () => undefined,
     )
     if (hasRead) known.value = new Set([...known.value, part])
-    if (part === partOf(week.value)) failed.value = !hasRead
+    if (part === partOf(week.value)) failed.value = hasRead === undefined
   }
   onPageShow(read)
   watch(week, () => {
