@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { openFragments } from './fragments'
 
 const box = (type: string, size: number) => {
@@ -13,10 +13,10 @@ test('a film comes whole, however it is cut, and pieces that no camera makes end
   const pieces: number[] = []
   const read = openFragments(head => heads.push(head.length), ({ bytes }) => pieces.push(bytes.length))
   const film = Buffer.concat([box('ftyp', 20), box('moov', 40), box('moof', 30), box('mdat', 15_000_000), box('moof', 30), box('mdat', 9)])
-  const begun = performance.now()
+  const joined = vi.spyOn(Buffer, 'concat')
   for (let at = 0; at < film.length; at += 8191) expect(read(film.subarray(at, at + 8191))).toBe(true)
   expect([heads, pieces]).toEqual([[60], [15_000_030, 39]])
-  // Each chunk once, not all before it again and again: that took seconds.
-  expect(performance.now() - begun).toBeLessThan(1000)
+  // Each chunk twice, not with every later one again: that took seconds.
+  expect(joined.mock.results.reduce((sum, { value }) => sum + value.length, 0)).toBeLessThan(3 * film.length)
   expect(read(box('moof', 8).fill(255, 0, 4))).toBe(false)
 })
