@@ -85,6 +85,7 @@ test('a part of a page whose code is gone comes after a reload, pictures with th
   await page.route(pictures, route => route.abort())
   await tab(page, '工作台').click()
   await page.getByText('打卡', { exact: true }).click()
+  await top(page).getByRole('tab', { name: '统计' }).waitFor()
   const broken = () => page.evaluate(() => [...document.images].filter(it => it.src && it.complete && !it.naturalWidth).length)
   await expect.poll(broken).toBeGreaterThan(2)
   await page.unroute(pictures)
