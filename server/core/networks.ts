@@ -13,7 +13,7 @@ export const openNetworks = (store: Store, { memberships }: Staff) => {
     { name: 'logins by network', run: 'CREATE INDEX login_by_network ON login_network(network)' },
   ])
   const { query } = store
-  /** Written down since midnight. */
+  /** Written down since last night. */
   const seen = new Set<string>()
 
   const it = {

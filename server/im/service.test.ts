@@ -56,6 +56,7 @@ test('a line on which a device says nothing, again and again, ends', async () =>
 
 test('whoever writes without end reads once that it is enough for today; at work nobody comes there', async () => {
   const [free, employee] = [await device('13800000009'), await device('13800000004')]
+  const callOf = ({ id, ask }: typeof free, type: number, content: string) => refused(ask('send', { key: `call ${type} ${content.length}`, conversation: { type: 0, target: id, line: 0 }, content: { type, content } }))
   const fill = async ({ id, ask }: typeof free) => {
     const conversation = { type: 0, target: id, line: 0 }
     const send = (at: number) => refused(ask('send', { key: `fill ${at}`, conversation, content: words('字'.repeat(longestText)) }))
@@ -65,6 +66,8 @@ test('whoever writes without end reads once that it is enough for today; at work
   }
   expect(await fill(free)).toEqual([33, new Set([refusal.tooMuch]), ['今日提交的内容过多，请明天再试']])
   expect(await fill(employee)).toEqual([40, new Set([0]), []])
+  // What isn't kept costs others their volume, too; a call still ends.
+  expect([await callOf(free, 91, 'x'), await callOf(free, 403, 'x'.repeat(9000)), await callOf(free, 402, 'x')]).toEqual([refusal.tooMuch, refusal.tooMuch, 0])
 })
 
 test('a send repeated at once is one message, and what the office takes back is never sent', async () => {

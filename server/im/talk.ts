@@ -45,6 +45,8 @@ const recallWindow = 70_000
 const callRecord = 400
 const isFresh = ({ time }: Letter) => Date.now() - time < recallWindow
 const largestPayload = 256 * 1024
+/** Whoever has had their measure must still get out of a call. */
+const hangsUp = 2000
 
 export type Reply<Name extends AskName> = (answer: Answer<Name> | { error: number }) => void
 
@@ -148,9 +150,8 @@ export const openTalk = ({ measure, mail, media, people, groups, settings, devic
   }
   /** The day's measure: whoever reaches it reads so, once, where they wrote. */
   const pay = ({ userId, person }: Device, conversation: ConversationKey, { type }: WirePayload, bytes: number) => {
-    if (flagOf(type) === PersistFlag.Transparent) return
     const left = measure.take(userId, 'written', bytes)
-    if (left >= 0) return
+    if (left >= 0 || (isSignal(type) && bytes < hangsUp)) return
     let tip: Letter
     if (left + bytes >= 0)
       rounds.soon({

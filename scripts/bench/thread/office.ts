@@ -47,7 +47,7 @@ const look = () => {
 
 process.env.TZ = 'Asia/Shanghai'
 // A few people ask here what thousands do.
-Object.assign(measures.employee, { written: Infinity, busy: Infinity })
+Object.assign(measures.employee, { written: Infinity, busy: Infinity, reading: Infinity })
 const office = openOffice(readSettings())
 const app = await buildServer(office)
 await app.listen({ port: Number(process.env.PORT), host: '127.0.0.1' })
