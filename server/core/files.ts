@@ -118,7 +118,8 @@ export const openFiles = ({ store, settings, staff, measure, after }: Parts) => 
   /** How much more an account may keep here: without a company of all that it has sent, with one of what nothing shows yet. */
   const roomOf = (userId: number) => {
     const known = looked.get(userId)
-    if (known && performance.now() < known.at + 60_000) return known.room
+    // Whoever has sent or deleted some, as they were told, goes on at once.
+    if (known && performance.now() < known.at + 3000) return known.room
     const { stored } = measure.of(userId)
     if (!isStranger(userId)) {
       const room = stored - unshownBy(store, attachments.table, userId, smallestAtWork)

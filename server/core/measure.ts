@@ -35,8 +35,8 @@ export const measures = {
     uploaded: 100 * GB,
     rest: 4,
     weight: 1,
-    /** Of files that nothing shows: forms on their way. */
-    stored: 5 * GB,
+    /** Of files that nothing shows: a form on its way may hold nine films. */
+    stored: 10 * GB,
   },
   /** Nobody knows yet who it is. */
   line: {
