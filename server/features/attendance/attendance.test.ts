@@ -273,8 +273,9 @@ test('each kind of reminder stands until the next of its kind; free hours are re
   at('2027-03-01T07:00:00')
   const [ann, ben] = ['13900000014', '13900000016']
   const mending = { ALLOW_SPULLY_CLOCK_IN: '1', SPULLY_CLOCK_IN_REMINDER: '1', SPULLY_CLOCK_IN_REMINDER_DATE: '0,3' }
+  const duty = { specialDate: '2027-03-06', isNeedClock: 1, isTimeInterval: 0, isRepeat: 0, specialDateClockTimes: [{ clockInTime: '10:30', clockOutTime: '16:00' }], reason: '值班' }
   await as(boss)('POST', 'clock/rule/', ruleOf(ann, '坐班提醒', {}, mending))
-  await as(boss)('POST', 'clock/rule/', ruleOf(ben, '自由提醒', { clockType: 4, clockShifts: [{ week: '1,2,3,4,5', isWorkday: 1, workDuration: 480, startNewDayClockTime: '00:00' }] }, mending))
+  await as(boss)('POST', 'clock/rule/', ruleOf(ben, '自由提醒', { clockType: 4, clockShifts: [{ week: '1,2,3,4,5', isWorkday: 1, workDuration: 480, startNewDayClockTime: '00:00' }], specialDates: [duty] }, mending))
   // Nobody comes on Tuesday.
   for (const time of ['02T12:00:00', '03T08:59:00', '03T09:00:00', '03T18:00:00']) {
     at(`2027-03-${time}`)
@@ -283,6 +284,9 @@ test('each kind of reminder stands until the next of its kind; free hours are re
   const reminders = async (mobile: string) => (await as(mobile)('GET', 'message/notice/list?typeCode=NOTICE')).data.records.map(({ name }: { name: string }) => name)
   expect((await reminders(ann)).sort()).toEqual(['上班打卡提醒', '下班打卡提醒', '您有考勤异常待处理，请及时补卡'].sort())
   expect(await reminders(ben)).toEqual(['您有考勤异常待处理，请及时补卡'])
+  at('2027-03-06T10:30:00')
+  await office.office.clock.tick()
+  expect(await reminders(ben), 'a date with times of its own').toContain('上班打卡提醒')
 })
 
 test('work that begins at midnight is clocked the evening before', async () => {

@@ -1,3 +1,4 @@
+import type { ClockInterval } from '~/model/records/attendance'
 import { dayAfter, minutesOf, momentAt, reclockRefusal, settingOf } from '~/model/rules/attendance'
 import { formatDate, readMoment } from '~/model/rules/days'
 import { daysAt, type Span } from '../../core/clock'
@@ -24,9 +25,12 @@ export const remind = ({ store, clock, notices, staff }: Pick<Office, 'store' | 
     return commuting().flatMap(rule =>
       (['in', 'out'] as const).flatMap(side => {
         const offset = Number(settingOf(rule, side === 'in' ? 'CLOCK_IN_REMINDER' : 'CLOCK_OUT_REMINDER', '0'))
-        const times = rule.clockShifts.flatMap(({ clockShiftTimeIntervals = [] }) =>
-          clockShiftTimeIntervals.map(it => (side === 'in' ? minutesOf(it.clockInTime) : minutesOf(it.clockOutTime) + day * Number(it.clockOutNextDay ?? 0)) + offset),
-        )
+        // Dates that must be clocked have times of their own.
+        const periods: Pick<ClockInterval, 'clockInTime' | 'clockOutTime' | 'clockOutNextDay'>[] = [
+          ...rule.clockShifts.flatMap(({ clockShiftTimeIntervals = [] }) => clockShiftTimeIntervals),
+          ...rule.specialDates.flatMap(({ isNeedClock, specialDateClockTimes }) => (isNeedClock ? specialDateClockTimes : [])),
+        ]
+        const times = periods.map(it => (side === 'in' ? minutesOf(it.clockInTime) : minutesOf(it.clockOutTime) + day * Number(it.clockOutNextDay ?? 0)) + offset)
         const dates = [-1, 0, 1].map(days => dayAfter(today, days)).filter(date => times.some(time => isIn(span, momentAt(date, time))))
         return dates.length ? [{ rule, side, offset, dates, people: rules.covered(rule).map(({ userId }) => userId) }] : []
       }),
