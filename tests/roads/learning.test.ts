@@ -144,4 +144,15 @@ test('a course is built and published, learned through a cut network, and follow
   await press(boss, '导出')
   await top(boss).getByRole('cell', { name: learnerName }).waitFor()
   await top(boss).getByRole('cell', { name: '100%' }).waitFor()
+
+  // Once it is over it still stands in its card, as the others do.
+  await boss.route('**/trainings/admin?*', async route => {
+    const response = await route.fetch()
+    const reply = await response.json()
+    await route.fulfill({ response, json: { ...reply, data: { ...reply.data, records: reply.data.records.map((it: object) => ({ ...it, status: 2 })) } } })
+  })
+  await goTo(boss, '课程管理', '组织培训')
+  const mark = top(boss).getByText('已结束').first()
+  await mark.waitFor({ state: 'attached' })
+  expect((await mark.boundingBox())!.height).toBeLessThan(40)
 })
