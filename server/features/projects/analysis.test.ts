@@ -21,4 +21,5 @@ test('shows without seats fill no house, and each month stands apart from its co
   expect(analysisOf([park], '2041-01-01', '2041-02-28')).not.toContain('上座率')
   // Some type what one evening had, some the total.
   for (const people of ['450', '900']) expect(analysisOf([show('春', '2041-01-02', '2场', '500', people)], '2041-01-01', '2041-01-31')).toContain('观众900人次，平均上座率90%')
+  expect(analysisOf([show('春', '2041-01-02', '2场', '500', '1010')], '2041-01-01', '2041-01-31')).toContain('观众1010人次，平均上座率101%')
 })

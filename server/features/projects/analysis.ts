@@ -37,8 +37,8 @@ export const analysisOf = (performances: Performance[], from: string, until: str
     // "第3场" is one of them, and "第一天2场" two.
     const times = figure(it.rondaCount.replaceAll(/第[\s\d０-９零〇一二三四五六七八九十百、,，~～—–至到和-]*/g, '')) || 1
     const [seats, people] = [figure(it.seatCount), figure(it.peopleCount)]
-    // More than one evening holds, but no more than all of them: the total already.
-    const isTotal = people > seats && people <= seats * times
+    // More than one evening holds: the total already, also with some who stood.
+    const isTotal = seats > 0 && people > seats
     return { ...it, times, seats: seats * times, people: isTotal ? people : people * times }
   })
   const sum = (rows: typeof known, key: 'times' | 'seats' | 'people') => rows.reduce((total, row) => total + row[key], 0)
