@@ -86,7 +86,8 @@ interface Loading {
   signal?: AbortSignal
 }
 
-const fileName = ({ url, name }: Source, served = decodeURIComponent(url.split(/[?#]/)[0].split('/').at(-1) || 'file')) => {
+/** What a file is called on this phone. */
+export const savedName = ({ url, name }: Source, served = decodeURIComponent(url.split(/[?#]/)[0].split('/').at(-1) || 'file')) => {
   if (!name) return served
   // Whoever renames a file may leave its ending out or write a date with dots, but it says what opens it.
   const end = ending(served)
@@ -96,7 +97,7 @@ const fileName = ({ url, name }: Source, served = decodeURIComponent(url.split(/
 /** What lies at the address; undefined, and said so, when it doesn't arrive. */
 export const loadFile = async (file: Source, how: Loading = {}) => {
   const { status, data, name } = await download(file.url, how).catch(() => ({ status: 0, data: undefined, name: undefined }))
-  if (status === 200 && data) return { data, name: fileName(file, name) }
+  if (status === 200 && data) return { data, name: savedName(file, name) }
   if (!how.signal?.aborted) refuse(status)
 }
 

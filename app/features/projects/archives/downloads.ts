@@ -1,6 +1,7 @@
 import { reactive } from 'vue'
 import type { Id } from '~/model/api/service'
 import type { PmArchiveFile } from '~/model/records/projects'
+import { savedName } from '~/app/common/documents'
 import { officeTime } from '~/app/common/officeTime'
 import { download } from '~/app/common/request'
 import { dropFile, keepFile } from '~/app/frame/files'
@@ -79,7 +80,7 @@ const fetchOne = async (key: string) => {
   if (reply?.status === 200) {
     const group = state.queue.find(({ arr }) => arr.some(other => other.key === key))!
     const date = officeTime.now()
-    const arrived = { ...find(key)!, url: keepFile(reply.data, fileName), percent: 100, isAccomplish: true, date }
+    const arrived = { ...find(key)!, url: keepFile(reply.data, savedName({ url, name: fileName }, reply.name)), percent: 100, isAccomplish: true, date }
     state.done = newestFirst(arrMerge(state.done, [{ ...group, arr: [arrived], updateTime: date }]))
     state.queue = without(state.queue, key)
     if (arrived.contentType === 'application/pdf') void import('~/app/features/viewers/pdf').then(({ keepViewer }) => keepViewer()).catch(() => {})
