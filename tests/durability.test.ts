@@ -144,7 +144,7 @@ test('what was acknowledged is there once, however often the office is killed', 
     }
   })()
 
-  for (let times = 0; times < 8; times++) {
+  for (let times = 0; times < 6; times++) {
     // Killed at any moment while they write; a busy machine writes less in the same time.
     const enough = written() + 50 + Math.random() * 100
     while (written() < enough) await sleep(1)

@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 import { generateVAPIDKeys } from 'web-push'
 import { expect, test } from 'vitest'
+import { chatWith as openChat } from '../chatting'
 import { openTestOffice } from '../office'
 import { logIn, phones, top, watchNotices } from '../phone'
 import { openPushService } from '../push'
@@ -9,18 +10,12 @@ const { as, phone: open } = phones({ whole: true })
 // Nobody else's test logs these in: a second phone would end the first.
 const [yuan, feng, han] = ['13900000012', '13900000013', '13900000021']
 
+const press = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true }).click()
+/** With what a call begins from. */
 const chatWith = async (page: Page, ...names: string[]) => {
-  await page.getByRole('button', { name: '更多操作' }).click()
-  await page.getByRole('button', { name: '发起单位群聊' }).click()
-  for (const name of names) {
-    await top(page).getByPlaceholder('搜索').fill(name)
-    await top(page).getByRole('checkbox', { name }).click()
-  }
-  await page.getByRole('button', { name: '确定' }).click()
-  await top(page).getByRole('textbox', { name: '消息', exact: true }).waitFor()
+  await openChat(page, ...names)
   await press(page, '更多')
 }
-const press = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true }).click()
 const talks = (page: Page) => page.locator('.call time').waitFor()
 const isOver = async (...pages: Page[]) => {
   for (const page of pages) await page.locator('.call').waitFor({ state: 'detached' })
