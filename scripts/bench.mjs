@@ -8,8 +8,8 @@ import { build, install } from './prepare.mjs'
 
 install()
 // `npm run bench thread` does this part alone, with a build of its own; one more word chooses requests.
+const { benchThread } = await import('./bench/thread.mjs')
 if (process.argv[2] === 'thread') {
-  const { benchThread } = await import('./bench/thread.mjs')
   process.exit(await benchThread(26_000 + Math.floor(Math.random() * 2000), process.argv[3]))
 }
 build()

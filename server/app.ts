@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import type { IncomingMessage, RequestListener } from 'node:http'
+import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http'
 import type { Server as TlsServer } from 'node:https'
 import type { Socket } from 'node:net'
 import { resolve } from 'node:path'
@@ -87,19 +87,23 @@ export const buildServer = async (office: Office) => {
   } as object)
 
   // Thousands of questions may come in one piece: whoever doesn't wait for answers ends before the rest of them is read.
-  const waiting = new WeakMap<Socket, number>()
+  type Asking = Socket & { waiting?: number; parser?: { onIncoming(): number } }
+  /** One for all: a listener made for each answer takes as long as the answer. */
+  const answered = function (this: ServerResponse) {
+    ;(this.req.socket as Asking).waiting!--
+  }
   const [answer] = app.server.listeners('request') as RequestListener[]
   app.server.removeAllListeners('request').on('request', (request, reply) => {
-    const socket: Socket & { parser?: { onIncoming(): number } } = request.socket
-    const all = (waiting.get(socket) ?? 0) + 1
+    const socket = request.socket as Asking
+    const all = (socket.waiting ?? 0) + 1
     if (socket.destroyed) return
     if (all > measures.line.waiting) {
       // As for another protocol: nothing that follows is a question.
       if (socket.parser) socket.parser.onIncoming = () => 2
       return void socket.destroy()
     }
-    waiting.set(socket, all)
-    reply.once('close', () => waiting.set(socket, waiting.get(socket)! - 1))
+    socket.waiting = all
+    reply.on('close', answered)
     answer(request, reply)
   })
 

@@ -1,4 +1,5 @@
 import { getFormattedDate } from '~/model/rules/days'
+import { keeper } from './keeper'
 import { refuse } from './refusal'
 import type { Staff } from './staff'
 
@@ -65,7 +66,9 @@ const longest = 250
 export const openMeasure = ({ memberships }: Staff) => {
   let today = ''
   const taken = new Map<string, number>()
-  const kindOf = (userId: number) => (memberships.first({ userId }) ? 'employee' : 'free')
+  const keep = keeper(memberships)
+  /** Each request asks. */
+  const kindOf = (userId: number) => keep(`${userId}`, () => (memberships.first({ userId }) ? 'employee' : 'free'))
 
   const it = {
     of: (userId: number) => measures[kindOf(userId)],
