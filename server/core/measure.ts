@@ -1,5 +1,4 @@
 import { getFormattedDate } from '~/model/rules/days'
-import { keeper } from './keeper'
 import { refuse } from './refusal'
 import type { Staff } from './staff'
 
@@ -66,9 +65,7 @@ const longest = 250
 export const openMeasure = ({ memberships }: Staff) => {
   let today = ''
   const taken = new Map<string, number>()
-  const keep = keeper(memberships)
-  /** Each request asks. */
-  const kindOf = (userId: number) => keep(`${userId}`, () => (memberships.first({ userId }) ? 'employee' : 'free'))
+  const kindOf = (userId: number) => (memberships.first({ userId }) ? 'employee' : 'free')
 
   const it = {
     of: (userId: number) => measures[kindOf(userId)],

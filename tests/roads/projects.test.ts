@@ -29,9 +29,15 @@ const pickDay = async (page: Page, row: RegExp, year: string, at = 0) => {
 const pickPeople = async (page: Page, opener: Locator, ...names: string[]) => {
   await opener.click()
   const list = top(page).filter({ has: page.getByPlaceholder('搜索') })
-  for (const name of names) await list.getByText(name, { exact: true }).first().click()
+  for (const name of names) await tapRow(list.getByText(name, { exact: true }).first())
   if (await button(page, '确认选择').isVisible()) await button(page, '确认选择').click()
   await list.waitFor({ state: 'detached' })
+}
+/** A long list draws its rows anew while it scrolls. */
+const tapRow = async (row: Locator) => {
+  await row.scrollIntoViewIfNeeded()
+  await row.page().waitForTimeout(300)
+  await row.click()
 }
 const open = (page: Page, path: string) => page.goto(`/subpkgProject/pages/${path}`)
 /** On a list: a row, and what its sheet offers. */
@@ -57,7 +63,7 @@ test('a project is filed, decided, planned, reported on and compared', async () 
   await pickPeople(one, button(one, '选择项目经理'), '周子昂')
   await button(one, '添加负责人').click()
   await choose(one, '进度负责人')
-  await top(one).getByText('宋嘉宁', { exact: true }).click()
+  await tapRow(top(one).getByText('宋嘉宁', { exact: true }))
   await button(one, '添加负责人').click()
   await choose(one, /进度负责人/)
   await said(one, '进度负责人不能重复添加')
