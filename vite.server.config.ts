@@ -13,7 +13,7 @@ export default defineConfig({
     target: 'node20',
     minify: false,
     rollupOptions: {
-      input: { main: 'server/main.ts', apart: 'server/apart.ts' },
+      input: { main: 'server/main.ts', readThreadMain: 'server/readThreadMain.ts' },
       output: { chunkFileNames: '[name].js' },
     },
   },

@@ -1,8 +1,8 @@
 import type { AddressInfo } from 'node:net'
 import { buildServer } from '~/server/app'
 import { openOffice } from '~/server/core/office'
-import type { PushSettings } from '~/server/core/push'
-import type { Rooms } from '~/server/core/rooms'
+import type { PushSettings } from '~/server/core/notices/push'
+import type { Rooms } from '~/server/core/featureContext'
 import type { Settings } from '~/server/core/settings'
 import { furnish } from '~/server/demo'
 

@@ -5,7 +5,7 @@ import { pages } from '~/app/pages'
 import { routes } from '~/app/routes'
 import * as apis from '~/model/api'
 import type { Line } from '~/model/api/service'
-import { isServed } from '~/server/core/http'
+import { isServed } from '~/server/core/requests/http'
 import { openTestOffice } from './office'
 
 const sources = readdirSync('app', { recursive: true, encoding: 'utf8' })

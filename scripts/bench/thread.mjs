@@ -10,7 +10,7 @@ const week = 7 * 86_400_000
 export const benchThread = async (port, some = '') => {
   const made = '.cache/bench'
   const { config } = await loadConfigFromFile({ command: 'build', mode: 'production' }, 'vite.server.config.ts')
-  config.build.rollupOptions.input = { main: 'scripts/bench/thread/main.ts', office: 'scripts/bench/thread/office.ts', hostile: 'scripts/bench/thread/hostile.ts', apart: 'server/apart.ts' }
+  config.build.rollupOptions.input = { main: 'scripts/bench/thread/main.ts', office: 'scripts/bench/thread/office.ts', hostile: 'scripts/bench/thread/hostile.ts', readThreadMain: 'server/readThreadMain.ts' }
   config.build.outDir = made
   await build({ ...config, configFile: false, logLevel: 'error' })
 

@@ -5,7 +5,7 @@ import known from 'chinese-days/dist/chinese-days.json'
 import { z } from 'zod'
 import type { CalendarDay } from '~/model/records/attendance'
 import { dayAfter } from '~/model/rules/attendance'
-import { Obstacle } from './obstacle'
+import { Obstacle } from './startErrors'
 
 type Days = Record<string, string>
 const days = z.record(z.iso.date(), z.string())

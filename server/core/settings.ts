@@ -4,8 +4,8 @@ import { isIP } from 'node:net'
 import { join } from 'node:path'
 import { createSecureContext } from 'node:tls'
 import { generateVAPIDKeys } from 'web-push'
-import { explained, Obstacle } from './obstacle'
-import type { PushSettings } from './push'
+import { explained, Obstacle } from './startErrors'
+import type { PushSettings } from './notices/push'
 
 /** Streams lie below each camera's own address, recordings on one recorder. */
 export interface Cameras {

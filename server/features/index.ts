@@ -1,4 +1,4 @@
-import type { Rooms } from '../core/rooms'
+import type { Rooms } from '../core/featureContext'
 import { serveMessages } from '../im/serve'
 import approvals from './approvals'
 import attendance from './attendance'

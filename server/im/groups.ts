@@ -1,5 +1,5 @@
 import { refusal, type WireGroup, type WireMember } from '~/model/im/wire'
-import type { Store } from '../core/database'
+import type { Store } from '../core/data/database'
 import { refuse } from './refused'
 
 const normal = 0

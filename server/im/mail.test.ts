@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { openStore, type Store } from '../core/database'
+import { openStore, type Store } from '../core/data/database'
 import { openMail } from './mail'
 import { openSettings } from './settings'
 

@@ -1,10 +1,10 @@
 import { readFileSync } from 'node:fs'
 import { MessageContentType as Type } from '~/model/im/constants'
 import type { WirePayload } from '~/model/im/wire'
-import type { Store } from '../core/database'
-import type { Attachment, Files } from '../core/files'
-import type { Stored } from '../core/records'
-import type { Staff } from '../core/staff'
+import type { Store } from '../core/data/database'
+import type { Attachment, Files } from '../core/data/files'
+import type { Stored } from '../core/data/records'
+import type { Staff } from '../core/people/staff'
 import { type Letter, openMessage, seenBy } from './mail'
 
 interface Parts {

@@ -1,8 +1,8 @@
 import { adminId, fileTransferId, robotId, type WireUser } from '~/model/im/wire'
-import type { Store } from '../core/database'
-import { limits } from '../core/limits'
-import type { Account, Placed, Staff } from '../core/staff'
-import type { Stored } from '../core/records'
+import type { Store } from '../core/data/database'
+import { limits } from '../core/requests/rateLimits'
+import type { Account, Placed, Staff } from '../core/people/staff'
+import type { Stored } from '../core/data/records'
 import { type Mail, talkOf } from './mail'
 
 const fixed = (uid: string, displayName: string, portrait: string): WireUser => ({

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { Store } from '../core/database'
+import type { Store } from '../core/data/database'
 import { openRounds } from './rounds'
 
 test('slow messages of one leave room for those of others', async () => {

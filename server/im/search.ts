@@ -1,4 +1,4 @@
-import { large } from '../core/apart'
+import { large } from '../core/jobs/readThread'
 import { openMessage, seenBy } from './mail'
 
 interface Asked {

@@ -1,6 +1,6 @@
 import { Readable } from 'node:stream'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { drawn } from '~/server/core/small'
+import { drawn } from '~/server/core/data/thumbnails'
 import { openLine } from '~/tests/line'
 import { openTestOffice } from '~/tests/office'
 

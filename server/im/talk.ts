@@ -12,8 +12,8 @@ import {
   type WireMessage,
   type WirePayload,
 } from '~/model/im/wire'
-import type { Store } from '../core/database'
-import type { Measure } from '../core/measure'
+import type { Store } from '../core/data/database'
+import type { Measure } from '../core/requests/accountLimits'
 import type { Answers } from './answers'
 import { type Device, type Devices, Written } from './devices'
 import { isSignal } from './calls'

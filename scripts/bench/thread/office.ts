@@ -1,8 +1,8 @@
 import { openSync, readSync } from 'node:fs'
 import type { AddressInfo } from 'node:net'
 import { buildServer } from '~/server/app'
-import { heldBy, watch } from '~/server/core/held'
-import { measures } from '~/server/core/measure'
+import { heldBy, watch } from '~/server/core/jobs/slowWork'
+import { measures } from '~/server/core/requests/accountLimits'
 import { openOffice } from '~/server/core/office'
 import { readSettings } from '~/server/core/settings'
 

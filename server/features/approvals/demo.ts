@@ -2,8 +2,8 @@ import { fieldsOf, kindOf } from '~/model/rules/applications'
 import { formatDate } from '~/model/rules/days'
 import { paramsOf } from '~/model/rules/templates'
 import type { Values } from '~/model/rules/fields'
-import { passed, rejected } from '../../core/decisions'
-import type { Application } from '../../core/effects'
+import { passed, rejected } from '../../core/decisions/decisions'
+import type { Application } from '../../core/decisions/applicationEffects'
 import type { Office } from '../../core/office'
 
 type Chain = ReturnType<typeof import('./index').openApplications>

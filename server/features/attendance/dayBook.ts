@@ -1,8 +1,8 @@
 import type { RuleTerms } from '~/model/records/attendance'
 import { closesAt, type Day, dayAfter, type Duty, type Excuse, judge, momentAt, type Punch, turnsOf } from '~/model/rules/attendance'
 import { formatDate, getFormattedDate } from '~/model/rules/days'
-import type { Store } from '../../core/database'
-import { nextId } from '../../core/records'
+import type { Store } from '../../core/data/database'
+import { nextId } from '../../core/data/records'
 
 export const outside = 2
 

@@ -2,7 +2,7 @@ import type { RuleTerms } from '~/model/records/attendance'
 import { beginningOf, clockAt, closesAt, type Day, dayAfter, type Duty, dutyOf, extraSpan, freeDayType, judge, minutesOf, momentAt, overtimeOf, type Place, type Punch, spansOf, workBetween } from '~/model/rules/attendance'
 import { formatDate, readMoment } from '~/model/rules/days'
 import type { Office } from '../../core/office'
-import type { Stored } from '../../core/records'
+import type { Stored } from '../../core/data/records'
 import { type DayBook, type ExcuseRow, type KeptDay, openDayBook, outside } from './dayBook'
 import type { KeptRule, Rules } from './rules'
 

@@ -2,7 +2,7 @@ import type { MemberBody } from '~/model/bodies/attendance'
 import type { RuleMember } from '~/model/records/attendance'
 import { flatMembers, type Heir } from '~/model/rules/attendance'
 import type { Office } from '../../core/office'
-import { peopleAt } from '../../core/peopleAt'
+import { peopleAt } from '../../core/people/peopleAt'
 
 export type Member = RuleMember & Heir & { /** Under the rule from this moment on, in ms. */ since: number }
 /** What a manager ticked and unticked: the rest may be another manager's work by now. */

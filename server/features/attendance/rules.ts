@@ -6,9 +6,9 @@ import { outsideParams } from '~/model/rules/clockRules'
 import { getFormattedDate } from '~/model/rules/days'
 import { areInOrder, daysOf } from '~/model/rules/workTimes'
 import type { Office } from '../../core/office'
-import { kind, nextId, type Stored } from '../../core/records'
+import { kind, nextId, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
-import type { Employee, Membership } from '../../core/staff'
+import type { Employee, Membership } from '../../core/people/staff'
 import { type Bound, byPlace, entriesOf, keyOf, type Member, openMembers } from './members'
 
 export interface KeptRule extends ClockRule, Bound {

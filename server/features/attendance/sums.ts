@@ -1,5 +1,5 @@
-import { large } from '../../core/apart'
-import type { Store } from '../../core/database'
+import { large } from '../../core/jobs/readThread'
+import type { Store } from '../../core/data/database'
 
 interface Sums {
   userId: number

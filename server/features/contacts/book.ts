@@ -1,10 +1,10 @@
 import { addressBookApi } from '~/model/api'
 import type { AddressBookNode, EmployeeRecord } from '~/model/records/people'
 import { mostOfPage } from '~/model/rules/pages'
-import type { Rooms } from '../../core/rooms'
-import { keeper } from '../../core/keeper'
-import { pageOf, type Stored } from '../../core/records'
-import type { Department, Employee } from '../../core/staff'
+import type { Rooms } from '../../core/featureContext'
+import { keeper } from '../../core/data/derivedCache'
+import { pageOf, type Stored } from '../../core/data/records'
+import type { Department, Employee } from '../../core/people/staff'
 
 const flat = (nodes: AddressBookNode[]): AddressBookNode[] => nodes.flatMap(node => [node, ...flat(node.children ?? [])])
 

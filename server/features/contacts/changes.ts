@@ -1,9 +1,9 @@
 import { formatDate, getFormattedDate, readMoment } from '~/model/rules/days'
 import { noDepartment } from '~/model/rules/tree'
-import type { Rooms } from '../../core/rooms'
-import { passed, pending, type Step } from '../../core/decisions'
-import { chosenIn, type Filed, paramOf } from '../../core/effects'
-import { kind, type Stored } from '../../core/records'
+import type { Rooms } from '../../core/featureContext'
+import { passed, pending, type Step } from '../../core/decisions/decisions'
+import { chosenIn, type Filed, paramOf } from '../../core/decisions/applicationEffects'
+import { kind, type Stored } from '../../core/data/records'
 import { refuse } from '../../core/refusal'
 import type { Requests } from './requests'
 

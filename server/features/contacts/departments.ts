@@ -1,12 +1,12 @@
 import { z } from 'zod'
 import { many } from '~/model/records/wire'
 import { addressBookApi, userApi } from '~/model/api'
-import type { Rooms } from '../../core/rooms'
-import { ended, passed, pending, rejected } from '../../core/decisions'
-import { type Asked, checked, done } from '../../core/http'
-import { nextId, type Stored } from '../../core/records'
+import type { Rooms } from '../../core/featureContext'
+import { ended, passed, pending, rejected } from '../../core/decisions/decisions'
+import { type Asked, checked, done } from '../../core/requests/http'
+import { nextId, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
-import type { Department } from '../../core/staff'
+import type { Department } from '../../core/people/staff'
 import type { Request, Requests } from './requests'
 
 const id = z.coerce.number().int()

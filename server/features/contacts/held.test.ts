@@ -4,9 +4,9 @@ import { formatTimestamp } from '~/model/rules/days'
 import type { Field, FieldKind, Values } from '~/model/rules/fields'
 import { paramsOf } from '~/model/rules/templates'
 import { openTestOffice } from '~/tests/office'
-import { ended, pending } from '../../core/decisions'
-import type { Filed } from '../../core/effects'
-import { kind } from '../../core/records'
+import { ended, pending } from '../../core/decisions/decisions'
+import type { Filed } from '../../core/decisions/applicationEffects'
+import { kind } from '../../core/data/records'
 import { lockAccounts } from '../login/locks'
 
 const [boss, colleague, leaver, unlucky, stranger] = ['13800000001', '13800000003', '13800000004', '13800000002', '13900000022']

@@ -1,5 +1,5 @@
-import type { Rooms } from '../../core/rooms'
-import { daysAt } from '../../core/clock'
+import type { Rooms } from '../../core/featureContext'
+import { daysAt } from '../../core/jobs/scheduledJobs'
 import { serveBook } from './book'
 import { serveDepartments } from './departments'
 import { serveOrganizations } from './organizations'

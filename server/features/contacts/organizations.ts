@@ -1,11 +1,11 @@
 import { z } from 'zod'
 import { organizationAdminApi, pmProjectApi, userApi } from '~/model/api'
-import type { Rooms } from '../../core/rooms'
-import { passed, pending, rejected } from '../../core/decisions'
-import { type Asked, checked, done } from '../../core/http'
-import { pageOf, type Stored } from '../../core/records'
+import type { Rooms } from '../../core/featureContext'
+import { passed, pending, rejected } from '../../core/decisions/decisions'
+import { type Asked, checked, done } from '../../core/requests/http'
+import { pageOf, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
-import { managers, superAdmin } from '../../core/staff'
+import { managers, superAdmin } from '../../core/people/staff'
 import type { Request, Requests } from './requests'
 
 const fields = z.object({

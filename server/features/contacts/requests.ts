@@ -1,9 +1,9 @@
-import type { Rooms } from '../../core/rooms'
-import { passed, pending } from '../../core/decisions'
-import { kind, type Stored } from '../../core/records'
+import type { Rooms } from '../../core/featureContext'
+import { passed, pending } from '../../core/decisions/decisions'
+import { kind, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
-import { inSlices } from '../../core/slices'
-import type { Membership } from '../../core/staff'
+import { inSlices } from '../../core/jobs/batches'
+import type { Membership } from '../../core/people/staff'
 
 /** Something that one person asks and another decides, once. */
 export interface Request {

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { openTestOffice } from '~/tests/office'
-import { kind } from '../../core/records'
+import { kind } from '../../core/data/records'
 
 let office: Awaited<ReturnType<typeof openTestOffice>>
 beforeAll(async () => void (office = await openTestOffice()))

@@ -1,11 +1,11 @@
 import { z } from 'zod'
 import { many } from '~/model/records/wire'
 import { roleManagerApi } from '~/model/api'
-import type { Rooms } from '../../core/rooms'
-import { done } from '../../core/http'
-import type { Stored } from '../../core/records'
+import type { Rooms } from '../../core/featureContext'
+import { done } from '../../core/requests/http'
+import type { Stored } from '../../core/data/records'
 import { refuse } from '../../core/refusal'
-import { functions, managers, type Membership } from '../../core/staff'
+import { functions, managers, type Membership } from '../../core/people/staff'
 
 const manager = 'ROLE_ORGANIZATION_MANAGER'
 const id = z.coerce.number().int()

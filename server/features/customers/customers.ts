@@ -1,7 +1,7 @@
 import type { OwnCustom } from '~/model/records/customers'
 import { getDate } from '~/model/rules/days'
 import type { Office } from '../../core/office'
-import { kind, type Stored } from '../../core/records'
+import { kind, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
 
 export interface Customer extends Omit<OwnCustom, 'id' | 'ownerName' | 'originalUserName'> {

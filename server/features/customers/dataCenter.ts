@@ -1,8 +1,8 @@
 import { dataCenterApi } from '~/model/api'
 import { dataCenterBodies } from '~/model/bodies/customers'
-import type { Rooms } from '../../core/rooms'
+import type { Rooms } from '../../core/featureContext'
 import { codes, refuse } from '../../core/refusal'
-import { superAdmin } from '../../core/staff'
+import { superAdmin } from '../../core/people/staff'
 import { performanceFigures, salesFigures } from '../reports'
 
 const overseers = ['ROLE_ORGANIZATION_MANAGER', 'ROLE_GENERAL_MANAGER', superAdmin]

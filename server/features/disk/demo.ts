@@ -1,5 +1,5 @@
 import type { Office } from '../../core/office'
-import { drawn } from '../../core/small'
+import { drawn } from '../../core/data/thumbnails'
 import { pageWith } from '../../demo/paper'
 import type { Disk } from './entries'
 

@@ -1,10 +1,10 @@
 import { getDate } from '~/model/rules/days'
 import { mostOfPage } from '~/model/rules/pages'
-import { type Attachment, typeOf } from '../../core/files'
+import { type Attachment, typeOf } from '../../core/data/files'
 import type { Office } from '../../core/office'
-import { kind, type Asked, partOf, type Stored, type Where } from '../../core/records'
+import { kind, type Asked, partOf, type Stored, type Where } from '../../core/data/records'
 import { refuse } from '../../core/refusal'
-import type { Membership } from '../../core/staff'
+import type { Membership } from '../../core/people/staff'
 import { type Me, type Right, rightOf } from './rights'
 
 export interface Space {

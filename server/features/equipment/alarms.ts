@@ -1,8 +1,8 @@
 import { type AlarmContent, alarmText, camera, fire, isFire, kinds, measuredOf } from '~/model/rules/devices'
 import { getDate } from '~/model/rules/days'
-import { measures } from '../../core/measure'
+import { measures } from '../../core/requests/accountLimits'
 import type { Office } from '../../core/office'
-import type { Stored } from '../../core/records'
+import type { Stored } from '../../core/data/records'
 import { type Alarm, type Devices, limitsOf, type StoredDevice } from './devices'
 import type { State } from './live'
 

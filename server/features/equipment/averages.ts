@@ -1,6 +1,6 @@
 import { dayAfter, momentAt } from '~/model/rules/attendance'
 import { formatDate } from '~/model/rules/days'
-import type { Store } from '../../core/database'
+import type { Store } from '../../core/data/database'
 
 type Points = Record<string, number>
 interface Row {

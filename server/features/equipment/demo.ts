@@ -1,6 +1,6 @@
 import { getDate } from '~/model/rules/days'
 import type { Office } from '../../core/office'
-import { sealer } from '../../core/sealed'
+import { sealer } from '../../core/data/encryption'
 import type { Averages } from './averages'
 import type { Devices } from './devices'
 import { figureAt, measuresOf } from './simulator'

@@ -1,6 +1,6 @@
 import { fire } from '~/model/rules/devices'
-import type { Store } from '../../core/database'
-import { kind, type Stored } from '../../core/records'
+import type { Store } from '../../core/data/database'
+import { kind, type Stored } from '../../core/data/records'
 
 export interface Device {
   organizationId: number

@@ -1,6 +1,6 @@
 import { camera } from '~/model/rules/devices'
-import { daysAt } from '../../core/clock'
-import type { Rooms } from '../../core/rooms'
+import { daysAt } from '../../core/jobs/scheduledJobs'
+import type { Rooms } from '../../core/featureContext'
 import { openAlarms } from './alarms'
 import { serveAreas } from './areas'
 import { openAverages } from './averages'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { openStore } from '../../core/database'
+import { openStore } from '../../core/data/database'
 import type { StoredDevice } from './devices'
 import { openLive } from './live'
 

@@ -1,5 +1,5 @@
 import { commands, columnsOf, fire, measuredOf, setPoints } from '~/model/rules/devices'
-import type { Store } from '../../core/database'
+import type { Store } from '../../core/data/database'
 import type { Averages } from './averages'
 import type { StoredDevice } from './devices'
 

@@ -1,4 +1,4 @@
-import type { Store } from '../../core/database'
+import type { Store } from '../../core/data/database'
 import { figureIn } from './live'
 
 const slot = 10 * 60_000

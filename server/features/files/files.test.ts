@@ -3,9 +3,9 @@ import { Agent, request as ask } from 'node:http'
 import { dirname } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { measures } from '~/server/core/measure'
-import { kind } from '~/server/core/records'
-import { drawn } from '~/server/core/small'
+import { measures } from '~/server/core/requests/accountLimits'
+import { kind } from '~/server/core/data/records'
+import { drawn } from '~/server/core/data/thumbnails'
 import { openTestOffice } from '~/tests/office'
 
 /** A disk that is full after so many bytes. */

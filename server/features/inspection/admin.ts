@@ -2,10 +2,10 @@ import { inspectionApi } from '~/model/api'
 import { inspectionBodies } from '~/model/bodies/inspection'
 import { getDate } from '~/model/rules/days'
 import { roundsOf } from '~/model/rules/patrols'
-import { type Asked, done } from '../../core/http'
-import { pageOf, type Stored } from '../../core/records'
+import { type Asked, done } from '../../core/requests/http'
+import { pageOf, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
-import type { Rooms } from '../../core/rooms'
+import type { Rooms } from '../../core/featureContext'
 import { type Made, manager, newCode, type Patrols, type Point, type Route, type Task } from './patrols'
 
 export const pointRow = ({ id, code, name, location, distance, pointType, checkItems, picture, createTime }: Stored<Point>) => ({

@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { openStore } from '../../core/database'
-import { kind } from '../../core/records'
+import { openStore } from '../../core/data/database'
+import { kind } from '../../core/data/records'
 import { openPatrols } from './patrols'
 
 afterEach(() => void vi.useRealTimers())

@@ -5,7 +5,7 @@ import { changedBy, counts, missingIn, nearOf, type Patrol, placeOf, type Plan, 
 import type { Taken } from '~/model/records/files'
 import type { CheckItem, PatrolPerson } from '~/model/records/inspection'
 import type { Office } from '../../core/office'
-import { kind, type Stored } from '../../core/records'
+import { kind, type Stored } from '../../core/data/records'
 import { steps } from './steps'
 
 export interface Made {

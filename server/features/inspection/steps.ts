@@ -1,5 +1,5 @@
 import { missingIn } from '~/model/rules/patrols'
-import type { Step } from '../../core/database'
+import type { Step } from '../../core/data/database'
 import { completeness, type Patrols, recent, type Task } from './patrols'
 
 interface OldTask extends Task {

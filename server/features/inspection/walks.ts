@@ -4,10 +4,10 @@ import type { InspectionFault, InspectionLog, InspectionRepair, PatrolState, Poi
 import { getDate, timestampToDateTimeString } from '~/model/rules/days'
 import { checkItemsOf } from '~/model/rules/inspection'
 import { counts, hintFor, missingIn, type Patrol, runFor, type Visit } from '~/model/rules/patrols'
-import { done } from '../../core/http'
-import { partOf, type Stored } from '../../core/records'
+import { done } from '../../core/requests/http'
+import { partOf, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
-import type { Rooms } from '../../core/rooms'
+import type { Rooms } from '../../core/featureContext'
 import { type Fault, type Log, manager, type Patrols, type Repair, type Task, type Walk } from './patrols'
 
 const reportNotice = 92

@@ -1,6 +1,6 @@
 import { timestampToDateTimeString } from '~/model/rules/days'
 import type { Office } from '../../core/office'
-import { type Kind, nextId, type Stored } from '../../core/records'
+import { type Kind, nextId, type Stored } from '../../core/data/records'
 import type { Distribution, KeptMaterial } from './index'
 
 interface Warehouse {

@@ -1,7 +1,7 @@
-import { large } from '../../core/apart'
-import { kind, type Where } from '../../core/records'
-import { type Column, sheetOf } from '../../core/sheets'
-import type { Account } from '../../core/staff'
+import { large } from '../../core/jobs/readThread'
+import { kind, type Where } from '../../core/data/records'
+import { type Column, sheetOf } from '../../core/requests/spreadsheets'
+import type { Account } from '../../core/people/staff'
 import type { Distribution, Movement } from './index'
 
 interface SheetAsked {

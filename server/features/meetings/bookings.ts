@@ -1,9 +1,9 @@
 import { formatTimestamp, getDate } from '~/model/rules/days'
 import { type Booked, bookedOn, overlaps, readSpan, type Span, spanOn } from '~/model/rules/slots'
-import { pending } from '../../core/decisions'
-import { type Filed, paramOf } from '../../core/effects'
+import { pending } from '../../core/decisions/decisions'
+import { type Filed, paramOf } from '../../core/decisions/applicationEffects'
 import type { Office } from '../../core/office'
-import { kind, type Stored } from '../../core/records'
+import { kind, type Stored } from '../../core/data/records'
 import { refuse } from '../../core/refusal'
 
 export interface Room {

@@ -1,7 +1,7 @@
 import { noticeApi } from '~/model/api'
-import type { Rooms } from '../../core/rooms'
-import { done } from '../../core/http'
-import { categories, type Category } from '../../core/notices'
+import type { Rooms } from '../../core/featureContext'
+import { done } from '../../core/requests/http'
+import { categories, type Category } from '../../core/notices/notices'
 import { codes, refuse } from '../../core/refusal'
 
 const isCategory = (code: string | undefined): code is Category => !!code && code in categories

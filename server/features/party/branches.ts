@@ -1,5 +1,5 @@
 import { branches } from '~/model/rules/party'
-import type { Asked } from '../../core/http'
+import type { Asked } from '../../core/requests/http'
 import type { Office } from '../../core/office'
 import { codes, refuse } from '../../core/refusal'
 

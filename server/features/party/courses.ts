@@ -1,9 +1,9 @@
 import type { CourseResource, TrainingUserStat } from '~/model/records/learning'
 import { joined, mostSpans, type Span } from '~/model/rules/learning'
-import type { Store } from '../../core/database'
-import { kind, type Stored } from '../../core/records'
+import type { Store } from '../../core/data/database'
+import { kind, type Stored } from '../../core/data/records'
 import { openMembers } from './members'
-import { peopleAt } from '../../core/peopleAt'
+import { peopleAt } from '../../core/people/peopleAt'
 
 /** For whom it was made, and by whom; what is removed stays readable for those who have learned from it. */
 interface Made {

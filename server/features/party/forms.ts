@@ -4,14 +4,14 @@ import type { FormMember, FormRecord, FormTemplate } from '~/model/records/forms
 import { getDate } from '~/model/rules/days'
 import { isMissing } from '~/model/rules/fields'
 import { answered, type FormQuestion, unfinished } from '~/model/rules/templates'
-import type { Rooms } from '../../core/rooms'
-import { type Asked, done } from '../../core/http'
-import { kind, pageOf, type Stored } from '../../core/records'
+import type { Rooms } from '../../core/featureContext'
+import { type Asked, done } from '../../core/requests/http'
+import { kind, pageOf, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
 import { first, guard } from './branches'
 import { furnishForms } from './formsDemo'
 import { openMembers } from './members'
-import { peopleAt } from '../../core/peopleAt'
+import { peopleAt } from '../../core/people/peopleAt'
 
 export interface Template {
   name: string

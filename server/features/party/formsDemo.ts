@@ -2,7 +2,7 @@ import { formatDate } from '~/model/rules/days'
 import { added, changed } from '~/model/rules/questions'
 import { answered, type FormQuestion } from '~/model/rules/templates'
 import type { Office } from '../../core/office'
-import type { Kind } from '../../core/records'
+import type { Kind } from '../../core/data/records'
 import type { Filled, Template } from './forms'
 import type { Members } from './members'
 

@@ -1,4 +1,4 @@
-import type { Rooms } from '../../core/rooms'
+import type { Rooms } from '../../core/featureContext'
 import { serveForms } from './forms'
 import { serveLearning } from './learning'
 

@@ -1,6 +1,6 @@
 import { getDate, timestampToDateTimeString } from '~/model/rules/days'
 import type { Office } from '../../core/office'
-import { drawn } from '../../core/small'
+import { drawn } from '../../core/data/thumbnails'
 import { pageWith } from '../../demo/paper'
 import type { Courses } from './courses'
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import { openStore } from '../../core/database'
-import { kind } from '../../core/records'
-import { openStaff } from '../../core/staff'
+import { openStore } from '../../core/data/database'
+import { kind } from '../../core/data/records'
+import { openStaff } from '../../core/people/staff'
 import { openCourses } from './courses'
 
 test('an earlier office keeps its learners, and what they have learned of each course', () => {

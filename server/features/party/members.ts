@@ -1,5 +1,5 @@
-import type { Store } from '../../core/database'
-import type { Kind } from '../../core/records'
+import type { Store } from '../../core/data/database'
+import type { Kind } from '../../core/data/records'
 
 /**
  * Whom forms and trainings ask. It may be the whole company, so they stand beside the record: lists are read without them.

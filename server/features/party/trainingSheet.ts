@@ -1,6 +1,6 @@
-import { large } from '../../core/apart'
-import { sheetOf } from '../../core/sheets'
-import { openStaff } from '../../core/staff'
+import { large } from '../../core/jobs/readThread'
+import { sheetOf } from '../../core/requests/spreadsheets'
+import { openStaff } from '../../core/people/staff'
 import { openCourses } from './courses'
 
 /** A line for each member of a training, two of one name on two lines. */

@@ -1,11 +1,11 @@
 import { getDate } from '~/model/rules/days'
 import { roles } from '~/model/rules/projects'
-import { pending, passed, type Chain, type Decided, type Decision } from '../../core/decisions'
-import type { Asked } from '../../core/http'
+import { pending, passed, type Chain, type Decided, type Decision } from '../../core/decisions/decisions'
+import type { Asked } from '../../core/requests/http'
 import type { Office } from '../../core/office'
-import { pageOf, type Stored, type Where } from '../../core/records'
+import { pageOf, type Stored, type Where } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
-import type { Category, Said } from '../../core/notices'
+import type { Category, Said } from '../../core/notices/notices'
 import { type Filter, type KeptProject, type Projects, type Proposal, type Proposed, wantedResults } from './project'
 
 /** What every record of a project has. */

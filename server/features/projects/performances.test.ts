@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { openStore } from '../../core/database'
-import { kind } from '../../core/records'
+import { openStore } from '../../core/data/database'
+import { kind } from '../../core/data/records'
 import type { Log } from './logs'
 import { openPerformances } from './performances'
 

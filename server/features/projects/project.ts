@@ -1,9 +1,9 @@
 import type { Taken } from '~/model/records/files'
 import { roles } from '~/model/rules/projects'
-import { type Decided, passed, pending, rejected } from '../../core/decisions'
-import { type Asked, done } from '../../core/http'
+import { type Decided, passed, pending, rejected } from '../../core/decisions/decisions'
+import { type Asked, done } from '../../core/requests/http'
 import type { Office } from '../../core/office'
-import type { Kind, Stored, Where } from '../../core/records'
+import type { Kind, Stored, Where } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
 import { openTeam } from './team'
 

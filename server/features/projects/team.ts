@@ -1,6 +1,6 @@
-import { type Decided, passed, pending } from '../../core/decisions'
+import { type Decided, passed, pending } from '../../core/decisions/decisions'
 import type { Office } from '../../core/office'
-import { type Kind, kind, type Stored } from '../../core/records'
+import { type Kind, kind, type Stored } from '../../core/data/records'
 import type { Managed } from './managed'
 import type { Project, Somebody } from './project'
 

@@ -1,7 +1,7 @@
 import { formatDate, timestampToDateTimeString } from '~/model/rules/days'
 import { reportKindOf } from '~/model/rules/reports'
 import type { Office } from '../../core/office'
-import type { Kind } from '../../core/records'
+import type { Kind } from '../../core/data/records'
 import type { Report } from './index'
 import type { Templates } from './templates'
 

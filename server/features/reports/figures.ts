@@ -1,9 +1,9 @@
 import type { DataCenterPerformance, DataCenterReport } from '~/model/records/customers'
 import { readMoment, timestampToDateTimeString } from '~/model/rules/days'
 import { performance, reportKindOf } from '~/model/rules/reports'
-import { large } from '../../core/apart'
-import type { Store } from '../../core/database'
-import { kind } from '../../core/records'
+import { large } from '../../core/jobs/readThread'
+import type { Store } from '../../core/data/database'
+import { kind } from '../../core/data/records'
 import type { Report } from './index'
 import type { Template } from './templates'
 

@@ -1,6 +1,6 @@
 import type { Period } from '~/model/rules/reportPeriods'
 import type { Office } from '../../core/office'
-import { kind } from '../../core/records'
+import { kind } from '../../core/data/records'
 
 /** Who writes a kind of report, since when: those who are named, or everybody but some; colleagues who join later are among everybody. */
 export interface Members {

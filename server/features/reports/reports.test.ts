@@ -1,6 +1,6 @@
 import { unzipSync } from 'fflate'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { kind } from '~/server/core/records'
+import { kind } from '~/server/core/data/records'
 import { openTestOffice } from '~/tests/office'
 import type { Report } from './index'
 

@@ -2,7 +2,7 @@ import type { ReportRule } from '~/model/records/reports'
 import { type Period, periodsIn, type Plan, plannedAt, replanned } from '~/model/rules/reportPeriods'
 import { reportKinds, rulesOf } from '~/model/rules/reports'
 import type { Office } from '../../core/office'
-import { kind, type Stored } from '../../core/records'
+import { kind, type Stored } from '../../core/data/records'
 import { type Members, openMembers } from './members'
 
 /** A kind of report in one company, with its rules and members since ever: a closed period is counted by its own. */

@@ -1,6 +1,6 @@
 import { timestampToDateTimeString } from '~/model/rules/days'
 import type { Office } from '../../core/office'
-import { kind } from '../../core/records'
+import { kind } from '../../core/data/records'
 
 /** Two bulletins, a payslip to sign, and pay that is ready for its release. */
 export const furnishStaff = ({ staff, store, notices }: Office, { bulletins, readings }: ReturnType<typeof import('./bulletins').serveBulletins>) => {

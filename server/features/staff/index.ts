@@ -1,4 +1,4 @@
-import type { Rooms } from '../../core/rooms'
+import type { Rooms } from '../../core/featureContext'
 import { serveBulletins } from './bulletins'
 import { furnishStaff } from './demo'
 import { serveFiles } from './files'

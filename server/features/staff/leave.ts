@@ -3,12 +3,12 @@ import { personnelProfileApi } from '~/model/api'
 import { figure, flag, id, many, maybeId, text } from '~/model/records/wire'
 import { options } from '~/model/rules/applications'
 import { quotaState } from '~/model/rules/staff'
-import type { Rooms } from '../../core/rooms'
-import { type Asked, checked, done } from '../../core/http'
-import { keeper } from '../../core/keeper'
-import { kind } from '../../core/records'
+import type { Rooms } from '../../core/featureContext'
+import { type Asked, checked, done } from '../../core/requests/http'
+import { keeper } from '../../core/data/derivedCache'
+import { kind } from '../../core/data/records'
 import { refuse } from '../../core/refusal'
-import { readInTurns } from '../../core/slices'
+import { readInTurns } from '../../core/jobs/batches'
 
 interface Quota {
   userId: number

@@ -3,7 +3,7 @@ import { fieldsOf, kindOf } from '~/model/rules/applications'
 import { quotaState } from '~/model/rules/staff'
 import { paramsOf } from '~/model/rules/templates'
 import { openTestOffice } from '~/tests/office'
-import { kind } from '../../core/records'
+import { kind } from '../../core/data/records'
 
 const [boss, head, tech, brand] = ['13800000001', '13800000002', '13800000003', '13800000004']
 let office: Awaited<ReturnType<typeof openTestOffice>>

@@ -1,5 +1,5 @@
 import { refuse } from '../../core/refusal'
-import type { Staff } from '../../core/staff'
+import type { Staff } from '../../core/people/staff'
 
 export interface Turned {
   /** How often it was changed, and who did it last. */

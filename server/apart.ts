@@ -1,6 +1,0 @@
-/** The program of the reading thread: what has large reads, and no office. */
-import './features'
-import './im/search'
-import { workApart } from './core/apart'
-
-workApart()

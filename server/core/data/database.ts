@@ -1,0 +1,179 @@
+import { accessSync, chmodSync, constants, existsSync, mkdirSync, readdirSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import Database, { type Statement } from 'better-sqlite3'
+import { heldBy } from '../jobs/slowWork'
+import { damaged, explained, Obstacle } from '../startErrors'
+
+/** A change of the stored shape, carried out once per data folder, in the order of the list. */
+export interface Step {
+  name: string
+  run: string | ((sql: Database.Database) => void)
+}
+
+export interface Store {
+  sql: Database.Database
+  /** Opened beside the office's own, for a long read. */
+  readOnly: boolean
+  /** Runs the work as one transaction; what it throws undoes all of it. */
+  atomic<T>(work: () => T): T
+  /** The same for work that waits for something, such as a file: for the start, while nobody else writes. */
+  whole(work: () => unknown): Promise<void>
+  /** One of many in a transaction: what fails is undone alone, and told to the operator as `what`. */
+  attempt(what: string, work: () => unknown): boolean
+  /** The number of the transaction under way. */
+  current(): number | undefined
+  /** The statement, prepared once. */
+  query<T = Record<string, unknown>>(text: string): Statement<unknown[], T>
+  steps(steps: Step[]): void
+  /** For the end of the start, when all steps have been told: an older version would spoil what it doesn't understand. */
+  refuseNewer(): void
+  close(): void
+}
+
+/** Carried out by earlier versions, and told by no feature any more. */
+const former = ['records']
+
+export const isSound = ({ sql }: Pick<Store, 'sql'>) => sql.pragma('quick_check(1)', { simple: true }) === 'ok'
+
+/** So large that a look at all of it would hold up the start for too long. */
+export const isLarge = (folder: string) => (statSync(join(folder, 'office.db'), { throwIfNoEntry: false })?.size ?? 0) > 300e6
+
+/** A backup that root has put back is still root's. */
+const checkOwner = (folder: string) => {
+  const files = join(folder, 'files')
+  const places = ['office.db', 'office.db-wal', 'office.db-shm', 'office.lock'].map(name => join(folder, name))
+  if (existsSync(files)) places.push(files, ...readdirSync(files).map(name => join(files, name)))
+  for (const place of places) if (existsSync(place)) accessSync(place, constants.R_OK | constants.W_OK)
+}
+
+/** Damage, a full disk and a second server show now, not when somebody needs a page. */
+const openForWriting = (folder: string) => {
+  mkdirSync(folder, { recursive: true })
+  // Earlier versions let every user of the machine in.
+  chmodSync(folder, 0o700)
+  checkOwner(folder)
+  // Beside the data, since a running office is copied; held until the process ends, however it does.
+  const lock = new Database(join(folder, 'office.lock'), { timeout: 2000 })
+  try {
+    lock.pragma('journal_mode = OFF')
+    lock.exec('BEGIN EXCLUSIVE')
+    const sql = new Database(join(folder, 'office.db'))
+    sql.pragma('journal_mode = WAL')
+    if (!isLarge(folder) && !isSound({ sql })) throw new Obstacle(damaged(folder))
+    sql.pragma(`user_version = ${sql.pragma('user_version', { simple: true })}`)
+    return { sql, lock }
+  } catch (error) {
+    lock.close()
+    throw error
+  }
+}
+
+export const openStore = (folder: string, readOnly = false): Store => {
+  const isOwn = folder !== ':memory:' && !readOnly
+  const { sql, lock } = isOwn
+    ? explained(folder, () => openForWriting(folder))
+    : { sql: new Database(readOnly ? join(folder, 'office.db') : folder, { readonly: readOnly }), lock: undefined }
+  // Each commit reaches the disk before it is acknowledged.
+  sql.pragma('synchronous = FULL')
+  sql.pragma('cache_size = -65536')
+  sql.pragma('mmap_size = 268435456')
+  // Else whoever writes the last of a thousand pages waits until all of them have reached their place.
+  sql.pragma('wal_autocheckpoint = 5000')
+  if (!readOnly) sql.exec('CREATE TABLE IF NOT EXISTS step (name TEXT PRIMARY KEY, done INTEGER NOT NULL) WITHOUT ROWID')
+
+  /** In a turn of its own: after a thousand rows, or once nobody writes for a second. */
+  const rows = sql.prepare<[], number>('SELECT total_changes()').pluck()
+  let settled = 0
+  let isDue = false
+  let timer: NodeJS.Timeout | undefined
+  const settleSoon = () => {
+    if (isDue) return
+    isDue = rows.get()! - settled > 1000
+    clearTimeout(timer)
+    timer = setTimeout(settle, isDue ? 0 : 1000).unref()
+  }
+  const settle = () => {
+    isDue = false
+    if (!sql.open || sql.inTransaction) return
+    settled = rows.get()!
+    heldBy('what was written reaches its place')
+    try {
+      sql.pragma('wal_checkpoint(PASSIVE)')
+    } catch {
+      // It is safe where it is; a full disk shows to who writes next.
+    }
+  }
+
+  const names = (text: string) => sql.prepare<[], string>(text).pluck().all()
+  const indexes = () => names(`SELECT name FROM sqlite_master WHERE type = 'index' AND sql IS NOT NULL`)
+  const before = readOnly ? [] : indexes()
+  const told = new Set(former)
+
+  const prepared = new Map<string, Statement>()
+  let transactions = 0
+  const store: Store = {
+    sql,
+    readOnly,
+    atomic(work) {
+      if (sql.inTransaction) return work()
+      transactions++
+      const result = sql.transaction(work).immediate()
+      if (isOwn) settleSoon()
+      return result
+    },
+    async whole(work) {
+      transactions++
+      sql.exec('BEGIN IMMEDIATE')
+      try {
+        await work()
+        sql.exec('COMMIT')
+        if (isOwn) settleSoon()
+      } catch (error) {
+        // A full disk has undone it already.
+        if (sql.inTransaction) sql.exec('ROLLBACK')
+        throw error
+      }
+    },
+    attempt: (what, work) =>
+      store.atomic(() => {
+        try {
+          sql.transaction(work)()
+          return true
+        } catch (error) {
+          // A full disk undoes everything.
+          if (!sql.inTransaction) throw error
+          console.error(`${what}:`, error)
+          return false
+        }
+      }),
+    current: () => (sql.inTransaction ? transactions : undefined),
+    query<T>(text: string) {
+      let statement = prepared.get(text)
+      if (!statement) prepared.set(text, (statement = sql.prepare(text)))
+      return statement as Statement<unknown[], T>
+    },
+    steps(steps) {
+      if (readOnly) return
+      for (const { name, run } of steps) {
+        told.add(name)
+        store.atomic(() => {
+          if (store.query('SELECT 1 FROM step WHERE name = ?').get(name)) return
+          if (typeof run === 'string') sql.exec(run)
+          else run(sql)
+          store.query('INSERT INTO step VALUES (?, ?)').run(name, Date.now())
+        })
+      }
+    },
+    refuseNewer() {
+      if (names('SELECT name FROM step').every(name => told.has(name))) return
+      // The newer version has done away with some of these, and goes on here.
+      for (const name of indexes()) if (!before.includes(name)) sql.exec(`DROP INDEX "${name}"`)
+      throw new Obstacle(`${folder} was written by a newer version of the office: take that one again, or the backup from before the update (see "Updates" in docs/running.md).`)
+    },
+    close() {
+      sql.close()
+      lock?.close()
+    },
+  }
+  return store
+}

@@ -1,0 +1,66 @@
+import type { ApplicationDetails } from '~/model/records/applications'
+import { getDate } from '~/model/rules/days'
+import type { Param } from '~/model/rules/templates'
+import type { Decided } from './decisions'
+import type { Stored } from '../data/records'
+
+/** An application as the office keeps it. */
+export interface Application extends ApplicationDetails {
+  name: string
+  code: string
+  applicationType: number
+  jobCategory: number
+  projectId: number
+  createTime: string
+  params: Param[]
+  attachments: { id: number; url: string; name: string; fileName: string; contentType: string; size: number }[]
+  meetingRoomId?: number
+  clockTimeIntervalId?: number
+  /** Of a re-clock: the day of its shift. */
+  clockDate?: string
+}
+export type Filed = Application & Decided
+/** As it arrives, before anybody is asked. */
+export type Sent = Application & Pick<Decided, 'userId' | 'organizationId'>
+
+interface Effect {
+  /** What the office knows itself, whatever the phone has written. */
+  fill?(application: Sent): Partial<Application>
+  /** From this moment on nobody can agree to it any more: what still waits then is taken back. */
+  until?(application: Filed): string
+  /** Refuses what can't be done; asked when it is filed, and again before it takes effect. */
+  check?(application: Filed): void
+  /** Those who agreed may not grant it: a manager has to agree, too. */
+  awaits?(application: Filed): boolean
+  /** In the transaction of the last approval: a refusal undoes that, and the approver reads why. */
+  apply?(application: Stored<Filed>, by: number): void
+  /** Its day isn't over yet: it takes effect later. */
+  isUnderWay?(application: Stored<Filed>): boolean
+  /** How the applicant takes back what has been agreed, as long as it hasn't happened. */
+  recall?(application: Stored<Filed>): (() => void) | undefined
+}
+
+/** What the approval of an application does, by its type: each feature says it for its own. */
+export const openEffects = () => {
+  const effects = new Map<number, Effect[]>()
+  const of = (type: number) => effects.get(type) ?? []
+  return {
+    on(type: number, effect: Effect) {
+      effects.set(type, [...of(type), effect])
+    },
+    fill: (application: Sent): Sent => of(application.applicationType).reduce((filled, { fill }) => ({ ...filled, ...fill?.(filled) }), application),
+    /** Those that end by themselves if nobody decides in time. */
+    timed: () => [...effects].filter(([, all]) => all.some(({ until }) => until)).map(([type]) => type),
+    isOver: (application: Filed) => of(application.applicationType).some(({ until }) => until && until(application) <= getDate()),
+    check: (application: Filed) => of(application.applicationType).forEach(({ check }) => check?.(application)),
+    awaits: (application: Filed) => of(application.applicationType).some(({ awaits }) => awaits?.(application)),
+    apply: (application: Stored<Filed>, by: number) => of(application.applicationType).forEach(({ apply }) => apply?.(application, by)),
+    isUnderWay: (application: Stored<Filed>) => of(application.applicationType).some(({ isUnderWay }) => isUnderWay?.(application)),
+    recall: (application: Stored<Filed>) => of(application.applicationType).flatMap(({ recall }) => recall?.(application) ?? [])[0],
+  }
+}
+
+/** The value of a field, "" when it isn't there. */
+export const paramOf = ({ params }: Pick<Application, 'params'>, code: string) => params.find(param => param.code === code)?.value ?? ''
+/** The person or department that was chosen in a field; earlier forms sent the name alone. */
+export const chosenIn = ({ params }: Pick<Application, 'params'>, code: string) => params.find(param => param.code === code)?.id

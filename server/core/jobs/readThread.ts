@@ -1,0 +1,126 @@
+import { existsSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { parentPort, Worker, workerData } from 'node:worker_threads'
+import { isSound, openStore, type Store } from '../data/database'
+import { heldBy } from './slowWork'
+import type { Measure } from '../requests/accountLimits'
+import { Refusal } from '../refusal'
+
+/** A long read, such as a month of five thousand people: in a thread of its own nobody's chat waits for it. */
+export interface Large<Asked, Found> {
+  name: string
+  /** Those of one thread wait for each other. */
+  thread: string
+  work(store: Store, asked: Asked): Found | Promise<Found>
+}
+
+const works = new Map<string, Large<never, unknown>>()
+
+/** Stands beside the feature, where the thread finds it too. The work gets a store that only reads. */
+export const large = <Asked, Found>(name: string, work: Large<Asked, Found>['work'], thread = ''): Large<Asked, Found> => {
+  const made = { name, work, thread }
+  works.set(name, made as unknown as Large<never, unknown>)
+  return made
+}
+
+export const wholeCheck = large('whole check', isSound)
+
+interface Answer {
+  turn: number
+  ms: number
+  found?: unknown
+  refusal?: { text: string; code: number }
+  error?: string
+}
+
+/** The thread's side. */
+export const workApart = () => {
+  const store = openStore(workerData as string, true)
+  parentPort!.on('message', async ({ turn, name, asked }: { turn: number; name: string; asked: never }) => {
+    const answer: Answer = { turn, ms: 0 }
+    const begun = performance.now()
+    try {
+      answer.found = await works.get(name)!.work(store, asked)
+    } catch (error) {
+      if (error instanceof Refusal) answer.refusal = { text: error.message, code: error.code }
+      else answer.error = (error as Error).stack ?? String(error)
+    }
+    answer.ms = performance.now() - begun
+    parentPort!.postMessage(answer)
+  })
+}
+
+/** Built beside the server; without it, as in tests, the work is done in place. */
+const program = join(dirname(fileURLToPath(import.meta.url)), 'readThreadMain.js')
+
+const openThread = (folder: string) => {
+  const waiting = new Map<number, { name: string; resolve(found: unknown): void; reject(error: Error): void }>()
+  let worker: Worker | undefined
+  let turn = 0
+
+  const start = () => {
+    const started = new Worker(program, { workerData: folder })
+    started.on('message', (answer: Answer) => {
+      const { turn, refusal, error } = answer
+      const asked = waiting.get(turn)
+      if (asked) heldBy(`what follows "${asked.name}"`)
+      waiting.delete(turn)
+      if (refusal) asked?.reject(new Refusal(refusal.text, refusal.code))
+      else if (error) asked?.reject(new Error(error))
+      else asked?.resolve(answer)
+      if (!waiting.size) started.unref()
+    })
+    // Out of memory, say: the next read starts another thread.
+    const ended = (error: unknown) => {
+      if (worker === started) worker = undefined
+      for (const { reject } of waiting.values()) reject(error instanceof Error ? error : new Error('the reading thread ended'))
+      waiting.clear()
+    }
+    started.on('error', ended)
+    started.on('exit', ended)
+    return started
+  }
+
+  return (name: string, asked: unknown) => {
+    worker ??= start()
+    worker.ref()
+    const mine = ++turn
+    const found = new Promise<unknown>((resolve, reject) => waiting.set(mine, { name, resolve, reject }))
+    worker.postMessage({ turn: mine, name, asked })
+    return found as Promise<Answer>
+  }
+}
+
+export const openApart = (store: Store, folder: string, measure: Measure) => {
+  const threads = new Map<string, ReturnType<typeof openThread>>()
+  const run = async <Asked, Found>({ name, thread, work }: Large<Asked, Found>, asked: Asked, userId?: number): Promise<Found> => {
+    if (folder === ':memory:' || !existsSync(program)) return work(store, asked)
+    const ask = threads.get(thread) ?? openThread(folder)
+    threads.set(thread, ask)
+    const { found, ms } = await ask(name, asked)
+    if (userId) measure.take(userId, 'reading', ms)
+    return found as Found
+  }
+
+  const last = new Map<string, Promise<unknown>>()
+  /**
+   * Rights are checked before: the work asks nobody. For whom it is done: each person's reads wait for one another, so
+   * that they never hold up those of the others.
+   */
+  return <Asked, Found>(read: Large<Asked, Found>, asked: Asked, userId?: number): Promise<Found> => {
+    if (!userId) return run(read, asked)
+    const who = `${userId} ${read.thread}`
+    const go = () => {
+      measure.needs(userId, 'reading')
+      return run(read, asked, userId)
+    }
+    const mine = (last.get(who) ?? Promise.resolve()).then(go, go)
+    last.set(who, mine)
+    const end = () => void (last.get(who) === mine && last.delete(who))
+    mine.then(end, end)
+    return mine
+  }
+}
+
+export type Apart = ReturnType<typeof openApart>

@@ -1,0 +1,50 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { expect, test, vi } from 'vitest'
+import { openStore } from '../data/database'
+import { openPortions } from './resumableWork'
+
+test('work for many goes on in turns, after a restart too, and gives way to a newer order', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'portions-'))
+  const done: string[] = []
+  const open = () => {
+    const store = openStore(folder)
+    const order = openPortions(store, store.atomic)('work', 2, (items: number[], by: string, isLast) => void done.push(`${by} ${items}${isLast ? '.' : ''}`))
+    return { store, order }
+  }
+  const first = open()
+  first.order('here', [1, 2, 3, 4, 5], 'one')
+  first.order('there', [6, 7, 8], 'two')
+  first.order('there', [9], 'three')
+  expect(done, 'the first at once').toEqual(['one 1,2', 'two 6,7', 'three 9.'])
+  first.store.close()
+
+  const again = open()
+  await sleep(100)
+  expect(done.slice(3)).toEqual(['one 3,4', 'one 5.'])
+  again.store.close()
+  rmSync(folder, { recursive: true })
+})
+
+test('what fails holds up nothing else, and is tried again', async () => {
+  const store = openStore(':memory:')
+  const done: string[] = []
+  let isBroken = true
+  const order = openPortions(store, store.atomic)('work', 1, ([item]: string[]) => {
+    if (item === 'odd' && isBroken) throw new Error('odd')
+    done.push(item)
+  })
+  const told = vi.spyOn(console, 'error').mockImplementation(() => {})
+  vi.useFakeTimers({ toFake: ['setTimeout', 'setImmediate'] })
+  order('a', ['first', 'odd'], {})
+  order('b', ['second', 'third'], {})
+  await vi.advanceTimersByTimeAsync(1000)
+  expect([done, told.mock.calls.length]).toEqual([['first', 'second', 'third'], 1])
+  isBroken = false
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(done.at(-1)).toBe('odd')
+  vi.useRealTimers()
+  told.mockRestore()
+})

@@ -1,0 +1,80 @@
+import type { Store } from '../data/database'
+import { heldBy } from './slowWork'
+
+interface Order<About> {
+  about: About
+  items: unknown[]
+}
+interface Work {
+  size: number
+  run(items: unknown[], about: never, isLast: boolean): void
+}
+
+/**
+ * Work for thousands: the first are done at once, the others in turns of their own, so that nobody waits for all of them.
+ * What is left is written down in the same transaction: a restart goes on with it.
+ */
+export const openPortions = (store: Store, atomic: (work: () => void) => void) => {
+  store.steps([{ name: 'work in portions', run: 'CREATE TABLE portion (name TEXT, subject TEXT, work TEXT NOT NULL, PRIMARY KEY (name, subject)) WITHOUT ROWID' }])
+  const works = new Map<string, Work>()
+
+  const carry = (name: string, subject: string, { about, items }: Order<unknown>) => {
+    const { size, run } = works.get(name)!
+    const left = items.slice(size)
+    run(items.slice(0, size), about as never, !left.length)
+    if (left.length) store.query('INSERT OR REPLACE INTO portion VALUES (?, ?, ?)').run(name, subject, JSON.stringify({ about, items: left }))
+    else store.query('DELETE FROM portion WHERE name = ? AND subject = ?').run(name, subject)
+    return left.length > 0
+  }
+
+  /** What failed is tried again later, and holds up nothing else meanwhile. */
+  const failed = new Set<string>()
+  let goesOn = false
+  const soon = () => {
+    if (!goesOn) setImmediate(goOn)
+    goesOn = true
+  }
+  const goOn = () => {
+    goesOn = false
+    if (!store.sql.open) return
+    const due = store
+      .query<{ name: string; subject: string; work: string }>(`SELECT * FROM portion WHERE name IN (SELECT value FROM json_each(?)) AND name || ' ' || subject NOT IN (SELECT value FROM json_each(?)) LIMIT 1`)
+      .get(JSON.stringify([...works.keys()]), JSON.stringify([...failed]))
+    if (!due) return
+    heldBy(due.name)
+    try {
+      atomic(() => void carry(due.name, due.subject, JSON.parse(due.work)))
+    } catch (error) {
+      console.error(`${due.name} waits:`, error)
+      const key = `${due.name} ${due.subject}`
+      failed.add(key)
+      setTimeout(() => {
+        failed.delete(key)
+        soon()
+      }, 60_000).unref()
+    }
+    soon()
+  }
+
+  /** Names work once; answers how it is ordered. Another order for the same subject takes the place of what is left of the last. */
+  return <Item, About>(name: string, size: number, run: (items: Item[], about: About, isLast: boolean) => void) => {
+    works.set(name, { size, run: run as Work['run'] })
+    soon()
+    const order = (subject: string | number, items: Item[], about: About) => {
+      if (carry(name, String(subject), { about, items })) soon()
+    }
+    return Object.assign(order, {
+      /** At once: something follows that must find all of it done. */
+      finish(isMeant: (about: About) => boolean = () => true) {
+        for (const { subject, work } of store.query<{ subject: string; work: string }>('SELECT subject, work FROM portion WHERE name = ?').all(name)) {
+          const { about, items } = JSON.parse(work) as Order<About>
+          if (!isMeant(about)) continue
+          atomic(() => {
+            for (let left = items; left.length; left = left.slice(size)) carry(name, subject, { about, items: left })
+          })
+        }
+      },
+      isDue: (subject: string | number) => !!store.query('SELECT 1 FROM portion WHERE name = ? AND subject = ?').get(name, String(subject)),
+    })
+  }
+}

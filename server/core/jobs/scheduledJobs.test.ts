@@ -1,0 +1,111 @@
+import { expect, test } from 'vitest'
+import { openClock, daysAt, openLeaps, type Span } from './scheduledJobs'
+import { openStore } from '../data/database'
+
+const at = (text: string) => new Date(text).getTime()
+
+test('a time of day passes once a day, whatever the span', () => {
+  const span = (from: string, to: string): Span => ({ from: at(from), to: at(to) })
+  for (const [time, from, to, days] of [
+    ['09:10', '2026-12-23 09:09', '2026-12-23 09:10', ['2026-12-23']],
+    ['09:10', '2026-12-23 09:10', '2026-12-23 09:11', []],
+    ['00:00', '2026-12-31 23:59', '2027-01-01 00:00', ['2027-01-01']],
+    ['18:00', '2026-12-30 18:00', '2027-01-01 18:00', ['2026-12-31', '2027-01-01']],
+  ] as const) expect(daysAt(time, span(from, to)), `${time} ${from}`).toEqual(days)
+})
+
+test('tasks miss and repeat nothing: after a restart, a failure, a late start, a clock that ran ahead', async () => {
+  const store = openStore(':memory:')
+  const open = () => openClock(store, store.atomic)
+  const seen: Record<string, string[]> = { all: [], late: [] }
+  let fails = false
+  const begun = Math.floor(Date.now() / 60_000) * 60_000
+  const minutes = ({ from, to }: Span) => `${Math.round((from - begun) / 60_000)}-${(to - begun) / 60_000}`
+  const start = () => {
+    const clock = open()
+    clock.at('all', {
+      run(span) {
+        if (fails) throw new Error('on purpose')
+        seen.all.push(minutes(span))
+      },
+    })
+    let portions = 2
+    clock.at('late', { late: 5, run: span => (seen.late.push(minutes(span)), --portions > 0) })
+    return (after: number) => clock.tick(begun + after * 60_000 + 100)
+  }
+  const { error } = console
+  console.error = () => {}
+
+  let tick = start()
+  await tick(2)
+  await tick(2)
+  fails = true
+  await tick(3)
+  fails = false
+  tick = start()
+  await tick(60)
+  expect(seen.all.map(span => span.replace(/^[01]-/, '0-'))).toEqual(['0-2', '2-60'])
+  expect(seen.late.slice(-2)).toEqual(['55-60', '55-60'])
+
+  await tick(5000)
+  const known = seen.all.length
+  for (let after = 61; after < 70; after++) await tick(after)
+  expect(seen.all, 'the time of now may be the wrong one').toHaveLength(known)
+  await tick(70)
+  await tick(71)
+  expect(seen.all.slice(known)).toEqual(['60-70', '70-71'])
+  console.error = error
+})
+
+test('as long as the hour may be wrong, only what ends something waits', async () => {
+  const store = openStore(':memory:')
+  const clock = openClock(store, store.atomic)
+  const begun = Math.floor(Date.now() / 60_000) * 60_000
+  const done: Record<string, number[]> = { goesOn: [], ends: [] }
+  for (const name of ['goesOn', 'ends']) clock.at(name, { ends: name === 'ends', run: ({ to }) => void done[name].push((to - begun) / 60_000) })
+  const tick = (after: number, isUnsure: boolean) => clock.tick(begun + after * 60_000, isUnsure)
+  await tick(9000, true)
+  expect(done).toEqual({ goesOn: [9000], ends: [] })
+  // It was wrong: nobody waits for that time to come.
+  await tick(2, false)
+  expect(done).toEqual({ goesOn: [9000, 2], ends: [2] })
+  await tick(600, true)
+  await tick(601, false)
+  expect(done).toEqual({ goesOn: [9000, 2, 600, 601], ends: [2, 601] })
+})
+
+test('what is due for one and fails holds up none of the others, and is tried again', async () => {
+  const store = openStore(':memory:')
+  const clock = openClock(store, store.atomic)
+  const [waiting, tried] = [new Set([1, 2, 3]), [] as number[]]
+  clock.at('each', {
+    run: () =>
+      [...waiting].map(one => () => {
+        tried.push(one)
+        if (one === 1 && tried.length < 4) throw new Error('on purpose')
+        waiting.delete(one)
+      }),
+  })
+  const { error } = console
+  console.error = () => {}
+  for (const minutes of [1, 2, 3]) await clock.tick(Date.now() + minutes * 60_000)
+  console.error = error
+  expect(tried).toEqual([1, 2, 3, 1])
+})
+
+test('a clock that is ahead for some minutes is waited for, one that stays there is believed', () => {
+  const [minute, day] = [60_000, 86_400_000]
+  let [passed, ahead] = [0, 0]
+  const { isLeap, now } = openLeaps(0, () => passed + ahead, () => passed)
+  const minutes = (count: number) => Array.from({ length: count }, () => ((passed += minute), isLeap() ? 'waits' : 'goes on'))
+  const [goesOn, waits] = ['goes on', 'waits'].map(said => (count: number) => Array<string>(count).fill(said))
+  expect(minutes(3)).toEqual(goesOn(3))
+  ahead = 10 * day
+  expect(minutes(5)).toEqual(waits(5))
+  ahead = 0
+  expect(minutes(30)).toEqual(goesOn(30))
+  ahead = 45 * day
+  expect(now(), 'logins that last 30 days go on').toBe(passed)
+  expect(minutes(12)).toEqual([...waits(10), ...goesOn(2)])
+  expect(now()).toBe(passed + ahead)
+})

@@ -1,0 +1,40 @@
+import { expect, test } from 'vitest'
+import { openStore } from '../data/database'
+import { openNotices } from './notices'
+
+test('a reminder to thousands reaches each of them once, whatever happens in between, and goes with its subject', async () => {
+  const store = openStore(':memory:')
+  const told: number[] = []
+  const open = () => openNotices(store, undefined, userIds => told.push(...userIds))
+  const people = Array.from({ length: 1000 }, (_, at) => at + 1)
+  const about = (linkId: number) => ({ typeCode: 'NOTICE', name: `请填写${linkId}`, linkId }) as const
+  const held = () => people.map(userId => open().unread(userId, null).n)
+
+  const notices = open()
+  notices.send(people, about(7), true)
+  notices.send(people, about(8), true)
+  expect(told.length, 'nobody waits for all of them').toBeLessThan(people.length)
+  // As after a crash: another one goes on with what was written down.
+  const after = open()
+  await expect.poll(() => told.length).toBe(2000)
+  expect(new Set(held())).toEqual(new Set([2]))
+
+  after.send(people, about(7), true)
+  after.send(people.slice(0, 3), { ...about(7), ifUrging: 1 }, true)
+  after.withdraw(8)
+  expect(new Set(held())).toEqual(new Set([1, 2]))
+  after.withdraw(7)
+  expect(new Set(held())).toEqual(new Set([0]))
+  expect(store.query('SELECT count(*) n FROM notice_text').get()).toEqual({ n: 0 })
+})
+
+test('a notice that an earlier version hadn’t handed to everybody goes on after the update', () => {
+  const store = openStore(':memory:')
+  const said = { typeCode: 'NOTICE', name: '请填写', linkId: 7 } as const
+  openNotices(store).send([1], said, true)
+  const { text } = store.query<{ text: number }>('SELECT text FROM notice').get()!
+  store.sql.exec(`DELETE FROM step WHERE name LIKE 'notices to many%'; CREATE TABLE notice_due (text INTEGER PRIMARY KEY, delivery TEXT NOT NULL)`)
+  store.query('INSERT INTO notice_due VALUES (?, ?)').run(text, JSON.stringify({ text, said, replaces: true, userIds: [2, 3] }))
+  store.query(`INSERT INTO step VALUES ('notices to many', 0)`).run()
+  expect(openNotices(store).holders(7)).toEqual([1, 2, 3])
+})

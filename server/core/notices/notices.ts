@@ -1,0 +1,322 @@
+import type { NoticeRecord } from '~/model/records/notices'
+import { getDate } from '~/model/rules/days'
+import { mostOfPage } from '~/model/rules/pages'
+import type { Store } from '../data/database'
+import { limits } from '../requests/rateLimits'
+import { openPortions } from '../jobs/resumableWork'
+import { type Asked, kind, nextId, partOf } from '../data/records'
+
+/** Their places stand in the data: new ones come last. */
+export const categories = {
+  APPROVAL: '审批',
+  APPLICATION: '申请',
+  NOTICE: '通知',
+  SYSTEMNOTICE: '系统通知',
+  BULLETIN: '公告',
+  STAFFASSISTANT: '人事助手',
+  MEETINGINVITATION: '会议邀请',
+  MEETINGROOM: '会议室',
+  ITINERARY: '行程',
+  CLOCKED: '打卡',
+  PROJECTAPPROVAL: '项目审批',
+  PROGRESSAPPROVAL: '进度审批',
+  PERSONNELAPPROVAL: '人员审批',
+  ARCHIVESAPPROVAL: '档案审批',
+  FINANCIALAPPROVAL: '财务审批',
+  CONTRACTAPPROVAL: '合同审批',
+  RISKAPPROVAL: '风险审批',
+  DAILYAPPROVAL: '日志审批',
+}
+
+export type Category = keyof typeof categories
+const codes = Object.keys(categories) as Category[]
+
+type Params = Record<string, unknown>
+/** What all receivers read. */
+export interface Said extends Omit<NoticeRecord, 'id' | 'paramsJSON' | 'typeCode'> {
+  typeCode: Category
+  params: Params
+  /** Somebody waits for the reader's decision; told, not kept. */
+  asks?: boolean
+}
+export interface Notice extends Said {
+  id: number
+  userId: number
+}
+
+/** Wants something of its readers: the others inform, which makes no sound. */
+export const asksSomething = ({ typeCode, ifInvite, ifUrging, asks }: Pick<Said, 'typeCode' | 'ifInvite' | 'ifUrging' | 'asks'>) =>
+  !!(asks || ifInvite || ifUrging || typeCode === 'CLOCKED' || typeCode === 'MEETINGINVITATION')
+
+interface Row {
+  id: number
+  userId: number
+  category: number
+  said: string
+  params: string
+}
+
+/** So many get a notice at once; thousands get it in portions, so that nobody else waits for that. */
+const portion = 400
+const hour = 3_600_000
+interface Delivery {
+  text: number
+  said: Said
+  replaces: boolean
+}
+
+/** Notices of no organization are for the person, wherever they work. */
+type Place = string | number | null | undefined
+
+/**
+ * What the office tells people. The text is kept once, with a short row for each receiver: a bulletin goes to
+ * thousands, and some millions gather in a few years.
+ */
+export const openNotices = (store: Store, changes: (userIds: Iterable<number>) => void = () => {}, told: (userIds: Iterable<number>, said: Said) => void = () => {}, atomic = store.atomic) => {
+  const { query } = store
+  const rung = limits()
+  const rows = kind<{ userId: number; code: Category }>(store, 'notice category', ['userId'])
+  store.steps([
+    {
+      name: 'notices',
+      run: sql => {
+        sql.exec(`CREATE TABLE notice_text (id INTEGER PRIMARY KEY, linkId INTEGER, said TEXT NOT NULL, params TEXT NOT NULL);
+                  CREATE INDEX notice_link ON notice_text(linkId) WHERE linkId IS NOT NULL;
+                  CREATE TABLE notice (userId INTEGER NOT NULL, id INTEGER NOT NULL, text INTEGER NOT NULL, category INTEGER NOT NULL,
+                    organizationId INTEGER, unread INTEGER NOT NULL, PRIMARY KEY (userId, id)) WITHOUT ROWID;
+                  CREATE INDEX notice_by_text ON notice(text);`)
+        if (!sql.prepare(`SELECT 1 FROM sqlite_master WHERE name = 'notice records'`).get()) return
+        const text = sql.prepare('INSERT INTO notice_text VALUES (?, ?, ?, ?)')
+        const receiver = sql.prepare('INSERT INTO notice VALUES (?, ?, ?, ?, ?, ?)')
+        for (const { id, data } of sql.prepare('SELECT id, data FROM "notice records"').all() as { id: number; data: string }[]) {
+          const { userId, read, params, ...said } = JSON.parse(data) as Notice & { read: boolean }
+          text.run(id, said.linkId, JSON.stringify(said), JSON.stringify(params))
+          receiver.run(userId, id, id, codes.indexOf(said.typeCode), said.organizationId, read ? 0 : 1)
+        }
+        sql.exec('DROP TABLE "notice records"')
+      },
+    },
+    {
+      name: 'notices by subject',
+      run: `DROP INDEX notice_link; CREATE INDEX notice_subject ON notice_text(linkId, said ->> 'approvalType', said ->> 'operateType')`,
+    },
+    { name: 'notices to many', run: 'CREATE TABLE notice_due (text INTEGER PRIMARY KEY, delivery TEXT NOT NULL)' },
+  ])
+  /** What was asked for somebody, good until their notices change. */
+  const answers = new Map<number, Map<string, unknown>>()
+  const remembered = <T>(userId: number, question: string, ask: () => T): T => {
+    const own = answers.get(userId) ?? new Map<string, unknown>()
+    if (own.has(question)) return own.get(question) as T
+    const found = ask()
+    // What a transaction reads may yet be undone.
+    if (store.sql.inTransaction) return found
+    if (answers.size > 5000) answers.clear()
+    if (own.size > 50) own.clear()
+    answers.set(userId, own.set(question, found))
+    return found
+  }
+  const changed = (userIds: Iterable<number>) => {
+    for (const userId of userIds) answers.delete(userId)
+    changes(userIds)
+  }
+
+  const states: ((notice: Notice) => Params | undefined)[] = []
+
+  const columns = 'n.id, n.userId, n.category, t.said, t.params FROM notice n JOIN notice_text t ON t.id = n.text'
+  const whole = ({ id, userId, said, params }: Row): Notice => ({ ...(JSON.parse(said) as Said), id, userId, params: JSON.parse(params) as Params })
+  /** Most pages are read far more often than they change: a notice is put together once, and again when it says more. */
+  const cards = new Map<number, { text: number; notice: Notice; record: NoticeRecord }>()
+  const card = (id: number, userId: number, text: number) => {
+    const known = cards.get(id)
+    if (known?.text === text) return known
+    const row = query<Row>(`SELECT ${columns} WHERE n.userId = ? AND n.id = ?`).get(userId, id)!
+    const notice = whole(row)
+    const { userId: _, params: __, ...fields } = notice
+    const made = { text, notice, record: Object.freeze({ ...fields, paramsJSON: row.params }) }
+    if (cards.size >= 5000) cards.clear()
+    cards.set(id, made)
+    return made
+  }
+  const now = ({ notice, record }: ReturnType<typeof card>): NoticeRecord => {
+    // Without a subject it says the same for ever.
+    if (notice.linkId === null) return record
+    const news = states.flatMap(state => state(notice) ?? [])
+    return news.length ? { ...record, paramsJSON: JSON.stringify(Object.assign({}, notice.params, ...news)) } : record
+  }
+
+  /** Conditions and values for what somebody reads in a place. */
+  const mine = (userId: number, organizationId: Place, code?: Category) => {
+    const inPlace = organizationId ? ' AND (n.organizationId = ? OR n.organizationId IS NULL)' : ''
+    return {
+      text: `n.userId = ?${inPlace}${code ? ' AND n.category = ?' : ''}`,
+      values: [userId, ...(organizationId ? [Number(organizationId)] : []), ...(code ? [codes.indexOf(code)] : [])],
+    }
+  }
+  const dropUnheld = (texts: number[]) => {
+    for (const text of new Set(texts)) if (!deliver.isDue(text)) query('DELETE FROM notice_text WHERE id = ? AND NOT EXISTS (SELECT 1 FROM notice WHERE text = ?)').run(text, text)
+  }
+  const write = (said: Said) => {
+    const { params, asks: _, ...fields } = said
+    const text = nextId(store)
+    query('INSERT INTO notice_text VALUES (?, ?, ?, ?)').run(text, said.linkId, JSON.stringify(fields), JSON.stringify(params))
+    return text
+  }
+  const remove = (condition: string, values: unknown[]) =>
+    atomic(() => {
+      const gone = query<{ text: number; userId: number }>(`DELETE FROM notice AS n WHERE ${condition} RETURNING text, userId`).all(...values)
+      dropUnheld(gone.map(({ text }) => text))
+      changed(new Set(gone.map(({ userId }) => userId)))
+    })
+
+  /** Found by what they tell of, which few notices share, not through all that these people hold. */
+  const ofSubject = (same: string) => `text IN (SELECT id FROM notice_text WHERE ${same}) AND +n.userId IN (SELECT value FROM json_each(?))`
+
+  const deliver = openPortions(store, atomic)('a notice to many', portion, (userIds: number[], { text, said, replaces }: Delivery) => {
+    const all = JSON.stringify(userIds)
+    const category = codes.indexOf(said.typeCode)
+    if (replaces) {
+      const same = `linkId IS ? AND id <> ? AND said ->> 'approvalType' IS ? AND said ->> 'operateType' IS ? AND said ->> 'ifUrging' = ?`
+      remove(`${ofSubject(same)} AND category = ?`, [said.linkId, text, said.approvalType, said.operateType, said.ifUrging, all, category])
+    }
+    query('INSERT INTO notice SELECT value, ? - key, ?, ?, ?, 1 FROM json_each(?)').run(nextId(store, userIds.length), text, category, said.organizationId, all)
+    changed(userIds)
+    told(userIds, said)
+  })
+  store.steps([
+    {
+      name: 'notices to many with all work in portions',
+      run: `INSERT INTO portion SELECT 'a notice to many', text, json_object('about', json_remove(delivery, '$.userIds'), 'items', json(delivery -> 'userIds')) FROM notice_due;
+            DROP TABLE notice_due`,
+    },
+  ])
+  /** Before anything that must reach all who hold one. */
+  const settle = (linkId: number) => deliver.finish(({ said }) => said.linkId === linkId)
+
+  const holders = (linkId: number) => {
+    settle(linkId)
+    return query<{ userId: number }>('SELECT DISTINCT n.userId FROM notice_text t JOIN notice n ON n.text = t.id WHERE t.linkId = ?').all(linkId).map(({ userId }) => userId)
+  }
+
+  return {
+    /** What a notice says of its subject is as old as the notice; features tell here how things stand now. */
+    withState: (state: (typeof states)[number]) => void states.push(state),
+
+    /** Tells each receiver once. A reminder `replaces` the last one of the same kind and link that they hold. */
+    send(userIds: Iterable<number>, about: Pick<Said, 'typeCode' | 'name'> & Partial<Said>, replaces = false) {
+      const said: Said = {
+        linkId: null,
+        approvalType: null,
+        targetType: null,
+        operateType: null,
+        ifInvite: 0,
+        ifUrging: 0,
+        projectId: 1,
+        organizationId: null,
+        createTime: getDate(),
+        params: {},
+        ...about,
+      }
+      const receivers = [...new Set(userIds)]
+      if (!receivers.length) return
+      atomic(() => {
+        const text = write(said)
+        deliver(text, receivers, { text, said, replaces })
+      })
+    },
+
+    /** At somebody's press: nobody is rung of the same again within an hour, unless they hold nothing of it any more. */
+    remind(userIds: Iterable<number>, about: Parameters<typeof this.send>[1]) {
+      const keyOf = (userId: number) => `${userId} ${about.linkId} ${about.typeCode} ${about.name}`
+      const hold = new Set(about.linkId ? holders(Number(about.linkId)) : userIds)
+      const others = [...new Set(userIds)].filter(userId => !hold.has(userId) || !rung.isReached(keyOf(userId), 1))
+      if (others.length) rung.count(hour, ...others.map(keyOf))
+      this.send(others, about, true)
+    },
+
+    /** One that this user received. */
+    get(id: unknown, userId: number): Notice | undefined {
+      const row = query<Row>(`SELECT ${columns} WHERE n.userId = ? AND n.id = ?`).get(userId, Number(id))
+      return row && whole(row)
+    },
+
+    /** Says more to this receiver alone. */
+    amend(notice: Notice, params: Params) {
+      const { id, userId, ...said } = notice
+      atomic(() => {
+        const { text } = query<{ text: number }>('SELECT text FROM notice WHERE userId = ? AND id = ?').get(userId, id)!
+        query('UPDATE notice SET text = ? WHERE userId = ? AND id = ?').run(write({ ...said, params: { ...said.params, ...params } }), userId, id)
+        dropUnheld([text])
+        changed([userId])
+      })
+    },
+
+    /** Something has changed that cards show of their subject: all who hold one read again, and whoever else looks at it. */
+    touch: (linkId: number, ...others: number[]) => changed(new Set([...holders(linkId), ...others])),
+
+    /** Who has a notice of it. */
+    holders,
+
+    /** With a place in a company its notices go. */
+    leave(userId: number, organizationIds: number[]) {
+      if (!organizationIds.length) return
+      deliver.finish()
+      remove('n.userId = ? AND n.organizationId IN (SELECT value FROM json_each(?))', [userId, JSON.stringify(organizationIds)])
+    },
+
+    /** What they tell of is gone, and they with it; or it concerns these no more. */
+    withdraw(linkId: number, userIds: number[] = holders(linkId)) {
+      settle(linkId)
+      remove(ofSubject('linkId = ?'), [linkId, JSON.stringify(userIds)])
+    },
+
+    /** Each category that holds something: its newest, and how many are unread. */
+    categories(userId: number, organizationId: Place) {
+      const { text, values } = mine(userId, organizationId)
+      const found = query<{ category: number; id: number; unread: number }>(
+        `SELECT category, max(id) id, sum(unread) unread FROM notice n WHERE ${text} GROUP BY category ORDER BY category`,
+      ).all(...values)
+      return found.map(({ category, id, unread }) => ({ code: codes[category], latest: this.get(id, userId)!, unread }))
+    },
+
+    page(asked: Asked, userId: number, organizationId: Place, code: Category) {
+      const { text, values } = mine(userId, organizationId, code)
+      const { size, from } = partOf(asked, mostOfPage)
+      const { found, total } = remembered(userId, `page ${code} ${organizationId} ${size} ${from}`, () => ({
+        found: query<{ id: number; text: number }>(`SELECT id, text FROM notice n WHERE ${text} ORDER BY n.id DESC LIMIT ? OFFSET ?`).all(...values, size, from),
+        total: query<{ n: number }>(`SELECT count(*) n FROM notice n WHERE ${text}`).get(...values)!.n,
+      }))
+      return { records: found.map(it => now(card(it.id, userId, it.text))), total }
+    },
+
+    unread(userId: number, organizationId: Place, only = codes) {
+      const { text, values } = mine(userId, organizationId)
+      const wanted = JSON.stringify(only.map(code => codes.indexOf(code)))
+      const question = `SELECT count(*) n, max(id) id FROM notice n WHERE ${text} AND unread AND +category IN (SELECT value FROM json_each(?))`
+      return remembered(userId, `unread ${organizationId} ${wanted}`, () => query<{ n: number; id: number | null }>(question).get(...values, wanted)!)
+    },
+
+    markRead(userId: number, organizationId: Place, code: Category) {
+      const { text, values } = mine(userId, organizationId, code)
+      const isNews = remembered(userId, `news ${code} ${organizationId}`, () => !!query(`SELECT 1 FROM notice n WHERE ${text} AND unread LIMIT 1`).get(...values))
+      if (!isNews) return
+      atomic(() => {
+        query(`UPDATE notice AS n SET unread = 0 WHERE ${text} AND unread`).run(...values)
+        changed([userId])
+      })
+    },
+
+    remove: (id: unknown, userId: number) => remove('n.userId = ? AND n.id = ?', [userId, Number(id)]),
+    removeAll(userId: number, organizationId: Place, code: Category) {
+      const { text, values } = mine(userId, organizationId, code)
+      remove(text, values)
+    },
+
+    /** The id under which a category's notices are deleted together. */
+    rowOf(userId: number, code: Category) {
+      return rows.first({ userId, code }) ?? atomic(() => rows.add({ userId, code }))
+    },
+    row: (id: unknown) => rows.get(id),
+  }
+}
+
+export type Notices = ReturnType<typeof openNotices>

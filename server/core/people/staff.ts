@@ -1,0 +1,375 @@
+import { randomBytes, scrypt as scryptWith, timingSafeEqual } from 'node:crypto'
+import { promisify } from 'node:util'
+import type { Store } from '../data/database'
+import { kind, type Stored } from '../data/records'
+
+export interface Account {
+  /** Also the account name; 11 characters. */
+  mobile: string
+  password?: string
+  name: string
+  avatar: string
+  /** 1 once the ID card was checked. */
+  isRealName: number
+  /** Only where people state it themselves; else it lies with the submission. */
+  idNo?: string
+  imId: string
+  state: 'active' | 'disabled'
+  /** Disabled by the operator's list, and only as long as it stands there. */
+  isLocked?: boolean
+}
+
+export interface Organization {
+  name: string
+  parentId: number | null
+  /** Not shown to people who look for an organization to join. */
+  unlisted?: boolean
+}
+
+export interface Department {
+  name: string
+  organizationId: number
+  /** The organization itself for a department of the top level. */
+  parentId: number
+}
+
+/** Somebody's place in one organization. */
+export interface Membership {
+  userId: number
+  organizationId: number
+  /** null: directly under the organization. */
+  departmentId: number | null
+  /** The department before this one. */
+  before?: { departmentId: number | null; until: number }
+  /** Heads this department. */
+  heads?: number[]
+  roles: string[]
+  position?: string
+  /** 1 full-time, 2 intern, 3 other */
+  employeeType: number
+  /** 0 on trial, 1 regular */
+  status: number
+  joined: number
+  /** yyyy-MM-dd, as their entry was approved; else the day they joined here. */
+  firstDay?: string
+  /** yyyy-MM-dd */
+  lastDay?: string
+  superiorId?: number
+}
+
+/** A place as it was when somebody left it. */
+interface Left extends Membership {
+  time: number
+  /** What they held and is still to be seen to: it failed. */
+  undone?: string[]
+}
+
+/** What people tell of themselves, wherever they work. */
+export interface PersonFile extends Record<string, unknown> {
+  userId: number
+}
+
+export type Employee = Stored<Membership> & { account: Stored<Account> }
+/** What a person's place is named by. */
+export type Placed = Pick<Membership, 'departmentId'> & { account: Pick<Account, 'name' | 'mobile'> }
+
+const scrypt = promisify(scryptWith) as (word: string, salt: Buffer, length: number) => Promise<Buffer>
+
+export const hashPassword = async (word: string) => {
+  const salt = randomBytes(16)
+  return `${salt.toString('base64')}$${(await scrypt(word, salt, 32)).toString('base64')}`
+}
+
+export const isPassword = async (word: string, kept: string | undefined) => {
+  const [salt, hash] = (kept ?? '$').split('$').map(part => Buffer.from(part, 'base64'))
+  // An unknown account costs the same time as a wrong password.
+  const made = await scrypt(word, salt.length ? salt : Buffer.alloc(16), 32)
+  return hash.length === made.length && timingSafeEqual(hash, made)
+}
+
+/** Until the first administrator has another name. */
+export const nameless = '管理员'
+export const superAdmin = 'ROLE_SUPPER_ADMIN'
+/** What people may be trusted with in their organization; two codes are misspelt everywhere and stay so. */
+export const functions: Record<string, string> = {
+  ROLE_ORGANIZATION_MANAGER: '组织机构管理员',
+  ROLE_GENERAL_MANAGER: '总经理（团队统计）',
+  ROLE_PERSONNEL_MANAGER: '人事管理员（考勤）',
+  ROLE_HUMAN_MANAGER: '人事助手管理员',
+  ROLE_GOVERNING_MANAGER: '行政管理员（公告、会议室）',
+  ROLE_REPORT_MANAGER: '汇报管理员',
+  ROLE_LOGISTICS_SUPEWRVISOR_MANAGER: '物品管理员',
+  ROLE_OPERATION_MANAGER: '巡检管理员',
+  ROLE_PARTYBUILDING_MANAGER: '党建管理员',
+  ROLE_DISCIPLINE_INSPECTION_MANAGER: '纪检管理员',
+  ROLE_TRADE_UNION_MANAGER: '工会管理员',
+}
+/** May do all departments' work without heading them. */
+export const managers = ['ROLE_ORGANIZATION_MANAGER', 'ROLE_PERSONNEL_MANAGER', superAdmin]
+
+export const openStaff = (store: Store) => {
+  const accounts = kind<Account>(store, 'account', ['mobile', 'imId'])
+  const organizations = kind<Organization>(store, 'organization', ['parentId'])
+  const existing = kind<Department>(store, 'department', ['organizationId', 'parentId'])
+  /** What was filed in their name still says so. */
+  const dissolved = kind<{ departmentId: number; name: string }>(store, 'dissolved department', ['departmentId'])
+  const dissolutions: ((gone: Stored<Department>) => void)[] = []
+  const departments = {
+    ...existing,
+    remove(id: unknown) {
+      const gone = existing.get(id)
+      if (gone) dissolved.add({ departmentId: gone.id, name: gone.name })
+      existing.remove(id)
+    },
+    nameOf: (id: number | null | undefined) => (id ? (existing.get(id) ?? dissolved.first({ departmentId: id }))?.name ?? '' : ''),
+  }
+  const places = kind<Membership>(store, 'membership', ['userId organizationId', 'organizationId', 'departmentId', 'roles[]', 'heads[]'])
+  const left = kind<Left>(store, 'left membership', ['userId', 'organizationId', 'undone'])
+  const fates = new Map<string, (place: Membership) => void>()
+  /** Each by itself: what fails keeps nobody in a company that they leave. */
+  const seeTo = (place: Stored<Left>, whats: Iterable<string>) => {
+    const undone = [...whats].filter(what => !store.attempt(`${what} of somebody who has left`, () => fates.get(what)?.(place)))
+    if (undone.length || place.undone) left.change(place.id, { undone: undone.length ? undone : undefined })
+  }
+  const memberships = {
+    ...places,
+    change(id: unknown, fields: Partial<Membership>) {
+      const departmentId = places.get(id)?.departmentId ?? null
+      const hasMoved = fields.departmentId !== undefined && fields.departmentId !== departmentId
+      return places.change(id, hasMoved ? { ...fields, before: { departmentId, until: Date.now() } } : fields)
+    },
+    remove(id: unknown) {
+      const gone = places.get(id)
+      if (!gone) return
+      store.atomic(() => {
+        const place = left.add({ ...gone, time: Date.now() })
+        places.remove(id)
+        seeTo(place, fates.keys())
+      })
+    },
+  }
+  const files = kind<PersonFile>(store, 'person file', ['userId'])
+  store.steps([{ name: 'leavers keep their accounts', run: `UPDATE ${accounts.table} SET data = json_set(data, '$.state', 'active') WHERE data ->> 'state' = 'left'` }])
+  const listeners: ((userId: number) => void)[] = []
+  /** Read by many lists: good until an account or a place changes. */
+  let staffs = { turn: '', of: new Map<number, readonly Employee[]>() }
+  const placeIds = new Map<number, Map<number, number>>()
+
+  const membership = (userId: number, organizationId: number) => {
+    const id = placeIds.get(organizationId)?.get(userId)
+    const place = id === undefined ? undefined : memberships.get(id)
+    // The id of a place that was undone goes to the next record, perhaps to somebody else's place.
+    return place?.userId === userId && place.organizationId === organizationId ? place : memberships.first({ userId, organizationId })
+  }
+  const isActive = (userId: number) => accounts.get(userId)?.state === 'active'
+
+  /** The roles that hold in this organization; those of a super administrator hold everywhere. */
+  const rolesOf = (userId: number, organizationId?: number, own = memberships.find({ userId })): string[] => {
+    const everywhere = own.some(member => member.roles.includes(superAdmin)) ? [superAdmin] : []
+    const here = own.find(member => member.organizationId === organizationId)
+    const heads = here?.heads?.length ? ['ROLE_DEPARTMENT_MANAGER'] : []
+    return [...new Set([...(here ? ['ROLE_EMPLOYEE', ...here.roles] : []), ...heads, ...everywhere])]
+  }
+
+  /** Holders of one of these roles, in the organization or anywhere. */
+  const holders = (organizationId: number | undefined, ...roles: string[]): number[] => {
+    const found = memberships.find({ organizationId, roles: { has: roles } }).map(({ userId }) => userId)
+    return [...new Set(found)].filter(isActive)
+  }
+
+  interface Deciders {
+    userIds: number[]
+    organizationId: number | null
+  }
+  /** Who decides for a company without managers: those of the one above, or else the super administrators, who work elsewhere. */
+  const overseers = (organizationId: number): Deciders => {
+    const parentId = organizations.get(organizationId)?.parentId
+    return parentId ? deciders(parentId) : { userIds: holders(undefined, superAdmin), organizationId: null }
+  }
+  /** Who decides on what is asked of an organization, and where they read of it. */
+  const deciders = (organizationId: number): Deciders => {
+    const own = holders(organizationId, ...managers)
+    return own.length ? { userIds: own, organizationId } : overseers(organizationId)
+  }
+
+  /** The managers of a holding may do for the companies below what a super administrator may do for all. */
+  const leads = (userId: number, organizationId: number): boolean => {
+    const parentId = organizations.get(organizationId)?.parentId
+    return parentId ? leads(userId, parentId) : rolesOf(userId, organizationId).some(role => role === 'ROLE_ORGANIZATION_MANAGER' || role === superAdmin)
+  }
+
+  /** Companies where somebody has worked and does no more. */
+  const leftBy = (userId: number) => [...new Set(left.find({ userId }).map(place => place.organizationId))].filter(id => !membership(userId, id) && !rolesOf(userId).includes(superAdmin))
+
+  /** The departments that somebody heads, with all below. */
+  const headed = (userId: number, organizationId: number) => {
+    const heads = membership(userId, organizationId)?.heads ?? []
+    const isBelow = (id: number): boolean => {
+      const found = heads.length ? departments.get(id) : undefined
+      return !!found && (heads.includes(id) || isBelow(found.parentId))
+    }
+    return isBelow
+  }
+
+  return {
+    accounts,
+    organizations,
+    departments,
+    memberships,
+
+    /** One's own file; changes add to what stands there. */
+    fileOf: (userId: number): PersonFile => files.first({ userId }) ?? { userId },
+    changeFile(userId: number, changes: Record<string, unknown>) {
+      const known = files.first({ userId })
+      if (known) files.change(known.id, changes)
+      else files.add({ userId, ...changes })
+    },
+
+    /** A new account; its message account is named after it. */
+    addAccount(fields: Partial<Account> & { mobile: string }): Stored<Account> {
+      const account = accounts.add({
+        name: `用户${fields.mobile.slice(-4)}`,
+        avatar: '',
+        isRealName: 0,
+        state: 'active',
+        imId: '',
+        ...fields,
+      })
+      return account.imId ? account : accounts.change(account.id, { imId: `u${account.id}` })
+    },
+
+    /** Name, picture, state or place of somebody has changed: the message service keeps in step. */
+    onChange: (listener: (userId: number) => void) => void listeners.push(listener),
+    changed: (userId: number) => listeners.forEach(tell => tell(userId)),
+    /** Whose agreed entry or transfer is still to come; told by the feature that keeps them. */
+    coming: (_organizationId: number): { userId: number; departmentId: number | null }[] => [],
+    /** A department goes, and its people are still in it. */
+    onDissolve: (listener: (gone: Stored<Department>) => void) => void dissolutions.push(listener),
+    dissolve: (gone: Stored<Department>) => dissolutions.forEach(tell => tell(gone)),
+
+    /**
+     * What becomes of what somebody held in a company that they leave, by what it is called: carried out once, with the
+     * end of the membership. Who is only locked out keeps everything.
+     */
+    whenLeaving(what: string, become: (place: Membership) => void) {
+      if (fates.has(what)) throw new Error(`two say what becomes of ${what}`)
+      fates.set(what, become)
+    },
+    /** What failed of it, to be tried again; who has come back has it back. */
+    undone: () =>
+      left.find({ undone: { from: '' } }).map(place => () => (membership(place.userId, place.organizationId) ? left.change(place.id, { undone: undefined }) : seeTo(place, place.undone!))),
+
+    membership,
+    isActive,
+    rolesOf,
+    holders,
+
+    organizationsOf: (userId: number): Stored<Organization>[] =>
+      memberships
+        .find({ userId })
+        .map(member => organizations.get(member.organizationId))
+        .filter(found => found !== undefined),
+
+    /** Everybody who works in the organization, with their account. */
+    people(organizationId: number): readonly Employee[] {
+      const turn = `${accounts.turn()} ${memberships.turn()}`
+      if (staffs.turn !== turn) staffs = { turn, of: new Map() }
+      const known = staffs.of.get(organizationId)
+      if (known) return known
+      const places = memberships.some(memberships.ids({ organizationId }).sort((one, other) => one - other))
+      const persons = new Map(accounts.some(places.map(({ userId }) => userId)).map(account => [account.id, account]))
+      const found = places.flatMap((place): Employee[] => {
+        const account = persons.get(place.userId)
+        return account?.state === 'active' ? [{ ...place, account }] : []
+      })
+      // A store that only reads hears of no change.
+      if (store.readOnly) return found
+      staffs.of.set(organizationId, found)
+      placeIds.set(organizationId, new Map(places.map(({ userId, id }) => [userId, id])))
+      return found
+    },
+
+    /** Who isn't among the organization's people, though it may still owe them something: who is locked out, or has left since then. */
+    absent(organizationId: number, since: number): (Employee & { time?: number })[] {
+      const locked = memberships.some(memberships.ids({ organizationId })).filter(({ userId }) => !isActive(userId))
+      const gone = new Map(left.find({ organizationId, time: { from: since } }).map(place => [place.userId, place]))
+      return [...locked, ...[...gone.values()].filter(({ userId }) => !membership(userId, organizationId))].flatMap(place => {
+        const account = accounts.get(place.userId)
+        return account ? [{ ...place, account }] : []
+      })
+    },
+
+    /** Names the departments of these people; of two who share one and a name, the phone number tells who is who. */
+    placeNames(people: readonly Placed[], nameOf: (id: number | null) => string = departments.nameOf) {
+      const keyOf = ({ departmentId, account }: Placed) => `${departmentId} ${account.name}`
+      const [once, twice] = [new Set<string>(), new Set<string>()]
+      for (const key of people.map(keyOf)) (once.has(key) ? twice : once).add(key)
+      return (person: Placed) => {
+        const number = twice.has(keyOf(person)) && `尾号${person.account.mobile.slice(-4)}`
+        return [nameOf(person.departmentId), number].filter(Boolean).join(' · ')
+      }
+    },
+
+    /** Whom somebody may name as approver, reader or guest: who works where they do, and there if a place is named. */
+    colleagues(userId: number) {
+      const own = new Set(memberships.find({ userId }).map(place => place.organizationId))
+      const everywhere = rolesOf(userId).includes(superAdmin)
+      let asked = 0
+      let all: Set<number> | undefined
+      return (id: number, at?: number | null) => {
+        // Of thousands each would be a question of its own.
+        if (!at && !everywhere && ++asked > 100) return (all ??= new Set([...own].flatMap(place => this.people(place).map(({ userId }) => userId)))).has(id)
+        return isActive(id) && memberships.find({ userId: id }).some(({ organizationId }) => (everywhere || own.has(organizationId)) && (!at || at === organizationId))
+      }
+    },
+
+    left,
+    leftBy,
+
+    /**
+     * Approvers and readers may work elsewhere: a company's list leaves out only what concerns somebody in another one of
+     * theirs, and what is over in one that they have left.
+     */
+    heardIn(userId: number, organizationId: number | undefined, isOver = true): { organizationId?: (number | null)[] } {
+      const others = organizationId ? memberships.find({ userId }).map(place => place.organizationId).filter(id => id !== organizationId) : []
+      const out = [...others, ...(isOver ? leftBy(userId) : [])]
+      return out.length ? { organizationId: [...organizations.find().map(({ id }) => id).filter(id => !out.includes(id)), null] } : {}
+    },
+
+    deciders,
+    overseers,
+
+    leads,
+
+    /** Makes somebody a manager of these companies, with every function. */
+    manage(userId: number, organizationIds: number[]) {
+      for (const organizationId of organizationIds) {
+        const place = membership(userId, organizationId)
+        const roles = [...new Set([...(place?.roles ?? []), ...Object.keys(functions)])]
+        if (place) memberships.change(place.id, { roles })
+        else memberships.add({ userId, organizationId, departmentId: null, roles, employeeType: 1, status: 1, joined: Date.now() })
+      }
+    },
+
+    /** Which departments somebody may run: those that they head, or as a manager every one. */
+    runs(userId: number, organizationId: number) {
+      const manages = rolesOf(userId, organizationId).some(role => managers.includes(role)) || deciders(organizationId).userIds.includes(userId)
+      const heads = headed(userId, organizationId)
+      return (id: number) => manages || heads(id)
+    },
+
+    /**
+     * Whose days and reports somebody follows: everybody's in one of these roles, else those of the departments that they
+     * head; who has left from there still has past ones.
+     */
+    follows(userId: number, organizationId: number, ...roles: string[]): ((id: number) => boolean) | undefined {
+      if (rolesOf(userId, organizationId).some(role => roles.includes(role))) return () => true
+      const heads = headed(userId, organizationId)
+      const places = new Map([...left.find({ organizationId }), ...this.people(organizationId)].map(place => [place.userId, place.departmentId]))
+      const ids = new Set([...places].flatMap(([userId, departmentId]) => (departmentId !== null && heads(departmentId) ? [userId] : [])))
+      return ids.size ? id => ids.has(id) : undefined
+    },
+  }
+}
+
+export type Staff = ReturnType<typeof openStaff>

@@ -1,0 +1,96 @@
+import { getFormattedDate } from '~/model/rules/days'
+import { refuse } from '../refusal'
+import type { Staff } from '../people/staff'
+
+const MB = 1_000_000
+const GB = 1000 * MB
+const minute = 60_000
+
+/**
+ * What one of a kind may take from the office that is everybody's. Work comes nowhere near it: these are for accounts and
+ * devices that somebody uses against the others.
+ */
+export const measures = {
+  /** Anybody with a phone number. */
+  free: {
+    /** Bytes a day, in chats and forms. */
+    written: 5 * MB,
+    /** Ms a day, of the thread that answers all. */
+    busy: 2 * minute,
+    /** And of those that search, and read for sheets. */
+    reading: 2 * minute,
+    /** Bytes of files a day, also of those that go again. */
+    uploaded: 500 * MB,
+    /** Whoever keeps the office long rests so many times longer. */
+    rest: 20,
+    /** Of each frame on its chat line. */
+    weight: 10,
+    /** Bytes of files in all: a portrait and ID pictures. */
+    stored: 50 * MB,
+  },
+  employee: {
+    written: 200 * MB,
+    busy: 60 * minute,
+    reading: 120 * minute,
+    uploaded: 100 * GB,
+    rest: 4,
+    weight: 1,
+    /** Of files that nothing shows: a form on its way may hold nine films. */
+    stored: 10 * GB,
+  },
+  /** Nobody knows yet who it is. */
+  line: {
+    /** Questions that wait for their answers: browsers send one after the other. */
+    waiting: 20,
+    /** Frames in a row that say nothing: browsers send none unasked. */
+    empty: 100,
+    rest: 20,
+  },
+  device: {
+    /** A second, fires apart; what follows is told together. */
+    alarms: 50,
+  },
+}
+type Daily = 'written' | 'busy' | 'reading' | 'uploaded'
+
+const texts: Record<Daily, string> = {
+  written: '今日提交的内容过多，请明天再试',
+  busy: '今日操作过于频繁，请明天再试',
+  reading: '今日查询和导出过多，请明天再试',
+  uploaded: '今日上传的文件过多，请明天再试',
+}
+/** Nothing that is asked keeps the thread for longer: then the machine stood still, and that is nobody's doing. */
+const longest = 250
+
+export const openMeasure = ({ memberships }: Staff) => {
+  let today = ''
+  const taken = new Map<string, number>()
+  const kindOf = (userId: number) => (memberships.first({ userId }) ? 'employee' : 'free')
+
+  const it = {
+    of: (userId: number) => measures[kindOf(userId)],
+    text: (what: Daily) => texts[what],
+    /** What is left of it after that, below 0 when it was too much. */
+    take(userId: number, what: Daily, amount: number): number {
+      const date = getFormattedDate()
+      if (date !== today) taken.clear()
+      today = date
+      // Who leaves a company in the evening begins anew.
+      const kind = kindOf(userId)
+      const key = `${kind} ${what} ${userId}`
+      const sum = (taken.get(key) ?? 0) + amount
+      taken.set(key, sum)
+      return measures[kind][what] - sum
+    },
+    /** For ms of the office's thread; answers how many times longer they rest. */
+    pay(userId: number, ms: number) {
+      it.take(userId, 'busy', Math.min(ms, longest))
+      return it.of(userId).rest
+    },
+    needs(userId: number, what: Daily, amount = 0) {
+      if (it.take(userId, what, amount) < 0) refuse(texts[what])
+    },
+  }
+  return it
+}
+export type Measure = ReturnType<typeof openMeasure>

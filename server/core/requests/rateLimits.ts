@@ -1,0 +1,37 @@
+import { Refusal } from '../refusal'
+
+/** At most `times` per `span` ms for a key; the one after is refused with `text`. */
+export type Limit = [key: string, times: number, span: number, text: string]
+
+/** By the time since the start: a machine's clock may jump. What is refused leaves nothing behind. */
+export const limits = () => {
+  const uses = new Map<string, { end: number }[]>()
+  let swept = 0
+  const counted = (key: string) => (uses.get(key) ?? []).filter(({ end }) => end > performance.now())
+
+  const it = {
+    isReached: (key: string, times: number) => counted(key).length >= times,
+
+    /** The answer takes it back. */
+    count(span: number, ...keys: string[]): () => void {
+      const now = performance.now()
+      if (now > swept + 60_000) {
+        swept = now
+        for (const key of uses.keys()) if (!counted(key).length) uses.delete(key)
+      }
+      const use = { end: now + span }
+      for (const key of keys) uses.set(key, [...counted(key), use])
+      return () => {
+        for (const key of keys) uses.set(key, counted(key).filter(other => other !== use))
+      }
+    },
+
+    /** Counts for all of them or, when one is reached, for none. */
+    use(...limits: Limit[]): () => void {
+      for (const [key, times, , text] of limits) if (it.isReached(key, times)) throw new Refusal(text)
+      const back = limits.map(([key, , span]) => it.count(span, key))
+      return () => back.forEach(undo => undo())
+    },
+  }
+  return it
+}

@@ -1,0 +1,99 @@
+import { closeSync, mkdtempSync, openSync, readFileSync, rmSync, statSync, writeFileSync, writeSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { openCalendar } from './calendar'
+import { openStore, type Store } from './data/database'
+import { kind } from './data/records'
+import { readSettings } from './settings'
+
+let folder: string
+beforeEach(() => void (folder = mkdtempSync(join(tmpdir(), 'start-'))))
+afterEach(() => rmSync(folder, { recursive: true, force: true }))
+
+const fill = () => {
+  const store = openStore(folder)
+  const notes = kind<{ text: string }>(store, 'note')
+  store.atomic(() => Array.from({ length: 2000 }, (_, at) => notes.add({ text: `${at}`.repeat(50) })))
+  store.close()
+}
+const spoil = (at: number) => {
+  const file = openSync(join(folder, 'office.db'), 'r+')
+  writeSync(file, Buffer.alloc(4096, 0xa5), 0, 4096, at)
+  closeSync(file)
+}
+
+test('a start that can lead to nothing says what to do', () => {
+  fill()
+  const { size } = statSync(join(folder, 'office.db'))
+  spoil(Math.floor(size / 8192) * 4096)
+  expect(() => openStore(folder)).toThrow(/office\.db is damaged: put the last backup/)
+  spoil(0)
+  expect(() => openStore(folder)).toThrow(/office\.db is damaged/)
+  writeFileSync(join(folder, 'secrets.json'), '')
+  expect(() => readSettings({ DATA_DIR: folder })).toThrow(/secrets\.json is damaged/)
+  const file = join(folder, 'office.db')
+  expect(() => readSettings({ DATA_DIR: file })).toThrow(/can't be written/)
+  expect(() => openStore(file)).toThrow(/can't be written/)
+})
+
+test('one server at a time works with a folder; the next finds all in order', () => {
+  const first = openStore(folder)
+  expect(() => openStore(folder)).toThrow(/Another office server/)
+  kind<{ text: string }>(first, 'note').add({ text: 'kept' })
+  first.close()
+  const next = openStore(folder)
+  expect(kind<{ text: string }>(next, 'note').find()).toHaveLength(1)
+  next.close()
+  expect(statSync(folder).mode & 0o777).toBe(0o700)
+})
+
+test('an older version leaves newer data as they are', () => {
+  const index = (store: Store) => store.sql.prepare(`SELECT 1 FROM sqlite_master WHERE name LIKE 'note by text'`).get()
+  const newer = openStore(folder)
+  kind<{ text: string }>(newer, 'note')
+  newer.steps([{ name: 'notes without their index', run: 'SELECT 1' }])
+  expect(() => newer.refuseNewer()).not.toThrow()
+  newer.close()
+
+  const older = openStore(folder)
+  kind<{ text: string }>(older, 'note', ['text'])
+  expect(index(older)).toBeTruthy()
+  expect(() => older.refuseNewer()).toThrow(/written by a newer version/)
+  expect(index(older)).toBeUndefined()
+  older.close()
+})
+
+test("an administrator's password isn't kept, and that of the demo outlasts a start without it", () => {
+  const secrets = join(folder, 'secrets.json')
+  const word = readSettings({ DATA_DIR: folder }).demoPassword
+  // As earlier versions left it.
+  writeFileSync(secrets, JSON.stringify({ ...JSON.parse(readFileSync(secrets, 'utf8')), demoPassword: 'of an administrator' }))
+  const { secret, demoPassword } = readSettings({ DATA_DIR: folder, DEMO: '0' })
+  const kept = readFileSync(secrets, 'utf8')
+  expect(kept).toContain(secret)
+  expect(['of an administrator', demoPassword].filter(text => kept.includes(text))).toEqual([])
+  expect(readSettings({ DATA_DIR: folder }).demoPassword).toBe(word)
+})
+
+test('a wrong setting is told in a sentence', () => {
+  for (const [env, text] of [
+    [{ PORT: 'abc' }, /^PORT must/],
+    [{ TIME_ZONE: 'Beijing' }, /^TIME_ZONE must/],
+    [{ ADMIN_MOBILE: '12345' }, /^ADMIN_MOBILE must/],
+    [{ SMS_URL: 'sms.example.com' }, /^SMS_URL must/],
+    [{ TRUSTED_PROXY: '127.0.0.1, 10.0.0.0/99' }, /^TRUSTED_PROXY must/],
+    [{ TLS_CERT: 'package.json' }, /set both/],
+    [{ TLS_CERT: 'none.pem', TLS_KEY: 'none.pem' }, /none\.pem can't be read/],
+    [{ TLS_CERT: 'package.json', TLS_KEY: 'package.json' }, /must hold a certificate/],
+  ] as const) expect(() => readSettings({ DATA_DIR: folder, ...env }), JSON.stringify(env)).toThrow(text)
+  expect(readSettings({ DATA_DIR: folder, DEMO: 'false', ADMIN_MOBILE: '+86 138 1111 2222' })).toMatchObject({ demo: false, adminMobile: '13811112222' })
+
+  const own = (text: string) => {
+    writeFileSync(join(folder, 'holidays.json'), text)
+    return openCalendar(folder)
+  }
+  for (const text of ['{', '["2031-01-02"]', '{"holidays": {"2031-1-2": "元旦"}}']) expect(() => own(text), text).toThrow(/holidays\.json isn't/)
+  const calendar = own('{"holidays": {"2031-01-02": "元旦"}}')
+  for (const date of ['2031-01-02', '2031-10-01']) expect(calendar(date)).toMatchObject({ isHoliday: 1 })
+})

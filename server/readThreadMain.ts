@@ -1,0 +1,6 @@
+/** The program of the reading thread: what has large reads, and no office. */
+import './features'
+import './im/search'
+import { workApart } from './core/jobs/readThread'
+
+workApart()
