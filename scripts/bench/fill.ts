@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { flagOf } from '~/model/im/constants'
 import { openOffice } from '~/server/core/office'
-import { openMail, talkOf } from '~/server/im/mail'
+import { openMail, talkOf } from '~/server/im/messages/messageStore'
 
 export interface Login {
   id: string

@@ -1,5 +1,5 @@
 import type { Rooms } from '../core/featureContext'
-import { serveMessages } from '../im/serve'
+import { serveMessages } from '../im/httpRoutes'
 import approvals from './approvals'
 import attendance from './attendance'
 import contacts from './contacts'

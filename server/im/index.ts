@@ -7,7 +7,7 @@ import type { Push } from '../core/notices/push'
 import type { Settings } from '../core/settings'
 import type { Staff } from '../core/people/staff'
 import { openService } from './service'
-import { openTokens } from './tokens'
+import { openTokens } from './phones/tokens'
 
 interface ImParts {
   store: Store

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { openTokens } from '../../im/tokens'
+import { openTokens } from '../../im/phones/tokens'
 import { openStore } from '../data/database'
 import { openSessions } from './sessions'
 

@@ -1,6 +1,6 @@
 import { UserSettingScope } from '~/model/im/constants'
 import type { WireSetting } from '~/model/im/wire'
-import type { Store } from '../core/data/database'
+import type { Store } from '../../core/data/database'
 
 /** Every hello of a device brings all of them: some thousand marks of chats, and dozens of the longest drafts. */
 const mostLetters = 1_000_000

@@ -1,4 +1,4 @@
-import { heldBy } from '../core/jobs/slowWork'
+import { heldBy } from '../../core/jobs/slowWork'
 
 /** Collects what happens within a second, so that many changes at once are told together. */
 export const gather = (tell: (all: Set<string>) => void) => {

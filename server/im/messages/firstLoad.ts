@@ -1,7 +1,7 @@
 import type { Rest, Say, WireGroup, WireMember, WireUser } from '~/model/im/wire'
-import type { Groups } from './groups'
-import type { Mail } from './mail'
-import type { People } from './people'
+import type { Groups } from '../groups/groups'
+import type { Mail } from './messageStore'
+import type { People } from '../people/people'
 
 interface Parts {
   mail: Mail

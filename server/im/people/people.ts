@@ -1,9 +1,9 @@
 import { adminId, fileTransferId, robotId, type WireUser } from '~/model/im/wire'
-import type { Store } from '../core/data/database'
-import { limits } from '../core/requests/rateLimits'
-import type { Account, Placed, Staff } from '../core/people/staff'
-import type { Stored } from '../core/data/records'
-import { type Mail, talkOf } from './mail'
+import type { Store } from '../../core/data/database'
+import { limits } from '../../core/requests/rateLimits'
+import type { Account, Placed, Staff } from '../../core/people/staff'
+import type { Stored } from '../../core/data/records'
+import { type Mail, talkOf } from '../messages/messageStore'
 
 const fixed = (uid: string, displayName: string, portrait: string): WireUser => ({
   uid,

@@ -1,15 +1,15 @@
 import * as notices from '~/model/im/groupNotices'
 import type { GroupNotificationContent } from '~/model/im/content'
 import { isPortrait, isServant, refusal, type WireGroup, type WireMember } from '~/model/im/wire'
-import type { Store } from '../core/data/database'
-import { limits } from '../core/requests/rateLimits'
-import type { Answers } from './answers'
-import type { Devices } from './devices'
+import type { Store } from '../../core/data/database'
+import { limits } from '../../core/requests/rateLimits'
+import type { Answers } from '../phones/requestHandlers'
+import type { Devices } from '../phones/connectedPhones'
 import { allowed, type Groups, manager, muted, owner } from './groups'
-import type { Mail } from './mail'
-import type { People } from './people'
-import { refuse } from './refused'
-import type { Talk } from './talk'
+import type { Mail } from '../messages/messageStore'
+import type { People } from '../people/people'
+import { refuse } from '../phones/refusedRequest'
+import type { Talk } from '../messages/messages'
 
 interface Parts {
   mail: Mail

@@ -2,7 +2,7 @@ import { CallByeMessageContent } from '~/model/im/calls'
 import { MessageContentType as Type } from '~/model/im/constants'
 import { asked, type Call, type Calls, EndReason, follow, inside, isOver, ringing, withOutcome } from '~/model/im/roster'
 import type { WirePayload } from '~/model/im/wire'
-import type { Letter } from './mail'
+import type { Letter } from '../messages/messageStore'
 
 interface Parts {
   /** The messages of calls since then, in order. */

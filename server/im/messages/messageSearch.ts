@@ -1,5 +1,5 @@
-import { large } from '../core/jobs/readThread'
-import { openMessage, seenBy } from './mail'
+import { large } from '../../core/jobs/readThread'
+import { openMessage, seenBy } from './messageStore'
 
 interface Asked {
   person: string

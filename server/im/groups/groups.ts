@@ -1,6 +1,6 @@
 import { refusal, type WireGroup, type WireMember } from '~/model/im/wire'
-import type { Store } from '../core/data/database'
-import { refuse } from './refused'
+import type { Store } from '../../core/data/database'
+import { refuse } from '../phones/refusedRequest'
 
 const normal = 0
 export const manager = 1

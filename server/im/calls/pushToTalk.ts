@@ -1,6 +1,6 @@
 import type { ConversationKey, Say } from '~/model/im/wire'
-import type { Device, Devices } from './devices'
-import { keyOf, talkOf } from './mail'
+import type { Device, Devices } from '../phones/connectedPhones'
+import { keyOf, talkOf } from '../messages/messageStore'
 
 interface Parts {
   devices: Devices

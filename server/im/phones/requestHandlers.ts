@@ -1,5 +1,5 @@
 import type { Answer, AskName, Question } from '~/model/im/wire'
-import type { Device } from './devices'
+import type { Device } from './connectedPhones'
 
 /** What devices ask besides their coming and going, and besides what shares its way to the disk. */
 export type Answers = {

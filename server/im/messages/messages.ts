@@ -12,19 +12,19 @@ import {
   type WireMessage,
   type WirePayload,
 } from '~/model/im/wire'
-import type { Store } from '../core/data/database'
-import type { Measure } from '../core/requests/accountLimits'
-import type { Answers } from './answers'
-import { type Device, type Devices, Written } from './devices'
-import { isSignal } from './calls'
-import { gather } from './gather'
-import { allowed, type Groups, manager, muted, owner } from './groups'
-import { keyOf, type Letter, type Mail, talkOf } from './mail'
-import type { Media } from './media'
-import type { People } from './people'
-import { refuse } from './refused'
-import type { Rounds } from './rounds'
-import type { OwnSettings } from './settings'
+import type { Store } from '../../core/data/database'
+import type { Measure } from '../../core/requests/accountLimits'
+import type { Answers } from '../phones/requestHandlers'
+import { type Device, type Devices, Written } from '../phones/connectedPhones'
+import { isSignal } from '../calls/calls'
+import { gather } from '../phones/tellTogether'
+import { allowed, type Groups, manager, muted, owner } from '../groups/groups'
+import { keyOf, type Letter, type Mail, talkOf } from './messageStore'
+import type { Media } from './messageFiles'
+import type { People } from '../people/people'
+import { refuse } from '../phones/refusedRequest'
+import type { Rounds } from './groupedWrites'
+import type { OwnSettings } from '../people/userSettings'
 
 interface Parts {
   measure: Measure

@@ -1,8 +1,8 @@
 import { flagOf, PersistFlag, UserSettingScope } from '~/model/im/constants'
 import type { ConversationKey, Rest, WireChange, WireConversation, WireMessage, WirePayload, WireRead } from '~/model/im/wire'
 import { fileTransferId } from '~/model/im/wire'
-import type { Store } from '../core/data/database'
-import { showsFiles } from '../core/data/records'
+import type { Store } from '../../core/data/database'
+import { showsFiles } from '../../core/data/records'
 
 /**
  * Messages lie once, in the order of their uids, so that one to many costs one row. `im_place` has a row per person

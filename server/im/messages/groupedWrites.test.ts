@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import type { Store } from '../core/data/database'
-import { openRounds } from './rounds'
+import type { Store } from '../../core/data/database'
+import { openRounds } from './groupedWrites'
 
 test('slow messages of one leave room for those of others', async () => {
   const run = <T>(work: () => T) => work()

@@ -1,11 +1,11 @@
 import { readFileSync } from 'node:fs'
 import { MessageContentType as Type } from '~/model/im/constants'
 import type { WirePayload } from '~/model/im/wire'
-import type { Store } from '../core/data/database'
-import type { Attachment, Files } from '../core/data/files'
-import type { Stored } from '../core/data/records'
-import type { Staff } from '../core/people/staff'
-import { type Letter, openMessage, seenBy } from './mail'
+import type { Store } from '../../core/data/database'
+import type { Attachment, Files } from '../../core/data/files'
+import type { Stored } from '../../core/data/records'
+import type { Staff } from '../../core/people/staff'
+import { type Letter, openMessage, seenBy } from './messageStore'
 
 interface Parts {
   store: Store

@@ -9,7 +9,7 @@ import { bearer } from '../core/requests/http'
 import { readJson } from '~/model/records/json'
 import { codes, refuse } from '../core/refusal'
 import { tinyPicture } from '../core/data/thumbnails'
-import { groupPicture, namePicture, type Tile } from './pictures'
+import { groupPicture, namePicture, type Tile } from './people/portraits'
 
 const largestMedia = 100 * 1024 * 1024
 /** So many are drawn into one picture. */

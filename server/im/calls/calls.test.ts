@@ -3,7 +3,7 @@ import { CallAnswerMessageContent, CallByeMessageContent, CallStartMessageConten
 import type { MessageContent, MessagePayload } from '~/model/im/content'
 import type { WirePayload } from '~/model/im/wire'
 import { openCalls } from './calls'
-import type { Letter } from './mail'
+import type { Letter } from '../messages/messageStore'
 
 beforeEach(() => void vi.useFakeTimers({ now: 1e12 }))
 afterEach(() => void vi.useRealTimers())

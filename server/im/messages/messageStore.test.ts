@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { openStore, type Store } from '../core/data/database'
-import { openMail } from './mail'
-import { openSettings } from './settings'
+import { openStore, type Store } from '../../core/data/database'
+import { openMail } from './messageStore'
+import { openSettings } from '../people/userSettings'
 
 let store: Store
 let mail: ReturnType<typeof openMail>

@@ -1,4 +1,4 @@
-import type { Store } from '../core/data/database'
+import type { Store } from '../../core/data/database'
 
 /** So much of one person goes into one write, for hundreds may have to hear of each; and after so many ms the rest waits for the next. */
 const [most, longest] = [50, 15]
