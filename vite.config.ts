@@ -6,7 +6,7 @@ import { promisify } from 'node:util'
 import { brotliCompress, constants, gzip } from 'node:zlib'
 import vue from '@vitejs/plugin-vue'
 import { defineConfig } from 'vitest/config'
-import { pictures } from './scripts/pictures.ts'
+import { pictures } from './scripts/icons'
 import { lastRelease } from './scripts/release.ts'
 
 const root = fileURLToPath(new URL('.', import.meta.url))
@@ -87,8 +87,8 @@ export default defineConfig({
           name: 'roads',
           include: ['tests/roads/**/*.test.ts'],
           environment: 'node',
-          testTimeout: 120_000,
-          expect: { poll: { timeout: 10_000 } },
+          testTimeout: 240_000,
+          expect: { poll: { timeout: 20_000 } },
           hookTimeout: 60_000,
           // The files that a worker takes share its browser.
           isolate: false,

@@ -132,7 +132,7 @@ const vite = (...given) => run('The office could not be built; the lines above t
 
 /** `beside`: an office that runs keeps its build, and takes the new one when it starts again. */
 export const build = ({ beside = false } = {}) => {
-  const release = hashOf(['package-lock.json', 'vite.config.ts', 'vite.server.config.ts', 'scripts/pictures.ts', 'scripts/release.ts', 'model', 'app', 'server'], builtIn())
+  const release = hashOf(['package-lock.json', 'vite.config.ts', 'vite.server.config.ts', 'scripts/icons.ts', 'scripts/release.ts', 'model', 'app', 'server'], builtIn())
   if (textOf(made('dist')) === release) return
   alone(() => {
     // Not at the start, where people wait.

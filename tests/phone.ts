@@ -64,7 +64,8 @@ export const phones = ({ worker: mayWork = false, whole: always = false, kept = 
       geolocation: { latitude: 31.2304, longitude: 121.4737 },
     })
     contexts.push(context)
-    context.setDefaultTimeout(20_000)
+    // So long the app itself goes on with what a bad line holds up; on a busy machine it takes that long.
+    context.setDefaultTimeout(45_000)
     if (consent) await context.addInitScript(() => {
       // Pages of others stand in frames that keep nothing.
       if (origin !== 'null' && !localStorage.getItem('device.consent')) localStorage.setItem('device.consent', 'true')

@@ -1,4 +1,4 @@
-import { toast } from '~/app/frame/messages'
+import { toast } from '~/app/frame/dialogs'
 
 /** Over plain http there is no clipboard: there a selected field can still be copied. */
 const write = async (text: string) => {

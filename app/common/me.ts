@@ -4,7 +4,7 @@ import type { PersonRecord } from '~/model/records/people'
 import { login } from '~/app/features/login'
 import { topPage } from '~/app/frame/pages'
 import { storage } from '~/app/frame/storage'
-import { heardOfChanges, whenChanged } from './changes'
+import { heardOfChanges, whenChanged } from './changeSignals'
 import { isLoggedIn, refreshed } from './session'
 import { util } from './util'
 

@@ -1,4 +1,4 @@
-import { fetchCode } from '~/app/frame/build'
+import { fetchCode } from '~/app/frame/appVersion'
 
 /** Every browser plays MP3. */
 export const toMp3 = async (samples: Float32Array, sampleRate: number) => {

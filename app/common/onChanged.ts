@@ -1,6 +1,6 @@
 import { onUnmounted } from 'vue'
 import { topPage, usePage } from '~/app/frame/pages'
-import { type Changed, whenChanged } from './changes'
+import { type Changed, whenChanged } from './changeSignals'
 
 /** Reads again at once while the page has the screen. */
 export const onChanged = (what: Changed, read: () => unknown) => {

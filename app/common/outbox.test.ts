@@ -8,7 +8,7 @@ const noRoom = () => {
 }
 vi.stubGlobal('localStorage', { getItem: (key: string) => kept.get(key) ?? null, setItem: (key: string, text: string) => (text.length > room ? noRoom() : kept.set(key, text)), removeItem: (key: string) => kept.delete(key) })
 const { storage } = await import('~/app/frame/storage')
-await import('~/app/frame/messages')
+await import('~/app/frame/dialogs')
 const phone = new EventTarget()
 vi.stubGlobal('document', phone)
 vi.stubGlobal('addEventListener', phone.addEventListener.bind(phone))

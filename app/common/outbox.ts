@@ -1,11 +1,11 @@
 import { shallowRef } from 'vue'
 import { type Envelope, type Id, service } from '~/model/api/service'
 import type { AttachmentRecord } from '~/model/records/files'
-import { showLoading, toast } from '~/app/frame/messages'
+import { showLoading, toast } from '~/app/frame/dialogs'
 import { dropFile, isBrief, keepFile, readFile } from '~/app/frame/files'
 import { TransferError } from '~/app/frame/http'
 import { lasting, storage } from '~/app/frame/storage'
-import { isEnded, isUnclear } from './codes'
+import { isEnded, isUnclear } from './errorCodes'
 import { sendAttachment } from './upload/sender'
 import { util } from './util'
 

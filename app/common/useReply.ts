@@ -1,7 +1,7 @@
 import { ref, shallowRef } from 'vue'
 import type { Envelope } from '~/model/api/service'
-import { codeTexts, isEnded, isExplained } from '~/app/common/codes'
-import { toast } from '~/app/frame/messages'
+import { codeTexts, isEnded, isExplained } from '~/app/common/errorCodes'
+import { toast } from '~/app/frame/dialogs'
 
 /** What the office says to one question. Asked again, the last answer counts; a refusal leaves what stands there. */
 export const useReply = <T>(ask: () => Promise<Envelope<T>>) => {

@@ -5,7 +5,7 @@ import { serialize } from '~/model/rules/serialize'
 import * as tree from '~/model/rules/tree'
 import { storage } from '~/app/frame/storage'
 import { edition } from './edition'
-import { refresh } from './refresh'
+import { refresh } from './refreshToken'
 
 /** What pages of all features share: this build's addresses and edition, the rules, and the session's rights. */
 export const util = {

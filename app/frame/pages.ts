@@ -1,9 +1,9 @@
 import { type Component, inject, type InjectionKey, markRaw, reactive, shallowReactive } from 'vue'
-import { closeAbove } from './above'
-import { isOutdated, ownBuild, servedBuild } from './build'
+import { closeAbove } from './backKey'
+import { isOutdated, ownBuild, servedBuild } from './appVersion'
 import { type Channel, channelPair } from './channel'
 import * as browser from './history'
-import { toast } from './messages'
+import { toast } from './dialogs'
 
 export interface Route {
   path: string

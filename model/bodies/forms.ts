@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { count, files, id, ids, json, many, maybeId, text } from '~/model/records/wire'
-import { isChoice, kinds } from '~/model/rules/questions'
+import { isChoice, kinds } from '~/model/rules/formDesign'
 
 /** A branch of the party, and 1 a form to collect with, 2 one that belongs to courses. */
 const place = { organizationId: maybeId, projectId: maybeId, partyBuildingType: count(1, 3), type: count(1, 2) }

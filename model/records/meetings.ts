@@ -1,5 +1,5 @@
 import type { Id } from '~/model/api/service'
-import type { Booked } from '~/model/rules/slots'
+import type { Booked } from '~/model/rules/meetingTimes'
 
 /** A booking as the plan of a room's day shows it. */
 export interface RoomSchedule extends Booked {

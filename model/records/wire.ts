@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { formatDate, readMoment, timestampToDateTimeString } from '../rules/days'
 import { ungrouped } from '../rules/fields'
-import { mostNamed } from '../rules/pages'
+import { mostNamed } from '../rules/listLimits'
 import { readJson } from './json'
 
 /**

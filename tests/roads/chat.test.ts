@@ -217,7 +217,7 @@ test('what was missed without a network comes later, and is found again', async 
   await other.getByText('马骏').first().waitFor()
   for (const word of ['一', '二', '三']) await say(one, `灯光清单${word}`)
   await other.context().setOffline(false)
-  await other.getByText('灯光清单三').waitFor({ timeout: 20_000 })
+  await other.getByText('灯光清单三').waitFor()
 
   await other.getByRole('button', { name: '搜索' }).click()
   await top(other).getByPlaceholder('搜索').fill('灯光清单')

@@ -1,7 +1,7 @@
 import { expect } from 'vitest'
 import { meetingApi } from '~/model/api'
 import { getDate } from '~/model/rules/days'
-import { bookedOn, overlaps, type Span, textOfSpan } from '~/model/rules/slots'
+import { bookedOn, overlaps, type Span, textOfSpan } from '~/model/rules/meetingTimes'
 import { dayAfter } from './hours'
 import type { Dice, Life } from './life'
 import type { Company, Town } from './town'

@@ -28,7 +28,7 @@ vi.stubGlobal('addEventListener', () => {})
 vi.stubGlobal('location', new URL('https://office.example/'))
 
 const { drafts } = await import('./drafts')
-const { retyped } = await import('./retyped')
+const { retyped } = await import('./mergeRows')
 const { useForm } = await import('./useForm')
 const { loggedIn, switched } = await import('../session')
 const { storage } = await import('~/app/frame/storage')

@@ -1,5 +1,5 @@
 import type { Code, Option } from '~/model/rules/fields'
-import { loadSheet as open } from '~/app/frame/overlay'
+import { loadSheet as open } from '~/app/frame/openSheet'
 
 // Promises of a choice: undefined when it was given up.
 

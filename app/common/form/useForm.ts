@@ -1,17 +1,17 @@
 import { computed, inject, type InjectionKey, nextTick, reactive, type Ref, ref, shallowReactive, shallowRef, toRaw, toValue, watch } from 'vue'
 import type { Envelope } from '~/model/api/service'
-import { changesOf } from '~/model/rules/changes'
+import { changesOf } from '~/model/rules/mergeChanges'
 import { type Check, type Field, fromWire, isMissing, isSame, type Refused, refusalOf, textOf, toWire, type Values } from '~/model/rules/fields'
-import { changedByOthers, isExplained, isUnclear } from '~/app/common/codes'
-import { lineOf, type PickName } from '~/app/common/people/picks'
+import { changedByOthers, isExplained, isUnclear } from '~/app/common/errorCodes'
+import { lineOf, type PickName } from '~/app/common/people/pickerPages'
 import { isOwnOffice, newFormPress, pressAs } from '~/app/common/request'
 import { useSubmit } from '~/app/common/submit'
 import { util } from '~/app/common/util'
-import { toast } from '~/app/frame/messages'
+import { toast } from '~/app/frame/dialogs'
 import { usePage } from '~/app/frame/pages'
 import { storage } from '~/app/frame/storage'
 import { drafts } from './drafts'
-import { retyped, type Row } from './retyped'
+import { retyped, type Row } from './mergeRows'
 
 /** What is on its way to the office: a form waits for it. */
 export interface Sending {

@@ -1,5 +1,5 @@
 import { onUnmounted, ref } from 'vue'
-import { useAbove } from '~/app/frame/above'
+import { useAbove } from '~/app/frame/backKey'
 
 /** A row that is held for half a second offers what can be done with it; the finger that lifts then opens nothing. */
 export const useHold = () => {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { besides } from '~/app/common/together'
+import { besides } from '~/app/common/combineReplies'
 import { useReply } from '~/app/common/useReply'
 import { inPages, usePagedList } from './pagedList'
 

@@ -1,8 +1,8 @@
 import { computed, ref, shallowRef } from 'vue'
 import type { Envelope, Page } from '~/model/api/service'
-import { mostOfPage } from '~/model/rules/pages'
-import { isExplained } from '~/app/common/codes'
-import { toast } from '~/app/frame/messages'
+import { mostOfPage } from '~/model/rules/listLimits'
+import { isExplained } from '~/app/common/errorCodes'
+import { toast } from '~/app/frame/dialogs'
 
 export type PageAsked = Record<string, number>
 

@@ -1,6 +1,6 @@
 import { computed, ref, watch } from 'vue'
 import type { Envelope, Page } from '~/model/api/service'
-import { onPageShow } from '~/app/frame/moments'
+import { onPageShow } from '~/app/frame/pageEvents'
 import { usePage } from '~/app/frame/pages'
 import { type PageAsked, type PagedListOf, usePagedList } from './pagedList'
 

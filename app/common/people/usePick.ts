@@ -1,13 +1,13 @@
 import { onMounted, shallowRef } from 'vue'
 import type { Id } from '~/model/api/service'
-import { toast } from '~/app/frame/messages'
-import { onPageShow } from '~/app/frame/moments'
+import { toast } from '~/app/frame/dialogs'
+import { onPageShow } from '~/app/frame/pageEvents'
 import { openPage, topPage, usePage } from '~/app/frame/pages'
 import { storage } from '~/app/frame/storage'
 import { stillHere } from './colleagues'
 import type { PickedMember } from './members'
 import { type Person, personOf } from './person'
-import { keyOf, lineOf, members, type PickName, picking } from './picks'
+import { keyOf, lineOf, members, type PickName, picking } from './pickerPages'
 
 export type Picked = Person & Record<string, unknown>
 

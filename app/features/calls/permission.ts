@@ -1,5 +1,5 @@
 import { needsHttps } from '~/app/frame/device'
-import { ask, toast } from '~/app/frame/messages'
+import { ask, toast } from '~/app/frame/dialogs'
 import { avengineKit } from '~/app/im'
 
 /** Who refuses learns why nothing happens. */

@@ -1,7 +1,7 @@
 import { watch } from 'vue'
 import { ConversationType } from '~/model/im'
 import { EndReason } from '~/model/im/roster'
-import { toast } from '~/app/frame/messages'
+import { toast } from '~/app/frame/dialogs'
 import { backPages, openPage, topPage } from '~/app/frame/pages'
 import { avengineKit, qln } from '~/app/im'
 import { type CallSession, CallState } from '~/app/im/client/avengine'

@@ -1,7 +1,7 @@
 import { type Conversation, ConversationType } from '~/model/im'
 import { mostInCall } from '~/model/im/roster'
 import { $pickUsers } from '~/app/features/chat'
-import { toast } from '~/app/frame/messages'
+import { toast } from '~/app/frame/dialogs'
 import { avengineKit } from '~/app/im'
 import type { CallSession } from '~/app/im/client/avengine'
 import { store } from '~/app/im/store'

@@ -1,6 +1,6 @@
 import { computed, onUnmounted, ref, shallowRef } from 'vue'
-import { toast } from '~/app/frame/messages'
-import { onPageShow } from '~/app/frame/moments'
+import { toast } from '~/app/frame/dialogs'
+import { onPageShow } from '~/app/frame/pageEvents'
 import { backPages, topPage, usePage } from '~/app/frame/pages'
 import { avengineKit } from '~/app/im'
 import type { CallSession, ParticipantProfile } from '~/app/im/client/avengine'

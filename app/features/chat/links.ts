@@ -1,6 +1,6 @@
 import { Conversation } from '~/model/im'
 import { isWebAddress, openDocument, saveFile } from '~/app/common/documents'
-import { showLoading, toast } from '~/app/frame/messages'
+import { showLoading, toast } from '~/app/frame/dialogs'
 import { openPage, switchTab, topPage } from '~/app/frame/pages'
 import { openChat } from './openChat'
 

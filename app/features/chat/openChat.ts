@@ -1,7 +1,7 @@
 import { computed, onMounted, shallowRef, watch } from 'vue'
 import { Conversation, ConversationType, type Message, type UserInfo } from '~/model/im'
 import type { ConversationKey } from '~/model/im/wire'
-import { $go2ConversationPage } from '~/app/common/functions'
+import { $go2ConversationPage } from '~/app/common/pageHelpers'
 import { backPages, openPage, switchTab, usePageQuery } from '~/app/frame/pages'
 import { qln } from '~/app/im'
 import { type ShownTarget, store } from '~/app/im/store'

@@ -1,4 +1,4 @@
-import { captions, stickers } from '~/app/pictures'
+import { captions, stickers } from '~/app/icons'
 import { util } from '~/app/common/util'
 
 interface Category {

@@ -1,9 +1,9 @@
 import { cloudDiskApi } from '~/model/api'
 import type { CloudDisk, CloudDiskFile } from '~/model/records/disk'
 import { saveToPhone } from '~/app/common/documents'
-import { members } from '~/app/common/people/picks'
-import { told } from '~/app/common/told'
-import { ask, choose } from '~/app/frame/messages'
+import { members } from '~/app/common/people/pickerPages'
+import { told } from '~/app/common/showReply'
+import { ask, choose } from '~/app/frame/dialogs'
 import { openPage } from '~/app/frame/pages'
 import { storage } from '~/app/frame/storage'
 

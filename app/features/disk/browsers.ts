@@ -1,7 +1,7 @@
 import { cloudDiskApi } from '~/model/api'
 import type { Envelope, Page } from '~/model/api/service'
 import type { CloudDisk, CloudDiskFile } from '~/model/records/disk'
-import type { Cache } from '~/app/common/opened'
+import type { Cache } from '~/app/common/openedFiles'
 import type { Action } from './actions'
 
 /** A step of the way down: the difference of two `num` is that of their pages. */

@@ -1,6 +1,6 @@
 import type { Id } from '~/model/api/service'
 import type { Material } from '~/model/records/materials'
-import { here } from '~/app/common/here'
+import { here } from '~/app/common/currentCompany'
 import { storage } from '~/app/frame/storage'
 
 /** Whose things are meant: two spellings on the wire. */

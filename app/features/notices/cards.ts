@@ -1,7 +1,7 @@
 import type { NoticeRecord } from '~/model/records/notices'
 import { kindOfNotice, noticeLinesOf } from '~/model/rules/applications'
 import { readShown } from '~/model/rules/days'
-import { type Booked, bookingTime } from '~/model/rules/slots'
+import { type Booked, bookingTime } from '~/model/rules/meetingTimes'
 import { entrance, projectIcon } from './categories'
 import { projectKinds, projectRows } from './projects'
 

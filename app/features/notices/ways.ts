@@ -1,7 +1,7 @@
 import { pmProgressApi, pmProjectApi, pmRiskApi } from '~/model/api'
 import type { NoticeRecord } from '~/model/records/notices'
 import { kindOfNotice } from '~/model/rules/applications'
-import { toast } from '~/app/frame/messages'
+import { toast } from '~/app/frame/dialogs'
 import { openPage, switchTab } from '~/app/frame/pages'
 import { type Params, readParams } from './cards'
 

@@ -1,4 +1,4 @@
-import { toast } from '~/app/frame/messages'
+import { toast } from '~/app/frame/dialogs'
 import { reload } from '~/app/frame/history'
 import { send } from '~/app/frame/http'
 import { openPage } from '~/app/frame/pages'

@@ -1,8 +1,8 @@
-import { isExplained } from '~/app/common/codes'
+import { isExplained } from '~/app/common/errorCodes'
 import { usePagedList } from '~/app/common/lists/pagedList'
 import { useSubmit } from '~/app/common/submit'
-import { toast } from '~/app/frame/messages'
-import { onPageShow } from '~/app/frame/moments'
+import { toast } from '~/app/frame/dialogs'
+import { onPageShow } from '~/app/frame/pageEvents'
 import type { Part } from './draft'
 
 /** Cards of a rule's part, read again at each show; what is done with one is said by the office. */

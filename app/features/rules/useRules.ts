@@ -1,6 +1,6 @@
 import { shallowRef } from 'vue'
 import { attendanceApi } from '~/model/api'
-import { here } from '~/app/common/here'
+import { here } from '~/app/common/currentCompany'
 import { isOwnOffice } from '~/app/common/request'
 
 /** All rules, and who clocks by none of them: nobody counts their days. */

@@ -1,4 +1,4 @@
-import { fetchCode } from '~/app/frame/build'
+import { fetchCode } from '~/app/frame/appVersion'
 
 export const loadPdf = async () => {
   const [pdf, { default: worker }] = await fetchCode(() => Promise.all([import('pdfjs-dist/legacy/build/pdf.mjs'), import('pdfjs-dist/legacy/build/pdf.worker.min.mjs?url')]))

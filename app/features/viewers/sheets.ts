@@ -1,6 +1,6 @@
 import { strFromU8, unzip } from 'fflate'
 import { formattedTime } from '~/model/rules/days'
-import { timeOf } from '~/model/rules/slots'
+import { timeOf } from '~/model/rules/meetingTimes'
 
 export interface Sheet {
   name: string

@@ -1,6 +1,6 @@
 import { ref } from 'vue'
 import { refusal, type Welcome } from '~/model/im/wire'
-import { returns } from '~/app/frame/pictures'
+import { returns } from '~/app/frame/photos'
 import { lasting, ownId } from '~/app/frame/storage'
 import type { Keeper } from './keeper'
 import { createLine, LineError } from './line'

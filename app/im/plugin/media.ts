@@ -1,7 +1,7 @@
 import { MessageContentMediaType as Media, MessageContentType as Type } from '~/model/im/constants'
 import type { WirePayload } from '~/model/im/wire'
 import { keepFile, readFile } from '~/app/frame/files'
-import { drawn, lighten } from '~/app/frame/pictures'
+import { drawn, lighten } from '~/app/frame/photos'
 
 const small = 180
 const thumbnail = (source: CanvasImageSource, width: number, height: number) => drawn(source, width, height, small).toDataURL('image/jpeg', 0.6).split(',')[1]

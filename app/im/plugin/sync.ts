@@ -3,7 +3,7 @@ import { MessageContentType as Type, MessageStatus } from '~/model/im/constants'
 import { KickoffGroupMemberNotification } from '~/model/im/groupNotices'
 import { readCall, withOutcome } from '~/model/im/roster'
 import type { ConversationKey, ReadMark, Say, Welcome, WireChange, WireConversation, WireMember, WireMessage, WireRead, WireUser } from '~/model/im/wire'
-import { heardOfChanges } from '~/app/common/changes'
+import { heardOfChanges } from '~/app/common/changeSignals'
 import { type Mirror, type OwnSetting, settingId, type Talk } from './mirror'
 
 type Frame = Exclude<Say, { say: 'bye' }>

@@ -15,7 +15,7 @@ import {
   type UserInfo,
   type UserOnlineState,
 } from '~/model/im'
-import { toast } from '~/app/frame/messages'
+import { toast } from '~/app/frame/dialogs'
 import { relaunch } from '~/app/frame/pages'
 import qln from '../client'
 import { groupChat, isOpen, reloadEntry, _loadConversationList, reloadEntries, reloadEntryOf } from './conversations'

@@ -13,7 +13,7 @@ import {
   VideoMessageContent,
 } from '~/model/im'
 import { longestText } from '~/model/im/wire'
-import { toast } from '~/app/frame/messages'
+import { toast } from '~/app/frame/dialogs'
 import { switchTab } from '~/app/frame/pages'
 import qln from '../client'
 import { single, groupChat } from './conversations'

@@ -1,4 +1,4 @@
-import { mostOfPage } from '~/model/rules/pages'
+import { mostOfPage } from '~/model/rules/listLimits'
 import type { Step, Store } from './database'
 
 /** Every office record has an id out of one sequence: ids of different kinds meet in selections and caches. */

@@ -1,6 +1,6 @@
 import type { NoticeRecord } from '~/model/records/notices'
 import { getDate } from '~/model/rules/days'
-import { mostOfPage } from '~/model/rules/pages'
+import { mostOfPage } from '~/model/rules/listLimits'
 import type { Store } from '../data/database'
 import { limits } from '../requests/rateLimits'
 import { openPortions } from '../jobs/resumableWork'

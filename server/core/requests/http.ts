@@ -1,7 +1,7 @@
 import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
 import type { output, ZodType } from 'zod'
 import type { Envelope, Line, Request } from '~/model/api/service'
-import { changesOf } from '~/model/rules/changes'
+import { changesOf } from '~/model/rules/mergeChanges'
 import type { Office } from '../office'
 import { post } from './compressedAnswers'
 import type { Stored } from '../data/records'

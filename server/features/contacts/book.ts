@@ -1,6 +1,6 @@
 import { addressBookApi } from '~/model/api'
 import type { AddressBookNode, EmployeeRecord } from '~/model/records/people'
-import { mostOfPage } from '~/model/rules/pages'
+import { mostOfPage } from '~/model/rules/listLimits'
 import type { Rooms } from '../../core/featureContext'
 import { keeper } from '../../core/data/derivedCache'
 import { pageOf, type Stored } from '../../core/data/records'

@@ -1,5 +1,5 @@
 import { getDate } from '~/model/rules/days'
-import { mostOfPage } from '~/model/rules/pages'
+import { mostOfPage } from '~/model/rules/listLimits'
 import { type Attachment, typeOf } from '../../core/data/files'
 import type { Office } from '../../core/office'
 import { kind, type Asked, partOf, type Stored, type Where } from '../../core/data/records'

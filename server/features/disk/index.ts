@@ -1,7 +1,7 @@
 import { cloudDiskApi } from '~/model/api'
 import { diskBodies } from '~/model/bodies/disk'
 import { getDate } from '~/model/rules/days'
-import { changesOf } from '~/model/rules/changes'
+import { changesOf } from '~/model/rules/mergeChanges'
 import { branches } from '~/model/rules/party'
 import type { Rooms } from '../../core/featureContext'
 import { daysAt } from '../../core/jobs/scheduledJobs'

@@ -1,5 +1,5 @@
 import { formatTimestamp, getDate } from '~/model/rules/days'
-import { type Booked, bookedOn, overlaps, readSpan, type Span, spanOn } from '~/model/rules/slots'
+import { type Booked, bookedOn, overlaps, readSpan, type Span, spanOn } from '~/model/rules/meetingTimes'
 import { pending } from '../../core/decisions/decisions'
 import { type Filed, paramOf } from '../../core/decisions/applicationEffects'
 import type { Office } from '../../core/office'

@@ -1,5 +1,5 @@
 import { formatDate } from '~/model/rules/days'
-import { bookedOn, readSpan } from '~/model/rules/slots'
+import { bookedOn, readSpan } from '~/model/rules/meetingTimes'
 import type { Office } from '../../core/office'
 import { accepted, type Bookings, declined, undecided } from './bookings'
 import type { Invitations } from './invitations'

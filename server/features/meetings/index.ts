@@ -1,7 +1,7 @@
 import { meetingApi } from '~/model/api'
 import { meetingBodies } from '~/model/bodies/meetings'
 import type { BookingDetail, BookingRecord, MeetingRoom, RoomSchedule } from '~/model/records/meetings'
-import { roomManagers } from '~/model/rules/slots'
+import { roomManagers } from '~/model/rules/meetingTimes'
 import type { Rooms } from '../../core/featureContext'
 import { type Asked, done } from '../../core/requests/http'
 import { workplaces } from '../../core/people/peopleAt'

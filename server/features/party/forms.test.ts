@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { FormRecord, FormStatistics, FormTemplate } from '~/model/records/forms'
 import type { NoticeRecord } from '~/model/records/notices'
-import { added, changed } from '~/model/rules/questions'
+import { added, changed } from '~/model/rules/formDesign'
 import type { FormQuestion } from '~/model/rules/templates'
 import { openTestOffice } from '~/tests/office'
 

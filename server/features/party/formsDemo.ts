@@ -1,5 +1,5 @@
 import { formatDate } from '~/model/rules/days'
-import { added, changed } from '~/model/rules/questions'
+import { added, changed } from '~/model/rules/formDesign'
 import { answered, type FormQuestion } from '~/model/rules/templates'
 import type { Office } from '../../core/office'
 import type { Kind } from '../../core/data/records'

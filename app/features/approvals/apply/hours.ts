@@ -2,7 +2,7 @@ import { attendanceApi } from '~/model/api'
 import type { ClockRule } from '~/model/records/attendance'
 import { dayAfter, plainHours, workBetween } from '~/model/rules/attendance'
 import { formatDate } from '~/model/rules/days'
-import { readDuties } from '~/app/common/duties'
+import { readDuties } from '~/app/common/workingDays'
 
 const freeHours = 4
 

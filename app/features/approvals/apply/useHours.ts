@@ -5,7 +5,7 @@ import { readMoment } from '~/model/rules/days'
 import type { Field, Refused } from '~/model/rules/fields'
 import type { FormOf } from '~/app/common/form/useForm'
 import { useSubmit } from '~/app/common/submit'
-import { toast } from '~/app/frame/messages'
+import { toast } from '~/app/frame/dialogs'
 import { commuteRule, leaveHours } from './hours'
 
 const leave = 11

@@ -4,7 +4,7 @@ import type { ApplicationRecord } from '~/model/records/applications'
 import { applications, categories } from '~/model/rules/applications'
 import { calculateDateRange } from '~/model/rules/days'
 import type { Option } from '~/model/rules/fields'
-import { here } from '~/app/common/here'
+import { here } from '~/app/common/currentCompany'
 import type { PageAsked } from '~/app/common/lists/pagedList'
 import { openPage } from '~/app/frame/pages'
 

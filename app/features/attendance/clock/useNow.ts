@@ -1,7 +1,7 @@
 import { onUnmounted, ref } from 'vue'
 import { formatDate } from '~/model/rules/days'
 import { officeTime } from '~/app/common/officeTime'
-import { onPageHide, onPageShow } from '~/app/frame/moments'
+import { onPageHide, onPageShow } from '~/app/frame/pageEvents'
 
 /** A day has surely begun at the office a minute after midnight. */
 const dayAt = (moment: number) => formatDate(new Date(moment - 60_000))

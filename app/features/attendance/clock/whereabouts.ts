@@ -1,7 +1,7 @@
 import { attendanceApi } from '~/model/api'
 import { type Point, wgs84tobd09 } from '~/model/rules/coordinates'
 import { whereAmI, whyNowhere } from '~/app/frame/device'
-import { showLoading, toast } from '~/app/frame/messages'
+import { showLoading, toast } from '~/app/frame/dialogs'
 
 export interface Whereabouts {
   lat: number

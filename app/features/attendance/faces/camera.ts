@@ -1,4 +1,4 @@
-import { loadSheet } from '~/app/frame/overlay'
+import { loadSheet } from '~/app/frame/openSheet'
 
 export interface FacePicture {
   /** As a data URL. */

@@ -2,7 +2,7 @@ import { attendanceApi } from '~/model/api'
 import type { Id } from '~/model/api/service'
 import type { CommutingDayRecord, DayFault, PersonRow } from '~/model/records/attendance'
 import type { Option } from '~/model/rules/fields'
-import { here } from '~/app/common/here'
+import { here } from '~/app/common/currentCompany'
 import type { Range } from './totals'
 
 export const faults = ['全部', '正常', '迟到', '早退', '缺卡', '旷工', '其他异常']

@@ -4,7 +4,7 @@ import type { Id } from '~/model/api/service'
 import type { AttendanceDay, AttendanceDetail, ClockRecord, DayApplication } from '~/model/records/attendance'
 import { attendanceResults } from '~/model/rules/attendance'
 import { readMoment } from '~/model/rules/days'
-import { here } from '~/app/common/here'
+import { here } from '~/app/common/currentCompany'
 import { dayRange } from './totals'
 
 export type Direction = 1 | 0

@@ -4,10 +4,10 @@ import type { Envelope, Id } from '~/model/api/service'
 import type { CommutingTotals, LeaveTotal } from '~/model/records/attendance'
 import { dayAfter } from '~/model/rules/attendance'
 import { getMonthStartAndEndDates } from '~/model/rules/days'
-import { isExplained } from '~/app/common/codes'
-import { here } from '~/app/common/here'
+import { isExplained } from '~/app/common/errorCodes'
+import { here } from '~/app/common/currentCompany'
 import { officeTime } from '~/app/common/officeTime'
-import { toast } from '~/app/frame/messages'
+import { toast } from '~/app/frame/dialogs'
 
 export type Range = Record<'startDate' | 'endDate', string>
 const faults = [['迟到', 'lateCLock'], ['早退', 'eralyClock'], ['缺卡', 'lackClock'], ['旷工', 'absenteeism'], ['其他异常', 'others']] as const

@@ -3,7 +3,7 @@ import { userApi } from '~/model/api'
 import type { OrganizationRecord } from '~/model/records/people'
 import { useSubmit } from '~/app/common/submit'
 import { useRead } from '~/app/common/useRead'
-import { toast } from '~/app/frame/messages'
+import { toast } from '~/app/frame/dialogs'
 
 /** The organizations that the user belongs to, and the choice among them. */
 export const useOwnOrganizations = () => {

@@ -1,7 +1,7 @@
 import { ref } from 'vue'
 import { userApi } from '~/model/api'
 import type { OrganizationRecord } from '~/model/records/people'
-import { toast } from '~/app/frame/messages'
+import { toast } from '~/app/frame/dialogs'
 
 /** Organizations by name; an empty box leaves the list as it is. */
 export const useSearch = (query: object) => {

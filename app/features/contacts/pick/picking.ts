@@ -1,6 +1,6 @@
 import { computed, shallowRef } from 'vue'
-import { type PickName, pickAt, picking, lineOf } from '~/app/common/people/picks'
-import { onPageShow } from '~/app/frame/moments'
+import { type PickName, pickAt, picking, lineOf } from '~/app/common/people/pickerPages'
+import { onPageShow } from '~/app/frame/pageEvents'
 import { backPages, usePage } from '~/app/frame/pages'
 
 /** The choice that this page serves, with what is ticked on all its levels. */

@@ -1,8 +1,8 @@
 import { inspectionApi } from '~/model/api'
 import type { InspectionTask } from '~/model/records/inspection'
-import { fetchReader } from '~/app/common/gadgets/read'
+import { fetchReader } from '~/app/common/gadgets/readQrCode'
 import { fetchColleagues } from '~/app/common/people/colleagues'
-import { members } from '~/app/common/people/picks'
+import { members } from '~/app/common/people/pickerPages'
 import { pages } from '~/app/pages'
 import { keep, toKeep } from './kept'
 

@@ -3,7 +3,7 @@ import type { CheckItem, TaskPoint } from '~/model/records/inspection'
 import type { Field, Values } from '~/model/rules/fields'
 import type { Id } from '~/model/api/service'
 import type { FormOf } from '~/app/common/form/useForm'
-import { toast } from '~/app/frame/messages'
+import { toast } from '~/app/frame/dialogs'
 import { keptPoint } from './kept'
 
 const key = 'checkCategory'

@@ -4,7 +4,7 @@ import type { InspectionTask, TaskPoint } from '~/model/records/inspection'
 
 const drawers = new Map<string, string>()
 vi.stubGlobal('localStorage', { getItem: (key: string) => drawers.get(key) ?? null, setItem: (key: string, text: string) => drawers.set(key, text), removeItem: (key: string) => drawers.delete(key) })
-await import('~/app/frame/messages')
+await import('~/app/frame/dialogs')
 const phone = new EventTarget()
 vi.stubGlobal('document', phone)
 vi.stubGlobal('addEventListener', phone.addEventListener.bind(phone))

@@ -1,6 +1,6 @@
 import { readLabel } from '~/model/rules/inspection'
-import { scan } from '~/app/common/gadgets/scan'
-import { toast } from '~/app/frame/messages'
+import { scan } from '~/app/common/gadgets/scanQrCode'
+import { toast } from '~/app/frame/dialogs'
 
 /** The label of a point that somebody stands before; whatever else they scan is refused. */
 export const scanLabel = async () => {

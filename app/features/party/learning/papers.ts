@@ -1,6 +1,6 @@
 import type { Section, Training } from '~/model/records/learning'
 import { checkFile } from '~/app/common/documents'
-import { toast } from '~/app/frame/messages'
+import { toast } from '~/app/frame/dialogs'
 
 /** Opens the document of a section. */
 export const openPaper = ({ id: trainingId }: Training, { id: sectionId, resource }: Section) => {

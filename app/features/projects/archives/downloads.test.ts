@@ -5,7 +5,7 @@ vi.stubGlobal('localStorage', { getItem: (key: string) => kept.get(key) ?? null,
 vi.mock('~/app/common/request', () => ({ download: async () => ({ status: 200, data: new Blob(['%PDF']), name: 'plan.pdf' }) }))
 vi.mock('~/app/frame/files', () => ({ keepFile: (_: Blob, name: string) => `local://1/${name}` }))
 // What shows files needs a browser.
-for (const part of ['vant/es/popup/style', '~/app/frame/messages', '~/app/frame/pages', '~/app/common/learned', '~/app/common/opened', '~/app/features/viewers/pdf']) vi.doMock(part, () => ({ keepViewer: async () => {} }))
+for (const part of ['vant/es/popup/style', '~/app/frame/dialogs', '~/app/frame/pages', '~/app/common/finishedLesson', '~/app/common/openedFiles', '~/app/features/viewers/pdf']) vi.doMock(part, () => ({ keepViewer: async () => {} }))
 const { downloads } = await import('./downloads')
 
 test('a document that was renamed without its ending can still be opened once it is here', async () => {

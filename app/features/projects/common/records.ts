@@ -2,7 +2,7 @@ import { pmContractApi } from '~/model/api'
 import type { Envelope, Id, Page, Query } from '~/model/api/service'
 import { actionsOf, type RowFacts } from '~/app/common/decisions/actions'
 import { pickOne } from '~/app/common/form/pick'
-import { toast } from '~/app/frame/messages'
+import { toast } from '~/app/frame/dialogs'
 
 export interface ListRow extends Pick<RowFacts, 'isApplicationUser' | 'isAuditUser' | 'auditResult'> {
   id: Id

@@ -1,7 +1,7 @@
 import { ref, shallowRef } from 'vue'
 import { pmProjectApi } from '~/model/api'
 import type { ProjectEntry } from '~/model/records/projects'
-import { toast } from '~/app/frame/messages'
+import { toast } from '~/app/frame/dialogs'
 
 /** The kinds of projects that the office knows. */
 export const useProjectTypes = () => {

@@ -1,10 +1,10 @@
 import type { Envelope } from '~/model/api/service'
 import type { PmChangeRecord } from '~/model/records/projects'
-import { isExplained } from '~/app/common/codes'
+import { isExplained } from '~/app/common/errorCodes'
 import { versionName } from '~/app/common/decisions/compare'
 import { pickOne } from '~/app/common/form/pick'
 import { useSubmit } from '~/app/common/submit'
-import { toast } from '~/app/frame/messages'
+import { toast } from '~/app/frame/dialogs'
 
 /** Asks for a record's earlier versions, and which of them to hold it against. */
 export const useVersions = (ask: () => Promise<Envelope<PmChangeRecord[]>>, open: (versions: PmChangeRecord[], at: number) => unknown) => {

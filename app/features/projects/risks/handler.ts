@@ -4,7 +4,7 @@ import type { Id } from '~/model/api/service'
 import type { PmProjectMember } from '~/model/records/finance'
 import { pickOne } from '~/app/common/form/pick'
 import { optionsOf } from '~/app/common/people/person'
-import { toast } from '~/app/frame/messages'
+import { toast } from '~/app/frame/dialogs'
 
 /** Who is to deal with a risk: one of the project's people. */
 export const useHandler = (projectId: () => Id | undefined) => {

@@ -1,7 +1,7 @@
 import { ref, type Ref, shallowRef } from 'vue'
 import type { Id } from '~/model/api/service'
 import type { ClockShift, ClockShiftCycle } from '~/model/records/attendance'
-import { toast } from '~/app/frame/messages'
+import { toast } from '~/app/frame/dialogs'
 import type { Plan } from './plan'
 import type { Entry } from './schedule'
 import { restOfMonth, type Week, type WeekDay } from './weeks'

@@ -1,5 +1,5 @@
 import type { LeaveQuota } from '~/model/records/staff'
-import { here } from '~/app/common/here'
+import { here } from '~/app/common/currentCompany'
 import { officeTime } from '~/app/common/officeTime'
 
 export const units = ['小时', '天']

@@ -1,5 +1,5 @@
 import { reactive, shallowReactive } from 'vue'
-import { openAbove } from './above'
+import { openAbove } from './backKey'
 
 /** What lies above all pages. Toast and loading indicator are layers of their own: hiding one leaves the other. */
 export const toastState = reactive({ text: '', turn: 0 })

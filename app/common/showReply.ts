@@ -1,6 +1,6 @@
 import type { Envelope } from '~/model/api/service'
-import { toast } from '~/app/frame/messages'
-import { isExplained } from './codes'
+import { toast } from '~/app/frame/dialogs'
+import { isExplained } from './errorCodes'
 
 /** Says what the office answers; whether it agrees. */
 export const told = ({ code, msg }: Pick<Envelope, 'code' | 'msg'>) => {

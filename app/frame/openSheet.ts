@@ -1,7 +1,7 @@
 import { type Component, markRaw, shallowReactive } from 'vue'
-import { openAbove } from './above'
-import { fetchCode } from './build'
-import { toast } from './messages'
+import { openAbove } from './backKey'
+import { fetchCode } from './appVersion'
+import { toast } from './dialogs'
 
 interface Overlay {
   id: number

@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest'
-import { makeCode } from './code'
-import { drawLabel, labelSize } from './labels'
-import { readCode } from './read'
+import { makeCode } from './makeQrCode'
+import { drawLabel, labelSize } from './qrLabels'
+import { readCode } from './readQrCode'
 
 vi.mock('zxing-wasm/reader/zxing_reader.wasm?url', async () => {
   const { readFileSync } = await import('node:fs')

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { ask, choose, questions, sheets } from './messages'
+import { ask, choose, questions, sheets } from './dialogs'
 
 test('a double press answers one question, not the next', async () => {
   const [first, second] = [ask({ title: '一' }), ask({ title: '二' })]

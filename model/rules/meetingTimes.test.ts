@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { bookedOn, bookingTime, cells, cellsOver, joined, overlaps, readSpan, slots, spanOn, textOfSpan } from './slots'
+import { bookedOn, bookingTime, cells, cellsOver, joined, overlaps, readSpan, slots, spanOn, textOfSpan } from './meetingTimes'
 
 const day = '2026-12-23'
 const span = (text: string) => readSpan(text)!

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { scaleOf } from './scales'
+import { scaleOf } from './chartScales'
 
 it.each([
   [[37, 29, 39], [0, 20, 40]],

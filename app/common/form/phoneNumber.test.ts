@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { dialled } from './phone'
+import { dialled } from './phoneNumber'
 
 test.each([
   ['+86 138 0000 0003', '13800000003'],

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { changesOf } from './changes'
+import { changesOf } from './mergeChanges'
 
 const opened = { name: '对讲机', price: '25.90', brand: '', members: [1, 2, 3], pictures: [{ id: 7, name: 'a.png' }], rows: [{ id: 1, name: '一' }, { id: 2, name: '二' }], life: [] }
 const rows = (...more: object[]) => ({ ...opened, ...Object.assign({}, ...more) })

@@ -4,11 +4,11 @@ import { type Envelope, sendWith } from '~/model/api/service'
 const kept = new Map<string, string>()
 vi.stubGlobal('localStorage', { getItem: (key: string) => kept.get(key) ?? null, setItem: (key: string, text: string) => kept.set(key, text), removeItem: (key: string) => kept.delete(key) })
 const { lasting, storage } = await import('~/app/frame/storage')
-const { toastState } = await import('~/app/frame/messages')
+const { toastState } = await import('~/app/frame/dialogs')
 const phone = new EventTarget()
 vi.stubGlobal('document', phone)
 vi.stubGlobal('addEventListener', phone.addEventListener.bind(phone))
-const { learned } = await import('./learned')
+const { learned } = await import('./finishedLesson')
 
 const waiting = () => (lasting.get<{ userId: number; body: { sectionId: number } }[]>('outbox') ?? []).map(({ userId, body }) => [userId, body.sectionId])
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { pickAt } from './picks'
+import { pickAt } from './pickerPages'
 
 test('an address names the choice that is meant, also as texts', () => {
   const people = '/subpkgApprove/pages/selectPeople/selectPeople'

@@ -1,5 +1,5 @@
 import type { Id } from '~/model/api/service'
-import { here } from './here'
+import { here } from './currentCompany'
 import { outbox } from './outbox'
 
 /** A section that somebody learns for a training. */

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { refusalOf } from './fields'
-import { added, changed, copied, designChecks, marked, numberOf, optionAdded, optionRemoved, removed } from './questions'
+import { added, changed, copied, designChecks, marked, numberOf, optionAdded, optionRemoved, removed } from './formDesign'
 import type { FormQuestion } from './templates'
 
 const titles = (questions: FormQuestion[]) => questions.map(({ title }) => title)

@@ -1,4 +1,4 @@
-import { fetchCode } from '~/app/frame/build'
+import { fetchCode } from '~/app/frame/appVersion'
 
 /** A QR code in cells: the dark ones of each row as runs of [x, y, width]. */
 export interface Code {

@@ -1,8 +1,8 @@
 import { attendanceApi } from '~/model/api'
 import type { CalendarDay, ClockRule, ClockShift } from '~/model/records/attendance'
 import { dayAfter, type Duty, dutyOf } from '~/model/rules/attendance'
-import { isExplained } from './codes'
-import { toast } from '~/app/frame/messages'
+import { isExplained } from './errorCodes'
+import { toast } from '~/app/frame/dialogs'
 
 interface Schedule {
   userClockShiftChedules: { clockShiftSchedules: (Pick<ClockShift, 'id' | 'clockShiftTimeIntervals'> & { shiftDate: string })[] }[]

@@ -1,6 +1,6 @@
 import { systemInfo } from '~/app/frame/device'
-import { ask, showLoading, toast } from '~/app/frame/messages'
-import { type Code, makeCode } from './code'
+import { ask, showLoading, toast } from '~/app/frame/dialogs'
+import { type Code, makeCode } from './makeQrCode'
 
 export interface Label {
   /** What the code holds, and what stands below it. */

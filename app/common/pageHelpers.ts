@@ -1,4 +1,4 @@
-import { toast } from '~/app/frame/messages'
+import { toast } from '~/app/frame/dialogs'
 import { backPages, openPage, stack } from '~/app/frame/pages'
 
 /** What every page may call. */

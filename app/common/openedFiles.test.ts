@@ -5,7 +5,7 @@ const kept = new Map<string, string>()
 vi.stubGlobal('localStorage', { getItem: (key: string) => kept.get(key) ?? null, setItem: (key: string, text: string) => kept.set(key, text), removeItem: (key: string) => kept.delete(key) })
 vi.stubGlobal('navigator', { storage: { estimate: () => Promise.resolve({ quota: 5000 }), persist: () => Promise.resolve(true) } })
 
-const { opened } = await import('./opened')
+const { opened } = await import('./openedFiles')
 const { readFile } = await import('~/app/frame/files')
 const { storage } = await import('~/app/frame/storage')
 

@@ -1,5 +1,5 @@
 import { type Component, defineAsyncComponent, h, shallowRef } from 'vue'
-import { fetchCode } from '~/app/frame/build'
+import { fetchCode } from '~/app/frame/appVersion'
 import Retry from './Retry.vue'
 
 /** A part of a page that comes when it is first shown; when the network failed it can be asked for again. `meanwhile` stands in its place. */
