@@ -10,13 +10,13 @@ import fastify, { type FastifyInstance, type FastifyReply, type FastifyRequest }
 import { daysAt } from './core/jobs/scheduledJobs'
 import { largest } from './core/data/files'
 import { bearer, failure, server } from './core/requests/http'
-import { heldBy } from './core/jobs/slowWork'
-import { measures } from './core/requests/accountLimits'
-import { openQueues } from './core/requests/personQueues'
+import { nowWorkingFor } from './core/jobs/slowWork'
+import { allowances } from './core/requests/accountLimits'
+import { openPersonQueues } from './core/requests/personQueues'
 import { isTooMuch } from '~/model/records/json'
 import type { Office } from './core/office'
 import { codes, Refusal, refuse } from './core/refusal'
-import type { Rooms } from './core/featureContext'
+import type { FeatureContext } from './core/featureContext'
 import { readTls } from './core/settings'
 import { playScenes } from './demo'
 import { features } from './features'
@@ -97,7 +97,7 @@ export const buildServer = async (office: Office) => {
     const socket = request.socket as Asking
     const all = (socket.waiting ?? 0) + 1
     if (socket.destroyed) return
-    if (all > measures.line.waiting) {
+    if (all > allowances.line.waiting) {
       // As for another protocol: nothing that follows is a question.
       if (socket.parser) socket.parser.onIncoming = () => 2
       return void socket.destroy()
@@ -119,12 +119,12 @@ export const buildServer = async (office: Office) => {
     },
   })
 
-  const queue = openQueues(mostAtOnce, (who, ms) => (typeof who === 'number' ? office.measure.pay(who, ms) : measures.line.rest))
+  const queue = openPersonQueues(mostAtOnce, (who, ms) => (typeof who === 'number' ? office.accountLimits.pay(who, ms) : allowances.line.rest))
   /** Whoever asks a hundred things at once, or a line that doesn't wait for its answers, lets others come between. */
   const inTurn = (request: FastifyRequest, work: () => void) => {
     const isTaken = queue(office.sessions.find(bearer(request))?.userId ?? request.raw.socket, () => {
       if (request.raw.socket?.destroyed) return
-      heldBy(nameOf(request))
+      nowWorkingFor(nameOf(request))
       work()
     })
     if (!isTaken) request.raw.destroy()
@@ -136,7 +136,7 @@ export const buildServer = async (office: Office) => {
     inTurn(request, () => {
       if (isTooMuch(body as Buffer)) return done(Object.assign(new Error('too much'), { statusCode: 400 }))
       const { userId } = office.sessions.find(bearer(request)) ?? {}
-      if (userId && office.measure.take(userId, 'written', body.length) < 0) return done(new Refusal(office.measure.text('written')))
+      if (userId && office.accountLimits.take(userId, 'written', body.length) < 0) return done(new Refusal(office.accountLimits.text('written')))
       parse(request, String(body), done)
     })
   })
@@ -166,7 +166,7 @@ export const buildServer = async (office: Office) => {
     inTurn(request, () => (request.is404 ? void isNowhere(request, reply) : next()))
   })
   // Certificates last some months, an office for years.
-  if (tls) office.clock.at('certificate', { run: span => void (daysAt('03:00', span).length && (app.server as unknown as TlsServer).setSecureContext(readTls()!)) })
+  if (tls) office.scheduledJobs.at('certificate', { run: span => void (daysAt('03:00', span).length && (app.server as unknown as TlsServer).setSecureContext(readTls()!)) })
   app.setErrorHandler((error, request, reply) => reply.code(200).send(failure(error, request)))
   app.setNotFoundHandler(isNowhere)
 
@@ -195,7 +195,7 @@ export const buildServer = async (office: Office) => {
       return reply.code(200).header('connection', 'close').send(failure(error, request))
     })
   })
-  const rooms: Rooms = { app, uploads, office, serve: server(app, office).serve }
+  const rooms: FeatureContext = { app, uploads, office, serve: server(app, office).serve }
   for (const open of features) await open(rooms)
   office.store.refuseNewer()
   if (office.demo.isFresh) await playScenes(office)

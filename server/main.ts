@@ -2,7 +2,7 @@ import { networkInterfaces } from 'node:os'
 import { buildServer } from './app'
 import { wholeCheck } from './core/jobs/readThread'
 import { isLarge } from './core/data/database'
-import { damaged, Obstacle, obstacleIn } from './core/startErrors'
+import { dataIsDamaged, StartError, startErrorIn } from './core/startErrors'
 import { openOffice } from './core/office'
 import { readSettings } from './core/settings'
 import { furnish } from './demo'
@@ -21,8 +21,8 @@ const orTell = async <T>(open: () => T | Promise<T>, folder: string): Promise<T>
   try {
     return await open()
   } catch (error) {
-    const told = obstacleIn(folder, error)
-    if (told instanceof Obstacle) stop(told.message)
+    const told = startErrorIn(folder, error)
+    if (told instanceof StartError) stop(told.message)
     throw error
   }
 }
@@ -47,8 +47,8 @@ await listen(settings.host ?? '::')
     stop(`Port ${settings.port} ${reason}.`)
   })
 
-office.clock.start()
-if (isLarge(data)) void office.apart(wholeCheck, undefined).then(isWhole => isWhole || stop(damaged(data)))
+office.scheduledJobs.start()
+if (isLarge(data)) void office.inReadThread(wholeCheck, undefined).then(isWhole => isWhole || stop(dataIsDamaged(data)))
 
 const scheme = settings.tls ? 'https' : 'http'
 const addresses = Object.values(networkInterfaces()).flatMap(found => found ?? []).filter(it => !it.internal)
@@ -59,7 +59,7 @@ if (!settings.tls && !settings.proxy) console.log('Location, camera and micropho
 if (settings.demo) console.log(welcome)
 
 const close = async () => {
-  office.clock.stop()
+  office.scheduledJobs.stop()
   await app.close()
   office.store.close()
   process.exit(0)

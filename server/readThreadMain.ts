@@ -1,6 +1,6 @@
 /** The program of the reading thread: what has large reads, and no office. */
 import './features'
 import './im/messages/messageSearch'
-import { workApart } from './core/jobs/readThread'
+import { runReadThread } from './core/jobs/readThread'
 
-workApart()
+runReadThread()

@@ -48,7 +48,7 @@ test('a renewed certificate counts from the next night on', async () => {
   const before = await shown()
   put('cert', renewed.cert)
   put('key', renewed.key)
-  await office.clock.tick(Date.now() + 86_400_000)
+  await office.scheduledJobs.tick(Date.now() + 86_400_000)
   expect([before, await shown()]).toEqual([cert, renewed.cert].map(text => new X509Certificate(text).fingerprint256))
   await app.close()
   rmSync(folder, { recursive: true })

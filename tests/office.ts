@@ -2,12 +2,12 @@ import type { AddressInfo } from 'node:net'
 import { buildServer } from '~/server/app'
 import { openOffice } from '~/server/core/office'
 import type { PushSettings } from '~/server/core/notices/push'
-import type { Rooms } from '~/server/core/featureContext'
+import type { FeatureContext } from '~/server/core/featureContext'
 import type { Settings } from '~/server/core/settings'
 import { furnish } from '~/server/demo'
 
 /** An office in memory with its demo staff, listening on a free port. */
-export const openTestOffice = async ({ rooms, push, mqtt, cameras, settings, scenes = false }: { /** Others than those of the demo. */ settings?: Settings; push?: PushSettings; mqtt?: Settings['mqtt']; cameras?: Settings['cameras']; rooms?: (rooms: Pick<Rooms, 'app' | 'office'>) => void; /** With all that a first start shows. */ scenes?: boolean } = {}) => {
+export const openTestOffice = async ({ rooms, push, mqtt, cameras, settings, scenes = false }: { /** Others than those of the demo. */ settings?: Settings; push?: PushSettings; mqtt?: Settings['mqtt']; cameras?: Settings['cameras']; rooms?: (rooms: Pick<FeatureContext, 'app' | 'office'>) => void; /** With all that a first start shows. */ scenes?: boolean } = {}) => {
   const office = openOffice(settings ?? { port: 0, data: ':memory:', timeZone: 'Asia/Shanghai', demo: true, demoPassword: 'halvo-demo', secret: 'test', push, mqtt, cameras })
   await furnish(office)
   office.demo.isFresh = scenes

@@ -30,7 +30,7 @@ const agreed = async (who: string, type: number, values: Values) => {
 }
 
 test('west of Greenwich people come and go on their day, and a night in which the clocks change is worked to its end', async () => {
-  const { staff, clock } = office.office
+  const { staff, scheduledJobs } = office.office
   const newcomer = '15500000009'
   const isThere = (mobile: string) => !!staff.memberships.first({ userId: office.account(mobile)?.id ?? 0 })
   const userId = office.account(leaver).id
@@ -44,7 +44,7 @@ test('west of Greenwich people come and go on their day, and a night in which th
   const seen: [string, boolean, boolean][] = []
   const at = async (day: number, hour: number, minute: number) => {
     vi.setSystemTime(new Date(2027, 2, day, hour, minute))
-    await clock.tick()
+    await scheduledJobs.tick()
     seen.push([`${day} ${hour}:${minute}`, isThere(leaver), isThere(newcomer)])
   }
   await at(13, 21, 50)

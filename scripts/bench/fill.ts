@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { flagOf } from '~/model/im/constants'
 import { openOffice } from '~/server/core/office'
-import { openMail, talkOf } from '~/server/im/messages/messageStore'
+import { openMessageStore, talkOf } from '~/server/im/messages/messageStore'
 
 export interface Login {
   id: string
@@ -53,7 +53,7 @@ export const fill = async (data: string, size: number, members: number, notices:
 export const fillChats = (data: string, conversations: number, messages: number, groupsOfNewcomer = 200) => {
   const office = open(data)
   const [writer, reader, newcomer] = ['13900000012', '13900000013', '13900000014'].map(mobile => office.staff.accounts.first({ mobile })!)
-  const mail = openMail(office.store)
+  const mail = openMessageStore(office.store)
   const say = (talk: string, text: string) => {
     const uid = mail.nextUid()
     mail.write({ uid, talk, sender: writer.imId, time: mail.timeOf(uid), content: { type: 1, searchableContent: text }, flag: flagOf(1) })

@@ -5,7 +5,7 @@ import known from 'chinese-days/dist/chinese-days.json'
 import { z } from 'zod'
 import type { CalendarDay } from '~/model/records/attendance'
 import { dayAfter } from '~/model/rules/attendance'
-import { Obstacle } from './startErrors'
+import { StartError } from './startErrors'
 
 type Days = Record<string, string>
 const days = z.record(z.iso.date(), z.string())
@@ -15,7 +15,7 @@ const readLists = (file: string) => {
   try {
     return lists.parse(JSON.parse(readFileSync(file, 'utf8')))
   } catch {
-    throw new Obstacle(`${file} isn't as docs/company.md shows it: mend it or take it away.`)
+    throw new StartError(`${file} isn't as docs/company.md shows it: mend it or take it away.`)
   }
 }
 

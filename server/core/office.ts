@@ -1,21 +1,21 @@
-import { openMessages } from '../im'
-import { openApart } from './jobs/readThread'
+import { openMessaging } from '../im'
+import { openReadThread } from './jobs/readThread'
 import { openCalendar } from './calendar'
-import { openClock } from './jobs/scheduledJobs'
+import { openScheduledJobs } from './jobs/scheduledJobs'
 import { openStore } from './data/database'
 import { openDecisions } from './decisions/decisions'
-import { openEffects } from './decisions/applicationEffects'
+import { openApplicationEffects } from './decisions/applicationEffects'
 import { openFiles } from './data/files'
-import { limits } from './requests/rateLimits'
-import { openMeasure } from './requests/accountLimits'
-import { openNetworks } from './requests/knownNetworks'
+import { openRateLimits } from './requests/rateLimits'
+import { openAccountLimits } from './requests/accountLimits'
+import { openKnownNetworks } from './requests/knownNetworks'
 import { openNotices } from './notices/notices'
-import { openPortions } from './jobs/resumableWork'
-import { openPresses } from './requests/repeatedRequests'
+import { openResumableWork } from './jobs/resumableWork'
+import { openRepeatedRequests } from './requests/repeatedRequests'
 import { openPush } from './notices/push'
 import { openSessions } from './requests/sessions'
 import type { Settings } from './settings'
-import { openSigns } from './notices/changeSignals'
+import { openChangeSignals } from './notices/changeSignals'
 import { smsSender } from './notices/sms'
 import { openStaff } from './people/staff'
 
@@ -49,16 +49,16 @@ export const openOffice = (settings: Settings) => {
     }
   }
 
-  const clock = openClock(store, atomic)
-  const measure = openMeasure(staff)
-  const files = openFiles({ store, settings, staff, measure, after })
-  const apart = openApart(store, settings.data, measure)
+  const scheduledJobs = openScheduledJobs(store, atomic)
+  const accountLimits = openAccountLimits(staff)
+  const files = openFiles({ store, settings, staff, accountLimits, after })
+  const inReadThread = openReadThread(store, settings.data, accountLimits)
   const push = openPush(store, settings.push)
-  const im = openMessages({ store, staff, measure, files, apart, push, settings, atomic, after, time: clock.now })
-  const changed = openSigns(after, im.say)
-  staff.onChange(userId => changed([userId], 'me'))
+  const im = openMessaging({ store, staff, accountLimits, files, inReadThread, push, settings, atomic, after, time: scheduledJobs.now })
+  const signalChange = openChangeSignals(after, im.say)
+  staff.onChange(userId => signalChange([userId], 'me'))
 
-  const notices = openNotices(store, userIds => changed(userIds, 'notices'), (userIds, said) => after(() => im.tellClosed(userIds, said)), atomic)
+  const notices = openNotices(store, userIds => signalChange(userIds, 'notices'), (userIds, said) => after(() => im.tellClosed(userIds, said)), atomic)
   staff.whenLeaving('notices', ({ userId, organizationId }) => notices.leave(userId, [organizationId]))
 
   return {
@@ -67,23 +67,23 @@ export const openOffice = (settings: Settings) => {
     staff,
     atomic,
     after,
-    portions: openPortions(store, atomic),
+    resumableWork: openResumableWork(store, atomic),
     im,
     push,
     /** Phones of these people read again what they show of it. */
-    changed,
-    sessions: openSessions(store, settings.secret, clock.now),
-    presses: openPresses(store),
+    signalChange,
+    sessions: openSessions(store, settings.secret, scheduledJobs.now),
+    repeatedRequests: openRepeatedRequests(store),
     notices,
     decisions: openDecisions({ store, staff, notices }),
     files,
     sms: smsSender(settings),
-    limits: limits(),
-    measure,
-    networks: openNetworks(store, staff),
-    clock,
-    apart,
-    effects: openEffects(),
+    rateLimits: openRateLimits(),
+    accountLimits,
+    knownNetworks: openKnownNetworks(store, staff),
+    scheduledJobs,
+    inReadThread,
+    applicationEffects: openApplicationEffects(),
     /** Public holidays, and the weekends worked for them. */
     calendar: openCalendar(settings.data),
     /** What a new demo shows of each feature, made once all of them are open. */

@@ -4,7 +4,7 @@ import { isIP } from 'node:net'
 import { join } from 'node:path'
 import { createSecureContext } from 'node:tls'
 import { generateVAPIDKeys } from 'web-push'
-import { explained, Obstacle } from './startErrors'
+import { explainingErrors, StartError } from './startErrors'
 import type { PushSettings } from './notices/push'
 
 /** Streams lie below each camera's own address, recordings on one recorder. */
@@ -56,16 +56,16 @@ export interface Settings {
 const openSecrets = (folder: string) => {
   const file = join(folder, 'secrets.json')
   const read = () => {
-    const text = explained(folder, () => readFileSync(file, 'utf8'))
+    const text = explainingErrors(folder, () => readFileSync(file, 'utf8'))
     try {
       return JSON.parse(text) as Record<string, string>
     } catch {
-      throw new Obstacle(`${file} is damaged: put the last backup in its place, or delete it and start again.`)
+      throw new StartError(`${file} is damaged: put the last backup in its place, or delete it and start again.`)
     }
   }
   const all = existsSync(file) ? read() : {}
   const write = () =>
-    explained(folder, () => {
+    explainingErrors(folder, () => {
       mkdirSync(folder, { recursive: true })
       writeFileSync(`${file}.new`, JSON.stringify(all, null, 2), { mode: 0o600, flush: true })
       renameSync(`${file}.new`, file)
@@ -92,7 +92,7 @@ const openSecrets = (folder: string) => {
 const password = () => [...randomBytes(10)].map(byte => 'abcdefghjkmnpqrstuvwxyz23456789'[byte % 31]).join('')
 
 const wrong = (text: string): never => {
-  throw new Obstacle(text)
+  throw new StartError(text)
 }
 const tried = <T>(use: () => T): T | undefined => {
   try {

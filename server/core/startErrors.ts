@@ -2,28 +2,28 @@ import { join } from 'node:path'
 import { codes } from './refusal'
 
 /** Keeps the office from opening; says in one sentence what the operator can do. */
-export class Obstacle extends Error {}
+export class StartError extends Error {}
 
-export const damaged = (folder: string) => `${join(folder, 'office.db')} is damaged: put the last backup in its place (see "Backup" in docs/running.md).`
+export const dataIsDamaged = (folder: string) => `${join(folder, 'office.db')} is damaged: put the last backup in its place (see "Backup" in docs/running.md).`
 
 const obstacles: [code: RegExp, text: (folder: string, place: string) => string][] = [
   [/^SQLITE_BUSY/, folder => `Another office server works with ${folder}: end it first, or name another folder in DATA_DIR.`],
-  [/^SQLITE_(CORRUPT|NOTADB)/, damaged],
+  [/^SQLITE_(CORRUPT|NOTADB)/, dataIsDamaged],
   [new RegExp(`^(ENOSPC|SQLITE_FULL|${codes.noRoom}$)`), folder => `The disk of ${folder} is full: make room and start again.`],
   [/^(E(ACCES|PERM|ROFS|EXIST|NOTDIR)|SQLITE_(READONLY|CANTOPEN|IOERR))/, (folder, place) => `${place} can't be written: let this user own all of ${folder} (chown -R), or name another folder in DATA_DIR.`],
 ]
 
 /** What an error at the start says to the operator, if it is about the data folder. */
-export const obstacleIn = (folder: string, error: unknown) => {
+export const startErrorIn = (folder: string, error: unknown) => {
   const { code = '', path = folder } = error as { code?: string | number; path?: string }
   const text = obstacles.find(([codes]) => codes.test(String(code)))?.[1](folder, path)
-  return text ? new Obstacle(text) : error
+  return text ? new StartError(text) : error
 }
 
-export const explained = <T>(folder: string, work: () => T): T => {
+export const explainingErrors = <T>(folder: string, work: () => T): T => {
   try {
     return work()
   } catch (error) {
-    throw obstacleIn(folder, error)
+    throw startErrorIn(folder, error)
   }
 }

@@ -1,4 +1,4 @@
-import type { Rooms } from '../core/featureContext'
+import type { FeatureContext } from '../core/featureContext'
 import { serveMessages } from '../im/httpRoutes'
 import approvals from './approvals'
 import attendance from './attendance'
@@ -18,4 +18,4 @@ import projects from './projects'
 import reports from './reports'
 import staff from './staff'
 
-export const features: ((rooms: Rooms) => unknown)[] = [login, personal, contacts, notices, files, approvals, attendance, meetings, customers, staff, reports, materials, projects, disk, party, inspection, equipment, serveMessages]
+export const features: ((rooms: FeatureContext) => unknown)[] = [login, personal, contacts, notices, files, approvals, attendance, meetings, customers, staff, reports, materials, projects, disk, party, inspection, equipment, serveMessages]

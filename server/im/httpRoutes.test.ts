@@ -1,6 +1,6 @@
 import { Readable } from 'node:stream'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { drawn } from '~/server/core/data/thumbnails'
+import { drawnAsJpeg } from '~/server/core/data/thumbnails'
 import { openLine } from '~/tests/line'
 import { openTestOffice } from '~/tests/office'
 
@@ -45,7 +45,7 @@ test('pictures by name and of groups hold no foreign code and load nothing', asy
 
   const { files } = office.office
   const about = { fileName: '图.png', bizCode: 'avatar', bizId: '', organizationId: null, userId: 1 }
-  const portrait = files.address(await files.receive(Readable.from([await drawn('<svg xmlns="http://www.w3.org/2000/svg" width="900" height="900"/>')]), about))
+  const portrait = files.address(await files.receive(Readable.from([await drawnAsJpeg('<svg xmlns="http://www.w3.org/2000/svg" width="900" height="900"/>')]), about))
   office.office.staff.accounts.change(office.account('13800000002').id, { avatar: portrait })
   const members = [{ avatarUrl: portrait }, { avatarUrl: 'http://elsewhere/a.png' }, { avatarUrl: '/static/../../package.json' }, { name: '林晓雯' }]
   const group = await ask(`avatar/group?request=${encodeURIComponent(JSON.stringify({ members }))}`)

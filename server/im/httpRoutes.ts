@@ -4,12 +4,12 @@ import { WebSocketServer } from 'ws'
 import { z } from 'zod'
 import { largestFrame } from '~/model/im/wire'
 import { many } from '~/model/records/wire'
-import type { Rooms } from '../core/featureContext'
+import type { FeatureContext } from '../core/featureContext'
 import { bearer } from '../core/requests/http'
 import { readJson } from '~/model/records/json'
 import { codes, refuse } from '../core/refusal'
-import { tinyPicture } from '../core/data/thumbnails'
-import { groupPicture, namePicture, type Tile } from './people/portraits'
+import { tinyThumbnail } from '../core/data/thumbnails'
+import { groupPortrait, namePortrait, type Tile } from './people/portraits'
 
 const largestMedia = 100 * 1024 * 1024
 /** So many are drawn into one picture. */
@@ -21,7 +21,7 @@ const groupRequest = z.object({ members: many(z.object({ avatarUrl: z.string().o
 /** Pictures go out as drawings that load nothing. */
 const drawing = { 'content-type': 'image/svg+xml', 'cache-control': 'public, max-age=86400', 'content-security-policy': "default-src 'none'; img-src data:; style-src 'unsafe-inline'" }
 
-export const serveMessages = ({ app, uploads, office }: Rooms) => {
+export const serveMessages = ({ app, uploads, office }: FeatureContext) => {
   // Beside the routes: thousands of idle phones keep nothing of the request that opened their line.
   const lines = new WebSocketServer({ noServer: true, maxPayload: largestFrame, perMessageDeflate: false })
   app.server.on('upgrade', (request, socket, head) => {
@@ -59,10 +59,10 @@ export const serveMessages = ({ app, uploads, office }: Rooms) => {
     return { code: 0, msg: '', data: null }
   })
   office.files.visitor = cookies => office.im.tokens.find(/(?:^|; )im=([\w-]+)/.exec(cookies)?.[1] ?? '')?.userId
-  office.files.doors.im = (file, userId) => office.im.media.mayOpen(userId, file)
+  office.files.doors.im = (file, userId) => office.im.messageFiles.mayOpen(userId, file)
 
   app.get<{ Querystring: { name?: string | string[] } }>('/people/avatar', (request, reply) =>
-    reply.headers(drawing).send(namePicture(String(request.query.name ?? ''))),
+    reply.headers(drawing).send(namePortrait(String(request.query.name ?? ''))),
   )
 
   /** Only our own pictures are looked at; any other portrait becomes a name tile. */
@@ -70,7 +70,7 @@ export const serveMessages = ({ app, uploads, office }: Rooms) => {
     const [, key] = /^\/files\/([\w-]+)\//.exec(portrait) ?? []
     const own = key ? office.files.attachments.first({ key }) : undefined
     const [, drawn] = /^\/static\/((?:\w+\/)*\w+)\.(?:svg|png|jpg)$/.exec(portrait) ?? []
-    if (own) return own.secret || !office.files.isPortrait(own) ? undefined : tinyPicture(office.files.path(own), office.files.uploader(own))
+    if (own) return own.secret || !office.files.isPortrait(own) ? undefined : tinyThumbnail(office.files.path(own), office.files.uploader(own))
     try {
       if (drawn) return `data:image/svg+xml;base64,${readFileSync(join(resolve(office.settings.app ?? 'dist/app'), 'static', `${drawn}.svg`)).toString('base64')}`
     } catch {
@@ -81,7 +81,7 @@ export const serveMessages = ({ app, uploads, office }: Rooms) => {
   app.get<{ Querystring: { request?: string } }>('/people/avatar/group', async (request, reply) => {
     const asked = groupRequest.safeParse(readJson(String(request.query.request ?? ''), longestRequest))
     const tiles = await Promise.all((asked.data?.members ?? []).map(async ({ avatarUrl, name = '' }): Promise<Tile> => ({ picture: avatarUrl && (await read(avatarUrl)), name })))
-    return reply.headers(drawing).send(groupPicture(tiles))
+    return reply.headers(drawing).send(groupPortrait(tiles))
   })
 
   // The groups of this office have no announcements of their own.

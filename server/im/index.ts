@@ -1,8 +1,8 @@
 import { createHmac } from 'node:crypto'
-import type { Apart } from '../core/jobs/readThread'
+import type { ReadThread } from '../core/jobs/readThread'
 import type { Store } from '../core/data/database'
 import type { Files } from '../core/data/files'
-import type { Measure } from '../core/requests/accountLimits'
+import type { AccountLimits } from '../core/requests/accountLimits'
 import type { Push } from '../core/notices/push'
 import type { Settings } from '../core/settings'
 import type { Staff } from '../core/people/staff'
@@ -12,9 +12,9 @@ import { openTokens } from './phones/tokens'
 interface ImParts {
   store: Store
   staff: Staff
-  measure: Measure
+  accountLimits: AccountLimits
   files: Files
-  apart: Apart
+  inReadThread: ReadThread
   push: Push
   settings: Settings
   time(): number
@@ -23,7 +23,7 @@ interface ImParts {
   after(tell: () => void): void
 }
 
-export const openMessages = ({ settings, time, ...parts }: ImParts) => {
+export const openMessaging = ({ settings, time, ...parts }: ImParts) => {
   const tokens = openTokens(parts.store, parts.push, time)
 
   /** Good for a day; the relay checks them with the secret that it shares with us. */

@@ -2,42 +2,42 @@ import type { Duplex } from 'node:stream'
 import type { WebSocket } from 'ws'
 import { MessageContentType as Type } from '~/model/im/constants'
 import { type AskName, type ConversationKey, largestFrame, type Question, refusal, type Say, type Welcome, type WirePayload } from '~/model/im/wire'
-import type { Apart } from '../core/jobs/readThread'
+import type { ReadThread } from '../core/jobs/readThread'
 import type { Store } from '../core/data/database'
 import type { Files } from '../core/data/files'
-import { type Measure, measures } from '../core/requests/accountLimits'
+import { type AccountLimits, allowances } from '../core/requests/accountLimits'
 import type { Push } from '../core/notices/push'
-import { heldBy } from '../core/jobs/slowWork'
-import { openQueues } from '../core/requests/personQueues'
+import { nowWorkingFor } from '../core/jobs/slowWork'
+import { openPersonQueues } from '../core/requests/personQueues'
 import { readJson } from '~/model/records/json'
 import type { Staff } from '../core/people/staff'
-import type { Answers } from './phones/requestHandlers'
+import type { RequestHandlers } from './phones/requestHandlers'
 import { openCalls } from './calls/calls'
-import { openChats } from './messages/firstLoad'
-import { type Device, openDevices, Written } from './phones/connectedPhones'
-import { openFloor } from './calls/pushToTalk'
-import { gather } from './phones/tellTogether'
+import { openFirstLoad } from './messages/firstLoad'
+import { type Device, openConnectedPhones, Written } from './phones/connectedPhones'
+import { openPushToTalk } from './calls/pushToTalk'
+import { tellTogether } from './phones/tellTogether'
 import { openGroups } from './groups/groups'
-import { keyOf, type Letter, openMail, talkOf } from './messages/messageStore'
-import { openMedia } from './messages/messageFiles'
-import { openGroupWork } from './groups/groupChanges'
-import { openPace } from './phones/sendingLimit'
+import { keyOf, type StoredMessage, openMessageStore, talkOf } from './messages/messageStore'
+import { openMessageFiles } from './messages/messageFiles'
+import { openGroupChanges } from './groups/groupChanges'
+import { openSendingLimit } from './phones/sendingLimit'
 import { openPeople } from './people/people'
-import { questions } from './phones/requestSchemas'
-import { Refused, refuse } from './phones/refusedRequest'
-import { openRounds } from './messages/groupedWrites'
+import { requestSchemas } from './phones/requestSchemas'
+import { RefusedRequest, refuse } from './phones/refusedRequest'
+import { openGroupedWrites } from './messages/groupedWrites'
 import { searchMessages } from './messages/messageSearch'
-import { openSettings } from './people/userSettings'
-import { openTalk, type Reply } from './messages/messages'
+import { openUserSettings } from './people/userSettings'
+import { openMessages, type Reply } from './messages/messages'
 import type { ImToken, openTokens } from './phones/tokens'
-import { openWake } from './phones/closedPhones'
+import { openClosedPhones } from './phones/closedPhones'
 
 interface Parts {
   store: Store
   staff: Staff
-  measure: Measure
+  accountLimits: AccountLimits
   files: Files
-  apart: Apart
+  inReadThread: ReadThread
   push: Push
   tokens: ReturnType<typeof openTokens>
   /** One transaction; what `after` collects follows once it is on disk. */
@@ -57,41 +57,41 @@ const eachChange = 1000
 const kindOf = (platform: number) => (platform === 8 || platform === 9 ? 'pad' : 'phone')
 const ownerOf = ({ clientId, userId, platform }: Device) => ({ clientId, userId, kind: kindOf(platform) })
 
-export const openService = ({ store, staff, measure, files, apart, push, tokens, atomic, after, ice }: Parts) => {
-  const settings = openSettings(store)
-  const mail = openMail(store)
-  const media = openMedia({ store, staff, files })
-  const people = openPeople({ store, staff, mail })
+export const openService = ({ store, staff, accountLimits, files, inReadThread, push, tokens, atomic, after, ice }: Parts) => {
+  const userSettings = openUserSettings(store)
+  const messageStore = openMessageStore(store)
+  const messageFiles = openMessageFiles({ store, staff, files })
+  const people = openPeople({ store, staff, messageStore })
   const groups = openGroups(store)
-  const devices = openDevices(people.isColleague)
-  const rounds = openRounds({ store, together: devices.together })
-  const talk = openTalk({ measure, mail, media, people, groups, settings, devices, rounds, atomic, sent: (letter, device) => told(letter, device.clientId) })
-  const groupWork = openGroupWork({ mail, people, groups, devices, atomic, talk, after })
-  const chats = openChats({ mail, people, groups })
-  const turns = openQueues(Infinity, (userId, ms) => measure.pay(userId as number, ms))
-  const pace = openPace()
-  const wake = openWake({ push, staff, mail, people, groups, settings, devices })
+  const devices = openConnectedPhones(people.isColleague)
+  const groupedWrites = openGroupedWrites({ store, together: devices.together })
+  const messages = openMessages({ accountLimits, messageStore, messageFiles, people, groups, userSettings, devices, groupedWrites, atomic, sent: (letter, device) => told(letter, device.clientId) })
+  const groupChanges = openGroupChanges({ messageStore, people, groups, devices, atomic, messages, after })
+  const firstLoad = openFirstLoad({ messageStore, people, groups })
+  const personQueues = openPersonQueues(Infinity, (userId, ms) => accountLimits.pay(userId as number, ms))
+  const sendingLimit = openSendingLimit()
+  const closedPhones = openClosedPhones({ push, staff, messageStore, people, groups, userSettings, devices })
 
   /** A message that the office itself sends: part of its transaction, told once that is on disk. */
   const send = (sender: string, conversation: ConversationKey, content: WirePayload) => {
-    const letter = atomic(() => talk.write(sender, conversation, content))
+    const letter = atomic(() => messages.write(sender, conversation, content))
     after(() => {
-      talk.deliver(letter)
+      messages.deliver(letter)
       told(letter)
     })
   }
   const calls = openCalls({
-    recent: mail.calls,
+    recent: messageStore.calls,
     isHere: (person, clientId) => devices.of(person).some(device => !clientId || device.clientId === clientId),
     belongs: (person, place) => people.isActive(person) && (!place.startsWith('g ') || groups.members(place.slice(2)).has(person)),
     hasLeft: (person, clientId) => !tokens.isGood(staff.accounts.first({ imId: person })?.id ?? 0, clientId),
-    record: talk.rewrite,
+    record: messages.rewrite,
     say: (person, place, content) => send(person, keyOf(person, place), content),
-    ring: wake.ring,
+    ring: closedPhones.ring,
   })
-  const told = (letter: Letter, clientId?: string) => {
+  const told = (letter: StoredMessage, clientId?: string) => {
     calls.hear(letter, clientId)
-    wake.message(letter, talk.receivers(letter))
+    closedPhones.message(letter, messages.receivers(letter))
   }
 
   const welcome = (socket: WebSocket, line: Duplex, token: ImToken, asked: Question<'hello'>): [Device, Welcome] | number => {
@@ -122,9 +122,9 @@ export const openService = ({ store, staff, measure, files, apart, push, tokens,
     devices.add(device)
     push.came(ownerOf(device))
     if (asked.deviceToken) push.put(ownerOf(device), asked.deviceToken)
-    const anew = !asked.position || mail.missedTooMuch(person, asked.position)
+    const anew = !asked.position || messageStore.missedTooMuch(person, asked.position)
     // What a device was told of before its records were all there is as old as its first conversations.
-    const since = asked.records || (asked.rest ? mail.timeOf(asked.rest.upTo) : 0)
+    const since = asked.records || (asked.rest ? messageStore.timeOf(asked.rest.upTo) : 0)
     const changed = anew && !since ? [] : groups.of(person, since)
     const isNew = people.isNew(person, asked.records)
     device.catching = !anew
@@ -134,17 +134,17 @@ export const openService = ({ store, staff, measure, files, apart, push, tokens,
         userId: person,
         serverTime: Date.now(),
         records: isNew ? undefined : Date.now(),
-        position: anew ? mail.last() : asked.position,
+        position: anew ? messageStore.last() : asked.position,
         receipts: true,
         ice: ice(),
         users: people.since(person, asked.records),
         groups: changed,
         members: Object.fromEntries(changed.map(({ target }) => [target, [...groups.members(target).values()]])),
         friends: isNew ? [] : people.friends(person),
-        settings: settings.of(person),
-        reads: anew && !since ? [] : mail.reads(person, since),
-        rest: anew ? chats.all() : asked.rest,
-        calls: calls.of(person).map(letter => mail.seen(person, letter)),
+        settings: userSettings.of(person),
+        reads: anew && !since ? [] : messageStore.reads(person, since),
+        rest: anew ? firstLoad.all() : asked.rest,
+        calls: calls.of(person).map(letter => messageStore.seen(person, letter)),
         pushKey: push.keyFor(device.clientId),
         more: true,
       },
@@ -163,9 +163,9 @@ export const openService = ({ store, staff, measure, files, apart, push, tokens,
   /** What follows the welcome: first what the user looks at, then all the rest. */
   const introduce = function* (device: Device, { position, records, rest, serverTime }: Welcome): Generator<Say | Written, void> {
     const { person } = device
-    if (device.catching) yield* talk.missed(device, position)
+    if (device.catching) yield* messages.missed(device, position)
     let hasFriends = false
-    const pages = rest && chats.tell(person, rest, uid => hasFriends && people.isColleague(person) && people.isColleague(uid))
+    const pages = rest && firstLoad.tell(person, rest, uid => hasFriends && people.isColleague(person) && people.isColleague(uid))
     const first = pages?.next()
     if (first?.value) yield first.value
     if (!records) {
@@ -179,18 +179,18 @@ export const openService = ({ store, staff, measure, files, apart, push, tokens,
   const searching = new Set<string>()
 
   const often = {
-    ...talk.often,
+    ...messages.often,
     send(asked: Question<'send'>, device: Device, reply: Reply<'send'>) {
       const { content, conversation } = asked
       if (content.type === Type.VOIP_CONTENT_TYPE_ADD_PARTICIPANT && !calls.mayAdd(device.person, talkOf(device.person, conversation), content.content)) refuse(refusal.noRight)
-      talk.often.send(asked, device, reply)
+      messages.often.send(asked, device, reply)
     },
     search({ word, conversation }: Question<'search'>, { person, userId }: Device, reply: Reply<'search'>) {
       if (searching.has(person)) refuse(refusal.tooLarge)
-      if (measure.take(userId, 'reading', 0) < 0) refuse(refusal.tooMuch)
+      if (accountLimits.take(userId, 'reading', 0) < 0) refuse(refusal.tooMuch)
       searching.add(person)
-      void apart(searchMessages, { person, talk: conversation ? talkOf(person, conversation) : null, word }, userId)
-        .then(uids => mail.some(uids).map(letter => mail.seen(person, letter)))
+      void inReadThread(searchMessages, { person, talk: conversation ? talkOf(person, conversation) : null, word }, userId)
+        .then(uids => messageStore.some(uids).map(letter => messageStore.seen(person, letter)))
         .then(
           messages => reply({ messages }),
           error => {
@@ -201,10 +201,10 @@ export const openService = ({ store, staff, measure, files, apart, push, tokens,
         .finally(() => searching.delete(person))
     },
     setting(asked: Question<'setting'>, device: Device, reply: Reply<'setting'>) {
-      if (!settings.hasRoom(device.person, asked)) refuse(refusal.tooLarge)
-      rounds.soon({
+      if (!userSettings.hasRoom(device.person, asked)) refuse(refusal.tooLarge)
+      groupedWrites.soon({
         person: device.person,
-        write: () => settings.put(device.person, asked),
+        write: () => userSettings.put(device.person, asked),
         done() {
           reply({})
           devices.tellPerson(device.person, { say: 'setting', settings: [asked] }, device)
@@ -214,14 +214,14 @@ export const openService = ({ store, staff, measure, files, apart, push, tokens,
     },
   }
 
-  const answers: Answers = {
-    ...talk.answers,
-    ...groupWork.answers,
+  const answers: RequestHandlers = {
+    ...messages.answers,
+    ...groupChanges.answers,
     ping(_, { token }) {
       tokens.keep(token)
       return { serverTime: Date.now() }
     },
-    ...openFloor({ devices, peopleIn: place => talk.receivers({ talk: place }), mayTalk: talk.mayTalk }),
+    ...openPushToTalk({ devices, peopleIn: place => messages.receivers({ talk: place }), mayTalk: messages.mayTalk }),
     ice: () => ({ ice: ice() }),
     device({ hidden, deviceToken, call }, device) {
       if (call !== undefined) calls.isIn(device, call)
@@ -234,7 +234,7 @@ export const openService = ({ store, staff, measure, files, apart, push, tokens,
       users: ids.slice(0, 500).flatMap(id => (people.reaches(person, id) ? (people.find(id) ?? []) : [])).map(user => people.shownTo(person, user)),
     }),
     /** Also those that the asker has left: the conversation still bears the name. */
-    groups: ({ ids }, { person }) => ({ groups: ids.slice(0, 500).flatMap(id => (mail.place(person, `g ${id}`) ? (groups.find(id) ?? []) : [])) }),
+    groups: ({ ids }, { person }) => ({ groups: ids.slice(0, 500).flatMap(id => (messageStore.place(person, `g ${id}`) ? (groups.find(id) ?? []) : [])) }),
     members: ({ groupId }, { person }) => (groups.memberOf(groupId, person), { members: [...groups.members(groupId).values()] }),
     searchUsers: ({ word, page }, { person }) => ({ users: word.trim() ? people.search(person, word.trim(), page) : [] }),
 
@@ -242,7 +242,7 @@ export const openService = ({ store, staff, measure, files, apart, push, tokens,
 
     watch({ users, groups: ids, seconds }, { person, watched }) {
       const mates = ids.flatMap(id => (groups.members(id).has(person) ? [...groups.members(id).keys()] : []))
-      const known = users.filter(user => people.isColleague(person) || mail.place(person, talkOf(person, { type: 0, target: user, line: 0 })))
+      const known = users.filter(user => people.isColleague(person) || messageStore.place(person, talkOf(person, { type: 0, target: user, line: 0 })))
       const wanted = [...known, ...mates].slice(0, 1000)
       for (const user of wanted) {
         if (seconds) watched.set(user, Date.now() + seconds * 1000)
@@ -253,18 +253,18 @@ export const openService = ({ store, staff, measure, files, apart, push, tokens,
   }
 
   const answer = (ask: AskName, question: unknown, device: Device, reply: (answer: object) => void) => {
-    heldBy(`the message service's "${ask}"`)
+    nowWorkingFor(`the message service's "${ask}"`)
     try {
       if (Object.hasOwn(often, ask)) (often[ask as keyof typeof often] as (asked: unknown, device: Device, reply: (answer: object) => void) => void)(question, device, reply)
       else {
-        if (!always.has(ask) && measure.take(device.userId, 'busy', 0) < 0) refuse(refusal.tooMuch)
-        if (Object.hasOwn(groupWork.answers, ask) && measure.take(device.userId, 'written', eachChange + JSON.stringify(question).length) < 0) refuse(refusal.tooMuch)
-        rounds.settle(device.person)
-        reply((answers[ask as keyof Answers] as (asked: unknown, device: Device) => object)(question, device))
+        if (!always.has(ask) && accountLimits.take(device.userId, 'busy', 0) < 0) refuse(refusal.tooMuch)
+        if (Object.hasOwn(groupChanges.answers, ask) && accountLimits.take(device.userId, 'written', eachChange + JSON.stringify(question).length) < 0) refuse(refusal.tooMuch)
+        groupedWrites.settle(device.person)
+        reply((answers[ask as keyof RequestHandlers] as (asked: unknown, device: Device) => object)(question, device))
       }
     } catch (error) {
-      if (!(error instanceof Refused)) console.error('im', ask, error)
-      reply({ error: error instanceof Refused ? error.code : refusal.serverFault })
+      if (!(error instanceof RefusedRequest)) console.error('im', ask, error)
+      reply({ error: error instanceof RefusedRequest ? error.code : refusal.serverFault })
     }
   }
 
@@ -274,14 +274,14 @@ export const openService = ({ store, staff, measure, files, apart, push, tokens,
     /** Since a device last said something: whoever says nothing, a million times over, keeps the others from being heard. */
     let [silent, empty] = [0, 0]
     line.on('data', (bytes: Buffer) => void ((silent += bytes.length) > (device ? 2 * largestFrame : longestHello) && socket.terminate()))
-    const hearNothing = () => void (++empty > measures.line.empty && socket.terminate())
+    const hearNothing = () => void (++empty > allowances.line.empty && socket.terminate())
     socket.on('ping', hearNothing)
     socket.on('pong', hearNothing)
 
     const greet = (asked: Question<'hello'>, reply: (answer: object) => void) => {
       const begun = performance.now()
       const token = tokens.find(asked.token)
-      if (token && measure.take(token.userId, 'busy', 0) < 0) return socket.close()
+      if (token && accountLimits.take(token.userId, 'busy', 0) < 0) return socket.close()
       const met = token && token.clientId === asked.clientId ? welcome(socket, line, token, asked) : -1
       if (typeof met === 'number') {
         socket.send(JSON.stringify({ say: 'bye', status: met } satisfies Say))
@@ -290,7 +290,7 @@ export const openService = ({ store, staff, measure, files, apart, push, tokens,
       clearTimeout(strangers)
       device = met[0]
       reply(met[1])
-      measure.pay(device.userId, performance.now() - begun)
+      accountLimits.pay(device.userId, performance.now() - begun)
       devices.tellInParts(device, introduce(device, met[1]))
     }
 
@@ -323,12 +323,12 @@ export const openService = ({ store, staff, measure, files, apart, push, tokens,
       }
       if (device) {
         device.heard = Date.now()
-        const ahead = pace(device.person, data.length, measure.of(device.userId).weight)
+        const ahead = sendingLimit(device.person, data.length, accountLimits.of(device.userId).weight)
         if (ahead) setTimeout(brake(), ahead)
       }
-      if (!Object.hasOwn(questions, ask)) return reply({ error: refusal.notSupported })
-      heldBy(`the message service's "${ask}"`)
-      const question = questions[ask].safeParse(frame)
+      if (!Object.hasOwn(requestSchemas, ask)) return reply({ error: refusal.notSupported })
+      nowWorkingFor(`the message service's "${ask}"`)
+      const question = requestSchemas[ask].safeParse(frame)
       if (!question.success) return reply({ error: refusal.badRequest })
       if (ask === 'hello') return greet(question.data as Question<'hello'>, reply)
       if (!device) return socket.close()
@@ -338,7 +338,7 @@ export const openService = ({ store, staff, measure, files, apart, push, tokens,
       }
       const [asker, { data: asked }] = [device, question]
       if (Object.hasOwn(often, ask)) answer(ask, asked, asker, reply)
-      else turns(asker.userId, () => answer(ask, asked, asker, reply))
+      else personQueues(asker.userId, () => answer(ask, asked, asker, reply))
     }
     socket.on('message', (data: Buffer) => {
       try {
@@ -357,7 +357,7 @@ export const openService = ({ store, staff, measure, files, apart, push, tokens,
   }
 
   let toldFriends = ''
-  const tellOfPeople = gather(changed => {
+  const tellOfPeople = tellTogether(changed => {
     const users = [...changed].flatMap(person => people.find(person) ?? [])
     const told = new Written({ say: 'users', users })
     const friends = new Written({ say: 'friends', friends: people.colleagues() })
@@ -382,17 +382,17 @@ export const openService = ({ store, staff, measure, files, apart, push, tokens,
     if (!person) return
     if (state !== 'active') for (const device of devices.of(person)) devices.close(device, -3)
     // Who is only locked out keeps their groups.
-    if (state === 'active' && wasColleague && !people.isColleague(person)) groupWork.quitAll(person)
+    if (state === 'active' && wasColleague && !people.isColleague(person)) groupChanges.quitAll(person)
     for (const one of [person, ...namesakes]) tellOfPeople(one)
   })
 
   return {
     connect,
-    tellClosed: wake.notice,
+    tellClosed: closedPhones.notice,
     people,
     groups,
-    enter: mail.enter,
-    media,
+    enter: messageStore.enter,
+    messageFiles,
     send,
     /** Tells all devices of somebody. */
     say: (userId: number, frame: Say) => devices.tellPerson(staff.accounts.get(userId)?.imId ?? '', frame),

@@ -66,7 +66,7 @@ export const openWorld = async (begin = '2025-10-13T08:00:00+08:00', settings: P
   if (firstDay) cpSync(firstDay, given.data, { recursive: true })
   let now = await open()
   const shut = async () => {
-    now.office.clock.stop()
+    now.office.scheduledJobs.stop()
     await now.app.close()
     for (const made of timers) {
       for (const { value } of made.mock.results) clearTimeout(value as NodeJS.Timeout)
@@ -83,7 +83,7 @@ export const openWorld = async (begin = '2025-10-13T08:00:00+08:00', settings: P
     now = await open()
     // Its first minute, unless that is the next day's: whoever leaves today is still there.
     const next = Date.now() + 60_000
-    if (formatDate(new Date(next)) === world.today()) await now.office.clock.tick(next)
+    if (formatDate(new Date(next)) === world.today()) await now.office.scheduledJobs.tick(next)
   }
   if (!firstDay) {
     firstDay = newFolder()
@@ -164,13 +164,13 @@ export const openWorld = async (begin = '2025-10-13T08:00:00+08:00', settings: P
       const first = (Math.floor((Date.now() - zone) / hour) + 1) * hour + zone
       for (let next = first; next <= until; next += hour) {
         vi.setSystemTime(next + 2000)
-        if ((next - zone) % beat === 0) await now.office.clock.tick()
+        if ((next - zone) % beat === 0) await now.office.scheduledJobs.tick()
         world.listen()
         for (const work of world.hourly) await work()
         if (new Date().getHours() === 0) await midnight()
       }
       vi.setSystemTime(until)
-      await now.office.clock.tick()
+      await now.office.scheduledJobs.tick()
       world.listen()
     },
 

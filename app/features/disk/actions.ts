@@ -2,7 +2,7 @@ import { cloudDiskApi } from '~/model/api'
 import type { CloudDisk, CloudDiskFile } from '~/model/records/disk'
 import { saveToPhone } from '~/app/common/documents'
 import { members } from '~/app/common/people/pickerPages'
-import { told } from '~/app/common/showReply'
+import { showReply } from '~/app/common/showReply'
 import { ask, choose } from '~/app/frame/dialogs'
 import { openPage } from '~/app/frame/pages'
 import { storage } from '~/app/frame/storage'
@@ -44,7 +44,7 @@ export const settle = async (entry: CloudDiskFile, { sheet, space, parentId, isS
     权限管理: () => openPage(`${path}permissionManagement`, { id, peopleType: 1 }),
     重命名: () => openPage(`${path}uploadFile`, { projectName: name, projectId: id, parentId, id: space?.id ?? -1, uploadType: isDir === 1 ? 1 : 7 }),
     移除: async () => {
-      if (((isSure && isOwn(entry)) || isEmpty === 1 || (await ask(question(entry)))) && told(await cloudDiskApi.delSpaceFile(id))) await removed()
+      if (((isSure && isOwn(entry)) || isEmpty === 1 || (await ask(question(entry)))) && showReply(await cloudDiskApi.delSpaceFile(id))) await removed()
     },
   }
   const actions = actionsOf(sheet, entry)

@@ -1,8 +1,8 @@
 import { openSync, readSync } from 'node:fs'
 import type { AddressInfo } from 'node:net'
 import { buildServer } from '~/server/app'
-import { heldBy, watch } from '~/server/core/jobs/slowWork'
-import { measures } from '~/server/core/requests/accountLimits'
+import { nowWorkingFor, slowWork } from '~/server/core/jobs/slowWork'
+import { allowances } from '~/server/core/requests/accountLimits'
 import { openOffice } from '~/server/core/office'
 import { readSettings } from '~/server/core/settings'
 
@@ -28,8 +28,8 @@ export type Order = { open: { userId: number; organizationId: number }[] } | { h
 
 let held: Held[] = []
 let named = 0
-watch.now = spent
-watch.told = (holder, ms) => {
+slowWork.now = spent
+slowWork.told = (holder, ms) => {
   named += ms
   if (ms > 5) held.push({ holder, ms })
 }
@@ -37,7 +37,7 @@ watch.told = (holder, ms) => {
 let begun = spent()
 let isLooking = true
 const look = () => {
-  heldBy('')
+  nowWorkingFor('')
   const now = spent()
   if (now - begun - named > 5) held.push({ holder: '', ms: now - begun - named })
   begun = now
@@ -47,7 +47,7 @@ const look = () => {
 
 process.env.TZ = 'Asia/Shanghai'
 // A few people ask here what thousands do.
-Object.assign(measures.employee, { written: Infinity, busy: Infinity, reading: Infinity })
+Object.assign(allowances.employee, { written: Infinity, busy: Infinity, reading: Infinity })
 const office = openOffice(readSettings())
 const app = await buildServer(office)
 await app.listen({ port: Number(process.env.PORT), host: '127.0.0.1' })
@@ -78,13 +78,13 @@ const orders = {
   /** What happens by itself in such a time. */
   async day({ from, to, every }: { from: number; to: number; every: number }) {
     office.store.sql.prepare('UPDATE clock_task SET until = ?').run(from)
-    for (let now = from + every; now <= to; now += every) await office.clock.tick(now)
+    for (let now = from + every; now <= to; now += every) await office.scheduledJobs.tick(now)
     return orders.held()
   },
 }
 process.on('message', (order: Record<string, never>) => {
   const [[name, given]] = Object.entries(order)
-  heldBy('')
+  nowWorkingFor('')
   void Promise.resolve(orders[name as keyof typeof orders](given)).then(found => process.send!(found))
 })
 process.once('disconnect', () => process.exit())

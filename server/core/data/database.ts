@@ -1,8 +1,8 @@
 import { accessSync, chmodSync, constants, existsSync, mkdirSync, readdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import Database, { type Statement } from 'better-sqlite3'
-import { heldBy } from '../jobs/slowWork'
-import { damaged, explained, Obstacle } from '../startErrors'
+import { nowWorkingFor } from '../jobs/slowWork'
+import { dataIsDamaged, explainingErrors, StartError } from '../startErrors'
 
 /** A change of the stored shape, carried out once per data folder, in the order of the list. */
 export interface Step {
@@ -59,7 +59,7 @@ const openForWriting = (folder: string) => {
     lock.exec('BEGIN EXCLUSIVE')
     const sql = new Database(join(folder, 'office.db'))
     sql.pragma('journal_mode = WAL')
-    if (!isLarge(folder) && !isSound({ sql })) throw new Obstacle(damaged(folder))
+    if (!isLarge(folder) && !isSound({ sql })) throw new StartError(dataIsDamaged(folder))
     sql.pragma(`user_version = ${sql.pragma('user_version', { simple: true })}`)
     return { sql, lock }
   } catch (error) {
@@ -71,7 +71,7 @@ const openForWriting = (folder: string) => {
 export const openStore = (folder: string, readOnly = false): Store => {
   const isOwn = folder !== ':memory:' && !readOnly
   const { sql, lock } = isOwn
-    ? explained(folder, () => openForWriting(folder))
+    ? explainingErrors(folder, () => openForWriting(folder))
     : { sql: new Database(readOnly ? join(folder, 'office.db') : folder, { readonly: readOnly }), lock: undefined }
   // Each commit reaches the disk before it is acknowledged.
   sql.pragma('synchronous = FULL')
@@ -96,7 +96,7 @@ export const openStore = (folder: string, readOnly = false): Store => {
     isDue = false
     if (!sql.open || sql.inTransaction) return
     settled = rows.get()!
-    heldBy('what was written reaches its place')
+    nowWorkingFor('what was written reaches its place')
     try {
       sql.pragma('wal_checkpoint(PASSIVE)')
     } catch {
@@ -168,7 +168,7 @@ export const openStore = (folder: string, readOnly = false): Store => {
       if (names('SELECT name FROM step').every(name => told.has(name))) return
       // The newer version has done away with some of these, and goes on here.
       for (const name of indexes()) if (!before.includes(name)) sql.exec(`DROP INDEX "${name}"`)
-      throw new Obstacle(`${folder} was written by a newer version of the office: take that one again, or the backup from before the update (see "Updates" in docs/running.md).`)
+      throw new StartError(`${folder} was written by a newer version of the office: take that one again, or the backup from before the update (see "Updates" in docs/running.md).`)
     },
     close() {
       sql.close()

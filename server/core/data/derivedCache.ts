@@ -1,5 +1,5 @@
 /** Keeps what was worked out from records, until one of these kinds changes. */
-export const keeper = (...kinds: { turn(): number }[]) => {
+export const derivedCache = (...kinds: { turn(): number }[]) => {
   const kept = new Map<string, unknown>()
   let last = -1
   return <T>(key: string, make: () => T): T => {

@@ -9,11 +9,11 @@ import { setImmediate, setTimeout as sleep } from 'node:timers/promises'
 import type { FastifyInstance } from 'fastify'
 import type { Taken } from '~/model/records/files'
 import type { Store } from './database'
-import type { Measure } from '../requests/accountLimits'
+import type { AccountLimits } from '../requests/accountLimits'
 import { companiesHolding, holding, isFileIn, isFileShown, kind, type Stored, unshownBy } from './records'
 import { codes, refuse } from '../refusal'
 import type { Settings } from '../settings'
-import { smallOf, smallPicture } from './thumbnails'
+import { thumbnailPath, thumbnailOf } from './thumbnails'
 import type { Staff } from '../people/staff'
 
 export interface Attachment {
@@ -85,11 +85,11 @@ interface Parts {
   store: Store
   settings: Settings
   staff: Staff
-  measure: Measure
+  accountLimits: AccountLimits
   after(tell: () => void): void
 }
 
-export const openFiles = ({ store, settings, staff, measure, after }: Parts) => {
+export const openFiles = ({ store, settings, staff, accountLimits, after }: Parts) => {
   const attachments = kind<Attachment>(store, 'attachment', ['key', 'userId size key'])
   store.steps([{ name: 'uploads by their size', run: 'DROP INDEX IF EXISTS "attachment by userId"' }])
   const isKept = settings.data !== ':memory:'
@@ -120,7 +120,7 @@ export const openFiles = ({ store, settings, staff, measure, after }: Parts) => 
     const known = looked.get(userId)
     // Whoever has sent or deleted some, as they were told, goes on at once.
     if (known && performance.now() < known.at + 3000) return known.room
-    const { stored } = measure.of(userId)
+    const { stored } = accountLimits.of(userId)
     if (!isStranger(userId)) {
       const room = stored - unshownBy(store, attachments.table, userId, smallestAtWork)
       looked.set(userId, { room, at: performance.now() })
@@ -200,7 +200,7 @@ export const openFiles = ({ store, settings, staff, measure, after }: Parts) => 
         for await (const chunk of stream) {
           come += chunk.length
           if (come > mine) weigh(come - mine)
-          measure.needs(userId, 'uploaded', chunk.length)
+          accountLimits.needs(userId, 'uploaded', chunk.length)
           await pace(userId, chunk.length)
           yield chunk
         }
@@ -268,7 +268,7 @@ export const openFiles = ({ store, settings, staff, measure, after }: Parts) => 
       const found = attachments.get(id)
       if (!found) return
       attachments.remove(id)
-      after(() => [place(found.key), smallOf(place(found.key))].forEach(drop))
+      after(() => [place(found.key), thumbnailPath(place(found.key))].forEach(drop))
     },
 
     /** Halves that nobody went on with for a day, and after a month what no record shows: forms that were never sent. */
@@ -308,7 +308,7 @@ export const openFiles = ({ store, settings, staff, measure, after }: Parts) => 
             'cache-control': found.secret && isSigned ? 'private, no-store' : files.guarded.has(found.bizCode) ? 'private, no-cache' : 'private, max-age=31536000, immutable',
           })
           if (request.query.small && found.contentType.startsWith('image/')) {
-            const small = await smallPicture(place(key), files.uploader(found))
+            const small = await thumbnailOf(place(key), files.uploader(found))
             if (small !== place(key)) return reply.type('image/webp').sendFile(`${key.slice(0, 2)}/${key}.small`, resolve(folder), { contentType: false, cacheControl: false })
           }
           return reply.type(found.contentType).sendFile(`${key.slice(0, 2)}/${key}`, resolve(folder), { contentType: false, cacheControl: false })

@@ -3,14 +3,14 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
-import { smallOf, smallPicture } from './thumbnails'
+import { thumbnailPath, thumbnailOf } from './thumbnails'
 
 test('photos get small, drawings are never drawn here, whatever they call themselves', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'small-'))
   const isMade = async (name: string, bytes: Buffer) => {
     const path = join(folder, name)
     writeFileSync(path, bytes)
-    return (await smallPicture(path, 'a')) === smallOf(path)
+    return (await thumbnailOf(path, 'a')) === thumbnailPath(path)
   }
   const photo = sharp({ create: { width: 640, height: 480, channels: 3, background: 'teal' } })
   const svg = '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>'

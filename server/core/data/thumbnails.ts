@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { open, rename } from 'node:fs/promises'
 import sharp from 'sharp'
-import { openShares } from '../jobs/concurrencyLimit'
+import { concurrencyLimit } from '../jobs/concurrencyLimit'
 
 sharp.concurrency(1)
 const [side, quality] = [320, 70]
@@ -17,7 +17,7 @@ const startOf = async (path: string) => {
 }
 
 /** One uploader's pictures never take both. */
-const inTurn = openShares(2, 1)
+const inTurn = concurrencyLimit(2, 1)
 const under = new Map<string, Promise<string>>()
 /** Tried once: it would only take as long again. */
 const unreadable = new Set<string>()
@@ -31,13 +31,13 @@ const make = async (path: string, small: string, uploader: string) => {
 }
 
 /** One of the office's own drawings, as a picture. */
-export const drawn = (svg: string): Promise<Buffer> => sharp(Buffer.from(svg)).jpeg().toBuffer()
+export const drawnAsJpeg = (svg: string): Promise<Buffer> => sharp(Buffer.from(svg)).jpeg().toBuffer()
 
-export const smallOf = (path: string) => `${path}.small`
+export const thumbnailPath = (path: string) => `${path}.small`
 
 /** Where a picture lies in a size for lists; made when it is first asked for. What can't be read is given whole. */
-export const smallPicture = async (path: string, uploader: string): Promise<string> => {
-  const small = smallOf(path)
+export const thumbnailOf = async (path: string, uploader: string): Promise<string> => {
+  const small = thumbnailPath(path)
   if (unreadable.has(path)) return path
   if (existsSync(small)) return small
   const fail = () => {
@@ -55,10 +55,10 @@ const tiny = new Map<string, Promise<string | undefined>>()
 const mostTiny = 2000
 
 /** A few KB as a data address, for drawings that hold several; undefined of what can't be read. */
-export const tinyPicture = (path: string, uploader: string) => {
+export const tinyThumbnail = (path: string, uploader: string) => {
   const known = tiny.get(path)
   if (known) return known
-  const making = smallPicture(path, uploader)
+  const making = thumbnailOf(path, uploader)
     .then(small => (small === path ? undefined : inTurn(uploader, () => sharp(small).resize(96, 96, { fit: 'cover' }).webp({ quality }).toBuffer())))
     .then(bytes => bytes && `data:image/webp;base64,${bytes.toString('base64')}`)
     .catch(() => undefined)

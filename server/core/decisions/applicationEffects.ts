@@ -41,7 +41,7 @@ interface Effect {
 }
 
 /** What the approval of an application does, by its type: each feature says it for its own. */
-export const openEffects = () => {
+export const openApplicationEffects = () => {
   const effects = new Map<number, Effect[]>()
   const of = (type: number) => effects.get(type) ?? []
   return {

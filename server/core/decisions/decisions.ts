@@ -3,7 +3,7 @@ import type { Store } from '../data/database'
 import type { Notices, Said } from '../notices/notices'
 import { type Kind, kind, nextId, type Stored, type Where } from '../data/records'
 import { codes, refuse } from '../refusal'
-import { inSlices } from '../jobs/batches'
+import { inBatches } from '../jobs/batches'
 import { managers, type Staff } from '../people/staff'
 
 /** What one person files and others decide. */
@@ -131,7 +131,7 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
     /** Others stand in for who has left, or decide as managers, than these did until now. */
     handOver: (organizationId: number, before: number[]) => {
       const deciders = [...new Set([...before, ...standIns(organizationId), ...staff.overseers(organizationId).userIds])]
-      inSlices([...subjects.flatMap(({ waitingFor }) => waitingFor(deciders)), ...questions.flatMap(waiting => waiting())], 10, renew => renew())
+      inBatches([...subjects.flatMap(({ waitingFor }) => waitingFor(deciders)), ...questions.flatMap(waiting => waiting())], 10, renew => renew())
     },
 
     /** Questions with one answer. `status` is kept in the record. */
@@ -194,7 +194,7 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
     },
 
     /** Asks again what nobody who may decide has before them any more. */
-    remind: () => inSlices(questions.flatMap(waiting => waiting()), 50, renew => renew()),
+    remind: () => inBatches(questions.flatMap(waiting => waiting()), 50, renew => renew()),
 
     /** Records that a chain of people decides. */
     chain<T extends object>(name: string, indexed: string[], { says, check, passed: effect, rejected: refused, lacks, outlives, endsWithPlace, awaits, byOthers }: Subject<T>) {

@@ -1,9 +1,9 @@
 import { setImmediate } from 'node:timers/promises'
 import { expect, test } from 'vitest'
-import { openShares } from './concurrencyLimit'
+import { concurrencyLimit } from './concurrencyLimit'
 
 test('two work at once, and who asks a hundred times holds up nobody else', async () => {
-  const share = openShares(2)
+  const share = concurrencyLimit(2)
   const done: string[] = []
   let [busy, most] = [0, 0]
   const work = (who: string) =>

@@ -1,5 +1,5 @@
 /** For work that takes a thread, which files need too: a few at once, `each` of one person, and the many of one hold up nobody else's. */
-export const openShares = (atOnce: number, each = atOnce) => {
+export const concurrencyLimit = (atOnce: number, each = atOnce) => {
   const waiting = new Map<string, (() => void)[]>()
   const working = new Map<string, number>()
   let busy = 0

@@ -3,28 +3,28 @@ import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { parentPort, Worker, workerData } from 'node:worker_threads'
 import { isSound, openStore, type Store } from '../data/database'
-import { heldBy } from './slowWork'
-import type { Measure } from '../requests/accountLimits'
+import { nowWorkingFor } from './slowWork'
+import type { AccountLimits } from '../requests/accountLimits'
 import { Refusal } from '../refusal'
 
 /** A long read, such as a month of five thousand people: in a thread of its own nobody's chat waits for it. */
-export interface Large<Asked, Found> {
+export interface LargeRead<Asked, Found> {
   name: string
   /** Those of one thread wait for each other. */
   thread: string
   work(store: Store, asked: Asked): Found | Promise<Found>
 }
 
-const works = new Map<string, Large<never, unknown>>()
+const works = new Map<string, LargeRead<never, unknown>>()
 
 /** Stands beside the feature, where the thread finds it too. The work gets a store that only reads. */
-export const large = <Asked, Found>(name: string, work: Large<Asked, Found>['work'], thread = ''): Large<Asked, Found> => {
+export const largeRead = <Asked, Found>(name: string, work: LargeRead<Asked, Found>['work'], thread = ''): LargeRead<Asked, Found> => {
   const made = { name, work, thread }
-  works.set(name, made as unknown as Large<never, unknown>)
+  works.set(name, made as unknown as LargeRead<never, unknown>)
   return made
 }
 
-export const wholeCheck = large('whole check', isSound)
+export const wholeCheck = largeRead('whole check', isSound)
 
 interface Answer {
   turn: number
@@ -35,7 +35,7 @@ interface Answer {
 }
 
 /** The thread's side. */
-export const workApart = () => {
+export const runReadThread = () => {
   const store = openStore(workerData as string, true)
   parentPort!.on('message', async ({ turn, name, asked }: { turn: number; name: string; asked: never }) => {
     const answer: Answer = { turn, ms: 0 }
@@ -64,7 +64,7 @@ const openThread = (folder: string) => {
     started.on('message', (answer: Answer) => {
       const { turn, refusal, error } = answer
       const asked = waiting.get(turn)
-      if (asked) heldBy(`what follows "${asked.name}"`)
+      if (asked) nowWorkingFor(`what follows "${asked.name}"`)
       waiting.delete(turn)
       if (refusal) asked?.reject(new Refusal(refusal.text, refusal.code))
       else if (error) asked?.reject(new Error(error))
@@ -92,9 +92,9 @@ const openThread = (folder: string) => {
   }
 }
 
-export const openApart = (store: Store, folder: string, measure: Measure) => {
+export const openReadThread = (store: Store, folder: string, measure: AccountLimits) => {
   const threads = new Map<string, ReturnType<typeof openThread>>()
-  const run = async <Asked, Found>({ name, thread, work }: Large<Asked, Found>, asked: Asked, userId?: number): Promise<Found> => {
+  const run = async <Asked, Found>({ name, thread, work }: LargeRead<Asked, Found>, asked: Asked, userId?: number): Promise<Found> => {
     if (folder === ':memory:' || !existsSync(program)) return work(store, asked)
     const ask = threads.get(thread) ?? openThread(folder)
     threads.set(thread, ask)
@@ -108,7 +108,7 @@ export const openApart = (store: Store, folder: string, measure: Measure) => {
    * Rights are checked before: the work asks nobody. For whom it is done: each person's reads wait for one another, so
    * that they never hold up those of the others.
    */
-  return <Asked, Found>(read: Large<Asked, Found>, asked: Asked, userId?: number): Promise<Found> => {
+  return <Asked, Found>(read: LargeRead<Asked, Found>, asked: Asked, userId?: number): Promise<Found> => {
     if (!userId) return run(read, asked)
     const who = `${userId} ${read.thread}`
     const go = () => {
@@ -123,4 +123,4 @@ export const openApart = (store: Store, folder: string, measure: Measure) => {
   }
 }
 
-export type Apart = ReturnType<typeof openApart>
+export type ReadThread = ReturnType<typeof openReadThread>

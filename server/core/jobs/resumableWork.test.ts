@@ -4,14 +4,14 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import { openStore } from '../data/database'
-import { openPortions } from './resumableWork'
+import { openResumableWork } from './resumableWork'
 
 test('work for many goes on in turns, after a restart too, and gives way to a newer order', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'portions-'))
   const done: string[] = []
   const open = () => {
     const store = openStore(folder)
-    const order = openPortions(store, store.atomic)('work', 2, (items: number[], by: string, isLast) => void done.push(`${by} ${items}${isLast ? '.' : ''}`))
+    const order = openResumableWork(store, store.atomic)('work', 2, (items: number[], by: string, isLast) => void done.push(`${by} ${items}${isLast ? '.' : ''}`))
     return { store, order }
   }
   const first = open()
@@ -32,7 +32,7 @@ test('what fails holds up nothing else, and is tried again', async () => {
   const store = openStore(':memory:')
   const done: string[] = []
   let isBroken = true
-  const order = openPortions(store, store.atomic)('work', 1, ([item]: string[]) => {
+  const order = openResumableWork(store, store.atomic)('work', 1, ([item]: string[]) => {
     if (item === 'odd' && isBroken) throw new Error('odd')
     done.push(item)
   })

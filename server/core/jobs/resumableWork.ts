@@ -1,5 +1,5 @@
 import type { Store } from '../data/database'
-import { heldBy } from './slowWork'
+import { nowWorkingFor } from './slowWork'
 
 interface Order<About> {
   about: About
@@ -14,7 +14,7 @@ interface Work {
  * Work for thousands: the first are done at once, the others in turns of their own, so that nobody waits for all of them.
  * What is left is written down in the same transaction: a restart goes on with it.
  */
-export const openPortions = (store: Store, atomic: (work: () => void) => void) => {
+export const openResumableWork = (store: Store, atomic: (work: () => void) => void) => {
   store.steps([{ name: 'work in portions', run: 'CREATE TABLE portion (name TEXT, subject TEXT, work TEXT NOT NULL, PRIMARY KEY (name, subject)) WITHOUT ROWID' }])
   const works = new Map<string, Work>()
 
@@ -41,7 +41,7 @@ export const openPortions = (store: Store, atomic: (work: () => void) => void) =
       .query<{ name: string; subject: string; work: string }>(`SELECT * FROM portion WHERE name IN (SELECT value FROM json_each(?)) AND name || ' ' || subject NOT IN (SELECT value FROM json_each(?)) LIMIT 1`)
       .get(JSON.stringify([...works.keys()]), JSON.stringify([...failed]))
     if (!due) return
-    heldBy(due.name)
+    nowWorkingFor(due.name)
     try {
       atomic(() => void carry(due.name, due.subject, JSON.parse(due.work)))
     } catch (error) {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { openClock, daysAt, openLeaps, type Span } from './scheduledJobs'
+import { openScheduledJobs, daysAt, openLeaps, type Span } from './scheduledJobs'
 import { openStore } from '../data/database'
 
 const at = (text: string) => new Date(text).getTime()
@@ -16,7 +16,7 @@ test('a time of day passes once a day, whatever the span', () => {
 
 test('tasks miss and repeat nothing: after a restart, a failure, a late start, a clock that ran ahead', async () => {
   const store = openStore(':memory:')
-  const open = () => openClock(store, store.atomic)
+  const open = () => openScheduledJobs(store, store.atomic)
   const seen: Record<string, string[]> = { all: [], late: [] }
   let fails = false
   const begun = Math.floor(Date.now() / 60_000) * 60_000
@@ -59,7 +59,7 @@ test('tasks miss and repeat nothing: after a restart, a failure, a late start, a
 
 test('as long as the hour may be wrong, only what ends something waits', async () => {
   const store = openStore(':memory:')
-  const clock = openClock(store, store.atomic)
+  const clock = openScheduledJobs(store, store.atomic)
   const begun = Math.floor(Date.now() / 60_000) * 60_000
   const done: Record<string, number[]> = { goesOn: [], ends: [] }
   for (const name of ['goesOn', 'ends']) clock.at(name, { ends: name === 'ends', run: ({ to }) => void done[name].push((to - begun) / 60_000) })
@@ -76,7 +76,7 @@ test('as long as the hour may be wrong, only what ends something waits', async (
 
 test('what is due for one and fails holds up none of the others, and is tried again', async () => {
   const store = openStore(':memory:')
-  const clock = openClock(store, store.atomic)
+  const clock = openScheduledJobs(store, store.atomic)
   const [waiting, tried] = [new Set([1, 2, 3]), [] as number[]]
   clock.at('each', {
     run: () =>

@@ -1,6 +1,6 @@
 import { formatDate, readMoment } from '~/model/rules/days'
 import type { Store } from '../data/database'
-import { heldBy } from './slowWork'
+import { nowWorkingFor } from './slowWork'
 
 /** From after `from` up to and with `to`, in ms. */
 export interface Span {
@@ -69,7 +69,7 @@ export const daysAt = (time: string, { from, to }: Span): string[] => {
 }
 
 /** What happens by itself at a time. How far a task came is stored with what it did: nothing repeats, nothing is skipped. */
-export const openClock = (store: Store, atomic: <T>(work: () => T) => T) => {
+export const openScheduledJobs = (store: Store, atomic: <T>(work: () => T) => T) => {
   store.steps([{ name: 'clock', run: 'CREATE TABLE clock_task (name TEXT PRIMARY KEY, until INTEGER NOT NULL) WITHOUT ROWID' }])
   const tasks = new Map<string, Task>()
   let timer: NodeJS.Timeout | undefined
@@ -127,7 +127,7 @@ export const openClock = (store: Store, atomic: <T>(work: () => T) => T) => {
         const due: (() => void)[] = []
         while (goesOn || due.length)
           try {
-            heldBy(`the task "${name}"`)
+            nowWorkingFor(`the task "${name}"`)
             const one = due.shift()
             if (one) atomic(one)
             else

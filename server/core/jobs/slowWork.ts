@@ -1,7 +1,7 @@
 /** So long everybody's pages stand still: the operator reads who it was. */
 const noticeable = 500
 
-export const watch = {
+export const slowWork = {
   now: () => performance.now(),
   told(holder: string, ms: number) {
     if (ms > noticeable) console.warn(`${holder} kept everybody waiting for ${(ms / 1000).toFixed(1)} s`)
@@ -14,8 +14,8 @@ let isWatched = false
 
 /** The turn of `next` begins, and that of the one before is over. */
 const pass = (next: string) => {
-  const now = watch.now()
-  if (holder) watch.told(holder, now - since)
+  const now = slowWork.now()
+  if (holder) slowWork.told(holder, now - since)
   holder = next
   since = now
 }
@@ -24,7 +24,7 @@ const pass = (next: string) => {
  * The thread, which is everybody's, works for this request or task until another one begins or its turn is over;
  * what goes on after waiting for something says so again. Names only, no content.
  */
-export const heldBy = (name: string) => {
+export const nowWorkingFor = (name: string) => {
   pass(name)
   if (isWatched) return
   isWatched = true

@@ -1,15 +1,15 @@
 import type { Say } from '~/model/im/wire'
-import { heldBy } from '../jobs/slowWork'
+import { nowWorkingFor } from '../jobs/slowWork'
 
 const joined = 300
 const many = 500
 
 /** Tells phones what has changed of what they may show: names, no data. Changes close together are told once. */
-export const openSigns = (after: (tell: () => void) => void, say: (userId: number, frame: Say) => void) => {
+export const openChangeSignals = (after: (tell: () => void) => void, say: (userId: number, frame: Say) => void) => {
   const waiting = new Map<number, Set<string>>()
 
   const flush = () => {
-    heldBy('what phones are told together')
+    nowWorkingFor('what phones are told together')
     const isMany = waiting.size > many
     for (const [userId, what] of waiting) say(userId, { say: 'changed', what: [...what], ...(isMany ? { within: 3000 } : {}) })
     waiting.clear()

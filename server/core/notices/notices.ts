@@ -2,8 +2,8 @@ import type { NoticeRecord } from '~/model/records/notices'
 import { getDate } from '~/model/rules/days'
 import { mostOfPage } from '~/model/rules/listLimits'
 import type { Store } from '../data/database'
-import { limits } from '../requests/rateLimits'
-import { openPortions } from '../jobs/resumableWork'
+import { openRateLimits } from '../requests/rateLimits'
+import { openResumableWork } from '../jobs/resumableWork'
 import { type Asked, kind, nextId, partOf } from '../data/records'
 
 /** Their places stand in the data: new ones come last. */
@@ -74,7 +74,7 @@ type Place = string | number | null | undefined
  */
 export const openNotices = (store: Store, changes: (userIds: Iterable<number>) => void = () => {}, told: (userIds: Iterable<number>, said: Said) => void = () => {}, atomic = store.atomic) => {
   const { query } = store
-  const rung = limits()
+  const rung = openRateLimits()
   const rows = kind<{ userId: number; code: Category }>(store, 'notice category', ['userId'])
   store.steps([
     {
@@ -171,7 +171,7 @@ export const openNotices = (store: Store, changes: (userIds: Iterable<number>) =
   /** Found by what they tell of, which few notices share, not through all that these people hold. */
   const ofSubject = (same: string) => `text IN (SELECT id FROM notice_text WHERE ${same}) AND +n.userId IN (SELECT value FROM json_each(?))`
 
-  const deliver = openPortions(store, atomic)('a notice to many', portion, (userIds: number[], { text, said, replaces }: Delivery) => {
+  const deliver = openResumableWork(store, atomic)('a notice to many', portion, (userIds: number[], { text, said, replaces }: Delivery) => {
     const all = JSON.stringify(userIds)
     const category = codes.indexOf(said.typeCode)
     if (replaces) {

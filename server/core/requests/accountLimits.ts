@@ -10,7 +10,7 @@ const minute = 60_000
  * What one of a kind may take from the office that is everybody's. Work comes nowhere near it: these are for accounts and
  * devices that somebody uses against the others.
  */
-export const measures = {
+export const allowances = {
   /** Anybody with a phone number. */
   free: {
     /** Bytes a day, in chats and forms. */
@@ -62,13 +62,13 @@ const texts: Record<Daily, string> = {
 /** Nothing that is asked keeps the thread for longer: then the machine stood still, and that is nobody's doing. */
 const longest = 250
 
-export const openMeasure = ({ memberships }: Staff) => {
+export const openAccountLimits = ({ memberships }: Staff) => {
   let today = ''
   const taken = new Map<string, number>()
   const kindOf = (userId: number) => (memberships.first({ userId }) ? 'employee' : 'free')
 
   const it = {
-    of: (userId: number) => measures[kindOf(userId)],
+    of: (userId: number) => allowances[kindOf(userId)],
     text: (what: Daily) => texts[what],
     /** What is left of it after that, below 0 when it was too much. */
     take(userId: number, what: Daily, amount: number): number {
@@ -80,7 +80,7 @@ export const openMeasure = ({ memberships }: Staff) => {
       const key = `${kind} ${what} ${userId}`
       const sum = (taken.get(key) ?? 0) + amount
       taken.set(key, sum)
-      return measures[kind][what] - sum
+      return allowances[kind][what] - sum
     },
     /** For ms of the office's thread; answers how many times longer they rest. */
     pay(userId: number, ms: number) {
@@ -93,4 +93,4 @@ export const openMeasure = ({ memberships }: Staff) => {
   }
   return it
 }
-export type Measure = ReturnType<typeof openMeasure>
+export type AccountLimits = ReturnType<typeof openAccountLimits>

@@ -18,7 +18,7 @@ const parcels = new WeakMap<object, Parcel>()
  * Sends an answer as `write` puts it. Large ones travel packed, and only to phones that don't hold them yet; a frozen
  * result is written and packed once for all who ask. Of small and `secret` ones nothing stays with the phone's browser.
  */
-export const post = (request: FastifyRequest, reply: FastifyReply, result: unknown, write: () => string, secret = false) => {
+export const sendCompressed = (request: FastifyRequest, reply: FastifyReply, result: unknown, write: () => string, secret = false) => {
   const kept = result instanceof Object && Object.isFrozen(result) ? result : undefined
   let parcel = kept && parcels.get(kept)
   let text: string | undefined

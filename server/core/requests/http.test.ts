@@ -119,7 +119,7 @@ test('a form whose answer was lost weeks ago is filed once, and what was changed
   }
   const first = await press('a')
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 20 * 86_400_000 })
-  office.office.presses.dropOld()
+  office.office.repeatedRequests.dropOld()
   vi.useRealTimers()
   expect(await press('a')).toEqual(first)
   expect((await press('b')).msg).toBe('上次的内容已提交成功，如需再提交修改后的内容，请重新点击提交')

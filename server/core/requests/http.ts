@@ -3,7 +3,7 @@ import type { output, ZodType } from 'zod'
 import type { Envelope, Line, Request } from '~/model/api/service'
 import { changesOf } from '~/model/rules/mergeChanges'
 import type { Office } from '../office'
-import { post } from './compressedAnswers'
+import { sendCompressed } from './compressedAnswers'
 import type { Stored } from '../data/records'
 import { codes, Refusal, refuse } from '../refusal'
 import type { Session } from './sessions'
@@ -159,8 +159,8 @@ const admit = (office: Office, request: FastifyRequest, ways: Ways) => {
 export const whoAsks = (office: Office, request: FastifyRequest) => {
   const token = bearer(request)
   const session = sessionOf(office, request)
-  office.measure.needs(session.userId, 'busy')
-  office.networks.works(session.userId, request.ip)
+  office.accountLimits.needs(session.userId, 'busy')
+  office.knownNetworks.works(session.userId, request.ip)
   const query = present(request.query as Record<string, unknown>)
   const header = present({ id: request.headers.id }).id
   const named = Number(header ?? query.organizationId ?? session.organizationId) || undefined
@@ -310,11 +310,11 @@ export const server = (app: FastifyInstance, office: Office) => ({
                 .header('content-disposition', `attachment; filename*=UTF-8''${encodeURIComponent(result.name)}`)
                 .type('application/octet-stream')
                 .send(Buffer.from(result.bytes))
-            return post(request, reply, result, () => toText(answer(result, line)), handler.secret)
+            return sendCompressed(request, reply, result, () => toText(answer(result, line)), handler.secret)
           }
           const once = line.method === 'GET' ? '' : String(request.headers.once ?? '').slice(0, 100)
           const press = once && !handler.open ? `${asked.user.id} ${once}` : ''
-          const before = press ? office.presses.answerTo(press, request.body) : undefined
+          const before = press ? office.repeatedRequests.answerTo(press, request.body) : undefined
           if (before?.isSame) return reply.type('application/json; charset=utf-8').header('cache-control', 'no-store').send(before.answer)
           // Something new was made of what stood there then; a change is simply made once more.
           if (before && line.method === 'POST') refuse('上次的内容已提交成功，如需再提交修改后的内容，请重新点击提交')
@@ -322,7 +322,7 @@ export const server = (app: FastifyInstance, office: Office) => ({
           asked.changes = changesFor(asked, opened, said, handler.body, made)
           const write = () => {
             const result = handler.run(asked)
-            if (press && !(result instanceof Sheet) && !(result instanceof Promise)) office.presses.keep(press, request.body, toText(answer(result, line)), made)
+            if (press && !(result instanceof Sheet) && !(result instanceof Promise)) office.repeatedRequests.keep(press, request.body, toText(answer(result, line)), made)
             return result
           }
           const run = () => (handler.slow || (line.method === 'GET' && !handler.writes) ? handler.run(asked) : office.atomic(write))

@@ -7,7 +7,7 @@ const day = 86_400_000
 export const networkOf = (address: string) => address.replace(/^::ffff:/i, '').split('::')[0].split(':').concat('0', '0', '0').slice(0, 4).join(':')
 
 /** Where people are at home: there others can't use up their codes. */
-export const openNetworks = (store: Store, { memberships }: Staff) => {
+export const openKnownNetworks = (store: Store, { memberships }: Staff) => {
   store.steps([
     { name: 'networks of logins', run: 'CREATE TABLE login_network (userId INTEGER NOT NULL, network TEXT NOT NULL, last INTEGER NOT NULL, PRIMARY KEY (userId, network)) WITHOUT ROWID' },
     { name: 'logins by network', run: 'CREATE INDEX login_by_network ON login_network(network)' },

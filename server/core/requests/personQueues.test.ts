@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
-import { openQueues } from './personQueues'
+import { openPersonQueues } from './personQueues'
 
 test('whoever asks much at once lets others come between', async () => {
-  const queue = openQueues(3)
+  const queue = openPersonQueues(3)
   const answered: string[] = []
   const ask = (who: string) =>
     queue(who, () => {

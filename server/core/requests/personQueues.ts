@@ -11,7 +11,7 @@ interface Queue {
 }
 
 /** What one person asks is answered one after the other: others come between. Answers false when more than `longest` wait already. `restOf` hears for how many ms each kept the office, and says how many times longer they rest. */
-export const openQueues = (longest = Infinity, restOf: (who: unknown, ms: number) => number = () => 4) => {
+export const openPersonQueues = (longest = Infinity, restOf: (who: unknown, ms: number) => number = () => 4) => {
   const queues = new Map<unknown, Queue>()
   /** What their rests so far haven't made good. */
   const owed = ({ spent, at, rest }: Queue, now: number) => Math.max(0, spent - (now - at) / rest)

@@ -1,10 +1,10 @@
 import { Refusal } from '../refusal'
 
 /** At most `times` per `span` ms for a key; the one after is refused with `text`. */
-export type Limit = [key: string, times: number, span: number, text: string]
+export type RateLimit = [key: string, times: number, span: number, text: string]
 
 /** By the time since the start: a machine's clock may jump. What is refused leaves nothing behind. */
-export const limits = () => {
+export const openRateLimits = () => {
   const uses = new Map<string, { end: number }[]>()
   let swept = 0
   const counted = (key: string) => (uses.get(key) ?? []).filter(({ end }) => end > performance.now())
@@ -27,7 +27,7 @@ export const limits = () => {
     },
 
     /** Counts for all of them or, when one is reached, for none. */
-    use(...limits: Limit[]): () => void {
+    use(...limits: RateLimit[]): () => void {
       for (const [key, times, , text] of limits) if (it.isReached(key, times)) throw new Refusal(text)
       const back = limits.map(([key, , span]) => it.count(span, key))
       return () => back.forEach(undo => undo())

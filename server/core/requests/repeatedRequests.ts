@@ -15,7 +15,7 @@ const digest = (body: unknown) => createHash('sha1').update(JSON.stringify(body 
  * What the office has answered to each press, written with what the press did: a phone that got no answer asks again
  * under the same name, after a crash of the office too. Those of forms wait with what was typed, for weeks if need be.
  */
-export const openPresses = (store: Store) => {
+export const openRepeatedRequests = (store: Store) => {
   store.steps([
     {
       name: 'presses',

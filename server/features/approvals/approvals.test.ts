@@ -119,7 +119,7 @@ test('a document is signed by each approver before they agree', async () => {
 
 test('an effect that refuses keeps the application open; withdrawing and urging are the applicant’s', async () => {
   const applied: string[] = []
-  office.office.effects.on(23, { apply: record => (applied.push(record.name), applied.length === 1 && refuse('备件不足')) })
+  office.office.applicationEffects.on(23, { apply: record => (applied.push(record.name), applied.length === 1 && refuse('备件不足')) })
   await submit(tech, 23, { faultyEquipmentName: '音箱', faultyReason: '无声', repairDate: '2027-01-04 08:00:00' }, [boss])
   const [mine] = await waiting(boss)
   expect((await decide(boss, mine, 'pass')).msg).toBe('备件不足')

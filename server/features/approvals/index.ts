@@ -4,7 +4,7 @@ import { applications, fieldsOf, kindOf, noticeParamsOf, rows, templateFields } 
 import { getDate, getFormattedDate, readMoment } from '~/model/rules/days'
 import { refusalOf } from '~/model/rules/fields'
 import { valuesOf } from '~/model/rules/templates'
-import type { Rooms } from '../../core/featureContext'
+import type { FeatureContext } from '../../core/featureContext'
 import { ended, passed, pending, rejected, type Step, withdrawn } from '../../core/decisions/decisions'
 import { type Application, type Filed, paramOf } from '../../core/decisions/applicationEffects'
 import { schemaOf } from '../../core/requests/formSchemas'
@@ -24,7 +24,7 @@ const shapes: Record<number, RegExp> = { 3: /^\d{1,9}$/, 4: /^\d/, 5: /^\d{9,14}
 const pictures = new Set(['png', 'jpg', 'jpeg', 'gif', 'webp', 'bmp', 'heic', 'heif', 'avif', 'svg', 'tif', 'tiff'])
 
 /** The chains of all applications. */
-export const openApplications = ({ staff, decisions, effects, notices }: Office) => {
+export const openApplications = ({ staff, decisions, applicationEffects, notices }: Office) => {
   const nameOf = (userId: number) => staff.accounts.get(userId)?.name ?? ''
   const results: Record<number, string> = { [passed]: '已通过', [rejected]: '被驳回', [ended]: '未能及时审批，已自动撤销' }
   const says = (record: Stored<Filed>, event: 'turn' | 'urged' | 'decided' | 'copied' | 'ended') => {
@@ -51,9 +51,9 @@ export const openApplications = ({ staff, decisions, effects, notices }: Office)
     byOthers: true,
     endsWithPlace: ({ applicationType }) => forOneself.has(applicationType),
     says,
-    check: effects.check,
-    awaits: effects.awaits,
-    passed: effects.apply,
+    check: applicationEffects.check,
+    awaits: applicationEffects.awaits,
+    passed: applicationEffects.apply,
     lacks: (record, step) => (record.applicationType === document && !step.proof ? '请先进行签名确认！' : undefined),
   })
   return {
@@ -63,18 +63,18 @@ export const openApplications = ({ staff, decisions, effects, notices }: Office)
   }
 }
 
-export default ({ uploads, office, serve }: Rooms) => {
-  const { staff, files, notices, effects } = office
+export default ({ uploads, office, serve }: FeatureContext) => {
+  const { staff, files, notices, applicationEffects } = office
   const chain = openApplications(office)
   const { records } = chain
 
-  office.clock.at('applications out of time', {
+  office.scheduledJobs.at('applications out of time', {
     ends: true,
     run: () =>
-      effects
+      applicationEffects
         .timed()
         .flatMap(applicationType => records.find({ applicationType, status: pending }))
-        .filter(effects.isOver)
+        .filter(applicationEffects.isOver)
         .map(({ id }) => () => {
           const record = records.get(id)!
           if (record.status === pending) chain.expire(record)
@@ -111,7 +111,7 @@ export default ({ uploads, office, serve }: Rooms) => {
     return record && (chain.maySee(record, userId) || !!staff.membership(userId, record.organizationId!))
   })
 
-  const recallOf = (record: Stored<Filed>) => (record.status === passed ? office.effects.recall(record) : undefined)
+  const recallOf = (record: Stored<Filed>) => (record.status === passed ? office.applicationEffects.recall(record) : undefined)
 
   /** Numbers count anew each day. */
   const nextCode = () => {
@@ -208,7 +208,7 @@ export default ({ uploads, office, serve }: Rooms) => {
       if (!auditUser.length) refuse('审批人不能为空')
       const attachments = files.taken(attchments, user.id)
       checkFiles(kind, attachments)
-      const application = effects.fill({
+      const application = applicationEffects.fill({
         name: kind.name,
         code: nextCode(),
         applicationType,

@@ -29,7 +29,7 @@ const excluding: Record<number, number[]> = { [leave]: [leave, 12, 13, 14], 12: 
 const durations = ['duration', 'userCarDuration']
 
 /** A leave, trip, overtime or re-clock that has passed is part of the days it touches. */
-export const bindApplications = ({ effects, store }: Office, rules: Rules, days: Days) => {
+export const bindApplications = ({ applicationEffects, store }: Office, rules: Rules, days: Days) => {
   const applications = kind<Filed>(store, 'application')
 
   /** By the office's own count: nobody takes a day as an hour. */
@@ -57,9 +57,9 @@ export const bindApplications = ({ effects, store }: Office, rules: Rules, days:
     const hours = hoursOf(application)
     return hours === undefined ? {} : { params: application.params.map(param => (durations.includes(param.code) ? { ...param, value: hours } : param)) }
   }
-  effects.on(25, { fill })
+  applicationEffects.on(25, { fill })
   for (const type of [leave, 12, 13, 14])
-    effects.on(type, {
+    applicationEffects.on(type, {
       fill,
       check(application) {
         // Each day of it is judged anew when it passes.
@@ -78,8 +78,8 @@ export const bindApplications = ({ effects, store }: Office, rules: Rules, days:
     return { 3: 2, 4: 3, 5: 4, 6: 1 }[result ?? 0]
   }
   const departure = 44
-  effects.on(departure, { isUnderWay: ({ userId, organizationId }) => !!organizationId && days.isOnNightShift(userId, organizationId) })
-  effects.on(51, {
+  applicationEffects.on(departure, { isUnderWay: ({ userId, organizationId }) => !!organizationId && days.isOnNightShift(userId, organizationId) })
+  applicationEffects.on(51, {
     fill(application) {
       const { userId, organizationId } = application
       const [date, before] = [0, -1].map(step => dayAfter(formatDate(new Date(momentOf(application))), step))

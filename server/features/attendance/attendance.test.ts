@@ -62,7 +62,7 @@ test('a rule binds people, and the server alone decides what their punches are',
 
 test('days of those who never came are settled by the clock, once their window has closed', async () => {
   at('2026-11-04T00:01:00')
-  await office.office.clock.tick()
+  await office.office.scheduledJobs.tick()
   const { data } = await as(staff)('GET', 'attendance/area/me?startDate=2026-11-03%2000:00:00&endDate=2026-11-03%2023:59:59')
   expect(data.records).toMatchObject([{ isNormal: 0, detail: [{ result: 5, duration: 540 }] }])
   const row = office.office.store.query('SELECT state, absent, absentMinutes FROM day WHERE userId = ? AND date = ?').get(office.account(staff).id, '2026-11-03')
@@ -72,17 +72,17 @@ test('days of those who never came are settled by the clock, once their window h
 test('who has not clocked is reminded once at that time, who has is not', async () => {
   const reminders = async () => (await as(staff)('GET', 'message/notice/list?typeCode=NOTICE')).data.records.filter(({ approvalType }: { approvalType: number }) => approvalType === 31)
   at('2026-11-04T08:59:00')
-  await office.office.clock.tick()
+  await office.office.scheduledJobs.tick()
   const before = await reminders()
   at('2026-11-04T09:00:00')
-  await office.office.clock.tick()
+  await office.office.scheduledJobs.tick()
   expect(await reminders()).toHaveLength(1)
   expect((await reminders())[0].name).toBe('上班打卡提醒')
   expect(before.map(({ name }: { name: string }) => name)).not.toContain('上班打卡提醒')
   await as(staff)('POST', 'clock/in', inside)
   at('2026-11-04T18:00:30')
   await as(staff)('POST', 'clock/in', inside)
-  await office.office.clock.tick()
+  await office.office.scheduledJobs.tick()
   expect((await reminders())[0].name).toBe('上班打卡提醒')
 })
 
@@ -279,13 +279,13 @@ test('each kind of reminder stands until the next of its kind; free hours are re
   // Nobody comes on Tuesday.
   for (const time of ['02T12:00:00', '03T08:59:00', '03T09:00:00', '03T18:00:00']) {
     at(`2027-03-${time}`)
-    await office.office.clock.tick()
+    await office.office.scheduledJobs.tick()
   }
   const reminders = async (mobile: string) => (await as(mobile)('GET', 'message/notice/list?typeCode=NOTICE')).data.records.map(({ name }: { name: string }) => name)
   expect((await reminders(ann)).sort()).toEqual(['上班打卡提醒', '下班打卡提醒', '您有考勤异常待处理，请及时补卡'].sort())
   expect(await reminders(ben)).toEqual(['您有考勤异常待处理，请及时补卡'])
   at('2027-03-06T10:30:00')
-  await office.office.clock.tick()
+  await office.office.scheduledJobs.tick()
   expect(await reminders(ben), 'a date with times of its own').toContain('上班打卡提醒')
 })
 

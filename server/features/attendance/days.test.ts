@@ -20,7 +20,7 @@ let organizationId: number
 const at = (text: string) => vi.setSystemTime(new Date(`${text}+08:00`))
 const midnight = async (date: string) => {
   at(`${date}T00:00:05`)
-  await office.office.clock.tick()
+  await office.office.scheduledJobs.tick()
 }
 const get = async (path: string) => (await call('GET', path)).data
 
@@ -221,7 +221,7 @@ test('the last night of a month may be clocked out of in the next, and all sides
   expect(await mustClock(), 'before the window opens').toBe(true)
   expect(await apply(guard, 11, '2026-11-01 03:00', '2026-11-01 07:00', { leaveType: '3', reason: '不适' })).toBe('审批通过')
   at('2026-11-01T08:01:00')
-  await office.office.clock.tick()
+  await office.office.scheduledJobs.tick()
   expect(await mustClock()).toBe(false)
   expect(await readBy(guard, span('2026-10-31', '2026-10-31'))).toMatchObject({ view: '', list: '', abnormal: 0, sheet: '' })
 })
@@ -256,16 +256,16 @@ test('whoever has left is paid by a sheet, but is nobody\'s team', async () => {
 test('a clock that ran ahead leaves no faults on days that haven\'t been', async () => {
   const [worker] = people
   at('2026-11-04T08:55:00')
-  await office.office.clock.tick()
+  await office.office.scheduledJobs.tick()
   await office.as(worker.mobile)('POST', 'clock/in', inside)
   const year = span('2026-10-20', '2026-12-31')
   const before = await readBy(worker, year)
   at('2026-11-14T10:00:00')
-  await office.office.clock.tick()
+  await office.office.scheduledJobs.tick()
   expect((await readBy(worker, year)).absent).toBeGreaterThan(before.absent)
   for (let minute = 10; minute < 21; minute++) {
     at(`2026-11-04T10:${minute}:00`)
-    await office.office.clock.tick()
+    await office.office.scheduledJobs.tick()
   }
   expect(await readBy(worker, year)).toEqual(before)
   at('2026-11-04T18:02:00')
@@ -278,7 +278,7 @@ test('a day that can’t be judged leaves nobody else’s open', async () => {
   const { store } = office.office
   const isOpen = () => store.query<{ userId: number }>(`SELECT userId FROM day WHERE date = '2026-11-05' AND next IS NOT NULL`).all().map(({ userId }) => userId)
   at('2026-11-05T08:55:00')
-  await office.office.clock.tick()
+  await office.office.scheduledJobs.tick()
   for (const { mobile } of people) await office.as(mobile)('POST', 'clock/in', inside)
   const [first, ...others] = isOpen()
   expect(others.length).toBeGreaterThan(0)
@@ -291,7 +291,7 @@ test('a day that can’t be judged leaves nobody else’s open', async () => {
   logged.mockRestore()
   put(broken.dutyId)
   at('2026-11-06T00:01:05')
-  await office.office.clock.tick()
+  await office.office.scheduledJobs.tick()
   expect(isOpen()).toEqual([])
 })
 
@@ -302,7 +302,7 @@ test('a machine that starts in the past takes nothing back', async () => {
   console.error = (text: unknown) => said.push(text)
   for (let minute = 10; minute < 40; minute++) {
     at(`2020-01-01T00:${minute}:00`)
-    await office.office.clock.tick()
+    await office.office.scheduledJobs.tick()
   }
   console.error = error
   expect([all(), said]).toEqual([before, [expect.stringContaining('behind')]])

@@ -31,7 +31,7 @@ const isWork = (duty: Duty | undefined): duty is Duty => !!duty?.spans.length &&
  * matters, that is until somebody clocks, misses a punch, or it is over; from then on it is kept with its own terms.
  * Once closed it is judged by nothing else.
  */
-export const openDays = ({ store, calendar, clock }: Pick<Office, 'store' | 'calendar' | 'clock'>, rules: Rules) => {
+export const openDays = ({ store, calendar, scheduledJobs }: Pick<Office, 'store' | 'calendar' | 'scheduledJobs'>, rules: Rules) => {
   const book: DayBook = openDayBook(store)
   const { punchesOf, excusesOf } = book
 
@@ -70,7 +70,7 @@ export const openDays = ({ store, calendar, clock }: Pick<Office, 'store' | 'cal
     const current = asked(kept ? { ...own, lastDay: undefined } : own, userId, date, now)
     if (kept) return { kept, ...kept, duty: { ...kept.duty, isOff: isCalledOff(kept, userId, organizationId, own, current) || undefined } }
     // A day that went by without being kept asked nothing.
-    const isPast = !isDue && closesAt(current ?? { date, spans: [] }) <= Math.min(now, clock.doneUntil(task))
+    const isPast = !isDue && closesAt(current ?? { date, spans: [] }) <= Math.min(now, scheduledJobs.doneUntil(task))
     return isPast ? {} : { duty: current, terms: own.commute }
   }
 
@@ -209,7 +209,7 @@ export const openDays = ({ store, calendar, clock }: Pick<Office, 'store' | 'cal
 export type Days = ReturnType<typeof openDays>
 
 /** Judges everybody's day when a window closes, whoever never opened the page too, some at a time. */
-export const settleDays = ({ clock, store }: Office, rules: Rules, days: Days) => {
+export const settleDays = ({ scheduledJobs, store }: Office, rules: Rules, days: Days) => {
   interface Due {
     userId: number
     organizationId: number
@@ -217,7 +217,7 @@ export const settleDays = ({ clock, store }: Office, rules: Rules, days: Days) =
   }
   let waiting: { to: number; people: Due[]; failed: Set<string> } | undefined
   const keyOf = ({ userId, organizationId, date }: Due) => `${userId} ${organizationId} ${date}`
-  clock.at(task, {
+  scheduledJobs.at(task, {
     // Who leaves at midnight has worked until then.
     isFirst: true,
     ends: true,

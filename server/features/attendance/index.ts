@@ -4,7 +4,7 @@ import type { CalendarDay, ClockShift } from '~/model/records/attendance'
 import { closesAt, dayAfter, type DayDetail, dutyOf, momentAt, settingOf, type Side, timeText } from '~/model/rules/attendance'
 import { distance } from '~/model/rules/coordinates'
 import { getFormattedDate, timestampToDateTimeString } from '~/model/rules/days'
-import type { Rooms } from '../../core/featureContext'
+import type { FeatureContext } from '../../core/featureContext'
 import { ended, withdrawn } from '../../core/decisions/decisions'
 import { type Asked, done } from '../../core/requests/http'
 import { pageOf } from '../../core/data/records'
@@ -24,7 +24,7 @@ import { followedBy, serveStatistics } from './statistics'
 
 const textOf = (time: number | undefined) => (time === undefined ? undefined : timestampToDateTimeString(time))
 
-export default (rooms: Rooms) => {
+export default (rooms: FeatureContext) => {
   const { office, serve } = rooms
   const { calendar } = office
   const rules = openRules(office)

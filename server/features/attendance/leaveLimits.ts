@@ -29,7 +29,7 @@ const takenOfUntold = (date: string, from: number, to: number, inDays: boolean) 
 }
 
 /** Nobody files more leave than their company grants them in a calendar year. */
-export const limitLeave = ({ store, effects }: Pick<Office, 'store' | 'effects'>, applications: Kind<Filed>, days: Days) => {
+export const limitLeave = ({ store, applicationEffects }: Pick<Office, 'store' | 'applicationEffects'>, applications: Kind<Filed>, days: Days) => {
   const quotas = kind<Quota>(store, 'leave quota')
 
   const takenIn = (year: number, inDays: boolean, application: Filed) => {
@@ -49,7 +49,7 @@ export const limitLeave = ({ store, effects }: Pick<Office, 'store' | 'effects'>
     return taken
   }
 
-  effects.on(leave, {
+  applicationEffects.on(leave, {
     check(application) {
       const { userId, organizationId } = application
       // What was filed within the limit may pass when it has changed.

@@ -11,7 +11,7 @@ import { someOf } from './serveRules'
 const day = 1440
 
 /** In time for the next punch, for days that can still be mended, and what was clocked elsewhere. */
-export const remind = ({ store, clock, notices, staff }: Pick<Office, 'store' | 'clock' | 'notices' | 'staff'>, rules: Rules, days: Days) => {
+export const remind = ({ store, scheduledJobs, notices, staff }: Pick<Office, 'store' | 'scheduledJobs' | 'notices' | 'staff'>, rules: Rules, days: Days) => {
   /** Each replaces the last one of its own kind. */
   const kinds = { in: 1, out: 2, mend: 3, outside: 4, alone: 5 }
   const tell = (kind: keyof typeof kinds, userIds: number[], organizationId: number, name: string) =>
@@ -38,7 +38,7 @@ export const remind = ({ store, clock, notices, staff }: Pick<Office, 'store' | 
   }
   let waiting: { to: number; rounds: ReturnType<typeof roundsAt> } | undefined
 
-  clock.at('punch reminders', {
+  scheduledJobs.at('punch reminders', {
     late: 10,
     run(span) {
       if (waiting?.to !== span.to) waiting = { to: span.to, rounds: roundsAt(span) }
@@ -66,7 +66,7 @@ export const remind = ({ store, clock, notices, staff }: Pick<Office, 'store' | 
     const last = new Date(at.getFullYear(), at.getMonth() + 1, 0).getDate()
     return at.getDate() === Math.min(wanted, last) ? new Date(at.getFullYear(), at.getMonth() - later, 1) : undefined
   }
-  clock.at('re-clock reminders', {
+  scheduledJobs.at('re-clock reminders', {
     late: 600,
     run(span) {
       for (const date of daysAt('09:00', span))
@@ -83,7 +83,7 @@ export const remind = ({ store, clock, notices, staff }: Pick<Office, 'store' | 
 
   /** Who had no rule when it was last looked. */
   const unruled = kind<{ organizationId: number; userIds: number[] }>(store, 'people without a clock rule', ['organizationId'])
-  clock.at('people without a clock rule', {
+  scheduledJobs.at('people without a clock rule', {
     run(span) {
       if (!['09:00', '17:00'].some(time => daysAt(time, span).length)) return
       for (const { id: organizationId } of staff.organizations.find()) {
@@ -102,7 +102,7 @@ export const remind = ({ store, clock, notices, staff }: Pick<Office, 'store' | 
     },
   })
 
-  clock.at('outside summary', {
+  scheduledJobs.at('outside summary', {
     late: 600,
     run(span) {
       for (const rule of rules.rules.find().filter(({ clockType }) => clockType === 2))

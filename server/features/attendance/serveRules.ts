@@ -4,7 +4,7 @@ import type { SpecialDate } from '~/model/records/attendance'
 import { dayAfter, specialRefusal } from '~/model/rules/attendance'
 import { getFormattedDate } from '~/model/rules/days'
 import { editedShift, shiftFrom } from '~/model/rules/workTimes'
-import type { Rooms } from '../../core/featureContext'
+import type { FeatureContext } from '../../core/featureContext'
 import { type Asked, done } from '../../core/requests/http'
 import { nextId, pageOf, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
@@ -19,7 +19,7 @@ const dayOf = (moment: string | undefined) => moment?.slice(0, 10) ?? getFormatt
 export const someOf = (names: string[]) => (names.length > 3 ? `${names.slice(0, 3).join('、')}等${names.length}人` : names.join('、'))
 
 /** How managers make the rules. */
-export const serveRules = ({ office, serve }: Rooms, rules: Rules, days: Days) => {
+export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days: Days) => {
   const managed = ({ here }: Pick<Asked, 'here'>, id: unknown) => rules.rule(id, here())
   /** One's own rule may be read by everybody. */
   const readable = (asked: Pick<Asked, 'needs' | 'here' | 'user'>, id: unknown) => {

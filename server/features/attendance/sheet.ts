@@ -1,7 +1,7 @@
 import { options } from '~/model/rules/applications'
 import { attendanceResults, type DayDetail, type Duty, extraSpan, minuteIn, momentAt, timeText, workBetween } from '~/model/rules/attendance'
 import { timestampToDateTimeString } from '~/model/rules/days'
-import { large } from '../../core/jobs/readThread'
+import { largeRead } from '../../core/jobs/readThread'
 import { type Filed, paramOf } from '../../core/decisions/applicationEffects'
 import { kind } from '../../core/data/records'
 import { type Column, sheetOf } from '../../core/requests/spreadsheets'
@@ -33,7 +33,7 @@ interface Line {
 }
 
 /** A line for each interval of each day, for thousands of people. */
-export const attendanceSheet = large('attendance sheet', (store, { organizationId, from, to, userIds, result }: SheetAsked) => {
+export const attendanceSheet = largeRead('attendance sheet', (store, { organizationId, from, to, userIds, result }: SheetAsked) => {
   const staff = openStaff(store)
   const days = openDayBook(store)
   const names = new Map(openRules({ store, staff }).of(organizationId).map(({ id, name }) => [id, name]))

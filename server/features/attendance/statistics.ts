@@ -5,7 +5,7 @@ import { attendanceBodies } from '~/model/bodies/attendance'
 import { count, ids, moment } from '~/model/records/wire'
 import { dayAfter, type Day, type DayDetail, momentAt, timeText } from '~/model/rules/attendance'
 import { getFormattedDate, timestampToDateTimeString } from '~/model/rules/days'
-import type { Rooms } from '../../core/featureContext'
+import type { FeatureContext } from '../../core/featureContext'
 import { type Asked, file } from '../../core/requests/http'
 import { peopleAt } from '../../core/people/peopleAt'
 import { codes, refuse } from '../../core/refusal'
@@ -40,7 +40,7 @@ const hours = (minutes: number) => Math.round((minutes / 60) * 100) / 100
 const textOf = (time: number | undefined) => (time === undefined ? undefined : timestampToDateTimeString(time))
 
 /** How people came and went: one's own days, and those of the people one manages. */
-export const serveStatistics = ({ office, serve }: Rooms, days: Days) => {
+export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) => {
   const { staff } = office
   const { query: sql } = office.store
 
@@ -82,7 +82,7 @@ export const serveStatistics = ({ office, serve }: Rooms, days: Days) => {
   /** Many days of many people are read where nobody waits for them. */
   const teamSums = async (organizationId: number, from: string, to: string) => {
     const amount = (1 + (momentAt(to, 0) - momentAt(from, 0)) / 86_400_000) * staff.people(organizationId).length
-    return amount > 10_000 ? office.apart(daySums, { organizationId, from, to }) : daySums.work(office.store, { organizationId, from, to })
+    return amount > 10_000 ? office.inReadThread(daySums, { organizationId, from, to }) : daySums.work(office.store, { organizationId, from, to })
   }
 
   const kinds = [
@@ -110,7 +110,7 @@ export const serveStatistics = ({ office, serve }: Rooms, days: Days) => {
     const [from, to] = rangeOf(range)
     // Five thousand people for a month; more than that the reading thread can't hold.
     if (userIds.length * (momentAt(to, 0) - momentAt(from, 0)) > 200_000 * 86_400_000) refuse('导出范围过大，请减少人员或天数')
-    return file(`考勤报表${from}至${to}.xlsx`, await office.apart(attendanceSheet, { organizationId, from, to, userIds, result }, by))
+    return file(`考勤报表${from}至${to}.xlsx`, await office.inReadThread(attendanceSheet, { organizationId, from, to, userIds, result }, by))
   }
   serve(
     sheets,

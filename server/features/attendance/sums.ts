@@ -1,4 +1,4 @@
-import { large } from '../../core/jobs/readThread'
+import { largeRead } from '../../core/jobs/readThread'
 import type { Store } from '../../core/data/database'
 
 interface Sums {
@@ -33,4 +33,4 @@ export const sumsOf = (store: Store, { organizationId, from, to, userId }: Asked
     ? store.query<Sums>(`SELECT userId, ${counted} FROM day WHERE organizationId = ? AND date >= ? AND date <= ? AND ${asked} GROUP BY userId`).all(organizationId, from, to)
     : store.query<Sums>(`SELECT userId, ${counted} FROM day WHERE +organizationId = ? AND userId = ? AND date >= ? AND date <= ? AND ${asked} GROUP BY userId`).all(organizationId, userId, from, to)
 
-export const daySums = large('sums of days', sumsOf)
+export const daySums = largeRead('sums of days', sumsOf)

@@ -11,7 +11,7 @@ let office: Awaited<ReturnType<typeof openTestOffice>>
 let organizationId: number
 const at = async (text: string) => {
   vi.setSystemTime(new Date(`${text}+08:00`))
-  await office?.office.clock.tick()
+  await office?.office.scheduledJobs.tick()
 }
 const call = (mobile: string, method: string, path: string, body?: object): Promise<{ code: number; msg: string; data: any }> => office.as(mobile)(method, path, body)
 const get = async (path: string) => (await call(boss, 'GET', path)).data

@@ -1,8 +1,8 @@
 import { addressBookApi } from '~/model/api'
 import type { AddressBookNode, EmployeeRecord } from '~/model/records/people'
 import { mostOfPage } from '~/model/rules/listLimits'
-import type { Rooms } from '../../core/featureContext'
-import { keeper } from '../../core/data/derivedCache'
+import type { FeatureContext } from '../../core/featureContext'
+import { derivedCache } from '../../core/data/derivedCache'
 import { pageOf, type Stored } from '../../core/data/records'
 import type { Department, Employee } from '../../core/people/staff'
 
@@ -28,11 +28,11 @@ const person = ({ account, ...member }: Employee, path: string): AddressBookNode
   organizationId: member.organizationId,
 })
 
-export const openBook = ({ office }: Pick<Rooms, 'office'>) => {
+export const openBook = ({ office }: Pick<FeatureContext, 'office'>) => {
   const { accounts, departments, memberships, organizations, people, placeNames } = office.staff
 
   /** The book is read far more often than it changes. */
-  const keep = keeper(accounts, departments, memberships, organizations)
+  const keep = derivedCache(accounts, departments, memberships, organizations)
 
   const read = (organizationId: number) =>
     keep(`${organizationId}`, () => {
@@ -77,7 +77,7 @@ export const openBook = ({ office }: Pick<Rooms, 'office'>) => {
   }
 }
 
-export const serveBook = ({ office, serve }: Rooms) => {
+export const serveBook = ({ office, serve }: FeatureContext) => {
   const book = openBook({ office })
   const { organizations, organizationsOf, runs } = office.staff
 

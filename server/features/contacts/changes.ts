@@ -1,6 +1,6 @@
 import { formatDate, getFormattedDate, readMoment } from '~/model/rules/days'
 import { noDepartment } from '~/model/rules/tree'
-import type { Rooms } from '../../core/featureContext'
+import type { FeatureContext } from '../../core/featureContext'
 import { passed, pending, type Step } from '../../core/decisions/decisions'
 import { chosenIn, type Filed, paramOf } from '../../core/decisions/applicationEffects'
 import { kind, type Stored } from '../../core/data/records'
@@ -23,8 +23,8 @@ const [entry, regular, transfer, departure] = [41, 42, 43, 44]
 const days: Record<number, string> = { [entry]: 'joinDate', [regular]: 'toRegularWorker', [transfer]: 'transferDate', [departure]: 'leaveOfficeDate' }
 
 /** What approved applications change in who works where, on the day that they name. */
-export const bindChanges = ({ office }: Pick<Rooms, 'office'>, { joins, letIn, welcome, requests, settle, passOn, leave: endRequests }: Requests) => {
-  const { staff, store, effects, notices, clock } = office
+export const bindChanges = ({ office }: Pick<FeatureContext, 'office'>, { joins, letIn, welcome, requests, settle, passOn, leave: endRequests }: Requests) => {
+  const { staff, store, applicationEffects, notices, scheduledJobs } = office
   const { accounts, departments, memberships, membership } = staff
   const changes = kind<Change>(store, 'staff change', ['status date'])
   const applications = kind<Filed>(store, 'application')
@@ -138,7 +138,7 @@ export const bindChanges = ({ office }: Pick<Rooms, 'office'>, { joins, letIn, w
   /** The last day is still a working one, with its night. */
   const isWorking = ({ date, applicationId }: Change) => {
     const application = applications.get(applicationId)
-    return date >= formatDate(new Date(clock.now())) || (!!application && effects.isUnderWay(application))
+    return date >= formatDate(new Date(scheduledJobs.now())) || (!!application && applicationEffects.isUnderWay(application))
   }
 
   /** Who comes back the day after their last one has to be gone first. */
@@ -165,7 +165,7 @@ export const bindChanges = ({ office }: Pick<Rooms, 'office'>, { joins, letIn, w
   const isMisnamed = ({ id, value }: Filed['params'][number]) => !!id && id > 0 && (accounts.get(id) ?? departments.get(id))?.name !== value
 
   for (const type of [entry, regular, transfer, departure])
-    effects.on(type, {
+    applicationEffects.on(type, {
       check(application) {
         if (type === departure && isLastManager(application)) refuse('请先移交组织机构管理员')
         // Approvers read the name, the office goes by the id.
@@ -213,7 +213,7 @@ export const bindChanges = ({ office }: Pick<Rooms, 'office'>, { joins, letIn, w
       },
     })
 
-  clock.at('staff changes', {
+  scheduledJobs.at('staff changes', {
     run({ to }) {
       const waits = (change: Change) => (change.type === departure ? isWorking(change) : change.type === entry && isStillLeaving(change))
       const due = changes.find({ status: pending, date: { to: formatDate(new Date(to)) } }, 'date').map(({ id }) => () => {

@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { many } from '~/model/records/wire'
 import { addressBookApi, userApi } from '~/model/api'
-import type { Rooms } from '../../core/featureContext'
+import type { FeatureContext } from '../../core/featureContext'
 import { ended, passed, pending, rejected } from '../../core/decisions/decisions'
 import { type Asked, checked, done } from '../../core/requests/http'
 import { nextId, type Stored } from '../../core/data/records'
@@ -11,7 +11,7 @@ import type { Request, Requests } from './requests'
 
 const id = z.coerce.number().int()
 
-export const serveDepartments = ({ office, serve }: Rooms, { requests, invitations, applications, heads, placeOf, byNotice }: Requests) => {
+export const serveDepartments = ({ office, serve }: FeatureContext, { requests, invitations, applications, heads, placeOf, byNotice }: Requests) => {
   const { departments, memberships, membership, accounts, isActive } = office.staff
 
   const department = (wanted: unknown) => departments.get(wanted) ?? refuse('部门不存在', codes.notFound)
@@ -41,7 +41,7 @@ export const serveDepartments = ({ office, serve }: Rooms, { requests, invitatio
     return done(status === passed ? '已同意' : '已拒绝')
   }
 
-  const invite = office.portions('invitations to a department', 15, (userIds: number[], { departmentId, by }: { departmentId: number; by: number }) => {
+  const invite = office.resumableWork('invitations to a department', 15, (userIds: number[], { departmentId, by }: { departmentId: number; by: number }) => {
     const place = departments.get(departmentId)
     for (const userId of place ? userIds : []) {
       const member = membership(userId, place!.organizationId)
@@ -55,7 +55,7 @@ export const serveDepartments = ({ office, serve }: Rooms, { requests, invitatio
   })
 
   /** Nobody could agree to what still asks for a place in a department that is gone. */
-  const end = office.portions('requests of a department that is gone', 100, (ids: number[]) => {
+  const end = office.resumableWork('requests of a department that is gone', 100, (ids: number[]) => {
     for (const id of ids) {
       if (requests.get(id)?.status !== pending) continue
       requests.change(id, { status: ended })
@@ -88,7 +88,7 @@ export const serveDepartments = ({ office, serve }: Rooms, { requests, invitatio
         office.staff.dissolve(gone)
         const members = memberships.find({ departmentId: id })
         for (const member of members) memberships.change(member.id, { departmentId: null, heads: [] })
-        office.changed(members.map(({ userId }) => userId), 'me')
+        office.signalChange(members.map(({ userId }) => userId), 'me')
         end(id, requests.ids({ departmentId: id, status: pending }), {})
         departments.remove(id)
       }

@@ -112,7 +112,7 @@ test('what somebody holds stays theirs while they are locked out; when they leav
   expect(await read(), 'back').toEqual(held)
 
   // Both go in the same night, and something of the first one's fails: it is made up for.
-  const { staff, clock } = office.office
+  const { staff, scheduledJobs } = office.office
   const isThere = (mobile: string) => !!staff.memberships.first({ userId: idOf(mobile) })
   let fails = true
   const seenTo: number[] = []
@@ -127,11 +127,11 @@ test('what somebody holds stays theirs while they are locked out; when they leav
   expect([unlucky, leaver].map(isThere)).toEqual([true, true])
   const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 86_400_000 })
-  await clock.tick()
+  await scheduledJobs.tick()
   expect([[unlucky, leaver].map(isThere), seenTo]).toEqual([[false, false], [userId]])
   expect(await read()).toEqual(Object.fromEntries(table.map(([what, , , left]) => [what, left])))
   fails = false
-  for (const minutes of [1, 2]) await clock.tick(Date.now() + minutes * 60_000)
+  for (const minutes of [1, 2]) await scheduledJobs.tick(Date.now() + minutes * 60_000)
   expect(seenTo).toEqual([userId, idOf(unlucky)])
   logged.mockRestore()
   vi.useRealTimers()

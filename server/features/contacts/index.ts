@@ -1,4 +1,4 @@
-import type { Rooms } from '../../core/featureContext'
+import type { FeatureContext } from '../../core/featureContext'
 import { daysAt } from '../../core/jobs/scheduledJobs'
 import { serveBook } from './book'
 import { serveDepartments } from './departments'
@@ -8,7 +8,7 @@ import { bindChanges } from './changes'
 import { openRequests } from './requests'
 import { serveRoles } from './roles'
 
-export default (rooms: Rooms) => {
+export default (rooms: FeatureContext) => {
   const requests = openRequests(rooms)
   serveBook(rooms)
   serveDepartments(rooms, requests)
@@ -16,5 +16,5 @@ export default (rooms: Rooms) => {
   serveRealNames(rooms)
   serveRoles(rooms)
   bindChanges(rooms, requests)
-  rooms.office.clock.at('unanswered questions', { run: span => void (daysAt('09:00', span).length && rooms.office.decisions.remind()) })
+  rooms.office.scheduledJobs.at('unanswered questions', { run: span => void (daysAt('09:00', span).length && rooms.office.decisions.remind()) })
 }

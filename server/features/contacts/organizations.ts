@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { organizationAdminApi, pmProjectApi, userApi } from '~/model/api'
-import type { Rooms } from '../../core/featureContext'
+import type { FeatureContext } from '../../core/featureContext'
 import { passed, pending, rejected } from '../../core/decisions/decisions'
 import { type Asked, checked, done } from '../../core/requests/http'
 import { pageOf, type Stored } from '../../core/data/records'
@@ -15,7 +15,7 @@ const fields = z.object({
 /** What the app sends for an organization that stands alone. */
 const none = -1
 
-export const serveOrganizations = ({ office, serve }: Rooms, { requests, joins }: Requests) => {
+export const serveOrganizations = ({ office, serve }: FeatureContext, { requests, joins }: Requests) => {
   const { organizations, organizationsOf, membership, accounts, people, deciders, leads, manage, changed } = office.staff
 
   /** The organization above; never the organization itself or one below it. */
@@ -111,7 +111,7 @@ export const serveOrganizations = ({ office, serve }: Rooms, { requests, joins }
       const mayRename = roles.includes('ROLE_ORGANIZATION_MANAGER') && parentId === organization.parentId
       if (!mayRename && !mayMove) refuse('权限不足', codes.noRight)
       organizations.change(organization.id, { name: body.name, parentId })
-      office.changed(people(organization.id).map(({ userId }) => userId), 'me')
+      office.signalChange(people(organization.id).map(({ userId }) => userId), 'me')
       return done('修改成功')
     }),
   })

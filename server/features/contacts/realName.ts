@@ -2,7 +2,7 @@ import { z } from 'zod'
 import { many } from '~/model/records/wire'
 import { userApi } from '~/model/api'
 import type { RealNameRecord } from '~/model/records/people'
-import type { Rooms } from '../../core/featureContext'
+import type { FeatureContext } from '../../core/featureContext'
 import { passed, pending, rejected } from '../../core/decisions/decisions'
 import { type Asked, checked, done } from '../../core/requests/http'
 import { kind, pageOf, type Stored } from '../../core/data/records'
@@ -24,7 +24,7 @@ const titles = { [passed]: '您的实名认证已通过', [rejected]: '您的实
 
 const hasName = ({ isRealName, name }: Account) => !!isRealName && name !== nameless
 
-export const serveRealNames = ({ uploads, office, serve }: Rooms) => {
+export const serveRealNames = ({ uploads, office, serve }: FeatureContext) => {
   const { accounts, memberships, deciders, organizations } = office.staff
   const submissions = kind<RealName>(office.store, 'real name', ['userId', 'status'])
 

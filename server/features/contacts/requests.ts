@@ -1,8 +1,8 @@
-import type { Rooms } from '../../core/featureContext'
+import type { FeatureContext } from '../../core/featureContext'
 import { passed, pending } from '../../core/decisions/decisions'
 import { kind, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
-import { inSlices } from '../../core/jobs/batches'
+import { inBatches } from '../../core/jobs/batches'
 import type { Membership } from '../../core/people/staff'
 
 /** Something that one person asks and another decides, once. */
@@ -26,7 +26,7 @@ export interface Request {
 }
 
 /** Four questions of who works where; each is asked once at a time, and answered once. */
-export const openRequests = ({ office }: Rooms) => {
+export const openRequests = ({ office }: FeatureContext) => {
   const { staff, notices, decisions } = office
   const { accounts, departments, memberships, membership } = staff
   const requests = kind<Request>(office.store, 'request', ['organizationId status', 'userId organizationId status', 'departmentId'])
@@ -111,7 +111,7 @@ export const openRequests = ({ office }: Rooms) => {
     passOn(departmentIds: number[]) {
       if (!departmentIds.length) return
       // Once it is certain: who answers for a place is known to all of them then, and nobody waits for the answer.
-      office.after(() => inSlices(requests.ids({ what: 'application', departmentId: departmentIds, status: pending }), 20, it.applications.renew))
+      office.after(() => inBatches(requests.ids({ what: 'application', departmentId: departmentIds, status: pending }), 20, it.applications.renew))
     },
 
     /** One's own department, for the card and the request. */

@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { many } from '~/model/records/wire'
 import { roleManagerApi } from '~/model/api'
-import type { Rooms } from '../../core/featureContext'
+import type { FeatureContext } from '../../core/featureContext'
 import { done } from '../../core/requests/http'
 import type { Stored } from '../../core/data/records'
 import { refuse } from '../../core/refusal'
@@ -18,7 +18,7 @@ const bodies = {
 }
 
 /** Organization managers say who else may do what. */
-export const serveRoles = ({ office, serve }: Rooms) => {
+export const serveRoles = ({ office, serve }: FeatureContext) => {
   const { people, memberships, accounts, deciders } = office.staff
 
   interface Given {
@@ -27,14 +27,14 @@ export const serveRoles = ({ office, serve }: Rooms) => {
     /** Who decided until then. */
     before: number[]
   }
-  const order = office.portions('functions of many', 100, (places: [id: number, holds: boolean][], { code, organizationId, before }: Given, isLast) => {
+  const order = office.resumableWork('functions of many', 100, (places: [id: number, holds: boolean][], { code, organizationId, before }: Given, isLast) => {
     const others = places.flatMap(([id, holds]) => {
       const place = memberships.get(id)
       if (!place || place.roles.includes(code) === holds) return []
       memberships.change(id, { roles: holds ? [...place.roles, code] : place.roles.filter(role => role !== code) })
       return place.userId
     })
-    office.changed(others, 'me')
+    office.signalChange(others, 'me')
     if (isLast && managers.includes(code)) office.after(() => office.decisions.handOver(organizationId, before))
   })
   const give = (organizationId: number, staff: readonly Stored<Membership>[], code: string, holders: Set<number>) => {

@@ -1,6 +1,6 @@
 import { dataCenterApi } from '~/model/api'
 import { dataCenterBodies } from '~/model/bodies/customers'
-import type { Rooms } from '../../core/featureContext'
+import type { FeatureContext } from '../../core/featureContext'
 import { codes, refuse } from '../../core/refusal'
 import { superAdmin } from '../../core/people/staff'
 import { performanceFigures, salesFigures } from '../reports'
@@ -8,7 +8,7 @@ import { performanceFigures, salesFigures } from '../reports'
 const overseers = ['ROLE_ORGANIZATION_MANAGER', 'ROLE_GENERAL_MANAGER', superAdmin]
 
 /** Figures of companies, for those who manage them. */
-export const serveDataCenter = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>) => {
+export const serveDataCenter = ({ office, serve }: Pick<FeatureContext, 'office' | 'serve'>) => {
   const { staff } = office
 
   const managed = (userId: number) => staff.organizations.find().filter(({ id }) => staff.rolesOf(userId, id).some(role => overseers.includes(role)))
@@ -22,7 +22,7 @@ export const serveDataCenter = ({ office, serve }: Pick<Rooms, 'office' | 'serve
 
   serve(dataCenterApi, dataCenterBodies, {
     queryorganize: ({ user }) => managed(user.id).map(({ id, name }) => ({ id, name })),
-    queryreport: ({ user, query }) => office.apart(salesFigures, asked(user.id, query), user.id),
-    queryperform: async ({ user, query }) => ({ performDetails: await office.apart(performanceFigures, asked(user.id, query), user.id) }),
+    queryreport: ({ user, query }) => office.inReadThread(salesFigures, asked(user.id, query), user.id),
+    queryperform: async ({ user, query }) => ({ performDetails: await office.inReadThread(performanceFigures, asked(user.id, query), user.id) }),
   })
 }

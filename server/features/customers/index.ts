@@ -2,7 +2,7 @@ import { ownCustomApi } from '~/model/api'
 import { customerBodies } from '~/model/bodies/customers'
 import type { CustomInheritance, OwnCustom } from '~/model/records/customers'
 import { getFormattedDate } from '~/model/rules/days'
-import type { Rooms } from '../../core/featureContext'
+import type { FeatureContext } from '../../core/featureContext'
 import { type Asked, done } from '../../core/requests/http'
 import type { Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
@@ -11,7 +11,7 @@ import { type Customer, type HandOver, openCustomers } from './customers'
 import { serveDataCenter } from './dataCenter'
 import { furnishCustomers } from './demo'
 
-export default ({ office, serve }: Rooms) => {
+export default ({ office, serve }: FeatureContext) => {
   const { staff } = office
   const book = openCustomers(office)
   const { customers, handOvers, nameOf } = book

@@ -1,5 +1,5 @@
 import type { Office } from '../../core/office'
-import { drawn } from '../../core/data/thumbnails'
+import { drawnAsJpeg } from '../../core/data/thumbnails'
 import { pageWith } from '../../demo/paper'
 import type { Disk } from './entries'
 
@@ -23,7 +23,7 @@ export const furnishDisk = async ({ staff, files, store }: Office, disk: Disk) =
     ),
   )
   const count = 7
-  const pictures = await Promise.all(Array.from({ length: count }, async (_, at) => receive(at % 3 ? planner : head, '10101', `排练${at + 1}.jpg`, await drawn(scene(at, count)))))
+  const pictures = await Promise.all(Array.from({ length: count }, async (_, at) => receive(at % 3 ? planner : head, '10101', `排练${at + 1}.jpg`, await drawnAsJpeg(scene(at, count)))))
 
   store.atomic(() => {
     const shared = { spaceType: 2, partyBuildingType: -1, organizationId, members: [boss, head, tech, planner] }

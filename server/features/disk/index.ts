@@ -3,7 +3,7 @@ import { diskBodies } from '~/model/bodies/disk'
 import { getDate } from '~/model/rules/days'
 import { changesOf } from '~/model/rules/mergeChanges'
 import { branches } from '~/model/rules/party'
-import type { Rooms } from '../../core/featureContext'
+import type { FeatureContext } from '../../core/featureContext'
 import { daysAt } from '../../core/jobs/scheduledJobs'
 import { type Asked, done } from '../../core/requests/http'
 import { workplaces } from '../../core/people/peopleAt'
@@ -20,8 +20,8 @@ const mostOwned = 500
 const spaceNotice = 112
 
 /** Files of one's own, of shared spaces and albums, and of the party's branches. */
-export default ({ office, serve }: Rooms) => {
-  const { staff, files, clock, notices } = office
+export default ({ office, serve }: FeatureContext) => {
+  const { staff, files, scheduledJobs, notices } = office
   const disk = openDisk(office)
   const { spaces, entries, shares } = disk
 
@@ -40,7 +40,7 @@ export default ({ office, serve }: Rooms) => {
       notices.send([heir], { typeCode: 'NOTICE', approvalType: spaceNotice, name, organizationId: place.organizationId, params: { createTime: Date.now() } })
     }
   })
-  clock.at('removed disk files', { ends: true, run: span => !!daysAt('03:00', span).length && disk.tidy() })
+  scheduledJobs.at('removed disk files', { ends: true, run: span => !!daysAt('03:00', span).length && disk.tidy() })
 
   const personOf = (id: number) => {
     const { name = '', avatar = '' } = staff.accounts.get(id) ?? {}

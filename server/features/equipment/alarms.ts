@@ -1,6 +1,6 @@
 import { type AlarmContent, alarmText, camera, fire, isFire, kinds, measuredOf } from '~/model/rules/devices'
 import { getDate } from '~/model/rules/days'
-import { measures } from '../../core/requests/accountLimits'
+import { allowances } from '../../core/requests/accountLimits'
 import type { Office } from '../../core/office'
 import type { Stored } from '../../core/data/records'
 import { type Alarm, type Devices, limitsOf, type StoredDevice } from './devices'
@@ -14,7 +14,7 @@ const single = new Set([3, 9, 10, 11])
 const patience = 15 * 60_000
 /** Open alarms of one device. */
 const most = 100
-const { alarms: eachSecond } = measures.device
+const { alarms: eachSecond } = allowances.device
 const sides = [
   { ruleType: 1, bound: 'UpperValue', sign: 1 },
   { ruleType: 2, bound: 'LowerValue', sign: -1 },

@@ -5,8 +5,8 @@ import { camera } from '~/model/rules/devices'
 import { readMoment, timestampToDateTimeString } from '~/model/rules/days'
 import { failure, whoAsks } from '../../core/requests/http'
 import { refuse } from '../../core/refusal'
-import type { Rooms } from '../../core/featureContext'
-import { sealer } from '../../core/data/encryption'
+import type { FeatureContext } from '../../core/featureContext'
+import { encryptionWith } from '../../core/data/encryption'
 import type { Cameras } from '../../core/settings'
 import type { Devices, StoredDevice } from './devices'
 import { type Fragment, openFragments, typeOf } from './fragments'
@@ -47,8 +47,8 @@ const out = ['-movflags', '+empty_moov+default_base_moof+frag_keyframe', '-frag_
 const quiet = ['-hide_banner', '-loglevel', 'error', '-nostdin']
 
 /** A camera's stream is pulled once for all who watch, and repacked into what browsers play. */
-export const serveCameras = ({ app, office }: Pick<Rooms, 'app' | 'office'>, { devices }: Devices, { livePort, livePath, replay }: Cameras) => {
-  const { open } = sealer(office.settings.secret)
+export const serveCameras = ({ app, office }: Pick<FeatureContext, 'app' | 'office'>, { devices }: Devices, { livePort, livePath, replay }: Cameras) => {
+  const { decrypt } = encryptionWith(office.settings.secret)
   const pulls = new Map<string, Pull>()
 
   /** The address goes in by stdin: no login among the arguments, no text of a user either. */
@@ -74,7 +74,7 @@ export const serveCameras = ({ app, office }: Pick<Rooms, 'app' | 'office'>, { d
   const addressOf = ({ username, password, addressIP, channelNum }: StoredDevice, from?: number, to?: number) => {
     if (from === undefined) {
       if (!isHost(addressIP)) refuse('摄像头地址不正确，请修改设备')
-      return `rtsp://${encodeURIComponent(username)}:${encodeURIComponent(open(password))}@${addressIP}:${livePort}${livePath}`
+      return `rtsp://${encodeURIComponent(username)}:${encodeURIComponent(decrypt(password))}@${addressIP}:${livePort}${livePath}`
     }
     if (!replay) return refuse('未配置录像机，无法回放')
     const path = replay.path.replace('{channel}', encodeURIComponent(channelNum)).replace('{start}', recorderTime(from)).replace('{end}', recorderTime(to!))

@@ -105,7 +105,7 @@ test('a figure beyond its limit raises one alarm, until somebody has seen to it'
 
   const now = new Date()
   const day = `${now.getFullYear()}-${String(now.getMonth() + 1).padStart(2, '0')}-${String(now.getDate()).padStart(2, '0')}`
-  await office.office.clock.tick(Math.ceil(Date.now() / 300_000) * 300_000)
+  await office.office.scheduledJobs.tick(Math.ceil(Date.now() / 300_000) * 300_000)
   const { deviceStatisticsDetailDataVOS: hours } = (await ask<DeviceStatistics>(boss, 'GET', `/statistics/detail?deviceId=${id}&type=1&startTime=${day} 00:00:00&endTime=${day} 23:59:59`)).data
   expect(hours[0].currentDate).toBe('00:00')
   expect(hours.at(-1)!.dataJSON.waterLevelAverageValue).toBeGreaterThan(0)

@@ -1,6 +1,6 @@
 import { camera } from '~/model/rules/devices'
 import { daysAt } from '../../core/jobs/scheduledJobs'
-import type { Rooms } from '../../core/featureContext'
+import type { FeatureContext } from '../../core/featureContext'
 import { openAlarms } from './alarms'
 import { serveAreas } from './areas'
 import { openAverages } from './averages'
@@ -18,7 +18,7 @@ import { openRoom } from './room'
 import { serveTables } from './tables'
 
 /** Devices as they stand now, what they may be told, their limits and alarms, and what they have measured. */
-export default ({ app, office, serve }: Rooms) => {
+export default ({ app, office, serve }: FeatureContext) => {
   const { store, settings } = office
   const cameras = settings.cameras ?? { livePort: 554, livePath: '/' }
   const book = openDevices(store)
@@ -49,7 +49,7 @@ export default ({ app, office, serve }: Rooms) => {
     })
     finished()
   })
-  office.clock.at('averages of devices', {
+  office.scheduledJobs.at('averages of devices', {
     run(span) {
       for (const device of devices.find({ removed: null })) if (live.isOnline(device.id)) alarms.stand(device, live.stateOf(device.id))
       alarms.sumUp()
@@ -57,7 +57,7 @@ export default ({ app, office, serve }: Rooms) => {
       if (span.to % (5 * 60_000) === 0) live.flush()
     },
   })
-  office.clock.at('old averages of devices', { ends: true, run: span => (daysAt('03:10', span).length ? devices.find().map(({ id }) => () => averages.tidy(id)) : []) })
+  office.scheduledJobs.at('old averages of devices', { ends: true, run: span => (daysAt('03:10', span).length ? devices.find().map(({ id }) => () => averages.tidy(id)) : []) })
 
   const room = openRoom({ office, serve, book, live, alarms, averages, people, gateway, changed: () => office.after(listen) })
   for (const part of [serveTables, serveRegistration, serveAreas, serveLimits, serveHistory, serveCommands]) part(room)

@@ -4,7 +4,7 @@ import { camera, isTopic, kinds } from '~/model/rules/devices'
 import { getDate } from '~/model/rules/days'
 import { done } from '../../core/requests/http'
 import { refuse } from '../../core/refusal'
-import { sealer } from '../../core/data/encryption'
+import { encryptionWith } from '../../core/data/encryption'
 import { type Device, type StoredDevice, topicOf } from './devices'
 import type { Room } from './room'
 
@@ -15,7 +15,7 @@ const addressOf = ({ agreementType, addressIP, pubTopic }: Pick<Device, 'agreeme
 
 /** What devices are, and how the office reaches them. */
 export const serveRegistration = ({ office, serve, book: { devices }, live, alarms, changed, managed, seen, recordOf }: Room) => {
-  const { seal } = sealer(office.settings.secret)
+  const { encrypt } = encryptionWith(office.settings.secret)
 
   const same = (device: Pick<Device, 'organizationId' | 'deviceType' | 'number' | 'agreementType' | 'addressIP' | 'pubTopic'>) =>
     devices.find({ organizationId: device.organizationId, deviceType: device.deviceType, number: device.number }).filter(other => addressOf(other) === addressOf(device))
@@ -41,7 +41,7 @@ export const serveRegistration = ({ office, serve, book: { devices }, live, alar
     const device = {
       ...(sent as Omit<Device, 'password' | 'organizationId' | 'groups' | 'createTime'>),
       username: String(sent.username || before?.username || ''),
-      password: password ? seal(password) : (before?.password ?? ''),
+      password: password ? encrypt(password) : (before?.password ?? ''),
       isHaveRule: Number(sent.isHaveRule ?? 0),
       revertType: Number(sent.revertType ?? 0),
       isPassengerFlow: Number(sent.isPassengerFlow ?? 0),

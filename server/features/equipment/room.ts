@@ -3,7 +3,7 @@ import { door, fire, placeOf } from '~/model/rules/devices'
 import type { Asked } from '../../core/requests/http'
 import type { Office } from '../../core/office'
 import { codes, refuse } from '../../core/refusal'
-import type { Rooms } from '../../core/featureContext'
+import type { FeatureContext } from '../../core/featureContext'
 import type { Alarms } from './alarms'
 import type { Averages } from './averages'
 import type { Devices, StoredDevice } from './devices'
@@ -16,7 +16,7 @@ const manager = 'ROLE_OPERATION_MANAGER'
 type Who = Pick<Asked, 'user' | 'here' | 'belongs'>
 interface Parts {
   office: Office
-  serve: Rooms['serve']
+  serve: FeatureContext['serve']
   book: Devices
   live: Live
   alarms: Alarms

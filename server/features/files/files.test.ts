@@ -3,9 +3,9 @@ import { Agent, request as ask } from 'node:http'
 import { dirname } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { measures } from '~/server/core/requests/accountLimits'
+import { allowances } from '~/server/core/requests/accountLimits'
 import { kind } from '~/server/core/data/records'
-import { drawn } from '~/server/core/data/thumbnails'
+import { drawnAsJpeg } from '~/server/core/data/thumbnails'
 import { openTestOffice } from '~/tests/office'
 
 /** A disk that is full after so many bytes. */
@@ -105,7 +105,7 @@ test('files of forms are for colleagues, portraits for everybody', async () => {
   expect([await opens(contract), await opens(contract, manager), await opens(contract, stranger)]).toEqual([false, true, false])
   expect([await opens(card, stranger), await opens(office.account(colleague).avatar)]).toEqual([true, true])
   const portrait = office.office.files.attachments.first({ key: office.account(colleague).avatar.split('/')[2] })!
-  writeFileSync(office.office.files.path(portrait), await drawn('<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>'))
+  writeFileSync(office.office.files.path(portrait), await drawnAsJpeg('<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>'))
   const tile = (url: string) => fetch(`${office.address}/people/avatar/group?request=${encodeURIComponent(JSON.stringify({ members: [{ avatarUrl: url }] }))}`).then(reply => reply.text())
   expect([(await tile(card)).includes('base64'), (await tile(office.account(colleague).avatar)).includes('base64')]).toEqual([false, true])
 })
@@ -143,8 +143,8 @@ test('thousands of empty files end, too, and at work those that nothing shows', 
   let taken = 0
   for (let at = 0; at < 201; at++) if (!(await send('13800000006', formOf(0))).code) taken++
   expect(taken).toBe(200)
-  const { stored } = measures.employee
-  measures.employee.stored = 300_000
+  const { stored } = allowances.employee
+  allowances.employee.stored = 300_000
   const notes = kind<{ text: string }>(office.office.store, 'note')
   const afterFour = async (mobile: string, isShown: boolean) => {
     for (const at of [1, 2, 3, 4]) {
@@ -154,7 +154,7 @@ test('thousands of empty files end, too, and at work those that nothing shows', 
     return (await send(mobile, formOf(0))).msg
   }
   expect([await afterFour('13800000003', true), await afterFour('13800000004', false)]).toEqual(['上传成功', '未提交的附件过多，请先提交或删除'])
-  measures.employee.stored = stored
+  allowances.employee.stored = stored
 })
 
 test('on a full disk people read, hear what is wrong, and go on when there is room', async () => {
@@ -180,7 +180,7 @@ test('on a full disk people read, hear what is wrong, and go on when there is ro
 })
 
 test('at night goes what was never sent, in a chat or by a form; what is shown, secret or young stays', async () => {
-  const { clock, files, im } = office.office
+  const { scheduledJobs, files, im } = office.office
   const month = new Date(Date.now() - 31 * 86_400_000)
   const upload = async (fields = {}, path?: string, time = month) => {
     const { id } = (await send(colleague, formOf(3, undefined, fields), path)).data
@@ -203,7 +203,7 @@ test('at night goes what was never sent, in a chat or by a form; what is shown, 
   writeFileSync(half, '')
   utimesSync(half, month, month)
 
-  await clock.tick(Date.now() + 24 * 3_600_000)
+  await scheduledJobs.tick(Date.now() + 24 * 3_600_000)
   await vi.waitFor(() => expect([isThere(unsent), isThere(forgotten.id), existsSync(half)]).toEqual([false, false, false]))
   expect([young, card, kept.id, packed.id, shown].map(isThere)).toEqual([true, true, true, true, true])
 })

@@ -1,7 +1,7 @@
 import type { MultipartFile, MultipartValue } from '@fastify/multipart'
 import type { FastifyRequest } from 'fastify'
 import { applicationApi } from '~/model/api'
-import type { Rooms } from '../../core/featureContext'
+import type { FeatureContext } from '../../core/featureContext'
 import { daysAt } from '../../core/jobs/scheduledJobs'
 import type { Attachment } from '../../core/data/files'
 import { done, whoAsks } from '../../core/requests/http'
@@ -14,7 +14,7 @@ const week = 7 * 86_400_000
 
 /** Takes the one file of an upload as it arrives; the form's fields come before it. */
 export const receiveOne = async (
-  { office }: Pick<Rooms, 'office'>,
+  { office }: Pick<FeatureContext, 'office'>,
   request: FastifyRequest,
   about: (fields: Record<string, string>, file: MultipartFile) => Partial<Attachment> = () => ({}),
   /** Says what the file is for; when that is refused, nothing of it stays. */
@@ -42,7 +42,7 @@ export const receiveOne = async (
   return saved
 }
 
-export default (rooms: Rooms) => {
+export default (rooms: FeatureContext) => {
   const { uploads, office, serve } = rooms
   const { staff, notices } = office
   const shown = (saved: Stored<Attachment>) => {
@@ -53,7 +53,7 @@ export default (rooms: Rooms) => {
   serveRests(rooms, shown)
 
   const tidy = () => void office.files.tidy().catch(error => console.error('files:', error))
-  office.clock.at('unused files', { ends: true, run: span => void (daysAt('03:00', span).length && office.after(tidy)) })
+  office.scheduledJobs.at('unused files', { ends: true, run: span => void (daysAt('03:00', span).length && office.after(tidy)) })
 
   let told = -Infinity
   /** Before nobody can work any more. */
@@ -64,7 +64,7 @@ export default (rooms: Rooms) => {
     const name = `服务器存储空间仅剩${Math.floor(free * 100)}%，请联系运维人员扩容或清理`
     notices.send(staff.holders(undefined, superAdmin, 'ROLE_ORGANIZATION_MANAGER'), { typeCode: 'NOTICE', approvalType: 64, name, params: { createTime: Date.now() } })
   }
-  office.clock.at('room on the disk', { run: span => void (daysAt('09:00', span).length && office.after(() => void warn().catch(error => console.error('disk:', error)))) })
+  office.scheduledJobs.at('room on the disk', { run: span => void (daysAt('09:00', span).length && office.after(() => void warn().catch(error => console.error('disk:', error)))) })
 
   serve(applicationApi, {
     delAttachment({ params, user }) {

@@ -4,7 +4,7 @@ import { stat } from 'node:fs/promises'
 import { pipeline } from 'node:stream/promises'
 import { z } from 'zod'
 import { id, maybeId, text } from '~/model/records/wire'
-import type { Rooms } from '../../core/featureContext'
+import type { FeatureContext } from '../../core/featureContext'
 import { type About, type Attachment, largest } from '../../core/data/files'
 import { explain, whoAsks } from '../../core/requests/http'
 import type { Stored } from '../../core/data/records'
@@ -32,7 +32,7 @@ interface Half {
 const remembered = 10 * 60_000
 
 /** Large files go on where they broke off: the office says how much it has, then all of the rest comes in one request. */
-export const serveRests = ({ uploads, office }: Rooms, shown: (saved: Stored<Attachment>) => object) => {
+export const serveRests = ({ uploads, office }: FeatureContext, shown: (saved: Stored<Attachment>) => object) => {
   const { files } = office
   const halves = new Map<string, Half>()
 

@@ -5,7 +5,7 @@ import { roundsOf } from '~/model/rules/patrols'
 import { type Asked, done } from '../../core/requests/http'
 import { pageOf, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
-import type { Rooms } from '../../core/featureContext'
+import type { FeatureContext } from '../../core/featureContext'
 import { type Made, manager, newCode, type Patrols, type Point, type Route, type Task } from './patrols'
 
 export const pointRow = ({ id, code, name, location, distance, pointType, checkItems, picture, createTime }: Stored<Point>) => ({
@@ -22,7 +22,7 @@ const byUrgency = (now: number) => {
 }
 
 /** What patrols are made of: points, routes and tasks. */
-export const serveAdmin = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>, book: Patrols) => {
+export const serveAdmin = ({ office, serve }: Pick<FeatureContext, 'office' | 'serve'>, book: Patrols) => {
   const { staff, files } = office
   const { points, routes, tasks, personOf, worksIn } = book
 

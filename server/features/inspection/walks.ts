@@ -7,7 +7,7 @@ import { counts, hintFor, missingIn, type Patrol, runFor, type Visit } from '~/m
 import { done } from '../../core/requests/http'
 import { partOf, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
-import type { Rooms } from '../../core/featureContext'
+import type { FeatureContext } from '../../core/featureContext'
 import { type Fault, type Log, manager, type Patrols, type Repair, type Task, type Walk } from './patrols'
 
 const reportNotice = 92
@@ -15,7 +15,7 @@ const reportNotice = 92
 const late = 60_000
 
 /** Check-ins, reports, faults and repairs. */
-export const serveWalks = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>, book: Patrols) => {
+export const serveWalks = ({ office, serve }: Pick<FeatureContext, 'office' | 'serve'>, book: Patrols) => {
   const { staff, files, notices } = office
   const { points, tasks, walks, logs, faults, repairs, personOf, worksIn } = book
   const manages = (userId: number, organizationId: number) => staff.rolesOf(userId, organizationId).includes(manager)

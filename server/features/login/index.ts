@@ -1,13 +1,13 @@
 import { randomBytes, randomInt, timingSafeEqual } from 'node:crypto'
 import { z } from 'zod'
 import { loginApi } from '~/model/api'
-import type { Rooms } from '../../core/featureContext'
+import type { FeatureContext } from '../../core/featureContext'
 import { daysAt } from '../../core/jobs/scheduledJobs'
 import { checked, done } from '../../core/requests/http'
-import type { Limit } from '../../core/requests/rateLimits'
+import type { RateLimit } from '../../core/requests/rateLimits'
 import { networkOf } from '../../core/requests/knownNetworks'
 import { codes, refuse } from '../../core/refusal'
-import { openShares } from '../../core/jobs/concurrencyLimit'
+import { concurrencyLimit } from '../../core/jobs/concurrencyLimit'
 import type { Stored } from '../../core/data/records'
 import { type Account, isPassword } from '../../core/people/staff'
 import { lockAccounts } from './locks'
@@ -26,12 +26,12 @@ interface Ticket {
   forgive: (() => void)[]
 }
 
-export default ({ app, office, serve }: Rooms) => {
+export default ({ app, office, serve }: FeatureContext) => {
   const { accounts, organizationsOf } = office.staff
-  const { use, count, isReached } = office.limits
-  const { networks } = office
+  const { use, count, isReached } = office.rateLimits
+  const { knownNetworks } = office
   const tickets = new Map<string, Ticket>()
-  const share = openShares(2)
+  const share = concurrencyLimit(2)
   /** On a full disk people still get in: somebody has to make room. */
   const unlessFull = <T>(write: () => T, otherwise: () => T): T => {
     try {
@@ -64,15 +64,15 @@ export default ({ app, office, serve }: Rooms) => {
   const passesWord = async (mobile: string, word: string, from: string, account: Stored<Account> | undefined) => {
     const tooOften = '登录过于频繁，请稍后再试'
     // A guest in the building's network locks out nobody who is at home there.
-    const others: Limit[] = networks.isKnown(account?.id, from) ? [] : [[`wrong words from ${from}`, 1000, 10 * minute, tooOften]]
+    const others: RateLimit[] = knownNetworks.isKnown(account?.id, from) ? [] : [[`wrong words from ${from}`, 1000, 10 * minute, tooOften]]
     const forgive = use(...others, [`wrong words ${mobile} ${from}`, 10, 10 * minute, tooOften])
     if (!(await share(from, () => isPassword(word, account?.password)))) refuse('账号或密码错误')
     forgive()
   }
 
   /** Codes to numbers that nobody knows cost the company money: on its first morning all its people, elsewhere some. */
-  const newcomers = (from: string, text: string): Limit[] => {
-    if (networks.isOffice(from)) return [[`sms from ${from}`, 600, 60 * minute, text], [`sms day from ${from}`, 5000, day, text]]
+  const newcomers = (from: string, text: string): RateLimit[] => {
+    if (knownNetworks.isOffice(from)) return [[`sms from ${from}`, 600, 60 * minute, text], [`sms day from ${from}`, 5000, day, text]]
     if (isReached('sms to strangers', 500) && !isReached('sms to strangers are told', 1)) {
       count(day, 'sms to strangers are told')
       console.warn('SMS: 500 codes went to new numbers within a day, from networks where nobody works. Such numbers get none until it is over.')
@@ -90,12 +90,12 @@ export default ({ app, office, serve }: Rooms) => {
         const from = networkOf(address)
         const tooOften = '获取验证码过于频繁，请稍后再试'
         const account = accounts.first({ mobile })
-        const isKnown = networks.isKnown(account?.id, from)
+        const isKnown = knownNetworks.isKnown(account?.id, from)
         if (!isKnown && isReached(`wrong codes from ${from}`, 300)) refuse(tooOften)
         const enough = '今日获取验证码次数过多'
         const fromHere = `sms ${mobile} ${from}`
-        const own: Limit = [fromHere, 10, day, enough]
-        const all: Limit = [`sms day ${mobile}`, 15, day, enough]
+        const own: RateLimit = [fromHere, 10, day, enough]
+        const all: RateLimit = [`sms day ${mobile}`, 15, day, enough]
         // Others who ask for codes all day keep no owner out: each network has some of its own.
         const isFree = isKnown || (!!account && !isReached(fromHere, 5))
         const id = randomBytes(18).toString('base64url')
@@ -148,7 +148,7 @@ export default ({ app, office, serve }: Rooms) => {
         const session = { userId: account.id, organizationId: null, deviceToken: null, clientId: body.clientId ?? null }
         const token = unlessFull(
           () => {
-            networks.came(account.id, from)
+            knownNetworks.came(account.id, from)
             return office.sessions.open(session)
           },
           () => office.sessions.openUnwritten(session),
@@ -204,13 +204,13 @@ export default ({ app, office, serve }: Rooms) => {
   // Once all rooms are open: each has something to do when somebody can't come any more.
   app.addHook('onReady', async () => office.atomic(() => lockAccounts(office, office.settings.locked)))
 
-  office.clock.at('ended sessions', {
+  office.scheduledJobs.at('ended sessions', {
     ends: true,
     run(span) {
       if (!daysAt('03:00', span).length) return
       office.sessions.dropEnded()
-      networks.dropOld()
-      office.presses.dropOld()
+      knownNetworks.dropOld()
+      office.repeatedRequests.dropOld()
       office.im.tokens.dropEnded()
     },
   })

@@ -89,7 +89,7 @@ test('a guest in the building locks out nobody who has logged in there', async (
   const [mobile, building] = ['13800000004', '10.8.8.8']
   const get = async () => [(await ticketOf(mobile, building)).code, (await login(mobile, 'halvo-demo', undefined, building)).code]
   expect(await get()).toEqual([0, 0])
-  for (let at = 0; at < 1000; at++) office.office.limits.count(86_400_000, `wrong codes from ${building}:0:0:0`, `wrong words from ${building}:0:0:0`)
+  for (let at = 0; at < 1000; at++) office.office.rateLimits.count(86_400_000, `wrong codes from ${building}:0:0:0`, `wrong words from ${building}:0:0:0`)
   expect(await get()).toEqual([0, 0])
   expect((await ticketOf('13800000003', building)).code).not.toBe(0)
   expect((await login('13800000003', 'halvo-demo', undefined, building)).code).not.toBe(0)

@@ -7,7 +7,7 @@ import type { Taken } from '~/model/records/files'
 import type { Material, MaterialDistribution, StockMovement } from '~/model/records/materials'
 import { count, text } from '~/model/records/wire'
 import { getDate } from '~/model/rules/days'
-import type { Rooms } from '../../core/featureContext'
+import type { FeatureContext } from '../../core/featureContext'
 import { done, file } from '../../core/requests/http'
 import { kind, pageOf, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
@@ -29,8 +29,8 @@ const records = service()('', { sheet: 'GET material/export ?' })
 const sheetQuery = z.object({ type: count(1, 3), name: text(100) })
 
 /** Things of the warehouse: booked in, handed out, collected once by their code. */
-export default ({ office, serve }: Rooms) => {
-  const { staff, store, effects, files, notices } = office
+export default ({ office, serve }: FeatureContext) => {
+  const { staff, store, applicationEffects, files, notices } = office
   const materials = kind<KeptMaterial>(store, 'material', ['organizationId', 'code'])
   const distributions = kind<Distribution>(store, 'material distribution', ['organizationId', 'organizationId words', 'ownerId organizationId status', 'code organizationId'])
   const movements = kind<Movement>(store, 'stock movement', ['organizationId', 'organizationId stockType', 'organizationId stockType words'])
@@ -215,7 +215,7 @@ export default ({ office, serve }: Rooms) => {
     sheet: {
       role: manager,
       async run({ query: { type = 1, name }, here, user }) {
-        return file(`${sheetNames[type]}.xlsx`, await office.apart(materialSheet, { type, organizationId: here(), words: name }, user.id))
+        return file(`${sheetNames[type]}.xlsx`, await office.inReadThread(materialSheet, { type, organizationId: here(), words: name }, user.id))
       },
     },
   })
@@ -228,7 +228,7 @@ export default ({ office, serve }: Rooms) => {
   store.steps([{ name: 'what leavers never collected', run: () => takeBackOf() }])
 
   const wantedIn = (details: Record<string, unknown>[] = []) => merged(details.map(({ materialId, quantity }) => ({ materialId: Number(materialId), quantity: Number(quantity) })))
-  effects.on(requisition, {
+  applicationEffects.on(requisition, {
     fill: ({ itemDetails, organizationId }) => ({
       itemDetails: wantedIn(itemDetails).map(({ materialId, quantity }) => {
         const { name, url, stockQuantity } = material(materialId, organizationId ?? 0)

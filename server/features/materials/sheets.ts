@@ -1,4 +1,4 @@
-import { large } from '../../core/jobs/readThread'
+import { largeRead } from '../../core/jobs/readThread'
 import { kind, type Where } from '../../core/data/records'
 import { type Column, sheetOf } from '../../core/requests/spreadsheets'
 import type { Account } from '../../core/people/staff'
@@ -12,7 +12,7 @@ interface SheetAsked {
 }
 export const sheetNames: Record<number, string> = { 1: '入库记录', 2: '出库记录', 3: '分发记录' }
 
-export const materialSheet = large('material sheet', (store, { type, organizationId, words }: SheetAsked) => {
+export const materialSheet = largeRead('material sheet', (store, { type, organizationId, words }: SheetAsked) => {
   const accounts = kind<Account>(store, 'account')
   const nameOf = (id: number) => accounts.get(id)?.name ?? ''
   const found = <T extends object>(name: string, where: Where<T>) => kind<T>(store, name).find({ ...where, organizationId, words: { like: words } }, '-id')

@@ -2,7 +2,7 @@ import { meetingApi } from '~/model/api'
 import { meetingBodies } from '~/model/bodies/meetings'
 import type { BookingDetail, BookingRecord, MeetingRoom, RoomSchedule } from '~/model/records/meetings'
 import { roomManagers } from '~/model/rules/meetingTimes'
-import type { Rooms } from '../../core/featureContext'
+import type { FeatureContext } from '../../core/featureContext'
 import { type Asked, done } from '../../core/requests/http'
 import { workplaces } from '../../core/people/peopleAt'
 import { pageOf, type Stored } from '../../core/data/records'
@@ -11,11 +11,11 @@ import { accepted, type Booking, declined, openBookings, type Room, undecided } 
 import { furnishMeetings } from './demo'
 import { openInvitations, serveInvitations } from './invitations'
 
-export default ({ office, serve }: Rooms) => {
+export default ({ office, serve }: FeatureContext) => {
   const { staff, files } = office
   const plan = openBookings(office)
   const { rooms, bookings } = plan
-  office.effects.on(21, plan.effect)
+  office.applicationEffects.on(21, plan.effect)
 
   const needsManager = ({ user }: Pick<Asked, 'user'>, organizationId: number) => {
     if (!staff.rolesOf(user.id, organizationId).some(role => roomManagers.includes(role))) refuse('权限不足', codes.noRight)

@@ -2,7 +2,7 @@ import { meetingApi } from '~/model/api'
 import { meetingBodies } from '~/model/bodies/meetings'
 import type { InvitationDetail, InvitationRecord } from '~/model/records/meetings'
 import { getDate, readMoment } from '~/model/rules/days'
-import type { Rooms } from '../../core/featureContext'
+import type { FeatureContext } from '../../core/featureContext'
 import { type Asked, done } from '../../core/requests/http'
 import type { Office } from '../../core/office'
 import { workplaces } from '../../core/people/peopleAt'
@@ -93,7 +93,7 @@ export const openInvitations = ({ store, staff, notices }: Pick<Office, 'store' 
 }
 export type Invitations = ReturnType<typeof openInvitations>
 
-export const serveInvitations = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>, { records, find, send, answer, revoke }: Invitations) => {
+export const serveInvitations = ({ office, serve }: Pick<FeatureContext, 'office' | 'serve'>, { records, find, send, answer, revoke }: Invitations) => {
   const { staff } = office
   const manager = 'ROLE_ORGANIZATION_MANAGER'
 

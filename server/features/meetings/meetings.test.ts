@@ -88,7 +88,7 @@ test('what nobody decided until its time was over is taken back', async () => {
   try {
     for (const [time, status] of [['23:29:00', 0], ['23:30:00', 4]] as const) {
       vi.setSystemTime(readMoment(`${tomorrow} ${time}`))
-      await office.office.clock.tick()
+      await office.office.scheduledJobs.tick()
       expect(await state()).toBe(status)
     }
   } finally {

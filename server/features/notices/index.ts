@@ -1,5 +1,5 @@
 import { noticeApi } from '~/model/api'
-import type { Rooms } from '../../core/featureContext'
+import type { FeatureContext } from '../../core/featureContext'
 import { done } from '../../core/requests/http'
 import { categories, type Category } from '../../core/notices/notices'
 import { codes, refuse } from '../../core/refusal'
@@ -9,7 +9,7 @@ const isCategory = (code: string | undefined): code is Category => !!code && cod
 const ofProjects = (Object.keys(categories) as Category[]).filter(code => /^(PROJECT|PROGRESS|PERSONNEL|ARCHIVES|FINANCIAL|CONTRACT|RISK|DAILY)APPROVAL$|^(SYSTEM)?NOTICE$/.test(code))
 const wanted = ({ type }: { type?: string }) => (type === '1' ? ofProjects : undefined)
 
-export default ({ office, serve }: Rooms) => {
+export default ({ office, serve }: FeatureContext) => {
   const { notices } = office
 
   const own = (id: string, userId: number) => notices.get(id, userId) ?? refuse('通知不存在', codes.notFound)

@@ -4,7 +4,7 @@ import type { FormMember, FormRecord, FormTemplate } from '~/model/records/forms
 import { getDate } from '~/model/rules/days'
 import { isMissing } from '~/model/rules/fields'
 import { answered, type FormQuestion, unfinished } from '~/model/rules/templates'
-import type { Rooms } from '../../core/featureContext'
+import type { FeatureContext } from '../../core/featureContext'
 import { type Asked, done } from '../../core/requests/http'
 import { kind, pageOf, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
@@ -35,7 +35,7 @@ export interface Filled {
 type Answer = { uid: string } | { uid: string }[] | { id: number; name?: string }[] | string
 
 /** Forms of the party's branches: designed by who runs the branch, filled in by whom they name. */
-export const serveForms = ({ office, serve }: Rooms) => {
+export const serveForms = ({ office, serve }: FeatureContext) => {
   const { store, staff, notices, files } = office
   const { manages, managed } = guard(office)
   const templates = kind<Template>(store, 'form template', ['organizationId partyBuildingType'])

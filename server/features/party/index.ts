@@ -1,9 +1,9 @@
-import type { Rooms } from '../../core/featureContext'
+import type { FeatureContext } from '../../core/featureContext'
 import { serveForms } from './forms'
 import { serveLearning } from './learning'
 
 /** Forms, courses and trainings of the party's branches. */
-export default (rooms: Rooms) => {
+export default (rooms: FeatureContext) => {
   serveForms(rooms)
   serveLearning(rooms)
 }

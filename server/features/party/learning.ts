@@ -7,7 +7,7 @@ import { closedAt } from '~/model/rules/learning'
 import { type Asked, done, file } from '../../core/requests/http'
 import { pageOf, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
-import type { Rooms } from '../../core/featureContext'
+import type { FeatureContext } from '../../core/featureContext'
 import { first, guard } from './branches'
 import { openCourses, type Resource, type Section, type Training } from './courses'
 import { furnishLearning } from './learningDemo'
@@ -23,7 +23,7 @@ type Who = Pick<Asked, 'user' | 'here' | 'belongs'>
 type Place = { organizationId?: number; partyBuildingType?: number }
 
 /** Films and documents, courses made of them, trainings, and how far their members are. */
-export const serveLearning = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>) => {
+export const serveLearning = ({ office, serve }: Pick<FeatureContext, 'office' | 'serve'>) => {
   const { staff, files, notices, store } = office
   const book = openCourses(store, staff)
   const { resources, courses, sections, trainings, learners, sectionsOf } = book
@@ -267,7 +267,7 @@ export const serveLearning = ({ office, serve }: Pick<Rooms, 'office' | 'serve'>
   serve(sheets, {
     async progress(asked) {
       const { id, name } = trainingOf(asked, asked.params.id)
-      return file(`${name}.xlsx`, await office.apart(trainingSheet, id, asked.user.id))
+      return file(`${name}.xlsx`, await office.inReadThread(trainingSheet, id, asked.user.id))
     },
   })
 

@@ -1,11 +1,11 @@
 import { getDate, timestampToDateTimeString } from '~/model/rules/days'
 import type { Office } from '../../core/office'
-import { drawn } from '../../core/data/thumbnails'
+import { drawnAsJpeg } from '../../core/data/thumbnails'
 import { pageWith } from '../../demo/paper'
 import type { Courses } from './courses'
 
 const coverOf = (title: string, hue: number) =>
-  drawn(
+  drawnAsJpeg(
     `<svg xmlns="http://www.w3.org/2000/svg" width="480" height="320"><rect width="480" height="320" fill="hsl(${hue} 55% 45%)"/><circle cx="400" cy="60" r="120" fill="hsl(${hue + 20} 70% 62%)" opacity=".5"/><rect x="40" y="230" width="${title.length * 22}" height="10" rx="5" fill="#fff" opacity=".85"/><rect x="40" y="256" width="120" height="8" rx="4" fill="#fff" opacity=".5"/></svg>`,
   )
 

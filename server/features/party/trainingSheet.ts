@@ -1,10 +1,10 @@
-import { large } from '../../core/jobs/readThread'
+import { largeRead } from '../../core/jobs/readThread'
 import { sheetOf } from '../../core/requests/spreadsheets'
 import { openStaff } from '../../core/people/staff'
 import { openCourses } from './courses'
 
 /** A line for each member of a training, two of one name on two lines. */
-export const trainingSheet = large('training sheet', (store, id: number) => {
+export const trainingSheet = largeRead('training sheet', (store, id: number) => {
   const { trainings, progressOf } = openCourses(store, openStaff(store))
   return sheetOf(
     '学习进度',

@@ -2,11 +2,11 @@ import { z } from 'zod'
 import { personnelApi, userApi } from '~/model/api'
 import type { Firm } from '~/model/records/firm'
 import { versionCode, versionName } from '~/model/version'
-import type { Rooms } from '../../core/featureContext'
+import type { FeatureContext } from '../../core/featureContext'
 import { checked, done } from '../../core/requests/http'
 import { refuse } from '../../core/refusal'
 
-export default ({ app, office, serve }: Rooms) => {
+export default ({ app, office, serve }: FeatureContext) => {
   const { accounts, departments, membership } = office.staff
 
   serve(personnelApi, {

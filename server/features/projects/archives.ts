@@ -2,7 +2,7 @@ import { pmArchivesApi } from '~/model/api'
 import { archiveBodies } from '~/model/bodies/projects'
 import type { Taken } from '~/model/records/files'
 import { archiveTypes, roles } from '~/model/rules/projects'
-import type { Rooms } from '../../core/featureContext'
+import type { FeatureContext } from '../../core/featureContext'
 import { passed, rejected } from '../../core/decisions/decisions'
 import { done } from '../../core/requests/http'
 import { nextId, pageOf } from '../../core/data/records'
@@ -23,7 +23,7 @@ interface Archive {
 type Sent = (typeof archiveBodies)['addArchives']['_output']
 
 /** The documents of a project: they only join by decisions, and stay with who answers for them. */
-export const serveArchives = ({ office, serve }: Rooms, projects: Projects) => {
+export const serveArchives = ({ office, serve }: FeatureContext, projects: Projects) => {
   const { files, staff, store } = office
   const nameOf = (userId: number) => staff.accounts.get(userId)?.name ?? ''
   const archives = managed<Archive>(office, projects, {

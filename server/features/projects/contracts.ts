@@ -2,7 +2,7 @@ import { pmContractApi } from '~/model/api'
 import { contractBodies } from '~/model/bodies/finance'
 import type { PmContract } from '~/model/records/finance'
 import { contractTypes, roles } from '~/model/rules/projects'
-import type { Rooms } from '../../core/featureContext'
+import type { FeatureContext } from '../../core/featureContext'
 import { passed, rejected } from '../../core/decisions/decisions'
 import { done } from '../../core/requests/http'
 import { refuse } from '../../core/refusal'
@@ -16,7 +16,7 @@ interface Contract extends Pick<PmContract, 'name' | 'pmContractType' | 'signedB
 type Sent = (typeof contractBodies)['addcontract']['_output']
 
 /** The contract of a project. `isWaiting` tells whether a change of any kind of record waits. */
-export const serveContracts = ({ office, serve }: Rooms, projects: Projects, isWaiting: (type: number, id: number) => boolean) => {
+export const serveContracts = ({ office, serve }: FeatureContext, projects: Projects, isWaiting: (type: number, id: number) => boolean) => {
   const { files } = office
   const contracts = managed<Contract>(office, projects, {
     name: 'pm contract',

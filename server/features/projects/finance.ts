@@ -2,7 +2,7 @@ import { pmFinancialApi } from '~/model/api'
 import { financeBodies } from '~/model/bodies/finance'
 import type { Taken } from '~/model/records/files'
 import { areStagesInOrder, payTwice, roles, stageLabel, type StageOf } from '~/model/rules/projects'
-import type { Rooms } from '../../core/featureContext'
+import type { FeatureContext } from '../../core/featureContext'
 import { passed, rejected } from '../../core/decisions/decisions'
 import { done } from '../../core/requests/http'
 import { nextId } from '../../core/data/records'
@@ -31,7 +31,7 @@ const along = (row?: Row) => row?.stages.map(({ id }) => id).sort().join() ?? ''
 type Sent = (typeof financeBodies)['addfinance']['_output']
 
 /** The money of a project, planned along the stages of its progress, and reports on what it came to. */
-export const serveFinance = ({ office, serve }: Rooms, projects: Projects, { baselines }: ReturnType<typeof serveProgress>) => {
+export const serveFinance = ({ office, serve }: FeatureContext, projects: Projects, { baselines }: ReturnType<typeof serveProgress>) => {
   const { files, staff, store } = office
   const nameOf = (userId: number) => staff.accounts.get(userId)?.name ?? ''
   const plans = managed<Plan>(office, projects, {

@@ -3,7 +3,7 @@ import { projectBodies } from '~/model/bodies/projects'
 import type { PmProject } from '~/model/records/projects'
 import { getDate } from '~/model/rules/days'
 import { managerTypes, performanceType, projectTypes, roles } from '~/model/rules/projects'
-import type { Rooms } from '../../core/featureContext'
+import type { FeatureContext } from '../../core/featureContext'
 import { passed, rejected } from '../../core/decisions/decisions'
 import { type Asked, done } from '../../core/requests/http'
 import { codes, refuse } from '../../core/refusal'
@@ -23,7 +23,7 @@ type Sent = (typeof projectBodies)['addProject']['_output']
 const noDepartment = -1
 
 /** Projects and all that belongs to them. */
-export default (rooms: Rooms) => {
+export default (rooms: FeatureContext) => {
   const { office, serve } = rooms
   const { staff, files } = office
   const projects = openProjects(office)

@@ -2,7 +2,7 @@ import { pmDailyRecordApi } from '~/model/api'
 import { dailyBodies } from '~/model/bodies/finance'
 import type { Taken } from '~/model/records/files'
 import { dailyTypes } from '~/model/rules/projects'
-import type { Rooms } from '../../core/featureContext'
+import type { FeatureContext } from '../../core/featureContext'
 import { passed, rejected } from '../../core/decisions/decisions'
 import { done } from '../../core/requests/http'
 import { pageOf } from '../../core/data/records'
@@ -21,7 +21,7 @@ export interface Log {
 }
 
 /** What happened in a project on a day, with its performances. */
-export const serveLogs = ({ office, serve }: Rooms, projects: Projects) => {
+export const serveLogs = ({ office, serve }: FeatureContext, projects: Projects) => {
   const { team } = projects
   const { files, staff } = office
   const nameOf = (userId: number) => staff.accounts.get(userId)?.name ?? ''
@@ -69,7 +69,7 @@ export const serveLogs = ({ office, serve }: Rooms, projects: Projects) => {
       if (!startDate || !endDate) return refuse('请选择时间区间')
       const organizationId = here()
       const pmProjectId = team.elsewhere(user.id).filter(id => projects.records.get(id)!.organizationId !== organizationId)
-      return office.apart(performanceAnalysis, { organizationId, pmProjectId, from: startDate, to: endDate }, user.id)
+      return office.inReadThread(performanceAnalysis, { organizationId, pmProjectId, from: startDate, to: endDate }, user.id)
     },
   })
   return logs

@@ -1,7 +1,7 @@
 import { pmMemberApi } from '~/model/api'
 import { memberBodies } from '~/model/bodies/projects'
 import { roles } from '~/model/rules/projects'
-import type { Rooms } from '../../core/featureContext'
+import type { FeatureContext } from '../../core/featureContext'
 import { passed, rejected } from '../../core/decisions/decisions'
 import { done } from '../../core/requests/http'
 import { workplaces } from '../../core/people/peopleAt'
@@ -14,7 +14,7 @@ import type { Group, Groups } from './team'
 type Sent = (typeof memberBodies)['personnelCreate']['_output']['memberGroups']
 
 /** Who works on a project, in groups with a leader each. */
-export const serveMembers = ({ office, serve }: Rooms, projects: Projects) => {
+export const serveMembers = ({ office, serve }: FeatureContext, projects: Projects) => {
   const { staff, store } = office
   const groups = managed<Groups>(office, projects, {
     name: 'pm member',

@@ -1,4 +1,4 @@
-import { large } from '../../core/jobs/readThread'
+import { largeRead } from '../../core/jobs/readThread'
 import type { Store } from '../../core/data/database'
 import { passed, pending } from '../../core/decisions/decisions'
 import { type Kind, kind } from '../../core/data/records'
@@ -14,7 +14,7 @@ interface Played extends Performance {
 const recordsOf = (store: Store) => kind<Played>(store, 'pm performance', ['organizationId performDate', 'pmProjectId performDate', 'logId'])
 
 /** What the performances of a span came to; years of them hold nobody up. */
-export const performanceAnalysis = large('performance analysis', (store, { organizationId, pmProjectId, from, to }: { organizationId: number; /** Those of other companies. */ pmProjectId: number[]; from: string; to: string }) => {
+export const performanceAnalysis = largeRead('performance analysis', (store, { organizationId, pmProjectId, from, to }: { organizationId: number; /** Those of other companies. */ pmProjectId: number[]; from: string; to: string }) => {
   const performDate = { from, to }
   const records = recordsOf(store)
   return analysisOf([...records.find({ organizationId, performDate }), ...records.find({ pmProjectId, performDate })], from, to)

@@ -2,7 +2,7 @@ import { pmProgressApi } from '~/model/api'
 import { progressBodies } from '~/model/bodies/projects'
 import type { PmStage } from '~/model/records/projects'
 import { areDone, roles } from '~/model/rules/projects'
-import type { Rooms } from '../../core/featureContext'
+import type { FeatureContext } from '../../core/featureContext'
 import { passed, rejected } from '../../core/decisions/decisions'
 import { done } from '../../core/requests/http'
 import { nextId } from '../../core/data/records'
@@ -20,7 +20,7 @@ type Sent = (typeof progressBodies)['getPmProgress']['_output']['progressDetails
 const placeOf = (at: number) => ({ title: `进度基准${at + 1}`, orderNumber: at + 1 })
 
 /** Baselines of a project's progress, and reports on their stages. */
-export const serveProgress = ({ office, serve }: Rooms, projects: Projects) => {
+export const serveProgress = ({ office, serve }: FeatureContext, projects: Projects) => {
   const { store, staff } = office
   const nameOf = (userId: number) => staff.accounts.get(userId)?.name ?? ''
   const baselines = managed<Baseline>(office, projects, {

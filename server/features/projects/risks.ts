@@ -3,7 +3,7 @@ import { riskBodies } from '~/model/bodies/finance'
 import type { Taken } from '~/model/records/files'
 import { getDate } from '~/model/rules/days'
 import { riskTypes } from '~/model/rules/projects'
-import type { Rooms } from '../../core/featureContext'
+import type { FeatureContext } from '../../core/featureContext'
 import { type Decided, passed, pending, rejected } from '../../core/decisions/decisions'
 import { type Asked, done } from '../../core/requests/http'
 import { workplaces } from '../../core/people/peopleAt'
@@ -45,7 +45,7 @@ interface Handling {
 type Assignee = { assignUserId: number; assignOrganizationId?: number }
 
 /** What may go wrong in a project: reported by its people, given to one of them, and done when its leaders agree. */
-export const serveRisks = ({ office, serve }: Rooms, projects: Projects) => {
+export const serveRisks = ({ office, serve }: FeatureContext, projects: Projects) => {
   const { team } = projects
   const { decisions, files, notices, staff, store } = office
   const nameOf = (userId: number) => staff.accounts.get(userId)?.name ?? ''

@@ -2,7 +2,7 @@ import { zipSync } from 'fflate'
 import { type Field, isFigure, textOf, ungrouped } from '~/model/rules/fields'
 import { performance, reportFields, reportKindOf } from '~/model/rules/reports'
 import { valuesOf } from '~/model/rules/templates'
-import { large } from '../../core/jobs/readThread'
+import { largeRead } from '../../core/jobs/readThread'
 import { peopleAt } from '../../core/people/peopleAt'
 import { kind, type Stored } from '../../core/data/records'
 import { refuse } from '../../core/refusal'
@@ -35,7 +35,7 @@ const columnOf = (fields: Field[], field: Field): Column<Row> => {
 }
 
 /** A sheet for each person, with a line for each of their reports. */
-export const reportArchive = large('report archive', async (store, { organizationId, reportTemplateId, reportType, userIds, from, to }: ArchiveAsked) => {
+export const reportArchive = largeRead('report archive', async (store, { organizationId, reportTemplateId, reportType, userIds, from, to }: ArchiveAsked) => {
   const found = new Map<number, Stored<Report>[]>(userIds.map(userId => [userId, []]))
   for (const report of kind<Report>(store, 'report').find({ reportTemplateId, period: { from, to } }, 'period')) found.get(report.userId)?.push(report)
   const { fields: template, name } = reportKindOf(reportType)!

@@ -1,7 +1,7 @@
 import type { DataCenterPerformance, DataCenterReport } from '~/model/records/customers'
 import { readMoment, timestampToDateTimeString } from '~/model/rules/days'
 import { performance, reportKindOf } from '~/model/rules/reports'
-import { large } from '../../core/jobs/readThread'
+import { largeRead } from '../../core/jobs/readThread'
 import type { Store } from '../../core/data/database'
 import { kind } from '../../core/data/records'
 import type { Report } from './index'
@@ -25,7 +25,7 @@ const templatesOf = (store: Store, { organizationIds }: Wanted, reportType: numb
   kind<Template>(store, 'report template').find({ organizationId: organizationIds, reportType }).map(({ id }) => id)
 
 /** What companies reported for a span of time, whenever it was written: the reports of a year are many. */
-export const salesFigures = large('sales', (store: Store, wanted: Wanted): DataCenterReport => {
+export const salesFigures = largeRead('sales', (store: Store, wanted: Wanted): DataCenterReport => {
   const { orders, income } = store
     .query<{ orders: number; income: number }>(
       `SELECT ${figure('newOrders')} orders, ${figure('daySales')} income FROM ${kind<Report>(store, 'report').table}
@@ -36,7 +36,7 @@ export const salesFigures = large('sales', (store: Store, wanted: Wanted): DataC
 })
 
 /** Each once, whoever reported it, the latest first. */
-export const performanceFigures = large('performances of companies', (store: Store, wanted: Wanted): DataCenterPerformance[] => {
+export const performanceFigures = largeRead('performances of companies', (store: Store, wanted: Wanted): DataCenterPerformance[] => {
   const [first, last] = [readMoment(wanted.from).getTime() - near, readMoment(wanted.to).getTime() + near].map(time => timestampToDateTimeString(time))
   const found = kind<Report>(store, 'report').find({ reportTemplateId: templatesOf(store, wanted, performance), period: { from: first, to: last } }).flatMap(({ performDetails }) => performDetails)
   const within = found.filter(({ performTime }) => performTime >= wanted.from && performTime <= wanted.to)

@@ -10,13 +10,13 @@ import { type FieldKind, isFigure, ungrouped } from '~/model/rules/fields'
 import { isJustBegun, type Period, reminderAt } from '~/model/rules/reportPeriods'
 import { areRules, performance, performanceRows, reportFields, reportKindOf, reportRefusal, rulesUpon, ruleValue } from '~/model/rules/reports'
 import { type Param, valuesOf } from '~/model/rules/templates'
-import type { Rooms } from '../../core/featureContext'
+import type { FeatureContext } from '../../core/featureContext'
 import { schemaOf } from '../../core/requests/formSchemas'
 import { type Asked, done, file } from '../../core/requests/http'
 import { peopleAt } from '../../core/people/peopleAt'
 import { kind, pageOf, partOf, type Stored, type Where } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
-import { readInTurns } from '../../core/jobs/batches'
+import { readInBatches } from '../../core/jobs/batches'
 import { reportArchive } from './archive'
 import { furnishReports } from './demo'
 import { openTemplates, type Template } from './templates'
@@ -55,8 +55,8 @@ const archives = service()('', { reports: 'GET report/export ?' })
 const archiveQuery = z.object({ startDate: moment, endDate: moment, reportType: count(1, 10), reportUserIds: ids })
 
 /** Work reports: written for a period to chosen people, counted for those who follow them. */
-export default ({ office, serve }: Rooms) => {
-  const { staff, store, notices, files, clock, calendar } = office
+export default ({ office, serve }: FeatureContext) => {
+  const { staff, store, notices, files, scheduledJobs, calendar } = office
   const templates = openTemplates(office)
   const reports = kind<Report>(store, 'report', reportIndexes)
   store.steps([{ name: 'reports know their period', run: `DROP INDEX IF EXISTS "report by reportTemplateId createTime"; DROP INDEX IF EXISTS "report by userId reportDate"; UPDATE ${reports.table} SET data = json_set(data, '$.period', data ->> 'createTime')` }, { name: 'reports by template, period and author', run: 'DROP INDEX IF EXISTS "report by reportTemplateId period"; DROP INDEX IF EXISTS "report by userId organizationId"' }])
@@ -312,7 +312,7 @@ export default ({ office, serve }: Rooms) => {
       // People are asked for when one is opened; rules may have changed on its first day.
       if (!brief && periods.length > 2) refuse('日期范围过大')
       // What new rules replaced before it was due is of interest only to those who had written.
-      const counted = await readInTurns('the statistics of reports', periods, 4, some => cyclesOf(template, some, follows))
+      const counted = await readInBatches('the statistics of reports', periods, 4, some => cyclesOf(template, some, follows))
       const cycles = counted.filter(({ period, authors }) => period.deadline <= period.to || authors.size)
       return cycles.map(({ period, written, authors, missing }) => {
         const counts = { reportDate: period.text, period: period.from, haveReport: authors.size, noReport: missing.length }
@@ -355,13 +355,13 @@ export default ({ office, serve }: Rooms) => {
       const { startDate, endDate, reportType = 1, reportUserIds } = asked.query
       const { name } = reportKindOf(reportType)!
       const template = templates.ofType(asked.here(), reportType)
-      const bytes = await office.apart(reportArchive, { organizationId: asked.here(), reportTemplateId: template.id, reportType, userIds: reportUserIds.filter(follows), from: firstOf(template, startDate), to: endDate ?? getDate() }, asked.user.id)
+      const bytes = await office.inReadThread(reportArchive, { organizationId: asked.here(), reportTemplateId: template.id, reportType, userIds: reportUserIds.filter(follows), from: firstOf(template, startDate), to: endDate ?? getDate() }, asked.user.id)
       return file(`${name}.zip`, bytes)
     },
   })
 
   /** Each is told once: how far the clock came is kept with what it sent. */
-  clock.at('report reminders', {
+  scheduledJobs.at('report reminders', {
     late: 60,
     run({ from, to }) {
       for (const template of templates.all()) {
@@ -371,7 +371,7 @@ export default ({ office, serve }: Rooms) => {
       }
     },
   })
-  clock.at('report summaries', {
+  scheduledJobs.at('report summaries', {
     late: 600,
     run({ from, to }) {
       for (const template of templates.all()) {

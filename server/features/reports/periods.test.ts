@@ -70,7 +70,7 @@ test('each day is counted by whom it asked, whatever comes later', async () => {
   const { staff } = office.office
   const { id: place, departmentId } = staff.memberships.first({ userId: idOf(brand) })!
   staff.memberships.remove(place)
-  await office.office.clock.tick()
+  await office.office.scheduledJobs.tick()
   at('2026-11-11T15:00')
   await members(1, [idOf(tech)], { reportEndCurrent: '1', reportEndTime: '10:00' })
   at('2026-11-12T12:00')

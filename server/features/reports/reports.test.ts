@@ -51,11 +51,11 @@ test('rules: members, one report a period, a reminder and a summary, each once',
   expect((await write(boss, 1, { doneWork: '我', nextPlan: '也' })).msg).toBe('您不在该汇报的汇报人员中')
 
   const notices = async (who: string, type: number) => (await office.as(who)('GET', 'message/notice/list?typeCode=NOTICE&pageSize=50')).data.records.filter(({ approvalType }: { approvalType: number }) => approvalType === type)
-  const { clock } = office.office
-  await clock.tick()
+  const { scheduledJobs } = office.office
+  await scheduledJobs.tick()
   for (const time of ['17:00:10', '17:01:10', '18:00:10', '18:01:10']) {
     at(`2026-11-02T${time}`)
-    await clock.tick()
+    await scheduledJobs.tick()
   }
   expect([(await notices(brand, 38)).length, (await notices(tech, 38)).length]).toEqual([1, 0])
   expect((await notices(boss, 64)).map(({ name }: { name: string }) => name)).toEqual(['日报（2026-11-02）：已提交1人，未提交1人'])
@@ -148,7 +148,7 @@ test('who heads a department follows its people, and nobody else', async () => {
 
 test('a day on which nobody wrote is told, too, but of no kind that is seldom written', async () => {
   at('2026-11-03T23:59:10')
-  await office.office.clock.tick()
+  await office.office.scheduledJobs.tick()
   const { records } = (await office.as(boss)('GET', 'message/notice/list?typeCode=NOTICE&pageSize=50')).data
   const names = records.map(({ name }: { name: string }) => name).filter((name: string) => name.includes('（2026-11-03）'))
   expect(names).toEqual(['日报（2026-11-03）：已提交0人，未提交2人'])

@@ -2,7 +2,7 @@ import { z } from 'zod'
 import { noticeApi } from '~/model/api'
 import { files, ids, maybeId, text } from '~/model/records/wire'
 import { getDate } from '~/model/rules/days'
-import type { Rooms } from '../../core/featureContext'
+import type { FeatureContext } from '../../core/featureContext'
 import type { Store } from '../../core/data/database'
 import { type Asked, checked, done } from '../../core/requests/http'
 import { type Kind, kind, type Stored } from '../../core/data/records'
@@ -56,7 +56,7 @@ const openReadings = (store: Store, bulletins: Kind<Bulletin>) => {
 }
 
 /** What the company tells its people. */
-export const serveBulletins = ({ office, serve }: Rooms) => {
+export const serveBulletins = ({ office, serve }: FeatureContext) => {
   const { staff, store, notices, files: kept } = office
   const bulletins = kind<Bulletin>(store, 'bulletin', ['organizationId', 'visible[]'])
   const readings = openReadings(store, bulletins)

@@ -2,7 +2,7 @@ import { personnelApi, userApi } from '~/model/api'
 import { pending } from '../../core/decisions/decisions'
 import { getFormattedDate, timestampToDateTimeString } from '~/model/rules/days'
 import { employmentFields, personFields, sectionRefusal, sections } from '~/model/rules/staff'
-import type { Rooms } from '../../core/featureContext'
+import type { FeatureContext } from '../../core/featureContext'
 import { type Filed, paramOf } from '../../core/decisions/applicationEffects'
 import { schemaOf } from '../../core/requests/formSchemas'
 import { type Asked, checked, done } from '../../core/requests/http'
@@ -23,7 +23,7 @@ const yearsSince = (day: unknown) => {
 }
 
 /** One's own file with its lists, and the roster of those who look after everybody. */
-export const serveFiles = ({ office, serve }: Rooms) => {
+export const serveFiles = ({ office, serve }: FeatureContext) => {
   const { staff, store } = office
   const employments = kind<Employment>(store, 'employment', ['userId organizationId'])
   const applications = kind<Filed>(store, 'application')

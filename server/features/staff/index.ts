@@ -1,11 +1,11 @@
-import type { Rooms } from '../../core/featureContext'
+import type { FeatureContext } from '../../core/featureContext'
 import { serveBulletins } from './bulletins'
 import { furnishStaff } from './demo'
 import { serveFiles } from './files'
 import { serveLeave } from './leave'
 import { serveWages } from './wages'
 
-export default (rooms: Rooms) => {
+export default (rooms: FeatureContext) => {
   serveFiles(rooms)
   serveWages(rooms)
   serveLeave(rooms)

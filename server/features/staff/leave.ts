@@ -3,12 +3,12 @@ import { personnelProfileApi } from '~/model/api'
 import { figure, flag, id, many, maybeId, text } from '~/model/records/wire'
 import { options } from '~/model/rules/applications'
 import { quotaState } from '~/model/rules/staff'
-import type { Rooms } from '../../core/featureContext'
+import type { FeatureContext } from '../../core/featureContext'
 import { type Asked, checked, done } from '../../core/requests/http'
-import { keeper } from '../../core/data/derivedCache'
+import { derivedCache } from '../../core/data/derivedCache'
 import { kind } from '../../core/data/records'
 import { refuse } from '../../core/refusal'
-import { readInTurns } from '../../core/jobs/batches'
+import { readInBatches } from '../../core/jobs/batches'
 
 interface Quota {
   userId: number
@@ -26,11 +26,11 @@ const names = options['请假类型']
 const yearOf = ({ query }: Pick<Asked, 'query'>) => Number((query.startDate ?? '').slice(0, 4)) || new Date().getFullYear()
 
 /** How much leave of each kind somebody has in a year: what was set last holds on, and without an entry there is no limit. */
-export const serveLeave = ({ office, serve }: Rooms) => {
+export const serveLeave = ({ office, serve }: FeatureContext) => {
   const { staff, store } = office
   const quotas = kind<Quota>(store, 'leave quota', ['organizationId year', 'userId organizationId year'])
 
-  const keep = keeper(quotas, staff.accounts, staff.memberships, staff.departments)
+  const keep = derivedCache(quotas, staff.accounts, staff.memberships, staff.departments)
 
   const rowsOf = (known: Quota[]) =>
     names.map((name, type) => {
@@ -49,7 +49,7 @@ export const serveLeave = ({ office, serve }: Rooms) => {
           const people = staff.people(organizationId)
           const placeName = staff.placeNames(people)
           const unset = rowsOf([])
-          const rows = readInTurns('everybody’s leave', [...people], 1000, some =>
+          const rows = readInBatches('everybody’s leave', [...people], 1000, some =>
             some.map(person => ({
               employeeVo: { id: person.userId, name: person.account.name, avatar: person.account.avatar, departmentName: placeName(person) },
               year,

@@ -204,25 +204,25 @@ test('approved entries, transfers and departures take place on their day', async
   vi.useFakeTimers({ toFake: ['Date'] })
   vi.setSystemTime(new Date('2026-11-02T10:00:00+08:00'))
   // An earlier time is believed after ten minutes.
-  for (let minute = 0; minute < 10; minute++) await office.office.clock.tick()
+  for (let minute = 0; minute < 10; minute++) await office.office.scheduledJobs.tick()
   await pass(head, 41, { ...newcomer, mobile: '15512345678', joinDate: '2026-11-04' })
   for (const leaveOfficeDate of ['2026-11-03', '2026-11-04']) await pass(brand, 44, { department: [{ name: '品牌组' }], leaveOfficeDate })
   await pass(tech, 43, { newDepartment: [{ name: '品牌组' }], transferDate: '2026-11-02', position: '舞台经理' })
 
-  const { staff, clock } = office.office
+  const { staff, scheduledJobs } = office.office
   const departmentOf = (mobile: string) => staff.departments.get(staff.memberships.first({ userId: staff.accounts.first({ mobile })?.id ?? -1 })?.departmentId)?.name
   expect(departmentOf(tech)).toBe('品牌组')
   expect(departmentOf('15512345678')).toBeUndefined()
   // Whoever has let them in may hold another post by then.
   staff.memberships.change(staff.memberships.first({ userId: idOf(boss) })!.id, { roles: [] })
   vi.setSystemTime(new Date('2026-11-04T00:00:30+08:00'))
-  await clock.tick()
+  await scheduledJobs.tick()
   expect(departmentOf('15512345678')).toBe('票务组')
   expect(staff.fileOf(idOf('15512345678')).gender).toBe(1)
   expect(office.account(brand).state, 'the last day is a working one').toBe('active')
   const session = office.as(brand)
   vi.setSystemTime(new Date('2026-11-05T00:00:30+08:00'))
-  await clock.tick()
+  await scheduledJobs.tick()
   expect((await session('GET', 'user/person')).msg).toBe('您已离职请重新登录')
   vi.useRealTimers()
 })

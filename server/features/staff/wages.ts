@@ -3,7 +3,7 @@ import { personnelApi } from '~/model/api'
 import { count, id, many, maybeId, text } from '~/model/records/wire'
 import { getDate, timestampToDateTimeString } from '~/model/rules/days'
 import { wageFields } from '~/model/rules/staff'
-import type { Rooms } from '../../core/featureContext'
+import type { FeatureContext } from '../../core/featureContext'
 import { schemaOf } from '../../core/requests/formSchemas'
 import { type Asked, checked, done } from '../../core/requests/http'
 import { kind, type Stored } from '../../core/data/records'
@@ -37,7 +37,7 @@ const manager = 'ROLE_HUMAN_MANAGER'
 const settles = 62 * 86_400_000
 
 /** Pay: a draft for each employee, of which a release makes copies that nobody changes any more. */
-export const serveWages = ({ office, serve, uploads }: Rooms) => {
+export const serveWages = ({ office, serve, uploads }: FeatureContext) => {
   const { staff, store, notices } = office
   const drafts = kind<Draft>(store, 'wages draft', ['organizationId userId'])
   const slips = kind<Released>(store, 'payslip', ['userId', 'organizationId title'])

@@ -3,14 +3,14 @@ import { CallAnswerMessageContent, CallByeMessageContent, CallStartMessageConten
 import type { MessageContent, MessagePayload } from '~/model/im/content'
 import type { WirePayload } from '~/model/im/wire'
 import { openCalls } from './calls'
-import type { Letter } from '../messages/messageStore'
+import type { StoredMessage } from '../messages/messageStore'
 
 beforeEach(() => void vi.useFakeTimers({ now: 1e12 }))
 afterEach(() => void vi.useRealTimers())
 
 /** An office with its letters; it may be opened again over them. */
 const openDesk = () => {
-  const letters: Letter[] = []
+  const letters: StoredMessage[] = []
   const here = new Set(['a', 'b', 'c'])
   const loggedOut = new Set<string>()
   const sentAway = new Set<string>()

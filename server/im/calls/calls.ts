@@ -2,11 +2,11 @@ import { CallByeMessageContent } from '~/model/im/calls'
 import { MessageContentType as Type } from '~/model/im/constants'
 import { asked, type Call, type Calls, EndReason, follow, inside, isOver, ringing, withOutcome } from '~/model/im/roster'
 import type { WirePayload } from '~/model/im/wire'
-import type { Letter } from '../messages/messageStore'
+import type { StoredMessage } from '../messages/messageStore'
 
 interface Parts {
   /** The messages of calls since then, in order. */
-  recent(since: number): Letter[]
+  recent(since: number): StoredMessage[]
   /** Whether somebody's device is connected; any of theirs when none is named. */
   isHere(person: string, clientId?: string): boolean
   /** Whether somebody may still talk there: neither sent away nor locked out. */
@@ -33,7 +33,7 @@ export interface Ring {
 
 interface Running {
   call: Call
-  letters: Letter[]
+  letters: StoredMessage[]
   /** The device with which somebody is in. */
   devices: Map<string, string>
   missing: Map<string, number>
@@ -121,7 +121,7 @@ export const openCalls = ({ recent, isHere, belongs, hasLeft, record, say, ring 
     timer = undefined
   }
 
-  const take = (letter: Letter, clientId?: string): Running | undefined => {
+  const take = (letter: StoredMessage, clientId?: string): Running | undefined => {
     const { uid, sender, talk, content, time } = letter
     const type = talk.startsWith('g ') ? 1 : 0
     const changed = follow(calls, { uid: String(uid), from: sender, conversation: { type, target: talk, line: 0 }, content, time })
@@ -147,7 +147,7 @@ export const openCalls = ({ recent, isHere, belongs, hasLeft, record, say, ring 
 
   return {
     /** Each call message, once it is on disk. */
-    hear(letter: Letter, clientId?: string) {
+    hear(letter: StoredMessage, clientId?: string) {
       if (!followed(letter.content.type)) return
       const wasConnected = calls.get(letter.content.content ?? '')?.connected
       const run = take(letter, clientId)
@@ -164,6 +164,6 @@ export const openCalls = ({ recent, isHere, belongs, hasLeft, record, say, ring 
     /** A device that is back says in which call it is. */
     isIn: ({ person, clientId }: { person: string; clientId: string }, callId: string) => leaveOthers(person, clientId, callId),
     /** What somebody's device needs to know of the calls that concern them: after a reload, or opened by a ring. */
-    of: (person: string): Letter[] => [...running.values()].filter(({ call: { people } }) => people.has(person)).flatMap(({ letters }) => letters),
+    of: (person: string): StoredMessage[] => [...running.values()].filter(({ call: { people } }) => people.has(person)).flatMap(({ letters }) => letters),
   }
 }

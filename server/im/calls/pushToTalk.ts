@@ -1,9 +1,9 @@
 import type { ConversationKey, Say } from '~/model/im/wire'
-import type { Device, Devices } from '../phones/connectedPhones'
+import type { Device, ConnectedPhones } from '../phones/connectedPhones'
 import { keyOf, talkOf } from '../messages/messageStore'
 
 interface Parts {
-  devices: Devices
+  devices: ConnectedPhones
   peopleIn(talk: string): Iterable<string>
   mayTalk(person: string, conversation: ConversationKey): void
 }
@@ -13,7 +13,7 @@ const speakers = { one: 1, group: 3 }
 const longest = 60_000
 
 /** Push-to-talk: the office gives the floor of a conversation and passes on what is said; it keeps nothing. */
-export const openFloor = ({ devices, peopleIn, mayTalk }: Parts) => {
+export const openPushToTalk = ({ devices, peopleIn, mayTalk }: Parts) => {
   const floors = new Map<string, Map<Device, () => void>>()
 
   const tell = (talk: string, by: Device, event: Said['event'], data?: string) => {

@@ -2,22 +2,22 @@ import * as notices from '~/model/im/groupNotices'
 import type { GroupNotificationContent } from '~/model/im/content'
 import { isPortrait, isServant, refusal, type WireGroup, type WireMember } from '~/model/im/wire'
 import type { Store } from '../../core/data/database'
-import { limits } from '../../core/requests/rateLimits'
-import type { Answers } from '../phones/requestHandlers'
-import type { Devices } from '../phones/connectedPhones'
+import { openRateLimits } from '../../core/requests/rateLimits'
+import type { RequestHandlers } from '../phones/requestHandlers'
+import type { ConnectedPhones } from '../phones/connectedPhones'
 import { allowed, type Groups, manager, muted, owner } from './groups'
-import type { Mail } from '../messages/messageStore'
+import type { MessageStore } from '../messages/messageStore'
 import type { People } from '../people/people'
 import { refuse } from '../phones/refusedRequest'
-import type { Talk } from '../messages/messages'
+import type { Messages } from '../messages/messages'
 
 interface Parts {
-  mail: Mail
+  messageStore: MessageStore
   people: People
   groups: Groups
-  devices: Devices
+  devices: ConnectedPhones
   atomic: Store['atomic']
-  talk: Talk
+  messages: Messages
   after(tell: () => void): void
 }
 
@@ -25,16 +25,16 @@ interface Parts {
 const mostADay = 100
 
 /** What people do with their groups, and how the others hear of it. */
-export const openGroupWork = ({ mail, people, groups, devices, atomic, talk, after }: Parts) => {
-  const made = limits()
+export const openGroupChanges = ({ messageStore, people, groups, devices, atomic, messages, after }: Parts) => {
+  const made = openRateLimits()
   const leads = (id: string, person: string) => [manager, owner].includes(groups.memberOf(id, person).type) || refuse(refusal.noRight)
 
   /** Says in the group what happened to it; `also` hears of it though they are no members any more. */
   const announce = (id: string, operator: string, notice: GroupNotificationContent, also: string[] = []) => {
     notice.groupId = id
     const { mentionedType: _, mentionedTargets: __, ...content } = notice.encode()
-    const letter = talk.write(operator, { type: 1, target: id, line: 0 }, content)
-    after(() => talk.deliver(letter, also))
+    const letter = messages.write(operator, { type: 1, target: id, line: 0 }, content)
+    after(() => messages.deliver(letter, also))
     return letter
   }
   const tellOf = (id: string) =>
@@ -53,7 +53,7 @@ export const openGroupWork = ({ mail, people, groups, devices, atomic, talk, aft
       // Who never reads would count among the readers.
       if (isServant(person) || !people.reaches(operator, person) || !people.find(person)) refuse(refusal.notFound)
       groups.put(id, person, { extra })
-      mail.enter(person, `g ${id}`, since)
+      messageStore.enter(person, `g ${id}`, since)
     }
     tellMembers(id, members)
     // Who is new knows nobody there.
@@ -64,7 +64,7 @@ export const openGroupWork = ({ mail, people, groups, devices, atomic, talk, aft
     const letter = announce(id, operator, notice, members)
     for (const person of members) {
       groups.drop(id, person)
-      mail.leave(person, `g ${id}`, letter.uid)
+      messageStore.leave(person, `g ${id}`, letter.uid)
     }
     groups.save(groups.groupOf(id))
     tellOf(id)
@@ -98,7 +98,7 @@ export const openGroupWork = ({ mail, people, groups, devices, atomic, talk, aft
   const answers = {
     createGroup: ({ name, portrait, extra, type, members, notice }, { person }) =>
       atomic(() => {
-        const id = `g${mail.nextUid().toString(36)}`
+        const id = `g${messageStore.nextUid().toString(36)}`
         const others = [...new Set(members)].filter(member => member !== person)
         if (!others.length || others.length > 500 || !isPortrait(portrait)) refuse(refusal.badRequest)
         if (made.isReached(person, mostADay)) refuse(refusal.tooLarge)
@@ -119,7 +119,7 @@ export const openGroupWork = ({ mail, people, groups, devices, atomic, talk, aft
           updateDt: now,
           memberUpdateDt: now,
         }
-        const since = mail.last()
+        const since = messageStore.last()
         enterGroup(id, person, [person, ...others], since)
         groups.put(id, person, { type: owner, createDt: now - 1 })
         groups.save(group)
@@ -137,7 +137,7 @@ export const openGroupWork = ({ mail, people, groups, devices, atomic, talk, aft
         const added = members.filter(member => !known.has(member))
         if (known.size + added.length > 500) refuse(refusal.tooLarge)
         if (!added.length) return {}
-        enterGroup(groupId, person, added, mail.last(), extra)
+        enterGroup(groupId, person, added, messageStore.last(), extra)
         groups.save({ ...group, memberUpdateDt: Date.now() })
         tellOf(groupId)
         announce(groupId, person, new notices.AddGroupMemberNotification(person, added))
@@ -168,7 +168,7 @@ export const openGroupWork = ({ mail, people, groups, devices, atomic, talk, aft
         if (groups.memberOf(groupId, person).type !== owner) refuse(refusal.noRight)
         const everybody = [...groups.members(groupId).keys()]
         const letter = announce(groupId, person, new notices.DismissGroupNotification(person), everybody)
-        for (const member of everybody) mail.leave(member, `g ${groupId}`, letter.uid)
+        for (const member of everybody) messageStore.leave(member, `g ${groupId}`, letter.uid)
         groups.end(groupId)
         return {}
       }),
@@ -237,7 +237,7 @@ export const openGroupWork = ({ mail, people, groups, devices, atomic, talk, aft
           if (notice) announce(groupId, person, Object.assign(notice, memberId === person ? {} : { memberId }))
         return {}
       }),
-  } satisfies Partial<Answers>
+  } satisfies Partial<RequestHandlers>
 
   return {
     answers,

@@ -1,10 +1,10 @@
 import type { Rest, Say, WireGroup, WireMember, WireUser } from '~/model/im/wire'
 import type { Groups } from '../groups/groups'
-import type { Mail } from './messageStore'
+import type { MessageStore } from './messageStore'
 import type { People } from '../people/people'
 
 interface Parts {
-  mail: Mail
+  messageStore: MessageStore
   people: People
   groups: Groups
 }
@@ -18,20 +18,20 @@ const longestFrame = 100_000
 type Chats = Extract<Say, { say: 'chats' }>
 
 /** All conversations of somebody, for a device that knows none. */
-export const openChats = ({ mail, people, groups }: Parts) => ({
-  all: (): Rest => ({ upTo: mail.last(), before: Number.MAX_SAFE_INTEGER }),
+export const openFirstLoad = ({ messageStore, people, groups }: Parts) => ({
+  all: (): Rest => ({ upTo: messageStore.last(), before: Number.MAX_SAFE_INTEGER }),
 
   /** `isTold`: has the device heard of them otherwise? */
   *tell(person: string, rest: Rest, isTold: (uid: string) => boolean): Generator<Chats, void> {
     const known = new Set<string>()
-    const talks = mail.talks(person, rest)
+    const talks = messageStore.talks(person, rest)
     for (let at = 0; at < Math.max(talks.length, 1); ) {
       const chats: Chats['chats'] = []
       const users: WireUser[] = []
       const about: WireGroup[] = []
       const members: Record<string, WireMember[]> = {}
       for (let length = 0; at < talks.length && length < longestFrame; at++) {
-        const chat = mail.conversation(person, talks[at].talk, at < newestChats ? many : few)
+        const chat = messageStore.conversation(person, talks[at].talk, at < newestChats ? many : few)
         const { type, target } = chat.conversation
         const group = type === 1 ? groups.find(target) : undefined
         if (group) {

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
 import type { Store } from '../../core/data/database'
-import { openRounds } from './groupedWrites'
+import { openGroupedWrites } from './groupedWrites'
 
 test('slow messages of one leave room for those of others', async () => {
   const run = <T>(work: () => T) => work()
-  const rounds = openRounds({ store: { atomic: run } as Store, together: run })
+  const rounds = openGroupedWrites({ store: { atomic: run } as Store, together: run })
   const done: string[] = []
   const write = () => {
     for (const begun = performance.now(); performance.now() < begun + 10; );

@@ -18,7 +18,7 @@ interface Parts {
 }
 
 /** All that arrived since the last write goes to disk together. */
-export const openRounds = ({ store, together }: Parts) => {
+export const openGroupedWrites = ({ store, together }: Parts) => {
   let waiting: Waiting[] = []
 
   /** Of somebody alone it takes all. */
@@ -70,4 +70,4 @@ export const openRounds = ({ store, together }: Parts) => {
   }
 }
 
-export type Rounds = ReturnType<typeof openRounds>
+export type GroupedWrites = ReturnType<typeof openGroupedWrites>

@@ -5,7 +5,7 @@ import type { Store } from '../../core/data/database'
 import type { Attachment, Files } from '../../core/data/files'
 import type { Stored } from '../../core/data/records'
 import type { Staff } from '../../core/people/staff'
-import { type Letter, openMessage, seenBy } from './messageStore'
+import { type StoredMessage, openMessage, seenBy } from './messageStore'
 
 interface Parts {
   store: Store
@@ -22,7 +22,7 @@ const mayName = ({ type, remoteMediaUrl }: Pick<WirePayload, 'type' | 'remoteMed
 const [longestRecord, mostNamed] = [1_000_000, 2000]
 
 /** Files of chats: who sees a message that names one may open it, and it goes with the last of them. */
-export const openMedia = ({ store, staff, files }: Parts) => {
+export const openMessageFiles = ({ store, staff, files }: Parts) => {
   const { query } = store
   const fileOf = (key: string) => files.attachments.first({ key })
   /** Those of the text that the person may pass on. */
@@ -41,7 +41,7 @@ export const openMedia = ({ store, staff, files }: Parts) => {
   }
 
   /** Whoever knows an address doesn't open it to themselves by sending it on: `userId` has to see it. */
-  const name = ({ uid, content }: Pick<Letter, 'uid' | 'content'>, userId?: number) => {
+  const name = ({ uid, content }: Pick<StoredMessage, 'uid' | 'content'>, userId?: number) => {
     if (!mayName(content)) return
     const named = passable(JSON.stringify(content), userId)
     for (const { key } of named) query('INSERT OR IGNORE INTO im_media VALUES (?, ?)').run(key, uid)
@@ -83,7 +83,7 @@ export const openMedia = ({ store, staff, files }: Parts) => {
       )
       return !!seen.get(person, file.key, file.key, person)
     },
-    name(letter: Letter) {
+    name(letter: StoredMessage) {
       if (mayName(letter.content)) name(letter, staff.accounts.first({ imId: letter.sender })?.id ?? 0)
     },
     forget(uid: number) {
@@ -101,4 +101,4 @@ export const openMedia = ({ store, staff, files }: Parts) => {
   return media
 }
 
-export type Media = ReturnType<typeof openMedia>
+export type MessageFiles = ReturnType<typeof openMessageFiles>

@@ -1,4 +1,4 @@
-import { large } from '../../core/jobs/readThread'
+import { largeRead } from '../../core/jobs/readThread'
 import { openMessage, seenBy } from './messageStore'
 
 interface Asked {
@@ -13,7 +13,7 @@ const most = 200
 const letters = 2000
 
 /** The newest messages of somebody's conversations that hold the word: their uids. */
-export const searchMessages = large('search messages', (store, { person, talk, word }: Asked) =>
+export const searchMessages = largeRead('search messages', (store, { person, talk, word }: Asked) =>
   store
     .query<{ uid: number }>(
       `SELECT m.uid FROM im_stay s JOIN im_message m ON m.talk = s.talk AND m.uid > s.since AND m.uid <= coalesce(s.until, ${openMessage})

@@ -1,14 +1,14 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { openStore, type Store } from '../../core/data/database'
-import { openMail } from './messageStore'
-import { openSettings } from '../people/userSettings'
+import { openMessageStore } from './messageStore'
+import { openUserSettings } from '../people/userSettings'
 
 let store: Store
-let mail: ReturnType<typeof openMail>
+let mail: ReturnType<typeof openMessageStore>
 beforeEach(() => {
   store = openStore(':memory:')
-  openSettings(store)
-  mail = openMail(store)
+  openUserSettings(store)
+  mail = openMessageStore(store)
 })
 afterEach(() => store.close())
 
@@ -87,7 +87,7 @@ test('after a clock that was ahead, what it dated can be read away', () => {
 
 test('a data folder from before there were several stays opens with all that people saw', () => {
   const old = openStore(':memory:')
-  openSettings(old)
+  openUserSettings(old)
   old.sql.exec(`
     CREATE TABLE im_message (uid INTEGER PRIMARY KEY, talk TEXT NOT NULL, sender TEXT NOT NULL, time INTEGER NOT NULL, content TEXT NOT NULL, receivers TEXT, key TEXT, flag INTEGER NOT NULL);
     CREATE TABLE im_change (id INTEGER PRIMARY KEY, talk TEXT NOT NULL, uid INTEGER NOT NULL, kind TEXT NOT NULL, operator TEXT NOT NULL);
@@ -98,7 +98,7 @@ test('a data folder from before there were several stays opens with all that peo
     INSERT INTO step VALUES ('im mail', 1);`)
   const insert = old.sql.prepare(`INSERT INTO im_message VALUES (?, 'g team', 'a', ?, ?, NULL, NULL, 3)`)
   for (const uid of [1000, 2000, 3000, 4000]) insert.run(uid, uid / 1000, JSON.stringify({ type: 1, searchableContent: `${uid}` }))
-  const opened = openMail(old)
+  const opened = openMessageStore(old)
   expect(words(opened.history('b', talk, 0, 20))).toEqual(['3000', '2000'])
   expect(opened.conversation('b', talk, 20)).toMatchObject({ readTime: 2, unread: { unread: 1 } })
   old.close()

@@ -34,7 +34,7 @@ const steps = [
   },
 ]
 
-export interface Letter {
+export interface StoredMessage {
   uid: number
   talk: string
   sender: string
@@ -44,7 +44,7 @@ export interface Letter {
   key?: string
   flag: number
 }
-interface Row extends Omit<Letter, 'content' | 'receivers'> {
+interface Row extends Omit<StoredMessage, 'content' | 'receivers'> {
   content: string
   receivers: string | null
 }
@@ -93,7 +93,7 @@ const fitting = <T>(all: Iterable<T>): T[] => {
   return found
 }
 
-export const openMail = (store: Store) => {
+export const openMessageStore = (store: Store) => {
   const { query } = store
   const linkFiles = () => {
     for (const { uid, content } of query<Row>(`SELECT uid, content FROM im_message WHERE instr(content, '/files/')`).all()) showsFiles(store, uid, content)
@@ -104,17 +104,17 @@ export const openMail = (store: Store) => {
     query<{ id: number | null }>('SELECT max(id) id FROM im_change').get()!.id ?? 0,
   )
 
-  const read = ({ content, receivers, key, ...row }: Row): Letter => ({
+  const read = ({ content, receivers, key, ...row }: Row): StoredMessage => ({
     ...row,
     content: JSON.parse(content),
     receivers: receivers ? JSON.parse(receivers) : undefined,
     key: key ?? undefined,
   })
 
-  const maySee = (person: string, letter: Letter) => !letter.receivers || letter.sender === person || letter.receivers.includes(person)
+  const maySee = (person: string, letter: StoredMessage) => !letter.receivers || letter.sender === person || letter.receivers.includes(person)
 
   /** A recalled text goes back to its sender alone. */
-  const contentFor = (person: string, { content }: Letter): WirePayload => {
+  const contentFor = (person: string, { content }: StoredMessage): WirePayload => {
     if (content.type !== 80 || !content.extra) return content
     const { s, t, ts, ...text } = JSON.parse(content.extra)
     return s === person || !Object.keys(text).length ? content : { ...content, extra: JSON.stringify({ s, t, ts }) }
@@ -133,8 +133,8 @@ export const openMail = (store: Store) => {
   const stays = (person: string, talk: string) => query<Stay>('SELECT since, until FROM im_stay WHERE person = ? AND talk = ? ORDER BY since DESC').all(person, talk)
 
   /** What isn't stored may be sent again as well, soon after. */
-  const passing = new Map<string, Letter>()
-  const remember = (letter: Letter) => {
+  const passing = new Map<string, StoredMessage>()
+  const remember = (letter: StoredMessage) => {
     if (letter.key) passing.set(`${letter.sender} ${letter.key}`, letter)
     if (passing.size > 1000) passing.delete(passing.keys().next().value!)
   }
@@ -152,7 +152,7 @@ export const openMail = (store: Store) => {
     /** The office's time; a message may be of a later one than the clock's. */
     now: () => Math.max(Date.now(), mail.timeOf(lastUid)),
 
-    seen(person: string, letter: Letter): WireMessage {
+    seen(person: string, letter: StoredMessage): WireMessage {
       return {
         uid: String(letter.uid),
         from: letter.sender,
@@ -164,10 +164,10 @@ export const openMail = (store: Store) => {
       }
     },
     maySee,
-    sees: (person: string, letter: Letter) =>
+    sees: (person: string, letter: StoredMessage) =>
       maySee(person, letter) && stays(person, letter.talk).some(({ since, until }) => letter.uid > since && letter.uid <= (until ?? Infinity)),
 
-    write(letter: Letter) {
+    write(letter: StoredMessage) {
       if (letter.flag === PersistFlag.Transparent) return remember(letter)
       const content = JSON.stringify(letter.content)
       showsFiles(store, letter.uid, content)
@@ -183,12 +183,12 @@ export const openMail = (store: Store) => {
       )
     },
 
-    find(uid: unknown): Letter | undefined {
+    find(uid: unknown): StoredMessage | undefined {
       const row = query<Row>('SELECT * FROM im_message WHERE uid = ?').get(Number(uid))
       return row && read(row)
     },
     /** The first of these, as far as one answer goes. */
-    some: (uids: number[]): Letter[] =>
+    some: (uids: number[]): StoredMessage[] =>
       fitting(
         (function* () {
           for (const uid of uids) {
@@ -197,7 +197,7 @@ export const openMail = (store: Store) => {
           }
         })(),
       ),
-    byKey(sender: string, key: string): Letter | undefined {
+    byKey(sender: string, key: string): StoredMessage | undefined {
       const passed = passing.get(`${sender} ${key}`)
       if (passed) return passed
       const row = query<Row>('SELECT * FROM im_message WHERE sender = ? AND key = ?').get(sender, key)
@@ -205,7 +205,7 @@ export const openMail = (store: Store) => {
     },
 
     /** Puts another content in the place of a message's, or takes the message away. */
-    change(letter: Letter, kind: WireChange['kind'], operator: string, content?: WirePayload): number {
+    change(letter: StoredMessage, kind: WireChange['kind'], operator: string, content?: WirePayload): number {
       if (kind === 'deleted') query('DELETE FROM im_message WHERE uid = ?').run(letter.uid)
       else query('UPDATE im_message SET content = ?, flag = ? WHERE uid = ?').run(JSON.stringify(content), flagOf(content!.type), letter.uid)
       const id = mail.nextUid()
@@ -235,13 +235,13 @@ export const openMail = (store: Store) => {
         .map(it => ({ userId: it.person, conversation: keyOf(person, it.talk), time: it.readTime }))
     },
 
-    calls: (since: number): Letter[] =>
+    calls: (since: number): StoredMessage[] =>
       query<Row>(`SELECT * FROM im_message WHERE uid > ? AND content ->> 'type' BETWEEN 400 AND 407 ORDER BY uid`)
         .all(since * 1000)
         .map(read),
 
     /** Older than `before`, the newest first; fewer than `count` when they are long, none only at the end. */
-    history(person: string, talk: string, before: number, count: number, types?: number[]): Letter[] {
+    history(person: string, talk: string, before: number, count: number, types?: number[]): StoredMessage[] {
       const ofTypes = types?.length ? [JSON.stringify(types)] : []
       const rows = query<Row>(
         `SELECT * FROM im_message WHERE talk = ? AND uid < ? AND uid > ? AND uid <= ? AND flag IN (1, 3) AND ${seenBy}
@@ -337,4 +337,4 @@ export const openMail = (store: Store) => {
   return mail
 }
 
-export type Mail = ReturnType<typeof openMail>
+export type MessageStore = ReturnType<typeof openMessageStore>

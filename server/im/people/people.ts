@@ -1,9 +1,9 @@
 import { adminId, fileTransferId, robotId, type WireUser } from '~/model/im/wire'
 import type { Store } from '../../core/data/database'
-import { limits } from '../../core/requests/rateLimits'
+import { openRateLimits } from '../../core/requests/rateLimits'
 import type { Account, Placed, Staff } from '../../core/people/staff'
 import type { Stored } from '../../core/data/records'
-import { type Mail, talkOf } from '../messages/messageStore'
+import { type MessageStore, talkOf } from '../messages/messageStore'
 
 const fixed = (uid: string, displayName: string, portrait: string): WireUser => ({
   uid,
@@ -28,13 +28,13 @@ const servants = [
 interface Parts {
   store: Store
   staff: Staff
-  mail: Mail
+  messageStore: MessageStore
 }
 
 type Colleague = Placed & { uid: string; organizationId: number }
 
 /** Whom the message service knows: the office's accounts and a few of its own. */
-export const openPeople = ({ store, staff, mail }: Parts) => {
+export const openPeople = ({ store, staff, messageStore }: Parts) => {
   store.steps([
     { name: 'im people', run: 'CREATE TABLE im_person (uid TEXT PRIMARY KEY, changed INTEGER NOT NULL) WITHOUT ROWID;' },
     {
@@ -104,7 +104,7 @@ export const openPeople = ({ store, staff, mail }: Parts) => {
   /** Whom people without a company have found by their number. */
   const found = new Map<string, Set<string>>()
   /** Numbers can be counted up, too. */
-  const searches = limits()
+  const searches = openRateLimits()
   const searchesADay = 50
 
   const people = {
@@ -148,7 +148,7 @@ export const openPeople = ({ store, staff, mail }: Parts) => {
       person === other ||
       servants.some(({ uid }) => uid === other) ||
       !!found.get(person)?.has(other) ||
-      !!mail.place(person, talkOf(person, { type: 0, target: other, line: 0 })) ||
+      !!messageStore.place(person, talkOf(person, { type: 0, target: other, line: 0 })) ||
       !!query('SELECT 1 FROM im_member mine JOIN im_member theirs ON theirs.groupId = mine.groupId WHERE mine.person = ? AND theirs.person = ?').get(person, other),
 
     /** Anybody can get an account, but numbers and places are for colleagues. */

@@ -19,7 +19,7 @@ const tint = (name: string) => tints[[...name].reduce((sum, letter) => (sum * 31
 const face = (name: string, size: number) =>
   `<rect width="${size}" height="${size}" fill="${tint(name)}"/><text x="50%" y="51%" text-anchor="middle" dominant-baseline="central" fill="#fff" font-family="sans-serif" font-size="${size * 0.36}">${escape(short(name))}</text>`
 
-export const namePicture = (name: string) => `<svg xmlns="http://www.w3.org/2000/svg" width="128" height="128" viewBox="0 0 128 128">${face(name, 128)}</svg>`
+export const namePortrait = (name: string) => `<svg xmlns="http://www.w3.org/2000/svg" width="128" height="128" viewBox="0 0 128 128">${face(name, 128)}</svg>`
 
 export interface Tile {
   /** A data address. */
@@ -28,7 +28,7 @@ export interface Tile {
 }
 
 /** Up to nine members side by side. */
-export const groupPicture = (tiles: Tile[]) => {
+export const groupPortrait = (tiles: Tile[]) => {
   const size = 128
   const gap = 4
   const columns = tiles.length > 4 ? 3 : tiles.length > 1 ? 2 : 1

@@ -7,7 +7,7 @@ const mostLetters = 1_000_000
 const lengthOf = ({ key, value }: Pick<WireSetting, 'key' | 'value'>) => (value === '' ? 0 : key.length + value.length + 50)
 
 /** What people have set for themselves, the same on all their devices. */
-export const openSettings = (store: Store) => {
+export const openUserSettings = (store: Store) => {
   store.steps([
     {
       name: 'im settings',
@@ -42,4 +42,4 @@ export const openSettings = (store: Store) => {
   return settings
 }
 
-export type OwnSettings = ReturnType<typeof openSettings>
+export type UserSettings = ReturnType<typeof openUserSettings>

@@ -4,38 +4,38 @@ import { Conversation, MessageConfig } from '~/model/im'
 import { summaryOf } from '~/model/im/summary'
 import { asksSomething, type Said } from '../../core/notices/notices'
 import type { Push } from '../../core/notices/push'
-import { inSlices } from '../../core/jobs/batches'
+import { inBatches } from '../../core/jobs/batches'
 import type { Staff } from '../../core/people/staff'
 import type { Ring } from '../calls/calls'
-import type { Devices } from './connectedPhones'
+import type { ConnectedPhones } from './connectedPhones'
 import type { Groups } from '../groups/groups'
-import { keyOf, type Letter, type Mail } from '../messages/messageStore'
+import { keyOf, type StoredMessage, type MessageStore } from '../messages/messageStore'
 import type { People } from '../people/people'
-import type { OwnSettings } from '../people/userSettings'
+import type { UserSettings } from '../people/userSettings'
 
 interface Parts {
   push: Push
   staff: Staff
-  mail: Mail
+  messageStore: MessageStore
   people: People
   groups: Groups
-  settings: OwnSettings
-  devices: Devices
+  userSettings: UserSettings
+  devices: ConnectedPhones
 }
 
 const slice = 100
 const hiddenText = '新消息来了'
 const noticePage = '/pages/index/noticeDetails'
 
-const read = (content: Letter['content']) => {
+const read = (content: StoredMessage['content']) => {
   const messageContent = new (MessageConfig.getMessageContentClazz(content.type))()
   messageContent.decode(content as MessagePayload)
   return messageContent
 }
 /** A long message to a large group is read once. */
-const contents = new WeakMap<Letter, ReturnType<typeof read>>()
+const contents = new WeakMap<StoredMessage, ReturnType<typeof read>>()
 
-const digestOf = (letter: Letter, { type, target, line }: ReturnType<typeof keyOf>, nameOf: (person: string) => string) => {
+const digestOf = (letter: StoredMessage, { type, target, line }: ReturnType<typeof keyOf>, nameOf: (person: string) => string) => {
   try {
     const messageContent = contents.get(letter) ?? read(letter.content)
     contents.set(letter, messageContent)
@@ -46,7 +46,7 @@ const digestOf = (letter: Letter, { type, target, line }: ReturnType<typeof keyO
 }
 
 /** What closed phones are told. */
-export const openWake = ({ push, staff, mail, people, groups, settings, devices }: Parts) => {
+export const openClosedPhones = ({ push, staff, messageStore, people, groups, userSettings, devices }: Parts) => {
   const ids = new Map<string, number>()
   /** Somebody's number, if notices reach them at all. */
   const userOf = (person: string) => {
@@ -55,13 +55,13 @@ export const openWake = ({ push, staff, mail, people, groups, settings, devices 
     ids.set(person, id)
     return push.reaches(id) && staff.accounts.get(id)?.state === 'active' ? id : undefined
   }
-  const nameFor = (person: string) => (other: string) => settings.value(person, friendAliasScope, other) || people.find(other)?.displayName || '用户'
-  const isOn = (person: string, scope: number, key = '') => settings.value(person, scope, key) === '1'
+  const nameFor = (person: string) => (other: string) => userSettings.value(person, friendAliasScope, other) || people.find(other)?.displayName || '用户'
+  const isOn = (person: string, scope: number, key = '') => userSettings.value(person, scope, key) === '1'
   const chat = ({ type, target, line }: ReturnType<typeof keyOf>) => `/pages/conversation/ConversationPage?${new URLSearchParams({ type: String(type), target, line: String(line) })}`
 
   const isAway = (person: string) => devices.of(person).every(({ hidden }) => hidden)
 
-  const tell = (person: string, letter: Letter) => {
+  const tell = (person: string, letter: StoredMessage) => {
     const userId = userOf(person)
     if (!userId) return
     const key = keyOf(person, letter.talk)
@@ -74,16 +74,16 @@ export const openWake = ({ push, staff, mail, people, groups, settings, devices 
 
   return {
     /** A new message, to everybody who looks at none of their devices. */
-    message(letter: Letter, receivers: Iterable<string>) {
+    message(letter: StoredMessage, receivers: Iterable<string>) {
       if (letter.flag !== PersistFlag.Persist_And_Count) return
-      inSlices([...receivers].filter(person => person !== letter.sender && mail.maySee(person, letter) && isAway(person)), slice, person => tell(person, letter))
+      inBatches([...receivers].filter(person => person !== letter.sender && messageStore.maySee(person, letter) && isAway(person)), slice, person => tell(person, letter))
     },
 
     /** A notice of the office, to the same people; who works for several companies reads which one it is. */
     notice(receivers: Iterable<number>, said: Said) {
       const isQuiet = !asksSomething(said)
       const company = staff.organizations.get(said.organizationId)?.name
-      inSlices([...receivers], slice, userId => {
+      inBatches([...receivers], slice, userId => {
         const person = staff.accounts.get(userId)?.imId
         if (!person || !userOf(person) || isOn(person, Scope.GlobalSilent) || !isAway(person)) return
         const isHidden = isOn(person, Scope.HiddenNotificationDetail)
@@ -95,7 +95,7 @@ export const openWake = ({ push, staff, mail, people, groups, settings, devices 
     ring(person: string, { callId, from, talk, audioOnly, until, isMissed }: Ring, only?: string[]): string[] {
       const userId = userOf(person)
       // Whom a call names needn't be in its conversation.
-      const isThere = talk.startsWith('g ') ? groups.members(talk.slice(2)).has(person) : mail.people(talk).includes(person)
+      const isThere = talk.startsWith('g ') ? groups.members(talk.slice(2)).has(person) : messageStore.people(talk).includes(person)
       if (!userId || !isThere) return []
       const looksAt = new Set(devices.of(person).flatMap(({ hidden, clientId }) => (hidden ? [] : clientId)))
       const kind = audioOnly ? '[语音通话]' : '[视频通话]'

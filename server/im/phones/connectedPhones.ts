@@ -41,7 +41,7 @@ const silence = 65_000
 const mostUnsent = 64 * 1024 * 1024
 
 /** Who is connected, and how they are told. */
-export const openDevices = (isColleague: (person: string) => boolean) => {
+export const openConnectedPhones = (isColleague: (person: string) => boolean) => {
   const all = new Map<string, Set<Device>>()
   /** Lines that are told several things in this round: they leave in one write. */
   const held = new Set<Duplex>()
@@ -119,4 +119,4 @@ export const openDevices = (isColleague: (person: string) => boolean) => {
   return devices
 }
 
-export type Devices = ReturnType<typeof openDevices>
+export type ConnectedPhones = ReturnType<typeof openConnectedPhones>

@@ -1,10 +1,10 @@
 /** A question of a device that isn't granted; the code stands in the answer. */
-export class Refused extends Error {
+export class RefusedRequest extends Error {
   constructor(readonly code: number) {
     super(`refused ${code}`)
   }
 }
 
 export const refuse = (code: number): never => {
-  throw new Refused(code)
+  throw new RefusedRequest(code)
 }

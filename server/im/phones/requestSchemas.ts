@@ -29,7 +29,7 @@ const content = z.object({
 })
 
 /** What a device may ask, checked before anything reads it. */
-export const questions: { [Name in AskName]: z.ZodType<Question<Name>> } = {
+export const requestSchemas: { [Name in AskName]: z.ZodType<Question<Name>> } = {
   hello: z.object({
     token: z.string().max(200),
     clientId: z.string().max(200),

@@ -8,7 +8,7 @@ interface Flow {
   at: number
 }
 
-export const openPace = () => {
+export const openSendingLimit = () => {
   const flows = new Map<string, Flow>()
 
   const sweep = setInterval(() => {

@@ -1,7 +1,7 @@
-import { heldBy } from '../../core/jobs/slowWork'
+import { nowWorkingFor } from '../../core/jobs/slowWork'
 
 /** Collects what happens within a second, so that many changes at once are told together. */
-export const gather = (tell: (all: Set<string>) => void) => {
+export const tellTogether = (tell: (all: Set<string>) => void) => {
   let all = new Set<string>()
   return (one: string) => {
     all.add(one)
@@ -9,7 +9,7 @@ export const gather = (tell: (all: Set<string>) => void) => {
     setTimeout(() => {
       const told = all
       all = new Set()
-      heldBy('what phones are told together')
+      nowWorkingFor('what phones are told together')
       tell(told)
     }, 1000).unref()
   }
