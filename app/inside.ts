@@ -1,5 +1,5 @@
 import { watch } from 'vue'
-import { atHand } from './common/savedDataReady'
+import { savedDataReady } from './common/savedDataReady'
 import './common/me'
 import NotThere from './common/NotThere.vue'
 import './common/otherWindows'
@@ -18,7 +18,7 @@ const isStart = isLoggedIn()
 /** At a start the first tab shows what it knows; other pages find chats and saved files in their place. */
 const contents = Object.entries(pages).map(([path, load]): [string, typeof load] => [
   path,
-  isStart && path !== home.route ? async () => (await Promise.all([load(), atHand().catch(() => {})]))[0] : load,
+  isStart && path !== home.route ? async () => (await Promise.all([load(), savedDataReady().catch(() => {})]))[0] : load,
 ])
 describePages(routes, Object.fromEntries(contents), { notThere: NotThere })
 
@@ -45,7 +45,7 @@ const attendMessages = () =>
 const stands = new Promise<void>(resolve => watch(() => stack.some(({ mounted }) => mounted), is => is && resolve(), { immediate: true }))
 void stands
   .then(afterPaint)
-  .then(() => isStart && atHand())
+  .then(() => isStart && savedDataReady())
   .catch(() => {})
   .then(() => {
     if (isStart) connectMessages()

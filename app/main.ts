@@ -2,7 +2,7 @@ import { createApp, h } from 'vue'
 import { Config } from '~/model/im/config'
 import './style.css'
 import './common/request'
-import { countShow } from './common/dailyOpenings'
+import { countOpening } from './common/dailyOpenings'
 import { isLoggedIn, messaging } from './common/session'
 import { login } from './features/login'
 import LoginPage from './features/login/LoginPage.vue'
@@ -13,7 +13,7 @@ import { describePages, startPages, tell, topPage } from './frame/pages'
 import { afterPaint } from './frame/paint'
 import Screen from './frame/Screen.vue'
 import { storage } from './frame/storage'
-import { watchTaps } from './frame/doubleTaps'
+import { dropDoubleTaps } from './frame/doubleTaps'
 
 const home = '/pages/index/index'
 
@@ -29,7 +29,7 @@ const enter = () =>
 describePages({ [login.path]: login }, { [login.path]: () => Promise.resolve({ default: LoginPage }) }, { others: enter })
 
 const shown = () => {
-  countShow()
+  countOpening()
   storage.set('windowWidth', innerWidth)
 }
 const hideMessages = (hidden: boolean) => void messaging().then(client => client.setHidden(hidden))
@@ -45,7 +45,7 @@ watchVisibility(
   },
 )
 watchKeyboard()
-watchTaps()
+dropDoubleTaps()
 addEventListener('resize', () => storage.set('windowWidth', innerWidth))
 
 /** Whoever is logged in isn't asked to log in again because of a weak line. */

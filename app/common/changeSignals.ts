@@ -23,7 +23,7 @@ const run = () => {
 globalThis.document?.addEventListener('visibilitychange', run)
 
 /** Without names everything counts as changed, as after a lost connection. When very many hear it, each waits a part of `within` ms. */
-export const heardOfChanges = (names?: string[], within = 0) => {
+export const takeChangeSignal = (names?: string[], within = 0) => {
   for (const listener of listeners) if (!names || names.includes(listener.what)) late.add(listener)
   if (late.size) setTimeout(run, Math.random() * within)
 }

@@ -5,7 +5,7 @@ type Part = Pick<ReturnType<typeof useReply<unknown>>, 'data' | 'read' | 'failed
 const lacks = ({ data }: Part) => data.value === undefined
 
 /** Several answers that a page can't do without: what is missing of them is told once, and asked for again with the rest. */
-export const together = (...parts: Part[]) => ({
+export const combineReplies = (...parts: Part[]) => ({
   failed: computed(() => parts.find(part => lacks(part) && part.failed.value)?.failed.value ?? false),
   read: () => Promise.all(parts.map(({ read }) => read())),
 })

@@ -3,4 +3,4 @@ import { util } from '~/app/common/util'
 import { storage } from '~/app/frame/storage'
 
 /** Where the user is at work: most requests say so. */
-export const here = () => ({ projectId: util.projectId, organizationId: storage.get<Id>('OrganizingId') })
+export const currentCompany = () => ({ projectId: util.projectId, organizationId: storage.get<Id>('OrganizingId') })

@@ -2,7 +2,7 @@ import { storage } from '~/app/frame/storage'
 import { hasConsent } from './consent'
 
 /** Counts the app's shows per UTC day: the first of a day is 0. */
-export const countShow = () => {
+export const countOpening = () => {
   if (!hasConsent()) return
   const today = new Date().toISOString().slice(0, 10)
   const { count, lastCalledDate } = storage.get<{ count: number; lastCalledDate: string }>('versionData') ?? { count: 0, lastCalledDate: '' }

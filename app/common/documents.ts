@@ -1,14 +1,14 @@
 // Its rules must come before the preview's own.
 import 'vant/es/popup/style'
-import { classOf } from '~/model/rules/fileKinds'
-import { openAbove } from '~/app/frame/backKey'
+import { fileKindOf } from '~/model/rules/fileKinds'
+import { closeOnBackKey } from '~/app/frame/backKey'
 import { fetchCode } from '~/app/frame/appVersion'
 import { handOver } from '~/app/frame/device'
 import { isLocal, keepFile, readFile, shown } from '~/app/frame/files'
 import { choose, showLoading, toast } from '~/app/frame/dialogs'
 import { openPage } from '~/app/frame/pages'
-import { type Learned, learned } from './finishedLesson'
-import { type Cache, type FileRecord, opened } from './openedFiles'
+import { type FinishedLesson, sendFinishedLesson } from './finishedLesson'
+import { type Cache, type FileRecord, openedFiles } from './openedFiles'
 import { download } from './request'
 import { util } from './util'
 
@@ -45,7 +45,7 @@ export const previewImages = async (addresses: string[], at = 0, saving?: string
   // The back key may come before the first preview has loaded.
   let isOver = false
   let close = () => void (isOver = true)
-  const closed = openAbove(() => close())
+  const closed = closeOnBackKey(() => close())
   const [{ showImagePreview }] = await fetchCode(() => Promise.all([import('vant/es/image-preview'), import('vant/es/image-preview/style')])).catch(error => {
     closed()
     throw error
@@ -113,30 +113,30 @@ export const saveToPhone = async (file: Pick<FileRecord, 'url' | 'name' | 'conte
   const found = await loadFile(file).finally(hide)
   if (!found) return
   await handOver(new File([found.data], found.name, { type: found.data.type }))
-  setTimeout(() => toast(classOf(file.contentType).opens === 'picture' ? '图片已保存相册' : '文件已保存本地'), 100)
+  setTimeout(() => toast(fileKindOf(file.contentType).opens === 'picture' ? '图片已保存相册' : '文件已保存本地'), 100)
 }
 
 /** Opens a document, from this device when it was opened before. What is learned by it counts once it is really shown. */
-export const checkFile = async (file: FileRecord, cache: Cache = 'recordFileList', section?: Learned) => {
-  const copy = opened.find(file.id, cache)?.url
-  if (isLocal(copy) && openDocument(copy)) opened.note(file, cache)
+export const checkFile = async (file: FileRecord, cache: Cache = 'recordFileList', section?: FinishedLesson) => {
+  const copy = openedFiles.find(file.id, cache)?.url
+  if (isLocal(copy) && openDocument(copy)) openedFiles.note(file, cache)
   else {
     // Large ones come on a page of their own, which a phone may have to open anew.
     if ((file.size ?? 0) >= large) return void openPage('/subpkg1/pages/previewFile/downLoadFile', { data: file, cache, ...(section && { section }) })
     const hide = showLoading('文件加载中')
     const found = await loadFile(file).finally(hide)
     if (!found) return
-    openDocument(await opened.keep(file, cache, found))
+    openDocument(await openedFiles.keep(file, cache, found))
   }
-  if (section) learned(section)
+  if (section) sendFinishedLesson(section)
 }
 
 /** Opens what somebody has put on the disk, each kind its own way. */
 export const openFile = async (file: FileRecord, { cache = 'micFileList' as Cache, zip = '暂不支持此类文件预览' } = {}) => {
-  const { opens } = classOf(file.contentType)
+  const { opens } = fileKindOf(file.contentType)
   if (opens === 'nothing') return toast(zip)
   if (opens === 'document') return checkFile(file, cache)
-  opened.note(file, cache)
+  openedFiles.note(file, cache)
   if (opens === 'picture') await previewImages([file.url], 0, '文件下载中请勿退出')
   else await openPage('/subpkg1/pages/previewFile/preViewVideo', { data: file })
 }

@@ -8,7 +8,7 @@ const { toastState } = await import('~/app/frame/dialogs')
 const phone = new EventTarget()
 vi.stubGlobal('document', phone)
 vi.stubGlobal('addEventListener', phone.addEventListener.bind(phone))
-const { learned } = await import('./finishedLesson')
+const { sendFinishedLesson } = await import('./finishedLesson')
 
 const waiting = () => (lasting.get<{ userId: number; body: { sectionId: number } }[]>('outbox') ?? []).map(({ userId, body }) => [userId, body.sectionId])
 
@@ -28,10 +28,10 @@ test('what was learned waits until the office has taken it; what it refuses is t
   office = () => {
     throw new Error('no network')
   }
-  learned({ trainingId: 5, sectionId: 51 })
+  sendFinishedLesson({ trainingId: 5, sectionId: 51 })
   await settled()
   office = () => ({ code: 502, msg: '', data: null })
-  learned({ trainingId: 5, sectionId: 52 })
+  sendFinishedLesson({ trainingId: 5, sectionId: 52 })
   await settled()
   expect(waiting()).toEqual([[1, 51], [1, 52]])
 

@@ -1,12 +1,12 @@
 import type { Id } from '~/model/api/service'
-import { here } from './currentCompany'
+import { currentCompany } from './currentCompany'
 import { outbox } from './outbox'
 
 /** A section that somebody learns for a training. */
-export interface Learned {
+export interface FinishedLesson {
   trainingId: Id
   sectionId: Id
 }
 
 /** It is done: the office hears of it as soon as it can, whatever becomes of the app. What no longer counts it says itself. */
-export const learned = ({ trainingId, sectionId }: Learned) => outbox.leave('learned', { trainingId, sectionId, isCompleted: 1, ...here() })
+export const sendFinishedLesson = ({ trainingId, sectionId }: FinishedLesson) => outbox.leave('learned', { trainingId, sectionId, isCompleted: 1, ...currentCompany() })

@@ -4,7 +4,7 @@ import type { PersonRecord } from '~/model/records/people'
 import { login } from '~/app/features/login'
 import { topPage } from '~/app/frame/pages'
 import { storage } from '~/app/frame/storage'
-import { heardOfChanges, whenChanged } from './changeSignals'
+import { takeChangeSignal, whenChanged } from './changeSignals'
 import { isLoggedIn, refreshed } from './session'
 import { util } from './util'
 
@@ -39,7 +39,7 @@ const renew = async () => {
   if (!person.code) storage.set('isRealName', person.data.isRealName === 1)
   if (session.code) return
   refreshed(session.data)
-  heardOfChanges(['roles'])
+  takeChangeSignal(['roles'])
 }
 // A login takes care of that itself.
 whenChanged('me', () => renew().catch(() => {}), () => topPage()?.route.path !== login.path)

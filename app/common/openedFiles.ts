@@ -59,12 +59,12 @@ const makeRoom = async (size: number) => {
   return used <= room
 }
 
-export const opened = {
+export const openedFiles = {
   list: <T extends FileRecord>(cache: Cache = 'micFileList') => mine(cache).list as Opened<T>[],
   find: (id: Id, cache: Cache) => mine(cache).list.find(({ data }) => same(data.id, id)),
 
   /** Opened just now: it keeps its place in the list. */
-  note(file: FileRecord, cache: Cache, url = opened.find(file.id, cache)?.url ?? file.url) {
+  note(file: FileRecord, cache: Cache, url = openedFiles.find(file.id, cache)?.url ?? file.url) {
     const { list } = mine(cache)
     const now = { url, date: getDate() }
     write(cache, list.some(({ data }) => same(data.id, file.id)) ? list.map(entry => (same(entry.data.id, file.id) ? { ...entry, ...now } : entry)) : [...list, { ...now, data: file }])
@@ -74,12 +74,12 @@ export const opened = {
   async keep(file: FileRecord, cache: Cache, { data, name }: { data: Blob; name: string }) {
     const fits = await makeRoom(data.size)
     const path = keepFile(data, name, fits && 'spare')
-    opened.note(file, cache, path)
+    openedFiles.note(file, cache, path)
     return path
   },
 
   forget(id: Id, cache: Cache) {
-    const url = opened.find(id, cache)?.url
+    const url = openedFiles.find(id, cache)?.url
     if (isLocal(url)) dropFile(url)
     write(cache, mine(cache).list.filter(({ data }) => !same(data.id, id)))
   },

@@ -3,7 +3,7 @@ import { messaging } from './session'
 
 let begun: Promise<unknown> | undefined
 /** Once the saved files and the last user's chats are in memory, where pages look for them. */
-export const atHand = () =>
+export const savedDataReady = () =>
   (begun ??= Promise.all([loadFiles().catch(console.error), messaging().then(client => client.ready())]).catch(error => {
     begun = undefined
     throw error

@@ -5,7 +5,7 @@ import { serialize } from '~/model/rules/serialize'
 import * as tree from '~/model/rules/tree'
 import { storage } from '~/app/frame/storage'
 import { edition } from './edition'
-import { refresh } from './refreshToken'
+import { refreshToken } from './refreshToken'
 
 /** What pages of all features share: this build's addresses and edition, the rules, and the session's rights. */
 export const util = {
@@ -15,7 +15,7 @@ export const util = {
   checkCurrentTimeStatus,
   serialize,
   ...edition,
-  refresh,
+  refresh: refreshToken,
 
   /** Holds the user one of these roles, where they are now? */
   accessControl: (roles: string[]) => (storage.get<string[]>('roles') ?? []).some(role => roles.includes(role)),

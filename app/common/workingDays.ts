@@ -9,7 +9,7 @@ interface Schedule {
 }
 
 /** What the user's days ask by this rule; undefined when the office doesn't say. */
-export const readDuties = async (rule: ClockRule, first: string, last: string): Promise<Duty[] | undefined> => {
+export const readWorkingDays = async (rule: ClockRule, first: string, last: string): Promise<Duty[] | undefined> => {
   const range = { startDate: `${first} 00:00:00`, endDate: `${last} 23:59:59` }
   const [calendar, schedule] = await Promise.all([
     attendanceApi.getCalendar(range),

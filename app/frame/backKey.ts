@@ -7,7 +7,7 @@ const open: (() => void)[] = []
 const { CloseWatcher } = globalThis as { CloseWatcher?: new () => { onclose: () => void; destroy(): void } }
 
 /** `giveUp` answers it with no; call what comes back when it has closed by itself. */
-export const openAbove = (giveUp: () => void) => {
+export const closeOnBackKey = (giveUp: () => void) => {
   const key = CloseWatcher && new CloseWatcher()
   const closed = () => {
     key?.destroy()
@@ -23,20 +23,20 @@ export const openAbove = (giveUp: () => void) => {
   return closed
 }
 
-export const closeAbove = () => {
+export const pressBackKey = () => {
   const end = open.at(-1)
   end?.()
   return !!end
 }
 
 /** For a popup or menu that a component shows while `isOpen`. */
-export const useAbove = (isOpen: () => boolean, giveUp: () => void) => {
+export const useBackKey = (isOpen: () => boolean, giveUp: () => void) => {
   let closed = () => {}
   watch(
     isOpen,
     now => {
       closed()
-      if (now) closed = openAbove(giveUp)
+      if (now) closed = closeOnBackKey(giveUp)
     },
     { immediate: true },
   )

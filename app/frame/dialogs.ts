@@ -1,5 +1,5 @@
 import { reactive, shallowReactive } from 'vue'
-import { openAbove } from './backKey'
+import { closeOnBackKey } from './backKey'
 
 /** What lies above all pages. Toast and loading indicator are layers of their own: hiding one leaves the other. */
 export const toastState = reactive({ text: '', turn: 0 })
@@ -57,7 +57,7 @@ export const ask = (question: Question) =>
         resolve(yes)
       },
     }
-    const closed = openAbove(() => asked.answer(false))
+    const closed = closeOnBackKey(() => asked.answer(false))
     questions.push(asked)
   })
 
@@ -78,6 +78,6 @@ export const choose = (choices: string[], title?: string, danger?: string) =>
         resolve(at)
       },
     }
-    const closed = openAbove(() => sheet.answer(-1))
+    const closed = closeOnBackKey(() => sheet.answer(-1))
     sheets.push(sheet)
   })

@@ -10,7 +10,7 @@ const thingAt = (element: Element) => element.closest('a, button, label, .van-pi
  * Thumbs tap twice, and quicker than a phone shows what the first tap did: the second one finds the page below, the next
  * question or the next row in its place, and nobody means those.
  */
-export const watchTaps = () => {
+export const dropDoubleTaps = () => {
   let last = { thing: document.documentElement as Element, x: 0, y: 0, until: 0 }
   const isAgain = ({ pointerType, detail, timeStamp, clientX, clientY }: PointerEvent) =>
     // A mouse counts by itself.

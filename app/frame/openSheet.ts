@@ -1,5 +1,5 @@
 import { type Component, markRaw, shallowReactive } from 'vue'
-import { openAbove } from './backKey'
+import { closeOnBackKey } from './backKey'
 import { fetchCode } from './appVersion'
 import { toast } from './dialogs'
 
@@ -11,7 +11,7 @@ interface Overlay {
   stays?: boolean
   answer(value: unknown): void
 }
-export const overlays = shallowReactive<Overlay[]>([])
+export const openSheets = shallowReactive<Overlay[]>([])
 let last = 0
 
 /** Shows a sheet of a page's own above all pages; it emits `answer`. undefined when the user gives it up. */
@@ -24,14 +24,14 @@ export const showSheet = <T>(content: Component, props: object = {}, { stays }: 
       stays,
       answer(value) {
         // It can still be pressed while it leaves.
-        if (!overlays.includes(overlay)) return
+        if (!openSheets.includes(overlay)) return
         closed()
-        overlays.splice(overlays.indexOf(overlay), 1)
+        openSheets.splice(openSheets.indexOf(overlay), 1)
         resolve(value as T | undefined)
       },
     }
-    const closed = openAbove(() => overlay.answer(undefined))
-    overlays.push(overlay)
+    const closed = closeOnBackKey(() => overlay.answer(undefined))
+    openSheets.push(overlay)
   })
 
 let isLoading = false

@@ -1,6 +1,6 @@
 import { onBeforeUnmount, onMounted, onUnmounted, watch } from 'vue'
 import { type Page, topPage, usePage } from './pages'
-import { returns } from './photos'
+import { networkReturns } from './photos'
 
 const on = (moment: keyof Page['listeners']) => (listener: () => unknown) => {
   const { listeners } = usePage()
@@ -33,4 +33,4 @@ export const onPullDown = (work: () => Promise<unknown>) => {
 }
 
 /** The network is back, or the office behind its proxy: what failed is asked for once more. */
-export const onOnline = (listener: () => unknown) => void watch(returns, () => listener())
+export const onOnline = (listener: () => unknown) => void watch(networkReturns, () => listener())

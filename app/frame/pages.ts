@@ -1,5 +1,5 @@
 import { type Component, inject, type InjectionKey, markRaw, reactive, shallowReactive } from 'vue'
-import { closeAbove } from './backKey'
+import { pressBackKey } from './backKey'
 import { isOutdated, ownBuild, servedBuild } from './appVersion'
 import { type Channel, channelPair } from './channel'
 import * as browser from './history'
@@ -169,7 +169,7 @@ const shift = (change: () => void, how: typeof motion.name) => {
   if (after?.failed) void load(after)
   if (before === after) return
   // What stands open belongs to the page before.
-  while (closeAbove());
+  while (pressBackKey());
   // A tap leaves a caret in the text beside it: out of sight, the browser looks for a place to show it through all pages, at each frame.
   getSelection()?.removeAllRanges()
   tell(before, 'hide')
@@ -278,7 +278,7 @@ export const backPages = (steps = 1) => {
     browser.back(steps)
   } else if (canGoBack()) {
     // After a reload the browser leads back, as its own key does: the page has been asked before.
-    while (closeAbove());
+    while (pressBackKey());
     topPage()!.mayLeave = undefined
     history.go(-steps)
   }
@@ -286,13 +286,13 @@ export const backPages = (steps = 1) => {
 
 /** The back arrow and the browser's back: a page may refuse both. */
 export const userBack = () => {
-  if (closeAbove()) return
+  if (pressBackKey()) return
   if (topPage()?.mayLeave?.() !== false) backPages()
 }
 
 browser.listen((steps, mark, isDrawn) => {
   const how = isDrawn ? 'still' : 'slide'
-  if (steps > 0 && closeAbove()) return false
+  if (steps > 0 && pressBackKey()) return false
   if (steps > 0 && topPage()?.mayLeave?.() === false) return false
   if (steps < 0) {
     if (!mark || !routes[mark.path]) return false

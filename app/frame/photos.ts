@@ -6,21 +6,21 @@ export const fetchPictures = (addresses: string[]) => {
 }
 
 /** The office makes a small copy of each picture that was sent to it; of any other the whole one comes. */
-export const smallOf = (url = '') => url && `${url}${url.includes('?') ? '&' : '?'}small=1`
+export const thumbnailOf = (url = '') => url && `${url}${url.includes('?') ? '&' : '?'}small=1`
 
 /** Counts how often the network, the office, or the right to see them has come back: pictures that couldn't load try again. */
-export const returns = ref(0)
-globalThis.addEventListener?.('online', () => returns.value++)
+export const networkReturns = ref(0)
+globalThis.addEventListener?.('online', () => networkReturns.value++)
 const askAgain = () => {
   for (const picture of globalThis.document?.images ?? []) if (picture.src && picture.complete && !picture.naturalWidth) picture.setAttribute('src', picture.src)
 }
-watch(returns, () => {
+watch(networkReturns, () => {
   askAgain()
   // Some were under way, and fail only now.
   setTimeout(askAgain, 3000)
 })
 
-export const drawn = (source: CanvasImageSource, width: number, height: number, most: number) => {
+export const scaledDown = (source: CanvasImageSource, width: number, height: number, most: number) => {
   const scale = Math.min(1, most / Math.max(width, height))
   const canvas = Object.assign(document.createElement('canvas'), { width: Math.round(width * scale) || 1, height: Math.round(height * scale) || 1 })
   const context = canvas.getContext('2d')!
@@ -36,10 +36,10 @@ const lightEnough = 1_500_000
 const readEverywhere = ['image/jpeg', 'image/png', 'image/gif', 'image/webp']
 
 /** Big photos are scaled and stand upright, whoever shows them; rejects when this browser can't read it. */
-export const lighten = async (file: File) => {
+export const makeSmaller = async (file: File) => {
   const bitmap = await createImageBitmap(file, { imageOrientation: 'from-image' })
   const { width, height } = bitmap
-  const canvas = drawn(bitmap, width, height, longest)
+  const canvas = scaledDown(bitmap, width, height, longest)
   bitmap.close()
   const goesAsItIs = file.type === 'image/gif' || (readEverywhere.includes(file.type) && canvas.width === width && file.size < lightEnough)
   const blob = goesAsItIs ? null : await new Promise<Blob | null>(resolve => canvas.toBlob(resolve, 'image/jpeg', 0.85))

@@ -1,11 +1,11 @@
-export interface FileClass {
+export interface FileKind {
   label: string
   /** Among the app's pictures of files; a picture shows itself. */
   icon?: string
   opens: 'picture' | 'video' | 'document' | 'nothing'
 }
 
-const classes: [part: string, found: FileClass][] = [
+const classes: [part: string, found: FileKind][] = [
   ['image', { label: '图片', opens: 'picture' }],
   ['pdf', { label: 'pdf', icon: 'pdf', opens: 'document' }],
   ['zip', { label: 'zip', icon: 'zip', opens: 'nothing' }],
@@ -14,7 +14,7 @@ const classes: [part: string, found: FileClass][] = [
   ['spreadsheetml.sheet', { label: 'xls', icon: 'exl', opens: 'document' }],
   ['presentationml.presentation', { label: 'ppt', icon: 'pdf', opens: 'document' }],
 ]
-const other: FileClass = { label: '-', icon: 'text', opens: 'document' }
+const other: FileKind = { label: '-', icon: 'text', opens: 'document' }
 
 /** What a file is called, looks like and opens in, by its MIME type. */
-export const classOf = (contentType?: string | null): FileClass => classes.find(([part]) => contentType?.includes(part))?.[1] ?? other
+export const fileKindOf = (contentType?: string | null): FileKind => classes.find(([part]) => contentType?.includes(part))?.[1] ?? other

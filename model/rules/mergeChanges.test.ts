@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { changesOf } from './mergeChanges'
+import { mergeChanges } from './mergeChanges'
 
 const opened = { name: '对讲机', price: '25.90', brand: '', members: [1, 2, 3], pictures: [{ id: 7, name: 'a.png' }], rows: [{ id: 1, name: '一' }, { id: 2, name: '二' }], life: [] }
 const rows = (...more: object[]) => ({ ...opened, ...Object.assign({}, ...more) })
@@ -22,5 +22,5 @@ test.each([
   ['both have changed one row', rows({ rows: [{ id: 1, name: '壹' }, { id: 2, name: '二' }] }), rows({ rows: [{ id: 1, name: '①' }, { id: 2, name: '二' }] }), { rows: [{ id: 1, name: '①' }, { id: 2, name: '二' }] }, ['rows']],
   ['each has picked two days', rows({ life: ['2026-12-01', '2026-12-31'] }), rows({ life: ['2027-01-01', '2027-06-30'] }), { life: ['2027-01-01', '2027-06-30'] }, ['life']],
 ])('%s', (_, stands, said, changes, clashes) => {
-  expect(changesOf(stands, said, opened)).toEqual({ changes, clashes })
+  expect(mergeChanges(stands, said, opened)).toEqual({ changes, clashes })
 })

@@ -67,7 +67,7 @@ const merged = (stands: unknown, said: unknown, opened: unknown): Merged => {
  * What a form changes of a record that others may have changed since it was opened: only where it says something else
  * than it said then, lists by their ids. `clashes` are the fields that both have changed.
  */
-export const changesOf = <Said extends object>(stands: object, said: Said, opened: object): { changes: Partial<Said>; clashes: string[] } => {
+export const mergeChanges = <Said extends object>(stands: object, said: Said, opened: object): { changes: Partial<Said>; clashes: string[] } => {
   const [changes, clashes]: [Entry, string[]] = [{}, []]
   for (const [key, value] of Object.entries(said)) {
     const before = (opened as Entry)[key]

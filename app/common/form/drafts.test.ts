@@ -28,7 +28,7 @@ vi.stubGlobal('addEventListener', () => {})
 vi.stubGlobal('location', new URL('https://office.example/'))
 
 const { drafts } = await import('./drafts')
-const { retyped } = await import('./mergeRows')
+const { mergeRows } = await import('./mergeRows')
 const { useForm } = await import('./useForm')
 const { loggedIn, switched } = await import('../session')
 const { storage } = await import('~/app/frame/storage')
@@ -42,7 +42,7 @@ test.each([
   { event: 'the same row', now: [plan, build, { ...show, name: '公演' }], reads: [plan, { ...show, name: '公演' }, added] },
   { event: 'rows that went and came', now: [plan, { id: 4, name: '彩排' }], reads: [plan, { id: 4, name: '彩排' }, added] },
 ])('a list that was left half changed keeps what was typed when $event has changed since', ({ now, reads }) => {
-  expect(retyped([plan, renamed, added], [plan, build, show], now)).toEqual(reads)
+  expect(mergeRows([plan, renamed, added], [plan, build, show], now)).toEqual(reads)
 })
 
 const logIn = (userId: number) => {

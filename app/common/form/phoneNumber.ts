@@ -3,7 +3,7 @@ const country = /^\W*(\+|00)86/
 const area = /^(10|[2-9](?!00))/
 
 /** A pasted number without country code, spaces and signs, as it is dialled. */
-export const dialled = (text: string) => {
+export const phoneNumber = (text: string) => {
   const digits = text.replace(country, '').replace(/\W/g, '')
   return country.test(text) ? digits.replace(area, '0$1') : digits
 }

@@ -1,6 +1,6 @@
 import { computed, inject, type InjectionKey, nextTick, reactive, type Ref, ref, shallowReactive, shallowRef, toRaw, toValue, watch } from 'vue'
 import type { Envelope } from '~/model/api/service'
-import { changesOf } from '~/model/rules/mergeChanges'
+import { mergeChanges } from '~/model/rules/mergeChanges'
 import { type Check, type Field, fromWire, isMissing, isSame, type Refused, refusalOf, textOf, toWire, type Values } from '~/model/rules/fields'
 import { changedByOthers, isExplained, isUnclear } from '~/app/common/errorCodes'
 import { lineOf, type PickName } from '~/app/common/people/pickerPages'
@@ -11,7 +11,7 @@ import { toast } from '~/app/frame/dialogs'
 import { usePage } from '~/app/frame/pages'
 import { storage } from '~/app/frame/storage'
 import { drafts } from './drafts'
-import { retyped, type Row } from './mergeRows'
+import { mergeRows, type Row } from './mergeRows'
 
 /** What is on its way to the office: a form waits for it. */
 export interface Sending {
@@ -135,7 +135,7 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
   const typed = (): Values =>
     Object.fromEntries(
       Object.entries(left?.typed ?? {}).flatMap(([key, value]) => {
-        if (isList(key)) return [[key, retyped(value as Row[], (left?.then[key] ?? []) as Row[], before[key] as Row[])]]
+        if (isList(key)) return [[key, mergeRows(value as Row[], (left?.then[key] ?? []) as Row[], before[key] as Row[])]]
         return isSame(left?.then[key], before[key]) ? [[key, value]] : []
       }),
     )
@@ -233,7 +233,7 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
       base.value = { ...base.value, ...now }
       before = startOf(fields.value, base.value)
       // In a list, what others have added stays beside what was added here.
-      const own = changesOf(before, toRaw(values), opened)
+      const own = mergeChanges(before, toRaw(values), opened)
       Object.assign(values, before, own.changes)
       turn.value++
       // The office may know a field by another name.

@@ -1,15 +1,15 @@
 import { fetchCode } from '~/app/frame/appVersion'
 
 /** A QR code in cells: the dark ones of each row as runs of [x, y, width]. */
-export interface Code {
+export interface QrCode {
   size: number
   runs: [x: number, y: number, width: number][]
 }
 
-export const makeCode = async (text: string): Promise<Code> => {
+export const makeQrCode = async (text: string): Promise<QrCode> => {
   const { create } = await fetchCode(() => import('qrcode'))
   const { size, data } = create(text).modules
-  const runs: Code['runs'] = []
+  const runs: QrCode['runs'] = []
   for (let y = 0; y < size; y++)
     for (let x = 0; x < size; x++) {
       if (!data[y * size + x]) continue

@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest'
-import { makeCode } from './makeQrCode'
+import { makeQrCode } from './makeQrCode'
 import { drawLabel, labelSize } from './qrLabels'
-import { readCode } from './readQrCode'
+import { readQrCode } from './readQrCode'
 
 vi.mock('zxing-wasm/reader/zxing_reader.wasm?url', async () => {
   const { readFileSync } = await import('node:fs')
@@ -41,16 +41,16 @@ const paper = () => {
 
 it.each(['WP20261223001', '{"code":"XJ-0007","id":42}', '东区配电室 3 号点位', 'x'.repeat(300)])('reads a printed label: %s', async text => {
   const { pen, picture } = paper()
-  drawLabel(pen, await makeCode(text), '配电室')
-  expect(await readCode(picture)).toBe(text)
+  drawLabel(pen, await makeQrCode(text), '配电室')
+  expect(await readQrCode(picture)).toBe(text)
 })
 
 it('has the code and its caption where the cutter expects them', async () => {
   const { pen, texts, dark } = paper()
-  drawLabel(pen, await makeCode('A1'), '东区配电室')
+  drawLabel(pen, await makeQrCode('A1'), '东区配电室')
   const [xs, ys] = [0, 1].map(axis => dark().map(place => place[axis]))
   for (const places of [xs, ys]) expect([places.reduce((a, b) => Math.min(a, b)), places.reduce((a, b) => Math.max(a, b))]).toEqual([53, 202])
-  drawLabel(pen, await makeCode('A1'), '一个比标签还要宽得多的点位名称不会从左边出去')
+  drawLabel(pen, await makeQrCode('A1'), '一个比标签还要宽得多的点位名称不会从左边出去')
   expect(texts).toMatchObject([
     { x: 87.5, y: 226.5, look: '16px sans-serif #333' },
     { x: 0, y: 226.5 },
@@ -61,5 +61,5 @@ it('finds nothing in a picture without a code', async () => {
   const { pen, picture } = paper()
   pen.fillStyle = '#fff'
   pen.fillRect(0, 0, labelSize, labelSize)
-  expect(await readCode(picture)).toBeUndefined()
+  expect(await readQrCode(picture)).toBeUndefined()
 })

@@ -1,6 +1,6 @@
 import { systemInfo } from '~/app/frame/device'
 import { ask, showLoading, toast } from '~/app/frame/dialogs'
-import { type Code, makeCode } from './makeQrCode'
+import { type QrCode, makeQrCode } from './makeQrCode'
 
 export interface Label {
   /** What the code holds, and what stands below it. */
@@ -14,7 +14,7 @@ export const labelSize = 250
 /** So many pixels for each: on paper fewer are blurred. */
 const density = 3
 
-export const drawLabel = (pen: Pen, { size, runs }: Code, caption: string, scale = 1) => {
+export const drawLabel = (pen: Pen, { size, runs }: QrCode, caption: string, scale = 1) => {
   pen.fillStyle = '#fff'
   pen.fillRect(0, 0, labelSize, labelSize)
   pen.fillStyle = '#000'
@@ -31,7 +31,7 @@ const pictureOf = async ({ text, caption }: Label) => {
   const canvas = Object.assign(document.createElement('canvas'), { width: side, height: side })
   const pen = canvas.getContext('2d')!
   pen.scale(density, density)
-  drawLabel(pen, await makeCode(text), caption, density)
+  drawLabel(pen, await makeQrCode(text), caption, density)
   const blob = await new Promise<Blob | null>(resolve => canvas.toBlob(resolve))
   if (!blob) throw new Error('no picture')
   return new File([blob], `${caption}.png`, { type: blob.type })

@@ -8,11 +8,11 @@ const prepare = async () => {
 }
 let ready: ReturnType<typeof prepare> | undefined
 /** May come before it is needed: where labels hang there may be no network. One that didn't arrive is fetched anew. */
-export const fetchReader = () =>
+export const fetchQrReader = () =>
   (ready ??= prepare().catch(error => {
     ready = undefined
     throw error
   }))
 
 /** The text of the QR code in a picture. */
-export const readCode = async (picture: ImageBitmapSource) => (await (await fetchReader()).detect(picture))[0]?.rawValue
+export const readQrCode = async (picture: ImageBitmapSource) => (await (await fetchQrReader()).detect(picture))[0]?.rawValue

@@ -1,5 +1,5 @@
 import { onUnmounted, ref } from 'vue'
-import { useAbove } from '~/app/frame/backKey'
+import { useBackKey } from '~/app/frame/backKey'
 
 /** A row that is held for half a second offers what can be done with it; the finger that lifts then opens nothing. */
 export const useHold = () => {
@@ -13,7 +13,7 @@ export const useHold = () => {
     held.value = id
   }
   onUnmounted(release)
-  useAbove(() => held.value !== undefined, () => (held.value = undefined))
+  useBackKey(() => held.value !== undefined, () => (held.value = undefined))
   return {
     /** The id of the marked row. */
     held,

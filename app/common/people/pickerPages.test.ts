@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { pickAt } from './pickerPages'
+import { pickerAt } from './pickerPages'
 
 test('an address names the choice that is meant, also as texts', () => {
   const people = '/subpkgApprove/pages/selectPeople/selectPeople'
@@ -13,5 +13,5 @@ test('an address names the choice that is meant, also as texts', () => {
     [directory, { issingle: 'true', issetrespon: 'true', count: 2 }, 'responPeople'],
     ['/subpkg1/pages/microdisk/micPeople', { micPermission: 8, userList: [] }, 'inspectionReportMember'],
     ['/subpkgProject/pages/selectPeople/selectPeople', { type: 3, projectPrincipal: {} }, 'projectPrincipal'],
-  ] as const) expect(pickAt(path, query), `${path} ${JSON.stringify(query)}`).toBe(name)
+  ] as const) expect(pickerAt(path, query), `${path} ${JSON.stringify(query)}`).toBe(name)
 })

@@ -33,7 +33,7 @@ export interface Pick {
 const there = '当前人已被选择'
 
 /** Every choice of people and departments: pickers and those who open them read the same line. */
-export const picks = {
+export const pickerPages = {
   approver: { on: people, query: { type: 1 }, tap: 'adds', stays: true, twice: '当前审批人已存在' },
   copyList: { on: people, query: { type: 2 }, tap: 'adds', stays: true, twice: '当前抄送人已存在' },
   applicant: { on: people, query: { type: 3, isShowCheck: true } },
@@ -66,18 +66,18 @@ export const picks = {
   archivesManagementCopy: { on: projectPeople, query: { type: 13 }, tap: 'adds', twice: there },
 } satisfies Record<string, Pick>
 
-export type PickName = keyof typeof picks
-export const lineOf = (name: PickName): Pick => picks[name]
+export type PickName = keyof typeof pickerPages
+export const lineOf = (name: PickName): Pick => pickerPages[name]
 export const keyOf = (name: PickName) => lineOf(name).key ?? name
 
 /** The choice that this address means: the line of which most is named there. */
-export const pickAt = (path: string, query: Record<string, unknown>): PickName => {
-  const fits = (Object.keys(picks) as PickName[]).flatMap(name => {
+export const pickerAt = (path: string, query: Record<string, unknown>): PickName => {
+  const fits = (Object.keys(pickerPages) as PickName[]).flatMap(name => {
     const named = Object.entries(lineOf(name).query ?? {})
     return lineOf(name).on === path && named.every(([key, value]) => String(query[key]) === String(value)) ? [{ name, count: named.length }] : []
   })
   const [best] = fits.sort((one, other) => other.count - one.count)
-  return best?.name ?? (Object.keys(picks) as PickName[]).find(name => lineOf(name).on === path)!
+  return best?.name ?? (Object.keys(pickerPages) as PickName[]).find(name => lineOf(name).on === path)!
 }
 
 /** Where the levels of an open picker share what is ticked. */

@@ -5,7 +5,7 @@ import type { Item } from './StockField.vue'
 
 const warehouse = 2
 /** The chosen things with what the warehouse has of them by now; nothing where that is as they say. */
-export const renewed = async (chosen: () => Item[]): Promise<Item[] | undefined> => {
+export const currentStock = async (chosen: () => Item[]): Promise<Item[] | undefined> => {
   const asked = chosen()
   const place = { projectId: util.projectId, organizationiId: storage.get('OrganizingId'), type: warehouse, pageSize: 100 }
   const replies = await Promise.all(asked.map(({ name }) => materialApi.getWriteList({ ...place, name }))).catch(() => [])

@@ -2,12 +2,12 @@ import { computed, inject, onScopeDispose, reactive, ref, watch } from 'vue'
 import { applicationApi } from '~/model/api'
 import type { AttachmentRecord } from '~/model/records/files'
 import { useSendingAround } from '~/app/common/form/useForm'
-import { here } from '~/app/common/currentCompany'
+import { currentCompany } from '~/app/common/currentCompany'
 import { dropFile, keepFile, onlyNow, readFile } from '~/app/frame/files'
 import { toast } from '~/app/frame/dialogs'
 import { onPageClose } from '~/app/frame/pageEvents'
 import { pageKey } from '~/app/frame/pages'
-import { lighten } from '~/app/frame/photos'
+import { makeSmaller } from '~/app/frame/photos'
 import { sendAttachment } from './sender'
 
 /** In the order of choosing; without an `id` it is on its way. */
@@ -72,7 +72,7 @@ export const useUploads = (start: AttachmentRecord[], how: () => How, changed: (
     const tell = (progress: string) => Object.assign(find() ?? {}, { progress })
     const reply = await sendAttachment(
       file,
-      { bizCode, ...here() },
+      { bizCode, ...currentCompany() },
       { onProgress: percent => tell(`${percent}%`), onWait: () => tell('等待网络'), signal: abort.signal },
     ).catch(() => undefined)
     aborts.delete(uuid)
@@ -94,7 +94,7 @@ export const useUploads = (start: AttachmentRecord[], how: () => How, changed: (
     for (const uuid of uuids) {
       const item = items.value.find(item => item.uuid === uuid)
       const file = item && readFile(item.localUrl!)
-      const light = file && (await lighten(file).then(it => it.light, () => file))
+      const light = file && (await makeSmaller(file).then(it => it.light, () => file))
       // Removed meanwhile.
       if (!light || !items.value.includes(item)) continue
       if (light !== file) {

@@ -1,10 +1,10 @@
 import type { Id } from '~/model/api/service'
 import type { Material } from '~/model/records/materials'
-import { here } from '~/app/common/currentCompany'
+import { currentCompany } from '~/app/common/currentCompany'
 import { storage } from '~/app/frame/storage'
 
 /** Whose things are meant: two spellings on the wire. */
-export const warehouse = () => ({ ...here(), organizationiId: storage.get<Id>('OrganizingId') })
+export const warehouse = () => ({ ...currentCompany(), organizationiId: storage.get<Id>('OrganizingId') })
 
 /** What a card says of a thing; nothing reads "-". */
 export const factsOf = ({ code, unit, specification, brand, price, startDate, endDate, shelves }: Material): [label: string, value: string][] => [

@@ -1,6 +1,6 @@
 import { shallowRef } from 'vue'
 import { attendanceApi } from '~/model/api'
-import { here } from '~/app/common/currentCompany'
+import { currentCompany } from '~/app/common/currentCompany'
 import { isOwnOffice } from '~/app/common/request'
 
 /** All rules, and who clocks by none of them: nobody counts their days. */
@@ -9,8 +9,8 @@ export const useRules = () => {
   return {
     unruled,
     async read() {
-      const asked = isOwnOffice() ? attendanceApi.getUnruled(here()).catch(() => undefined) : undefined
-      const [reply, left] = await Promise.all([attendanceApi.getClockList(here()), asked])
+      const asked = isOwnOffice() ? attendanceApi.getUnruled(currentCompany()).catch(() => undefined) : undefined
+      const [reply, left] = await Promise.all([attendanceApi.getClockList(currentCompany()), asked])
       if (left?.code === 0) unruled.value = left.data
       return reply
     },

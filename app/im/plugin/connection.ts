@@ -1,6 +1,6 @@
 import { ref } from 'vue'
 import { refusal, type Welcome } from '~/model/im/wire'
-import { returns } from '~/app/frame/photos'
+import { networkReturns } from '~/app/frame/photos'
 import { lasting, ownId } from '~/app/frame/storage'
 import type { Keeper } from './keeper'
 import { createLine, LineError } from './line'
@@ -109,7 +109,7 @@ export const createConnection = ({ mirror, keeper, sync, origin, emit, settled, 
     if (!reply.ok) return
     const isGood = !(await reply.json()).code
     // After weeks away the old one had ended, and pictures stayed closed.
-    if (isGood && wasRefused) returns.value++
+    if (isGood && wasRefused) networkReturns.value++
     wasRefused = !isGood
     passed = given
   }
@@ -135,7 +135,7 @@ export const createConnection = ({ mirror, keeper, sync, origin, emit, settled, 
       report(2)
       greeted = welcome
       // The first moments of a network are often still deaf, and an office that starts anew cuts no network.
-      returns.value++
+      networkReturns.value++
       serverDelta = welcome.serverTime - Date.now()
       sync.welcome(welcome)
       parts.greeted(welcome)

@@ -1,13 +1,13 @@
 import { MessageContentMediaType as Media, MessageContentType as Type } from '~/model/im/constants'
 import type { WirePayload } from '~/model/im/wire'
 import { keepFile, readFile } from '~/app/frame/files'
-import { drawn, lighten } from '~/app/frame/photos'
+import { scaledDown, makeSmaller } from '~/app/frame/photos'
 
 const small = 180
-const thumbnail = (source: CanvasImageSource, width: number, height: number) => drawn(source, width, height, small).toDataURL('image/jpeg', 0.6).split(',')[1]
+const thumbnail = (source: CanvasImageSource, width: number, height: number) => scaledDown(source, width, height, small).toDataURL('image/jpeg', 0.6).split(',')[1]
 
 const picture = async (file: File): Promise<Partial<WirePayload>> => {
-  const { light, canvas, width, height } = await lighten(file)
+  const { light, canvas, width, height } = await makeSmaller(file)
   return {
     binaryContent: thumbnail(canvas, canvas.width, canvas.height),
     content: JSON.stringify({ w: width, h: height }),

@@ -3,7 +3,7 @@ import { MessageContentType as Type, MessageStatus } from '~/model/im/constants'
 import { KickoffGroupMemberNotification } from '~/model/im/groupNotices'
 import { readCall, withOutcome } from '~/model/im/roster'
 import type { ConversationKey, ReadMark, Say, Welcome, WireChange, WireConversation, WireMember, WireMessage, WireRead, WireUser } from '~/model/im/wire'
-import { heardOfChanges } from '~/app/common/changeSignals'
+import { takeChangeSignal } from '~/app/common/changeSignals'
 import { type Mirror, type OwnSetting, settingId, type Talk } from './mirror'
 
 type Frame = Exclude<Say, { say: 'bye' }>
@@ -144,7 +144,7 @@ export const createSync = (mirror: Mirror, emit: (name: string, ...values: unkno
       takeReads(welcome.reads)
       Object.assign(mirror.place, { position: welcome.position, records: welcome.records ?? 0, rest: welcome.rest })
       mirror.touch('state', 'place')
-      heardOfChanges()
+      takeChangeSignal()
     },
 
     /** While the device catches up, the app is told of no single message. */
@@ -211,7 +211,7 @@ export const createSync = (mirror: Mirror, emit: (name: string, ...values: unkno
         case 'reads':
           return takeReads(readsOf(frame.conversation, frame.reads))
         case 'changed':
-          return heardOfChanges(frame.what, frame.within)
+          return takeChangeSignal(frame.what, frame.within)
         case 'online':
           return emit('onUserOnlineEvent', json(frame.states))
       }

@@ -1,7 +1,7 @@
 import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
 import type { output, ZodType } from 'zod'
 import type { Envelope, Line, Request } from '~/model/api/service'
-import { changesOf } from '~/model/rules/mergeChanges'
+import { mergeChanges } from '~/model/rules/mergeChanges'
 import type { Office } from '../office'
 import { sendCompressed } from './compressedAnswers'
 import type { Stored } from '../data/records'
@@ -221,7 +221,7 @@ const changesFor = (asked: Asked, sent: object | undefined, said: object, schema
   const body = asked.body as Record<string, unknown>
   const opened = sent && schema ? openedBy(schema, said, sent) : sent
   if (!opened) return body
-  const { changes, clashes } = changesOf(stands, body, { ...opened, ...made })
+  const { changes, clashes } = mergeChanges(stands, body, { ...opened, ...made })
   if (!clashes.length) {
     Object.assign(made, Object.fromEntries(Object.keys(changes).map(key => [key, body[key]])))
     return changes

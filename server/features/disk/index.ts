@@ -1,7 +1,7 @@
 import { cloudDiskApi } from '~/model/api'
 import { diskBodies } from '~/model/bodies/disk'
 import { getDate } from '~/model/rules/days'
-import { changesOf } from '~/model/rules/mergeChanges'
+import { mergeChanges } from '~/model/rules/mergeChanges'
 import { branches } from '~/model/rules/party'
 import type { FeatureContext } from '../../core/featureContext'
 import { daysAt } from '../../core/jobs/scheduledJobs'
@@ -96,7 +96,7 @@ export default ({ office, serve }: FeatureContext) => {
   }
   const idsOf = (members: Member[]) => [...new Set(members.map(({ id }) => id))]
   /** Who is to be on a list once this choice counts: whom others have added or removed meanwhile stays so. */
-  const wantedOf = ({ members, opened }: { members: Member[]; opened?: number[] }, now: number[]) => changesOf({ ids: now }, { ids: idsOf(members) }, { ids: opened ?? now }).changes.ids ?? now
+  const wantedOf = ({ members, opened }: { members: Member[]; opened?: number[] }, now: number[]) => mergeChanges({ ids: now }, { ids: idsOf(members) }, { ids: opened ?? now }).changes.ids ?? now
 
   serve(cloudDiskApi, diskBodies, {
     createShareSpace({ body, user, here, belongs }) {

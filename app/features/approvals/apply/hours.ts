@@ -2,7 +2,7 @@ import { attendanceApi } from '~/model/api'
 import type { ClockRule } from '~/model/records/attendance'
 import { dayAfter, plainHours, workBetween } from '~/model/rules/attendance'
 import { formatDate } from '~/model/rules/days'
-import { readDuties } from '~/app/common/workingDays'
+import { readWorkingDays } from '~/app/common/workingDays'
 
 const freeHours = 4
 
@@ -20,6 +20,6 @@ export const leaveHours = async (from: number, to: number, rule: ClockRule) => {
   const last = formatDate(new Date(to))
   // The night before may reach into the first morning.
   const first = dayAfter(formatDate(new Date(from)), -1)
-  const duties = await readDuties(rule, first, last)
+  const duties = await readWorkingDays(rule, first, last)
   return duties && workBetween(from, to, duties)
 }

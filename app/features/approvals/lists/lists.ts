@@ -4,7 +4,7 @@ import type { ApplicationRecord } from '~/model/records/applications'
 import { applications, categories } from '~/model/rules/applications'
 import { calculateDateRange } from '~/model/rules/days'
 import type { Option } from '~/model/rules/fields'
-import { here } from '~/app/common/currentCompany'
+import { currentCompany } from '~/app/common/currentCompany'
 import type { PageAsked } from '~/app/common/lists/pagedList'
 import { openPage } from '~/app/frame/pages'
 
@@ -61,7 +61,7 @@ export const askFor = (name: ListName, { status, type = 0, span = 0, applicants,
     ...(span ? (calculateDateRange(span) as object) : {}),
     ...always,
     ...(status === undefined ? {} : { status: status ? [status] : states }),
-    ...here(),
+    ...currentCompany(),
     ...page,
   })
 }

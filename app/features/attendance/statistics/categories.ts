@@ -2,7 +2,7 @@ import { attendanceApi } from '~/model/api'
 import type { Id } from '~/model/api/service'
 import type { CommutingDayRecord, DayFault, PersonRow } from '~/model/records/attendance'
 import type { Option } from '~/model/rules/fields'
-import { here } from '~/app/common/currentCompany'
+import { currentCompany } from '~/app/common/currentCompany'
 import type { Range } from './totals'
 
 export const faults = ['全部', '正常', '迟到', '早退', '缺卡', '旷工', '其他异常']
@@ -81,7 +81,7 @@ interface Asked {
 }
 
 export const readTeam = async ({ category, range, first, second }: Asked) => {
-  const wanted = { ...range, ...here() }
+  const wanted = { ...range, ...currentCompany() }
   const lines = (rows: PersonRow[], says: (row: PersonRow) => string): Line[] => rows.map((row, at) => ({ key: `${personOf(row).id} ${at}`, title: personOf(row).name, says: says(row), row }))
   if (category === 0) {
     const reply = await attendanceApi.getStatisticStaffAll(range)
@@ -100,7 +100,7 @@ export const readTeam = async ({ category, range, first, second }: Asked) => {
 }
 
 export const readOwn = async ({ category, range, first, second, person }: Asked) => {
-  const wanted = { ...range, ...here() }
+  const wanted = { ...range, ...currentCompany() }
   const [userId, userIds] = person === undefined ? [{}, {}] : [{ userId: person }, { userIds: person }]
   if (category === 0) {
     const reply = await attendanceApi.getStatisticStaff({ ...userId, ...range })

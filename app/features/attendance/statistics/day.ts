@@ -4,7 +4,7 @@ import type { Id } from '~/model/api/service'
 import type { AttendanceDay, AttendanceDetail, ClockRecord, DayApplication } from '~/model/records/attendance'
 import { attendanceResults } from '~/model/rules/attendance'
 import { readMoment } from '~/model/rules/days'
-import { here } from '~/app/common/currentCompany'
+import { currentCompany } from '~/app/common/currentCompany'
 import { dayRange } from './totals'
 
 export type Direction = 1 | 0
@@ -51,7 +51,7 @@ export const useDay = (person?: Id) => {
     const who = { userIds: person }
     const [days, punches] = await Promise.all([
       (person === undefined ? attendanceApi.getAttendanceRecordMe({ ...range, clockType }) : attendanceApi.getAttendanceRecord({ ...who, ...range, clockType })).catch(() => undefined),
-      (person === undefined ? attendanceApi.getAttendanceRecordListMe({ ...range, ...here(), clockType: 2 }) : attendanceApi.getAttendanceRecordList({ ...who, ...range, clockType: 2 })).catch(() => undefined),
+      (person === undefined ? attendanceApi.getAttendanceRecordListMe({ ...range, ...currentCompany(), clockType: 2 }) : attendanceApi.getAttendanceRecordList({ ...who, ...range, clockType: 2 })).catch(() => undefined),
     ])
     if (mine !== turn) return
     if (days) day.value = days.data?.records?.[0]

@@ -5,7 +5,7 @@ import type { CommutingTotals, LeaveTotal } from '~/model/records/attendance'
 import { dayAfter } from '~/model/rules/attendance'
 import { getMonthStartAndEndDates } from '~/model/rules/days'
 import { isExplained } from '~/app/common/errorCodes'
-import { here } from '~/app/common/currentCompany'
+import { currentCompany } from '~/app/common/currentCompany'
 import { officeTime } from '~/app/common/officeTime'
 import { toast } from '~/app/frame/dialogs'
 
@@ -52,7 +52,7 @@ export const useTotals = (isTeam: boolean) => {
       else if (!isExplained(reply.code)) toast(reply.msg)
       return true
     }
-    const wanted = { ...range, ...here() }
+    const wanted = { ...range, ...currentCompany() }
     const who = person === undefined ? {} : { userId: person }
     const arrived = await Promise.all(
       isTeam
@@ -66,7 +66,7 @@ export const useTotals = (isTeam: boolean) => {
             take(attendanceApi.getAbnormal({ ...range, ...who }), data => (commuting.value = data)),
             take(attendanceApi.getAttendanceList({ ...wanted, ...who }), data => (leave.value = data)),
             take(attendanceApi.getOvertimeTotal({ ...wanted, ...who }), data => (overtime.value = data.duration)),
-            take(attendanceApi.getAttendanceRecordListMe({ ...outsideRange, ...here(), clockType: 2, ...who }), data => (outside.value = data.total)),
+            take(attendanceApi.getAttendanceRecordListMe({ ...outsideRange, ...currentCompany(), clockType: 2, ...who }), data => (outside.value = data.total)),
           ],
     )
     if (mine === turn) failed.value = arrived.includes(false)

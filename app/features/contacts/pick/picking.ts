@@ -1,12 +1,12 @@
 import { computed, shallowRef } from 'vue'
-import { type PickName, pickAt, picking, lineOf } from '~/app/common/people/pickerPages'
+import { type PickName, pickerAt, picking, lineOf } from '~/app/common/people/pickerPages'
 import { onPageShow } from '~/app/frame/pageEvents'
 import { backPages, usePage } from '~/app/frame/pages'
 
 /** The choice that this page serves, with what is ticked on all its levels. */
 export const usePicking = <T>() => {
   const { route, query } = usePage()
-  const name: PickName = pickAt(route.path, query)
+  const name: PickName = pickerAt(route.path, query)
   const selection = shallowRef<T[]>(picking.ticked(name))
   onPageShow(() => (selection.value = picking.ticked(name)))
   return {

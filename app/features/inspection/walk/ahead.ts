@@ -1,6 +1,6 @@
 import { inspectionApi } from '~/model/api'
 import type { InspectionTask } from '~/model/records/inspection'
-import { fetchReader } from '~/app/common/gadgets/readQrCode'
+import { fetchQrReader } from '~/app/common/gadgets/readQrCode'
 import { fetchColleagues } from '~/app/common/people/colleagues'
 import { members } from '~/app/common/people/pickerPages'
 import { pages } from '~/app/pages'
@@ -18,7 +18,7 @@ const parts = [
   pages[members],
   fetchColleagues,
   // The largest comes last.
-  fetchReader,
+  fetchQrReader,
 ]
 export const fetchParts = async () => {
   for (const part of parts) await part().catch(() => {})

@@ -4,7 +4,7 @@ import type { Id } from '~/model/api/service'
 import type { PmProject, ProjectEntry } from '~/model/records/projects'
 import type { Check, Field, Values } from '~/model/rules/fields'
 import { businessTypes, projectStates, roles } from '~/model/rules/projects'
-import { here } from '~/app/common/currentCompany'
+import { currentCompany } from '~/app/common/currentCompany'
 import type { Picked } from '~/app/common/people/usePick'
 import { useReply } from '~/app/common/useReply'
 import { projectFiles } from '../common/fields'
@@ -81,6 +81,6 @@ export const bodyOf = (values: Values) => {
     projectManagers: [...manager.map(person => ({ ...person, value: roles.manager })), ...principals].map(person => ({ ...rowOf('manager', person), managerType: person.value })),
     departmentId: department[0]?.id,
     departmentName: department[0]?.name,
-    ...here(),
+    ...currentCompany(),
   }
 }

@@ -1,5 +1,5 @@
 import type { LeaveQuota } from '~/model/records/staff'
-import { here } from '~/app/common/currentCompany'
+import { currentCompany } from '~/app/common/currentCompany'
 import { officeTime } from '~/app/common/officeTime'
 
 export const units = ['小时', '天']
@@ -7,5 +7,5 @@ export const amountOf = ({ isLimit, leaveUnit, duration }: LeaveQuota) => (isLim
 
 export const thisYear = () => {
   const year = officeTime.today().slice(0, 4)
-  return { endDate: `${year}-12-31 23:59:59`, startDate: `${year}-01-01 00:00:00`, ...here() }
+  return { endDate: `${year}-12-31 23:59:59`, startDate: `${year}-01-01 00:00:00`, ...currentCompany() }
 }
