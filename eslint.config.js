@@ -26,27 +26,63 @@ export default ts.config(
     files: ['model/**', 'server/**'],
     ignores: ['**/*.test.ts', 'model/records/wire.ts', 'server/core/calendar.ts'],
     rules: {
-      'no-restricted-syntax': ['error', { selector: "CallExpression[callee.object.name='z'][callee.property.name=/^(array|record)$/]", message: 'many() and named() of model/records/wire.ts count before they look at an entry' }],
+      'no-restricted-syntax': [
+        'error',
+        {
+          selector: "CallExpression[callee.object.name='z'][callee.property.name=/^(array|record)$/]",
+          message: 'many() and named() of model/records/wire.ts count before they look at an entry',
+        },
+      ],
     },
   },
   {
     files: ['app/features/**'],
     // These count how long something takes, on this phone alone.
-    ignores: ['**/*.test.ts', 'app/features/calls/useCall.ts', 'app/features/chat/MessageMenu.vue', 'app/features/inspection/walk/kept.ts', 'app/features/login/LoginPage.vue'],
+    ignores: [
+      '**/*.test.ts',
+      'app/features/calls/useCall.ts',
+      'app/features/chat/MessageMenu.vue',
+      'app/features/inspection/walk/kept.ts',
+      'app/features/login/LoginPage.vue',
+    ],
     rules: {
       'no-restricted-syntax': [
         'error',
-        ...["CallExpression[callee.object.name='Date'][callee.property.name='now']", "NewExpression[callee.name='Date'][arguments.length=0]", "CallExpression[callee.name='getFormattedDate']"].map(selector => ({
+        ...[
+          "CallExpression[callee.object.name='Date'][callee.property.name='now']",
+          "NewExpression[callee.name='Date'][arguments.length=0]",
+          "CallExpression[callee.name='getFormattedDate']",
+        ].map(selector => ({
           selector,
           message: 'a phone may be in another zone, its clock wrong: officeTime knows what day and hour it is',
         })),
       ],
     },
   },
-  rooms(['model/**'], ['~/app/**', '~/server/**', 'vue', 'node:*', 'fastify*'], 'model knows neither the browser nor the server'),
-  rooms(['app/frame/**'], ['~/server/**', '~/model/**', '~/app/common/**', '~/app/features/**', '~/app/im/**'], 'the frame knows nothing of the office'),
-  rooms(['app/common/**'], ['~/server/**', '~/app/features/*/*'], 'shared pieces use a feature only through its index.ts'),
-  rooms(['app/im/**'], ['~/server/**', '~/app/features/**'], 'messaging opens no pages of its own: features register with it'),
-  rooms(['app/features/**'], ['~/server/**', '~/app/features/*/*', '!~/app/features/*/index'], 'a feature offers others only what its index.ts exports; inside a feature import relatively'),
+  rooms(
+    ['model/**'],
+    ['~/app/**', '~/server/**', 'vue', 'node:*', 'fastify*'],
+    'model knows neither the browser nor the server',
+  ),
+  rooms(
+    ['app/frame/**'],
+    ['~/server/**', '~/model/**', '~/app/common/**', '~/app/features/**', '~/app/im/**'],
+    'the frame knows nothing of the office',
+  ),
+  rooms(
+    ['app/common/**'],
+    ['~/server/**', '~/app/features/*/*'],
+    'shared pieces use a feature only through its index.ts',
+  ),
+  rooms(
+    ['app/im/**'],
+    ['~/server/**', '~/app/features/**'],
+    'messaging opens no pages of its own: features register with it',
+  ),
+  rooms(
+    ['app/features/**'],
+    ['~/server/**', '~/app/features/*/*', '!~/app/features/*/index'],
+    'a feature offers others only what its index.ts exports; inside a feature import relatively',
+  ),
   rooms(['server/**'], ['~/app/**', 'vue'], 'the server never loads browser code'),
 )

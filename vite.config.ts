@@ -17,7 +17,8 @@ const rpx = {
     if (declaration.value.includes('rpx'))
       declaration.value = declaration.value.replace(/(-?[\d.]+)rpx\b/g, 'calc($1 * var(--rpx))')
     // The app asks no other host for its fonts.
-    if (declaration.prop === 'src') declaration.value = declaration.value.replace(/,\s*url\(["']?\/\/[^)]*\)\s*format\([^)]*\)/g, '')
+    if (declaration.prop === 'src')
+      declaration.value = declaration.value.replace(/,\s*url\(["']?\/\/[^)]*\)\s*format\([^)]*\)/g, '')
   },
 }
 
@@ -44,7 +45,12 @@ const compressed = {
 
 const office = `http://localhost:${process.env.PORT ?? 8080}`
 
-const logic = { environment: 'node', setupFiles: 'tests/patience.ts', testTimeout: 120_000, hookTimeout: 120_000 } as const
+const logic = {
+  environment: 'node',
+  setupFiles: 'tests/patience.ts',
+  testTimeout: 120_000,
+  hookTimeout: 120_000,
+} as const
 /** These change clocks or modules, so they stay apart; the other tests of the office load it once. */
 const changing = ['files/files', 'login/login', 'equipment/*'].map(name => `server/features/${name}.test.ts`)
 
@@ -73,13 +79,34 @@ export default defineConfig({
       },
     },
   },
-  server: { proxy: { '/api': office, '/files': office, '/people': office, '/firm.json': office, '^/im(/media.*)?(\\?.*)?$': { target: office, ws: true } } },
+  server: {
+    proxy: {
+      '/api': office,
+      '/files': office,
+      '/people': office,
+      '/firm.json': office,
+      '^/im(/media.*)?(\\?.*)?$': { target: office, ws: true },
+    },
+  },
   test: {
     root,
     env: { TZ: 'Asia/Shanghai' },
     projects: [
-      { extends: true, test: { ...logic, name: 'logic', include: ['{model,server}/**/*.test.ts'], exclude: changing, isolate: false, restoreMocks: true } },
-      { extends: true, test: { ...logic, name: 'apart', include: ['app/**/*.test.ts', 'tests/*.test.ts', ...changing], maxWorkers: 3 } },
+      {
+        extends: true,
+        test: {
+          ...logic,
+          name: 'logic',
+          include: ['{model,server}/**/*.test.ts'],
+          exclude: changing,
+          isolate: false,
+          restoreMocks: true,
+        },
+      },
+      {
+        extends: true,
+        test: { ...logic, name: 'apart', include: ['app/**/*.test.ts', 'tests/*.test.ts', ...changing], maxWorkers: 3 },
+      },
       { extends: true, test: { ...logic, name: 'years', include: ['tests/years/*.test.ts'] } },
       {
         extends: true,

@@ -18,7 +18,9 @@ const isStart = isLoggedIn()
 /** At a start the first tab shows what it knows; other pages find chats and saved files in their place. */
 const contents = Object.entries(pages).map(([path, load]): [string, typeof load] => [
   path,
-  isStart && path !== home.route ? async () => (await Promise.all([load(), savedDataReady().catch(() => {})]))[0] : load,
+  isStart && path !== home.route
+    ? async () => (await Promise.all([load(), savedDataReady().catch(() => {})]))[0]
+    : load,
 ])
 describePages(routes, Object.fromEntries(contents), { notThere: NotThere })
 
@@ -31,7 +33,8 @@ const fetchAhead = async () => {
   fetchPictures(fileIcons)
   for (const path of [chat, ...tabs.map(({ route }) => route)]) await fetchPage(path).catch(() => {})
   // Whoever patrols may stand in a cellar when they next look, on the day after an update too.
-  if (storage.get<{ rows: unknown[] }>('patrolTasks')?.rows.length) await import('./features/inspection/walk/ahead').then(it => it.fetchParts()).catch(() => {})
+  if (storage.get<{ rows: unknown[] }>('patrolTasks')?.rows.length)
+    await import('./features/inspection/walk/ahead').then(it => it.fetchParts()).catch(() => {})
 }
 watch(
   () => stack[0]?.route.isTabBar,
@@ -41,8 +44,16 @@ watch(
 
 /** Without these nothing connects, no call shows, and nobody on another tab learns of a message. */
 const attendMessages = () =>
-  void Promise.all([import('./im/badge'), import('./features/calls/screens')]).then(connectMessages, () => setTimeout(attendMessages, 5000))
-const stands = new Promise<void>(resolve => watch(() => stack.some(({ mounted }) => mounted), is => is && resolve(), { immediate: true }))
+  void Promise.all([import('./im/badge'), import('./features/calls/screens')]).then(connectMessages, () =>
+    setTimeout(attendMessages, 5000),
+  )
+const stands = new Promise<void>(resolve =>
+  watch(
+    () => stack.some(({ mounted }) => mounted),
+    is => is && resolve(),
+    { immediate: true },
+  ),
+)
 void stands
   .then(afterPaint)
   .then(() => isStart && savedDataReady())

@@ -26,7 +26,11 @@ const enter = () =>
     inside = undefined
     throw error
   }))
-describePages({ [login.path]: login }, { [login.path]: () => Promise.resolve({ default: LoginPage }) }, { others: enter })
+describePages(
+  { [login.path]: login },
+  { [login.path]: () => Promise.resolve({ default: LoginPage }) },
+  { others: enter },
+)
 
 const shown = () => {
   countOpening()
@@ -61,7 +65,8 @@ const start = async () => {
   const settled = isLoggedIn() && (!storage.get('ifBelongToEnterprise') || !!storage.get('OrganizingId'))
   if (isLoggedIn()) {
     // The first tab comes with what it stands on.
-    const tab = settled && ['/', home].includes(location.pathname) && import('./features/chat/MessagesPage.vue').catch(() => {})
+    const tab =
+      settled && ['/', home].includes(location.pathname) && import('./features/chat/MessagesPage.vue').catch(() => {})
     try {
       await enter()
       await tab
@@ -84,6 +89,7 @@ void start()
 if ('serviceWorker' in navigator && import.meta.env.PROD) {
   void navigator.serviceWorker.register('/worker.js')
   const loaded = () => performance.getEntriesByType('resource').map(({ name }) => name)
-  const keep = ({ active }: ServiceWorkerRegistration) => active?.postMessage(['/', ...loaded().filter(name => /\/(assets|static)\//.test(name))])
+  const keep = ({ active }: ServiceWorkerRegistration) =>
+    active?.postMessage(['/', ...loaded().filter(name => /\/(assets|static)\//.test(name))])
   setTimeout(() => void navigator.serviceWorker.ready.then(keep), 3000)
 }

@@ -383,7 +383,16 @@ export const routes: Record<string, Route> = Object.fromEntries(
   packages.flatMap(([root, usual, rows]) =>
     rows.map(([name, title = '', look = usual]) => {
       const path = root + name
-      return [path, { path, title, ...looks[look], style: root.startsWith('/subpkgProject') ? themeStyle : undefined, ...windows[path] }]
+      return [
+        path,
+        {
+          path,
+          title,
+          ...looks[look],
+          style: root.startsWith('/subpkgProject') ? themeStyle : undefined,
+          ...windows[path],
+        },
+      ]
     }),
   ),
 )

@@ -12,7 +12,12 @@ const fileOf = (name: string, from: string) => {
   return ['', '.ts', '.vue', '/index.ts'].map(end => path + end).find(it => sources.has(it))
 }
 const named = (pattern: RegExp) =>
-  new Map([...sources].map(([file, text]) => [file, [...text.matchAll(pattern)].map(([, name]) => fileOf(name, file)).filter(it => it !== undefined)]))
+  new Map(
+    [...sources].map(([file, text]) => [
+      file,
+      [...text.matchAll(pattern)].map(([, name]) => fileOf(name, file)).filter(it => it !== undefined),
+    ]),
+  )
 const together = named(/^(?:import|export)\s(?!type\s)(?:[^'"]*?\sfrom\s)?\s*['"]([~.][^'"]+)['"]/gm)
 const later = named(/\bimport\(\s*['"]([~.][^'"]+)['"]/g)
 
@@ -23,14 +28,17 @@ const withIt = (...roots: string[]) => {
   return all
 }
 
-const partOf = (text: string, tag: string) => [...text.matchAll(new RegExp(`^<${tag}[^>]*>(.*?)^</${tag}>`, 'gms'))].map(([, part]) => part).join('\n')
+const partOf = (text: string, tag: string) =>
+  [...text.matchAll(new RegExp(`^<${tag}[^>]*>(.*?)^</${tag}>`, 'gms'))].map(([, part]) => part).join('\n')
 const stylesOf = (css: string) => [...css.matchAll(/(?:^|\}|,|\/)\s*\.([\w-]+)\s*(?=[,{])/g)].map(([, name]) => name)
-const usedBy = (text: string) => [...partOf(text, 'template').matchAll(/\sclass="([^"]+)"/g)].flatMap(([, names]) => names.split(' '))
+const usedBy = (text: string) =>
+  [...partOf(text, 'template').matchAll(/\sclass="([^"]+)"/g)].flatMap(([, names]) => names.split(' '))
 
 test('no page borrows the looks of one that may not have been opened yet', () => {
   const everywhere = new Set(stylesOf(readFileSync('app/style.css', 'utf8')))
   const homes = new Map<string, string[]>()
-  for (const [file, text] of sources) for (const name of stylesOf(partOf(text, 'style'))) homes.set(name, [...(homes.get(name) ?? []), file])
+  for (const [file, text] of sources)
+    for (const name of stylesOf(partOf(text, 'style'))) homes.set(name, [...(homes.get(name) ?? []), file])
   const start = withIt('app/main.ts', 'app/inside.ts')
 
   const borrowed = new Set<string>()
@@ -41,7 +49,8 @@ test('no page borrows the looks of one that may not have been opened yet', () =>
       for (const file of withIt(target))
         for (const name of usedBy(sources.get(file)!)) {
           const home = homes.get(name)
-          if (home && !everywhere.has(name) && !home.some(it => there.has(it) || start.has(it))) borrowed.add(`${file} .${name}: ${home}`)
+          if (home && !everywhere.has(name) && !home.some(it => there.has(it) || start.has(it)))
+            borrowed.add(`${file} .${name}: ${home}`)
         }
     }
   expect(homes.size).toBeGreaterThan(100)
@@ -50,6 +59,7 @@ test('no page borrows the looks of one that may not have been opened yet', () =>
 
 test('no class means one thing here and another there', () => {
   const homes = new Map<string, string[]>()
-  for (const [file, text] of sources) for (const name of new Set(stylesOf(partOf(text, 'style')))) homes.set(name, [...(homes.get(name) ?? []), file])
+  for (const [file, text] of sources)
+    for (const name of new Set(stylesOf(partOf(text, 'style')))) homes.set(name, [...(homes.get(name) ?? []), file])
   expect([...homes].filter(([, home]) => home.length > 1)).toEqual([])
 })

@@ -37,7 +37,9 @@ const tell = (what, value, unit = '', goal, isLeast = false) => {
   if (!what.startsWith(' ')) above = what
   if (isLeast ? value < goal * 0.8 : value > goal * 1.2) far.push(what === above ? what : above + what.slice(1))
   const shown = value >= 100 ? Math.round(value).toLocaleString('en') : value.toFixed(value < 10 ? 2 : 1)
-  console.log(`${missed ? '✗' : ' '} ${what.padEnd(58)} ${shown.padStart(9)} ${unit.padEnd(5)}${goal === undefined ? '' : ` goal: ${isLeast ? 'at least' : 'at most'} ${goal}`}`)
+  console.log(
+    `${missed ? '✗' : ' '} ${what.padEnd(58)} ${shown.padStart(9)} ${unit.padEnd(5)}${goal === undefined ? '' : ` goal: ${isLeast ? 'at least' : 'at most'} ${goal}`}`,
+  )
 }
 
 // It tells its memory on request, garbage taken away.
@@ -45,11 +47,20 @@ const memory = "data:text/javascript,process.on('message',()=>{gc();gc();process
 const open = async (data = 'data') => {
   const begun = performance.now()
   const child = spawn(process.execPath, ['--expose-gc', '--import', memory, 'dist/server/main.js'], {
-    env: { ...process.env, PORT: String(port), DATA_DIR: join(folder, data), DEMO_PASSWORD: 'halvo-demo', DEMO: '1', TLS_CERT: '' },
+    env: {
+      ...process.env,
+      PORT: String(port),
+      DATA_DIR: join(folder, data),
+      DEMO_PASSWORD: 'halvo-demo',
+      DEMO: '1',
+      TLS_CERT: '',
+    },
     stdio: ['ignore', 'pipe', 'inherit', 'ipc'],
   })
   children.push(child)
-  await new Promise(resolve => child.stdout.on('data', text => String(text).includes('The office is open') && resolve()))
+  await new Promise(resolve =>
+    child.stdout.on('data', text => String(text).includes('The office is open') && resolve()),
+  )
   return { child, ms: performance.now() - begun }
 }
 const close = child =>
@@ -65,7 +76,16 @@ const ask = (worker, work, given) =>
     worker.postMessage({ work, given })
   })
 /** The work, shared among all workers. */
-const all = (work, given) => Promise.all(workers.map((worker, at) => ask(worker, work, given(list => list.filter((_, n) => n % workers.length === at)))))
+const all = (work, given) =>
+  Promise.all(
+    workers.map((worker, at) =>
+      ask(
+        worker,
+        work,
+        given(list => list.filter((_, n) => n % workers.length === at)),
+      ),
+    ),
+  )
 
 /** Both by turns, so that a busy machine slows both; the middle of the ratios counts. */
 const compare = async (what, unit, measure) => {
@@ -87,16 +107,29 @@ try {
   const { child, ms } = await open()
   tell('start with 1,000 more people', ms, 'ms', 1500)
 
-  const bare = spawn(process.execPath, ['scripts/bench/bare.mjs', String(barePort), folder], { stdio: ['ignore', 'inherit', 'inherit', 'ipc'] })
+  const bare = spawn(process.execPath, ['scripts/bench/bare.mjs', String(barePort), folder], {
+    stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
+  })
   children.push(bare)
   await new Promise(resolve => bare.once('message', resolve))
 
   const reply = await fetch(`http://127.0.0.1:${port}${list}`, { headers: { authorization: `Bearer ${sessions[0]}` } })
   const text = await reply.text()
   if (JSON.parse(text).data?.records.length !== 10) throw new Error(`no page of ten: ${text.slice(0, 200)}`)
-  await fetch(`http://127.0.0.1:${barePort}/body`, { method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify({ text }) })
+  await fetch(`http://127.0.0.1:${barePort}/body`, {
+    method: 'POST',
+    headers: { 'content-type': 'application/json' },
+    body: JSON.stringify({ text }),
+  })
   await compare('a page of ten out of 300 notices', '/s', async isOffice =>
-    sum(await all('requests', mine => ({ port: isOffice ? port : barePort, path: isOffice ? list : '/list', tokens: mine(sessions), ms: 1500 }))),
+    sum(
+      await all('requests', mine => ({
+        port: isOffice ? port : barePort,
+        path: isOffice ? list : '/list',
+        tokens: mine(sessions),
+        ms: 1500,
+      })),
+    ),
   )
 
   const target = isOffice => ({ port: isOffice ? port : barePort, isOffice })
@@ -105,7 +138,11 @@ try {
     const counted = await all('messages', mine => ({
       target: target(isOffice),
       readers: mine(pairs).map(([, reader]) => reader),
-      writers: mine(pairs).map(([login, { id }]) => ({ login, conversation: { type: 0, target: id, line: 0 }, to: [id] })),
+      writers: mine(pairs).map(([login, { id }]) => ({
+        login,
+        conversation: { type: 0, target: id, line: 0 },
+        to: [id],
+      })),
       ms: 1500,
     }))
     return sum(counted.map(({ sent }) => sent))
@@ -148,7 +185,8 @@ try {
     const chats = office.fillChats(join(folder, 'phone'), 1000, 10_000)
     await open('phone')
     const { benchPhone } = await import('./bench/phone.mjs')
-    for (const [what, { value, unit, goal }] of Object.entries(await benchPhone(`http://127.0.0.1:${port}`, chats))) tell(what, value, unit, goal)
+    for (const [what, { value, unit, goal }] of Object.entries(await benchPhone(`http://127.0.0.1:${port}`, chats)))
+      tell(what, value, unit, goal)
   }
 } finally {
   workers.forEach(worker => worker.terminate())

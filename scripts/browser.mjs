@@ -3,7 +3,8 @@ import { existsSync } from 'node:fs'
 import { stop } from './prepare.mjs'
 
 const names = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'chrome']
-const inPath = name => (process.env.PATH ?? '').split(process.platform === 'win32' ? ';' : ':').map(folder => `${folder}/${name}`)
+const inPath = name =>
+  (process.env.PATH ?? '').split(process.platform === 'win32' ? ';' : ':').map(folder => `${folder}/${name}`)
 const places = () => [
   process.env.CHROMIUM,
   ...names.flatMap(inPath),

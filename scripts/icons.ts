@@ -15,12 +15,20 @@ const svg = (width: number, height: number, ...inside: string[]) =>
 
 /** A drawing of the icon set within a bigger one. */
 const icon = (name: string, fill: string, [x, y, size] = [0, 0, 256], style = 'duotone') => {
-  const text = readFileSync(load.resolve(`@phosphor-icons/core/assets/${style}/${name}${style === 'regular' ? '' : `-${style}`}.svg`), 'utf8')
+  const text = readFileSync(
+    load.resolve(`@phosphor-icons/core/assets/${style}/${name}${style === 'regular' ? '' : `-${style}`}.svg`),
+    'utf8',
+  )
   return `<g fill="${fill}" transform="translate(${x} ${y}) scale(${size / 256})">${text.slice(text.indexOf('>') + 1, text.lastIndexOf('</svg>'))}</g>`
 }
 
 const tile = (name: string, tint: string) =>
-  svg(256, 256, `<rect width="256" height="256" rx="72" fill="${tint}" opacity=".14"/>`, icon(name, tint, [48, 48, 160]))
+  svg(
+    256,
+    256,
+    `<rect width="256" height="256" rx="72" fill="${tint}" opacity=".14"/>`,
+    icon(name, tint, [48, 48, 160]),
+  )
 
 const glyph = (name: string, tint: string, style?: string) => svg(256, 256, icon(name, tint, undefined, style))
 
@@ -84,7 +92,19 @@ const caption = (path: string, name: string) => {
 /** Portraits of the demo's staff: these numbers are women's, as the names there. */
 const women = [2, 4, 5, 9, 11, 13, 15, 17, 20, 22, 24, 26, 31, 33, 34, 39]
 const hair = {
-  women: ['medium3', 'long', 'mediumBangs3', 'grayMedium', 'mediumStraight', 'bangs', 'medium1', 'longBangs', 'mediumBangs', 'grayBun', 'medium2'],
+  women: [
+    'medium3',
+    'long',
+    'mediumBangs3',
+    'grayMedium',
+    'mediumStraight',
+    'bangs',
+    'medium1',
+    'longBangs',
+    'mediumBangs',
+    'grayBun',
+    'medium2',
+  ],
   men: ['short1', 'short4', 'short5', 'grayShort', 'short2', 'pomp', 'short3'],
 } as const
 
@@ -116,7 +136,10 @@ export const drawings = new Map([
   ),
   ...each(glyphs, entry => glyph(...entry)),
   ...tabs.flatMap(([folder, name, plain, chosen, tint = brown]) =>
-    each<string[]>({ [`${folder}/${plain}`]: [grey, 'regular'], [`${folder}/${chosen}`]: [tint, 'fill'] }, ([ink, style]) => glyph(name, ink, style)),
+    each<string[]>(
+      { [`${folder}/${plain}`]: [grey, 'regular'], [`${folder}/${chosen}`]: [tint, 'fill'] },
+      ([ink, style]) => glyph(name, ink, style),
+    ),
   ),
   ...each(discs, entry => disc(...entry)),
   ...each(scenes, entry => scene(...entry)),
@@ -138,7 +161,13 @@ const play = async ([length, ...notes]: (typeof tones)[string]) => {
     notes.reduce((sum, [start, pitch]) => {
       const time = at / sampleRate - start
       const angle = 2 * Math.PI * pitch * time
-      return time < 0 ? sum : sum + 0.3 * Math.min(1, time * 300) * Math.exp(-5 * time) * (Math.sin(angle) + 0.25 * Math.sin(4 * angle) * Math.exp(-12 * time))
+      return time < 0
+        ? sum
+        : sum +
+            0.3 *
+              Math.min(1, time * 300) *
+              Math.exp(-5 * time) *
+              (Math.sin(angle) + 0.25 * Math.sin(4 * angle) * Math.exp(-12 * time))
     }, 0),
   )
   const encoder = await createMp3Encoder()
@@ -162,7 +191,9 @@ const find = async (url = ''): Promise<{ type: string; body: string | Buffer } |
   }
   // Plain names only: nothing outside of these folders is for others.
   const file = folder in folders && /^[\w-]+\.\w+$/.test(path) && join(folders[folder], path)
-  return file && existsSync(file) ? { type: folder === 'emoji' ? 'image/svg+xml' : 'application/octet-stream', body: readFileSync(file) } : undefined
+  return file && existsSync(file)
+    ? { type: folder === 'emoji' ? 'image/svg+xml' : 'application/octet-stream', body: readFileSync(file) }
+    : undefined
 }
 
 /** Of everything that phones keep under its plain name. */
@@ -170,7 +201,8 @@ const mark = () => {
   const hash = createHash('sha256').update(JSON.stringify(tones))
   for (const draw of drawings.values()) hash.update(draw())
   const own = 'app/public/static'
-  for (const file of readdirSync(own, { recursive: true, withFileTypes: true })) if (file.isFile()) hash.update(readFileSync(join(file.parentPath, file.name)))
+  for (const file of readdirSync(own, { recursive: true, withFileTypes: true }))
+    if (file.isFile()) hash.update(readFileSync(join(file.parentPath, file.name)))
   return hash.digest('base64url').slice(0, 12)
 }
 
@@ -179,13 +211,20 @@ export const pictures = (): Plugin => ({
   name: 'pictures',
   configureServer: server =>
     void server.middlewares.use((request, reply, next) => {
-      find(request.url).then(found => (found ? reply.setHeader('content-type', found.type).end(found.body) : next()), next)
+      find(request.url).then(
+        found => (found ? reply.setHeader('content-type', found.type).end(found.body) : next()),
+        next,
+      )
     }),
   // `drawn:tabber/work.png` is the drawing itself: what every start shows costs no request.
   resolveId: name => (name.startsWith('drawn:') ? `\0${name}` : undefined),
-  load: name => (name.startsWith('\0drawn:') ? `export default ${JSON.stringify(drawings.get(name.slice(7).replace(/\.\w+$/, ''))!())}` : undefined),
+  load: name =>
+    name.startsWith('\0drawn:')
+      ? `export default ${JSON.stringify(drawings.get(name.slice(7).replace(/\.\w+$/, ''))!())}`
+      : undefined,
   // Phones drop what they keep when the page is another: so it is when only a picture has changed.
-  transformIndexHtml: (_, { bundle }) => (bundle ? [{ tag: 'meta', attrs: { name: 'pictures', content: mark() } }] : []),
+  transformIndexHtml: (_, { bundle }) =>
+    bundle ? [{ tag: 'meta', attrs: { name: 'pictures', content: mark() } }] : [],
   async writeBundle({ dir = '' }) {
     for (const [path, draw] of drawings) {
       const file = join(dir, 'static', `${path}.svg`)
@@ -194,6 +233,9 @@ export const pictures = (): Plugin => ({
     }
     for (const [name, tone] of Object.entries(tones)) writeFileSync(join(dir, 'static', name), await play(tone))
     for (const [name, from] of Object.entries(folders))
-      cpSync(from, join(dir, name), { recursive: true, filter: source => !/(package\.json|LICENSE|README.*|\.mjs|\.js)$/.test(source) })
+      cpSync(from, join(dir, name), {
+        recursive: true,
+        filter: source => !/(package\.json|LICENSE|README.*|\.mjs|\.js)$/.test(source),
+      })
   },
 })

@@ -1,7 +1,18 @@
 import './node.mjs'
 import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { accessSync, constants, existsSync, mkdirSync, readFileSync, readdirSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import {
+  accessSync,
+  constants,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { createRequire } from 'node:module'
 import { homedir, uptime, userInfo } from 'node:os'
 import { delimiter, dirname, join, resolve } from 'node:path'
@@ -30,7 +41,11 @@ const orTell = work => {
     if (error.code === 'ENOSPC') stop('The disk is full: make room and start again.')
     if (error.code === 'EROFS') stop(`${place} can't be written: run "npm run build" where it can, and start then.`)
     if (error.code !== 'EACCES' && error.code !== 'EPERM') throw error
-    stop(process.getuid ? `${place} belongs to another user: "sudo chown -R ${process.getuid()} ${process.cwd()}" gives this one the whole folder.` : `${place} can't be changed: end what uses it, and start again.`)
+    stop(
+      process.getuid
+        ? `${place} belongs to another user: "sudo chown -R ${process.getuid()} ${process.cwd()}" gives this one the whole folder.`
+        : `${place} can't be changed: end what uses it, and start again.`,
+    )
   }
 }
 
@@ -43,7 +58,8 @@ const run = (otherwise, ...given) => {
 export const readSettings = () => {
   if (!existsSync('.env')) return
   // Containers make one for a file that isn't there.
-  if (statSync('.env').isDirectory()) stop(`${resolve('.env')} is a folder: put the file with your settings there, or delete it.`)
+  if (statSync('.env').isDirectory())
+    stop(`${resolve('.env')} is a folder: put the file with your settings there, or delete it.`)
   const bytes = orTell(() => readFileSync('.env'))
   // Windows writes it in either way, with a mark at the beginning: DEMO=0 there must count, too.
   const settings = util.parseEnv(new TextDecoder(bytes[0] === 0xff ? 'utf-16le' : 'utf-8').decode(bytes))
@@ -78,7 +94,8 @@ const alone = work =>
   orTell(() => {
     // Numbers of processes come again: after a while, or a new start of the machine, it is another one's.
     const other = livingIn(busy)
-    if (other && statSync(busy).mtimeMs > Date.now() - Math.min(uptime(), 900) * 1000) stop(`Another command (process ${other}) installs or builds here: start again when it has ended.`)
+    if (other && statSync(busy).mtimeMs > Date.now() - Math.min(uptime(), 900) * 1000)
+      stop(`Another command (process ${other}) installs or builds here: start again when it has ended.`)
     mkdirSync(dirname(busy), { recursive: true })
     writeFileSync(busy, String(process.pid))
     work()
@@ -94,7 +111,10 @@ const packages = () => `${machine} ${hashOf(['package-lock.json', 'node_modules/
 
 /** Packages made on the spot need the headers of this very Node; npm fetches them where there are none. */
 const findHeaders = () => {
-  const fits = place => new RegExp(`NODE_MODULE_VERSION ${process.versions.modules}\\b`).test(textOf(join(place, 'include/node/node_version.h')))
+  const fits = place =>
+    new RegExp(`NODE_MODULE_VERSION ${process.versions.modules}\\b`).test(
+      textOf(join(place, 'include/node/node_version.h')),
+    )
   const found = [process.env.npm_config_nodedir, resolve(process.execPath, '../..')].find(place => place && fits(place))
   if (found) process.env.npm_config_nodedir = found
   else delete process.env.npm_config_nodedir
@@ -114,7 +134,14 @@ export const install = () => {
     findHeaders()
     // A user made for a service may have no home.
     if (!tried(() => accessSync(homedir(), constants.W_OK))) process.env.npm_config_cache = resolve('.cache/npm')
-    run('The packages could not be installed; the lines above tell why. See "Installing" in docs/running.md, and start again.', join(import.meta.dirname, 'npm.mjs'), ...how, '--include=dev', '--no-audit', '--no-fund')
+    run(
+      'The packages could not be installed; the lines above tell why. See "Installing" in docs/running.md, and start again.',
+      join(import.meta.dirname, 'npm.mjs'),
+      ...how,
+      '--include=dev',
+      '--no-audit',
+      '--no-fund',
+    )
     writeFileSync(installed, packages())
   })
 }
@@ -126,13 +153,37 @@ const next = 'dist.next'
 const made = folder => join(folder, '.made')
 
 /** Settings with this prefix go into the built app, but the office itself says who answers for it. */
-const builtIn = () => Object.entries(process.env).filter(([name]) => /^VITE_(?!FIRM|GROUP)/.test(name)).sort().join('\n')
+const builtIn = () =>
+  Object.entries(process.env)
+    .filter(([name]) => /^VITE_(?!FIRM|GROUP)/.test(name))
+    .sort()
+    .join('\n')
 
-const vite = (...given) => run('The office could not be built; the lines above tell why.', 'node_modules/vite/bin/vite.js', 'build', '--logLevel', 'warn', ...given)
+const vite = (...given) =>
+  run(
+    'The office could not be built; the lines above tell why.',
+    'node_modules/vite/bin/vite.js',
+    'build',
+    '--logLevel',
+    'warn',
+    ...given,
+  )
 
 /** `beside`: an office that runs keeps its build, and takes the new one when it starts again. */
 export const build = ({ beside = false } = {}) => {
-  const release = hashOf(['package-lock.json', 'vite.config.ts', 'vite.server.config.ts', 'scripts/icons.ts', 'scripts/release.ts', 'model', 'app', 'server'], builtIn())
+  const release = hashOf(
+    [
+      'package-lock.json',
+      'vite.config.ts',
+      'vite.server.config.ts',
+      'scripts/icons.ts',
+      'scripts/release.ts',
+      'model',
+      'app',
+      'server',
+    ],
+    builtIn(),
+  )
   if (textOf(made('dist')) === release) return
   alone(() => {
     // Not at the start, where people wait.

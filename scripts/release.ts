@@ -12,7 +12,9 @@ export const lastRelease = (root: string) => ({
     const before = existsSync(list) ? readFileSync(list, 'utf8').split('\n') : now
     // A change of the server alone is no other release.
     const isOther = now.some(name => !before.includes(name))
-    const kept = existsSync(assets) ? readdirSync(assets).filter(file => !isOther || before.some(name => file.startsWith(name))) : []
+    const kept = existsSync(assets)
+      ? readdirSync(assets).filter(file => !isOther || before.some(name => file.startsWith(name)))
+      : []
     for (const file of kept) cpSync(join(assets, file), join(root, 'dist.next/app/assets', file), { force: false })
     writeFileSync(join(root, 'dist.next/.release'), (isOther ? now : before).join('\n'))
   },

@@ -23,7 +23,11 @@ const step = (title, ...given) =>
 const given = process.argv.slice(2)
 const tests = project => step(`tests: ${project}`, 'vitest', 'run', '--project', project)
 
-const checks = [step('types', 'vue-tsc', '--noEmit'), step('lint', 'eslint', '.', '--concurrency', 'auto')]
+const checks = [
+  step('types', 'vue-tsc', '--noEmit'),
+  step('lint', 'eslint', '.', '--concurrency', 'auto'),
+  step('format', 'prettier', '--check', '--cache', '--log-level', 'warn', '.'),
+]
 if (given.length) {
   build()
   await step('tests', 'vitest', 'run', ...given)

@@ -4,7 +4,14 @@ import { parseArgs } from 'node:util'
 import { install } from './prepare.mjs'
 
 install()
-const { values } = parseArgs({ options: { minutes: { type: 'string' }, seed: { type: 'string' }, only: { type: 'string' }, side: { type: 'string' } } })
+const { values } = parseArgs({
+  options: {
+    minutes: { type: 'string' },
+    seed: { type: 'string' },
+    only: { type: 'string' },
+    side: { type: 'string' },
+  },
+})
 const { seed, only = '' } = values
 const minutes = values.minutes ?? (seed ? '0' : '1')
 // One seed is lived through once; new ones go on side by side, each telling its own story.
@@ -13,8 +20,16 @@ const first = Number(seed ?? Math.floor(Math.random() * 1e6) * 1000)
 
 const live = at =>
   new Promise(done => {
-    const env = { ...process.env, YEARS_SEED: String(first + at * 100_000_000), YEARS_MINUTES: minutes, YEARS_ONLY: only }
-    const child = spawn('npx', ['--no-install', 'vitest', 'run', '--project', 'years'], { env, shell: process.platform === 'win32' })
+    const env = {
+      ...process.env,
+      YEARS_SEED: String(first + at * 100_000_000),
+      YEARS_MINUTES: minutes,
+      YEARS_ONLY: only,
+    }
+    const child = spawn('npx', ['--no-install', 'vitest', 'run', '--project', 'years'], {
+      env,
+      shell: process.platform === 'win32',
+    })
     const said = []
     for (const stream of [child.stdout, child.stderr]) stream.on('data', text => said.push(text))
     child.on('exit', status => {

@@ -81,7 +81,8 @@ export const buildServer = async (office: Office) => {
     // An unfinished request doesn't keep the server from ending.
     forceCloseConnections: true,
     // A stranger's long address costs everybody the time to read it.
-    rewriteUrl: ({ url = '/', headers }: IncomingMessage) => (url.length > longestForStrangers && !office.sessions.find(bearer({ headers })) ? tooLong : drawing(url, built)),
+    rewriteUrl: ({ url = '/', headers }: IncomingMessage) =>
+      url.length > longestForStrangers && !office.sessions.find(bearer({ headers })) ? tooLong : drawing(url, built),
     routerOptions: { ignoreTrailingSlash: true, maxParamLength: 500 },
     ...(tls ? { https: { ...tls, ...heads } } : { http: heads }),
   } as object)
@@ -119,7 +120,9 @@ export const buildServer = async (office: Office) => {
     },
   })
 
-  const queue = openPersonQueues(mostAtOnce, (who, ms) => (typeof who === 'number' ? office.accountLimits.pay(who, ms) : allowances.line.rest))
+  const queue = openPersonQueues(mostAtOnce, (who, ms) =>
+    typeof who === 'number' ? office.accountLimits.pay(who, ms) : allowances.line.rest,
+  )
   /** Whoever asks a hundred things at once, or a line that doesn't wait for its answers, lets others come between. */
   const inTurn = (request: FastifyRequest, work: () => void) => {
     const isTaken = queue(office.sessions.find(bearer(request))?.userId ?? request.raw.socket, () => {
@@ -136,7 +139,8 @@ export const buildServer = async (office: Office) => {
     inTurn(request, () => {
       if (isTooMuch(body as Buffer)) return done(Object.assign(new Error('too much'), { statusCode: 400 }))
       const { userId } = office.sessions.find(bearer(request)) ?? {}
-      if (userId && office.accountLimits.take(userId, 'written', body.length) < 0) return done(new Refusal(office.accountLimits.text('written')))
+      if (userId && office.accountLimits.take(userId, 'written', body.length) < 0)
+        return done(new Refusal(office.accountLimits.text('written')))
       parse(request, String(body), done)
     })
   })
@@ -144,15 +148,22 @@ export const buildServer = async (office: Office) => {
   app.all(tooLong, (_, reply) => reply.code(414).send({ code: 414, msg: '请求地址过长', data: null }))
 
   const isNowhere = (request: FastifyRequest, reply: FastifyReply) => {
-    const isPage = request.method === 'GET' && request.headers.accept?.includes('text/html') && !request.url.startsWith('/api/')
+    const isPage =
+      request.method === 'GET' && request.headers.accept?.includes('text/html') && !request.url.startsWith('/api/')
     if (hasApp && isPage) return reply.header('cache-control', 'no-cache').sendFile('index.html')
-    return reply.code(request.url.startsWith('/api/') ? 200 : 404).send({ code: 404, msg: '请求的资源不存在', data: null })
+    return reply
+      .code(request.url.startsWith('/api/') ? 200 : 404)
+      .send({ code: 404, msg: '请求的资源不存在', data: null })
   }
   const bodies = new WeakMap<IncomingMessage, NodeJS.Timeout>()
   app.addHook('onRequest', (request, reply, next) => {
     const { url, protocol, raw } = request
     // What a page may do is no matter of the many small answers; phones take the office's time from them.
-    if (url.startsWith('/api/')) reply.headers({ 'x-content-type-options': 'nosniff', 'office-time': `${Date.now()} ${-new Date().getTimezoneOffset()} ${office.settings.timeZone}` })
+    if (url.startsWith('/api/'))
+      reply.headers({
+        'x-content-type-options': 'nosniff',
+        'office-time': `${Date.now()} ${-new Date().getTimezoneOffset()} ${office.settings.timeZone}`,
+      })
     else reply.headers(safety)
     if (protocol === 'https') reply.header('strict-transport-security', 'max-age=31536000')
     if (Number(raw.headers['content-length']) || raw.headers['transfer-encoding']) {
@@ -166,7 +177,11 @@ export const buildServer = async (office: Office) => {
     inTurn(request, () => (request.is404 ? void isNowhere(request, reply) : next()))
   })
   // Certificates last some months, an office for years.
-  if (tls) office.scheduledJobs.at('certificate', { run: span => void (daysAt('03:00', span).length && (app.server as unknown as TlsServer).setSecureContext(readTls()!)) })
+  if (tls)
+    office.scheduledJobs.at('certificate', {
+      run: span =>
+        void (daysAt('03:00', span).length && (app.server as unknown as TlsServer).setSecureContext(readTls()!)),
+    })
   app.setErrorHandler((error, request, reply) => reply.code(200).send(failure(error, request)))
   app.setNotFoundHandler(isNowhere)
 

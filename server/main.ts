@@ -42,7 +42,10 @@ const isUnknown = ({ code }: NodeJS.ErrnoException) => code === 'EAFNOSUPPORT' |
 await listen(settings.host ?? '::')
   .catch(error => (isUnknown(error) ? listen('0.0.0.0') : Promise.reject(error)))
   .catch((error: NodeJS.ErrnoException) => {
-    const reason = { EADDRINUSE: 'is taken: name another one in PORT', EACCES: `isn't open to this user: name another one in PORT, or see "https" in docs/running.md` }[error.code ?? '']
+    const reason = {
+      EADDRINUSE: 'is taken: name another one in PORT',
+      EACCES: `isn't open to this user: name another one in PORT, or see "https" in docs/running.md`,
+    }[error.code ?? '']
     if (!reason) throw error
     stop(`Port ${settings.port} ${reason}.`)
   })
@@ -51,11 +54,16 @@ office.scheduledJobs.start()
 if (isLarge(data)) void office.inReadThread(wholeCheck, undefined).then(isWhole => isWhole || stop(dataIsDamaged(data)))
 
 const scheme = settings.tls ? 'https' : 'http'
-const addresses = Object.values(networkInterfaces()).flatMap(found => found ?? []).filter(it => !it.internal)
-const outside = addresses.find(it => it.family === 'IPv4')?.address ?? addresses.flatMap(it => (it.scopeid ? [] : `[${it.address}]`))[0]
+const addresses = Object.values(networkInterfaces())
+  .flatMap(found => found ?? [])
+  .filter(it => !it.internal)
+const outside =
+  addresses.find(it => it.family === 'IPv4')?.address ??
+  addresses.flatMap(it => (it.scopeid ? [] : `[${it.address}]`))[0]
 console.log(`\nThe office is open: ${scheme}://localhost:${settings.port}`)
 if (outside && !settings.host) console.log(`In your network:    ${scheme}://${outside}:${settings.port}`)
-if (!settings.tls && !settings.proxy) console.log('Location, camera and microphone of other devices need https: see docs/running.md.')
+if (!settings.tls && !settings.proxy)
+  console.log('Location, camera and microphone of other devices need https: see docs/running.md.')
 if (settings.demo) console.log(welcome)
 
 const close = async () => {

@@ -20,7 +20,8 @@ export const openBroker = async () => {
     url,
     broker,
     heard,
-    say: (topic: string, said: object, { retain = false } = {}) => void gateway.publish(topic, JSON.stringify(said), { retain }),
+    say: (topic: string, said: object, { retain = false } = {}) =>
+      void gateway.publish(topic, JSON.stringify(said), { retain }),
     leave() {
       server.close()
       for (const line of lines) line.destroy()

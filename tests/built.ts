@@ -17,7 +17,15 @@ export const openBuiltOffice = async () => {
   const data = mkdtempSync(join(tmpdir(), 'office-'))
   const port = await freePort()
   const server = spawn(process.execPath, ['--import', './tests/leash.mjs', 'dist/server/main.js'], {
-    env: { ...process.env, PORT: String(port), DATA_DIR: data, DEMO_PASSWORD: 'halvo-demo', TIME_ZONE: 'Asia/Shanghai', TURN_URI: 'turn:localhost:9', TURN_SECRET: 'relay' },
+    env: {
+      ...process.env,
+      PORT: String(port),
+      DATA_DIR: data,
+      DEMO_PASSWORD: 'halvo-demo',
+      TIME_ZONE: 'Asia/Shanghai',
+      TURN_URI: 'turn:localhost:9',
+      TURN_SECRET: 'relay',
+    },
     stdio: ['pipe', 'pipe', 'inherit'],
   })
   const printed = join(data, 'printed')

@@ -8,15 +8,42 @@ const md5 = (...parts: string[]) => createHash('md5').update(parts.join(':')).di
 const field = (line: string, name: string) => new RegExp(`${name}="([^"]*)"`).exec(line)?.[1] ?? ''
 
 /** A camera on this machine as real ones are: RTSP over TCP, behind a login that is never sent in the clear. */
-export const openCamera = async ({ user = 'eye', password = 'open', port = 0, film = ['-c:v', 'libx264', '-preset', 'ultrafast', '-tune', 'zerolatency', '-g', '15', '-b:v', '1M'] } = {}) => {
+export const openCamera = async ({
+  user = 'eye',
+  password = 'open',
+  port = 0,
+  film = ['-c:v', 'libx264', '-preset', 'ultrafast', '-tune', 'zerolatency', '-g', '15', '-b:v', '1M'],
+} = {}) => {
   const udp = createSocket('udp4').bind(0, '127.0.0.1')
   await once(udp, 'listening')
-  const lens = spawn('ffmpeg', [
-    '-loglevel', 'error', '-nostdin', '-re', '-f', 'lavfi', '-i', 'testsrc2=size=640x360:rate=15', ...film, '-pix_fmt', 'yuv420p',
-    '-flags', '+global_header', '-f', 'rtp', `rtp://127.0.0.1:${udp.address().port}?pkt_size=1200`,
-  ], { stdio: ['ignore', 'pipe', 'inherit'] })
+  const lens = spawn(
+    'ffmpeg',
+    [
+      '-loglevel',
+      'error',
+      '-nostdin',
+      '-re',
+      '-f',
+      'lavfi',
+      '-i',
+      'testsrc2=size=640x360:rate=15',
+      ...film,
+      '-pix_fmt',
+      'yuv420p',
+      '-flags',
+      '+global_header',
+      '-f',
+      'rtp',
+      `rtp://127.0.0.1:${udp.address().port}?pkt_size=1200`,
+    ],
+    { stdio: ['ignore', 'pipe', 'inherit'] },
+  )
   const [printed] = (await once(lens.stdout, 'data')) as [Buffer]
-  const description = String(printed).replace(/^SDP:\n/, '').trim().replace(/m=video \d+/, 'm=video 0').replaceAll(/\r?\n/g, '\r\n')
+  const description = String(printed)
+    .replace(/^SDP:\n/, '')
+    .trim()
+    .replace(/m=video \d+/, 'm=video 0')
+    .replaceAll(/\r?\n/g, '\r\n')
 
   const watching = new Set<Socket>()
   const all = new Set<Socket>()
@@ -35,9 +62,13 @@ export const openCamera = async ({ user = 'eye', password = 'open', port = 0, fi
       const [method, address] = line.split(' ')
       const login = /^Authorization: (.*)$/im.exec(request)?.[1] ?? ''
       const sequence = /^CSeq: (\d+)/im.exec(request)?.[1]
-      const say = (status: string, more: string[] = [], body = '') => socket.write([`RTSP/1.0 ${status}`, `CSeq: ${sequence}`, ...more, `Content-Length: ${body.length}`, '', body].join('\r\n'))
+      const say = (status: string, more: string[] = [], body = '') =>
+        socket.write(
+          [`RTSP/1.0 ${status}`, `CSeq: ${sequence}`, ...more, `Content-Length: ${body.length}`, '', body].join('\r\n'),
+        )
       if (method === 'OPTIONS') return say('200 OK', ['Public: DESCRIBE, SETUP, PLAY, TEARDOWN'])
-      const isKnown = field(login, 'response') === md5(md5(user, 'camera', password), nonce, md5(method, field(login, 'uri')))
+      const isKnown =
+        field(login, 'response') === md5(md5(user, 'camera', password), nonce, md5(method, field(login, 'uri')))
       if (!isKnown) {
         if (login) seen.refused++
         return say('401 Unauthorized', [`WWW-Authenticate: Digest realm="camera", nonce="${nonce}"`])

@@ -35,15 +35,26 @@ test('a renewed certificate counts from the next night on', async () => {
   const put = (name: string, text: string) => writeFileSync(join(folder, name), text)
   vi.stubEnv('TLS_CERT', join(folder, 'cert'))
   vi.stubEnv('TLS_KEY', join(folder, 'key'))
-  const office = openOffice({ port: 0, data: ':memory:', timeZone: 'Asia/Shanghai', demo: false, demoPassword: '', secret: 'test', tls: { cert, key } })
+  const office = openOffice({
+    port: 0,
+    data: ':memory:',
+    timeZone: 'Asia/Shanghai',
+    demo: false,
+    demoPassword: '',
+    secret: 'test',
+    tls: { cert, key },
+  })
   const app = await buildServer(office)
   await app.listen({ port: 0, host: '127.0.0.1' })
   const shown = () =>
     new Promise<string>((resolve, reject) => {
-      const line = connect({ port: (app.server.address() as AddressInfo).port, host: '127.0.0.1', rejectUnauthorized: false }, () => {
-        resolve(line.getPeerCertificate().fingerprint256)
-        line.destroy()
-      }).on('error', reject)
+      const line = connect(
+        { port: (app.server.address() as AddressInfo).port, host: '127.0.0.1', rejectUnauthorized: false },
+        () => {
+          resolve(line.getPeerCertificate().fingerprint256)
+          line.destroy()
+        },
+      ).on('error', reject)
     })
   const before = await shown()
   put('cert', renewed.cert)

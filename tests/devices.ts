@@ -39,9 +39,12 @@ export const openDevices = async () => {
   const office = await openTestOffice()
 
   /** `isAway`: this one alone has no network. */
-  const make = (isAway = () => false, renew?: () => Promise<string>) => createPlugin(() => (isAway() ? 'http://127.0.0.1:1' : office.address), renew)
-  const token = (mobile: string, clientId: string) => office.office.im.tokens.issue(office.account(mobile).id, clientId, 2)
-  const connect = (plugin: MessagingPlugin, mobile: string, given = token(mobile, plugin.getClientId())) => plugin.connect('', office.account(mobile).imId, given)
+  const make = (isAway = () => false, renew?: () => Promise<string>) =>
+    createPlugin(() => (isAway() ? 'http://127.0.0.1:1' : office.address), renew)
+  const token = (mobile: string, clientId: string) =>
+    office.office.im.tokens.issue(office.account(mobile).id, clientId, 2)
+  const connect = (plugin: MessagingPlugin, mobile: string, given = token(mobile, plugin.getClientId())) =>
+    plugin.connect('', office.account(mobile).imId, given)
   return {
     make,
     token,
@@ -70,7 +73,16 @@ const connected = (plugin: MessagingPlugin) => vi.waitFor(() => expect(plugin.ge
 export const single = (target: string) => JSON.stringify({ type: 0, conversationType: 0, target, line: 0 })
 export const send = (plugin: MessagingPlugin, conversation: string, words: string) =>
   new Promise<string>((resolve, reject) =>
-    plugin.sendMessage(conversation, JSON.stringify({ type: 1, searchableContent: words }), [], 0, undefined, undefined, ([uid]: [string]) => resolve(uid), reject),
+    plugin.sendMessage(
+      conversation,
+      JSON.stringify({ type: 1, searchableContent: words }),
+      [],
+      0,
+      undefined,
+      undefined,
+      ([uid]: [string]) => resolve(uid),
+      reject,
+    ),
   )
 
 interface Read {
@@ -79,5 +91,6 @@ interface Read {
   status: number
   content: { searchableContent: string; localMediaPath?: string }
 }
-export const messages = (plugin: MessagingPlugin, conversation: string): Read[] => JSON.parse(plugin.getMessages(conversation, [], 0, true, 1000, ''))
+export const messages = (plugin: MessagingPlugin, conversation: string): Read[] =>
+  JSON.parse(plugin.getMessages(conversation, [], 0, true, 1000, ''))
 export const words = (list: Read[]) => list.map(({ content }) => content.searchableContent)

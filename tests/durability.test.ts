@@ -41,7 +41,14 @@ beforeAll(async () => {
 afterEach(kill)
 afterAll(() => rmSync(folder, { recursive: true, force: true }))
 
-const settings = () => ({ port, data: join(folder, 'data'), timeZone: 'Asia/Shanghai', demo: true, demoPassword: 'halvo-demo', secret: 'test' })
+const settings = () => ({
+  port,
+  data: join(folder, 'data'),
+  timeZone: 'Asia/Shanghai',
+  demo: true,
+  demoPassword: 'halvo-demo',
+  secret: 'test',
+})
 
 /** Somebody who stays connected as well as the office allows, and sends until it is acknowledged. */
 const person = (id: string, token: string) => {
@@ -85,7 +92,9 @@ const person = (id: string, token: string) => {
       }
     },
     async send(conversation: ConversationKey, key: string) {
-      const { uid } = await this.ask(line => line.ask('send', { key, conversation, content: { type: 1, searchableContent: key } }))
+      const { uid } = await this.ask(line =>
+        line.ask('send', { key, conversation, content: { type: 1, searchableContent: key } }),
+      )
       sent.set(key, { uid, conversation })
       return uid
     },
@@ -99,7 +108,9 @@ const person = (id: string, token: string) => {
 test('what was acknowledged is there once, however often the office is killed', { timeout: 300_000 }, async () => {
   const office = openOffice(settings())
   await furnish(office)
-  const accounts = ['13800000001', '13800000002', '13800000003', '13800000004', '13800000005', '13800000007'].map(mobile => office.staff.accounts.first({ mobile })!)
+  const accounts = ['13800000001', '13800000002', '13800000003', '13800000004', '13800000005', '13800000007'].map(
+    mobile => office.staff.accounts.first({ mobile })!,
+  )
   const logins = accounts.map(({ id, imId }) => [imId, office.im.tokens.issue(id, imId, 2)])
   const organizationId = office.staff.organizationsOf(accounts[0].id)[0].id
   const session = office.sessions.open({ userId: accounts[0].id, organizationId, deviceToken: null, clientId: null })
@@ -108,7 +119,13 @@ test('what was acknowledged is there once, however often the office is killed', 
   await start()
   const people = logins.map(([id, token]) => person(id, token))
   const { groupId } = await people[0].ask(line =>
-    line.ask('createGroup', { name: '值班', portrait: '', extra: '', type: 1, members: people.slice(1).map(({ id }) => id) }),
+    line.ask('createGroup', {
+      name: '值班',
+      portrait: '',
+      extra: '',
+      type: 1,
+      members: people.slice(1).map(({ id }) => id),
+    }),
   )
   const group = { type: 1, target: groupId, line: 0 }
 
@@ -132,12 +149,15 @@ test('what was acknowledged is there once, however often the office is killed', 
     for (let n = 0; !isOver; n++) {
       const name = `部门 ${n}`
       // A press whose answer was lost comes again under its name: it was written once or not at all.
-      for (let reply; !reply && !isOver; ) {
+      for (let reply; !reply && !isOver;) {
         reply = await fetch(`${address}/api/v1/department`, {
           method: 'POST',
           headers: { authorization: `Bearer ${session}`, 'content-type': 'application/json', once: `press ${n}` },
           body: JSON.stringify({ name, organizationId }),
-        }).then(reply => reply.json(), () => sleep(5))
+        }).then(
+          reply => reply.json(),
+          () => sleep(5),
+        )
         if (reply) expect(reply.code).toBe(0)
         if (reply) departments.push(name)
       }
@@ -158,16 +178,23 @@ test('what was acknowledged is there once, however often the office is killed', 
 
   // A phone that missed the answer asks again.
   for (const writer of people)
-    for (const [key, { uid, conversation }] of [...writer.sent].slice(-20)) expect(await writer.send(conversation, key)).toBe(uid)
+    for (const [key, { uid, conversation }] of [...writer.sent].slice(-20))
+      expect(await writer.send(conversation, key)).toBe(uid)
 
   const everything = people.flatMap(({ sent }) => [...sent])
   for (const [at, reader] of people.entries()) {
     const before = people.at(at - 1)!
     const expected = everything
-      .filter(([key, { conversation }]) => conversation === group || reader.sent.has(key) || (before.sent.has(key) && conversation.target === reader.id))
+      .filter(
+        ([key, { conversation }]) =>
+          conversation === group || reader.sent.has(key) || (before.sent.has(key) && conversation.target === reader.id),
+      )
       .map(([key, { uid }]) => `${uid} ${key}`)
       .sort()
-    const heard = () => reader.heard.filter(({ content }) => content.type === 1).map(({ uid, content }) => `${uid} ${content.searchableContent}`)
+    const heard = () =>
+      reader.heard
+        .filter(({ content }) => content.type === 1)
+        .map(({ uid, content }) => `${uid} ${content.searchableContent}`)
     await expect.poll(() => heard().length, { timeout: 20_000 }).toBeGreaterThanOrEqual(expected.length)
     // Uids rise with time: the order in which everybody heard them is the same.
     expect(heard()).toEqual(expected)
@@ -186,16 +213,29 @@ test('a large upload goes on after the office was killed', { timeout: 300_000 },
   const bytes = randomBytes(40 * 1024 * 1024)
   await start()
   const post = async (path: string, body: object, token = '') => {
-    const reply = await fetch(`${address}/api/v1/${path}`, { method: 'POST', headers: { 'content-type': 'application/json', authorization: `Bearer ${token}` }, body: JSON.stringify(body) })
+    const reply = await fetch(`${address}/api/v1/${path}`, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json', authorization: `Bearer ${token}` },
+      body: JSON.stringify(body),
+    })
     return (await reply.json()).data
   }
-  const { token, imLoginResponse } = await post('oauth/sms', { mobile: '13800000002', code: 'halvo-demo', clientId: 'phone', platform: 2 })
-  const begin = () => post('attachment/rest', { mark: 'a', size: bytes.length, fileName: '合同.zip', bizCode: 2 }, token)
+  const { token, imLoginResponse } = await post('oauth/sms', {
+    mobile: '13800000002',
+    code: 'halvo-demo',
+    clientId: 'phone',
+    platform: 2,
+  })
+  const begin = () =>
+    post('attachment/rest', { mark: 'a', size: bytes.length, fileName: '合同.zip', bizCode: 2 }, token)
   const headers = { 'content-type': 'application/octet-stream', authorization: `Bearer ${token}` }
   let half = await begin()
   for (let times = 0; times < 3; times++) {
     const { key, from } = half
-    const sent = ask(`${address}/api/v1/attachment/rest/${key}?from=${from}`, { method: 'PATCH', headers: { ...headers, 'content-length': bytes.length - from } }).on('error', () => {})
+    const sent = ask(`${address}/api/v1/attachment/rest/${key}?from=${from}`, {
+      method: 'PATCH',
+      headers: { ...headers, 'content-length': bytes.length - from },
+    }).on('error', () => {})
     await new Promise(gone => sent.write(bytes.subarray(from, from + 9e6), gone))
     await sleep(300)
     await kill()
@@ -203,9 +243,18 @@ test('a large upload goes on after the office was killed', { timeout: 300_000 },
     half = await begin()
     expect(half.from).toBeGreaterThan(from)
   }
-  const reply = await fetch(`${address}/api/v1/attachment/rest/${half.key}?from=${half.from}`, { method: 'PATCH', headers, body: bytes.subarray(half.from) })
+  const reply = await fetch(`${address}/api/v1/attachment/rest/${half.key}?from=${half.from}`, {
+    method: 'PATCH',
+    headers,
+    body: bytes.subarray(half.from),
+  })
   const { url } = (await reply.json()).data
-  const pass = await fetch(`${address}/files/pass`, { method: 'POST', headers: { authorization: `Bearer ${imLoginResponse.token}` } })
-  const whole = await fetch(address + url, { headers: { cookie: pass.headers.get('set-cookie')!.split(';')[0] } }).then(reply => reply.arrayBuffer())
+  const pass = await fetch(`${address}/files/pass`, {
+    method: 'POST',
+    headers: { authorization: `Bearer ${imLoginResponse.token}` },
+  })
+  const whole = await fetch(address + url, { headers: { cookie: pass.headers.get('set-cookie')!.split(';')[0] } }).then(
+    reply => reply.arrayBuffer(),
+  )
   expect(Buffer.from(whole).equals(bytes)).toBe(true)
 })

@@ -42,12 +42,25 @@ const single = (target: string) => JSON.stringify({ type: 0, conversationType: 0
 const groupChat = (target: string) => JSON.stringify({ type: 1, conversationType: 1, target, line: 0 })
 const send = (plugin: MessagingPlugin, conversation: string, text: string) =>
   new Promise<string>((resolve, reject) =>
-    plugin.sendMessage(conversation, JSON.stringify({ type: 1, searchableContent: text }), [], 0, undefined, undefined, ([uid]: [string]) => resolve(uid), reject),
+    plugin.sendMessage(
+      conversation,
+      JSON.stringify({ type: 1, searchableContent: text }),
+      [],
+      0,
+      undefined,
+      undefined,
+      ([uid]: [string]) => resolve(uid),
+      reject,
+    ),
   )
 const texts = (plugin: MessagingPlugin, conversation: string) =>
-  JSON.parse(plugin.getMessages(conversation, [], 0, true, 100, '')).map((message: { content: { type: number; searchableContent?: string } }) => message.content.searchableContent ?? message.content.type)
+  JSON.parse(plugin.getMessages(conversation, [], 0, true, 100, '')).map(
+    (message: { content: { type: number; searchableContent?: string } }) =>
+      message.content.searchableContent ?? message.content.type,
+  )
 const entry = (plugin: MessagingPlugin, conversation: string) => JSON.parse(plugin.getConversationInfo(conversation))
-const done = (act: (success: () => void, fail: (code: number) => void) => void) => new Promise<void>((resolve, reject) => act(resolve, reject))
+const done = (act: (success: () => void, fail: (code: number) => void) => void) =>
+  new Promise<void>((resolve, reject) => act(resolve, reject))
 
 test('two people talk: order, unread, read marks and recall agree on both sides', async () => {
   const [a, b] = [await device('13800000001'), await device('13800000002')]
@@ -70,7 +83,13 @@ test('two people talk: order, unread, read marks and recall agree on both sides'
   const refused = await done((success, fail) => b.recall(uid, success, fail)).catch(code => code)
   expect(refused).toBeGreaterThan(0)
 
-  expect(events.get('13800000001')!.map(([name]) => name).filter(name => /Send/.test(name)).slice(0, 2)).toEqual(['onSendPrepare', 'onSendSuccess'])
+  expect(
+    events
+      .get('13800000001')!
+      .map(([name]) => name)
+      .filter(name => /Send/.test(name))
+      .slice(0, 2),
+  ).toEqual(['onSendPrepare', 'onSendSuccess'])
 })
 
 test('who was away finds everything once, in order', async () => {
@@ -89,12 +108,16 @@ test('who was away finds everything once, in order', async () => {
 
 test('a group: rights, notices and the way out', async () => {
   const [a, b, c] = [await device('13800000001'), await device('13800000002'), await device('13800000004')]
-  const id = await new Promise<string>((resolve, reject) => a.createGroup('', 1, '三人行', '', '', [b.getUserId(), c.getUserId()], '', [0], '""', resolve, reject))
+  const id = await new Promise<string>((resolve, reject) =>
+    a.createGroup('', 1, '三人行', '', '', [b.getUserId(), c.getUserId()], '', [0], '""', resolve, reject),
+  )
   const chat = groupChat(id)
   await vi.waitFor(() => expect(texts(b, chat)).toEqual([104]))
   expect(JSON.parse(b.getGroupMembers(id, false))).toHaveLength(3)
 
-  const denied = await done((success, fail) => b.kickoffMembers(id, [c.getUserId()], [0], '""', success, fail)).catch(code => code)
+  const denied = await done((success, fail) => b.kickoffMembers(id, [c.getUserId()], [0], '""', success, fail)).catch(
+    code => code,
+  )
   expect(denied).toBe(3)
   await done((success, fail) => a.kickoffMembers(id, [c.getUserId()], [0], '""', success, fail))
   await vi.waitFor(() => expect(texts(c, chat)).toEqual([104, 106]))
@@ -114,7 +137,17 @@ test('another phone of the same kind ends the first; an unknown token connects n
   const { createPlugin } = await import('~/app/im/plugin')
   const socket = new WebSocket(`${office.address.replace('http', 'ws')}/im`)
   await new Promise(resolve => (socket.onopen = resolve))
-  socket.send(JSON.stringify({ n: 1, ask: 'hello', token: office.office.im.tokens.issue(id, 'other phone', 1), clientId: 'other phone', platform: 1, position: 0, records: 0 }))
+  socket.send(
+    JSON.stringify({
+      n: 1,
+      ask: 'hello',
+      token: office.office.im.tokens.issue(id, 'other phone', 1),
+      clientId: 'other phone',
+      platform: 1,
+      position: 0,
+      records: 0,
+    }),
+  )
   await vi.waitFor(() => expect(first.getConnectionStatus()).toBe(-7))
   socket.close()
 
@@ -134,7 +167,13 @@ const bare = async (mobile: string, position: number) => {
     if (it.say === 'batch') batches.push(it)
   })
   const clientId = `bare ${mobile}`
-  const welcome = await line.ask('hello', { token: office.office.im.tokens.issue(id, clientId, 2), clientId, platform: 2, position, records: 0 })
+  const welcome = await line.ask('hello', {
+    token: office.office.im.tokens.issue(id, clientId, 2),
+    clientId,
+    platform: 2,
+    position,
+    records: 0,
+  })
   return { ...line, imId, said, batches, welcome }
 }
 const words = (searchableContent: string): WirePayload => ({ type: 1, searchableContent })
@@ -142,7 +181,11 @@ const words = (searchableContent: string): WirePayload => ({ type: 1, searchable
 test('who is still catching up hears of recalls in their turn', async () => {
   const a = await bare('13900000001', 1)
   const conversation = { type: 0, target: office.account('13900000002').imId, line: 0 }
-  const sent = await Promise.all(Array.from({ length: 4500 }, (_, at) => a.ask('send', { key: `away ${at}`, conversation, content: words(`${at}`) })))
+  const sent = await Promise.all(
+    Array.from({ length: 4500 }, (_, at) =>
+      a.ask('send', { key: `away ${at}`, conversation, content: words(`${at}`) }),
+    ),
+  )
   const newest = sent.slice(-200).map(({ uid }) => uid)
   const arrives = bare('13900000002', 1)
   for (const uid of newest) await a.ask('recall', { uid })
@@ -175,10 +218,12 @@ test('many messages for others alone hide none of those for everybody', async ()
 
   const away = await bare('13900000004', 1)
   await vi.waitFor(() => expect(away.batches.at(-1)?.more).toBe(false))
-  const texts = (messages: { content: WirePayload }[]) => messages.map(({ content }) => content.searchableContent).filter(Boolean)
+  const texts = (messages: { content: WirePayload }[]) =>
+    messages.map(({ content }) => content.searchableContent).filter(Boolean)
   expect(texts(away.batches.flatMap(({ messages }) => messages))).toEqual(['给大家', '也给大家'])
   expect(texts((await away.ask('history', { conversation, before: uid, count: 20 })).messages)).toEqual(['给大家'])
   const anew = await bare('13900000004', 0)
-  const chat = () => anew.said.flatMap(it => (it.say === 'chats' ? it.chats : [])).find(it => it.conversation.target === groupId)
+  const chat = () =>
+    anew.said.flatMap(it => (it.say === 'chats' ? it.chats : [])).find(it => it.conversation.target === groupId)
   await vi.waitFor(() => expect(chat()?.unread.unread).toBe(2))
 })

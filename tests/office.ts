@@ -7,8 +7,34 @@ import type { Settings } from '~/server/core/settings'
 import { furnish } from '~/server/demo'
 
 /** An office in memory with its demo staff, listening on a free port. */
-export const openTestOffice = async ({ rooms, push, mqtt, cameras, settings, scenes = false }: { /** Others than those of the demo. */ settings?: Settings; push?: PushSettings; mqtt?: Settings['mqtt']; cameras?: Settings['cameras']; rooms?: (rooms: Pick<FeatureContext, 'app' | 'office'>) => void; /** With all that a first start shows. */ scenes?: boolean } = {}) => {
-  const office = openOffice(settings ?? { port: 0, data: ':memory:', timeZone: 'Asia/Shanghai', demo: true, demoPassword: 'halvo-demo', secret: 'test', push, mqtt, cameras })
+export const openTestOffice = async ({
+  rooms,
+  push,
+  mqtt,
+  cameras,
+  settings,
+  scenes = false,
+}: {
+  /** Others than those of the demo. */ settings?: Settings
+  push?: PushSettings
+  mqtt?: Settings['mqtt']
+  cameras?: Settings['cameras']
+  rooms?: (rooms: Pick<FeatureContext, 'app' | 'office'>) => void
+  /** With all that a first start shows. */ scenes?: boolean
+} = {}) => {
+  const office = openOffice(
+    settings ?? {
+      port: 0,
+      data: ':memory:',
+      timeZone: 'Asia/Shanghai',
+      demo: true,
+      demoPassword: 'halvo-demo',
+      secret: 'test',
+      push,
+      mqtt,
+      cameras,
+    },
+  )
   await furnish(office)
   office.demo.isFresh = scenes
   const app = await buildServer(office)
@@ -18,7 +44,13 @@ export const openTestOffice = async ({ rooms, push, mqtt, cameras, settings, sce
   const account = (mobile: string) => office.staff.accounts.first({ mobile })!
 
   const placeOf = (mobile: string) => office.staff.organizationsOf(account(mobile).id)[0]?.id ?? null
-  const token = (mobile: string) => office.sessions.open({ userId: account(mobile).id, organizationId: placeOf(mobile), deviceToken: null, clientId: null })
+  const token = (mobile: string) =>
+    office.sessions.open({
+      userId: account(mobile).id,
+      organizationId: placeOf(mobile),
+      deviceToken: null,
+      clientId: null,
+    })
 
   /** Sends a request as somebody, with their first organization. */
   const as = (mobile: string) => {

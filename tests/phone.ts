@@ -37,7 +37,8 @@ export const phones = ({ worker: mayWork = false, whole: always = false, kept = 
   afterEach(async ({ task }) => {
     // Elsewhere nobody can look: the phones of a road that failed tell what they showed.
     if (task.result?.state === 'fail')
-      for (const page of contexts.flatMap(context => context.pages())) console.log(page.url(), await page.locator('body').innerText({ timeout: 3000 }).catch(String))
+      for (const page of contexts.flatMap(context => context.pages()))
+        console.log(page.url(), await page.locator('body').innerText({ timeout: 3000 }).catch(String))
     // What nobody looks at any more costs time all the same.
     if (!kept) await putAway()
   })
@@ -46,9 +47,18 @@ export const phones = ({ worker: mayWork = false, whole: always = false, kept = 
     office?.close()
   })
 
-  const phone = async ({ consent = true, whole = always, worker = mayWork, address = office.address, zone = 'Asia/Shanghai', state = undefined as BrowserContextOptions['storageState'] } = {}) => {
+  const phone = async ({
+    consent = true,
+    whole = always,
+    worker = mayWork,
+    address = office.address,
+    zone = 'Asia/Shanghai',
+    state = undefined as BrowserContextOptions['storageState'],
+  } = {}) => {
     const executable = (!whole && process.env.CHROMIUM_SHELL) || process.env.CHROMIUM || '/usr/bin/chromium'
-    const context = await (await browser(executable)).newContext({
+    const context = await (
+      await browser(executable)
+    ).newContext({
       baseURL: address,
       viewport: { width: 390, height: 844 },
       deviceScaleFactor: 1,
@@ -66,10 +76,11 @@ export const phones = ({ worker: mayWork = false, whole: always = false, kept = 
     contexts.push(context)
     // So long the app itself goes on with what a bad line holds up; on a busy machine it takes that long.
     context.setDefaultTimeout(45_000)
-    if (consent) await context.addInitScript(() => {
-      // Pages of others stand in frames that keep nothing.
-      if (origin !== 'null' && !localStorage.getItem('device.consent')) localStorage.setItem('device.consent', 'true')
-    })
+    if (consent)
+      await context.addInitScript(() => {
+        // Pages of others stand in frames that keep nothing.
+        if (origin !== 'null' && !localStorage.getItem('device.consent')) localStorage.setItem('device.consent', 'true')
+      })
     const page = await context.newPage()
     // Where the next page takes a while, one that closes by itself meanwhile would lead back.
     const stay = () => page.evaluate(() => void (history.go = () => {})).catch(() => {})
@@ -130,5 +141,6 @@ export const watchNotices = async (page: Page) => {
     }
     Object.assign(globalThis, { raised })
   })
-  return () => page.evaluate(() => (globalThis as unknown as { raised: { title: string; body: string; opens: string }[] }).raised)
+  return () =>
+    page.evaluate(() => (globalThis as unknown as { raised: { title: string; body: string; opens: string }[] }).raised)
 }

@@ -4,7 +4,9 @@ import { type AddressInfo, connect, createServer, type Socket } from 'node:net'
 /** Stands between phones and the office, as a company's proxy or a provider's router does, and has bad days. */
 export const openProxy = async (office: string) => {
   const { hostname, port } = new URL(office)
-  const refusal = createRefusal((_, reply) => reply.writeHead(502, { 'content-type': 'text/html' }).end('<h1>502 Bad Gateway</h1>'))
+  const refusal = createRefusal((_, reply) =>
+    reply.writeHead(502, { 'content-type': 'text/html' }).end('<h1>502 Bad Gateway</h1>'),
+  )
   const ends = new Set<Socket>()
   const know = (end: Socket) => {
     ends.add(end)

@@ -39,10 +39,19 @@ export const openPushService = async () => {
   const decrypt = (to: string, body: Buffer) => {
     const { auth, own } = phones.get(to)!
     const [salt, sender] = [body.subarray(0, 16), body.subarray(21, 21 + body[20])]
-    const secret = hkdfSync('sha256', own.computeSecret(sender), auth, Buffer.concat([Buffer.from('WebPush: info\0'), own.getPublicKey(), sender]), 32)
-    const derive = (info: string, length: number) => Buffer.from(hkdfSync('sha256', Buffer.from(secret), salt, `Content-Encoding: ${info}\0`, length))
+    const secret = hkdfSync(
+      'sha256',
+      own.computeSecret(sender),
+      auth,
+      Buffer.concat([Buffer.from('WebPush: info\0'), own.getPublicKey(), sender]),
+      32,
+    )
+    const derive = (info: string, length: number) =>
+      Buffer.from(hkdfSync('sha256', Buffer.from(secret), salt, `Content-Encoding: ${info}\0`, length))
     const sealed = body.subarray(21 + body[20])
-    const opened = createDecipheriv('aes-128-gcm', derive('aes128gcm', 16), derive('nonce', 12)).setAuthTag(sealed.subarray(-16))
+    const opened = createDecipheriv('aes-128-gcm', derive('aes128gcm', 16), derive('nonce', 12)).setAuthTag(
+      sealed.subarray(-16),
+    )
     const text = Buffer.concat([opened.update(sealed.subarray(0, -16)), opened.final()])
     return JSON.parse(text.subarray(0, text.lastIndexOf(2)).toString())
   }
@@ -50,9 +59,19 @@ export const openPushService = async () => {
     const [, token, sender] = /^vapid t=([^,]+), ?k=(.+)$/.exec(authorization) ?? []
     if (!token) return false
     const point = readBase64(sender)
-    const jwk = { kty: 'EC', crv: 'P-256', x: point.subarray(1, 33).toString('base64url'), y: point.subarray(33).toString('base64url') }
+    const jwk = {
+      kty: 'EC',
+      crv: 'P-256',
+      x: point.subarray(1, 33).toString('base64url'),
+      y: point.subarray(33).toString('base64url'),
+    }
     const [header, claims, signature] = token.split('.')
-    return verify('sha256', Buffer.from(`${header}.${claims}`), { key: createPublicKey({ key: jwk, format: 'jwk' }), dsaEncoding: 'ieee-p1363' }, readBase64(signature))
+    return verify(
+      'sha256',
+      Buffer.from(`${header}.${claims}`),
+      { key: createPublicKey({ key: jwk, format: 'jwk' }), dsaEncoding: 'ieee-p1363' },
+      readBase64(signature),
+    )
   }
 
   const server = createServer({ key, cert }, async (request, response) => {
@@ -71,14 +90,22 @@ export const openPushService = async () => {
   return {
     pushed,
     gone,
-    settings: (keys: PushSettings['keys']): PushSettings => ({ keys, contact: 'mailto:test@example.com', hosts: ['127.0.0.1'], agent: new Agent({ rejectUnauthorized: false }) }),
+    settings: (keys: PushSettings['keys']): PushSettings => ({
+      keys,
+      contact: 'mailto:test@example.com',
+      hosts: ['127.0.0.1'],
+      agent: new Agent({ rejectUnauthorized: false }),
+    }),
     /** What a browser gives to the office. */
     subscribe(phone: string) {
       const own = createECDH('prime256v1')
       own.generateKeys()
       const auth = randomBytes(16)
       phones.set(phone, { auth, own })
-      return JSON.stringify({ endpoint: `https://127.0.0.1:${port}/${phone}`, keys: { p256dh: own.getPublicKey('base64url'), auth: auth.toString('base64url') } })
+      return JSON.stringify({
+        endpoint: `https://127.0.0.1:${port}/${phone}`,
+        keys: { p256dh: own.getPublicKey('base64url'), auth: auth.toString('base64url') },
+      })
     },
     close: () => server.close(),
   }

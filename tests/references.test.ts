@@ -13,7 +13,8 @@ const sources = readdirSync('app', { recursive: true, encoding: 'utf8' })
   .map(file => ({ file, text: readFileSync(join('app', file), 'utf8') }))
 
 /** Every match with the file where it stands. */
-const found = (pattern: RegExp) => sources.flatMap(({ file, text }) => [...text.matchAll(pattern)].map(([, ...parts]) => ({ file, parts })))
+const found = (pattern: RegExp) =>
+  sources.flatMap(({ file, text }) => [...text.matchAll(pattern)].map(([, ...parts]) => ({ file, parts })))
 
 test('every path that the app opens or binds is in the route table', () => {
   const packages = [...new Set(Object.keys(routes).map(path => path.split('/')[1]))].join('|')
@@ -21,7 +22,9 @@ test('every path that the app opens or binds is in the route table', () => {
   const named = found(new RegExp(`['"\`](/(?:${packages})/[\\w/-]*\\w)(?=['"\`?])`, 'g'))
   const opened = found(/\b(?:openPage|replacePage|relaunch|switchTab)\(\s*['"`](\/[^'"`?$]*\w)(?=['"`?])/g)
   expect(opened.length).toBeGreaterThan(20)
-  const unknown = [...named, ...opened].filter(({ parts: [path] }) => !routes[path]).map(({ file, parts: [path] }) => `${file}: ${path}`)
+  const unknown = [...named, ...opened]
+    .filter(({ parts: [path] }) => !routes[path])
+    .map(({ file, parts: [path] }) => `${file}: ${path}`)
   expect([...new Set(unknown)]).toEqual([])
   expect(Object.keys(pages).filter(path => !routes[path])).toEqual([])
 })
@@ -29,7 +32,9 @@ test('every path that the app opens or binds is in the route table', () => {
 /** Called by pages that stand already; the office answers them when their feature is built. */
 const later = [
   'materialApi.getWriteList',
-  'pmProjectApi.projectchangedetail', 'pmProgressApi.getScheduleChangeDetail', 'pmRiskApi.riskassigndetail',
+  'pmProjectApi.projectchangedetail',
+  'pmProgressApi.getScheduleChangeDetail',
+  'pmRiskApi.riskassigndetail',
 ]
 
 let office: Awaited<ReturnType<typeof openTestOffice>>

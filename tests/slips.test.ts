@@ -1,5 +1,16 @@
 import { execFileSync, spawn, spawnSync } from 'node:child_process'
-import { chownSync, cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import {
+  chownSync,
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
@@ -16,25 +27,42 @@ const builder = 'node_modules/vite/bin/vite.js'
 const installed = 'node_modules/.made'
 
 beforeAll(() => {
-  for (const name of ['node', 'prepare', 'npm', 'start', 'build']) cpSync(`scripts/${name}.mjs`, at(`scripts/${name}.mjs`))
+  for (const name of ['node', 'prepare', 'npm', 'start', 'build'])
+    cpSync(`scripts/${name}.mjs`, at(`scripts/${name}.mjs`))
   write('package/package.json', '{ "name": "vite", "version": "1.0.0", "type": "module" }')
-  write('package/bin/vite.js', `
+  write(
+    'package/bin/vite.js',
+    `
     import { cpSync, mkdirSync } from 'node:fs'
     mkdirSync('dist.next/server', { recursive: true })
-    cpSync('server/main.js', 'dist.next/server/main.js')`)
+    cpSync('server/main.js', 'dist.next/server/main.js')`,
+  )
   execFileSync('tar', ['czf', 'vite.tgz', 'package'], { cwd: place })
-  write('package.json', '{ "type": "module", "dependencies": { "vite": "file:vite.tgz" }, "scripts": { "postinstall": "node last.js" } }')
-  write('package-lock.json', JSON.stringify({
-    lockfileVersion: 3,
-    packages: { '': { dependencies: { vite: 'file:vite.tgz' }, hasInstallScript: true }, 'node_modules/vite': { version: '1.0.0', resolved: 'file:vite.tgz' } },
-  }))
+  write(
+    'package.json',
+    '{ "type": "module", "dependencies": { "vite": "file:vite.tgz" }, "scripts": { "postinstall": "node last.js" } }',
+  )
+  write(
+    'package-lock.json',
+    JSON.stringify({
+      lockfileVersion: 3,
+      packages: {
+        '': { dependencies: { vite: 'file:vite.tgz' }, hasInstallScript: true },
+        'node_modules/vite': { version: '1.0.0', resolved: 'file:vite.tgz' },
+      },
+    }),
+  )
   write('last.js', '')
   write('server/main.js', `console.log('open')`)
 })
 
 const env = { ...process.env, DATA_DIR: '' }
 const call = (name: string) => {
-  const { status, stdout, stderr } = spawnSync(process.execPath, [`scripts/${name}.mjs`], { cwd: place, env, encoding: 'utf8' })
+  const { status, stdout, stderr } = spawnSync(process.execPath, [`scripts/${name}.mjs`], {
+    cwd: place,
+    env,
+    encoding: 'utf8',
+  })
   return { status, said: `${stdout}${stderr}` }
 }
 
@@ -49,7 +77,10 @@ test('the office opens after every slip with its packages', async () => {
 
   write('last.js', 'process.exit(1)')
   const { status, said } = call('start')
-  expect([status, said.split('\n').at(-2)]).toEqual([1, expect.stringMatching(/^The packages could not be installed; .+docs\/running\.md/)])
+  expect([status, said.split('\n').at(-2)]).toEqual([
+    1,
+    expect.stringMatching(/^The packages could not be installed; .+docs\/running\.md/),
+  ])
   expect(said).not.toContain('    at ')
   write('last.js', '')
 
@@ -68,8 +99,10 @@ test('the office opens after every slip with its packages', async () => {
 
 test.runIf(process.getuid?.() === 0)('what root builds belongs to whom the office belongs', () => {
   const owner = 12_345
-  const all = () => readdirSync(place, { recursive: true, encoding: 'utf8' }).filter(name => !/^(package|scripts)\b/.test(name))
-  for (const name of ['', ...all().filter(name => !/^(dist|node_modules|\.cache)/.test(name))]) chownSync(at(name), owner, owner)
+  const all = () =>
+    readdirSync(place, { recursive: true, encoding: 'utf8' }).filter(name => !/^(package|scripts)\b/.test(name))
+  for (const name of ['', ...all().filter(name => !/^(dist|node_modules|\.cache)/.test(name))])
+    chownSync(at(name), owner, owner)
   write('last.js', '// new')
   write('server/main.js', `console.log('newer')`)
   rmSync(at(installed))

@@ -9,7 +9,13 @@ let office: Awaited<ReturnType<typeof openTestOffice>>
 beforeAll(async () => void (office = await openTestOffice()))
 afterAll(() => office.close())
 
-const [boss, head, tech, stranger, foreigner] = ['13800000001', '13800000002', '13800000003', '13800000009', '13900000022']
+const [boss, head, tech, stranger, foreigner] = [
+  '13800000001',
+  '13800000002',
+  '13800000003',
+  '13800000009',
+  '13900000022',
+]
 const id = (mobile: string) => office.account(mobile).id
 
 test('nobody names people from elsewhere, nor keeps the office busy with a century', async () => {
@@ -17,10 +23,22 @@ test('nobody names people from elsewhere, nor keeps the office busy with a centu
   const trip = (chain: object, values: Values = {}) => ({
     applicationType: 12,
     auditUser: [{ id: id(head) }],
-    params: paramsOf(fieldsOf(kindOf(12)!), { location: '苏州', startDate: '2027-01-04 08:00:00', endDate: '2027-01-04 20:30:00', duration: 12.5, reason: '勘查', ...values }),
+    params: paramsOf(fieldsOf(kindOf(12)!), {
+      location: '苏州',
+      startDate: '2027-01-04 08:00:00',
+      endDate: '2027-01-04 20:30:00',
+      duration: 12.5,
+      reason: '勘查',
+      ...values,
+    }),
     ...chain,
   })
-  const invitation = { meetingName: '例会', meetingAddress: '一楼', startTime: '2099-01-01 09:00:00', endTime: '2099-01-01 10:00:00' }
+  const invitation = {
+    meetingName: '例会',
+    meetingAddress: '一楼',
+    startTime: '2099-01-01 09:00:00',
+    endTime: '2099-01-01 10:00:00',
+  }
   const gone = (whom: string) => `第1位${whom}已不在组织机构中，请重新选择`
   for (const [path, sent, msg] of [
     ['application/submit', trip({ auditUser: [{ id: id(stranger) }] }), gone('审批人')],
@@ -28,12 +46,24 @@ test('nobody names people from elsewhere, nor keeps the office busy with a centu
     ['application/submit', trip({ auditUser: [{ id: id(head), organizationId: elsewhere }] }), gone('审批人')],
     ['application/submit', trip({ copyUser: [{ id: id(stranger) }] }), gone('抄送人')],
     ['application/submit', trip({}, { startDate: '1971-01-01 00:00:00' }), '时间跨度不能超过400天'],
-    ['meeting/invitation', { ...invitation, userBaseVos: [id(head), id(stranger)] }, '所选人员已不在组织机构中，请重新选择'],
-  ] as const) expect((await office.as(tech)('POST', path, sent)).msg).toBe(msg)
+    [
+      'meeting/invitation',
+      { ...invitation, userBaseVos: [id(head), id(stranger)] },
+      '所选人员已不在组织机构中，请重新选择',
+    ],
+  ] as const)
+    expect((await office.as(tech)('POST', path, sent)).msg).toBe(msg)
   expect((await office.as(tech)('POST', 'application/submit', trip({}))).code).toBe(0)
   const { staff } = office.office
   const everybody = staff.people(staff.organizationsOf(id(boss))[0].id).map(({ userId }) => userId)
-  expect((await office.as(boss)('GET', `attendance/list?startDate=2025-06-01&endDate=2026-06-01&userIds=${everybody.join()}`)).msg).toBe('查询范围过大，请减少人员或天数')
+  expect(
+    (
+      await office.as(boss)(
+        'GET',
+        `attendance/list?startDate=2025-06-01&endDate=2026-06-01&userIds=${everybody.join()}`,
+      )
+    ).msg,
+  ).toBe('查询范围过大，请减少人员或天数')
 })
 
 test('an account without a company sends little, whatever the request', async () => {
@@ -49,7 +79,11 @@ test('a signature that is refused leaves nothing on disk', async () => {
     const body = new FormData()
     for (const name of ['applicationId', 'personWagesId ']) body.append(name, '1')
     body.append('file', new Blob(['x'], { type: 'image/png' }), '签名.png')
-    const reply = await fetch(`${office.address}/api/v1/${path}`, { method: 'POST', headers: { authorization: `Bearer ${office.token(boss)}` }, body })
+    const reply = await fetch(`${office.address}/api/v1/${path}`, {
+      method: 'POST',
+      headers: { authorization: `Bearer ${office.token(boss)}` },
+      body,
+    })
     expect(((await reply.json()) as { code: number }).code).toBe(404)
   }
   expect(files.count()).toBe(before)

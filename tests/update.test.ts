@@ -1,5 +1,14 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import Database from 'better-sqlite3'
@@ -14,21 +23,33 @@ const furnish = () => {
   for (const folder of ['app', 'server', 'model']) mkdirSync(join(place, folder))
   symlinkSync(resolve('node_modules'), join(place, 'node_modules'))
   write('package.json', '{ "type": "module" }')
-  write('vite.config.ts', `
+  write(
+    'vite.config.ts',
+    `
     import { lastRelease } from '${resolve('scripts/release.ts')}'
-    export default { root: 'app', logLevel: 'error', plugins: [lastRelease('${place}')], build: { outDir: '../dist.next/app', emptyOutDir: true } }`)
-  write('vite.server.config.ts', `export default { logLevel: 'error', build: { ssr: 'server/main.js', outDir: 'dist.next/server' } }`)
+    export default { root: 'app', logLevel: 'error', plugins: [lastRelease('${place}')], build: { outDir: '../dist.next/app', emptyOutDir: true } }`,
+  )
+  write(
+    'vite.server.config.ts',
+    `export default { logLevel: 'error', build: { ssr: 'server/main.js', outDir: 'dist.next/server' } }`,
+  )
   write('app/index.html', '<script type="module" src="/main.js"></script>')
   write('app/main.js', `import('./page.js').then(it => console.log(it.text))`)
   write('server/main.js', 'console.log(1)')
 }
 const run = (call: string) =>
-  execFileSync(process.execPath, ['--input-type=module', '-e', `import { build, readSettings } from '${resolve('scripts/prepare.mjs')}'; ${call}`], { cwd: place, encoding: 'utf8' })
+  execFileSync(
+    process.execPath,
+    ['--input-type=module', '-e', `import { build, readSettings } from '${resolve('scripts/prepare.mjs')}'; ${call}`],
+    { cwd: place, encoding: 'utf8' },
+  )
 const release = (text: string) => write('app/page.js', `export const text = '${text}'`)
 /** The texts of all pages that phones can still have. */
 const texts = (folder = 'dist') => {
   const assets = join(place, folder, 'app/assets')
-  return readdirSync(assets).flatMap(name => /page .+?(?=`)/.exec(readFileSync(join(assets, name), 'utf8'))?.[0] ?? []).sort()
+  return readdirSync(assets)
+    .flatMap(name => /page .+?(?=`)/.exec(readFileSync(join(assets, name), 'utf8'))?.[0] ?? [])
+    .sort()
 }
 
 test('an update waits beside the office that runs, and keeps the code of the release before', () => {

@@ -5,6 +5,12 @@ import { hasConsent } from './consent'
 export const countOpening = () => {
   if (!hasConsent()) return
   const today = new Date().toISOString().slice(0, 10)
-  const { count, lastCalledDate } = storage.get<{ count: number; lastCalledDate: string }>('versionData') ?? { count: 0, lastCalledDate: '' }
-  storage.set('versionData', lastCalledDate === today ? { count: count + 1, lastCalledDate } : { count: 0, lastCalledDate: today })
+  const { count, lastCalledDate } = storage.get<{ count: number; lastCalledDate: string }>('versionData') ?? {
+    count: 0,
+    lastCalledDate: '',
+  }
+  storage.set(
+    'versionData',
+    lastCalledDate === today ? { count: count + 1, lastCalledDate } : { count: 0, lastCalledDate: today },
+  )
 }

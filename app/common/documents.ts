@@ -25,7 +25,8 @@ const originOf = (address: string) => {
   }
 }
 /** A picture elsewhere would tell its sender when and from where each phone shows it: only a tap may fetch it. */
-export const isOurs = (address: string) => [location.origin, util.BASE_URL, util.BASEImage_URL].some(own => originOf(own) === originOf(address))
+export const isOurs = (address: string) =>
+  [location.origin, util.BASE_URL, util.BASEImage_URL].some(own => originOf(own) === originOf(address))
 
 export const ending = (name: string) => /\.(\w{1,8})$/.exec(name)?.[1].toLowerCase() ?? ''
 /** How a file ends: whoever renamed it may have left that out or written a date with dots, but its address still says it. */
@@ -46,7 +47,9 @@ export const previewImages = async (addresses: string[], at = 0, saving?: string
   let isOver = false
   let close = () => void (isOver = true)
   const closed = closeOnBackKey(() => close())
-  const [{ showImagePreview }] = await fetchCode(() => Promise.all([import('vant/es/image-preview'), import('vant/es/image-preview/style')])).catch(error => {
+  const [{ showImagePreview }] = await fetchCode(() =>
+    Promise.all([import('vant/es/image-preview'), import('vant/es/image-preview/style')]),
+  ).catch(error => {
     closed()
     throw error
   })
@@ -74,7 +77,8 @@ export const previewImages = async (addresses: string[], at = 0, saving?: string
     onChange: check,
     ...(saving && {
       className: 'holds',
-      onLongPress: async ({ index }: { index: number }) => (await choose(['保存相册'])) === 0 && saveToPhone({ url: addresses[index], contentType: 'image' }, saving),
+      onLongPress: async ({ index }: { index: number }) =>
+        (await choose(['保存相册'])) === 0 && saveToPhone({ url: addresses[index], contentType: 'image' }, saving),
     }),
   })
   close = () => preview?.close()
@@ -87,7 +91,10 @@ interface Loading {
 }
 
 /** What a file is called on this phone. */
-export const savedName = ({ url, name }: Source, served = decodeURIComponent(url.split(/[?#]/)[0].split('/').at(-1) || 'file')) => {
+export const savedName = (
+  { url, name }: Source,
+  served = decodeURIComponent(url.split(/[?#]/)[0].split('/').at(-1) || 'file'),
+) => {
   if (!name) return served
   // Whoever renames a file may leave its ending out or write a date with dots, but it says what opens it.
   const end = ending(served)
@@ -96,7 +103,11 @@ export const savedName = ({ url, name }: Source, served = decodeURIComponent(url
 
 /** What lies at the address; undefined, and said so, when it doesn't arrive. */
 export const loadFile = async (file: Source, how: Loading = {}) => {
-  const { status, data, name } = await download(file.url, how).catch(() => ({ status: 0, data: undefined, name: undefined }))
+  const { status, data, name } = await download(file.url, how).catch(() => ({
+    status: 0,
+    data: undefined,
+    name: undefined,
+  }))
   if (status === 200 && data) return { data, name: savedName(file, name) }
   if (!how.signal?.aborted) refuse(status)
 }
@@ -108,7 +119,10 @@ export const saveFile = async (file: Source, onProgress?: Loading['onProgress'])
 }
 
 /** Where the phone's other apps find it. */
-export const saveToPhone = async (file: Pick<FileRecord, 'url' | 'name' | 'contentType'>, saying = '文件下载中请勿退出') => {
+export const saveToPhone = async (
+  file: Pick<FileRecord, 'url' | 'name' | 'contentType'>,
+  saying = '文件下载中请勿退出',
+) => {
   const hide = showLoading(saying)
   const found = await loadFile(file).finally(hide)
   if (!found) return
@@ -122,7 +136,12 @@ export const checkFile = async (file: FileRecord, cache: Cache = 'recordFileList
   if (isLocal(copy) && openDocument(copy)) openedFiles.note(file, cache)
   else {
     // Large ones come on a page of their own, which a phone may have to open anew.
-    if ((file.size ?? 0) >= large) return void openPage('/subpkg1/pages/previewFile/downLoadFile', { data: file, cache, ...(section && { section }) })
+    if ((file.size ?? 0) >= large)
+      return void openPage('/subpkg1/pages/previewFile/downLoadFile', {
+        data: file,
+        cache,
+        ...(section && { section }),
+      })
     const hide = showLoading('文件加载中')
     const found = await loadFile(file).finally(hide)
     if (!found) return
@@ -132,7 +151,10 @@ export const checkFile = async (file: FileRecord, cache: Cache = 'recordFileList
 }
 
 /** Opens what somebody has put on the disk, each kind its own way. */
-export const openFile = async (file: FileRecord, { cache = 'micFileList' as Cache, zip = '暂不支持此类文件预览' } = {}) => {
+export const openFile = async (
+  file: FileRecord,
+  { cache = 'micFileList' as Cache, zip = '暂不支持此类文件预览' } = {},
+) => {
   const { opens } = fileKindOf(file.contentType)
   if (opens === 'nothing') return toast(zip)
   if (opens === 'document') return checkFile(file, cache)

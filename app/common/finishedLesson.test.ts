@@ -2,7 +2,11 @@ import { expect, test, vi } from 'vitest'
 import { type Envelope, sendWith } from '~/model/api/service'
 
 const kept = new Map<string, string>()
-vi.stubGlobal('localStorage', { getItem: (key: string) => kept.get(key) ?? null, setItem: (key: string, text: string) => kept.set(key, text), removeItem: (key: string) => kept.delete(key) })
+vi.stubGlobal('localStorage', {
+  getItem: (key: string) => kept.get(key) ?? null,
+  setItem: (key: string, text: string) => kept.set(key, text),
+  removeItem: (key: string) => kept.delete(key),
+})
 const { lasting, storage } = await import('~/app/frame/storage')
 const { toastState } = await import('~/app/frame/dialogs')
 const phone = new EventTarget()
@@ -10,7 +14,11 @@ vi.stubGlobal('document', phone)
 vi.stubGlobal('addEventListener', phone.addEventListener.bind(phone))
 const { sendFinishedLesson } = await import('./finishedLesson')
 
-const waiting = () => (lasting.get<{ userId: number; body: { sectionId: number } }[]>('outbox') ?? []).map(({ userId, body }) => [userId, body.sectionId])
+const waiting = () =>
+  (lasting.get<{ userId: number; body: { sectionId: number } }[]>('outbox') ?? []).map(({ userId, body }) => [
+    userId,
+    body.sectionId,
+  ])
 
 test('what was learned waits until the office has taken it; what it refuses is told once and dropped', async () => {
   let office: (section: unknown) => Envelope = () => ({ code: 0, msg: '', data: null })
@@ -33,7 +41,10 @@ test('what was learned waits until the office has taken it; what it refuses is t
   office = () => ({ code: 502, msg: '', data: null })
   sendFinishedLesson({ trainingId: 5, sectionId: 52 })
   await settled()
-  expect(waiting()).toEqual([[1, 51], [1, 52]])
+  expect(waiting()).toEqual([
+    [1, 51],
+    [1, 52],
+  ])
 
   // Somebody else uses the phone: it isn't theirs to report.
   storage.set('userId', 2)

@@ -9,4 +9,5 @@ export interface FinishedLesson {
 }
 
 /** It is done: the office hears of it as soon as it can, whatever becomes of the app. What no longer counts it says itself. */
-export const sendFinishedLesson = ({ trainingId, sectionId }: FinishedLesson) => outbox.leave('learned', { trainingId, sectionId, isCompleted: 1, ...currentCompany() })
+export const sendFinishedLesson = ({ trainingId, sectionId }: FinishedLesson) =>
+  outbox.leave('learned', { trainingId, sectionId, isCompleted: 1, ...currentCompany() })

@@ -3,7 +3,10 @@ import { fetchCode } from '~/app/frame/appVersion'
 import Retry from './Retry.vue'
 
 /** A part of a page that comes when it is first shown; when the network failed it can be asked for again. `meanwhile` stands in its place. */
-export const lazyPart = <Part extends Component>(load: () => Promise<Part | { default: Part }>, meanwhile?: Component) => {
+export const lazyPart = <Part extends Component>(
+  load: () => Promise<Part | { default: Part }>,
+  meanwhile?: Component,
+) => {
   const retry = shallowRef<() => void>()
   const again = () => {
     retry.value!()

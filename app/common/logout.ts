@@ -18,7 +18,10 @@ export const logOut = async () => {
     await new Promise(resolve => setTimeout(resolve, 1000))
     let files: unknown
     if (isTold) {
-      const isHeard = await loginApi.quitlogin().then(({ code }) => !isUnclear(code), () => false)
+      const isHeard = await loginApi.quitlogin().then(
+        ({ code }) => !isUnclear(code),
+        () => false,
+      )
       // Still logged in.
       if (!isHeard) return connectMessages()
       client.disconnect()

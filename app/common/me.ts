@@ -42,4 +42,8 @@ const renew = async () => {
   takeChangeSignal(['roles'])
 }
 // A login takes care of that itself.
-whenChanged('me', () => renew().catch(() => {}), () => topPage()?.route.path !== login.path)
+whenChanged(
+  'me',
+  () => renew().catch(() => {}),
+  () => topPage()?.route.path !== login.path,
+)

@@ -10,7 +10,7 @@ test.each([
   ['a day fast', '2026-12-03T18:05:00+08:00'],
   ['two days slow', '2026-11-30T18:05:00+08:00'],
   ['right', '2026-12-02T18:05:00+08:00'],
-])('a phone whose clock is %s shows the office\'s time', (_, phone) => {
+])("a phone whose clock is %s shows the office's time", (_, phone) => {
   vi.useFakeTimers({ toFake: ['Date'], now: new Date(phone) })
   const office = new Date('2026-12-02T18:05:00+08:00').getTime()
   // Tokyo's office, told to a phone anywhere.
@@ -21,7 +21,7 @@ test.each([
   expect(calculateDateRange(1)).toEqual({ startDate: '2026-11-26 00:00:00', endDate: '2026-12-02 23:59:59' })
 })
 
-test('what is picked and what is shown go by the office\'s clock, also after it has been changed for the winter', () => {
+test("what is picked and what is shown go by the office's clock, also after it has been changed for the winter", () => {
   // In summer, on a phone in Shanghai; the office is in New York.
   officeTime.hear(`${Date.now()} -240 America/New_York`, Date.now())
   const field = { key: 'at', label: '', kind: 'moment', sent: 'ms' } as const

@@ -2,15 +2,22 @@ import 'fake-indexeddb/auto'
 import { beforeEach, expect, test, vi } from 'vitest'
 
 const kept = new Map<string, string>()
-vi.stubGlobal('localStorage', { getItem: (key: string) => kept.get(key) ?? null, setItem: (key: string, text: string) => kept.set(key, text), removeItem: (key: string) => kept.delete(key) })
-vi.stubGlobal('navigator', { storage: { estimate: () => Promise.resolve({ quota: 5000 }), persist: () => Promise.resolve(true) } })
+vi.stubGlobal('localStorage', {
+  getItem: (key: string) => kept.get(key) ?? null,
+  setItem: (key: string, text: string) => kept.set(key, text),
+  removeItem: (key: string) => kept.delete(key),
+})
+vi.stubGlobal('navigator', {
+  storage: { estimate: () => Promise.resolve({ quota: 5000 }), persist: () => Promise.resolve(true) },
+})
 
 const { openedFiles } = await import('./openedFiles')
 const { readFile } = await import('~/app/frame/files')
 const { storage } = await import('~/app/frame/storage')
 
 const fileOf = (id: number) => ({ id, url: `/files/${id}`, name: `${id}.pdf` })
-const keep = (id: number, size: number, cache: 'micFileList' | 'partyBuildingFile' = 'micFileList') => openedFiles.keep(fileOf(id), cache, { data: new Blob(['x'.repeat(size)]), name: `${id}.pdf` })
+const keep = (id: number, size: number, cache: 'micFileList' | 'partyBuildingFile' = 'micFileList') =>
+  openedFiles.keep(fileOf(id), cache, { data: new Blob(['x'.repeat(size)]), name: `${id}.pdf` })
 const here = (path: string) => !!readFile(path)
 
 beforeEach(() => {
@@ -28,7 +35,10 @@ test('copies share a fifth of the phone’s room: the longest unopened give way,
   later()
   const third = await keep(3, 400)
   expect([first, second, third].map(here)).toEqual([true, false, true])
-  expect(openedFiles.list().map(({ data, date }) => [data.id, date])).toEqual([[1, '2026-12-01 08:02:00'], [3, '2026-12-01 08:03:00']])
+  expect(openedFiles.list().map(({ data, date }) => [data.id, date])).toEqual([
+    [1, '2026-12-01 08:02:00'],
+    [3, '2026-12-01 08:03:00'],
+  ])
   expect(openedFiles.find(2, 'partyBuildingFile')).toBeDefined()
 
   // The next user's list is their own; a copy that no list names any more goes first.

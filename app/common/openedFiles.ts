@@ -36,7 +36,10 @@ const mine = (cache: Cache) => {
 const write = (cache: Cache, list: Opened[]) => {
   const { all, userId } = mine(cache)
   const now = { userId, list }
-  storage.set(cache, all.some(by => same(by.userId, userId)) ? all.map(by => (same(by.userId, userId) ? now : by)) : [...all, now])
+  storage.set(
+    cache,
+    all.some(by => same(by.userId, userId)) ? all.map(by => (same(by.userId, userId) ? now : by)) : [...all, now],
+  )
 }
 
 /** Copies on this phone take no more than this, and no more than a fifth of what the browser gives. */
@@ -48,7 +51,11 @@ const makeRoom = async (size: number) => {
   if (!copies.length) void navigator.storage?.persist?.()
   const { quota = Infinity } = (await navigator.storage?.estimate?.()) ?? {}
   const room = Math.min(most, quota / 5)
-  const dates = new Map(caches.flatMap(cache => storage.get<OpenedBy[]>(cache) ?? []).flatMap(({ list }) => list.map(({ url, date }) => [url, date])))
+  const dates = new Map(
+    caches
+      .flatMap(cache => storage.get<OpenedBy[]>(cache) ?? [])
+      .flatMap(({ list }) => list.map(({ url, date }) => [url, date])),
+  )
   const opened = (path: string) => dates.get(path) ?? ''
   let used = copies.reduce((sum, copy) => sum + copy.size, size)
   for (const copy of copies.sort((one, other) => (opened(one.path) < opened(other.path) ? -1 : 1))) {
@@ -67,7 +74,12 @@ export const openedFiles = {
   note(file: FileRecord, cache: Cache, url = openedFiles.find(file.id, cache)?.url ?? file.url) {
     const { list } = mine(cache)
     const now = { url, date: getDate() }
-    write(cache, list.some(({ data }) => same(data.id, file.id)) ? list.map(entry => (same(entry.data.id, file.id) ? { ...entry, ...now } : entry)) : [...list, { ...now, data: file }])
+    write(
+      cache,
+      list.some(({ data }) => same(data.id, file.id))
+        ? list.map(entry => (same(entry.data.id, file.id) ? { ...entry, ...now } : entry))
+        : [...list, { ...now, data: file }],
+    )
   },
 
   /** Puts a copy on this phone: from now on the file opens without a network. */
@@ -81,6 +93,9 @@ export const openedFiles = {
   forget(id: Id, cache: Cache) {
     const url = openedFiles.find(id, cache)?.url
     if (isLocal(url)) dropFile(url)
-    write(cache, mine(cache).list.filter(({ data }) => !same(data.id, id)))
+    write(
+      cache,
+      mine(cache).list.filter(({ data }) => !same(data.id, id)),
+    )
   },
 }

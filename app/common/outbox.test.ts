@@ -6,7 +6,11 @@ let room = Infinity
 const noRoom = () => {
   throw new Error('the phone is full')
 }
-vi.stubGlobal('localStorage', { getItem: (key: string) => kept.get(key) ?? null, setItem: (key: string, text: string) => (text.length > room ? noRoom() : kept.set(key, text)), removeItem: (key: string) => kept.delete(key) })
+vi.stubGlobal('localStorage', {
+  getItem: (key: string) => kept.get(key) ?? null,
+  setItem: (key: string, text: string) => (text.length > room ? noRoom() : kept.set(key, text)),
+  removeItem: (key: string) => kept.delete(key),
+})
 const { storage } = await import('~/app/frame/storage')
 await import('~/app/frame/dialogs')
 const phone = new EventTarget()
@@ -25,7 +29,8 @@ const noNetwork = () => {
   throw new Error('no network')
 }
 const says = (code: number, msg: string) => () => ({ code, msg, data: null })
-const send = (pointCode: string, refusal?: string) => outbox.send('log', `${pointCode}打卡`, { pointCode }, [], () => refusal)
+const send = (pointCode: string, refusal?: string) =>
+  outbox.send('log', `${pointCode}打卡`, { pointCode }, [], () => refusal)
 const logIn = (userId: number) => {
   storage.set('token', 'a')
   storage.set('userId', userId)
@@ -60,8 +65,13 @@ test('what waits goes out once, for its owner alone; a refusal stays until it is
   logIn(1)
   office = says(403, '您不是该任务的巡检人员')
   await later(5)
-  expect(asked.slice(2).map(({ key, waited }) => [key, waited])).toEqual(asked.slice(0, 2).map(({ key }) => [key, 600_000]))
-  expect(outbox.mine().map(({ name, refused }) => [name, refused])).toEqual([['a打卡', '您不是该任务的巡检人员'], ['b打卡', '您不是该任务的巡检人员']])
+  expect(asked.slice(2).map(({ key, waited }) => [key, waited])).toEqual(
+    asked.slice(0, 2).map(({ key }) => [key, 600_000]),
+  )
+  expect(outbox.mine().map(({ name, refused }) => [name, refused])).toEqual([
+    ['a打卡', '您不是该任务的巡检人员'],
+    ['b打卡', '您不是该任务的巡检人员'],
+  ])
   for (const waiting of outbox.mine()) outbox.drop(waiting)
 
   office = noNetwork

@@ -48,7 +48,8 @@ const write = (now: Waiting[]) => {
   all.value = now
   return isWritten
 }
-const change = (key: string, more: Partial<Waiting>) => write(read().map(it => (it.key === key ? { ...it, ...more } : it)))
+const change = (key: string, more: Partial<Waiting>) =>
+  write(read().map(it => (it.key === key ? { ...it, ...more } : it)))
 const drop = ({ key }: Pick<Waiting, 'key'>) => {
   const gone = read().find(it => it.key === key)
   write(read().filter(it => it !== gone))
@@ -82,7 +83,11 @@ const sendPictures = async ({ key, pictures: given, body: { organizationId } }: 
     pictures[at] = { ...picture, id, url, name }
     change(key, { pictures: [...pictures] })
   }
-  return { pictures: pictures.filter(isThere).map(({ id, attachmentId, url, name }) => ({ id: id ?? attachmentId, url, name })) }
+  return {
+    pictures: pictures
+      .filter(isThere)
+      .map(({ id, attachmentId, url, name }) => ({ id: id ?? attachmentId, url, name })),
+  }
 }
 
 /** Nobody remembers after that, and the office takes it no more. */
@@ -103,7 +108,8 @@ const deliver = (waiting: Waiting) => {
   underWay.set(key, work)
   return work
 }
-const isAnswer = (reply: Envelope | undefined): reply is Envelope => !!reply && !isEnded(reply.code) && !isUnclear(reply.code)
+const isAnswer = (reply: Envelope | undefined): reply is Envelope =>
+  !!reply && !isEnded(reply.code) && !isUnclear(reply.code)
 const listeners = new Set<(sent: Waiting) => unknown>()
 const saidOf = ({ msg }: Envelope) => msg || '提交失败'
 const settle = (waiting: Waiting, reply: Envelope) => {
@@ -137,7 +143,10 @@ void sendWaiting()
 /** Longer than this nobody stands before a door in a cellar: undefined when there is no answer by then. */
 export const soon = <T>(work: Promise<T>): Promise<T | undefined> => {
   const hide = showLoading()
-  return Promise.race([work.catch(() => undefined), new Promise<undefined>(resolve => setTimeout(resolve, 3000))]).finally(hide)
+  return Promise.race([
+    work.catch(() => undefined),
+    new Promise<undefined>(resolve => setTimeout(resolve, 3000)),
+  ]).finally(hide)
 }
 
 const newKey = () => crypto.getRandomValues(new Uint32Array(4)).join('-')
@@ -162,14 +171,32 @@ export const outbox = {
     void sendWaiting()
   },
   /** The office's answer if it comes at once; else it is kept, unless the phone knows better by itself. */
-  async send(kind: Kind, name: string | undefined, body: Record<string, unknown>, pictures: AttachmentRecord[], refusal?: () => string | undefined): Promise<Envelope> {
+  async send(
+    kind: Kind,
+    name: string | undefined,
+    body: Record<string, unknown>,
+    pictures: AttachmentRecord[],
+    refusal?: () => string | undefined,
+  ): Promise<Envelope> {
     const key = newKey()
     // Copies of its own: those of the form go with its page.
     const own = pictures.flatMap((picture): AttachmentRecord[] => {
       const file = isThere(picture) ? undefined : readFile(picture.localUrl ?? '')
-      return isThere(picture) ? [{ ...picture, localUrl: undefined }] : file ? [{ ...picture, localUrl: keepFile(file, file.name, 'owed') }] : []
+      return isThere(picture)
+        ? [{ ...picture, localUrl: undefined }]
+        : file
+          ? [{ ...picture, localUrl: keepFile(file, file.name, 'owed') }]
+          : []
     })
-    const waiting: Waiting = { key, kind, userId: storage.get<Id>('userId')!, name, at: Date.now(), body, pictures: own }
+    const waiting: Waiting = {
+      key,
+      kind,
+      userId: storage.get<Id>('userId')!,
+      name,
+      at: Date.now(),
+      body,
+      pictures: own,
+    }
     const isWritten = write([...read(), waiting])
     const work = deliver(waiting)
     const reply = await soon(work)

@@ -76,11 +76,14 @@ export const pressAs = <T>(name: string, work: () => T): T => {
 /** A proxy's error page is no envelope: its status says what happened. */
 const envelope = <T>({ status, data }: { status: number; data: unknown }): Envelope<T> => {
   const body = data as Partial<Envelope<T>> | null
-  return typeof body?.code === 'number' ? (body as Envelope<T>) : { code: status === 200 ? 500 : status, msg: status === 413 ? '服务器不接收这么大的文件' : '', data: null as T }
+  return typeof body?.code === 'number'
+    ? (body as Envelope<T>)
+    : { code: status === 200 ? 500 : status, msg: status === 413 ? '服务器不接收这么大的文件' : '', data: null as T }
 }
 
 const offline = (error: unknown, says: boolean): never => {
-  if (says && !(error instanceof TransferError && error.reason === 'cancelled')) setTimeout(() => toast('网络错误，请稍后重试！', 2000), 500)
+  if (says && !(error instanceof TransferError && error.reason === 'cancelled'))
+    setTimeout(() => toast('网络错误，请稍后重试！', 2000), 500)
   throw error
 }
 
@@ -129,19 +132,39 @@ interface Transfer {
 }
 
 /** Uploads one file; an expired session and the like are dealt with as for any request. */
-export const upload = async <T>(path: string, file: File, fields: Record<string, unknown>, { waits, ...transfer }: Transfer = {}): Promise<Envelope<T>> => {
+export const upload = async <T>(
+  path: string,
+  file: File,
+  fields: Record<string, unknown>,
+  { waits, ...transfer }: Transfer = {},
+): Promise<Envelope<T>> => {
   const token = storage.get<string>('token')
   const reply = envelope<T>(
-    await sendFile(edition.BASE_URL + path, file, { fields, headers: headers({ bearer: true, organization: false }), ...transfer }),
+    await sendFile(edition.BASE_URL + path, file, {
+      fields,
+      headers: headers({ bearer: true, organization: false }),
+      ...transfer,
+    }),
   )
   explain(reply.code, token, false, !waits || !isUnclear(reply.code))
   return reply
 }
 
 /** One of several requests that bring a large file: it speaks only when the session has ended. */
-export const part = async <T>(method: string, path: string, type: string, body: Blob | string, transfer: Transfer & { silence: number }): Promise<Envelope<T>> => {
+export const part = async <T>(
+  method: string,
+  path: string,
+  type: string,
+  body: Blob | string,
+  transfer: Transfer & { silence: number },
+): Promise<Envelope<T>> => {
   const token = storage.get<string>('token')
-  const sending = { method, headers: { ...headers({ bearer: true, organization: false }), 'content-type': type }, body, ...transfer }
+  const sending = {
+    method,
+    headers: { ...headers({ bearer: true, organization: false }), 'content-type': type },
+    body,
+    ...transfer,
+  }
   const reply = envelope<T>(await sendBody(edition.BASE_URL + path, sending))
   explain(reply.code, token, false, false)
   return reply
@@ -152,7 +175,10 @@ export const download = async (address: string, transfer: Transfer = {}) => {
   const url = new URL(address, new URL(edition.BASE_URL, location.href))
   const own = url.origin === new URL(edition.BASE_URL, location.href).origin
   const token = storage.get<string>('token')
-  const reply = await fetchFile(url.href, { headers: own ? headers({ bearer: true, organization: true }) : {}, ...transfer })
+  const reply = await fetchFile(url.href, {
+    headers: own ? headers({ bearer: true, organization: true }) : {},
+    ...transfer,
+  })
   if (own && reply.type.includes('json') && reply.status === 200) {
     const { code, msg } = JSON.parse(await reply.data.text()) as Envelope
     if (code) {

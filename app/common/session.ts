@@ -36,7 +36,10 @@ export const loggedIn = (reply: LoginReply): boolean => {
 }
 
 /** After the token was refreshed for an organization. */
-export const refreshed = (reply: { token: string; roles: string[]; organization?: OrganizationRecord }, organization = reply.organization) => {
+export const refreshed = (
+  reply: { token: string; roles: string[]; organization?: OrganizationRecord },
+  organization = reply.organization,
+) => {
   storage.set('token', reply.token)
   storage.set('roles', reply.roles)
   if (!organization) return
@@ -46,7 +49,11 @@ export const refreshed = (reply: { token: string; roles: string[]; organization?
 }
 
 /** The user works for another organization from now on: of the earlier one only what they have half typed waits for their return. */
-export const switched = (reply: { token: string; roles: string[]; userId: Id }, organizationId: Id, organization?: OrganizationRecord) => {
+export const switched = (
+  reply: { token: string; roles: string[]; userId: Id },
+  organizationId: Id,
+  organization?: OrganizationRecord,
+) => {
   const kept = ['imLoginResponse', 'deviceToken'].map(key => [key, storage.get(key)] as const)
   storage.clear()
   for (const [key, value] of kept) storage.set(key, value)

@@ -14,7 +14,8 @@ export const useReply = <T>(ask: () => Promise<Envelope<T>>) => {
     const reply = await ask().catch(() => undefined)
     if (mine !== turn) return
     if (!reply) return void (failed.value = true)
-    failed.value = !!reply.code && data.value === undefined && (isEnded(reply.code) || reply.msg || codeTexts[reply.code])
+    failed.value =
+      !!reply.code && data.value === undefined && (isEnded(reply.code) || reply.msg || codeTexts[reply.code])
     if (reply.code) return void (isExplained(reply.code) || toast(reply.msg))
     data.value = reply.data
   }

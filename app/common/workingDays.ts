@@ -5,7 +5,9 @@ import { isExplained } from './errorCodes'
 import { toast } from '~/app/frame/dialogs'
 
 interface Schedule {
-  userClockShiftChedules: { clockShiftSchedules: (Pick<ClockShift, 'id' | 'clockShiftTimeIntervals'> & { shiftDate: string })[] }[]
+  userClockShiftChedules: {
+    clockShiftSchedules: (Pick<ClockShift, 'id' | 'clockShiftTimeIntervals'> & { shiftDate: string })[]
+  }[]
 }
 
 /** What the user's days ask by this rule; undefined when the office doesn't say. */
@@ -18,8 +20,15 @@ export const readWorkingDays = async (rule: ClockRule, first: string, last: stri
   const refused = [calendar, schedule].find(reply => reply?.code)
   if (refused) return void (isExplained(refused.code) || toast(refused.msg))
   const festivals = new Map((calendar.data as CalendarDay[]).map(day => [day.exactDate, day]))
-  const shifts = new Map((schedule?.data as Schedule | undefined)?.userClockShiftChedules[0]?.clockShiftSchedules.map(shift => [shift.shiftDate, { ...shift, isWorkday: shift.clockShiftTimeIntervals?.length ? 1 : 0 }]))
+  const shifts = new Map(
+    (schedule?.data as Schedule | undefined)?.userClockShiftChedules[0]?.clockShiftSchedules.map(shift => [
+      shift.shiftDate,
+      { ...shift, isWorkday: shift.clockShiftTimeIntervals?.length ? 1 : 0 },
+    ]),
+  )
   const dates = [first]
   while (dates.at(-1)! < last) dates.push(dayAfter(dates.at(-1)!))
-  return dates.flatMap(date => dutyOf(date, rule, { calendar: day => festivals.get(day), schedule: shifts.get(date) }) ?? [])
+  return dates.flatMap(
+    date => dutyOf(date, rule, { calendar: day => festivals.get(day), schedule: shifts.get(date) }) ?? [],
+  )
 }

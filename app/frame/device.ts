@@ -45,7 +45,9 @@ const position = (options: PositionOptions) =>
   )
 /** The phone's position (WGS-84); undefined without a right to it, or over plain http. Indoors often only a rough one is to be had. */
 export const whereAmI = async () =>
-  navigator.geolocation && ((await position({ enableHighAccuracy: true, timeout: 8000, maximumAge: 5000 })) ?? (await position({ timeout: 4000, maximumAge: 60_000 })))
+  navigator.geolocation &&
+  ((await position({ enableHighAccuracy: true, timeout: 8000, maximumAge: 5000 })) ??
+    (await position({ timeout: 4000, maximumAge: 60_000 })))
 
 /** Over plain http browsers give neither sound, picture nor place, whatever their settings say. */
 export const needsHttps = (device: string) => (isSecureContext ? undefined : `请通过https地址打开后使用${device}`)
@@ -53,14 +55,24 @@ export const needsHttps = (device: string) => (isSecureContext ? undefined : `�
 /** What somebody can do about a phone that doesn't tell where it is. */
 export const whyNowhere = async () => {
   const right = await navigator.permissions?.query({ name: 'geolocation' }).catch(() => undefined)
-  return needsHttps('定位') ?? (right?.state === 'denied' ? '请在手机和浏览器设置中允许使用位置信息' : '请打开手机定位，到开阔处重试')
+  return (
+    needsHttps('定位') ??
+    (right?.state === 'denied' ? '请在手机和浏览器设置中允许使用位置信息' : '请打开手机定位，到开阔处重试')
+  )
 }
 
 /** Into the phone's downloads, from where its album takes pictures; on Apple's phones only the share sheet leads there. */
 export const handOver = async (file: File) => {
   const share = systemInfo().platform === 'ios' && navigator.canShare?.({ files: [file] })
   // Some time after the tap it may no longer open.
-  if (share && (await navigator.share({ files: [file] }).then(() => true, error => error?.name === 'AbortError'))) return
+  if (
+    share &&
+    (await navigator.share({ files: [file] }).then(
+      () => true,
+      error => error?.name === 'AbortError',
+    ))
+  )
+    return
   const href = URL.createObjectURL(file)
   Object.assign(document.createElement('a'), { href, download: file.name }).click()
   setTimeout(() => URL.revokeObjectURL(href), 60_000)

@@ -61,7 +61,9 @@ export const ask = (question: Question) =>
     questions.push(asked)
   })
 
-export const sheets = shallowReactive<{ id: number; title?: string; choices: string[]; danger?: string; answer(at: number): void }[]>([])
+export const sheets = shallowReactive<
+  { id: number; title?: string; choices: string[]; danger?: string; answer(at: number): void }[]
+>([])
 
 /** A sheet of choices from below; -1 when the user picks none. `danger` is the one that takes something away. */
 export const choose = (choices: string[], title?: string, danger?: string) =>

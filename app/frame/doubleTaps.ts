@@ -14,7 +14,8 @@ export const dropDoubleTaps = () => {
   let last = { thing: document.documentElement as Element, x: 0, y: 0, until: 0 }
   const isAgain = ({ pointerType, detail, timeStamp, clientX, clientY }: PointerEvent) =>
     // A mouse counts by itself.
-    timeStamp < last.until && (pointerType === 'mouse' ? detail > 1 : Math.hypot(clientX - last.x, clientY - last.y) < near)
+    timeStamp < last.until &&
+    (pointerType === 'mouse' ? detail > 1 : Math.hypot(clientX - last.x, clientY - last.y) < near)
   const hear = (event: PointerEvent) => {
     // By a key, or by the app itself.
     if (!event.isTrusted || !event.detail) return

@@ -19,8 +19,7 @@ interface Kept {
 const kept = new Map<string, Kept>()
 let database: Promise<IDBPDatabase> | undefined
 
-const open = () =>
-  (database ??= openDB('files', 1, { upgrade: created => void created.createObjectStore('files') }))
+const open = () => (database ??= openDB('files', 1, { upgrade: created => void created.createObjectStore('files') }))
 
 /** A start lets go of the oldest files beyond this, and of whatever lies here for so long; copies have limits of their own. */
 const most = 200 * 1024 * 1024
@@ -59,16 +58,26 @@ export const keepFile = (blob: Blob, name: string, lasting: boolean | 'spare' | 
     console.warn(error)
     brief.add(path)
   }
-  if (spare || (lasting && blob.size <= most)) void open().then(it => it.put('files', file, path)).catch(hold)
+  if (spare || (lasting && blob.size <= most))
+    void open()
+      .then(it => it.put('files', file, path))
+      .catch(hold)
   return path
 }
 
-export const spareFiles = () => [...kept].flatMap(([path, { spare, blob }]) => (spare ? [{ path, size: blob.size }] : []))
+export const spareFiles = () =>
+  [...kept].flatMap(([path, { spare, blob }]) => (spare ? [{ path, size: blob.size }] : []))
 
 export const readFile = (path: string): File | undefined => {
   const file = kept.get(path)
   // An upload goes on where it broke off only with the same time.
-  return file && new File([file.blob], file.name, { type: file.blob.type, lastModified: (file.blob as Partial<File>).lastModified ?? file.time })
+  return (
+    file &&
+    new File([file.blob], file.name, {
+      type: file.blob.type,
+      lastModified: (file.blob as Partial<File>).lastModified ?? file.time,
+    })
+  )
 }
 
 /** It has found its place elsewhere: from now on it lasts no longer than the app. */

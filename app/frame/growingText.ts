@@ -10,4 +10,6 @@ const fit = (area: HTMLTextAreaElement) => {
 }
 
 /** A text area as high as its text: most browsers do that by `field-sizing`, those of older iPhones show a single line. */
-export const vGrows: ObjectDirective<HTMLTextAreaElement> = CSS.supports('field-sizing: content') ? {} : { mounted: fit, updated: fit }
+export const vGrows: ObjectDirective<HTMLTextAreaElement> = CSS.supports('field-sizing: content')
+  ? {}
+  : { mounted: fit, updated: fit }

@@ -51,7 +51,11 @@ afterEach(() => {
 })
 
 test('a move that is told late, or never, keeps the next page’s address waiting no longer than the browser itself', async () => {
-  for (const [next, takes, tells] of [['/soon', 10, true], ['/late', 900, true], ['/untold', 10, false]] as const) {
+  for (const [next, takes, tells] of [
+    ['/soon', 10, true],
+    ['/late', 900, true],
+    ['/untold', 10, false],
+  ] as const) {
     Object.assign(real, { takes, tells })
     app.back(1)
     open(next)

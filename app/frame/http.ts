@@ -23,7 +23,10 @@ interface Sending {
   answer?: 'text' | 'blob'
 }
 
-const transfer = (url: string, { method = 'GET', headers = {}, body, silence = 60_000, onProgress, signal, answer = 'text' }: Sending) =>
+const transfer = (
+  url: string,
+  { method = 'GET', headers = {}, body, silence = 60_000, onProgress, signal, answer = 'text' }: Sending,
+) =>
   new Promise<XMLHttpRequest>((resolve, reject) => {
     const request = new XMLHttpRequest()
     let timer: ReturnType<typeof setTimeout>
@@ -65,7 +68,12 @@ const parsed = (text: string): unknown => {
 
 export const send = async <T>(
   url: string,
-  { method, headers, data, timeout = 60_000 }: { method: string; headers?: Record<string, string>; data?: unknown; timeout?: number },
+  {
+    method,
+    headers,
+    data,
+    timeout = 60_000,
+  }: { method: string; headers?: Record<string, string>; data?: unknown; timeout?: number },
 ): Promise<Reply<T>> => {
   const reply = await fetch(url, {
     method: method.toUpperCase(),
@@ -98,7 +106,10 @@ export const sendFile = <T>(
   return sendBody(url, { method: 'POST', silence: 500_000, ...sending, body: form })
 }
 
-export const fetchFile = async (url: string, sending: Omit<Sending, 'body' | 'answer'> = {}): Promise<Reply<Blob> & { type: string; name?: string }> => {
+export const fetchFile = async (
+  url: string,
+  sending: Omit<Sending, 'body' | 'answer'> = {},
+): Promise<Reply<Blob> & { type: string; name?: string }> => {
   const request = await transfer(url, { ...sending, answer: 'blob' })
   const name = /filename\*=UTF-8''([^;]+)/i.exec(request.getResponseHeader('content-disposition') ?? '')?.[1]
   return {

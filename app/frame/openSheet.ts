@@ -36,7 +36,11 @@ export const showSheet = <T>(content: Component, props: object = {}, { stays }: 
 
 let isLoading = false
 /** One whose code loads at its first use: a second tap meanwhile opens no second one. */
-export const loadSheet = async <T>(load: () => Promise<{ default: Component }>, props: object = {}, how?: Pick<Overlay, 'stays'>) => {
+export const loadSheet = async <T>(
+  load: () => Promise<{ default: Component }>,
+  props: object = {},
+  how?: Pick<Overlay, 'stays'>,
+) => {
   if (isLoading) return
   isLoading = true
   const found = await fetchCode(load)

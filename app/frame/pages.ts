@@ -70,10 +70,15 @@ export const tabs = shallowReactive(new Map<string, Page>())
 export const motion = reactive({ name: 'slide' as 'slide' | 'still' })
 
 /** `notThere` stands for pages without content; `others` brings further tables, before a page of theirs is opened. */
-export const describePages = (table: Record<string, Route>, loads: Record<string, Load>, { notThere, others }: { notThere?: Component; others?: () => Promise<unknown> }) => {
+export const describePages = (
+  table: Record<string, Route>,
+  loads: Record<string, Load>,
+  { notThere, others }: { notThere?: Component; others?: () => Promise<unknown> },
+) => {
   Object.assign(contents, loads)
   // Where there is no page, nobody hears the bar's button.
-  for (const [path, route] of Object.entries(table)) routes[path] = contents[path] ? route : { ...route, button: undefined }
+  for (const [path, route] of Object.entries(table))
+    routes[path] = contents[path] ? route : { ...route, button: undefined }
   if (notThere) missing = markRaw(notThere)
   bringOthers = others
 }
@@ -107,7 +112,14 @@ const create = (route: Route, query: Record<string, unknown>, id = ++lastId): Op
     opener,
     covered: false,
     pulls: false,
-    listeners: { show: new Set(), hide: new Set(), bottom: new Set(), refresh: new Set(), button: new Set(), close: new Set() } as Page['listeners'],
+    listeners: {
+      show: new Set(),
+      hide: new Set(),
+      bottom: new Set(),
+      refresh: new Set(),
+      button: new Set(),
+      close: new Set(),
+    } as Page['listeners'],
     mounted: false,
   })
   return { page, channel }
@@ -178,9 +190,12 @@ const shift = (change: () => void, how: typeof motion.name) => {
     tell(after, 'show')
   }
   // What lies below stays drawn until the new page covers it.
-  setTimeout(() => {
-    for (const page of [...stack, ...tabs.values()]) page.covered = page !== topPage()
-  }, how === 'slide' ? slide : 0)
+  setTimeout(
+    () => {
+      for (const page of [...stack, ...tabs.values()]) page.covered = page !== topPage()
+    },
+    how === 'slide' ? slide : 0,
+  )
 }
 
 const text = (page: Page) => ({ page: page.id, path: page.route.path, query: JSON.stringify(page.query) })
@@ -257,7 +272,8 @@ export const switchTab = async (reference: string): Promise<boolean> => {
 
 type Motion = typeof motion.name
 
-const drop = (steps: number, how: Motion = 'slide') => shift(() => void stack.splice(Math.max(1, stack.length - steps)), how)
+const drop = (steps: number, how: Motion = 'slide') =>
+  shift(() => void stack.splice(Math.max(1, stack.length - steps)), how)
 
 /** After a reload the pages below are known to the browser alone: they open again from its history. */
 const reopen = (mark: browser.Mark, how: Motion) => {

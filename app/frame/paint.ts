@@ -3,5 +3,11 @@ const task = (ms = 0) => new Promise(resolve => setTimeout(resolve, ms))
 
 /** Once the user sees what stands now; of a hidden app nobody waits for a picture. */
 export const afterPaint = async () => {
-  if (!document.hidden) await Promise.race([frame().then(frame).then(() => task()), task(500)])
+  if (!document.hidden)
+    await Promise.race([
+      frame()
+        .then(frame)
+        .then(() => task()),
+      task(500),
+    ])
 }

@@ -12,7 +12,8 @@ export const thumbnailOf = (url = '') => url && `${url}${url.includes('?') ? '&'
 export const networkReturns = ref(0)
 globalThis.addEventListener?.('online', () => networkReturns.value++)
 const askAgain = () => {
-  for (const picture of globalThis.document?.images ?? []) if (picture.src && picture.complete && !picture.naturalWidth) picture.setAttribute('src', picture.src)
+  for (const picture of globalThis.document?.images ?? [])
+    if (picture.src && picture.complete && !picture.naturalWidth) picture.setAttribute('src', picture.src)
 }
 watch(networkReturns, () => {
   askAgain()
@@ -22,7 +23,10 @@ watch(networkReturns, () => {
 
 export const scaledDown = (source: CanvasImageSource, width: number, height: number, most: number) => {
   const scale = Math.min(1, most / Math.max(width, height))
-  const canvas = Object.assign(document.createElement('canvas'), { width: Math.round(width * scale) || 1, height: Math.round(height * scale) || 1 })
+  const canvas = Object.assign(document.createElement('canvas'), {
+    width: Math.round(width * scale) || 1,
+    height: Math.round(height * scale) || 1,
+  })
   const context = canvas.getContext('2d')!
   // JPEG knows no transparency: it would turn black.
   context.fillStyle = '#fff'
@@ -41,8 +45,15 @@ export const makeSmaller = async (file: File) => {
   const { width, height } = bitmap
   const canvas = scaledDown(bitmap, width, height, longest)
   bitmap.close()
-  const goesAsItIs = file.type === 'image/gif' || (readEverywhere.includes(file.type) && canvas.width === width && file.size < lightEnough)
+  const goesAsItIs =
+    file.type === 'image/gif' ||
+    (readEverywhere.includes(file.type) && canvas.width === width && file.size < lightEnough)
   const blob = goesAsItIs ? null : await new Promise<Blob | null>(resolve => canvas.toBlob(resolve, 'image/jpeg', 0.85))
   if (!blob) return { light: file, canvas, width, height }
-  return { light: new File([blob], `${file.name.replace(/\.\w+$/, '')}.jpg`, { type: 'image/jpeg' }), canvas, width: canvas.width, height: canvas.height }
+  return {
+    light: new File([blob], `${file.name.replace(/\.\w+$/, '')}.jpg`, { type: 'image/jpeg' }),
+    canvas,
+    width: canvas.width,
+    height: canvas.height,
+  }
 }

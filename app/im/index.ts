@@ -16,7 +16,9 @@ const session = () => (storage.get('token') ? storage.get<LoginReply['imLoginRes
 const renew = async () => {
   const before = session()
   if (!before) return
-  const reply = await loginApi.getImtoken({ clientId: plugin.getClientId(), platform: Config.getQLNPlatform() }).catch(() => undefined)
+  const reply = await loginApi
+    .getImtoken({ clientId: plugin.getClientId(), platform: Config.getQLNPlatform() })
+    .catch(() => undefined)
   if (reply?.code !== 0 || session()?.userId !== before.userId) return
   storage.set('imLoginResponse', { ...before, token: reply.data.token })
   return reply.data.token

@@ -1,5 +1,22 @@
 import type {
-  AttendanceDay, CalendarDay, ClockPosition, ClockRecord, ClockRule, ClockShift, ClockShiftCycle, CommutingDayRecord, CommutingTotals, LeaveRow, LeaveTotal, OvertimeRow, OvertimeRule, OwnRule, PersonRow, RuleMember, ScheduledDay, SpecialDate,
+  AttendanceDay,
+  CalendarDay,
+  ClockPosition,
+  ClockRecord,
+  ClockRule,
+  ClockShift,
+  ClockShiftCycle,
+  CommutingDayRecord,
+  CommutingTotals,
+  LeaveRow,
+  LeaveTotal,
+  OvertimeRow,
+  OvertimeRule,
+  OwnRule,
+  PersonRow,
+  RuleMember,
+  ScheduledDay,
+  SpecialDate,
 } from '~/model/records/attendance'
 import { type Id, type Page, service } from './service'
 
@@ -12,7 +29,10 @@ interface Replies {
   inquireLocation: Page<ClockPosition>
   inquireSpecialDates: Page<SpecialDate>
   shiftCycleList: Page<ClockShiftCycle>
-  getShiftSchedule: { userClockShiftChedules: { userId: Id; clockShiftSchedules: ScheduledDay[]; isOpenToday?: boolean }[]; coming?: { userId: Id; name: string }[] }
+  getShiftSchedule: {
+    userClockShiftChedules: { userId: Id; clockShiftSchedules: ScheduledDay[]; isOpenToday?: boolean }[]
+    coming?: { userId: Id; name: string }[]
+  }
   clockCheck: boolean
   clockIn: ClockRecord
   getRecord: ClockRecord

@@ -1,5 +1,17 @@
 import type { equipmentBodies } from '~/model/bodies/equipment'
-import type { Device, DeviceAlarmRecord, DeviceDetail, DeviceGroup, DeviceOptions, DeviceRow, DeviceRule, DeviceStatistics, DeviceStatisticsEntry, DeviceType, PassengerFlow } from '~/model/records/equipment'
+import type {
+  Device,
+  DeviceAlarmRecord,
+  DeviceDetail,
+  DeviceGroup,
+  DeviceOptions,
+  DeviceRow,
+  DeviceRule,
+  DeviceStatistics,
+  DeviceStatisticsEntry,
+  DeviceType,
+  PassengerFlow,
+} from '~/model/records/equipment'
 import { type Page, service } from './service'
 
 interface Replies {

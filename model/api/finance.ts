@@ -1,4 +1,15 @@
-import type { PmContract, PmDailyRecord, PmFinancial, PmFinancialReport, PmFinancialRow, PmPerformDetail, PmProjectMember, PmRisk, PmRiskAssignment, PmRiskHandling } from '../records/finance'
+import type {
+  PmContract,
+  PmDailyRecord,
+  PmFinancial,
+  PmFinancialReport,
+  PmFinancialRow,
+  PmPerformDetail,
+  PmProjectMember,
+  PmRisk,
+  PmRiskAssignment,
+  PmRiskHandling,
+} from '../records/finance'
 import type { PmChangeRecord, PmProgress, ProjectEntry } from '../records/projects'
 import { type Page, service } from './service'
 

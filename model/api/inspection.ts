@@ -1,5 +1,17 @@
 import type { inspectionBodies } from '~/model/bodies/inspection'
-import type { CheckItem, InspectionFault, InspectionLog, InspectionPoint, InspectionRepair, InspectionRoute, InspectionTask, PointLog, PointLogDetail, TaskPoint, TaskPoints } from '~/model/records/inspection'
+import type {
+  CheckItem,
+  InspectionFault,
+  InspectionLog,
+  InspectionPoint,
+  InspectionRepair,
+  InspectionRoute,
+  InspectionTask,
+  PointLog,
+  PointLogDetail,
+  TaskPoint,
+  TaskPoints,
+} from '~/model/records/inspection'
 import { type Page, service } from './service'
 
 interface Replies {

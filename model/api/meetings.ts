@@ -1,5 +1,13 @@
 import type { meetingBodies } from '~/model/bodies/meetings'
-import type { BookingDetail, BookingParticipant, BookingRecord, InvitationDetail, InvitationRecord, MeetingRoom, RoomSchedule } from '~/model/records/meetings'
+import type {
+  BookingDetail,
+  BookingParticipant,
+  BookingRecord,
+  InvitationDetail,
+  InvitationRecord,
+  MeetingRoom,
+  RoomSchedule,
+} from '~/model/records/meetings'
 import { type Page, service } from './service'
 
 interface Replies {

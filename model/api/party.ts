@@ -1,5 +1,14 @@
 import type { learningBodies } from '~/model/bodies/learning'
-import type { Chapter, Course, CourseResource, CourseSectionLink, Training, TrainingCourse, TrainingDetail, TrainingUserStat } from '~/model/records/learning'
+import type {
+  Chapter,
+  Course,
+  CourseResource,
+  CourseSectionLink,
+  Training,
+  TrainingCourse,
+  TrainingDetail,
+  TrainingUserStat,
+} from '~/model/records/learning'
 import type { Span } from '~/model/rules/learning'
 import { type Page, service } from './service'
 

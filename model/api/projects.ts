@@ -1,4 +1,13 @@
-import type { PmArchive, PmArchiveFile, PmChangeRecord, PmMemberDeclaration, PmProgress, PmProgressReport, PmProject, ProjectEntry } from '../records/projects'
+import type {
+  PmArchive,
+  PmArchiveFile,
+  PmChangeRecord,
+  PmMemberDeclaration,
+  PmProgress,
+  PmProgressReport,
+  PmProject,
+  ProjectEntry,
+} from '../records/projects'
 import { type Page, service } from './service'
 
 interface ProjectReplies {

@@ -1,5 +1,11 @@
 import type { Material, MaterialDistribution, StockMovement } from '~/model/records/materials'
-import type { ReportCycleStat, ReportDayGroup, ReportRecord, ReportTemplate, ReportTemplateTotal } from '~/model/records/reports'
+import type {
+  ReportCycleStat,
+  ReportDayGroup,
+  ReportRecord,
+  ReportTemplate,
+  ReportTemplateTotal,
+} from '~/model/records/reports'
 import { type Id, type Page, service } from './service'
 
 interface ReportReplies {

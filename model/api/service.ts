@@ -51,17 +51,21 @@ type Ids<Text extends string, Found extends unknown[] = []> = Text extends `${st
 type Changing<Given> = Given & { opened?: Partial<Given> }
 
 /** What a line takes: `Given` where a schema says so, else whatever the page has. */
-type Last<Given, Name extends 'query' | 'body'> = unknown extends Given ? [given?: Query] : Name extends 'query' ? [query?: Given] : [body: Changing<Given>]
+type Last<Given, Name extends 'query' | 'body'> = unknown extends Given
+  ? [given?: Query]
+  : Name extends 'query'
+    ? [query?: Given]
+    : [body: Changing<Given>]
 
 type Arguments<Text extends string, Given> = Text extends `l: ${infer Rest}`
   ? [...Arguments<Rest, Given>, loading?: boolean]
   : Text extends `${string}{.${string}}${string}`
-  ? [record: { id: Id } & (unknown extends Given ? object : Given)]
-  : Text extends `${string} ?`
-    ? [...Ids<Text>, ...Last<Given, 'query'>]
-    : Text extends `${string} body`
-      ? [...Ids<Text>, ...Last<Given, 'body'>]
-      : Ids<Text>
+    ? [record: { id: Id } & (unknown extends Given ? object : Given)]
+    : Text extends `${string} ?`
+      ? [...Ids<Text>, ...Last<Given, 'query'>]
+      : Text extends `${string} body`
+        ? [...Ids<Text>, ...Last<Given, 'body'>]
+        : Ids<Text>
 
 export type Request<Text extends string = string, Reply = unknown, Given = unknown> = ((
   ...given: Arguments<Text, Given>
@@ -111,7 +115,9 @@ const request = (line: Line) => {
 export const service =
   <Replies = object, Bodies = object>() =>
   <const Lines extends Record<string, string>>(off: string, lines: Lines) =>
-    Object.fromEntries(Object.entries(lines).map(([name, text]) => [name, request(readLine(text, off))])) as unknown as {
+    Object.fromEntries(
+      Object.entries(lines).map(([name, text]) => [name, request(readLine(text, off))]),
+    ) as unknown as {
       [Name in keyof Lines]: Request<
         Lines[Name],
         Name extends keyof Replies ? Replies[Name] : unknown,

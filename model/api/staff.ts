@@ -1,5 +1,13 @@
 import type { EmployeeRecord, PersonRecord } from '~/model/records/people'
-import type { EmployeeLeaveQuotas, LeaveQuota, Payslip, PayslipEntry, RosterCounts, StaffApplication, WageUser } from '~/model/records/staff'
+import type {
+  EmployeeLeaveQuotas,
+  LeaveQuota,
+  Payslip,
+  PayslipEntry,
+  RosterCounts,
+  StaffApplication,
+  WageUser,
+} from '~/model/records/staff'
 import { type Page, service } from './service'
 
 interface PersonnelReplies {

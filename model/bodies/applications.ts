@@ -20,14 +20,22 @@ const filter = {
 
 /** What the requests of `applicationApi` take. */
 export const applicationBodies = {
-  getTemplate: z.object({ jobCategory: count(), applicationType: count(), organizationId: maybeId, projectId: maybeId }),
+  getTemplate: z.object({
+    jobCategory: count(),
+    applicationType: count(),
+    organizationId: maybeId,
+    projectId: maybeId,
+  }),
   submit: z.object({
     applicationType: id,
     jobCategory: count(),
     name: text(60),
     projectId: maybeId,
     organizationId: maybeId,
-    params: many(z.object({ code: text(60), value: text(5000), name: text(60), id: z.coerce.number().int().optional() }), 100),
+    params: many(
+      z.object({ code: text(60), value: text(5000), name: text(60), id: z.coerce.number().int().optional() }),
+      100,
+    ),
     attchments: files,
     auditUser: chain,
     copyUser: chain,

@@ -29,19 +29,29 @@ const shift = z.object({
   id: maybeId,
   ruleId: maybeId,
   name: text(8),
-  week: z.union([z.string().regex(/^([0-6](,[0-6]){0,6})?$/), z.null()]).optional().transform(value => value ?? undefined),
+  week: z
+    .union([z.string().regex(/^([0-6](,[0-6]){0,6})?$/), z.null()])
+    .optional()
+    .transform(value => value ?? undefined),
   isWorkday: flag.default(1),
-  clockShiftTimeIntervals: many(interval, 4).nullish().transform(list => list ?? []),
+  clockShiftTimeIntervals: many(interval, 4)
+    .nullish()
+    .transform(list => list ?? []),
   enableRestTime: maybeFlag,
   restLimitStart: time.nullish().transform(value => value ?? '12:00'),
   restLimitEnd: time.nullish().transform(value => value ?? '13:00'),
   enableElastic: maybeFlag,
-  mapClockShiftElastic: named(z.coerce.string().max(20)).nullish().transform(map => map ?? undefined),
+  mapClockShiftElastic: named(z.coerce.string().max(20))
+    .nullish()
+    .transform(map => map ?? undefined),
   workDuration: figure(-1, 1440),
   startNewDayClockTime: time.nullish().transform(value => value ?? undefined),
 })
 
-const coordinate = (most: number, name: string) => figure(-most, most, `请输入正确的${name}`).refine(value => value !== undefined, `${name}不能为空`).transform(Number)
+const coordinate = (most: number, name: string) =>
+  figure(-most, most, `请输入正确的${name}`)
+    .refine(value => value !== undefined, `${name}不能为空`)
+    .transform(Number)
 const position = z.object({
   id: maybeId,
   name: text(100),
@@ -58,7 +68,10 @@ const dates = z.string().transform((value, context) => {
     context.addIssue({ code: 'custom', message: '请选择日期' })
     return z.NEVER
   }
-  return found.map(one => one.data as string).sort().join(',')
+  return found
+    .map(one => one.data as string)
+    .sort()
+    .join(',')
 })
 const special = z
   .object({
@@ -70,7 +83,10 @@ const special = z
     reason: text(20, '请填写事由'),
   })
   .refine(({ isTimeInterval, specialDate }) => !!isTimeInterval === specialDate.includes(','), '请选择日期')
-  .refine(({ isNeedClock, specialDateClockTimes }) => !isNeedClock || areInOrder(specialDateClockTimes), '请设置合理的时间段')
+  .refine(
+    ({ isNeedClock, specialDateClockTimes }) => !isNeedClock || areInOrder(specialDateClockTimes),
+    '请设置合理的时间段',
+  )
 
 const minutes = z.coerce.number().int().min(0).max(1440)
 const overtime = z.object({
@@ -81,7 +97,10 @@ const overtime = z.object({
   isAccounting: flag,
   deductRestTimeDurations: many(z.object({ overtimeDuration: minutes, deductDuration: minutes }), 5),
   deductRestTimeIntervals: many(z.object({ startTime: time, endTime: time }), 20),
-  overtimeParams: many(z.object({ code: text(80), value: text(20).refine(value => Number(value) >= 0, '请输入数字') }), 20),
+  overtimeParams: many(
+    z.object({ code: text(80), value: text(20).refine(value => Number(value) >= 0, '请输入数字') }),
+    20,
+  ),
 })
 const overtimes = many(overtime, 3, { least: 3 })
 
@@ -115,7 +134,9 @@ const someone = z.object({ ...range, userId: maybeId })
 
 const picture = z.string().max(2_000_000)
 /** What the phone measured of a face; nothing where the picture shows none. */
-const faceMeasure = many(z.number().min(-10).max(10), 128, { least: 128 }).nullish().transform(measure => measure ?? undefined)
+const faceMeasure = many(z.number().min(-10).max(10), 128, { least: 128 })
+  .nullish()
+  .transform(measure => measure ?? undefined)
 
 /** What the requests of `attendanceApi` take. */
 export const attendanceBodies = {
@@ -179,7 +200,14 @@ export const attendanceBodies = {
   saveShiftSchedule: z.object({
     ruleId: id,
     ...range,
-    userClockShiftSchedules: many(z.object({ userId: id, days: many(day, 2000).optional(), clockShiftSchedules: many(z.object({ shiftDate: day, shiftId: id }), 2000) }), 5000),
+    userClockShiftSchedules: many(
+      z.object({
+        userId: id,
+        days: many(day, 2000).optional(),
+        clockShiftSchedules: many(z.object({ shiftDate: day, shiftId: id }), 2000),
+      }),
+      5000,
+    ),
   }),
 
   getCalendar: z.object(range),

@@ -7,8 +7,18 @@ const orNone = count(-1)
 
 const most = 5000
 const member = z
-  .object({ memberId: maybeId, userId: maybeId, memberName: z.string().nullish(), name: z.string().nullish(), opened: many(id, most).optional() })
-  .transform(({ memberId, userId, memberName, name, opened }) => ({ id: memberId ?? userId ?? 0, name: memberName ?? name ?? '', opened }))
+  .object({
+    memberId: maybeId,
+    userId: maybeId,
+    memberName: z.string().nullish(),
+    name: z.string().nullish(),
+    opened: many(id, most).optional(),
+  })
+  .transform(({ memberId, userId, memberName, name, opened }) => ({
+    id: memberId ?? userId ?? 0,
+    name: memberName ?? name ?? '',
+    opened,
+  }))
 const members = many(member, most)
 /** A list has no room beside it: its first entry says who was there when the picker opened, and nothing else when nobody was chosen. */
 const chosen = members.transform(list => ({ members: list.filter(({ id }) => id), opened: list[0]?.opened }))
@@ -16,13 +26,26 @@ const chosen = members.transform(list => ({ members: list.filter(({ id }) => id)
 /** As long as the names of uploads may be. */
 const longest = 200
 const spaces = z.object({ ...place, diskType: count(1, 2), spaceType: count(1, 2), partyBuildingType: orNone })
-const files = z.object({ ...place, cloudDiskId: maybeId, parentId: orNone, name: text(longest), isDir: count(0, 1), partyBuildingType: orNone })
+const files = z.object({
+  ...place,
+  cloudDiskId: maybeId,
+  parentId: orNone,
+  name: text(longest),
+  isDir: count(0, 1),
+  partyBuildingType: orNone,
+})
 const shares = z.object({ ...place, isCancel: count(0, 1) })
 const name = text(longest, '名称不能为空')
 
 /** What the requests of `cloudDiskApi` for files take. */
 export const diskBodies = {
-  createShareSpace: z.object({ ...place, diskType: count(1, 2), spaceType: count(1, 2), partyBuildingType: orNone, name }),
+  createShareSpace: z.object({
+    ...place,
+    diskType: count(1, 2),
+    spaceType: count(1, 2),
+    partyBuildingType: orNone,
+    name,
+  }),
   putShareSpace: z.object({ ...place, name }),
   setSpaceMember: chosen,
   getSpaceList: spaces,
@@ -33,7 +56,11 @@ export const diskBodies = {
     cloudDiskId: id,
     /** Of a new folder, as it stands among the files. */
     name: text(longest),
-    files: many(z.object({ id: maybeId, attachmentId: maybeId, name: text(longest), parentId: orNone, isDir: count(0, 1) }), 200, { least: 1, need: '请先上传文件' }),
+    files: many(
+      z.object({ id: maybeId, attachmentId: maybeId, name: text(longest), parentId: orNone, isDir: count(0, 1) }),
+      200,
+      { least: 1, need: '请先上传文件' },
+    ),
   }),
   getSpaceFileListMe: files,
   getSpaceFileListParty: files,
@@ -42,7 +69,13 @@ export const diskBodies = {
   setSpaceFileMember: chosen,
   delSpaceFileALL: z.object({ ids }),
   /** Address and name are those that the office knows. */
-  fileShare: z.object({ ...place, cloudDiskFileId: id, url: z.unknown().optional(), name: z.unknown().optional(), members }),
+  fileShare: z.object({
+    ...place,
+    cloudDiskFileId: id,
+    url: z.unknown().optional(),
+    name: z.unknown().optional(),
+    members,
+  }),
   getfileShareListMe: shares,
   getfileShareListMemberMe: shares,
 }

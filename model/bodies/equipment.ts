@@ -34,18 +34,27 @@ const device = z.object({
 })
 
 /** Its name beside its limits: each is changed by itself. */
-const rule = z.object({ name: text(100), deviceId: id, content: z.string().max(10_000) }).transform(({ name, deviceId, content }, { addIssue }) => {
-  const limits = readJson(content)
-  if (!(limits instanceof Object)) addIssue('提交的内容有误')
-  return { ...(limits as Record<string, unknown>), ruleName: name, deviceId }
-})
+const rule = z
+  .object({ name: text(100), deviceId: id, content: z.string().max(10_000) })
+  .transform(({ name, deviceId, content }, { addIssue }) => {
+    const limits = readJson(content)
+    if (!(limits instanceof Object)) addIssue('提交的内容有误')
+    return { ...(limits as Record<string, unknown>), ruleName: name, deviceId }
+  })
 
 /** What the requests of `deviceApi` take. */
 export const equipmentBodies = {
   getdevicelist: z.object({ deviceTypes: ids }),
   getjklist: z.object({ pageSize: count(-1), agreementType: count(1, 2), deviceTypeValues: ids, name: text(100) }),
   getdevicesdetail: z.object({ deviceTypes: ids, agreementType: count(1, 2), deviceName: text(100) }),
-  adddevicegroup: z.object({ organizationId: maybeId, name: text(100, '区域名称不能为空！'), orderNo: count(0, 1e6), regionX: text(50, '区域坐标(X)不能为空！'), regionY: text(50, '区域坐标(Y)不能为空！'), regionZ: text(50, '区域坐标(Z)不能为空！') }),
+  adddevicegroup: z.object({
+    organizationId: maybeId,
+    name: text(100, '区域名称不能为空！'),
+    orderNo: count(0, 1e6),
+    regionX: text(50, '区域坐标(X)不能为空！'),
+    regionY: text(50, '区域坐标(Y)不能为空！'),
+    regionZ: text(50, '区域坐标(Z)不能为空！'),
+  }),
   getdeviceregion: z.object({ deviceName: text(100) }),
   joindevicegroup: z.object({ deviceIds: ids }),
   detachdevicegroup: z.object({ deviceIds: ids }),
@@ -59,5 +68,11 @@ export const equipmentBodies = {
   getpassengerflow: z.object(range),
   adddeviceIdrule: rule,
   /** Topic and content of a command are the office's own: what else comes with it is not read. */
-  deviceoperate: z.object({ deviceId: id, type: count(1, 20), figure: figure(0, 100), condMode: count(1, 2), isStartStop: flag }),
+  deviceoperate: z.object({
+    deviceId: id,
+    type: count(1, 20),
+    figure: figure(0, 100),
+    condMode: count(1, 2),
+    isStartStop: flag,
+  }),
 }

@@ -15,8 +15,18 @@ const question = z
     isRequired: z.boolean(),
     popupList: many(option, 200, { tooMany: '选项最多200个' }).optional(),
   })
-  .transform(({ popupList, ...asked }) => ({ ...asked, code: asked.type, value: asked.type === 9 ? [] : '', checkTitle: false, ...(isChoice(asked.type) ? { popupList } : {}) }))
-  .refine(({ type, popupList }) => !isChoice(type) || (!!popupList?.length && new Set(popupList.map(({ uid }) => uid)).size === popupList.length), untitled)
+  .transform(({ popupList, ...asked }) => ({
+    ...asked,
+    code: asked.type,
+    value: asked.type === 9 ? [] : '',
+    checkTitle: false,
+    ...(isChoice(asked.type) ? { popupList } : {}),
+  }))
+  .refine(
+    ({ type, popupList }) =>
+      !isChoice(type) || (!!popupList?.length && new Set(popupList.map(({ uid }) => uid)).size === popupList.length),
+    untitled,
+  )
 
 /** Of what comes back of a form only the answers count: the office knows its questions. */
 const chosen = z.object({ uid: z.string() })
@@ -24,13 +34,22 @@ const answer = z.object({ value: z.union([z.string().max(5000), chosen, many(cho
 
 /** What the requests of `cloudDiskApi` for forms take. */
 export const formBodies = {
-  addFormTemplate: z.object({ ...place, name, content: json(many(question, 300, { least: 1, need: '请选择表单问题', tooMany: '最多300个问题' })) }),
+  addFormTemplate: z.object({
+    ...place,
+    name,
+    content: json(many(question, 300, { least: 1, need: '请选择表单问题', tooMany: '最多300个问题' })),
+  }),
   /** Its questions stay: records have answered them. */
   putFormTemplate: z.object({ ...place, name }),
   getFormTemplate: z.object(place),
   getFormTemplateMember: z.object(place),
   putFormTemplateMember: z.object({ organizationId: maybeId, projectId: maybeId, members: ids }),
   remind: z.object({ members: ids }),
-  addFormRecord: z.object({ ...place, formTemplateId: id, name: z.unknown().optional(), content: json(many(answer, 300)) }),
+  addFormRecord: z.object({
+    ...place,
+    formTemplateId: id,
+    name: z.unknown().optional(),
+    content: json(many(answer, 300)),
+  }),
   getRecordListHistory: z.object({ ...place, formTemplateIds: ids, creatorIds: ids }),
 }

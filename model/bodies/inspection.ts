@@ -3,7 +3,9 @@ import { count, day, figure, files, id, json, many, maybeId, people, text } from
 
 const place = { organizationId: maybeId, projectId: maybeId }
 const list = z.object(place)
-const time = text(5).refine(value => !value || /^([01]?\d|2[0-3]):[0-5]\d$/.test(value)).transform(value => value.padStart(value ? 5 : 0, '0'))
+const time = text(5)
+  .refine(value => !value || /^([01]?\d|2[0-3]):[0-5]\d$/.test(value))
+  .transform(value => value.padStart(value ? 5 : 0, '0'))
 
 /** Of all check items of a point together; each has at least a letter and an end. */
 const longestItems = 5000
@@ -22,7 +24,10 @@ const route = z.object({
   name: text(100, '线路名称不能为空'),
   duration: figure(0, 10_000, '路线时长应为0至10000分钟'),
   description: text(1000),
-  points: many(z.looseObject({ pointId: maybeId, id: maybeId }).transform(({ pointId, id }) => pointId ?? id ?? 0), 500),
+  points: many(
+    z.looseObject({ pointId: maybeId, id: maybeId }).transform(({ pointId, id }) => pointId ?? id ?? 0),
+    500,
+  ),
 })
 const task = z.object({
   ...place,
@@ -41,7 +46,12 @@ const task = z.object({
 })
 
 /** Every item has its answer. */
-const answers = json(many(z.looseObject({ name: z.string().max(longestItems), value: z.boolean('检查项不能为空') }), longestItems / 2).nullish()).transform(items => (items ?? []).map(({ name, value }) => ({ name, value })))
+const answers = json(
+  many(
+    z.looseObject({ name: z.string().max(longestItems), value: z.boolean('检查项不能为空') }),
+    longestItems / 2,
+  ).nullish(),
+).transform(items => (items ?? []).map(({ name, value }) => ({ name, value })))
 const visit = {
   ...place,
   taskId: id,

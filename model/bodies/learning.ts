@@ -20,7 +20,10 @@ const training = z.object({
   startTime: moment,
   endTime: moment,
   users: people,
-  courses: many(z.object({ courseId: id }).transform(({ courseId }) => courseId), 200),
+  courses: many(
+    z.object({ courseId: id }).transform(({ courseId }) => courseId),
+    200,
+  ),
 })
 
 /** What the requests of `partyCourseApi` take. */
@@ -28,14 +31,36 @@ export const learningBodies = {
   addCourseResources: resource,
   putCourseResources: resource,
   getCourseResourcesList: search,
-  addCourse: z.object({ ...branch, id: maybeId, name: text(100, '课程名称不能为空'), picture: files, highlights: text(2000), isRelease: flag.optional() }),
+  addCourse: z.object({
+    ...branch,
+    id: maybeId,
+    name: text(100, '课程名称不能为空'),
+    picture: files,
+    highlights: text(2000),
+    isRelease: flag.optional(),
+  }),
   getCourseList: search,
-  addCourseRelationship: z.object({ ...branch, sectionId: maybeId, chapterIndex: count(1, 9999), sectionIndex: count(1, 9999), resourceId: id }),
+  addCourseRelationship: z.object({
+    ...branch,
+    sectionId: maybeId,
+    chapterIndex: count(1, 9999),
+    sectionIndex: count(1, 9999),
+    resourceId: id,
+  }),
   getCourseRelationshipList: z.object(branch),
   getTrainingList: search,
   addTraining: training,
   putTraining: training,
   getTrainingListMe: search,
   /** `waited`: ms without a network; `seen`: what was played of a film that isn't completed yet. */
-  getCourseStudy: z.object({ organizationId: maybeId, projectId: maybeId, trainingId: id, sectionId: id, isCompleted: count(0, 1), waited: figure(0, 7 * 86_400_000), filmId: maybeId, seen: many(z.tuple([second, second]), mostSpans).default([]) }),
+  getCourseStudy: z.object({
+    organizationId: maybeId,
+    projectId: maybeId,
+    trainingId: id,
+    sectionId: id,
+    isCompleted: count(0, 1),
+    waited: figure(0, 7 * 86_400_000),
+    filmId: maybeId,
+    seen: many(z.tuple([second, second]), mostSpans).default([]),
+  }),
 }

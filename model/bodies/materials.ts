@@ -1,7 +1,9 @@
 import { z } from 'zod'
 import { count, day, figure, files, id, many, people, text } from '~/model/records/wire'
 
-const amount = figure(1, 1e6, '请输入合法的物品数量').refine(value => value !== undefined && Number.isInteger(value), '请输入合法的物品数量').transform(Number)
+const amount = figure(1, 1e6, '请输入合法的物品数量')
+  .refine(value => value !== undefined && Number.isInteger(value), '请输入合法的物品数量')
+  .transform(Number)
 const material = z.object({
   name: text(100, '商品名称不能为空'),
   unit: text(40),
@@ -23,7 +25,10 @@ export const materialBodies = {
   addMaterial: z.object({ materialId: id, quantity: amount }),
   addDistribute: z.object({
     employees: people.refine(list => list.length > 0, '请选择分发人员'),
-    distributeDetails: many(z.object({ materialId: id, quantity: amount }), 200, { least: 1, need: '请选择分发的物品' }),
+    distributeDetails: many(z.object({ materialId: id, quantity: amount }), 200, {
+      least: 1,
+      need: '请选择分发的物品',
+    }),
   }),
   getDistributeList: z.object({ name: text(100), code: text(100), distributeType: count() }),
   getDistributeOwnerList: z.object({ status: count(0, 1) }),

@@ -7,7 +7,11 @@ const day = { roomStartTime: moment, roomEndTime: moment }
 const room = z.object({
   ...place,
   name: text(30, '请输入会议室名称'),
-  containNumber: z.coerce.number('请输入正确的容纳人数').int('请输入正确的容纳人数').min(1, '请输入正确的容纳人数').max(100_000, '请输入正确的容纳人数'),
+  containNumber: z.coerce
+    .number('请输入正确的容纳人数')
+    .int('请输入正确的容纳人数')
+    .min(1, '请输入正确的容纳人数')
+    .max(100_000, '请输入正确的容纳人数'),
   position: text(60, '请输入所在位置'),
   deviceType: z.string('请选择设备').regex(/^[1-5](,[1-5]){0,4}$/, '请选择设备'),
 })

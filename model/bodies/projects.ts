@@ -2,7 +2,13 @@ import { z } from 'zod'
 import { count, day, files, id, ids, json, many, maybeId, text } from '~/model/records/wire'
 
 /** Of every list of records that belong to projects. */
-export const pmFilter = { pmProjectName: text(100), auditResult: ids, pmProjectIds: ids, status: ids, pmProjectType: count() }
+export const pmFilter = {
+  pmProjectName: text(100),
+  auditResult: ids,
+  pmProjectIds: ids,
+  status: ids,
+  pmProjectType: count(),
+}
 /** Passes or rejects a record, a change or a report. */
 export const pmDecision = z.object({ pmAuditObjectId: id, pmAuditProcessId: maybeId, auditOpinion: text(200) })
 /** Which state of a record a change was written over. */
@@ -12,8 +18,18 @@ const needed = (what: string) => day.refine(value => !!value, what).transform(St
 const person = (name: string) => ({ id: maybeId, [`${name}UserId`]: id, [`${name}OrganizationId`]: maybeId })
 const project = z.object({
   name: text(100, '项目名称不能为空'),
-  projectLeaders: many(z.object(person('leader') as { id: typeof maybeId; leaderUserId: typeof id; leaderOrganizationId: typeof maybeId }), 20, { least: 1, need: '项目领导不能为空' }),
-  projectManagers: many(z.object({ ...(person('manager') as { id: typeof maybeId; managerUserId: typeof id; managerOrganizationId: typeof maybeId }), managerType: count(1, 100) }), 40),
+  projectLeaders: many(
+    z.object(person('leader') as { id: typeof maybeId; leaderUserId: typeof id; leaderOrganizationId: typeof maybeId }),
+    20,
+    { least: 1, need: '项目领导不能为空' },
+  ),
+  projectManagers: many(
+    z.object({
+      ...(person('manager') as { id: typeof maybeId; managerUserId: typeof id; managerOrganizationId: typeof maybeId }),
+      managerType: count(1, 100),
+    }),
+    40,
+  ),
   projectType: count(1, 100),
   businessType: count(1, 2),
   /** -1: none. */
@@ -35,12 +51,25 @@ const stage = z.object({
   endDate: needed('卡片信息不能为空'),
   isMilestone: count(0, 1),
 })
-const baseline = z.object({ pmProjectId: id, progressDetails: json(many(stage, 60, { least: 1, need: '卡片信息不能为空' })) })
+const baseline = z.object({
+  pmProjectId: id,
+  progressDetails: json(many(stage, 60, { least: 1, need: '卡片信息不能为空' })),
+})
 
 const groupPerson = z.object({ id: maybeId, userId: id, userOrganizationId: maybeId })
 const groups = z.object({
   pmProjectId: id,
-  memberGroups: many(z.object({ id: maybeId, name: text(40, '小组信息不能有空值'), duty: text(50, '小组信息不能有空值'), groupLeaders: many(groupPerson, 1), groupMembers: many(groupPerson, 500) }), 50, { least: 1, need: '小组信息不能有空值' }),
+  memberGroups: many(
+    z.object({
+      id: maybeId,
+      name: text(40, '小组信息不能有空值'),
+      duty: text(50, '小组信息不能有空值'),
+      groupLeaders: many(groupPerson, 1),
+      groupMembers: many(groupPerson, 500),
+    }),
+    50,
+    { least: 1, need: '小组信息不能有空值' },
+  ),
 })
 
 /** What the requests of `pmProjectApi` and `pmProgressApi` take. */
@@ -61,7 +90,11 @@ export const progressBodies = {
   scheduleReject: pmDecision,
   scheduleChangePass: pmDecision,
   scheduleChangeReject: pmDecision,
-  scheduleReport: z.object({ progressDetailStatus: count(0, 2), content: text(2000, '项目进度情况不能为空'), attachments: files }),
+  scheduleReport: z.object({
+    progressDetailStatus: count(0, 2),
+    content: text(2000, '项目进度情况不能为空'),
+    attachments: files,
+  }),
   scheduleReportPass: pmDecision,
   scheduleReportReject: pmDecision,
 }
@@ -75,9 +108,20 @@ export const memberBodies = {
   personnelChangeReject: pmDecision,
 }
 
-const copies = many(z.object({ copyRecipientId: id, copyRecipientOrganizationId: maybeId }), 50, { least: 1, need: '抄送人不能为空' })
-const archiveFiles = many(z.object({ annexId: id, annexName: text(200), pmDoucmentType: count(1, 100) }), 100, { least: 1, need: '上传附件不能为空' })
-const archive = z.object({ pmProjectId: id, description: text(2000), projectCopyRecipients: copies, arichivesDetais: archiveFiles })
+const copies = many(z.object({ copyRecipientId: id, copyRecipientOrganizationId: maybeId }), 50, {
+  least: 1,
+  need: '抄送人不能为空',
+})
+const archiveFiles = many(z.object({ annexId: id, annexName: text(200), pmDoucmentType: count(1, 100) }), 100, {
+  least: 1,
+  need: '上传附件不能为空',
+})
+const archive = z.object({
+  pmProjectId: id,
+  description: text(2000),
+  projectCopyRecipients: copies,
+  arichivesDetais: archiveFiles,
+})
 const archiveQuery = z.object({ fileName: text(100), archivesId: maybeId, pmProjectId: maybeId })
 export const archiveBodies = {
   getArchivesList: z.object(pmFilter),

@@ -22,7 +22,9 @@ export const reportBodies = {
     period: count(0, 1e14),
     /** An own one of the same period: it counts no more. */
     replaces: maybeId,
-    reportParams: many(z.object({ code: text(60), value: text(5000), name: text(100) }), 60).nullish().transform(params => params ?? []),
+    reportParams: many(z.object({ code: text(60), value: text(5000), name: text(100) }), 60)
+      .nullish()
+      .transform(params => params ?? []),
     attchments: files.refine(list => list.length <= 9, '图片数量至多9个'),
     performDetails: many(named(z.unknown()), 100).nullish(),
   }),

@@ -2,7 +2,17 @@ import { MessageContentType as Type } from './constants'
 import { MessageContent, type MessagePayload, NotificationMessageContent } from './content'
 import { directory } from './directory'
 import { anything, type Field, flag, list, number, record, text } from './fields'
-import { _patchToJavaLong, b64_to_utf8, type Long, longValue, pack, stringValue, unpack, unpackText, utf8_to_b64 } from './long'
+import {
+  _patchToJavaLong,
+  b64_to_utf8,
+  type Long,
+  longValue,
+  pack,
+  stringValue,
+  unpack,
+  unpackText,
+  utf8_to_b64,
+} from './long'
 import type { Message } from './message'
 
 /** How a field travels when it isn't written as it is; `read` also sees the whole record. */
@@ -99,7 +109,11 @@ const call = <Fields extends object>(
       const value = (name: string, { write }: Form) => (write ? write(fields[name]) : fields[name])
       const payload = Object.assign(super.encode(), { content: fields[callId] })
       if (alone) payload.binaryContent = utf8_to_b64(value(...place(alone)) as string)
-      else if (places.length) payload.binaryContent = pack(Object.fromEntries(places.map(([key, name, form]) => [key, value(name, form)])), ...longs)
+      else if (places.length)
+        payload.binaryContent = pack(
+          Object.fromEntries(places.map(([key, name, form]) => [key, value(name, form)])),
+          ...longs,
+        )
       return payload
     }
     override decode(payload: MessagePayload) {
@@ -158,9 +172,14 @@ interface Answer {
 }
 const answer: Kind<Answer> = { text: ['audioOnly', digit], digest: '' }
 
-export class CallAnswerMessageContent extends call<Answer & { inviteMessageUid?: Long }>(Type.VOIP_CONTENT_TYPE_ACCEPT, answer) {
+export class CallAnswerMessageContent extends call<Answer & { inviteMessageUid?: Long }>(
+  Type.VOIP_CONTENT_TYPE_ACCEPT,
+  answer,
+) {
   override encode() {
-    return Object.assign(super.encode(), { extra: _patchToJavaLong(JSON.stringify({ u: uid.write(this.inviteMessageUid) }), 'u') })
+    return Object.assign(super.encode(), {
+      extra: _patchToJavaLong(JSON.stringify({ u: uid.write(this.inviteMessageUid) }), 'u'),
+    })
   }
   override decode(payload: MessagePayload) {
     super.decode(payload)
@@ -180,7 +199,10 @@ export class CallByeMessageContent extends call<{ reason?: number; inviteMsgUid?
   }
 }
 
-export class CallSignalMessageContent extends call<{ payload: string }>(Type.VOIP_CONTENT_TYPE_SIGNAL, { text: 'payload', digest: '' }) {
+export class CallSignalMessageContent extends call<{ payload: string }>(Type.VOIP_CONTENT_TYPE_SIGNAL, {
+  text: 'payload',
+  digest: '',
+}) {
   override payload = ''
 }
 
@@ -214,14 +236,19 @@ export class CallAddParticipantNotification extends call<{
   override encode() {
     const { callId, audioOnly, participants, existParticipants = [] } = this
     const ids = existParticipants.map(({ userId }) => userId)
-    return Object.assign(super.encode(), { pushData: JSON.stringify({ callId, audioOnly: !!audioOnly, participants, existParticipants: ids }) })
+    return Object.assign(super.encode(), {
+      pushData: JSON.stringify({ callId, audioOnly: !!audioOnly, participants, existParticipants: ids }),
+    })
   }
 }
 
-export class CallMuteVideoNotification extends call<{ existParticipants?: Participant[]; videoMuted?: boolean }>(Type.VOIP_CONTENT_TYPE_MUTE_VIDEO, {
-  keys: { existParticipants: 'existParticipants', videoMuted: 'videoMuted' },
-  notification: true,
-}) {
+export class CallMuteVideoNotification extends call<{ existParticipants?: Participant[]; videoMuted?: boolean }>(
+  Type.VOIP_CONTENT_TYPE_MUTE_VIDEO,
+  {
+    keys: { existParticipants: 'existParticipants', videoMuted: 'videoMuted' },
+    notification: true,
+  },
+) {
   formatNotification() {
     return 'mute video'
   }
@@ -256,13 +283,18 @@ export class ConferenceInviteMessageContent extends call<{
   }
 }
 
-export class ConferenceChangeModeMessageContent extends call<{ audience?: boolean }>(Type.CONFERENCE_CONTENT_TYPE_CHANGE_MODE, {
-  keys: { a: ['audience', truthy] },
-  built: ['callId', 'audience'],
-  optional: true,
-}) {}
+export class ConferenceChangeModeMessageContent extends call<{ audience?: boolean }>(
+  Type.CONFERENCE_CONTENT_TYPE_CHANGE_MODE,
+  {
+    keys: { a: ['audience', truthy] },
+    built: ['callId', 'audience'],
+    optional: true,
+  },
+) {}
 
-export class ConferenceKickoffMemberMessageContent extends call(Type.CONFERENCE_CONTENT_TYPE_KICKOFF_MEMBER, { built: ['callId'] }) {}
+export class ConferenceKickoffMemberMessageContent extends call(Type.CONFERENCE_CONTENT_TYPE_KICKOFF_MEMBER, {
+  built: ['callId'],
+}) {}
 
 export class ConferenceCommandMessageContent extends call<{
   conferenceId?: string
@@ -299,7 +331,11 @@ export class ConferenceCommandMessageContent extends call<{
   } as const
 }
 
-export class MultiCallOngoingMessageContent extends call<{ initiator?: string; audioOnly?: boolean; targets?: string[] }>(Type.VOIP_Multi_Call_Ongoing, {
+export class MultiCallOngoingMessageContent extends call<{
+  initiator?: string
+  audioOnly?: boolean
+  targets?: string[]
+}>(Type.VOIP_Multi_Call_Ongoing, {
   keys: { initiator: 'initiator', audioOnly: 'audioOnly', targets: 'targets' },
   built: ['callId', 'initiator', 'audioOnly', 'targets'],
 }) {

@@ -105,14 +105,20 @@ const messageOf = (entry: Entry): Message => {
     mediaType: entry.mt,
     remoteMediaUrl: entry.mru,
   })
-  return Object.assign(new Message(new Conversation(entry.type, entry.target, entry.line), messageContentFromMessagePayload(payload, entry.from)), {
-    messageUid: longValue(entry.uid),
-    from: entry.from,
-    to: entry.tos,
-    direction: entry.direction,
-    status: entry.status,
-    timestamp: Number(entry.serverTime),
-  })
+  return Object.assign(
+    new Message(
+      new Conversation(entry.type, entry.target, entry.line),
+      messageContentFromMessagePayload(payload, entry.from),
+    ),
+    {
+      messageUid: longValue(entry.uid),
+      from: entry.from,
+      to: entry.tos,
+      direction: entry.direction,
+      status: entry.status,
+      timestamp: Number(entry.serverTime),
+    },
+  )
 }
 
 /** Several messages sent as one. */
@@ -133,7 +139,9 @@ export class CompositeMessageContent extends MediaMessageContent {
     this.messages = messages
       .flatMap(message =>
         message.messageContent instanceof ArticlesMessageContent
-          ? message.messageContent.toLinkMessageContent().map(link => Object.assign(new Message(), message, { messageContent: link }))
+          ? message.messageContent
+              .toLinkMessageContent()
+              .map(link => Object.assign(new Message(), message, { messageContent: link }))
           : [message],
       )
       .sort((a, b) => compare(a.messageUid, b.messageUid))
@@ -161,7 +169,10 @@ export class CompositeMessageContent extends MediaMessageContent {
     }
     if (words) payload.searchableContent = words.slice(0, longest)
     if (cut && !this.file)
-      this.file = directory.writeFile(`qnl-${Date.now()}.data`, longs.reduce(_patchToJavaLong, JSON.stringify({ ms: all })))
+      this.file = directory.writeFile(
+        `qnl-${Date.now()}.data`,
+        longs.reduce(_patchToJavaLong, JSON.stringify({ ms: all })),
+      )
     payload.binaryContent = pack({ ms: cut ?? all }, ...longs)
     return payload
   }
@@ -242,7 +253,10 @@ export class ArticlesMessageContent extends MessageContent {
     return this.topArticle.title
   }
   override encode() {
-    const binaryContent = pack({ top: this.topArticle.toJson(), subArticles: this.subArticles?.map(article => article.toJson()) })
+    const binaryContent = pack({
+      top: this.topArticle.toJson(),
+      subArticles: this.subArticles?.map(article => article.toJson()),
+    })
     return Object.assign(super.encode(), { binaryContent })
   }
   override decode(payload: MessagePayload) {
@@ -256,7 +270,14 @@ export class ArticlesMessageContent extends MessageContent {
   }
 }
 
-const richFields = record({ remark: text, exName: text, exPortrait: text, exUrl: text, appId: text, datas: list(record({ key: text, value: text })) })
+const richFields = record({
+  remark: text,
+  exName: text,
+  exPortrait: text,
+  exUrl: text,
+  appId: text,
+  datas: list(record({ key: text, value: text })),
+})
 
 export class RichNotificationMessageContent extends NotificationMessageContent {
   title = ''
@@ -275,10 +296,18 @@ export class RichNotificationMessageContent extends NotificationMessageContent {
   }
   override encode() {
     const { title, desc, remark, exName, exPortrait, exUrl, appId, datas } = this
-    return Object.assign(super.encode(), { pushContent: title, content: desc, binaryContent: pack({ remark, exName, exPortrait, exUrl, appId, datas }) })
+    return Object.assign(super.encode(), {
+      pushContent: title,
+      content: desc,
+      binaryContent: pack({ remark, exName, exPortrait, exUrl, appId, datas }),
+    })
   }
   override decode(payload: MessagePayload) {
     super.decode(payload)
-    Object.assign(this, { title: payload.pushContent ?? '', desc: payload.content ?? '' }, unpack(payload.binaryContent, richFields))
+    Object.assign(
+      this,
+      { title: payload.pushContent ?? '', desc: payload.content ?? '' },
+      unpack(payload.binaryContent, richFields),
+    )
   }
 }

@@ -7,7 +7,12 @@ import * as groups from './groupNotices'
 import * as notices from './notices'
 import { MessageContents } from './registry'
 
-const row = (name: string, type: number, contentClazz: new () => MessageContent) => ({ name, flag: flagOf(type), type, contentClazz })
+const row = (name: string, type: number, contentClazz: new () => MessageContent) => ({
+  name,
+  flag: flagOf(type),
+  type,
+  contentClazz,
+})
 
 /** Every content type by name. */
 MessageContents.push(
@@ -33,19 +38,43 @@ MessageContents.push(
   row('createGroupNotification', Type.CreateGroup_Notification, groups.CreateGroupNotification),
   row('dismissGroupNotification', Type.DismissGroup_Notification, groups.DismissGroupNotification),
   row('kickoffGroupMemberNotification', Type.KickOffGroupMember_Notification, groups.KickoffGroupMemberNotification),
-  row('kickoffGroupMemberVisiableNotification', Type.KickOffGroupMember_Visible_Notification, groups.KickoffGroupMemberVisibleNotification),
+  row(
+    'kickoffGroupMemberVisiableNotification',
+    Type.KickOffGroupMember_Visible_Notification,
+    groups.KickoffGroupMemberVisibleNotification,
+  ),
   row('modifyGroupAliasNotification', Type.ModifyGroupAlias_Notification, groups.ModifyGroupAliasNotification),
   row('modifyGroupExtraNotification', Type.ModifyGroupExtra_Notification, groups.ModifyGroupExtraNotification),
-  row('modifyGroupMemberExtraNotification', Type.ModifyGroupMemberExtra_Notification, groups.ModifyGroupMemberExtraNotification),
+  row(
+    'modifyGroupMemberExtraNotification',
+    Type.ModifyGroupMemberExtra_Notification,
+    groups.ModifyGroupMemberExtraNotification,
+  ),
   row('quitGroupNotification', Type.QuitGroup_Notification, groups.QuitGroupNotification),
   row('quitGroupVisiableNotification', Type.QuitGroup_Visible_Notification, groups.QuitGroupVisibleNotification),
   row('transferGroupOwnerNotification', Type.TransferGroupOwner_Notification, groups.TransferGroupOwnerNotification),
   row('groupJoinTypeNotificationContent', Type.ChangeJoinType_Notification, groups.GroupJoinTypeNotificationContent),
   row('groupMuteNotificationContent', Type.MuteGroup_Notification, groups.GroupMuteNotificationContent),
-  row('groupPrivateChatNotificationContent', Type.ChangePrivateChat_Notification, groups.GroupPrivateChatNotificationContent),
-  row('groupSetManagerNotificationContent', Type.SetGroupManager_Notification, groups.GroupSetManagerNotificationContent),
-  row('muteGroupMemberNotificationContent', Type.MuteGroupMember_Notification, groups.MuteGroupMemberNotificationContent),
-  row('allowGroupMemberNotificationContent', Type.AllowGroupMember_Notification, groups.AllowGroupMemberNotificationContent),
+  row(
+    'groupPrivateChatNotificationContent',
+    Type.ChangePrivateChat_Notification,
+    groups.GroupPrivateChatNotificationContent,
+  ),
+  row(
+    'groupSetManagerNotificationContent',
+    Type.SetGroupManager_Notification,
+    groups.GroupSetManagerNotificationContent,
+  ),
+  row(
+    'muteGroupMemberNotificationContent',
+    Type.MuteGroupMember_Notification,
+    groups.MuteGroupMemberNotificationContent,
+  ),
+  row(
+    'allowGroupMemberNotificationContent',
+    Type.AllowGroupMember_Notification,
+    groups.AllowGroupMemberNotificationContent,
+  ),
   row('recall', Type.RecallMessage_Notification, notices.RecallMessageNotification),
   row('delete', Type.DeleteMessage_Notification, notices.DeleteMessageNotification),
   row('streamingTextGenerating', Type.Streaming_Text_Generating, contents.StreamingTextGeneratingMessageContent),
@@ -60,7 +89,11 @@ MessageContents.push(
   row('callMuteVideo', Type.VOIP_CONTENT_TYPE_MUTE_VIDEO, calls.CallMuteVideoNotification),
   row('conferenceInvite', Type.CONFERENCE_CONTENT_TYPE_INVITE, calls.ConferenceInviteMessageContent),
   row('conferenceChangeMode', Type.CONFERENCE_CONTENT_TYPE_CHANGE_MODE, calls.ConferenceChangeModeMessageContent),
-  row('conferenceKickoffMember', Type.CONFERENCE_CONTENT_TYPE_KICKOFF_MEMBER, calls.ConferenceKickoffMemberMessageContent),
+  row(
+    'conferenceKickoffMember',
+    Type.CONFERENCE_CONTENT_TYPE_KICKOFF_MEMBER,
+    calls.ConferenceKickoffMemberMessageContent,
+  ),
   row('multiCallOngoing', Type.VOIP_Multi_Call_Ongoing, calls.MultiCallOngoingMessageContent),
   row('joinCallRequest', Type.VOIP_Join_Call_Request, calls.JoinCallRequestMessageContent),
   row('markUnreadMessage', Type.Mark_Unread_Sync, notices.MarkUnreadMessageContent),

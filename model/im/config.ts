@@ -12,9 +12,24 @@ export class Config {
   static ENABLE_AUTO_LOGIN = true
   static ENABLE_MULTI_VOIP_CALL = true
   static ENABLE_SINGLE_VOIP_CALL = true
-  static DEFAULT_PORTRAIT_URL = picture(100, '#eceae6', '#b8b1a6', 'M50 20a18 18 0 1 1 0 36 18 18 0 0 1 0-36zM16 100c0-22 15-34 34-34s34 12 34 34z')
-  static DEFAULT_ORGANIZATION_PORTRAIT_URL = picture(80, '#f5ecdf', '#c49d62', 'M16 64V24l26-9v49h-5V54h-8v10zM46 32h18v32H46z')
-  static DEFAULT_DEPARTMENT_PORTRAIT_URL = picture(80, '#f5ecdf', '#c49d62', 'M31 16h18v14h-7v8h18v10h7v14H49V48h7v-6H24v6h7v14H13V48h7V38h18v-8h-7z')
+  static DEFAULT_PORTRAIT_URL = picture(
+    100,
+    '#eceae6',
+    '#b8b1a6',
+    'M50 20a18 18 0 1 1 0 36 18 18 0 0 1 0-36zM16 100c0-22 15-34 34-34s34 12 34 34z',
+  )
+  static DEFAULT_ORGANIZATION_PORTRAIT_URL = picture(
+    80,
+    '#f5ecdf',
+    '#c49d62',
+    'M16 64V24l26-9v49h-5V54h-8v10zM46 32h18v32H46z',
+  )
+  static DEFAULT_DEPARTMENT_PORTRAIT_URL = picture(
+    80,
+    '#f5ecdf',
+    '#c49d62',
+    'M31 16h18v14h-7v8h18v10h7v14H49V48h7v-6H24v6h7v14H13V48h7V38h18v-8h-7z',
+  )
   static DEFAULT_VIDEO_POSTER = picture(256, '#3b3a38', '#d9d4cb', 'M100 84l76 44-76 44z')
   static APP_SERVER = '/people'
   static ORGANIZATION_SERVER = ''

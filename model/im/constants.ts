@@ -123,8 +123,28 @@ export const QRCodePrefix = {
     `${QRCodePrefix.QR_CODE_PREFIX_CONFERENCE}${conferenceId}${password ? `/?pwd=${password}` : ''}`,
 }
 
-export const MessageStatus = { All: -1, Sending: 0, Sent: 1, SendFailure: 2, Mentioned: 3, AllMentioned: 4, Unread: 5, Readed: 6, Played: 7 } as const
-export const MessageContentMediaType = { General: 0, Image: 1, Voice: 2, Video: 3, File: 4, Portrait: 5, Favorite: 6, Sticker: 7, Moments: 8 } as const
+export const MessageStatus = {
+  All: -1,
+  Sending: 0,
+  Sent: 1,
+  SendFailure: 2,
+  Mentioned: 3,
+  AllMentioned: 4,
+  Unread: 5,
+  Readed: 6,
+  Played: 7,
+} as const
+export const MessageContentMediaType = {
+  General: 0,
+  Image: 1,
+  Voice: 2,
+  Video: 3,
+  File: 4,
+  Portrait: 5,
+  Favorite: 6,
+  Sticker: 7,
+  Moments: 8,
+} as const
 
 /** 1 and 3 are stored, 3 counts as unread too; 0 and 4 are only passed on. */
 export const PersistFlag = { No_Persist: 0, Persist: 1, Persist_And_Count: 3, Transparent: 4 } as const
@@ -203,4 +223,5 @@ const flags: [flag: number, types: number[]][] = [
   [PersistFlag.Transparent, [14, 71, 72, 73, 91, 403, 405, 410, 411, 412, 416, 417]],
 ]
 /** How the message service treats a type. */
-export const flagOf = (type: number) => flags.find(([, types]) => types.includes(type))?.[0] ?? PersistFlag.Persist_And_Count
+export const flagOf = (type: number) =>
+  flags.find(([, types]) => types.includes(type))?.[0] ?? PersistFlag.Persist_And_Count

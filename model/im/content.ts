@@ -98,7 +98,10 @@ export abstract class GroupNotificationContent extends NotificationMessageConten
     return userIds.map(id => ` ${this.member(id)}`).join('')
   }
   plainNames(userIds: string[] = []) {
-    return directory.getUserInfos(userIds, this.groupId).map(({ displayName }) => ` ${displayName}`).join('')
+    return directory
+      .getUserInfos(userIds, this.groupId)
+      .map(({ displayName }) => ` ${displayName}`)
+      .join('')
   }
   aliasOrName(userId = '', groupId?: string) {
     const { friendAlias, displayName } = directory.getUserInfo(userId, false, groupId)

@@ -51,7 +51,14 @@ const again = <T>(content: { encode(): MessagePayload }, from = 'a') =>
 
 test('a quote keeps all digits of its uid', () => {
   const text = new TextMessageContent('好', 1, ['b'])
-  text.setQuoteInfo(Object.assign(new QuoteInfo(), { messageUid: 9007199254740993n, userId: 'b', userDisplayName: '乙', messageDigest: '"u":"12"' }))
+  text.setQuoteInfo(
+    Object.assign(new QuoteInfo(), {
+      messageUid: 9007199254740993n,
+      userId: 'b',
+      userDisplayName: '乙',
+      messageDigest: '"u":"12"',
+    }),
+  )
   expect(b64_to_utf8(text.encode().binaryContent!)).toContain('{"quote":{"u":9007199254740993,"i":"b"')
   const read = again<TextMessageContent>(text)
   expect(read.quoteInfo).toEqual(text.quoteInfo)
@@ -71,7 +78,12 @@ test('every registered content survives the wire', () => {
 const record = (content: { encode(): MessagePayload }) => b64_to_utf8(content.encode().binaryContent!)
 
 test('each call message says yes in its own way', () => {
-  const start = Object.assign(new calls.CallStartMessageContent(), { callId: 'c', connectTime: 5, audioOnly: true, targetIds: ['x', 'y'] })
+  const start = Object.assign(new calls.CallStartMessageContent(), {
+    callId: 'c',
+    connectTime: 5,
+    audioOnly: true,
+    targetIds: ['x', 'y'],
+  })
   expect(record(start)).toBe('{"c":5,"s":0,"a":1,"ts":["x","y"],"t":"x"}')
   expect(start.encode().pushData).toBe('{"callId":"c","audioOnly":true,"participants":["x","y"]}')
   expect(again(start)).toMatchObject({ callId: 'c', connectTime: 5, audioOnly: true, targetIds: ['x', 'y'], status: 0 })
@@ -80,13 +92,23 @@ test('each call message says yes in its own way', () => {
   expect(record(command)).toBe('{"t":2,"u":"77"}')
   expect(again(command)).toMatchObject({ conferenceId: 'c', targetUserId: '77', boolValue: false })
 
-  expect(record(new calls.MultiCallOngoingMessageContent('c', 'x', true, ['y']))).toBe('{"initiator":"x","audioOnly":true,"targets":["y"]}')
-  expect(again(new calls.ConferenceInviteMessageContent('c', 'x', '例会', '', 9, true, false))).toMatchObject({ host: 'x', startTime: 9, audioOnly: true, audience: false })
+  expect(record(new calls.MultiCallOngoingMessageContent('c', 'x', true, ['y']))).toBe(
+    '{"initiator":"x","audioOnly":true,"targets":["y"]}',
+  )
+  expect(again(new calls.ConferenceInviteMessageContent('c', 'x', '例会', '', 9, true, false))).toMatchObject({
+    host: 'x',
+    startTime: 9,
+    audioOnly: true,
+    audience: false,
+  })
 })
 
 test('records of other clients are read as they come', () => {
   const read = (type: number, json?: string) =>
-    Message.messageContentFromMessagePayload({ type, content: 'c', binaryContent: json && btoa(json) } as MessagePayload, 'a')
+    Message.messageContentFromMessagePayload(
+      { type, content: 'c', binaryContent: json && btoa(json) } as MessagePayload,
+      'a',
+    )
   expect(read(400, '{"t":"x"}')).toMatchObject({ targetIds: ['x'], audioOnly: false })
   expect(read(400, '{"ts":[],"t":"x"}')).toMatchObject({ targetIds: [] })
   expect(record(read(410, '{"a":1}'))).toBe('{"a":true}')
@@ -107,14 +129,24 @@ test('answers and hang-ups keep all digits of the invitation', () => {
 })
 
 test('who was added to a call', () => {
-  const added = Object.assign(new calls.CallAddParticipantNotification(), { callId: 'c', initiator: 'x', participants: ['y', 'me'] })
-  expect(added.encode().pushData).toBe('{"callId":"c","audioOnly":false,"participants":["y","me"],"existParticipants":[]}')
+  const added = Object.assign(new calls.CallAddParticipantNotification(), {
+    callId: 'c',
+    initiator: 'x',
+    participants: ['y', 'me'],
+  })
+  expect(added.encode().pushData).toBe(
+    '{"callId":"c","audioOnly":false,"participants":["y","me"],"existParticipants":[]}',
+  )
   const read = (from: string) => again<typeof added>(added, from).digest(new Message(new Conversation(1, 'g')))
   expect([read('x'), read('me')]).toEqual(['群x邀请 群y 您 加入了通话', '您邀请 群y 您 加入了通话'])
 })
 
 const message = (uid: bigint, text: string) =>
-  Object.assign(new Message(new Conversation(0, 'b'), new TextMessageContent(text)), { messageUid: uid, from: 'a', timestamp: 1_700_000_000_000 })
+  Object.assign(new Message(new Conversation(0, 'b'), new TextMessageContent(text)), {
+    messageUid: uid,
+    from: 'a',
+    timestamp: 1_700_000_000_000,
+  })
 
 test('a long chat record travels cut, with the whole list in a file', () => {
   const record = new CompositeMessageContent()
@@ -135,12 +167,23 @@ test.each([
   [new groups.KickoffGroupMemberNotification('x', ['y', 'me']), '群x把  名y 您 移除了群组', '您把  名y 您 移除了群组'],
   [new groups.GroupMuteNotificationContent('x', 0), '群x 关闭了全员禁言', '您 关闭了全员禁言'],
   [new groups.GroupJoinTypeNotificationContent('x', 3), '群x', '您'],
-  [new groups.GroupSetManagerNotificationContent('x', 1, ['y']), '群x把  群y 设置为了管理员', '您把  群y 设置为了管理员'],
-  [new groups.AllowGroupMemberNotificationContent('x', 0, ['y']), '群x把 群y取消群禁言时发言权限', '您把 群y取消群禁言时发言权限'],
+  [
+    new groups.GroupSetManagerNotificationContent('x', 1, ['y']),
+    '群x把  群y 设置为了管理员',
+    '您把  群y 设置为了管理员',
+  ],
+  [
+    new groups.AllowGroupMemberNotificationContent('x', 0, ['y']),
+    '群x把 群y取消群禁言时发言权限',
+    '您把 群y取消群禁言时发言权限',
+  ],
   [new groups.ModifyGroupAliasNotification('x', '小x'), '名x修改群昵称为小x', '你修改群昵称为小x'],
 ])('group notices read as they should', (content, others, self) => {
   content.groupId = 'g'
-  expect([again<typeof content>(content, 'x').digest(), again<typeof content>(content, 'me').digest()]).toEqual([others, self])
+  expect([again<typeof content>(content, 'x').digest(), again<typeof content>(content, 'me').digest()]).toEqual([
+    others,
+    self,
+  ])
 })
 
 test('a recall notice gives the text back, line breaks too', () => {
@@ -149,20 +192,39 @@ test('a recall notice gives the text back, line breaks too', () => {
   const read = again<RecallMessageNotification>(notice)
   expect(read.originalSearchableContent).toBe('一\n二')
   expect(read.formatNotification(message(1n, ''))).toBe('名x撤回了一条消息')
-  expect(again<MarkUnreadMessageContent>(new MarkUnreadMessageContent(9223372036854775807n)).messageUid).toBe(9223372036854775807n)
+  expect(again<MarkUnreadMessageContent>(new MarkUnreadMessageContent(9223372036854775807n)).messageUid).toBe(
+    9223372036854775807n,
+  )
 })
 
 test('messages of the plugin are read, unreadable ones kept when they are stored', () => {
   const json = (type: number, content = {}) =>
-    ({ conversation: { type: 0, conversationType: 0, target: 'b', line: 0 }, from: 'b', content: { type, ...content }, messageId: '17', direction: 1, status: 5, messageUid: '512', timestamp: 0, serverTime: 9 }) as never
+    ({
+      conversation: { type: 0, conversationType: 0, target: 'b', line: 0 },
+      from: 'b',
+      content: { type, ...content },
+      messageId: '17',
+      direction: 1,
+      status: 5,
+      messageUid: '512',
+      timestamp: 0,
+      serverTime: 9,
+    }) as never
   const text = readMessage(json(1, { searchableContent: '你好' }))!
-  expect([text.messageId, text.messageUid, text.timestamp, text.messageContent!.digest()]).toEqual([17, 512n, 9, '你好'])
+  expect([text.messageId, text.messageUid, text.timestamp, text.messageContent!.digest()]).toEqual([
+    17,
+    512n,
+    9,
+    '你好',
+  ])
   expect(readMessage(json(2))!.messageContent).toBeInstanceOf(UnknownMessageContent)
   expect(readMessage(json(31, { binaryContent: '!' }))).toBeUndefined()
   expect(readMessage(undefined)).toBeUndefined()
 })
 
-const inRecord = (ctype: number, more = {}) => ({ binaryContent: pack({ ms: [{ uid: '1', type: 0, target: 'b', from: 'a', serverTime: '1', ctype, ...more }] }) })
+const inRecord = (ctype: number, more = {}) => ({
+  binaryContent: pack({ ms: [{ uid: '1', type: 0, target: 'b', from: 'a', serverTime: '1', ctype, ...more }] }),
+})
 
 test.each<[string, number, Partial<MessagePayload>]>([
   ['a link with numbers for texts', 8, { binaryContent: pack({ d: 1, u: 2 }) }],
@@ -181,18 +243,44 @@ test.each<[string, number, Partial<MessagePayload>]>([
   ['a chat record whose text is a number', 11, inRecord(1, { csc: 5 })],
   ['a chat record with a crafted group notice', 11, inRecord(106, { cbc: pack({ ms: 5 }) })],
 ])('%s is an unknown message', (_, type, content) => {
-  const json = { conversation: { type: 0, target: 'b', line: 0 }, from: 'b', content: { type, ...content }, messageId: 1, messageUid: '1', timestamp: 1 }
+  const json = {
+    conversation: { type: 0, target: 'b', line: 0 },
+    from: 'b',
+    content: { type, ...content },
+    messageId: 1,
+    messageUid: '1',
+    timestamp: 1,
+  }
   expect(readMessage(json as never)!.messageContent).toBeInstanceOf(UnknownMessageContent)
 })
 
 test('messages of the protocol say by themselves whose they are and whom they mention', () => {
   const read = (fromUser: string, content = {}, type = 0) =>
-    readMessage({ conversation: { type, target: 'b', line: 0 }, fromUser, content: { type: 1, searchableContent: '好', ...content }, messageId: '512', serverTimestamp: '9' } as never)!
+    readMessage({
+      conversation: { type, target: 'b', line: 0 },
+      fromUser,
+      content: { type: 1, searchableContent: '好', ...content },
+      messageId: '512',
+      serverTimestamp: '9',
+    } as never)!
   Config.platform = 5
   try {
-    expect(read('a')).toMatchObject({ conversation: { target: 'a' }, messageUid: 512n, timestamp: 9, direction: 1, status: MessageStatus.Unread })
-    expect(read('me', { mentionedType: 2 })).toMatchObject({ conversation: { target: 'b' }, direction: 0, status: MessageStatus.Sent })
-    expect(read('a', { mentionedType: 1, mentionedTarget: ['x', 'me'] }, 1)).toMatchObject({ conversation: { target: 'b' }, status: MessageStatus.Mentioned })
+    expect(read('a')).toMatchObject({
+      conversation: { target: 'a' },
+      messageUid: 512n,
+      timestamp: 9,
+      direction: 1,
+      status: MessageStatus.Unread,
+    })
+    expect(read('me', { mentionedType: 2 })).toMatchObject({
+      conversation: { target: 'b' },
+      direction: 0,
+      status: MessageStatus.Sent,
+    })
+    expect(read('a', { mentionedType: 1, mentionedTarget: ['x', 'me'] }, 1)).toMatchObject({
+      conversation: { target: 'b' },
+      status: MessageStatus.Mentioned,
+    })
     expect(read('a', { type: 3, data: [255, 1] }).messageContent).toMatchObject({ thumbnail: '/wE=' })
   } finally {
     Config.platform = -1
@@ -215,7 +303,13 @@ test('the platform code is asked of the device once it is known', () => {
     Config.device = () => ({ platform, deviceType })
     return Config.getQLNPlatform()
   }
-  expect([code('ios', 'phone'), code('ios', 'pad'), code('android', 'pad'), code('', 'phone'), code('android', 'phone')]).toEqual([1, 8, 9, 0, 2])
+  expect([
+    code('ios', 'phone'),
+    code('ios', 'pad'),
+    code('android', 'pad'),
+    code('', 'phone'),
+    code('android', 'phone'),
+  ]).toEqual([1, 8, 9, 0, 2])
 })
 
 test('files are named by what was picked or where they lie', () => {
@@ -225,15 +319,22 @@ test('files are named by what was picked or where they lie', () => {
 })
 
 const link = (href: string, shown = href) => `<a href="${href}" target="_blank" rel="noopener noreferrer">${shown}</a>`
-const emoji = (text: string, file: string) => `<img class="emoji" draggable="false" alt="${text}" src="/emoji/${file}.svg">`
+const emoji = (text: string, file: string) =>
+  `<img class="emoji" draggable="false" alt="${text}" src="/emoji/${file}.svg">`
 
 test.each([
   ['<b>1 & 2</b>', '&lt;b&gt;1 &amp; 2&lt;/b&gt;'],
   ['见https://a.com/x?a=1&b=2，好', `见${link('https://a.com/x?a=1&amp;b=2')}，好`],
   ['会议链接https://a.com/j/123请准时参加', `会议链接${link('https://a.com/j/123')}请准时参加`],
-  ['请看www.a.com或写信到a@b.com谢谢', `请看${link('http://www.a.com', 'www.a.com')}或写信到${link('mailto:a@b.com', 'a@b.com')}谢谢`],
+  [
+    '请看www.a.com或写信到a@b.com谢谢',
+    `请看${link('http://www.a.com', 'www.a.com')}或写信到${link('mailto:a@b.com', 'a@b.com')}谢谢`,
+  ],
   ['附件.zip 会议录像.mov a.zip readme.md', '附件.zip 会议录像.mov a.zip readme.md'],
-  ['{"u":"https://a.com/x","onclick=":1}', `{&quot;u&quot;:&quot;${link('https://a.com/x')}&quot;,&quot;onclick=&quot;:1}`],
+  [
+    '{"u":"https://a.com/x","onclick=":1}',
+    `{&quot;u&quot;:&quot;${link('https://a.com/x')}&quot;,&quot;onclick=&quot;:1}`,
+  ],
   ['javascript:alert(1) ftp://a.com/x', 'javascript:alert(1) ftp://a.com/x'],
   ['好😁✅', `好${emoji('😁', '1f601')}${emoji('✅', '2705')}`],
   ['❤️👍🏽', emoji('❤️', '2764') + emoji('👍🏽', '1f44d-1f3fd')],
@@ -241,16 +342,28 @@ test.each([
   ['©2024 → 1#', '©2024 → 1#'],
 ])('%s becomes safe markup', (text, markup) => expect(parser(text)).toBe(markup))
 
-test('of thousands of emoji some become pictures', () => expect(parser('好😁'.repeat(15_000)).match(/<img/g)).toHaveLength(200))
+test('of thousands of emoji some become pictures', () =>
+  expect(parser('好😁'.repeat(15_000)).match(/<img/g)).toHaveLength(200))
 
 test('emoji of older clients become characters', () => {
   expect(normalize('<span class="emoji emoji1f600"></span>!<span class="emoji emoji1f6001"></span>')).toBe('😀!😀')
-  expect(normalize('<span class="emoji  emoji1f600"></span><span class="emoji emojid800"></span>')).toBe('<span class="emoji  emoji1f600"></span><span class="emoji emojid800"></span>')
+  expect(normalize('<span class="emoji  emoji1f600"></span><span class="emoji emojid800"></span>')).toBe(
+    '<span class="emoji  emoji1f600"></span><span class="emoji emojid800"></span>',
+  )
   expect(normalize()).toBe('')
 })
 
 test('online states read as a text', () => {
   const state = (...clients: [platform: number, state: number][]) =>
-    new UserOnlineState('a', undefined, clients.map(([platform, state]) => ({ platform, state, lastSeen: 0 }))).desc()
-  expect([state([1, 0], [3, 0]), state([3, 1]), state([2, 1]), state([1, 1], [5, 0])]).toEqual(['iOS Windows 在线', '', 'Android 不久前在线', 'Web 在线'])
+    new UserOnlineState(
+      'a',
+      undefined,
+      clients.map(([platform, state]) => ({ platform, state, lastSeen: 0 })),
+    ).desc()
+  expect([state([1, 0], [3, 0]), state([3, 1]), state([2, 1]), state([1, 1], [5, 0])]).toEqual([
+    'iOS Windows 在线',
+    '',
+    'Android 不久前在线',
+    'Web 在线',
+  ])
 })

@@ -15,7 +15,16 @@ export interface PickedFile {
 
 type Given = PickedFile | string | undefined
 
-const quoteFields = record({ u: text, i: text, n: text, d: text, messageUid: text, userId: text, userDisplayName: text, messageDigest: text })
+const quoteFields = record({
+  u: text,
+  i: text,
+  n: text,
+  d: text,
+  messageUid: text,
+  userId: text,
+  userDisplayName: text,
+  messageDigest: text,
+})
 const quoteRecord = record({ quote: quoteFields })
 
 export class QuoteInfo {
@@ -76,7 +85,8 @@ export class TextMessageContent extends MessageContent {
   override decode(payload: MessagePayload) {
     super.decode(payload)
     this.content = payload.searchableContent ?? ''
-    if (payload.binaryContent) this.quoteInfo = new QuoteInfo().decode(unpack(payload.binaryContent, quoteRecord, 'u', 'messageUid').quote!)
+    if (payload.binaryContent)
+      this.quoteInfo = new QuoteInfo().decode(unpack(payload.binaryContent, quoteRecord, 'u', 'messageUid').quote!)
   }
 }
 
@@ -129,7 +139,11 @@ const link = record({ d: text, u: text, t: text })
 export class ImageMessageContent extends MediaMessageContent {
   imageWidth?: number
   imageHeight?: number
-  constructor(given?: Given, remotePath?: string, public thumbnail?: string) {
+  constructor(
+    given?: Given,
+    remotePath?: string,
+    public thumbnail?: string,
+  ) {
     super(Type.Image, Media.Image, given, remotePath)
   }
   override digest() {
@@ -137,7 +151,10 @@ export class ImageMessageContent extends MediaMessageContent {
   }
   override encode() {
     const { imageWidth: w, imageHeight: h, thumbnail } = this
-    return Object.assign(super.encode(), { binaryContent: thumbnail, content: w ? JSON.stringify({ w, h }) : undefined })
+    return Object.assign(super.encode(), {
+      binaryContent: thumbnail,
+      content: w ? JSON.stringify({ w, h }) : undefined,
+    })
   }
   override decode(payload: MessagePayload) {
     super.decode(payload)
@@ -147,7 +164,11 @@ export class ImageMessageContent extends MediaMessageContent {
 }
 
 export class SoundMessageContent extends MediaMessageContent {
-  constructor(given?: Given, remotePath?: string, public duration?: number) {
+  constructor(
+    given?: Given,
+    remotePath?: string,
+    public duration?: number,
+  ) {
     super(Type.Voice, Media.Voice, given, remotePath)
   }
   override digest() {
@@ -176,7 +197,12 @@ export class PttSoundMessageContent extends SoundMessageContent {
 }
 
 export class VideoMessageContent extends MediaMessageContent {
-  constructor(given?: Given, remotePath?: string, public thumbnail?: string, public duration = 0) {
+  constructor(
+    given?: Given,
+    remotePath?: string,
+    public thumbnail?: string,
+    public duration = 0,
+  ) {
     super(Type.Video, Media.Video, given, remotePath)
   }
   override digest() {
@@ -184,7 +210,10 @@ export class VideoMessageContent extends MediaMessageContent {
   }
   override encode() {
     const { duration, thumbnail } = this
-    return Object.assign(super.encode(), { binaryContent: thumbnail, content: JSON.stringify({ d: duration, duration }) })
+    return Object.assign(super.encode(), {
+      binaryContent: thumbnail,
+      content: JSON.stringify({ d: duration, duration }),
+    })
   }
   override decode(payload: MessagePayload) {
     super.decode(payload)
@@ -223,7 +252,12 @@ export class FileMessageContent extends MediaMessageContent {
 }
 
 export class StickerMessageContent extends MediaMessageContent {
-  constructor(given?: Given, remotePath?: string, public width?: number, public height?: number) {
+  constructor(
+    given?: Given,
+    remotePath?: string,
+    public width?: number,
+    public height?: number,
+  ) {
     super(Type.Sticker, Media.Sticker, given, remotePath)
   }
   override digest() {
@@ -231,7 +265,10 @@ export class StickerMessageContent extends MediaMessageContent {
   }
   override encode() {
     // Other clients look for stickers among the files.
-    return Object.assign(super.encode(), { mediaType: Media.File, binaryContent: pack({ x: this.width, y: this.height }) })
+    return Object.assign(super.encode(), {
+      mediaType: Media.File,
+      binaryContent: pack({ x: this.width, y: this.height }),
+    })
   }
   override decode(payload: MessagePayload) {
     super.decode(payload)
@@ -252,7 +289,11 @@ export class LocationMessageContent extends MessageContent {
   }
   override encode() {
     const { title, thumbnail, lat, long } = this
-    return Object.assign(super.encode(), { searchableContent: title, binaryContent: thumbnail, content: JSON.stringify({ lat, long }) })
+    return Object.assign(super.encode(), {
+      searchableContent: title,
+      binaryContent: thumbnail,
+      content: JSON.stringify({ lat, long }),
+    })
   }
   override decode(payload: MessagePayload) {
     super.decode(payload)

@@ -19,13 +19,17 @@ const notice = <Fields extends object>(
   keys: Record<string, keyof Fields & string>,
   words: (it: Notice<Fields>) => string,
 ) => {
-  const kinds = Object.entries(keys).map(([key, name]) => [key, lists.includes(name) ? list(text) : numbers.includes(name) ? anything : text])
+  const kinds = Object.entries(keys).map(([key, name]) => [
+    key,
+    lists.includes(name) ? list(text) : numbers.includes(name) ? anything : text,
+  ])
   const read = record({ ...Object.fromEntries(kinds), g: text })
   class GroupNotice extends GroupNotificationContent {
     constructor(...given: unknown[]) {
       super(type)
       const fields = this as Record<string, unknown>
-      for (const name of Object.values(keys)) fields[name] = lists.includes(name) ? [] : numbers.includes(name) ? undefined : ''
+      for (const name of Object.values(keys))
+        fields[name] = lists.includes(name) ? [] : numbers.includes(name) ? undefined : ''
       built.forEach((name, at) => {
         if (given[at] !== undefined) fields[name] = given[at]
       })
@@ -58,20 +62,39 @@ interface By {
 const you = (it: Notice<By>, self = '您') => (it.fromSelf ? self : it.member(it.operator))
 const youToo = (it: Notice<By>) => (it.fromSelf ? '你' : it.aliasOrName(it.operator, it.groupId))
 
-export const CreateGroupNotification = notice<{ creator: string; groupName: string }>(104, ['creator', 'groupName'], { n: 'groupName', o: 'creator' }, it =>
-  it.fromSelf ? `您创建了群组 ${it.groupName}` : `${directory.getUserDisplayName(it.creator)}创建了群组 ${it.groupName}`,
+export const CreateGroupNotification = notice<{ creator: string; groupName: string }>(
+  104,
+  ['creator', 'groupName'],
+  { n: 'groupName', o: 'creator' },
+  it =>
+    it.fromSelf
+      ? `您创建了群组 ${it.groupName}`
+      : `${directory.getUserDisplayName(it.creator)}创建了群组 ${it.groupName}`,
 )
 
-export const AddGroupMemberNotification = notice<{ invitor: string; invitees: string[] }>(105, ['invitor', 'invitees'], { o: 'invitor', ms: 'invitees' }, it => {
-  if (it.invitees.length === 1 && it.invitees[0] === it.invitor) return it.fromSelf ? '您加入了群组' : `${it.member(it.invitor)} 加入了群组`
-  return `${it.fromSelf ? '您' : it.member(it.invitor)}邀请:${it.plainNames(it.invitees)}加入了群组`
-})
+export const AddGroupMemberNotification = notice<{ invitor: string; invitees: string[] }>(
+  105,
+  ['invitor', 'invitees'],
+  { o: 'invitor', ms: 'invitees' },
+  it => {
+    if (it.invitees.length === 1 && it.invitees[0] === it.invitor)
+      return it.fromSelf ? '您加入了群组' : `${it.member(it.invitor)} 加入了群组`
+    return `${it.fromSelf ? '您' : it.member(it.invitor)}邀请:${it.plainNames(it.invitees)}加入了群组`
+  },
+)
 
 const kickedOut = (type: number) =>
-  notice<By & { kickedMembers: string[] }>(type, ['operator', 'kickedMembers'], { ms: 'kickedMembers', o: 'operator' }, it => {
-    const names = directory.getUserInfos(it.kickedMembers, it.groupId).map(({ uid, displayName }) => (uid === directory.getUserId() ? ' 您' : ` ${displayName}`))
-    return `${you(it)}把 ${names.join('')} 移除了群组`
-  })
+  notice<By & { kickedMembers: string[] }>(
+    type,
+    ['operator', 'kickedMembers'],
+    { ms: 'kickedMembers', o: 'operator' },
+    it => {
+      const names = directory
+        .getUserInfos(it.kickedMembers, it.groupId)
+        .map(({ uid, displayName }) => (uid === directory.getUserId() ? ' 您' : ` ${displayName}`))
+      return `${you(it)}把 ${names.join('')} 移除了群组`
+    },
+  )
 export const KickoffGroupMemberNotification = kickedOut(106)
 export const KickoffGroupMemberVisibleNotification = kickedOut(120)
 
@@ -88,7 +111,12 @@ export const TransferGroupOwnerNotification = notice<By & { newOwner: string }>(
   it => `${you(it)}把群转让给了 ${it.member(it.newOwner)}`,
 )
 
-export const ChangeGroupNameNotification = notice<By & { name: string }>(110, ['operator', 'name'], { n: 'name', o: 'operator' }, it => `${you(it)}修改群名称为：${it.name}`)
+export const ChangeGroupNameNotification = notice<By & { name: string }>(
+  110,
+  ['operator', 'name'],
+  { n: 'name', o: 'operator' },
+  it => `${you(it)}修改群名称为：${it.name}`,
+)
 
 const ofMember = (it: Notice<By & { memberId: string }>) => (it.memberId ? `${it.aliasOrName(it.memberId)}的` : '')
 
@@ -103,13 +131,23 @@ export const ChangeGroupPortraitNotification = notice<By>(112, ['operator'], { o
   it.fromSelf ? '您修改群头像' : `${it.member(it.operator)}修改了群头像`,
 )
 
-export const GroupMuteNotificationContent = notice<By & { muteType?: number }>(113, ['operator', 'muteType'], { o: 'operator', n: 'muteType' }, it =>
-  `${you(it)}${it.muteType === 0 ? ' 关闭了全员禁言' : ' 开启了全员禁言'}`,
+export const GroupMuteNotificationContent = notice<By & { muteType?: number }>(
+  113,
+  ['operator', 'muteType'],
+  { o: 'operator', n: 'muteType' },
+  it => `${you(it)}${it.muteType === 0 ? ' 关闭了全员禁言' : ' 开启了全员禁言'}`,
 )
 
-const joinTexts: Record<number, string> = { 0: ' 开放了加入群组功能', 1: ' 仅允许群成员邀请加入群组', 2: ' 关闭了加入群组功能' }
-export const GroupJoinTypeNotificationContent = notice<By & { joinType: number }>(114, ['operator', 'joinType'], { o: 'operator', n: 'joinType' }, it =>
-  `${you(it)}${joinTexts[it.joinType] ?? ''}`,
+const joinTexts: Record<number, string> = {
+  0: ' 开放了加入群组功能',
+  1: ' 仅允许群成员邀请加入群组',
+  2: ' 关闭了加入群组功能',
+}
+export const GroupJoinTypeNotificationContent = notice<By & { joinType: number }>(
+  114,
+  ['operator', 'joinType'],
+  { o: 'operator', n: 'joinType' },
+  it => `${you(it)}${joinTexts[it.joinType] ?? ''}`,
 )
 
 export const GroupPrivateChatNotificationContent = notice<By & { privateChatType?: number }>(

@@ -26,6 +26,7 @@ export class Message {
   }
 
   static fromProtoMessage = (json: Parameters<typeof readMessage>[0]) => readMessage(json)
-  static messageContentFromMessagePayload = (payload: MessagePayload, from: string) => messageContentFromMessagePayload(payload, from)
+  static messageContentFromMessagePayload = (payload: MessagePayload, from: string) =>
+    messageContentFromMessagePayload(payload, from)
   static toMessagePayload = (message: Message) => message.messageContent!.encode()
 }

@@ -25,11 +25,16 @@ export class RecallMessageNotification extends NotificationMessageContent {
     if (this.operatorId === directory.getUserId()) return '你撤回了一条消息'
     const { type, target } = message?.conversation ?? {}
     const name =
-      type === ConversationType.Group ? directory.getGroupMemberDisplayName(target!, this.operatorId) : directory.getUserDisplayName(this.operatorId)
+      type === ConversationType.Group
+        ? directory.getGroupMemberDisplayName(target!, this.operatorId)
+        : directory.getUserDisplayName(this.operatorId)
     return `${name}撤回了一条消息`
   }
   override encode() {
-    return Object.assign(super.encode(), { content: this.operatorId, binaryContent: utf8_to_b64(stringValue(this.messageUid)) })
+    return Object.assign(super.encode(), {
+      content: this.operatorId,
+      binaryContent: utf8_to_b64(stringValue(this.messageUid)),
+    })
   }
   override decode(payload: MessagePayload) {
     super.decode(payload)
@@ -44,7 +49,9 @@ export class RecallMessageNotification extends NotificationMessageContent {
   /** The recalled message; only its sender's own devices get its text. */
   setExtra(extra?: string) {
     if (!extra) return
-    const { s, t, sc, c, e, ts } = recalled(JSON.parse(extra.replaceAll('\n', '\\n').replaceAll('\r', '\\r').replaceAll('\t', '\\t')))
+    const { s, t, sc, c, e, ts } = recalled(
+      JSON.parse(extra.replaceAll('\n', '\\n').replaceAll('\r', '\\r').replaceAll('\t', '\\t')),
+    )
     this.originalSender = s
     this.originalContentType = t
     this.originalSearchableContent = sc
@@ -65,7 +72,10 @@ export class DeleteMessageNotification extends MessageContent {
     return '消息已删除'
   }
   override encode() {
-    return Object.assign(super.encode(), { content: this.operatorId, binaryContent: utf8_to_b64(stringValue(this.messageUid)) })
+    return Object.assign(super.encode(), {
+      content: this.operatorId,
+      binaryContent: utf8_to_b64(stringValue(this.messageUid)),
+    })
   }
   override decode(payload: MessagePayload) {
     super.decode(payload)
@@ -118,7 +128,10 @@ export class PCLoginRequestMessageContent extends MessageContent {
     return '[PC请求登录]'
   }
   override encode() {
-    return Object.assign(super.encode(), { mediaType: MessageContentMediaType.File, binaryContent: pack({ p: this.platform, t: this.sessionId }) })
+    return Object.assign(super.encode(), {
+      mediaType: MessageContentMediaType.File,
+      binaryContent: pack({ p: this.platform, t: this.sessionId }),
+    })
   }
   override decode(payload: MessagePayload) {
     super.decode(payload)
@@ -134,7 +147,9 @@ export class MarkUnreadMessageContent extends MessageContent {
   }
   override encode() {
     const text = (value?: Long) => (value === undefined ? undefined : stringValue(value))
-    return Object.assign(super.encode(), { binaryContent: pack({ u: text(this.messageUid), t: text(this.timestamp) }, 'u', 't') })
+    return Object.assign(super.encode(), {
+      binaryContent: pack({ u: text(this.messageUid), t: text(this.timestamp) }, 'u', 't'),
+    })
   }
   override decode(payload: MessagePayload) {
     super.decode(payload)

@@ -274,7 +274,10 @@ export class UserOnlineState {
     const { state, text } = this.customState
     if (state > 0) return text + (moods[state] ?? '')
     const labels = (wanted: (client: UserClientState) => boolean) =>
-      this.clientStates.filter(wanted).map(({ platform }) => `${devices[platform] ?? ''} `).join('')
+      this.clientStates
+        .filter(wanted)
+        .map(({ platform }) => `${devices[platform] ?? ''} `)
+        .join('')
     const online = labels(client => client.state === 0)
     if (online.trim()) return `${online}在线`
     const recent = labels(client => client.state !== 0 && phones.includes(client.platform))

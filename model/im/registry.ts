@@ -1,6 +1,12 @@
 import { Config } from './config'
 import { MessageContentType as Type, MessageStatus, PersistFlag } from './constants'
-import { GenericMessageContent, MessageContent, type MessagePayload, NotificationMessageContent, UnknownMessageContent } from './content'
+import {
+  GenericMessageContent,
+  MessageContent,
+  type MessagePayload,
+  NotificationMessageContent,
+  UnknownMessageContent,
+} from './content'
 import { directory } from './directory'
 import { bytesToBase64, longValue } from './long'
 import { Message } from './message'
@@ -26,7 +32,8 @@ export class MessageConfig {
     return found ? (found.contentClazz ?? GenericMessageContent) : UnknownMessageContent
   }
   static getMessageContentPersitFlag = (type: number) => MessageContents.find(row => row.type === type)?.flag ?? -1
-  static getMessageContentFlag = (type: number) => MessageContents.findLast(row => row.type === type)?.flag ?? PersistFlag.No_Persist
+  static getMessageContentFlag = (type: number) =>
+    MessageContents.findLast(row => row.type === type)?.flag ?? PersistFlag.No_Persist
   static getMessageContentType = (content: MessageContent) =>
     MessageContents.find(row => row.contentClazz && content instanceof row.contentClazz)?.type ?? Type.Unknown
   static registerMessageContent(name: string, flag: number, type: number, contentClazz?: Class) {
@@ -44,7 +51,8 @@ const decoded = (type: number, payload: MessagePayload) => {
 export const messageContentFromMessagePayload = (payload: MessagePayload, from: string): MessageContent => {
   const content = decoded(payload.type, payload)
   if (content instanceof NotificationMessageContent) {
-    const actor = content.type === Type.RecallMessage_Notification ? (content as RecallMessageNotification).operatorId : from
+    const actor =
+      content.type === Type.RecallMessage_Notification ? (content as RecallMessageNotification).operatorId : from
     if (actor === directory.getUserId()) content.fromSelf = true
   }
   return content
@@ -61,7 +69,9 @@ const contentOf = (type: number, payload: MessagePayload, from: string) => {
   } catch (error) {
     console.debug('decode message payload failed, fallback to unkownMessage', payload, error)
     const flag = MessageConfig.getMessageContentPersitFlag(type)
-    return flag === PersistFlag.Persist || flag === PersistFlag.Persist_And_Count ? new UnknownMessageContent(payload) : undefined
+    return flag === PersistFlag.Persist || flag === PersistFlag.Persist_And_Count
+      ? new UnknownMessageContent(payload)
+      : undefined
   }
 }
 
@@ -69,7 +79,9 @@ const contentOf = (type: number, payload: MessagePayload, from: string) => {
 export const readMessage = (json: Json | undefined | null): Message | undefined => {
   const key = json?.conversation as Json | undefined
   if (!json || !key?.target) return
-  const message = [1, 2, 3, 4, 7, 8, 9].includes(Config.getQLNPlatform()) ? fromPhone(json, key) : fromBrowser(json, key)
+  const message = [1, 2, 3, 4, 7, 8, 9].includes(Config.getQLNPlatform())
+    ? fromPhone(json, key)
+    : fromBrowser(json, key)
   if (message?.messageContent instanceof UnknownMessageContent) console.debug('unknownMessage Content', json)
   return message
 }
@@ -97,19 +109,22 @@ const fromBrowser = (json: Json, key: Json) => {
   if (!(content instanceof UnknownMessageContent)) content.extra = payload.extra
   const self = from === directory.getUserId()
   const mentioned = payload.mentionedType === 1 && payload.mentionedTarget?.includes(directory.getUserId())
-  return Object.assign(new Message(new Conversation(key.type, !self && key.type === 0 ? from : key.target, key.line), content), {
-    from,
-    content: payload,
-    messageUid: longValue(json.messageId),
-    timestamp: Number(json.serverTimestamp),
-    localExtra: json.localExtra ?? '',
-    direction: self ? 0 : 1,
-    status: self
-      ? MessageStatus.Sent
-      : payload.mentionedType === 2
-        ? MessageStatus.AllMentioned
-        : mentioned
-          ? MessageStatus.Mentioned
-          : MessageStatus.Unread,
-  })
+  return Object.assign(
+    new Message(new Conversation(key.type, !self && key.type === 0 ? from : key.target, key.line), content),
+    {
+      from,
+      content: payload,
+      messageUid: longValue(json.messageId),
+      timestamp: Number(json.serverTimestamp),
+      localExtra: json.localExtra ?? '',
+      direction: self ? 0 : 1,
+      status: self
+        ? MessageStatus.Sent
+        : payload.mentionedType === 2
+          ? MessageStatus.AllMentioned
+          : mentioned
+            ? MessageStatus.Mentioned
+            : MessageStatus.Unread,
+    },
+  )
 }

@@ -1,5 +1,11 @@
 import { expect, test } from 'vitest'
-import { CallAddParticipantNotification, CallAnswerMessageContent, CallByeMessageContent, CallModifyMessageContent, CallStartMessageContent } from './calls'
+import {
+  CallAddParticipantNotification,
+  CallAnswerMessageContent,
+  CallByeMessageContent,
+  CallModifyMessageContent,
+  CallStartMessageContent,
+} from './calls'
 import type { MessageContent } from './content'
 import { asked, type Calls, follow, inside, isOver, ringing } from './roster'
 
@@ -27,12 +33,43 @@ test.each<[what: string, steps: Step[], now: number, people: string, over: boole
   ['rings no longer', [ask('b', 'c')], ringing + 10, 'a|', true],
   ['answered by one, refused by the other', [ask('b', 'c'), ['c', 'answer'], ['b', 'bye']], 10, 'a c|', false],
   ['refused', [ask('b'), ['b', 'bye']], 10, 'a|', true],
-  ['the caller leaves, the others go on', [ask('b', 'c'), ['b', 'answer'], ['c', 'answer'], ['a', 'bye']], 10, 'b c|', false],
+  [
+    'the caller leaves, the others go on',
+    [ask('b', 'c'), ['b', 'answer'], ['c', 'answer'], ['a', 'bye']],
+    10,
+    'b c|',
+    false,
+  ],
   ['a stranger listens in', [ask('b'), ['x', 'answer'], ['x', 'add', { participants: ['y'] }]], 10, 'a|b', false],
   ['answered too late', [ask('b'), ['b', 'answer', {}, ringing + 1]], ringing + 2, 'a|', true],
   ['back after leaving', [ask('b', 'c'), ['b', 'answer'], ['b', 'bye'], ['b', 'answer']], 10, 'a|c', false],
-  ['more are added, at most nine', [ask('b'), ['b', 'answer'], ['b', 'add', { participants: [...'cdefghijkl'] }]], 10, 'a b|c d e f g h i', false],
-  ['heard of it when added', [['b', 'add', { initiator: 'a', participants: ['c'], existParticipants: [{ userId: 'a', state: 4 }, { userId: 'd', state: 1 }] }]], 10, 'b a|c', false],
+  [
+    'more are added, at most nine',
+    [ask('b'), ['b', 'answer'], ['b', 'add', { participants: [...'cdefghijkl'] }]],
+    10,
+    'a b|c d e f g h i',
+    false,
+  ],
+  [
+    'heard of it when added',
+    [
+      [
+        'b',
+        'add',
+        {
+          initiator: 'a',
+          participants: ['c'],
+          existParticipants: [
+            { userId: 'a', state: 4 },
+            { userId: 'd', state: 1 },
+          ],
+        },
+      ],
+    ],
+    10,
+    'b a|c',
+    false,
+  ],
 ])('a call: %s', (_, steps, now, people, over) => {
   const call = play(steps).get('c')!
   expect(`${inside(call).join(' ')}|${asked(call, now).join(' ')}`).toBe(people)
@@ -45,11 +82,24 @@ test('what comes twice counts once, and what nobody can read not at all', () => 
   play(steps.slice(0, 2), calls)
   expect(inside(calls.get('c')!)).toEqual(['a'])
   const nobody = { type: 406, content: 'd', binaryContent: btoa('{"participants":["b"],"existParticipants":[null]}') }
-  for (const content of [{ type: 402, content: 'c', binaryContent: '%' }, { type: 400 }, { type: 499, content: 'c' }, nobody])
+  for (const content of [
+    { type: 402, content: 'c', binaryContent: '%' },
+    { type: 400 },
+    { type: 499, content: 'c' },
+    nobody,
+  ])
     expect(follow(calls, { uid: '9', from: 'a', conversation: group, content, time: 9 })).toBeUndefined()
   const elsewhere = new CallByeMessageContent()
   elsewhere.callId = 'c'
-  expect(follow(calls, { uid: '9', from: 'a', conversation: { ...group, target: 'other' }, content: elsewhere.encode(), time: 9 })).toBeUndefined()
+  expect(
+    follow(calls, {
+      uid: '9',
+      from: 'a',
+      conversation: { ...group, target: 'other' },
+      content: elsewhere.encode(),
+      time: 9,
+    }),
+  ).toBeUndefined()
 })
 
 test('two talk the same way, in a group each as they like', () => {

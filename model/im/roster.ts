@@ -57,7 +57,9 @@ const classes = {
 }
 
 /** What a call message says; undefined for an unreadable one. */
-export const readCall = <Content extends MessageContent & { callId?: string }>(message: Pick<WireMessage, 'content'>): Content | undefined => {
+export const readCall = <Content extends MessageContent & { callId?: string }>(
+  message: Pick<WireMessage, 'content'>,
+): Content | undefined => {
   const Class = classes[message.content.type as keyof typeof classes]
   try {
     const content = new Class() as unknown as Content
@@ -79,9 +81,11 @@ export const withOutcome = (content: WirePayload, connected?: number, endTime?: 
 
 const peopleIn = ({ people }: Call, state: string) => [...people].filter(([, it]) => it.state === state)
 export const inside = (call: Call) => peopleIn(call, 'in').map(([id]) => id)
-export const asked = (call: Call, now: number) => peopleIn(call, 'asked').flatMap(([id, { since }]) => (now < since + ringing ? id : []))
+export const asked = (call: Call, now: number) =>
+  peopleIn(call, 'asked').flatMap(([id, { since }]) => (now < since + ringing ? id : []))
 /** Nobody can talk to anybody any more: the same for two and for groups. */
-export const isOver = (call: Call, now: number) => !inside(call).length || inside(call).length + asked(call, now).length < 2
+export const isOver = (call: Call, now: number) =>
+  !inside(call).length || inside(call).length + asked(call, now).length < 2
 
 /**
  * Who is in a call, worked out from its messages alone: phones and office read them in the same order
@@ -100,7 +104,16 @@ export const follow = (calls: Calls, message: CallMessage): Call | undefined => 
     for (const id of free.slice(0, mostInCall - present.length)) call.people.set(id, { state: 'asked', since: time })
   }
   const begin = (initiator: string) => {
-    const call: Call = { callId: said.callId!, uid: message.uid, conversation, audioOnly: !!said.audioOnly, initiator, inviter: from, people: new Map(), last: uid }
+    const call: Call = {
+      callId: said.callId!,
+      uid: message.uid,
+      conversation,
+      audioOnly: !!said.audioOnly,
+      initiator,
+      inviter: from,
+      people: new Map(),
+      last: uid,
+    }
     calls.set(call.callId, call)
     call.people.set(from, { state: 'in', since: time })
     return call
@@ -116,7 +129,9 @@ export const follow = (calls: Calls, message: CallMessage): Call | undefined => 
     if (known && !inside(known).includes(from)) return
     const call = known ?? begin(said.initiator ?? from)
     // Who is added may have come to the group after the call began.
-    const present = known ? [] : ((said.existParticipants ?? []) as { userId: string; state?: number }[]).filter(({ state }) => state === 4)
+    const present = known
+      ? []
+      : ((said.existParticipants ?? []) as { userId: string; state?: number }[]).filter(({ state }) => state === 4)
     for (const { userId } of present.slice(0, mostInCall)) call.people.set(userId, { state: 'in', since: time })
     Object.assign(call, { last: uid, inviter: from })
     ask(call, said.participants ?? [])

@@ -3,8 +3,12 @@ import { NotificationMessageContent } from './content'
 import type { Message } from './message'
 
 /** What lists and notices show of a message: in a group, who said it. */
-export const summaryOf = (message: Pick<Message, 'conversation' | 'direction' | 'messageContent'>, sender: () => string) => {
+export const summaryOf = (
+  message: Pick<Message, 'conversation' | 'direction' | 'messageContent'>,
+  sender: () => string,
+) => {
   const { conversation, direction, messageContent: content } = message
-  const isNamed = conversation.type === ConversationType.Group && direction === 1 && !(content instanceof NotificationMessageContent)
+  const isNamed =
+    conversation.type === ConversationType.Group && direction === 1 && !(content instanceof NotificationMessageContent)
   return (isNamed ? `${sender()}: ` : '') + content!.digest(message as Message)
 }

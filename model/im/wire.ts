@@ -179,13 +179,19 @@ export interface Asks {
     Welcome
   >
   /** `key` is unique per send; the same key again gives the same uid and sends nothing twice. */
-  send: Ask<{ key: string; conversation: ConversationKey; content: WirePayload; to?: string[] }, { uid: string; time: number; content?: WirePayload }>
+  send: Ask<
+    { key: string; conversation: ConversationKey; content: WirePayload; to?: string[] },
+    { uid: string; time: number; content?: WirePayload }
+  >
   recall: Ask<{ uid: string }, { message: WireMessage }>
   delete: Ask<{ uid: string }, object>
   update: Ask<{ uid: string; content: WirePayload }, object>
   read: Ask<{ conversation: ConversationKey; time: number }, object>
   /** Older than `before` ("0": the newest), newest first; nothing lies before an empty answer, but a short one may be just a heavy one. */
-  history: Ask<{ conversation: ConversationKey; before: string; count: number; types?: number[] }, { messages: WireMessage[] }>
+  history: Ask<
+    { conversation: ConversationKey; before: string; count: number; types?: number[] },
+    { messages: WireMessage[] }
+  >
   message: Ask<{ uid: string }, { message: WireMessage }>
   /** The newest messages that hold the word, of one conversation or of all; one search of a person at a time. */
   search: Ask<{ word: string; conversation?: ConversationKey }, { messages: WireMessage[] }>
@@ -193,7 +199,10 @@ export interface Asks {
   groups: Ask<{ ids: string[] }, { groups: WireGroup[] }>
   members: Ask<{ groupId: string }, { members: WireMember[] }>
   searchUsers: Ask<{ word: string; type: number; page: number }, { users: WireUser[] }>
-  createGroup: Ask<{ name: string; portrait: string; extra: string; type: number; members: string[]; notice?: WirePayload }, { groupId: string }>
+  createGroup: Ask<
+    { name: string; portrait: string; extra: string; type: number; members: string[]; notice?: WirePayload },
+    { groupId: string }
+  >
   addMembers: Ask<{ groupId: string; members: string[]; extra?: string }, object>
   removeMembers: Ask<{ groupId: string; members: string[] }, object>
   quitGroup: Ask<{ groupId: string }, object>
@@ -230,7 +239,14 @@ export type Say =
   | { say: 'batch'; messages: WireMessage[]; changes: WireChange[]; position: number; more: boolean }
   | { say: 'users'; users: WireUser[] }
   /** Some conversations whole, those with the newest messages first, and who and what appears in them; `rest` is still to come. */
-  | { say: 'chats'; chats: WireConversation[]; users: WireUser[]; groups: WireGroup[]; members: Record<string, WireMember[]>; rest?: Rest }
+  | {
+      say: 'chats'
+      chats: WireConversation[]
+      users: WireUser[]
+      groups: WireGroup[]
+      members: Record<string, WireMember[]>
+      rest?: Rest
+    }
   | { say: 'groups'; groups: WireGroup[] }
   /** All members of a group. */
   | { say: 'members'; groupId: string; members: WireMember[] }
@@ -241,7 +257,13 @@ export type Say =
   | { say: 'setting'; settings: WireSetting[] }
   | { say: 'reads'; conversation: ConversationKey; reads: ReadMark[] }
   | { say: 'online'; states: WireOnline[] }
-  | { say: 'talk'; event: 'userStartTalking' | 'userEndTalking' | 'receiveData'; conversation: ConversationKey; userId: string; data?: string }
+  | {
+      say: 'talk'
+      event: 'userStartTalking' | 'userEndTalking' | 'receiveData'
+      conversation: ConversationKey
+      userId: string
+      data?: string
+    }
   /** Names what the office has changed for this person; of many who hear it each waits a random part of `within` ms. */
   | { say: 'changed'; what: string[]; within?: number }
   /** The last frame; the status that the app is to report: -1 lost or expired, -3 blocked, -5 another user's token, -7 another device. */

@@ -24,7 +24,10 @@ export interface FormMember {
   departmentName?: string
   hasLeft?: boolean
 }
-export interface FormStatistics extends Pick<FormTemplate, 'submitPeopleQuantity' | 'noSubmitPeopleQuantity' | 'submitRecordQuantity'> {
+export interface FormStatistics extends Pick<
+  FormTemplate,
+  'submitPeopleQuantity' | 'noSubmitPeopleQuantity' | 'submitRecordQuantity'
+> {
   submitMembers: FormMember[]
   noSubmitMembers: FormMember[]
 }

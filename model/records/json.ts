@@ -1,4 +1,6 @@
-const [quote, backslash, open, openList, close, closeList, comma, colon, space] = Array.from('"\\{[}],: ', letter => letter.charCodeAt(0))
+const [quote, backslash, open, openList, close, closeList, comma, colon, space] = Array.from('"\\{[}],: ', letter =>
+  letter.charCodeAt(0),
+)
 const deepest = 50
 /** Two megabytes of working days or people have fewer entries, and records few different fields. */
 const [mostEntries, mostKeys] = [200_000, 5000]

@@ -79,5 +79,13 @@ export interface InvitationRecord {
 export interface InvitationDetail extends InvitationRecord {
   meetingAbstract: string
   reason: string
-  userBaseVos: { id: number; name: string; avatar: string; invitationStatus: number; invitationReason: string; departmentName?: string; organizationName?: string }[]
+  userBaseVos: {
+    id: number
+    name: string
+    avatar: string
+    invitationStatus: number
+    invitationReason: string
+    departmentName?: string
+    organizationName?: string
+  }[]
 }

@@ -64,7 +64,14 @@ export interface ReportDayGroup {
 }
 export interface ReportRecord extends ReportListItem {
   reportAttachments: ReportAttachment[]
-  reportRecipients: { recipientName: string; recipientAvatar: string; isRead: number; isMe: number; updateTime: string; auditOpinion?: string }[]
+  reportRecipients: {
+    recipientName: string
+    recipientAvatar: string
+    isRead: number
+    isMe: number
+    updateTime: string
+    auditOpinion?: string
+  }[]
 }
 
 export interface ReportTemplateTotal {

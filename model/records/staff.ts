@@ -19,7 +19,8 @@ export interface WageUser {
   /** Their last payslip. */
   last?: { id: Id; title: string; /** 0: not confirmed. */ ifSigned: number }
   /** What the next payslip will say; null: not filled in. */
-  personWages: (Amounts & { id: Id; /** Goes back with changes: two who fill it in hear of each other. */ turn?: unknown }) | null
+  personWages:
+    (Amounts & { id: Id; /** Goes back with changes: two who fill it in hear of each other. */ turn?: unknown }) | null
 }
 
 export interface PayslipEntry {
@@ -27,7 +28,11 @@ export interface PayslipEntry {
   title: string
   releaseTime: string
 }
-export type Payslip = PayslipEntry & { userName: string; departmentName: string; /** 0: not confirmed. */ ifSigned: number } & Record<string, unknown>
+export type Payslip = PayslipEntry & {
+  userName: string
+  departmentName: string
+  /** 0: not confirmed. */ ifSigned: number
+} & Record<string, unknown>
 
 export interface RosterCounts {
   totalNumber: number

@@ -27,14 +27,17 @@ const idOf = (value: unknown) => {
 
 export const id = z.union([z.number(), z.string()]).transform((value, context) => idOf(value) ?? refuse(context))
 /** An id that may be missing. */
-export const maybeId = given.transform((value, context) => (isAbsent(value) ? undefined : (idOf(value) ?? refuse(context))))
+export const maybeId = given.transform((value, context) =>
+  isAbsent(value) ? undefined : (idOf(value) ?? refuse(context)),
+)
 
 const figureIn = (value: Given, min: number, max: number, context: Context, text?: string) => {
   if (isAbsent(value)) return undefined
   const found = typeof value === 'string' && !value.trim() ? NaN : Number(value)
   return found >= min && found <= max ? found : refuse(context, text)
 }
-export const figure = (min = -1e12, max = 1e12, text?: string) => given.transform((value, context) => figureIn(value, min, max, context, text))
+export const figure = (min = -1e12, max = 1e12, text?: string) =>
+  given.transform((value, context) => figureIn(value, min, max, context, text))
 /** A whole number, such as a code. */
 export const count = (min = 0, max = 1e9) =>
   given.transform((value, context) => {
@@ -46,16 +49,25 @@ export const count = (min = 0, max = 1e9) =>
 export const money = given.transform((value, context) => {
   if (isAbsent(value)) return undefined
   const [, sign, whole, part = ''] = /^(-?)(\d{1,12})(?:\.(\d{1,2})0*)?$/.exec(ungrouped(value)) ?? []
-  return whole === undefined ? refuse(context, '请输入正确的金额') : `${sign}${whole.replace(/^0+(?=\d)/, '')}.${part.padEnd(2, '0')}`
+  return whole === undefined
+    ? refuse(context, '请输入正确的金额')
+    : `${sign}${whole.replace(/^0+(?=\d)/, '')}.${part.padEnd(2, '0')}`
 })
 
-export const flag = z.union([z.boolean(), z.literal([0, 1, '0', '1', 'true', 'false'])]).transform(value => (value === true || value === 'true' || Number(value) === 1 ? 1 : 0))
+export const flag = z
+  .union([z.boolean(), z.literal([0, 1, '0', '1', 'true', 'false'])])
+  .transform(value => (value === true || value === 'true' || Number(value) === 1 ? 1 : 0))
 
 /** Texts that name no day, such as February 30, are refused. */
 const momentIn = (value: string) => {
   const date = readMoment(value)
   const [, year, month, day] = /^(\d{4})-(\d{1,2})-(\d{1,2})/.exec(value.trim()) ?? []
-  return day && date.getFullYear() === Number(year) && date.getMonth() === Number(month) - 1 && date.getDate() === Number(day) ? date : undefined
+  return day &&
+    date.getFullYear() === Number(year) &&
+    date.getMonth() === Number(month) - 1 &&
+    date.getDate() === Number(day)
+    ? date
+    : undefined
 }
 const isMs = (value: Given) => typeof value === 'number' || /^\d{9,}$/.test(String(value))
 /** Days are compared as texts: years have four digits. */
@@ -88,17 +100,20 @@ export const moment = given.transform((value, context) => {
 })
 
 const listOf = <T>(read: (entry: unknown) => T | undefined, most = mostNamed) =>
-  z.union([z.string(), z.number(), z.array(z.unknown()).max(most), z.null()]).optional().transform((value, context) => {
-    const entries = Array.isArray(value) ? value : isAbsent(value) ? [] : String(value).split(',', most + 1)
-    if (entries.length > most) return refuse(context)
-    const found = new Set<T>()
-    for (const entry of entries) {
-      const known = read(entry)
-      if (known === undefined) return refuse(context)
-      found.add(known)
-    }
-    return [...found]
-  })
+  z
+    .union([z.string(), z.number(), z.array(z.unknown()).max(most), z.null()])
+    .optional()
+    .transform((value, context) => {
+      const entries = Array.isArray(value) ? value : isAbsent(value) ? [] : String(value).split(',', most + 1)
+      if (entries.length > most) return refuse(context)
+      const found = new Set<T>()
+      for (const entry of entries) {
+        const known = read(entry)
+        if (known === undefined) return refuse(context)
+        found.add(known)
+      }
+      return [...found]
+    })
 
 /** A list, texts joined by commas, or one key several times; nothing means nobody. */
 export const ids = listOf(entry => idOf(typeof entry === 'string' ? entry.trim() : entry))
@@ -109,7 +124,11 @@ export const people = listOf(entry => {
 })
 
 /** Counted before any entry is looked at, and read only up to the first wrong one: each would be noted, and thousands of notes cost seconds. */
-export const many = <Entry extends z.ZodType>(entry: Entry, most: number, { least = 0, need, tooMany }: { least?: number; need?: string; tooMany?: string } = {}) =>
+export const many = <Entry extends z.ZodType>(
+  entry: Entry,
+  most: number,
+  { least = 0, need, tooMany }: { least?: number; need?: string; tooMany?: string } = {},
+) =>
   z
     .array(z.unknown())
     .min(least, need)
@@ -132,10 +151,25 @@ export const many = <Entry extends z.ZodType>(entry: Entry, most: number, { leas
 
 /** The same for the fields of a record that may have any names. */
 export const named = <Value extends z.ZodType>(value: Value, most = 200) =>
-  z.looseObject({}).refine(record => Object.keys(record).length <= most).pipe(z.record(z.string().max(80), value)) as unknown as z.ZodType<Record<string, z.output<Value>>, Record<string, z.input<Value>>>
+  z
+    .looseObject({})
+    .refine(record => Object.keys(record).length <= most)
+    .pipe(z.record(z.string().max(80), value)) as unknown as z.ZodType<
+    Record<string, z.output<Value>>,
+    Record<string, z.input<Value>>
+  >
 
 /** Uploads that a record names: by `annexId`, or as the upload gave them. Address and size are those of the stored file. */
-export const files = many(z.looseObject({ annexId: maybeId, id: maybeId, annexName: z.string().max(200).nullish(), fileName: z.string().max(200).nullish(), name: z.string().max(200).nullish() }), 500)
+export const files = many(
+  z.looseObject({
+    annexId: maybeId,
+    id: maybeId,
+    annexName: z.string().max(200).nullish(),
+    fileName: z.string().max(200).nullish(),
+    name: z.string().max(200).nullish(),
+  }),
+  500,
+)
   .nullish()
   .transform((value, context) => {
     const found = new Map<number, { id: number; name?: string }>()

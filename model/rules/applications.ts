@@ -152,12 +152,30 @@ export const options: Record<string, string[]> = {
   员工类型: ['全职', '实习', '其他'],
   性别: ['男', '女'],
   调动类型: ['调岗', '晋升', '降级'],
-  离职原因: ['家庭、个人原因', '职业发展原因', '薪资福利不满意', '合同到期不续签', '试用期未通过', '无法胜任工作', '业务调整和岗位优化', '违法公司条例', '其他原因'],
+  离职原因: [
+    '家庭、个人原因',
+    '职业发展原因',
+    '薪资福利不满意',
+    '合同到期不续签',
+    '试用期未通过',
+    '无法胜任工作',
+    '业务调整和岗位优化',
+    '违法公司条例',
+    '其他原因',
+  ],
 }
 const expenses = ['飞机票', '火车票', '的士费', '住宿费', '餐饮费', '礼品费', '活动费', '通讯费', '补助', '其他']
 const repairs = ['上班补卡', '下班补卡']
 
-const text = (key: string, label: string, more: Partial<Field> = {}): Field => ({ key, label, kind: 'text', hint: '请填写', need: `${label}不能为空`, max: 100, ...more })
+const text = (key: string, label: string, more: Partial<Field> = {}): Field => ({
+  key,
+  label,
+  kind: 'text',
+  hint: '请填写',
+  need: `${label}不能为空`,
+  max: 100,
+  ...more,
+})
 const note = { kind: 'lines', max: 200 } as const
 
 /** Small records that some kinds bring along; their values stay as typed. */
@@ -176,7 +194,13 @@ export const rows: Record<number, Field> = {
       { key: 'stockQuantity', label: '剩余库存', kind: 'digits', sent: 'number' },
     ],
   },
-  28: { key: 'itemDetails', label: '领用物品', kind: 'rows', need: '物品领用明细不能为空', columns: [text('name', '物品名称'), text('quantity', '物品数量', { max: 20 })] },
+  28: {
+    key: 'itemDetails',
+    label: '领用物品',
+    kind: 'rows',
+    need: '物品领用明细不能为空',
+    columns: [text('name', '物品名称'), text('quantity', '物品数量', { max: 20 })],
+  },
   29: {
     key: 'carAccessDetails',
     label: '车辆',
@@ -186,7 +210,14 @@ export const rows: Record<number, Field> = {
       text('licensePlate', '车牌号', { max: 20 }),
       text('carOwner', '车主信息'),
       { key: 'arriveDate', label: '到达时间', kind: 'moment', need: '到达时间不能为空' },
-      { key: 'leaveDate', label: '离开时间', kind: 'moment', need: '离开时间不能为空', near: 'arriveDate', after: 'arriveDate' },
+      {
+        key: 'leaveDate',
+        label: '离开时间',
+        kind: 'moment',
+        need: '离开时间不能为空',
+        near: 'arriveDate',
+        after: 'arriveDate',
+      },
     ],
   },
   31: {
@@ -195,7 +226,13 @@ export const rows: Record<number, Field> = {
     kind: 'rows',
     need: '报销明细不能为空',
     columns: [
-      { key: 'expensType', label: '费用类型', kind: 'choice', need: '费用类型不能为空', options: expenses.map((name, at) => ({ code: at + 1, name })) },
+      {
+        key: 'expensType',
+        label: '费用类型',
+        kind: 'choice',
+        need: '费用类型不能为空',
+        options: expenses.map((name, at) => ({ code: at + 1, name })),
+      },
       { key: 'occurrenceDate', label: '发生时间', kind: 'day' },
       { key: 'expenseAmount', label: '费用金额', kind: 'money', hint: '请填写', need: '费用金额不能为空' },
       text('expenseDescription', '费用说明', note),
@@ -219,7 +256,10 @@ export const rows: Record<number, Field> = {
     label: '活动经费',
     kind: 'rows',
     need: '活动经费不能为空',
-    columns: [text('budgetItemName', '项目'), { key: 'budgetCast', label: '费用', kind: 'money', hint: '请填写', need: '费用不能为空' }],
+    columns: [
+      text('budgetItemName', '项目'),
+      { key: 'budgetCast', label: '费用', kind: 'money', hint: '请填写', need: '费用不能为空' },
+    ],
   },
 }
 
@@ -242,7 +282,9 @@ export const formFields = (type: number, template: TemplateField[]): Field[] =>
     fieldOf(field, {
       ...(units[field.code] ? { unit: units[field.code] } : {}),
       ...(field.code === 'repairType' ? { codes: ['1', '0'], need: undefined } : {}),
-      ...(field.type === 17 ? { format: type === 24 ? ['pdf'] : ['doc', 'xls', 'ppt', 'pdf', 'docx', 'xlsx', 'pptx', 'zip'] } : {}),
+      ...(field.type === 17
+        ? { format: type === 24 ? ['pdf'] : ['doc', 'xls', 'ppt', 'pdf', 'docx', 'xlsx', 'pptx', 'zip'] }
+        : {}),
     }),
   )
 export const fieldsOf = (kind: ApplicationKind) => formFields(kind.type, templateFields(kind))
@@ -262,20 +304,33 @@ export interface Summed {
 }
 
 const digits = (value: unknown) => /^\d{9,}$/.test(String(value))
-const minute = (value: unknown) => (value ? `${formatTimestamp(value as string)} ${readMoment(value as string).toTimeString().slice(0, 5)}` : '')
+const minute = (value: unknown) =>
+  value
+    ? `${formatTimestamp(value as string)} ${readMoment(value as string)
+        .toTimeString()
+        .slice(0, 5)}`
+    : ''
 
 /** Days that travel as ms are days in UTC; a position shows its label, any other text itself. */
 const shownAs = (field: Field, value: string, seconds = false) => {
   const held = valuesOf([field], [{ code: field.key, value, name: field.label }])[field.key]
-  if (field.kind === 'moment') return !held ? '' : digits(value) || /^\d{4}-/.test(value) ? (seconds ? String(held) : minute(held)) : value
-  return textOf({ ...field, unit: value && field.unit !== '元' ? field.unit : '' }, held) || (field.kind === 'choice' && !/^\d+$/.test(value) ? value : '')
+  if (field.kind === 'moment')
+    return !held ? '' : digits(value) || /^\d{4}-/.test(value) ? (seconds ? String(held) : minute(held)) : value
+  return (
+    textOf({ ...field, unit: value && field.unit !== '元' ? field.unit : '' }, held) ||
+    (field.kind === 'choice' && !/^\d+$/.test(value) ? value : '')
+  )
 }
 
 /** The three lines of the list's card, by the places of the params: templates of other servers have other codes. */
 export const linesOf = (record: Summed): Line[] => {
   const kind = kindOf(record.applicationType)
   if (!kind) return []
-  const [items, cars, purchases] = [record.itemDetails ?? [], record.carAccessDetails ?? [], record.purchaseDetails ?? []]
+  const [items, cars, purchases] = [
+    record.itemDetails ?? [],
+    record.carAccessDetails ?? [],
+    record.purchaseDetails ?? [],
+  ]
   const purpose: Line = ['用途', record.params[0]?.value ?? '']
   if (kind.type === 22) {
     const first = String(items[0]?.name ?? '')
@@ -295,7 +350,12 @@ export const linesOf = (record: Summed): Line[] => {
 /** All that was filled in, by the codes of its template; those of other servers name no options. */
 export const factsOf = ({ applicationType, params }: Summed, template: TemplateField[]) =>
   params.map(({ code, name, value }) => {
-    const [field] = formFields(applicationType, [{ options: code === 'repairType' ? repairs : options[name], ...(template.find(field => field.code === code) ?? { code, name, type: 1 }) }])
+    const [field] = formFields(applicationType, [
+      {
+        options: code === 'repairType' ? repairs : options[name],
+        ...(template.find(field => field.code === code) ?? { code, name, type: 1 }),
+      },
+    ])
     return { code, label: name, kind: field.kind, text: shownAs(field, value) }
   })
 
@@ -303,17 +363,25 @@ export const factsOf = ({ applicationType, params }: Summed, template: TemplateF
 export const noticeLinesOf = (approvalType: number | null, params: Values): Line[] => {
   const kind = kindOfNotice(approvalType)
   if (!kind) return []
-  const given = (value: unknown) => (value === undefined || value === null || value === '' || value === 0 ? '无' : String(value))
+  const given = (value: unknown) =>
+    value === undefined || value === null || value === '' || value === 0 ? '无' : String(value)
   const day = (value: unknown) => (value ? formatDate(readShown(Number(value))) : '无')
   if ([22, 28, 29].includes(kind.type))
-    return [[kind.type === 29 ? '申请车辆数量' : '领取物品数量', given(params.number)], ['用途', given(params.purpose)], ['申请时间', day(params.applicationDate)]]
+    return [
+      [kind.type === 29 ? '申请车辆数量' : '领取物品数量', given(params.number)],
+      ['用途', given(params.purpose)],
+      ['申请时间', day(params.applicationDate)],
+    ]
   const fields = fieldsOf(kind)
   const renamed: Record<string, string> = kind.type === 42 ? { joinDate: '入职时间', toRegularWorker: '转正时间' } : {}
   const lines = kind.lines.map((code): Line => {
     const field = fields.find(({ key }) => key === code)!
     const value = params[code]
     const isDay = code === 'repairDate' || code === 'clockAgainDate'
-    return [renamed[code] ?? field.label, given(isDay ? (value ? day(value) : '') : shownAs(field, String(value ?? ''), true))]
+    return [
+      renamed[code] ?? field.label,
+      given(isDay ? (value ? day(value) : '') : shownAs(field, String(value ?? ''), true)),
+    ]
   })
   return kind.type === 35 ? [...lines, ['物品名称', given(params.name)]] : lines
 }
@@ -322,7 +390,14 @@ export const noticeLinesOf = (approvalType: number | null, params: Values): Line
 export const noticeParamsOf = (record: Summed): Values => {
   const counted = record.itemDetails ?? record.carAccessDetails
   return {
-    ...Object.fromEntries(record.params.map(({ code, value }) => [code, value !== '' && /^(0|[1-9]\d{0,14})$/.test(value) && !['mobile', 'contractCode'].includes(code) ? Number(value) : value])),
+    ...Object.fromEntries(
+      record.params.map(({ code, value }) => [
+        code,
+        value !== '' && /^(0|[1-9]\d{0,14})$/.test(value) && !['mobile', 'contractCode'].includes(code)
+          ? Number(value)
+          : value,
+      ]),
+    ),
     ...(counted ? { number: counted.length, applicationDate: readMoment(record.createTime ?? '').getTime() } : {}),
     ...(record.purchaseDetails ? { name: record.purchaseDetails[0]?.itemName } : {}),
   }

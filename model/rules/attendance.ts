@@ -1,5 +1,14 @@
 import type { Id } from '~/model/api/service'
-import type { CalendarDay, ClockInterval, ClockRule, ClockShift, OvertimeRule, RuleMember, RuleTerms, SpecialDate } from '~/model/records/attendance'
+import type {
+  CalendarDay,
+  ClockInterval,
+  ClockRule,
+  ClockShift,
+  OvertimeRule,
+  RuleMember,
+  RuleTerms,
+  SpecialDate,
+} from '~/model/records/attendance'
 import { formatDate, officeClock, readMoment } from './days'
 
 /**
@@ -30,8 +39,17 @@ export const dayAfter = (date: string, days = 1) => formatDate(new Date(momentAt
 const overlap = ([a, b]: Range, [c, d]: Range) => Math.max(0, Math.min(b, d) - Math.max(a, c))
 /** What is left of these ranges without the others. */
 const minus = (ranges: Range[], taken: Range[]) =>
-  taken.reduce<Range[]>((left, [from, to]) => left.flatMap(([a, b]): Range[] => (to <= a || from >= b ? [[a, b]] : [...(a < from ? [[a, from] as Range] : []), ...(to < b ? [[to, b] as Range] : [])])), ranges)
-const lengthOf = (ranges: Range[], within: Range = [-Infinity, Infinity]) => ranges.reduce((sum, range) => sum + overlap(range, within), 0)
+  taken.reduce<Range[]>(
+    (left, [from, to]) =>
+      left.flatMap(([a, b]): Range[] =>
+        to <= a || from >= b
+          ? [[a, b]]
+          : [...(a < from ? [[a, from] as Range] : []), ...(to < b ? [[to, b] as Range] : [])],
+      ),
+    ranges,
+  )
+const lengthOf = (ranges: Range[], within: Range = [-Infinity, Infinity]) =>
+  ranges.reduce((sum, range) => sum + overlap(range, within), 0)
 /** Where both lie over each other; the others may overlap among themselves, and count once. */
 const common = (ranges: Range[], others: Range[]) => minus(ranges, minus(ranges, others))
 
@@ -73,10 +91,14 @@ export interface Duty {
   leaveNeedsPunches?: boolean
 }
 
-export const settingOf = ({ ruleCommutingParams }: Pick<ClockRule, 'ruleCommutingParams'>, code: string, otherwise: string) =>
-  ruleCommutingParams.find(param => param.code === code)?.value ?? otherwise
+export const settingOf = (
+  { ruleCommutingParams }: Pick<ClockRule, 'ruleCommutingParams'>,
+  code: string,
+  otherwise: string,
+) => ruleCommutingParams.find(param => param.code === code)?.value ?? otherwise
 
-export const flatMembers = (members: RuleMember[] | null | undefined): RuleMember[] => (members ?? []).flatMap(({ children, ...member }) => [member, ...flatMembers(children)])
+export const flatMembers = (members: RuleMember[] | null | undefined): RuleMember[] =>
+  (members ?? []).flatMap(({ children, ...member }) => [member, ...flatMembers(children)])
 
 /** Came with a department that is gone: counts until they have another one with a rule. */
 export interface Heir {
@@ -88,9 +110,14 @@ const setsOf = (members: RuleMember[]) => {
   const known = sets.get(members)
   if (known) return known
   const all = flatMembers(members)
-  const ids = (isMeant: (member: RuleMember) => boolean) => new Set(all.filter(isMeant).map(({ objectId }) => String(objectId)))
+  const ids = (isMeant: (member: RuleMember) => boolean) =>
+    new Set(all.filter(isMeant).map(({ objectId }) => String(objectId)))
   const isHeir = (member: RuleMember) => !!(member as Heir).isHeir
-  const found = { people: ids(it => it.objectType === 4 && !isHeir(it)), heirs: ids(isHeir), departments: ids(it => it.objectType !== 4) }
+  const found = {
+    people: ids(it => it.objectType === 4 && !isHeir(it)),
+    heirs: ids(isHeir),
+    departments: ids(it => it.objectType !== 4),
+  }
   sets.set(members, found)
   return found
 }
@@ -130,7 +157,10 @@ export const ruleFor = <T extends Bound>(person: Employed, rules: T[]): { commut
     })
     return found.sort((one, other) => one.near - other.near)[0]?.rule
   }
-  return { commute: nearest(rules.filter(rule => rule.clockType !== 2)), outside: nearest(rules.filter(rule => rule.clockType === 2)) }
+  return {
+    commute: nearest(rules.filter(rule => rule.clockType !== 2)),
+    outside: nearest(rules.filter(rule => rule.clockType === 2)),
+  }
 }
 export const isSpared = (rule: ClockRule, person: Employed) => nearness(rule.ruleWhiteList, person) !== undefined
 
@@ -141,7 +171,12 @@ const window = (start: string, end: string, startNext = 0, endNext = 0): Range =
 /** Work that begins so early may be clocked from the evening before on. */
 export const isAtNight = (clockInTime: string) => clockInTime < '04:00'
 /** A window that starts in the evening begins the day before. */
-export const beginsBefore = ({ clockInTime, clockInLimitStart: start, clockInLimitEnd: end }: Pick<ClockInterval, 'clockInTime' | 'clockInLimitStart' | 'clockInLimitEnd'>) => isAtNight(clockInTime) && start >= '12:00' && start > end
+export const beginsBefore = ({
+  clockInTime,
+  clockInLimitStart: start,
+  clockInLimitEnd: end,
+}: Pick<ClockInterval, 'clockInTime' | 'clockInLimitStart' | 'clockInLimitEnd'>) =>
+  isAtNight(clockInTime) && start >= '12:00' && start > end
 /** Set the wrong way round on one day, a window still holds its own time: the end that can't be meant is as the editor sets it, or both have changed places. */
 const ownWindow = (time: string, [start, end]: string[], usual: string[], startNext = 0, endNext = 0): Range => {
   if (start <= end || Number(startNext) || Number(endNext)) return window(start, end, startNext, endNext)
@@ -153,7 +188,13 @@ export const spansOf = (intervals: ClockInterval[], shiftId: Id): Span[] => {
   const usual = derived(intervals)
   const windowOf = (it: ClockInterval, at: number, side: 'In' | 'Out') => {
     const ends = (of: ClockInterval) => [of[`clock${side}LimitStart`], of[`clock${side}LimitEnd`]]
-    return ownWindow(it[`clock${side}Time`], ends(it), ends(usual[at]), it[`clock${side}LimitStartNextDay`], it[`clock${side}LimitEndNextDay`])
+    return ownWindow(
+      it[`clock${side}Time`],
+      ends(it),
+      ends(usual[at]),
+      it[`clock${side}LimitStartNextDay`],
+      it[`clock${side}LimitEndNextDay`],
+    )
   }
   const spans = intervals.map((it, at): Span => {
     const start = minutesOf(it.clockInTime)
@@ -170,11 +211,16 @@ export const spansOf = (intervals: ClockInterval[], shiftId: Id): Span[] => {
     }
   })
   // The editor lets a window end a minute early: it reaches to the next clock-in.
-  return spans.map((span, at) => (span.outWindow[1] >= span.out ? span : { ...span, outWindow: [span.outWindow[0], spans[at + 1] ? spans[at + 1].in - 1 : span.out] }))
+  return spans.map((span, at) =>
+    span.outWindow[1] >= span.out
+      ? span
+      : { ...span, outWindow: [span.outWindow[0], spans[at + 1] ? spans[at + 1].in - 1 : span.out] },
+  )
 }
 
 /** Who begins at night may come two hours earlier. */
-export const firstWindow = (clockInTime: string) => (isAtNight(clockInTime) ? timeText(minutesOf(clockInTime) - 120) : '04:00')
+export const firstWindow = (clockInTime: string) =>
+  isAtNight(clockInTime) ? timeText(minutesOf(clockInTime) - 120) : '04:00'
 
 /** Windows as the editor derives them. */
 const derived = (periods: { clockInTime: string; clockOutTime: string }[]): ClockInterval[] => {
@@ -188,7 +234,8 @@ const derived = (periods: { clockInTime: string; clockOutTime: string }[]): Cloc
     clockOutLimitEnd: at < periods.length - 1 ? half(period.clockOutTime, 29) : '23:59',
   }))
 }
-export const timeText = (minute: number) => `${String(Math.floor((((minute % day) + day) % day) / 60)).padStart(2, '0')}:${String(((minute % 60) + 60) % 60).padStart(2, '0')}`
+export const timeText = (minute: number) =>
+  `${String(Math.floor((((minute % day) + day) % day) / 60)).padStart(2, '0')}:${String(((minute % 60) + 60) % 60).padStart(2, '0')}`
 const before = (time: string) => timeText(minutesOf(time) - 1)
 const after = (time: string) => timeText(minutesOf(time) + 1)
 
@@ -237,7 +284,11 @@ interface Around {
 }
 
 /** Undefined where there is nothing to show of the day. */
-export const dutyOf = (date: string, rule: RuleTerms, { calendar, schedule, isSpared, since = 0, chosen, isExtra }: Around): Duty | undefined => {
+export const dutyOf = (
+  date: string,
+  rule: RuleTerms,
+  { calendar, schedule, isSpared, since = 0, chosen, isExtra }: Around,
+): Duty | undefined => {
   const weekday = String(readMoment(date).getDay())
   const festival = calendar(date)
   if (since >= momentAt(date, day) || isSpared) return
@@ -256,17 +307,41 @@ export const dutyOf = (date: string, rule: RuleTerms, { calendar, schedule, isSp
   const ofShift = (shift: ClockShift): Duty => {
     const { ELASTIC_CLOCK_TYPE: kind = '0', ...limits } = shift.mapClockShiftElastic ?? {}
     const limit = (name: string) => Number(limits[`ELASTIC_CLOCK_${name}_LIMIT`] ?? 0)
-    const names = kind === '1' ? ['ERALY_ARRIVAL_DEPARTURE', 'LATE_ARRIVAL_DEPARTURE'] : ['ALLOW_EARLY_DEPARTURE', 'ALLOW_LATE_ARRIVAL']
+    const names =
+      kind === '1'
+        ? ['ERALY_ARRIVAL_DEPARTURE', 'LATE_ARRIVAL_DEPARTURE']
+        : ['ALLOW_EARLY_DEPARTURE', 'ALLOW_LATE_ARRIVAL']
     const spans = spansOf(shift.clockShiftTimeIntervals ?? [], shift.id)
     return made(spans, {
-      rest: shift.enableRestTime && spans.length === 1 ? [window(shift.restLimitStart!, shift.restLimitEnd!)].map(([a, b]): Range => (b <= spans[0].in ? [a + day, b + day] : [a, b])) : [],
-      ...(shift.enableElastic && kind !== '0' ? { elastic: { kind, early: limit(names[0]), late: limit(names[1]) } } : {}),
+      rest:
+        shift.enableRestTime && spans.length === 1
+          ? [window(shift.restLimitStart!, shift.restLimitEnd!)].map(([a, b]): Range =>
+              b <= spans[0].in ? [a + day, b + day] : [a, b],
+            )
+          : [],
+      ...(shift.enableElastic && kind !== '0'
+        ? { elastic: { kind, early: limit(names[0]), late: limit(names[1]) } }
+        : {}),
     })
   }
 
   if (isExtra) {
     const whole: Range = [0, day - 1]
-    return made([{ id: extraSpan, shiftId: extraSpan, in: 0, out: day - 1, inWindow: whole, outWindow: [0, extraEnd - 1], mustIn: false, mustOut: false }], { workDuration: 0 })
+    return made(
+      [
+        {
+          id: extraSpan,
+          shiftId: extraSpan,
+          in: 0,
+          out: day - 1,
+          inWindow: whole,
+          outWindow: [0, extraEnd - 1],
+          mustIn: false,
+          mustOut: false,
+        },
+      ],
+      { workDuration: 0 },
+    )
   }
   const restsOnHolidays = Number(rule.festivalHolidayNoClock ?? 1) === 1
   const isByCalendar = rule.clockType !== 3 && restsOnHolidays && festival?.isHoliday !== undefined
@@ -276,17 +351,35 @@ export const dutyOf = (date: string, rule: RuleTerms, { calendar, schedule, isSp
     if (!schedule) return made([], { isOpen: true })
     return schedule.isWorkday ? ofShift(schedule) : undefined
   }
-  if (special) return special.isNeedClock ? made(spansOf(derived(special.specialDateClockTimes), -1), rule.clockType === 4 ? { clockType: 1 } : {}) : undefined
+  if (special)
+    return special.isNeedClock
+      ? made(spansOf(derived(special.specialDateClockTimes), -1), rule.clockType === 4 ? { clockType: 1 } : {})
+      : undefined
 
   const sets = rule.clockShifts.filter(({ isWorkday }) => isWorkday)
   if (restsOnHolidays && festival?.isHoliday === 1) return
   const own = sets.find(({ week = '' }) => week.split(',').includes(weekday))
-  const set = restsOnHolidays && festival?.isHoliday === 0 ? (sets.find(({ id }) => id === chosen) ?? own ?? sets[0]) : own
+  const set =
+    restsOnHolidays && festival?.isHoliday === 0 ? (sets.find(({ id }) => id === chosen) ?? own ?? sets[0]) : own
   if (!set) return
   if (rule.clockType !== 4) return ofShift(set)
   const start = minutesOf(set.startNewDayClockTime ?? '00:00')
   const whole: Range = [start, start + day - 1]
-  return made([{ id: set.id, shiftId: set.id, in: start, out: start + day - 1, inWindow: whole, outWindow: whole, mustIn: true, mustOut: false }], { workDuration: set.workDuration ?? -1 })
+  return made(
+    [
+      {
+        id: set.id,
+        shiftId: set.id,
+        in: start,
+        out: start + day - 1,
+        inWindow: whole,
+        outWindow: whole,
+        mustIn: true,
+        mustOut: false,
+      },
+    ],
+    { workDuration: set.workDuration ?? -1 },
+  )
 }
 
 /** The kind of a day that asks nothing, for its overtime. */
@@ -339,10 +432,17 @@ export interface Day {
   detail: { result: number; time: number; duration: number }[]
 }
 
-export const closesAt = ({ date, spans }: Pick<Duty, 'date' | 'spans'>) => momentAt(date, Math.max(day, ...spans.map(span => span.outWindow[1] + 1)))
+export const closesAt = ({ date, spans }: Pick<Duty, 'date' | 'spans'>) =>
+  momentAt(date, Math.max(day, ...spans.map(span => span.outWindow[1] + 1)))
 /** Moments at which something of a day becomes certain: a window ends, the day is over. */
 export const turnsOf = (duty: Pick<Duty, 'date' | 'spans'>) =>
-  [...duty.spans.flatMap(({ inWindow, outWindow }) => [inWindow, outWindow].map(([, end]) => momentAt(duty.date, end + 1))), momentAt(duty.date, day), closesAt(duty)].sort((one, other) => one - other)
+  [
+    ...duty.spans.flatMap(({ inWindow, outWindow }) =>
+      [inWindow, outWindow].map(([, end]) => momentAt(duty.date, end + 1)),
+    ),
+    momentAt(duty.date, day),
+    closesAt(duty),
+  ].sort((one, other) => one - other)
 
 const leaveType = 11
 const away = [12, 13]
@@ -351,28 +451,47 @@ const overtimeType = 14
 
 /** With flexible hours the clock-in moves the last clock-out. */
 export const endOf = ({ date, elastic, spans }: Duty, span: Span, clockedIn: number | undefined) =>
-  span.out + (elastic?.kind === '1' && span === spans.at(-1) && clockedIn !== undefined ? Math.max(-elastic.early, Math.min(elastic.late, minuteIn(date, clockedIn) - span.in)) : 0)
+  span.out +
+  (elastic?.kind === '1' && span === spans.at(-1) && clockedIn !== undefined
+    ? Math.max(-elastic.early, Math.min(elastic.late, minuteIn(date, clockedIn) - span.in))
+    : 0)
 
-export const judge = (duty: Duty, { punches, applications, wasElsewhere }: { punches: Punch[]; applications: Excuse[]; /** Clocked out of office. */ wasElsewhere?: boolean }, now: number): Day => {
+export const judge = (
+  duty: Duty,
+  {
+    punches,
+    applications,
+    wasElsewhere,
+  }: { punches: Punch[]; applications: Excuse[]; /** Clocked out of office. */ wasElsewhere?: boolean },
+  now: number,
+): Day => {
   const { date, rest, elastic, spans, workDuration } = duty
   const minute = (moment: number) => minuteIn(date, moment)
   const isClosed = now >= closesAt(duty)
   const isFree = workDuration !== undefined
   // Free hours end in the night, but leave that begins after midnight is for the next day.
-  const ranges = (types: number[]) => applications.filter(({ type, from }) => types.includes(type) && !(isFree && from >= momentAt(date, day))).map(({ from, to }): Range => [minute(from), minute(to)])
+  const ranges = (types: number[]) =>
+    applications
+      .filter(({ type, from }) => types.includes(type) && !(isFree && from >= momentAt(date, day)))
+      .map(({ from, to }): Range => [minute(from), minute(to)])
   const leave: Range[] = [...ranges(excuses), ...(duty.since ? [[-day, duty.since] as Range] : [])]
   const trips = ranges(away)
-  const isAwayAt = (minute: number, isIn: boolean) => leave.some(([from, to]) => (isIn ? from <= minute && minute < to : from < minute && minute <= to))
+  const isAwayAt = (minute: number, isIn: boolean) =>
+    leave.some(([from, to]) => (isIn ? from <= minute && minute < to : from < minute && minute <= to))
   const freeLeave = isFree ? lengthOf(leave, [spans[0].in, spans[0].out + 1]) : 0
   /** Without a limit any leave is enough. */
   const isFreed = isFree && freeLeave > 0 && freeLeave >= workDuration
   const workOf = (span: Span) => (duty.isOff || isFree ? [] : minus([[span.in, span.out]], [...rest, ...leave]))
 
   const details = spans.map((span): DayDetail => {
-    const own = punches.filter(({ spanId }) => String(spanId) === String(span.id)).sort((one, other) => one.time - other.time)
+    const own = punches
+      .filter(({ spanId }) => String(spanId) === String(span.id))
+      .sort((one, other) => one.time - other.time)
     const work = workOf(span)
     const reclock = (side: 1 | 0) => {
-      const found = applications.findLast(it => it.type === 51 && it.side === side && (it.spanId === undefined || String(it.spanId) === String(span.id)))
+      const found = applications.findLast(
+        it => it.type === 51 && it.side === side && (it.spanId === undefined || String(it.spanId) === String(span.id)),
+      )
       if (!found) return
       // Only its time of day counts, beside the set time; free hours have none.
       const set = isFree ? (span.in + span.out) / 2 : side ? span.in : span.out
@@ -380,7 +499,8 @@ export const judge = (duty: Duty, { punches, applications, wasElsewhere }: { pun
       const near = [time, time + day, time - day].sort((one, other) => Math.abs(one - set) - Math.abs(other - set))[0]
       return { id: -1, time: momentAt(date, near), side, spanId: span.id, scope: 3 } satisfies Punch
     }
-    const scopeOf = ({ scope, time }: Punch, set: number) => (scope !== 3 && trips.some(([from, to]) => [minute(time), set].some(it => from <= it && it <= to)) ? 2 : scope)
+    const scopeOf = ({ scope, time }: Punch, set: number) =>
+      scope !== 3 && trips.some(([from, to]) => [minute(time), set].some(it => from <= it && it <= to)) ? 2 : scope
     const lateBy = ({ time }: Punch) => {
       const missed = lengthOf(work, [span.in, Math.max(span.in, minute(time))])
       const limit = elastic && !isAwayAt(span.in, true) ? elastic.late : 0
@@ -393,27 +513,47 @@ export const judge = (duty: Duty, { punches, applications, wasElsewhere }: { pun
     }
     const ins = own.filter(({ side }) => side === 1)
 
-    const first = reclock(1) ?? (isFree ? own[0] : ins.reduce<Punch | undefined>((best, punch) => (!best || rank(punch) < rank(best) ? punch : best), undefined))
+    const first =
+      reclock(1) ??
+      (isFree
+        ? own[0]
+        : ins.reduce<Punch | undefined>((best, punch) => (!best || rank(punch) < rank(best) ? punch : best), undefined))
     // Who is away when work begins or ends has nothing to move.
     const end = isAwayAt(span.in, true) || isAwayAt(span.out, false) ? span.out : endOf(duty, span, first?.time)
     const earlyBy = ({ time }: Punch) => {
-      const missed = lengthOf(end > span.out ? [...work, ...minus([[span.out, end]], leave)] : work, [Math.min(end, minute(time)), end])
+      const missed = lengthOf(end > span.out ? [...work, ...minus([[span.out, end]], leave)] : work, [
+        Math.min(end, minute(time)),
+        end,
+      ])
       return elastic?.kind === '2' && !isAwayAt(span.out, false) && missed <= elastic.early ? 0 : missed
     }
     const isOver = now >= momentAt(date, span.outWindow[1] + 1)
     const outs = own.filter(({ side }) => side === 0)
-    const spare = ins.filter(punch => punch !== first && minute(punch.time) >= span.outWindow[0] && (!first || punch.time > first.time)).at(-1)
-    const worse = (one: Punch, than: Punch) => earlyBy(one) > earlyBy(than) || (scopeOf(one, end) === 1 && scopeOf(than, end) !== 1)
+    const spare = ins
+      .filter(
+        punch => punch !== first && minute(punch.time) >= span.outWindow[0] && (!first || punch.time > first.time),
+      )
+      .at(-1)
+    const worse = (one: Punch, than: Punch) =>
+      earlyBy(one) > earlyBy(than) || (scopeOf(one, end) === 1 && scopeOf(than, end) !== 1)
     const last =
       reclock(0) ??
       (isFree
         ? own.length > 1
           ? own.at(-1)
           : undefined
-        : (outs.reduce<Punch | undefined>((stands, punch) => (!stands || !worse(punch, stands) ? punch : stands), undefined) ?? (isOver ? spare : undefined)))
+        : (outs.reduce<Punch | undefined>(
+            (stands, punch) => (!stands || !worse(punch, stands) ? punch : stands),
+            undefined,
+          ) ?? (isOver ? spare : undefined)))
 
     // Free hours have no set times that leave could cover.
-    const covers = (set: number, isIn: boolean) => (isFree ? isFreed : duty.leaveNeedsPunches ? leave.some(([from, to]) => from <= span.in && to >= span.out) : isAwayAt(set, isIn))
+    const covers = (set: number, isIn: boolean) =>
+      isFree
+        ? isFreed
+        : duty.leaveNeedsPunches
+          ? leave.some(([from, to]) => from <= span.in && to >= span.out)
+          : isAwayAt(set, isIn)
     const side = (punch: Punch | undefined, set: number, isIn: boolean): Side => {
       const isNeeded = !duty.isOff && (isIn ? span.mustIn : span.mustOut)
       if (!punch) {
@@ -423,22 +563,44 @@ export const judge = (duty: Duty, { punches, applications, wasElsewhere }: { pun
       }
       const scope = scopeOf(punch, set)
       const minutes = isNeeded && !isFree ? (isIn ? lateBy : earlyBy)(punch) : 0
-      return { time: punch.time, id: punch.id === -1 ? undefined : punch.id, scope, minutes, result: minutes ? (isIn ? 3 : 4) : scope === 1 && !isFree ? 5 : 1 }
+      return {
+        time: punch.time,
+        id: punch.id === -1 ? undefined : punch.id,
+        scope,
+        minutes,
+        result: minutes ? (isIn ? 3 : 4) : scope === 1 && !isFree ? 5 : 1,
+      }
     }
     return { span, end, in: side(first, span.in, true), out: side(last, end, false) }
   })
 
   const sides = details.flatMap(detail => [detail.in, detail.out])
-  const count = (result: number, found: Side[]) => (found.length ? [{ result, time: found.length, duration: found.reduce((sum, { minutes }) => sum + minutes, 0) }] : [])
+  const count = (result: number, found: Side[]) =>
+    found.length ? [{ result, time: found.length, duration: found.reduce((sum, { minutes }) => sum + minutes, 0) }] : []
   const missing = sides.filter(({ result }) => result === 6)
   const hasCome = sides.some(({ time }) => time !== undefined)
-  const work = isFree ? Math.max(0, workDuration - freeLeave) : spans.reduce((sum, span) => sum + lengthOf(workOf(span)), 0)
+  const work = isFree
+    ? Math.max(0, workDuration - freeLeave)
+    : spans.reduce((sum, span) => sum + lengthOf(workOf(span)), 0)
   const isAbsent = isClosed && !hasCome && !wasElsewhere && missing.length > 0
   const detail = [
-    ...count(2, details.map(it => it.in).filter(({ result }) => result === 3)),
-    ...(isClosed ? count(3, details.map(it => it.out).filter(({ result }) => result === 4)) : []),
+    ...count(
+      2,
+      details.map(it => it.in).filter(({ result }) => result === 3),
+    ),
+    ...(isClosed
+      ? count(
+          3,
+          details.map(it => it.out).filter(({ result }) => result === 4),
+        )
+      : []),
     ...(isAbsent ? [{ result: 5, time: 1, duration: work }] : isFree && !hasCome ? [] : count(4, missing)),
-    ...count(6, sides.filter(({ scope, result }) => scope === 1 && result !== undefined && !isFree).map(side => ({ ...side, minutes: 0 }))),
+    ...count(
+      6,
+      sides
+        .filter(({ scope, result }) => scope === 1 && result !== undefined && !isFree)
+        .map(side => ({ ...side, minutes: 0 })),
+    ),
   ]
   return { duty, details, isNormal: detail.length ? 0 : isClosed ? 1 : 2, detail }
 }
@@ -463,15 +625,25 @@ export const clockAt = (days: Day[], now: number): Place | undefined => {
           const { span } = detail
           const minute = minuteIn(duty.date, now)
           const isIn = (range: Range) => range[0] <= minute && minute <= range[1]
-          const place = (side: 1 | 0): Place => ({ date: duty.date, span, side, due: momentAt(duty.date, side ? span.in : detail.end) })
+          const place = (side: 1 | 0): Place => ({
+            date: duty.date,
+            span,
+            side,
+            due: momentAt(duty.date, side ? span.in : detail.end),
+          })
           const isToday = duty.date === today
           const begun = detail.in.time !== undefined
           const done = detail.out.time !== undefined
           // A day off gives way to every set window.
-          if (duty.workDuration !== undefined) return isIn(begun && !done ? span.outWindow : span.inWindow) ? [{ rank: Number(span.id) === extraSpan ? 4 : 0, place: place(begun ? 0 : 1) }] : []
+          if (duty.workDuration !== undefined)
+            return isIn(begun && !done ? span.outWindow : span.inWindow)
+              ? [{ rank: Number(span.id) === extraSpan ? 4 : 0, place: place(begun ? 0 : 1) }]
+              : []
           return [
             ...(isIn(span.inWindow) ? [{ rank: isToday ? 1 : duty.date > today ? 1.5 : 3, place: place(1) }] : []),
-            ...(isIn(span.outWindow) ? [{ rank: !isToday && begun && !done ? 0 : !isToday ? 3 : done ? 2 : 1, place: place(0) }] : []),
+            ...(isIn(span.outWindow)
+              ? [{ rank: !isToday && begun && !done ? 0 : !isToday ? 3 : done ? 2 : 1, place: place(0) }]
+              : []),
           ]
         }),
   )
@@ -480,7 +652,8 @@ export const clockAt = (days: Day[], now: number): Place | undefined => {
 
 // ——— Overtime, leave hours, re-clocks
 
-const paramOf = (rule: OvertimeRule, code: string, otherwise: string) => rule.overtimeParams.find(param => param.code === code)?.value ?? otherwise
+const paramOf = (rule: OvertimeRule, code: string, otherwise: string) =>
+  rule.overtimeParams.find(param => param.code === code)?.value ?? otherwise
 
 /**
  * Where a day begins, in its own minutes: between two shifts it is when the second one's window opens, else midnight;
@@ -500,31 +673,57 @@ interface Worked {
   reach: () => Range
 }
 /** Minutes of overtime on this date, by how its rule measures them: never of the day's own hours, and each minute once. */
-export const overtimeOf = (date: string, dateType: 1 | 2 | 3, overtimes: OvertimeRule[], { day: worked, punches, applications, reach }: Worked) => {
+export const overtimeOf = (
+  date: string,
+  dateType: 1 | 2 | 3,
+  overtimes: OvertimeRule[],
+  { day: worked, punches, applications, reach }: Worked,
+) => {
   const rule = overtimes.find(it => it.dateType === dateType)
   if (!rule?.allowOvertime) return
-  const rangesOf = (wanted: number) => applications.filter(({ type }) => type === wanted).map(({ from, to }): Range => [minuteIn(date, from), minuteIn(date, to)])
+  const rangesOf = (wanted: number) =>
+    applications
+      .filter(({ type }) => type === wanted)
+      .map(({ from, to }): Range => [minuteIn(date, from), minuteIn(date, to)])
   const [byApproval, byPunches] = [rule.calculationType === 1, rule.calculationType === 2]
   const approved = rangesOf(overtimeType)
   if (!byPunches && !approved.length) return
   const details = worked?.details ?? []
   const isFree = worked?.duty.workDuration !== undefined
   const own = isFree ? [] : details.map(({ span, end }): Range => [span.in + end - span.out, end])
-  const times = (worked ? details.flatMap(detail => [detail.in.time, detail.out.time]) : punches.map(({ time }) => time)).map(time => time && minuteIn(date, time))
+  const times = (
+    worked ? details.flatMap(detail => [detail.in.time, detail.out.time]) : punches.map(({ time }) => time)
+  ).map(time => time && minuteIn(date, time))
   const known = times.filter(time => time !== undefined)
-  const breaks = worked ? times.flatMap((out, at): Range[] => (at % 2 && out !== undefined && times[at + 1] !== undefined ? [[out, times[at + 1]!]] : [])) : []
+  const breaks = worked
+    ? times.flatMap((out, at): Range[] =>
+        at % 2 && out !== undefined && times[at + 1] !== undefined ? [[out, times[at + 1]!]] : [],
+      )
+    : []
   const presence: Range[] = known.length > 1 ? minus([[Math.min(...known), Math.max(...known)]], breaks) : []
 
   // Only workdays have the setting.
   const pause = dateType === 1 ? Number(paramOf(rule, 'CALCULATE_OVERTIME_AFTER_OFF_WORK', '30')) : 0
   const workEnds = isFree ? Infinity : Math.max(-Infinity, ...own.map(([, end]) => end + pause))
-  const counted = byPunches ? minus(presence, [[-Infinity, workEnds]]) : minus(common(byApproval ? [reach()] : presence, approved), [...own, ...rangesOf(leaveType)])
+  const counted = byPunches
+    ? minus(presence, [[-Infinity, workEnds]])
+    : minus(common(byApproval ? [reach()] : presence, approved), [...own, ...rangesOf(leaveType)])
 
   const byPeriods = paramOf(rule, 'DEDUCT_REST_TIME_TYPE', '1') === '1'
-  const rests = rule.isDeductRestTime && byPeriods ? rule.deductRestTimeIntervals.map(({ startTime, endTime }) => window(startTime, endTime)) : []
-  let minutes = lengthOf(minus(counted, [-day, 0, day].flatMap(days => rests.map(([from, to]): Range => [from + days, to + days]))))
+  const rests =
+    rule.isDeductRestTime && byPeriods
+      ? rule.deductRestTimeIntervals.map(({ startTime, endTime }) => window(startTime, endTime))
+      : []
+  let minutes = lengthOf(
+    minus(
+      counted,
+      [-day, 0, day].flatMap(days => rests.map(([from, to]): Range => [from + days, to + days])),
+    ),
+  )
   if (rule.isDeductRestTime && !byPeriods) {
-    const reached = rule.deductRestTimeDurations.filter(({ overtimeDuration }) => overtimeDuration > 0 && overtimeDuration <= minutes)
+    const reached = rule.deductRestTimeDurations.filter(
+      ({ overtimeDuration }) => overtimeDuration > 0 && overtimeDuration <= minutes,
+    )
     const [longest] = reached.sort((one, other) => other.overtimeDuration - one.overtimeDuration)
     if (longest) minutes -= Math.floor(minutes / longest.overtimeDuration) * longest.deductDuration
   }
@@ -534,7 +733,12 @@ export const overtimeOf = (date: string, dateType: 1 | 2 | 3, overtimes: Overtim
     minutes = Math.min(minutes, Number(paramOf(rule, 'MAX_OVERTIME_DUTRATION', '') || day))
   }
   if (minutes <= 0) return
-  return { date, dateType, minutes, checkComputation: rule.isAccounting ? Number(paramOf(rule, 'ACCOUNTING_TYPE', '1')) : 3 }
+  return {
+    date,
+    dateType,
+    minutes,
+    checkComputation: rule.isAccounting ? Number(paramOf(rule, 'ACCOUNTING_TYPE', '1')) : 3,
+  }
 }
 
 /** Between what the office's clock shows; a night in which it is changed has an hour more or less. */
@@ -545,13 +749,23 @@ export const plainHours = (from: number, to: number) => Math.round(lasts(from, t
 /** Hours of a leave: what the days ask between its ends, breaks included. */
 export const workBetween = (from: number, to: number, duties: Duty[]) => {
   if (duties.some(({ workDuration }) => workDuration !== undefined)) return Math.round(lasts(from, to) / 360_000) / 10
-  const minutes = duties.reduce((sum, { date, spans }) => sum + spans.reduce((all, span) => all + overlap([span.in, span.out], [minuteIn(date, from), minuteIn(date, to)]), 0), 0)
+  const minutes = duties.reduce(
+    (sum, { date, spans }) =>
+      sum +
+      spans.reduce((all, span) => all + overlap([span.in, span.out], [minuteIn(date, from), minuteIn(date, to)]), 0),
+    0,
+  )
   return Math.round(minutes / 6) / 10
 }
 
 export const reclockWaits = '补卡申请审批中，请勿重复提交'
 /** Why a day can't be mended by a re-clock; `filed` counts those of its month that wait or have passed. */
-export const reclockRefusal = (rule: Pick<ClockRule, 'ruleCommutingParams'> | undefined, date: string, filed: number, now: number): string | undefined => {
+export const reclockRefusal = (
+  rule: Pick<ClockRule, 'ruleCommutingParams'> | undefined,
+  date: string,
+  filed: number,
+  now: number,
+): string | undefined => {
   const limit = (name: string) => Number(rule ? settingOf(rule, `ALLOW_SPULLY_CLOCK_IN_${name}`, '-1') : -1)
   if (!rule || settingOf(rule, 'ALLOW_SPULLY_CLOCK_IN', '0') === '0') return '管理员未设置可补卡功能'
   const times = limit('FREQUENCY_MONTH_LIMIT')
@@ -562,5 +776,6 @@ export const reclockRefusal = (rule: Pick<ClockRule, 'ruleCommutingParams'> | un
   if (last === -1) return
   const at = readMoment(date)
   const end = new Date(at.getFullYear(), at.getMonth() + 2, 0).getDate()
-  if (now >= new Date(at.getFullYear(), at.getMonth() + 1, Math.min(last, end) + 1).getTime()) return '已超出每月补卡截至日期'
+  if (now >= new Date(at.getFullYear(), at.getMonth() + 1, Math.min(last, end) + 1).getTime())
+    return '已超出每月补卡截至日期'
 }

@@ -6,13 +6,30 @@ const a = 6378245
 const ee = 0.006693421622965943
 const xPi = (PI * 3000) / 180
 
-const wave = (...terms: [height: number, turns: number][]) => (terms.reduce((sum, [height, turns]) => sum + height * sin(turns * PI), 0) * 2) / 3
+const wave = (...terms: [height: number, turns: number][]) =>
+  (terms.reduce((sum, [height, turns]) => sum + height * sin(turns * PI), 0) * 2) / 3
 
 export const transformlat = (x: number, y: number) =>
-  -100 + 2 * x + 3 * y + 0.2 * y * y + 0.1 * x * y + 0.2 * sqrt(abs(x)) + wave([20, 6 * x], [20, 2 * x]) + wave([20, y], [40, y / 3]) + wave([160, y / 12], [320, y / 30])
+  -100 +
+  2 * x +
+  3 * y +
+  0.2 * y * y +
+  0.1 * x * y +
+  0.2 * sqrt(abs(x)) +
+  wave([20, 6 * x], [20, 2 * x]) +
+  wave([20, y], [40, y / 3]) +
+  wave([160, y / 12], [320, y / 30])
 
 export const transformlng = (x: number, y: number) =>
-  300 + x + 2 * y + 0.1 * x * x + 0.1 * x * y + 0.1 * sqrt(abs(x)) + wave([20, 6 * x], [20, 2 * x]) + wave([20, x], [40, x / 3]) + wave([150, x / 12], [300, x / 30])
+  300 +
+  x +
+  2 * y +
+  0.1 * x * x +
+  0.1 * x * y +
+  0.1 * sqrt(abs(x)) +
+  wave([20, 6 * x], [20, 2 * x]) +
+  wave([20, x], [40, x / 3]) +
+  wave([150, x / 12], [300, x / 30])
 
 export const outOfChina = (longitude: number, latitude: number) =>
   longitude < 72.004 || longitude > 137.8347 || latitude < 0.8293 || latitude > 55.8271

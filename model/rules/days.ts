@@ -17,7 +17,11 @@ export const readMoment = (value: Moment): Date => {
  * How a moment reads on the office's clock, and back. The server runs by that clock; a phone may be in another zone, and
  * the app says here what it knows of it.
  */
-export const officeClock = { now: () => Date.now(), shown: (moment: number) => moment, momentOf: (shown: number) => shown }
+export const officeClock = {
+  now: () => Date.now(),
+  shown: (moment: number) => moment,
+  momentOf: (shown: number) => shown,
+}
 export const present = () => new Date(officeClock.now())
 /** What travels in ms is a moment; a text already reads as the office's clock does. */
 export const readShown = (value: Moment): Date => {

@@ -29,7 +29,15 @@ test.each([
 test('alarm codes, limits and series name the same measures', () => {
   expect(measuredOf(8)[6]).toEqual({ limit: 'apv', reading: 'APhaseVoltage' })
   expect([measuredOf(8).length, measuredOf(8)[25], measuredOf(1).length]).toEqual([27, undefined, 18])
-  expect([chosenSeries[1].length, chosenSeries[8].length, chosenSeries[8][3]]).toEqual([18, 26, { name: 'A相电流', key: 'APhaseElectricCurrentAverageValue' }])
+  expect([chosenSeries[1].length, chosenSeries[8].length, chosenSeries[8][3]]).toEqual([
+    18,
+    26,
+    { name: 'A相电流', key: 'APhaseElectricCurrentAverageValue' },
+  ])
   expect(seriesOf(4, { isPipeTemp: 1 }).map(({ name }) => name)).toEqual(['一路温度', '二路温度'])
-  expect([columnsOf(7, 'history'), columnsOf(13, 'history'), columnsOf(3, 'card')].map(columns => columns.map(({ title }) => title))).toEqual([['设备编号'], [], ['压力值']])
+  expect(
+    [columnsOf(7, 'history'), columnsOf(13, 'history'), columnsOf(3, 'card')].map(columns =>
+      columns.map(({ title }) => title),
+    ),
+  ).toEqual([['设备编号'], [], ['压力值']])
 })

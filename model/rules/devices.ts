@@ -31,7 +31,10 @@ export const power = [8, 10, 11]
 
 const states = { status: { 1: '在线', other: '离线' }, warningStatus: { 1: '正常', other: '告警' } }
 /** How a device stands, in words; who is away raises no alarm. */
-export const stateOf = (key: keyof typeof states, { status, warningStatus }: { status?: unknown; warningStatus?: unknown }) => {
+export const stateOf = (
+  key: keyof typeof states,
+  { status, warningStatus }: { status?: unknown; warningStatus?: unknown },
+) => {
   const isGood = Number(key === 'status' ? status : warningStatus) === 1
   const isAway = Number(status) !== 1
   return { text: isGood ? states[key][1] : states[key].other, look: isAway ? '' : isGood ? 'wait' : 'bad' }
@@ -41,7 +44,8 @@ export const stateOf = (key: keyof typeof states, { status, warningStatus }: { s
 export const placeOf = (orderNo: unknown) => Number(orderNo) || 1e9
 
 /** "-" for nothing, and for 0. */
-export const valueText = (value: unknown, unit = '') => (value === undefined || value === null || value === '' || value === 0 ? '-' : `${String(value)}${unit}`)
+export const valueText = (value: unknown, unit = '') =>
+  value === undefined || value === null || value === '' || value === 0 ? '-' : `${String(value)}${unit}`
 
 /** "key unit title", or "key title" */
 const phases = (text: string) => ['A', 'B', 'C'].map(phase => text.replaceAll('?', phase))
@@ -107,21 +111,54 @@ export interface Measured {
   reading: string
 }
 const phaseOf = (phase: string) =>
-  ['me MeritoriousElectricity', 're ReactiveElectricity', 'v Voltage', 'e ElectricCurrent', 'ap ActivePower', 'rp ReactivePower', 'rf PowerFactor'].map(text => {
+  [
+    'me MeritoriousElectricity',
+    're ReactiveElectricity',
+    'v Voltage',
+    'e ElectricCurrent',
+    'ap ActivePower',
+    'rp ReactivePower',
+    'rf PowerFactor',
+  ].map(text => {
     const [short, long] = text.split(' ')
     return `${phase.toLowerCase()}p${short} ${phase}Phase${long}`
   })
 /** Alarm codes 1, 2, … of a kind: "key of the limits, key of the reading", or one for both. */
 const points: Record<number, string[]> = {
   1: [
-    'osTemperature', 'noceTemperature', 'osPressure', 'nocePressure', 'tsTemperature', 'bisTemperature', 'tsPressure', 'bisPressure', 'rvFeedback',
-    'rvHotWaterFeedback', 'tsHotWaterTemperature', 'bisHotWaterTemperature', 'tsHotWaterPressure', 'bisHotWaterPressure',
-    'instantTraffic', 'accrueTraffic', 'instantHeat', 'accrueHeat',
+    'osTemperature',
+    'noceTemperature',
+    'osPressure',
+    'nocePressure',
+    'tsTemperature',
+    'bisTemperature',
+    'tsPressure',
+    'bisPressure',
+    'rvFeedback',
+    'rvHotWaterFeedback',
+    'tsHotWaterTemperature',
+    'bisHotWaterTemperature',
+    'tsHotWaterPressure',
+    'bisHotWaterPressure',
+    'instantTraffic',
+    'accrueTraffic',
+    'instantHeat',
+    'accrueHeat',
   ],
   3: ['pressure pressureValue'],
   4: ['humidity', 'temperature'],
   5: ['inWaterTemp', 'outWaterTemp'],
-  8: ['mte meritoriousTotalElectricity', 'ate activeTotalElectricity', 'mp meritoriousPower', 'rp reactivePower', ...phaseOf('A'), ...phaseOf('B'), ...phaseOf('C'), '', 'gridFrequency'],
+  8: [
+    'mte meritoriousTotalElectricity',
+    'ate activeTotalElectricity',
+    'mp meritoriousPower',
+    'rp reactivePower',
+    ...phaseOf('A'),
+    ...phaseOf('B'),
+    ...phaseOf('C'),
+    '',
+    'gridFrequency',
+  ],
   9: ['waterLevel waterLevelValue'],
   10: ['current currentValue', 'meterPower'],
   11: ['singlePhaseCurrent currentValue', 'APhaseVoltage'],
@@ -169,9 +206,38 @@ export const isTopic = (topic: string) => !/^\$|[+#\p{C}]/u.test(topic) && topic
 // Alarms in words.
 
 const names = {
-  1: ['一供温度', '一回温度', '一供压力', '一回压力', '二供温度', '二回温度', '二供压力', '二回压力', '阀门反馈', '热水阀门反馈', '热水二供温度', '热水二回温度', '热水二供压力', '热水二回压力', '瞬时流量', '累积流量', '瞬时热量', '累积热量'],
+  1: [
+    '一供温度',
+    '一回温度',
+    '一供压力',
+    '一回压力',
+    '二供温度',
+    '二回温度',
+    '二供压力',
+    '二回压力',
+    '阀门反馈',
+    '热水阀门反馈',
+    '热水二供温度',
+    '热水二回温度',
+    '热水二供压力',
+    '热水二回压力',
+    '瞬时流量',
+    '累积流量',
+    '瞬时热量',
+    '累积热量',
+  ],
   5: ['进水温度', '出水温度'],
-  8: ['有功总电能', '无功总电能', '有功功率', '无功功率', ...['A', 'B', 'C'].flatMap(phase => ['有功电能', '无功电能', '电压', '电流', '有功功率', '无功功率', '功率因数'].map(name => `${phase}相${name}`)), '三相电流不平衡', '电网频率'],
+  8: [
+    '有功总电能',
+    '无功总电能',
+    '有功功率',
+    '无功功率',
+    ...['A', 'B', 'C'].flatMap(phase =>
+      ['有功电能', '无功电能', '电压', '电流', '有功功率', '无功功率', '功率因数'].map(name => `${phase}相${name}`),
+    ),
+    '三相电流不平衡',
+    '电网频率',
+  ],
 } as Record<number, string[]>
 const pipes: Record<number, string[]> = { 0: ['湿度', '温度'], 1: ['一路温度', '二路温度'] }
 const single: Record<number, string> = { 3: '压力值', 9: '水位值', 10: '仪表电力', 11: '单相电力' }
@@ -199,9 +265,26 @@ export const isFire = ({ deviceType, content }: { deviceType: number; content?: 
   const { command = '' } = readContent(content)
   return Number(deviceType) === fire && (/火/.test(command) || !/故障|屏蔽|恢复/.test(command))
 }
-export const alarmText = ({ type, deviceType, ruleType, content }: { type: number; deviceType: number; ruleType?: number | null; content?: string }) => {
+export const alarmText = ({
+  type,
+  deviceType,
+  ruleType,
+  content,
+}: {
+  type: number
+  deviceType: number
+  ruleType?: number | null
+  content?: string
+}) => {
   const prefix = { 1: '大于', 2: '小于' }[Number(ruleType)] ?? ''
-  const { type: code, isPipeTemp = 0, address = '', command = '', tempAlarmName = '', tempLevel = '' } = readContent(content)
+  const {
+    type: code,
+    isPipeTemp = 0,
+    address = '',
+    command = '',
+    tempAlarmName = '',
+    tempLevel = '',
+  } = readContent(content)
   const kind = Number(deviceType)
   const said = (name?: string) => (name ? `${name}-报警` : '-')
   if (Number(type) === 1) return prefix + said(single[kind])
@@ -215,11 +298,36 @@ export const alarmText = ({ type, deviceType, ruleType, content }: { type: numbe
 export const limitLabel = (key: string): string => {
   const hot = (start: string) => (key.startsWith(`${start}HotWater`) ? '热水' : '')
   const phase = (letter: string) =>
-    Object.entries({ me: '有功电能', re: '无功电能', v: '电压', e: '电流', ap: '有功功率', rp: '无功功率', rf: '功率因数' }).map(([short, name]) => [`${letter.toLowerCase()}p${short}`, `${letter}相${name}`] as const)
+    Object.entries({
+      me: '有功电能',
+      re: '无功电能',
+      v: '电压',
+      e: '电流',
+      ap: '有功功率',
+      rp: '无功功率',
+      rf: '功率因数',
+    }).map(([short, name]) => [`${letter.toLowerCase()}p${short}`, `${letter}相${name}`] as const)
   const prefixes = [
-    ['os', '一供'], ['noce', '一回'], ['ts', `${hot('ts')}二供`], ['bis', `${hot('bis')}二回`], ['rv', `${hot('rv')}阀门`], ['instant', '瞬时'], ['accrue', '累积'],
-    ['inWater', '进水'], ['outWater', '出水'], ['current', '电流'], ['singlePhaseCurrent', '单相电流'], ['waterLevel', '水位'], ['mte', '有功总电能'], ['ate', '无功总电能'], ['mp', '有功功率'], ['rp', '无功功率'],
-    ...phase('A'), ...phase('B'), ...phase('C'), ['gridFrequency', '电网频率'],
+    ['os', '一供'],
+    ['noce', '一回'],
+    ['ts', `${hot('ts')}二供`],
+    ['bis', `${hot('bis')}二回`],
+    ['rv', `${hot('rv')}阀门`],
+    ['instant', '瞬时'],
+    ['accrue', '累积'],
+    ['inWater', '进水'],
+    ['outWater', '出水'],
+    ['current', '电流'],
+    ['singlePhaseCurrent', '单相电流'],
+    ['waterLevel', '水位'],
+    ['mte', '有功总电能'],
+    ['ate', '无功总电能'],
+    ['mp', '有功功率'],
+    ['rp', '无功功率'],
+    ...phase('A'),
+    ...phase('B'),
+    ...phase('C'),
+    ['gridFrequency', '电网频率'],
   ] as const
   const measures = { temp: '温度', humidity: '湿度', pressure: '压力', traffic: '流量', heat: '热量', feedback: '反馈' }
   const measure = Object.entries(measures).find(([word]) => key.toLowerCase().includes(word))?.[1] ?? ''
@@ -231,63 +339,148 @@ export const limitLabel = (key: string): string => {
 
 // Series of the charts.
 
-const series = (text: string) => text.split(' ').map(pair => pair.split('=')).map(([name, key]) => ({ name, key: `${key}AverageValue` }))
+const series = (text: string) =>
+  text
+    .split(' ')
+    .map(pair => pair.split('='))
+    .map(([name, key]) => ({ name, key: `${key}AverageValue` }))
 const heat = series(
   '一供温度=osTemperature 一供压力=osPressure 阀门开合度=rvFeedback 一回温=noceTemperature 一回压=nocePressure 二供压=tsPressure 二供温=tsTemperature 二回压=bisPressure 二回温=bisTemperature 热水阀门开合度=rvHotWaterFeedback 热水二供压=tsHotWaterPressure 热水二供温=tsHotWaterTemperature 热水二回压=bisHotWaterPressure 热水二回温=bisHotWaterTemperature 瞬时流量=instantTraffic 累计流量=accrueTraffic 瞬时热量=instantHeat 累计热量=accrueHeat',
 )
 const grid = [
-  ...['电压=?PhaseVoltage', '电流=?PhaseElectricCurrent', '有功功率=?PhaseActivePower', '无功功率=?PhaseReactivePower', '功率因数=?PhasePowerFactor', '有功电能=?PhaseMeritoriousElectricity', '无功电能=?PhaseReactiveElectricity'].flatMap(text =>
+  ...[
+    '电压=?PhaseVoltage',
+    '电流=?PhaseElectricCurrent',
+    '有功功率=?PhaseActivePower',
+    '无功功率=?PhaseReactivePower',
+    '功率因数=?PhasePowerFactor',
+    '有功电能=?PhaseMeritoriousElectricity',
+    '无功电能=?PhaseReactiveElectricity',
+  ].flatMap(text =>
     phases(text).flatMap((one, at) => series(one).map(({ name, key }) => ({ name: `${'ABC'[at]}相${name}`, key }))),
   ),
-  ...series('总有功功率=meritoriousPower 总有功电能=meritoriousTotalElectricity 总无功功率=reactivePower 总无功电能=activeTotalElectricity 电网频率=gridFrequency'),
+  ...series(
+    '总有功功率=meritoriousPower 总有功电能=meritoriousTotalElectricity 总无功功率=reactivePower 总无功电能=activeTotalElectricity 电网频率=gridFrequency',
+  ),
 ]
 /** Kinds of which one measure at a time is drawn. */
 export const chosenSeries: Record<number, { name: string; key: string }[]> = { 1: heat, 8: grid }
-const drawn: Record<number, string> = { 3: '压力值=pressure', 5: '进水温度=inWaterTemp 出水温度=outWaterTemp', 9: '水位值=waterLevel', 10: '电力=meterPower', 11: 'A相电压=APhaseVoltage' }
-export const seriesOf = (deviceType: number, { isPipeTemp = 0, chosen }: { isPipeTemp?: number; chosen?: string } = {}) => {
+const drawn: Record<number, string> = {
+  3: '压力值=pressure',
+  5: '进水温度=inWaterTemp 出水温度=outWaterTemp',
+  9: '水位值=waterLevel',
+  10: '电力=meterPower',
+  11: 'A相电压=APhaseVoltage',
+}
+export const seriesOf = (
+  deviceType: number,
+  { isPipeTemp = 0, chosen }: { isPipeTemp?: number; chosen?: string } = {},
+) => {
   const all = chosenSeries[deviceType]
   if (all) return [all.find(({ key }) => key === chosen) ?? all[0]]
-  if (deviceType === 4) return series(isPipeTemp === 1 ? '一路温度=temperature 二路温度=twoWayTemp' : '温度=temperature 湿度=humidity')
+  if (deviceType === 4)
+    return series(isPipeTemp === 1 ? '一路温度=temperature 二路温度=twoWayTemp' : '温度=temperature 湿度=humidity')
   return drawn[deviceType] ? series(drawn[deviceType]) : []
 }
 
 // Forms.
 
-const text = (key: string, label: string, need: string | undefined = `${label}不能为空！`): Field => ({ key, label, kind: 'text', hint: '请输入', need, max: 200 })
+const text = (key: string, label: string, need: string | undefined = `${label}不能为空！`): Field => ({
+  key,
+  label,
+  kind: 'text',
+  hint: '请输入',
+  need,
+  max: 200,
+})
 const spare = (key: string, label: string) => ({ ...text(key, label), need: undefined })
-const yes = (key: string, label: string): Field => ({ key, label, kind: 'choice', options: [{ code: 0, name: '否' }, { code: 1, name: '是' }], need: `${label}不能为空！` })
+const yes = (key: string, label: string): Field => ({
+  key,
+  label,
+  kind: 'choice',
+  options: [
+    { code: 0, name: '否' },
+    { code: 1, name: '是' },
+  ],
+  need: `${label}不能为空！`,
+})
 
-const protocols = [{ code: 1, name: 'mqtt' }, { code: 2, name: 'haikang' }]
+const protocols = [
+  { code: 1, name: 'mqtt' },
+  { code: 2, name: 'haikang' },
+]
 const mqttFields: Field[] = [
   text('clientId', '客户端Id'),
   text('subTopic', '订阅主题'),
   text('pubTopic', '发布主题'),
   yes('isHaveRule', '设置规则'),
-  { key: 'revertType', label: '归属值', kind: 'choice', options: [{ code: 0, name: '请选择' }, { code: 1, name: 'A变压器' }, { code: 2, name: 'B变压器' }], need: '请选择', when: ({ deviceType }) => Number(deviceType) === 10 },
+  {
+    key: 'revertType',
+    label: '归属值',
+    kind: 'choice',
+    options: [
+      { code: 0, name: '请选择' },
+      { code: 1, name: 'A变压器' },
+      { code: 2, name: 'B变压器' },
+    ],
+    need: '请选择',
+    when: ({ deviceType }) => Number(deviceType) === 10,
+  },
 ]
 /** The office keeps the login of a camera to itself: left empty, it stays. */
 const loginOf = (isKnown: boolean): Field[] =>
-  [text('username', '登录用户名'), { ...text('password', '登录密码'), masked: true }].map(field => (isKnown ? { ...field, need: undefined, hint: '不修改请留空' } : field))
+  [text('username', '登录用户名'), { ...text('password', '登录密码'), masked: true }].map(field =>
+    isKnown ? { ...field, need: undefined, hint: '不修改请留空' } : field,
+  )
 const cameraFields: Field[] = [
-  text('port', '端口号'), yes('isPassengerFlow', '统计客流量'), yes('isThermalLmaging', '热成像'), yes('isReplay', '可回放'),
+  text('port', '端口号'),
+  yes('isPassengerFlow', '统计客流量'),
+  yes('isThermalLmaging', '热成像'),
+  yes('isReplay', '可回放'),
   { ...spare('channelNum', '通道号'), when: ({ isReplay }) => Number(isReplay) === 1 },
-  spare('extranetIP', '外网IP'), spare('extranetPort', '外网端口'),
+  spare('extranetIP', '外网IP'),
+  spare('extranetPort', '外网端口'),
 ]
 const lastFields: Field[] = [
-  text('addressIP', '设备地址IP'), text('directorName', '负责人名称'), text('directorPhone', '负责人电话'), text('mountAddress', '安装地址'), spare('marking', '设备型号'), spare('manufacturer', '设备厂家'),
+  text('addressIP', '设备地址IP'),
+  text('directorName', '负责人名称'),
+  text('directorPhone', '负责人电话'),
+  text('mountAddress', '安装地址'),
+  spare('marking', '设备型号'),
+  spare('manufacturer', '设备厂家'),
   { key: 'orderNo', label: '排序值', kind: 'stepper', spare: true },
 ]
 /** What a device is registered with, by how the office reaches it. */
 export const deviceFields = (agreementType: number, types: DeviceType[], { isKnown = false } = {}): Field[] => [
-  { key: 'agreementType', label: '协议类型', kind: 'choice', options: protocols, need: '请选择协议类型！', clears: ['password'] },
+  {
+    key: 'agreementType',
+    label: '协议类型',
+    kind: 'choice',
+    options: protocols,
+    need: '请选择协议类型！',
+    clears: ['password'],
+  },
   agreementType === 2
     ? { key: 'deviceType', label: '设备类型', kind: 'computed', says: () => '摄像头' }
-    : { key: 'deviceType', label: '设备类型', kind: 'choice', options: types.filter(({ value }) => value !== camera).map(({ value, name }) => ({ code: value, name })), need: '请选择设备类型！' },
+    : {
+        key: 'deviceType',
+        label: '设备类型',
+        kind: 'choice',
+        options: types.filter(({ value }) => value !== camera).map(({ value, name }) => ({ code: value, name })),
+        need: '请选择设备类型！',
+      },
   text('name', '设备名称'),
   text('number', '设备编号'),
   ...(agreementType === 2 ? [...loginOf(isKnown), ...cameraFields] : mqttFields),
   ...lastFields,
 ]
-export const areaFields: Field[] = [text('name', '区域名称'), ...['X', 'Y', 'Z'].map(axis => text(`region${axis}`, `区域坐标(${axis})`)), { key: 'orderNo', label: '排序', kind: 'stepper' }]
+export const areaFields: Field[] = [
+  text('name', '区域名称'),
+  ...['X', 'Y', 'Z'].map(axis => text(`region${axis}`, `区域坐标(${axis})`)),
+  { key: 'orderNo', label: '排序', kind: 'stepper' },
+]
 /** A rule's name and one field for each of its limits. */
-export const ruleFields = (limits: object): Field[] => [text('ruleName', '规则名称'), ...Object.keys(limits).map((key, at) => ({ ...spare(key, limitLabel(key)), apart: !at }))]
+export const ruleFields = (limits: object): Field[] => [
+  text('ruleName', '规则名称'),
+  ...Object.keys(limits).map((key, at) => ({ ...spare(key, limitLabel(key)), apart: !at })),
+]

@@ -1,7 +1,10 @@
 import { expect, test } from 'vitest'
 import { type Field, fromWire, isMissing, isSame, refusalOf, textOf, toWire, type Values } from './fields'
 
-const gender = [{ code: 1, name: '男' }, { code: 0, name: '女' }]
+const gender = [
+  { code: 1, name: '男' },
+  { code: 0, name: '女' },
+]
 const file = { id: 4, attachmentId: 4, url: '/files/x/a.pdf', name: 'a.pdf' }
 
 test('values travel as each field says, and come back the same', () => {
@@ -20,7 +23,11 @@ test('values travel as each field says, and come back the same', () => {
     [{ kind: 'several', options: gender, sent: 'joined' }, [0, 1], '0,1'],
     [{ kind: 'several', options: gender, sent: 'position' }, [0, 1], [2, 1]],
     [{ kind: 'switch' }, true, 1],
-    [{ kind: 'rows', columns: [{ key: 'day', label: '', kind: 'day', sent: 'midnight' }] }, [{ day: '2026-01-02' }], [{ day: '2026-01-02 00:00:00' }]],
+    [
+      { kind: 'rows', columns: [{ key: 'day', label: '', kind: 'day', sent: 'midnight' }] },
+      [{ day: '2026-01-02' }],
+      [{ day: '2026-01-02 00:00:00' }],
+    ],
   ]
   for (const [about, held, sent] of table) {
     const field = { key: 'it', label: '', ...about } as Field
@@ -28,7 +35,9 @@ test('values travel as each field says, and come back the same', () => {
     expect(fromWire([field], { it: sent }), JSON.stringify(about)).toEqual({ it: held })
   }
   const files: Field = { key: 'it', label: '', kind: 'files', sent: 'annex' }
-  expect(toWire([files], { it: [file, { name: 'on its way', url: '', uuid: '1' }] })).toEqual({ it: [{ annexId: 4, annexName: 'a.pdf' }] })
+  expect(toWire([files], { it: [file, { name: 'on its way', url: '', uuid: '1' }] })).toEqual({
+    it: [{ annexId: 4, annexName: 'a.pdf' }],
+  })
 })
 
 test('a record keeps what its form does not know; two days have keys of their own', () => {
@@ -37,10 +46,23 @@ test('a record keeps what its form does not know; two days have keys of their ow
     { key: 'note', label: '', kind: 'text', spare: true },
     { key: 'span', label: '', kind: 'days', keys: ['startDate', 'endDate'] },
   ]
-  const record = Object.freeze({ id: 3, type: 'odd', name: 'a', note: 'b', startDate: '2026-01-02 00:00:00', endDate: '2026-01-03 00:00:00' })
+  const record = Object.freeze({
+    id: 3,
+    type: 'odd',
+    name: 'a',
+    note: 'b',
+    startDate: '2026-01-02 00:00:00',
+    endDate: '2026-01-03 00:00:00',
+  })
   const values = fromWire(fields, record)
   expect(values).toEqual({ name: 'a', note: 'b', span: ['2026-01-02', '2026-01-03'] })
-  expect(toWire(fields, { ...values, name: 'c', note: '' }, record)).toEqual({ id: 3, type: 'odd', name: 'c', startDate: '2026-01-02', endDate: '2026-01-03' })
+  expect(toWire(fields, { ...values, name: 'c', note: '' }, record)).toEqual({
+    id: 3,
+    type: 'odd',
+    name: 'c',
+    startDate: '2026-01-02',
+    endDate: '2026-01-03',
+  })
 })
 
 test('the first refusal in the stated order counts; hidden fields are not asked', () => {
@@ -59,7 +81,13 @@ test('the first refusal in the stated order counts; hidden fields are not asked'
 
 test('what counts as empty, as the same, and how it reads', () => {
   expect([' ', '0', false].map(value => isMissing({ kind: 'text' }, value))).toEqual([false, false, false])
-  expect(['', [], null, undefined, 0].map(value => isMissing({ kind: 'text' }, value))).toEqual([true, true, true, true, true])
+  expect(['', [], null, undefined, 0].map(value => isMissing({ kind: 'text' }, value))).toEqual([
+    true,
+    true,
+    true,
+    true,
+    true,
+  ])
   expect(isMissing({ kind: 'choice' }, 0)).toBe(false)
   expect(isSame({ a: 100, files: [file] }, { a: '100', files: [{ ...file, url: 'signed anew' }] })).toBe(true)
   expect(isSame(['a'], ['b'])).toBe(false)

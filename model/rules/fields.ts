@@ -4,12 +4,31 @@ import { formatTimestamp, officeClock, readMoment, readShown } from './days'
 /** One description of a record's fields, read by its form, its detail, its cards and the server's check. */
 
 export type FieldKind =
-  | 'text' | 'lines' | 'digits' | 'money' | 'phone'
-  | 'day' | 'moment' | 'time' | 'days'
-  | 'choice' | 'several' | 'switch' | 'answers' | 'stepper' | 'slider'
-  | 'region' | 'place' | 'people' | 'pictures' | 'files'
+  | 'text'
+  | 'lines'
+  | 'digits'
+  | 'money'
+  | 'phone'
+  | 'day'
+  | 'moment'
+  | 'time'
+  | 'days'
+  | 'choice'
+  | 'several'
+  | 'switch'
+  | 'answers'
+  | 'stepper'
+  | 'slider'
+  | 'region'
+  | 'place'
+  | 'people'
+  | 'pictures'
+  | 'files'
   /** Worked out from the others; a text; a row that opens something of its own; a list of small records. */
-  | 'computed' | 'note' | 'part' | 'rows'
+  | 'computed'
+  | 'note'
+  | 'part'
+  | 'rows'
 
 export type Code = number | string
 export interface Option {
@@ -35,7 +54,19 @@ export interface Field {
    * as `number`; choices by their `position` from 1 (`position0`: from 0) or as their `name`; several of them and
    * both days `joined` by commas; files as `annex`; people as `ids`, their `id` or `name`, or as `receivers`.
    */
-  sent?: 'utc' | 'midnight' | 'ms' | 'number' | 'position' | 'position0' | 'name' | 'joined' | 'annex' | 'ids' | 'id' | 'receivers'
+  sent?:
+    | 'utc'
+    | 'midnight'
+    | 'ms'
+    | 'number'
+    | 'position'
+    | 'position0'
+    | 'name'
+    | 'joined'
+    | 'annex'
+    | 'ids'
+    | 'id'
+    | 'receivers'
   /** Of days: the two keys of the record. */
   keys?: [string, string]
   /** Left out of what is sent when empty. */
@@ -85,7 +116,11 @@ export interface Field {
 const counts = new Set<FieldKind>(['text', 'computed'])
 /** Blanks, a typed "0", code 0 and a "no" are answers; the number 0 where a text or a duration belongs is none. */
 export const isMissing = ({ kind }: Pick<Field, 'kind'>, value: unknown) =>
-  value === undefined || value === null || value === '' || (Array.isArray(value) && !value.length) || (value === 0 && counts.has(kind))
+  value === undefined ||
+  value === null ||
+  value === '' ||
+  (Array.isArray(value) && !value.length) ||
+  (value === 0 && counts.has(kind))
 
 /** Who fills it in is told so before they press the button. */
 export const isNeeded = ({ kind, need, still }: Field) => !!need && !still && kind !== 'computed'
@@ -101,7 +136,11 @@ export interface Refused {
 /** Checks say in their order what is wrong; by default each needed field in the order of the screen. */
 export type Check = string | ((values: Values) => Refused | undefined)
 
-export const refusalOf = (fields: Field[], values: Values, checks: Check[] = fields.map(({ key }) => key)): Refused | undefined => {
+export const refusalOf = (
+  fields: Field[],
+  values: Values,
+  checks: Check[] = fields.map(({ key }) => key),
+): Refused | undefined => {
   for (const check of checks) {
     if (typeof check === 'function') {
       const refused = check(values)
@@ -117,7 +156,12 @@ export const refusalOf = (fields: Field[], values: Values, checks: Check[] = fie
     }
     if (field.kind === 'money' && !isAmount(value)) return { key: field.key, text: '请输入正确的金额' }
     const start = field.after && values[field.after]
-    if (start && String(value) < String(start)) return { key: field.key, with: field.after, text: `${field.label}不能早于${fields.find(({ key }) => key === field.after)!.label}` }
+    if (start && String(value) < String(start))
+      return {
+        key: field.key,
+        with: field.after,
+        text: `${field.label}不能早于${fields.find(({ key }) => key === field.after)!.label}`,
+      }
     if (field.kind !== 'rows') continue
     for (const [at, row] of (value as Values[]).entries()) {
       const refused = refusalOf(field.columns!, row)
@@ -137,12 +181,16 @@ export const ungrouped = (value: unknown) => {
 }
 const isAmount = (value: unknown) => amount.test(ungrouped(value))
 
-const optionOf = (options: Option[] | undefined, code: unknown) => options?.find(option => String(option.code) === String(code))
-const positionOf = (options: Option[] | undefined, code: unknown, first: number) => (options ?? []).findIndex(option => option.code === code) + first
+const optionOf = (options: Option[] | undefined, code: unknown) =>
+  options?.find(option => String(option.code) === String(code))
+const positionOf = (options: Option[] | undefined, code: unknown, first: number) =>
+  (options ?? []).findIndex(option => option.code === code) + first
 
 const utcDay = (day: string) => Date.parse(`${day}T00:00:00Z`)
 const dayIn = (value: unknown) =>
-  typeof value === 'number' || /^\d{9,}$/.test(String(value)) ? new Date(Number(value)).toISOString().slice(0, 10) : formatTimestamp(value as string)
+  typeof value === 'number' || /^\d{9,}$/.test(String(value))
+    ? new Date(Number(value)).toISOString().slice(0, 10)
+    : formatTimestamp(value as string)
 const momentText = (value: unknown) => {
   const at = readShown(value as string)
   return isNaN(at.getTime()) ? '' : `${formatTimestamp(at)} ${at.toTimeString().slice(0, 8)}`
@@ -156,7 +204,9 @@ const wireOf = (field: Field, value: unknown): unknown => {
   const { kind, sent, options } = field
   if (kind === 'pictures' || kind === 'files') {
     const files = ((value as AttachmentRecord[] | undefined) ?? []).filter(file => file.id ?? file.attachmentId)
-    return sent === 'annex' ? files.map(file => ({ annexId: file.id ?? file.attachmentId, annexName: file.name })) : files
+    return sent === 'annex'
+      ? files.map(file => ({ annexId: file.id ?? file.attachmentId, annexName: file.name }))
+      : files
   }
   if (kind === 'people') {
     const people = (value as Person[] | undefined) ?? []
@@ -168,12 +218,19 @@ const wireOf = (field: Field, value: unknown): unknown => {
   if (kind === 'rows') return ((value as Values[] | undefined) ?? []).map(row => toWire(field.columns!, row))
   if (kind === 'switch') return value ? 1 : 0
   if (isMissing({ kind: 'lines' }, value)) return value
-  if (kind === 'day') return sent === 'utc' ? utcDay(value as string) : sent === 'midnight' ? `${value} 00:00:00` : value
+  if (kind === 'day')
+    return sent === 'utc' ? utcDay(value as string) : sent === 'midnight' ? `${value} 00:00:00` : value
   if (kind === 'moment') return sent === 'ms' ? officeClock.momentOf(readMoment(value as string).getTime()) : value
   if (kind === 'days') return (value as string[]).join()
   if (sent === 'number') return Number(value)
   const one = (code: unknown) =>
-    sent === 'position' ? positionOf(options, code, 1) : sent === 'position0' ? positionOf(options, code, 0) : sent === 'name' ? optionOf(options, code)?.name : code
+    sent === 'position'
+      ? positionOf(options, code, 1)
+      : sent === 'position0'
+        ? positionOf(options, code, 0)
+        : sent === 'name'
+          ? optionOf(options, code)?.name
+          : code
   if (kind === 'choice') return one(value)
   if (kind === 'several') return sent === 'joined' ? (value as Code[]).join() : (value as Code[]).map(one)
   return value
@@ -182,7 +239,8 @@ const wireOf = (field: Field, value: unknown): unknown => {
 /** What travelled, as the form holds it. */
 const heldOf = (field: Field, value: unknown): unknown => {
   const { kind, sent, options } = field
-  if (kind === 'pictures' || kind === 'files' || kind === 'people') return Array.isArray(value) ? value : value ? [value] : []
+  if (kind === 'pictures' || kind === 'files' || kind === 'people')
+    return Array.isArray(value) ? value : value ? [value] : []
   if (kind === 'rows') return ((value as Values[] | undefined) ?? []).map(row => fromWire(field.columns!, row))
   if (kind === 'part') return value ?? ''
   if (kind === 'switch') return value === true || Number(value) === 1
@@ -196,7 +254,11 @@ const heldOf = (field: Field, value: unknown): unknown => {
       : ((sent === 'name' ? options?.find(({ name }) => name === given) : optionOf(options, given))?.code ?? given)
   if (kind === 'choice') return one(value)
   if (kind === 'several') return (Array.isArray(value) ? value : String(value).split(',')).map(one)
-  return kind === 'stepper' || kind === 'slider' ? Number(value) : kind === 'answers' || typeof value === 'string' ? value : String(value)
+  return kind === 'stepper' || kind === 'slider'
+    ? Number(value)
+    : kind === 'answers' || typeof value === 'string'
+      ? value
+      : String(value)
 }
 
 export const fromWire = (fields: Field[], record: Values = {}): Values => {
@@ -246,7 +308,13 @@ const plain = (value: unknown): unknown => {
   if (Array.isArray(value)) return value.map(plain)
   if (typeof value !== 'object') return value
   const { id, name, ...more } = value as Record<string, unknown>
-  return 'url' in more || 'uuid' in more ? `${id} ${name}` : Object.fromEntries(Object.entries(value).sort().map(([key, part]) => [key, plain(part)]))
+  return 'url' in more || 'uuid' in more
+    ? `${id} ${name}`
+    : Object.fromEntries(
+        Object.entries(value)
+          .sort()
+          .map(([key, part]) => [key, plain(part)]),
+      )
 }
 /** Whether somebody would call them the same: 100 is "100", a file is its id and name. */
 export const isSame = (one: unknown, other: unknown) => JSON.stringify(plain(one)) === JSON.stringify(plain(other))

@@ -17,4 +17,5 @@ const classes: [part: string, found: FileKind][] = [
 const other: FileKind = { label: '-', icon: 'text', opens: 'document' }
 
 /** What a file is called, looks like and opens in, by its MIME type. */
-export const fileKindOf = (contentType?: string | null): FileKind => classes.find(([part]) => contentType?.includes(part))?.[1] ?? other
+export const fileKindOf = (contentType?: string | null): FileKind =>
+  classes.find(([part]) => contentType?.includes(part))?.[1] ?? other

@@ -1,13 +1,30 @@
 import { expect, test } from 'vitest'
 import { refusalOf } from './fields'
-import { added, changed, copied, designChecks, marked, numberOf, optionAdded, optionRemoved, removed } from './formDesign'
+import {
+  added,
+  changed,
+  copied,
+  designChecks,
+  marked,
+  numberOf,
+  optionAdded,
+  optionRemoved,
+  removed,
+} from './formDesign'
 import type { FormQuestion } from './templates'
 
 const titles = (questions: FormQuestion[]) => questions.map(({ title }) => title)
 
 test('questions are added, copied before their source, changed and removed, each alone', () => {
   const [one, two] = [added([], 8), added(added([], 8), 9)]
-  expect(one[0]).toMatchObject({ type: 8, code: 8, title: '', value: '', isRequired: false, popupList: [{ value: '选项1' }, { value: '选项2' }] })
+  expect(one[0]).toMatchObject({
+    type: 8,
+    code: 8,
+    title: '',
+    value: '',
+    isRequired: false,
+    popupList: [{ value: '选项1' }, { value: '选项2' }],
+  })
   expect(one[0].popupList![0].uid).toMatch(/^[\da-f]{8}-[\da-f]{4}-4[\da-f]{3}-[89ab][\da-f]{3}-[\da-f]{12}$/)
   const named = changed(changed(two, 0, { title: '甲' }), 1, { title: '乙' })
   expect(titles(two)).toEqual(['', ''])
@@ -28,6 +45,14 @@ test('a form is refused for its name, for having no questions, and for those wit
   const fields = [{ key: 'name', label: '表单名称', kind: 'text' as const, need: '请输入表单名称' }]
   const says = (name: string, questions: FormQuestion[]) => refusalOf(fields, { name, questions }, designChecks)?.text
   const untitled = added(added([], 1), 1)
-  expect([says('', []), says('报名', []), says('报名', untitled), says('报名', untitled.map(question => ({ ...question, title: '问' })))]).toEqual(['请输入表单名称', '请选择表单问题', '表单格式错误', undefined])
+  expect([
+    says('', []),
+    says('报名', []),
+    says('报名', untitled),
+    says(
+      '报名',
+      untitled.map(question => ({ ...question, title: '问' })),
+    ),
+  ]).toEqual(['请输入表单名称', '请选择表单问题', '表单格式错误', undefined])
   expect(marked(changed(untitled, 0, { title: '问' })).map(({ checkTitle }) => checkTitle)).toEqual([false, true])
 })

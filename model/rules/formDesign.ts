@@ -33,21 +33,33 @@ const newOption = (number: number) => ({ uid: newUid(), value: `选项${number}`
 
 export const added = (questions: FormQuestion[], type: number): FormQuestion[] => [
   ...questions,
-  { type, code: type, title: '', value: type === 9 ? [] : '', isRequired: false, checkTitle: false, ...(isChoice(type) ? { popupList: [newOption(1), newOption(2)] } : {}) },
+  {
+    type,
+    code: type,
+    title: '',
+    value: type === 9 ? [] : '',
+    isRequired: false,
+    checkTitle: false,
+    ...(isChoice(type) ? { popupList: [newOption(1), newOption(2)] } : {}),
+  },
 ]
-export const changed = (questions: FormQuestion[], at: number, changes: Partial<FormQuestion>) => questions.with(at, { ...questions[at], ...changes })
+export const changed = (questions: FormQuestion[], at: number, changes: Partial<FormQuestion>) =>
+  questions.with(at, { ...questions[at], ...changes })
 /** The copy stands before its source. */
 export const copied = (questions: FormQuestion[], at: number) => questions.toSpliced(at, 0, { ...questions[at] })
 export const removed = (questions: FormQuestion[], at: number) => questions.toSpliced(at, 1)
 
 export const optionAdded = ({ popupList = [] }: FormQuestion) => [...popupList, newOption(popupList.length + 1)]
-export const optionRemoved = ({ popupList = [] }: FormQuestion, at: number) => (popupList.length > 1 ? popupList.toSpliced(at, 1) : popupList)
+export const optionRemoved = ({ popupList = [] }: FormQuestion, at: number) =>
+  popupList.length > 1 ? popupList.toSpliced(at, 1) : popupList
 
 /** Whoever tries to save sees each question that lacks its title. */
-export const marked = (questions: FormQuestion[]) => questions.map(question => (question.title ? question : { ...question, checkTitle: true }))
+export const marked = (questions: FormQuestion[]) =>
+  questions.map(question => (question.title ? question : { ...question, checkTitle: true }))
 
 export const designChecks: Check[] = [
   'name',
   ({ questions }) => ((questions as FormQuestion[]).length ? undefined : { key: 'questions', text: '请选择表单问题' }),
-  ({ questions }) => ((questions as FormQuestion[]).every(({ title }) => title) ? undefined : { key: 'questions', text: '表单格式错误' }),
+  ({ questions }) =>
+    (questions as FormQuestion[]).every(({ title }) => title) ? undefined : { key: 'questions', text: '表单格式错误' },
 ]

@@ -12,7 +12,10 @@ export const distances = Array.from({ length: 10 }, (_, at) => (at + 1) * 100)
 
 export const timeUnits = ['分钟', '小时', '天', '月', '年'].map((name, at) => ({ code: at + 1, name }))
 export const checkMethods = [{ code: 0, name: '位置' }]
-export const checkTypes = [{ code: 0, name: '强制' }, { code: 1, name: '自由' }]
+export const checkTypes = [
+  { code: 0, name: '强制' },
+  { code: 1, name: '自由' },
+]
 
 /** States of tasks and of their runs; 1 names how many were reported. */
 export const taskStates: Record<number, { text: string; look: 'wait' | 'bad' }> = {
@@ -48,4 +51,8 @@ export const checkItemsOf = (text: string) =>
     .filter(Boolean)
     .map(name => ({ name }))
 
-export const repairState = (status: unknown) => [{ text: '未维修', look: 'bad' }, { text: '已维修', look: 'wait' }][Number(status)]
+export const repairState = (status: unknown) =>
+  [
+    { text: '未维修', look: 'bad' },
+    { text: '已维修', look: 'wait' },
+  ][Number(status)]

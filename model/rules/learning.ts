@@ -13,7 +13,11 @@ export const trainingStates: Record<number, { text: string; look?: 'wait' | 'lat
 const grace = 86_400_000
 /** Why what is learned at this moment counts for nothing. */
 export const closedAt = ({ startTime, endTime }: { startTime: string; endTime: string }, at: number) =>
-  at < readMoment(startTime).getTime() ? '培训未开始' : at > readMoment(endTime).getTime() + grace ? '培训已结束' : undefined
+  at < readMoment(startTime).getTime()
+    ? '培训未开始'
+    : at > readMoment(endTime).getTime() + grace
+      ? '培训已结束'
+      : undefined
 
 /** Seconds of a film from one moment to another. */
 export type Span = [from: number, to: number]
@@ -42,4 +46,6 @@ export const unseenOf = (seen: readonly Span[], duration: number) => {
 /** So much of a film must really have been played. */
 const enough = 0.7
 export const isLearned = (seen: readonly Span[], duration: number) =>
-  Number.isFinite(duration) && duration > 0 && joined(seen).reduce((sum, [from, to]) => sum + to - from, 0) >= enough * duration
+  Number.isFinite(duration) &&
+  duration > 0 &&
+  joined(seen).reduce((sum, [from, to]) => sum + to - from, 0) >= enough * duration

@@ -22,10 +22,15 @@ export const timeOf = (minute: number) => `${Math.floor(minute / 60)}:${String(m
 const padded = (minute: number) => timeOf(minute).padStart(5, '0')
 
 /** Read as UTC, so that no change of the clocks makes a day longer. */
-const minuteOn = (day: string, moment: string) => (Date.parse(`${moment.replace(' ', 'T')}Z`) - Date.parse(day)) / 60_000
-export const spanOn = (day: string, { meetingStartTime, meetingEndTime }: Booked): Span => ({ from: minuteOn(day, meetingStartTime), to: minuteOn(day, meetingEndTime) })
+const minuteOn = (day: string, moment: string) =>
+  (Date.parse(`${moment.replace(' ', 'T')}Z`) - Date.parse(day)) / 60_000
+export const spanOn = (day: string, { meetingStartTime, meetingEndTime }: Booked): Span => ({
+  from: minuteOn(day, meetingStartTime),
+  to: minuteOn(day, meetingEndTime),
+})
 export const bookedOn = (day: string, { from, to }: Span): Booked => {
-  const moment = (minute: number) => new Date(Date.parse(day) + minute * 60_000).toISOString().slice(0, 19).replace('T', ' ')
+  const moment = (minute: number) =>
+    new Date(Date.parse(day) + minute * 60_000).toISOString().slice(0, 19).replace('T', ' ')
   return { meetingStartTime: moment(from), meetingEndTime: moment(to) }
 }
 
@@ -43,12 +48,17 @@ export const readSpan = (text: string): Span | undefined => {
 
 // ——— The slot page: 48 half hours
 
-export const slots: Span[] = Array.from({ length: dayEnd / half }, (_, at) => ({ from: at * half, to: (at + 1) * half }))
+export const slots: Span[] = Array.from({ length: dayEnd / half }, (_, at) => ({
+  from: at * half,
+  to: (at + 1) * half,
+}))
 
 /** What chosen slots are together; undefined when there is a gap between them. */
 export const joined = (chosen: Span[]): Span | undefined => {
   const sorted = chosen.toSorted((one, other) => one.from - other.from)
-  return sorted.length && sorted.every(({ from }, at) => !at || from === sorted[at - 1].to) ? { from: sorted[0].from, to: sorted.at(-1)!.to } : undefined
+  return sorted.length && sorted.every(({ from }, at) => !at || from === sorted[at - 1].to)
+    ? { from: sorted[0].from, to: sorted.at(-1)!.to }
+    : undefined
 }
 
 // ——— The day grid: a bar of 30 half hours from 7:30 to 22:30
@@ -57,7 +67,8 @@ const barStart = 450
 export const cells: Span[] = slots.slice(barStart / half, barStart / half + 30)
 
 /** How many cells of today are over at this minute; the first one counts as soon as it runs. */
-export const cellsOver = (now: number) => (now < barStart ? 0 : now >= 1320 ? cells.length : Math.max(1, Math.floor((now - barStart) / half)))
+export const cellsOver = (now: number) =>
+  now < barStart ? 0 : now >= 1320 ? cells.length : Math.max(1, Math.floor((now - barStart) / half))
 
 /** 12月23日 周三 9:00-10:30 */
 export const bookingTime = (booked: Booked) => {

@@ -8,18 +8,28 @@ const keyOf = (entry: unknown) => {
   if (!isEntry(entry)) return String(entry)
   const { objectId, objectType = '', userId, memberId, id, code, dateType } = entry
   const known = objectId ?? userId ?? memberId ?? id ?? code ?? dateType
-  return known === undefined || known === null || known === '' ? undefined : `${objectId === undefined ? '' : objectType} ${known}`
+  return known === undefined || known === null || known === ''
+    ? undefined
+    : `${objectId === undefined ? '' : objectType} ${known}`
 }
 
 /** What is stored may hold more than a form sends of it. */
 const agrees = (stands: unknown, sent: unknown): boolean => {
-  if (Array.isArray(stands) && Array.isArray(sent)) return stands.length === sent.length && sent.every((entry, at) => keyOf(entry) === keyOf(stands[at]) && agrees(stands[at], entry))
-  if (isEntry(stands) && isEntry(sent)) return Object.entries(sent).every(([key, value]) => value === undefined || !(key in stands) || agrees(stands[key], value))
+  if (Array.isArray(stands) && Array.isArray(sent))
+    return (
+      stands.length === sent.length &&
+      sent.every((entry, at) => keyOf(entry) === keyOf(stands[at]) && agrees(stands[at], entry))
+    )
+  if (isEntry(stands) && isEntry(sent))
+    return Object.entries(sent).every(
+      ([key, value]) => value === undefined || !(key in stands) || agrees(stands[key], value),
+    )
   return isSame(stands, sent)
 }
 
 /** The first and the last day of a span belong together. */
-const isSpan = (value: unknown) => Array.isArray(value) && value.length === 2 && value.every(day => /^\d{4}-\d\d-\d\d$/.test(String(day)))
+const isSpan = (value: unknown) =>
+  Array.isArray(value) && value.length === 2 && value.every(day => /^\d{4}-\d\d-\d\d$/.test(String(day)))
 
 interface Merged {
   value: unknown
@@ -45,14 +55,17 @@ const mergedList = (stands: unknown[], said: unknown[], opened: unknown[]): Merg
     return [one.value]
   })
   // What all three have, in the order of each.
-  const [theirs, mine, before] = [there, now, then].map(list => [...list.keys()].filter(key => there.has(key) && now.has(key) && then.has(key)))
+  const [theirs, mine, before] = [there, now, then].map(list =>
+    [...list.keys()].filter(key => there.has(key) && now.has(key) && then.has(key)),
+  )
   if (!isSame(mine, before)) {
     // Pickers hand people back in an order of their own: only who has done nothing but sort means the order.
     const isSorted = [stands, said, opened].every(list => list.length === mine.length)
     isClash ||= isSorted && !isSame(theirs, before) && !isSame(theirs, mine)
     const known = new Map(standing.map(entry => [keyOf(entry), entry]))
     let turn = 0
-    for (const [at, entry] of standing.entries()) if (then.has(keyOf(entry))) standing[at] = known.get(mine[turn++]) ?? entry
+    for (const [at, entry] of standing.entries())
+      if (then.has(keyOf(entry))) standing[at] = known.get(mine[turn++]) ?? entry
   }
   return { value: [...standing, ...said.filter(entry => !then.has(keyOf(entry)) && !there.has(keyOf(entry)))], isClash }
 }
@@ -60,14 +73,20 @@ const mergedList = (stands: unknown[], said: unknown[], opened: unknown[]): Merg
 const merged = (stands: unknown, said: unknown, opened: unknown): Merged => {
   if (isSame(said, opened)) return { value: stands }
   if (agrees(stands, opened) || agrees(stands, said)) return { value: said }
-  return !isSpan(said) && [stands, said, opened].every(Array.isArray) ? mergedList(stands as unknown[], said as unknown[], opened as unknown[]) : clash(said)
+  return !isSpan(said) && [stands, said, opened].every(Array.isArray)
+    ? mergedList(stands as unknown[], said as unknown[], opened as unknown[])
+    : clash(said)
 }
 
 /**
  * What a form changes of a record that others may have changed since it was opened: only where it says something else
  * than it said then, lists by their ids. `clashes` are the fields that both have changed.
  */
-export const mergeChanges = <Said extends object>(stands: object, said: Said, opened: object): { changes: Partial<Said>; clashes: string[] } => {
+export const mergeChanges = <Said extends object>(
+  stands: object,
+  said: Said,
+  opened: object,
+): { changes: Partial<Said>; clashes: string[] } => {
   const [changes, clashes]: [Entry, string[]] = [{}, []]
   for (const [key, value] of Object.entries(said)) {
     const before = (opened as Entry)[key]

@@ -69,7 +69,10 @@ const windowOf = ({ startTime, endTime }: Hours, day: string): Round => {
   return { from: momentAt(day, start), to: momentAt(day, end > start ? end : end + wholeDay) }
 }
 /** From the first window's start to the last one's end. */
-export const spanOf = (plan: Plan): Round => ({ from: windowOf(plan, plan.startDate).from, to: windowOf(plan, plan.endDate).to })
+export const spanOf = (plan: Plan): Round => ({
+  from: windowOf(plan, plan.startDate).from,
+  to: windowOf(plan, plan.endDate).to,
+})
 /** A task that is given new days begins anew, one that is given new hours goes on. */
 export const counts = ({ startDate }: Pick<Plan, 'startDate'>, { day }: Pick<Run, 'day'>) => day >= startDate
 
@@ -82,7 +85,8 @@ const dayAt = ({ startDate = '', endDate = '9', ...hours }: Hours & Partial<Plan
   })
 }
 
-const minutesBetween = ({ timeInterval, timeUnit }: Plan) => (timeUnit === 1 ? timeInterval : timeUnit === 2 ? timeInterval * 60 : Infinity)
+const minutesBetween = ({ timeInterval, timeUnit }: Plan) =>
+  timeUnit === 1 ? timeInterval : timeUnit === 2 ? timeInterval * 60 : Infinity
 /** Parts of a window take a run each; 0: the window is one, and takes any number. */
 const partOf = (plan: Plan) => {
   const length = minutesBetween(plan)
@@ -101,7 +105,8 @@ const longStart = (plan: Plan, turn: number) => {
   if (timeUnit > 3) return monthsAfter(startDate, turn * Math.ceil(timeInterval) * (timeUnit === 5 ? 12 : 1))
   return dayAfter(startDate, turn * Math.ceil(timeUnit === 3 ? timeInterval : minutesBetween(plan) / wholeDay))
 }
-const daysFrom = (one: string, other: string) => Math.round((momentAt(other, 0) - momentAt(one, 0)) / (wholeDay * minute))
+const daysFrom = (one: string, other: string) =>
+  Math.round((momentAt(other, 0) - momentAt(one, 0)) / (wholeDay * minute))
 /** Which long round a day belongs to. */
 const turnOf = (plan: Plan, day: string) => {
   // Months differ: from 31 January the first one is the shortest.
@@ -118,7 +123,10 @@ const roundAt = (plan: Plan, at: number): Round | undefined => {
   if (isLong(plan)) {
     const turn = turnOf(plan, day)
     const last = dayAfter(longStart(plan, turn + 1), -1)
-    return { from: windowOf(plan, longStart(plan, turn)).from, to: windowOf(plan, last < plan.endDate ? last : plan.endDate).to }
+    return {
+      from: windowOf(plan, longStart(plan, turn)).from,
+      to: windowOf(plan, last < plan.endDate ? last : plan.endDate).to,
+    }
   }
   const part = partOf(plan)
   if (!part) return window
@@ -152,7 +160,11 @@ export const missingIn = ({ points, visits }: Run) => {
 const isOpen = (run: Run, at: number) => run.count === undefined && (at < run.until || !missingIn(run).length)
 const topOf = ({ to, until }: Run) => until - to
 /** Days of a long round have hours: those of its beginning, and those that hold by now. */
-const takes = (plan: Plan, run: Run, at: number) => run.count === undefined && at >= run.from && at < run.until && (!run.hours || !!dayAt(run.hours, at, topOf(run)) || !!dayAt(plan, at, topOf(run)))
+const takes = (plan: Plan, run: Run, at: number) =>
+  run.count === undefined &&
+  at >= run.from &&
+  at < run.until &&
+  (!run.hours || !!dayAt(run.hours, at, topOf(run)) || !!dayAt(plan, at, topOf(run)))
 /** What a round is as long as: a part of a window, so many days, or a window. */
 const paceOf = (plan: Plan) => partOf(plan) || (isLong(plan) ? -daysFrom(plan.startDate, longStart(plan, 1)) : 0)
 /** What a change of the plan at this moment leaves of a round: new days and another interval count from then on, and who is on the way may finish. */
@@ -167,14 +179,19 @@ const meets = (one: Round, other: Round) => holds(one, other) || holds(other, on
 
 const lastVisited = <R extends Run>(runs: readonly R[], userId: Id, until: number) => {
   let found: { run: R; at: number } | undefined
-  for (const run of runs) for (const visit of run.visits) if (isSame(visit.userId, userId) && visit.at <= until && visit.at >= (found?.at ?? 0)) found = { run, at: visit.at }
+  for (const run of runs)
+    for (const visit of run.visits)
+      if (isSame(visit.userId, userId) && visit.at <= until && visit.at >= (found?.at ?? 0))
+        found = { run, at: visit.at }
   return found?.run
 }
 
 /** A round that still wants a run, unless enough of them are on their way. */
 const freeRound = ({ plan, runs, reported, owed = 0 }: Patrol, at: number) => {
   const round = roundAt(plan, at)
-  const isTaken = !!round && runs.some(run => meets(run, round) && (run.count === undefined ? isOpen(run, at) : plan.timeInterval > 0))
+  const isTaken =
+    !!round &&
+    runs.some(run => meets(run, round) && (run.count === undefined ? isOpen(run, at) : plan.timeInterval > 0))
   const underWay = runs.filter(run => run.from <= at && counts(plan, run) && isOpen(run, at)).length
   return isTaken || reported + owed + underWay >= plan.frequency ? undefined : round
 }
@@ -190,7 +207,8 @@ const nextOpening = (patrol: Patrol, at: number) => {
     const starts = [dayAfter(today, -1), today, dayAfter(today), plan.startDate].flatMap(day => {
       const window = windowOf(plan, day)
       if (day < plan.startDate || day > plan.endDate) return []
-      const following = part && next >= window.from ? window.from + (Math.floor((next - window.from) / part) + 1) * part : window.from
+      const following =
+        part && next >= window.from ? window.from + (Math.floor((next - window.from) / part) + 1) * part : window.from
       return following > next && following < window.to ? [following] : []
     })
     next = Math.min(...starts)
@@ -207,11 +225,20 @@ const opensNext = (patrol: Patrol, at: number) => {
 
 /** By the clock alone: what a phone says without a network. */
 export const refusalAt = ({ plan, runs, points }: Patrol, at: number): string | undefined =>
-  dayAt(plan, at, top(plan)) || runs.some(run => takes(plan, run, at)) ? undefined : opensNext({ plan, points, runs: [], reported: 0 }, at)
+  dayAt(plan, at, top(plan)) || runs.some(run => takes(plan, run, at))
+    ? undefined
+    : opensNext({ plan, points, runs: [], reported: 0 }, at)
 
 const begun = ({ plan, points }: Patrol, round: Round, visit: Visit): Run => {
   const { startTime, endTime } = plan
-  return { day: dayAt(plan, visit.at)!, ...round, until: round.to + top(plan), ...(isLong(plan) ? { hours: { startTime, endTime } } : {}), points: [...points], visits: [visit] }
+  return {
+    day: dayAt(plan, visit.at)!,
+    ...round,
+    until: round.to + top(plan),
+    ...(isLong(plan) ? { hours: { startTime, endTime } } : {}),
+    points: [...points],
+    visits: [visit],
+  }
 }
 
 /** `isOver`: it is written down, and changes no walk. */
@@ -221,13 +248,17 @@ export const placeOf = <R extends Run>(patrol: Patrol<R>, visit: Visit, isLate =
   const { plan, runs, reported } = patrol
   const { userId, pointId, at } = visit
   const leadsHere = (way: { points: readonly Id[] }) => way.points.some(id => isSame(id, pointId))
-  const join = (run: R): Place<R> => (leadsHere(run) ? { run } : isLate ? { isOver: true } : { refused: '本次巡检仍按原路线进行' })
+  const join = (run: R): Place<R> =>
+    leadsHere(run) ? { run } : isLate ? { isOver: true } : { refused: '本次巡检仍按原路线进行' }
   const isNear = (run: Run, other: Visit) => Math.abs(other.at - at) < topOf(run)
 
   const own = lastVisited(runs, userId, at)
   // After a pause that is longer than the whole way somebody walks the next round, unless they were late in this one.
-  const isWalking = own?.visits.some(other => isSame(other.userId, userId) && other.at <= at && (isNear(own, other) || other.at >= own.to - topOf(own)))
-  if (own && isWalking && takes(plan, own, at) && !own.visits.some(other => isSame(other.pointId, pointId))) return join(own)
+  const isWalking = own?.visits.some(
+    other => isSame(other.userId, userId) && other.at <= at && (isNear(own, other) || other.at >= own.to - topOf(own)),
+  )
+  if (own && isWalking && takes(plan, own, at) && !own.visits.some(other => isSame(other.pointId, pointId)))
+    return join(own)
   const round = roundAt(plan, at)
   const present = round && runs.findLast(run => meets(run, round) && takes(plan, run, at))
   if (present) return join(present)
@@ -247,7 +278,10 @@ export const placeOf = <R extends Run>(patrol: Patrol<R>, visit: Visit, isLate =
   if (reported >= plan.frequency) return { refused: '当前任务已执行完成' }
   if (at >= spanOf(plan).to) return { refused: over }
   const finished = runs.filter(run => run.count === undefined && counts(plan, run) && !missingIn(run).length).length
-  return { refused: reported + (patrol.owed ?? 0) + finished >= plan.frequency ? '请先汇报已完成的巡检' : opensNext(patrol, at) }
+  return {
+    refused:
+      reported + (patrol.owed ?? 0) + finished >= plan.frequency ? '请先汇报已完成的巡检' : opensNext(patrol, at),
+  }
 }
 
 /** What waited for a network comes after what others saw later. */
@@ -256,7 +290,9 @@ export const withVisit = ({ visits }: Run, visit: Visit) => [...visits, visit].s
 export const after = (patrol: Patrol, visit: Visit): Patrol => {
   const place = placeOf(patrol, visit, true)
   if ('begins' in place) return { ...patrol, runs: [...patrol.runs, place.begins] }
-  return 'run' in place ? { ...patrol, runs: patrol.runs.map(run => (run === place.run ? { ...run, visits: withVisit(run, visit) } : run)) } : patrol
+  return 'run' in place
+    ? { ...patrol, runs: patrol.runs.map(run => (run === place.run ? { ...run, visits: withVisit(run, visit) } : run)) }
+    : patrol
 }
 
 /** The run whose points somebody sees, and which they report. */

@@ -27,7 +27,10 @@ export const managerTypes: Entry[] = [
   { value: roles.finance, name: '财务负责人' },
   { value: roles.contract, name: '合同负责人' },
 ]
-export const businessTypes = [{ code: 1, name: '自主策划运营' }, { code: 2, name: '场地租赁' }]
+export const businessTypes = [
+  { code: 1, name: '自主策划运营' },
+  { code: 2, name: '场地租赁' },
+]
 
 export const projectStates = ['项目立项', '项目进行中', '项目暂停', '项目终止', '项目结项']
 /** Of a record or a change. */
@@ -66,13 +69,18 @@ const placesAmong = (today: { id?: unknown }[]) => {
 export const payTwice = (one: Stages, other: Stages, today: { id?: unknown }[]) => {
   const [first, second] = [one, other].map(placesAmong(today))
   if (!first.length || !second.length) return one.stages.some(({ id }) => other.stages.some(stage => stage.id === id))
-  const [from, to] = [Math.max(Math.min(...first), Math.min(...second)), Math.min(Math.max(...first), Math.max(...second))]
+  const [from, to] = [
+    Math.max(Math.min(...first), Math.min(...second)),
+    Math.min(Math.max(...first), Math.max(...second)),
+  ]
   return from < to || (from === to && (one.stages.length === 1 || other.stages.length === 1))
 }
 /** Rows follow today's stages, and those of stages that are gone don't count: a span may begin where the last one ended, a single stage stands once. */
 export const areStagesInOrder = (rows: (Stages & { status?: unknown })[], today: { id?: unknown }[]) => {
   const placesOf = placesAmong(today)
-  const planned = rows.map(row => ({ status: row.status, at: placesOf(row), isSingle: row.stages.length === 1 })).filter(({ at }) => at.length)
+  const planned = rows
+    .map(row => ({ status: row.status, at: placesOf(row), isSingle: row.stages.length === 1 }))
+    .filter(({ at }) => at.length)
   return planned.every((row, at) => {
     const next = planned[at + 1]
     if (!next || areDone(row, next)) return true

@@ -4,8 +4,15 @@ import { formatDate, readMoment } from './days'
 import { isJustBegun, periodAt, periodsIn, plannedAt, reminderAt, replanned } from './reportPeriods'
 import { getTime, reportKinds, rulesOf } from './reports'
 
-const rules = (repeatInterval: number, reportEndCurrent: number, more: Record<string, string | number> = {}): ReportRule[] =>
-  Object.entries({ repeatInterval, reportEndCurrent, reportEndTime: '10:00', ...more }).map(([code, value]) => ({ code, value: String(value) }))
+const rules = (
+  repeatInterval: number,
+  reportEndCurrent: number,
+  more: Record<string, string | number> = {},
+): ReportRule[] =>
+  Object.entries({ repeatInterval, reportEndCurrent, reportEndTime: '10:00', ...more }).map(([code, value]) => ({
+    code,
+    value: String(value),
+  }))
 const text = (moment: number) => `${formatDate(new Date(moment))} ${new Date(moment).toTimeString().slice(0, 5)}`
 
 beforeAll(() => void vi.useFakeTimers({ toFake: ['Date'], now: readMoment('2027-02-01').getTime() }))
@@ -17,11 +24,41 @@ test.each([
   [rules(1, 0), '2026-12-23 22:00', '2026-12-23', '2026-12-23 10:00', '今日 00:00 - 今日10:00'],
   [rules(1, 1), '2026-12-23 09:59', '2026-12-22', '2026-12-23 10:00', '今日 10:00 - 明日10:00'],
   [rules(1, 1), '2026-12-23 10:00', '2026-12-23', '2026-12-24 10:00', '今日 10:00 - 明日10:00'],
-  [rules(2, 0, { reportEndWeek: 5 }), '2027-01-03 20:00', '2026-12-28至2027-01-01', '2027-01-01 10:00', '周一00:00 - 每周五 10:00'],
-  [rules(2, 0, { reportEndWeek: 0 }), '2026-12-21 00:00', '2026-12-21至2026-12-27', '2026-12-27 10:00', '周一00:00 - 每周日 10:00'],
-  [rules(2, 1, { reportEndWeek: 0 }), '2026-12-23 12:00', '2026-12-20至2026-12-27', '2026-12-27 10:00', '周日 10:00 - 下周日 10:00'],
-  [rules(3, 0, { reportEndDay: 31 }), '2026-02-03 12:00', '2026-02', '2026-02-28 10:00', '每月31日 10:00 - 每月31日 10:00'],
-  [rules(3, 1, { reportEndDay: 31 }), '2026-03-01 12:00', '2026-02-28至2026-03-31', '2026-03-31 10:00', '每月31日 10:00 - 下月31日 10:00'],
+  [
+    rules(2, 0, { reportEndWeek: 5 }),
+    '2027-01-03 20:00',
+    '2026-12-28至2027-01-01',
+    '2027-01-01 10:00',
+    '周一00:00 - 每周五 10:00',
+  ],
+  [
+    rules(2, 0, { reportEndWeek: 0 }),
+    '2026-12-21 00:00',
+    '2026-12-21至2026-12-27',
+    '2026-12-27 10:00',
+    '周一00:00 - 每周日 10:00',
+  ],
+  [
+    rules(2, 1, { reportEndWeek: 0 }),
+    '2026-12-23 12:00',
+    '2026-12-20至2026-12-27',
+    '2026-12-27 10:00',
+    '周日 10:00 - 下周日 10:00',
+  ],
+  [
+    rules(3, 0, { reportEndDay: 31 }),
+    '2026-02-03 12:00',
+    '2026-02',
+    '2026-02-28 10:00',
+    '每月31日 10:00 - 每月31日 10:00',
+  ],
+  [
+    rules(3, 1, { reportEndDay: 31 }),
+    '2026-03-01 12:00',
+    '2026-02-28至2026-03-31',
+    '2026-03-31 10:00',
+    '每月31日 10:00 - 下月31日 10:00',
+  ],
   [rulesOf(reportKinds[2]), '2026-12-31 23:59', '2026-12', '2027-01-01 00:00', '每月1日 00:00 - 下月1日 00:00'],
 ])('a report counts for its period (%#)', (given, written, period, deadline, words) => {
   const found = periodAt(given, readMoment(written).getTime())
@@ -35,7 +72,12 @@ test.each([
 
 const at = (moment: string) => readMoment(moment).getTime()
 // Thursday and Friday are a festival, Saturday is worked for it.
-const calendar = (date: string) => (date === '2026-12-26' ? { exactDate: date, isHoliday: 0 } : ['2026-12-24', '2026-12-25'].includes(date) ? { exactDate: date, isHoliday: 1 } : undefined)
+const calendar = (date: string) =>
+  date === '2026-12-26'
+    ? { exactDate: date, isHoliday: 0 }
+    : ['2026-12-24', '2026-12-25'].includes(date)
+      ? { exactDate: date, isHoliday: 1 }
+      : undefined
 test.each([
   { every: 'month', cycle: 3, now: '2026-12-01 09:00', isNew: true },
   { every: 'month', cycle: 3, now: '2026-12-02 09:00', isNew: false },
@@ -79,9 +121,24 @@ test.each([
   [rules(1, 1), rules(1, 0), '2026-12-23 15:00', ['2026-12-21', '2026-12-22', '2026-12-23', '2026-12-24']],
   [rules(1, 1), rules(1, 0), '2026-12-23 09:00', ['2026-12-21', '2026-12-22', '2026-12-23', '2026-12-24']],
   // Early on Monday: the weekend before it is spared from now on.
-  [rules(1, 1), rules(1, 1, { reportEndTime: '18:00', skipWeekend: 1 }), '2026-12-21 08:00', ['2026-12-21', '2026-12-22', '2026-12-23', '2026-12-24']],
-  [rules(1, 0), rules(2, 0, { reportEndWeek: 5 }), '2026-12-23 09:00', ['2026-12-21', '2026-12-22', '2026-12-21至2026-12-25']],
-  [rules(2, 0, { reportEndWeek: 5 }), rules(1, 0), '2026-12-23 09:00', ['2026-12-21至2026-12-25', '2026-12-23', '2026-12-24']],
+  [
+    rules(1, 1),
+    rules(1, 1, { reportEndTime: '18:00', skipWeekend: 1 }),
+    '2026-12-21 08:00',
+    ['2026-12-21', '2026-12-22', '2026-12-23', '2026-12-24'],
+  ],
+  [
+    rules(1, 0),
+    rules(2, 0, { reportEndWeek: 5 }),
+    '2026-12-23 09:00',
+    ['2026-12-21', '2026-12-22', '2026-12-21至2026-12-25'],
+  ],
+  [
+    rules(2, 0, { reportEndWeek: 5 }),
+    rules(1, 0),
+    '2026-12-23 09:00',
+    ['2026-12-21至2026-12-25', '2026-12-23', '2026-12-24'],
+  ],
 ])('new rules leave closed periods alone (%#)', (before, after, changed, names) => {
   const plans = replanned([{ rules: before }], after, at(changed), () => undefined)
   const found = periodsIn(plans, '2026-12-21', '2026-12-24', () => undefined).reverse()
@@ -93,10 +150,16 @@ test('a change taken back on the same day leaves no trace; an earlier deadline s
   const weekly = rules(2, 0, { reportEndWeek: 5 })
   const daily = replanned([{ rules: weekly }], rules(1, 0), at('2026-12-23 09:00'), () => undefined)
   const back = replanned(daily, weekly, at('2026-12-23 09:05'), () => undefined)
-  const names = (plans: typeof back) => periodsIn(plans, '2026-12-14', '2026-12-31', () => undefined).map(it => [it.text, it.from, it.to])
+  const names = (plans: typeof back) =>
+    periodsIn(plans, '2026-12-14', '2026-12-31', () => undefined).map(it => [it.text, it.from, it.to])
   expect(names(back)).toEqual(names([{ rules: weekly }]))
 
-  const earlier = replanned([{ rules: rules(1, 1, { reportEndTime: '18:00' }) }], rules(1, 1), at('2026-12-23 19:00'), () => undefined)
+  const earlier = replanned(
+    [{ rules: rules(1, 1, { reportEndTime: '18:00' }) }],
+    rules(1, 1),
+    at('2026-12-23 19:00'),
+    () => undefined,
+  )
   const { deadline, to } = plannedAt(earlier, at('2026-12-23 12:00'), () => undefined)
   expect([deadline, to].map(text)).toEqual(['2026-12-23 18:00', '2026-12-23 18:00'])
 })

@@ -37,7 +37,12 @@ export const periodAt = (rules: ReportRule[], moment: number): Period => {
     const due = (Number(ruleValue(rules, 'reportEndWeek', '1')) + 6) % 7
     if (!isNext) {
       const deadline = at(monday, due, time)
-      return { text: `${dayText(monday.getTime())}至${dayText(deadline)}`, from: monday.getTime(), to: at(monday, 7), deadline }
+      return {
+        text: `${dayText(monday.getTime())}至${dayText(deadline)}`,
+        from: monday.getTime(),
+        to: at(monday, 7),
+        deadline,
+      }
     }
     const begun = at(monday, due, time) <= moment ? 0 : -7
     const [from, to] = [at(monday, due + begun, time), at(monday, due + begun + 7, time)]
@@ -46,14 +51,30 @@ export const periodAt = (rules: ReportRule[], moment: number): Period => {
   if (cycle === 3) {
     const day = Number(ruleValue(rules, 'reportEndDay', '1'))
     const month = (by: number) => at(new Date(now.getFullYear(), now.getMonth() + by, 1), 0)
-    if (!isNext) return { text: dayText(month(0)).slice(0, 7), from: month(0), to: month(1), deadline: monthDay(now, 0, day, time) }
+    if (!isNext)
+      return {
+        text: dayText(month(0)).slice(0, 7),
+        from: month(0),
+        to: month(1),
+        deadline: monthDay(now, 0, day, time),
+      }
     const begun = monthDay(now, 0, day, time) <= moment ? 0 : -1
     const [from, to] = [monthDay(now, begun, day, time), monthDay(now, begun + 1, day, time)]
-    return { text: from === month(begun) ? dayText(from).slice(0, 7) : `${dayText(from)}至${dayText(to)}`, from, to, deadline: to }
+    return {
+      text: from === month(begun) ? dayText(from).slice(0, 7) : `${dayText(from)}至${dayText(to)}`,
+      from,
+      to,
+      deadline: to,
+    }
   }
   if (!isNext) return { text: dayText(moment), from: at(now, 0), to: at(now, 1), deadline: at(now, 0, time) }
   const begun = at(now, 0, time) <= moment ? 0 : -1
-  return { text: dayText(at(now, begun)), from: at(now, begun, time), to: at(now, begun + 1, time), deadline: at(now, begun + 1, time) }
+  return {
+    text: dayText(at(now, begun)),
+    from: at(now, begun, time),
+    to: at(now, begun + 1, time),
+    deadline: at(now, begun + 1, time),
+  }
 }
 
 type Calendar = (date: string) => CalendarDay | undefined
@@ -63,7 +84,10 @@ export const isSkipped = (rules: ReportRule[], date: string, calendar: Calendar)
   if (Number(ruleValue(rules, 'repeatInterval', '1')) !== 1) return false
   const festival = calendar(date)?.isHoliday
   if (festival === 0) return false
-  return (isOn(rules, 'skipFestivalAndHoliday') && festival === 1) || (isOn(rules, 'skipWeekend') && [0, 6].includes(readMoment(date).getDay()))
+  return (
+    (isOn(rules, 'skipFestivalAndHoliday') && festival === 1) ||
+    (isOn(rules, 'skipWeekend') && [0, 6].includes(readMoment(date).getDay()))
+  )
 }
 
 /** As `periodAt`, where days off belong to the working day before them. */
@@ -83,7 +107,10 @@ export interface Plan {
 }
 /** A closed period stays as it was when the rules change after it. */
 export const plannedAt = (plans: Plan[], moment: number, calendar: Calendar): Period => {
-  const at = Math.max(0, plans.findLastIndex(({ first }) => !first || first.from <= moment))
+  const at = Math.max(
+    0,
+    plans.findLastIndex(({ first }) => !first || first.from <= moment),
+  )
   const { rules, first } = plans[at]
   const period = first && moment < first.to ? first : owedAt(rules, moment, calendar)
   return { ...period, to: Math.min(period.to, plans[at + 1]?.first?.from ?? Infinity) }
@@ -91,7 +118,8 @@ export const plannedAt = (plans: Plan[], moment: number, calendar: Calendar): Pe
 const isDay = ({ text }: Period) => text.length === 10
 /** On the first working day of a week or month people still write of the last one. */
 export const isJustBegun = (period: Period, now: number, calendar: Calendar) => {
-  const works = (date: string) => (calendar(date)?.isHoliday ?? Number([0, 6].includes(readMoment(date).getDay()))) === 0
+  const works = (date: string) =>
+    (calendar(date)?.isHoliday ?? Number([0, 6].includes(readMoment(date).getDay()))) === 0
   let date = dayText(period.from)
   while (date < dayText(now) && !works(date)) date = dayAfter(date)
   return !isDay(period) && date >= dayText(now)
@@ -100,7 +128,8 @@ export const isJustBegun = (period: Period, now: number, calendar: Calendar) => 
 export const replanned = (plans: Plan[], rules: ReportRule[], now: number, calendar: Calendar): Plan[] => {
   // Nothing has come to its end by the last ones: they are taken back.
   const [{ first: last }, before] = [plans.at(-1)!, plans.slice(0, -1)]
-  if (last && before.length && last.to > now && plannedAt(before, now, calendar).from <= last.from) return replanned(before, rules, now, calendar)
+  if (last && before.length && last.to > now && plannedAt(before, now, calendar).from <= last.from)
+    return replanned(before, rules, now, calendar)
 
   const running = plannedAt(plans, now, calendar)
   let first = owedAt(rules, now, calendar)
@@ -115,16 +144,20 @@ export const periodsIn = (plans: Plan[], from: string, to: string, calendar: Cal
   const found: Period[] = []
   const first = readMoment(from).getTime()
   let period = plannedAt(plans, Math.min(Date.now(), at(readMoment(to), 1) - 1), calendar)
-  for (; period.from >= first && found.length < most; period = plannedAt(plans, period.from - 1, calendar)) found.push(period)
+  for (; period.from >= first && found.length < most; period = plannedAt(plans, period.from - 1, calendar))
+    found.push(period)
   return found
 }
 
 /** When people are reminded: at their time of day, the last working one before the deadline; else an hour before it. */
 export const reminderAt = (rules: ReportRule[], { from, deadline }: Period, calendar: Calendar): number | undefined => {
   if (!isOn(rules, 'reminderWrite')) return
-  const [sameDay, dayBefore] = [0, -1].map(days => at(new Date(deadline), days, ruleValue(rules, 'reminderTime', '10:00')))
+  const [sameDay, dayBefore] = [0, -1].map(days =>
+    at(new Date(deadline), days, ruleValue(rules, 'reminderTime', '10:00')),
+  )
   let moment = sameDay < deadline ? sameDay : dayBefore
   const isDayEarly = deadline - moment >= 86_400_000
-  while (isSkipped(rules, dayText(moment), calendar)) moment = at(new Date(moment), -1, ruleValue(rules, 'reminderTime', '10:00'))
+  while (isSkipped(rules, dayText(moment), calendar))
+    moment = at(new Date(moment), -1, ruleValue(rules, 'reminderTime', '10:00'))
   return isDayEarly || moment <= from ? deadline - 3_600_000 : moment
 }

@@ -18,35 +18,145 @@ interface ReportKind {
   skips?: boolean
 }
 
-const field = (code: string, type: number, name: string, options?: string[]): TemplateField => ({ code, type, name, ...(options ? { options } : {}) })
+const field = (code: string, type: number, name: string, options?: string[]): TemplateField => ({
+  code,
+  type,
+  name,
+  ...(options ? { options } : {}),
+})
 const pictures = field('pictures', 13, '图片')
 const other = field('otherMatter', 2, '其他事项')
 const progress = field('progress', 8, '完成情况', ['全部完成', '大部分完成', '部分完成', '未完成'])
 const both: ReportKind['lines'] = [[0], [1]]
 
 export const reportKinds: ReportKind[] = [
-  { type: 1, code: 'dailyReport', name: '日报', picture: 'report/baogao', every: 1, skips: true, lines: both, fields: [field('doneWork', 2, '今日完成工作'), field('nextPlan', 2, '明日工作计划'), other, pictures] },
-  { type: 2, code: 'weeklyReport', name: '周报', picture: 'report/baogao', every: 2, lines: both, fields: [field('doneWork', 2, '本周完成工作'), field('nextPlan', 2, '下周工作计划'), progress, other, pictures] },
-  { type: 3, code: 'monthlyReport', name: '月报', picture: 'report/baogao', every: 3, lines: both, fields: [field('doneWork', 2, '本月完成工作'), field('nextPlan', 2, '下月工作计划'), progress, other, pictures] },
-  { type: 4, code: 'freeReport', name: '自主汇报', picture: 'report/caigou', every: 1, lines: [[0, '汇报内容']], fields: [field('content', 2, '汇报内容'), pictures] },
-  { type: 5, code: 'businessReport', name: '营业报告', picture: 'report/yybg', every: 1, lines: [[0, '今日销售额', '(元)'], [1, '今日销量']], fields: [field('daySales', 4, '今日销售额'), field('dayVolume', 3, '今日销量'), other, pictures] },
   {
-    type: 6, code: 'visitRecord', name: '拜访记录', picture: 'report/baifang', every: 1, lines: [[0, '拜访客户名称'], [2, '拜访内容']],
+    type: 1,
+    code: 'dailyReport',
+    name: '日报',
+    picture: 'report/baogao',
+    every: 1,
+    skips: true,
+    lines: both,
+    fields: [field('doneWork', 2, '今日完成工作'), field('nextPlan', 2, '明日工作计划'), other, pictures],
+  },
+  {
+    type: 2,
+    code: 'weeklyReport',
+    name: '周报',
+    picture: 'report/baogao',
+    every: 2,
+    lines: both,
+    fields: [field('doneWork', 2, '本周完成工作'), field('nextPlan', 2, '下周工作计划'), progress, other, pictures],
+  },
+  {
+    type: 3,
+    code: 'monthlyReport',
+    name: '月报',
+    picture: 'report/baogao',
+    every: 3,
+    lines: both,
+    fields: [field('doneWork', 2, '本月完成工作'), field('nextPlan', 2, '下月工作计划'), progress, other, pictures],
+  },
+  {
+    type: 4,
+    code: 'freeReport',
+    name: '自主汇报',
+    picture: 'report/caigou',
+    every: 1,
+    lines: [[0, '汇报内容']],
+    fields: [field('content', 2, '汇报内容'), pictures],
+  },
+  {
+    type: 5,
+    code: 'businessReport',
+    name: '营业报告',
+    picture: 'report/yybg',
+    every: 1,
+    lines: [
+      [0, '今日销售额', '(元)'],
+      [1, '今日销量'],
+    ],
+    fields: [field('daySales', 4, '今日销售额'), field('dayVolume', 3, '今日销量'), other, pictures],
+  },
+  {
+    type: 6,
+    code: 'visitRecord',
+    name: '拜访记录',
+    picture: 'report/baifang',
+    every: 1,
+    lines: [
+      [0, '拜访客户名称'],
+      [2, '拜访内容'],
+    ],
     fields: [
-      field('customerName', 1, '拜访客户名称'), field('visitWay', 8, '拜访方式', ['上门', '电话', '视频', '来访']), field('visitContent', 2, '拜访内容'),
-      field('visitGoal', 9, '拜访目的', ['建立联系', '了解需求', '方案沟通', '签约回款', '售后回访']), pictures,
+      field('customerName', 1, '拜访客户名称'),
+      field('visitWay', 8, '拜访方式', ['上门', '电话', '视频', '来访']),
+      field('visitContent', 2, '拜访内容'),
+      field('visitGoal', 9, '拜访目的', ['建立联系', '了解需求', '方案沟通', '签约回款', '售后回访']),
+      pictures,
     ],
   },
   {
-    type: 7, code: 'visitorApply', name: '访客申请', picture: 'report/dengluxingxi', every: 1, lines: [[0, '客户名称'], [2, '到访时间']],
+    type: 7,
+    code: 'visitorApply',
+    name: '访客申请',
+    picture: 'report/dengluxingxi',
+    every: 1,
+    lines: [
+      [0, '客户名称'],
+      [2, '到访时间'],
+    ],
     fields: [
-      field('customerName', 1, '客户名称'), field('visitReason', 8, '来访事由', ['商务洽谈', '参观考察', '面试', '设备维护', '其他']), field('arriveTime', 6, '到访时间'),
-      field('visitorCount', 3, '来访人数'), field('mobile', 15, '手机号'),
+      field('customerName', 1, '客户名称'),
+      field('visitReason', 8, '来访事由', ['商务洽谈', '参观考察', '面试', '设备维护', '其他']),
+      field('arriveTime', 6, '到访时间'),
+      field('visitorCount', 3, '来访人数'),
+      field('mobile', 15, '手机号'),
     ],
   },
-  { type: 8, code: 'salesReport', name: '销售业绩', picture: 'report/xiaoshouqushi', every: 1, lines: [[0, '今日销售(元)'], [1, '月累计销售']], fields: [field('daySales', 4, '今日销售(元)'), field('monthSales', 4, '月累计销售'), other, pictures] },
-  { type: 9, code: 'performWeeklyReport', name: '演出周报', picture: 'report/yanchu', every: 2, lines: [], fields: [field('performName', 1, '演出名称'), field('rondaName', 1, '场次名称'), field('performTime', 6, '演出时间')] },
-  { type: 10, code: 'boxOfficeReport', name: '票房日报', picture: 'report/piaofang', every: 1, lines: [[0, '今日增加订单'], [1, '今日销售额'], [2, '今日总结']], fields: [field('newOrders', 3, '今日增加订单'), field('daySales', 4, '今日销售额'), field('summary', 2, '今日总结')] },
+  {
+    type: 8,
+    code: 'salesReport',
+    name: '销售业绩',
+    picture: 'report/xiaoshouqushi',
+    every: 1,
+    lines: [
+      [0, '今日销售(元)'],
+      [1, '月累计销售'],
+    ],
+    fields: [field('daySales', 4, '今日销售(元)'), field('monthSales', 4, '月累计销售'), other, pictures],
+  },
+  {
+    type: 9,
+    code: 'performWeeklyReport',
+    name: '演出周报',
+    picture: 'report/yanchu',
+    every: 2,
+    lines: [],
+    fields: [
+      field('performName', 1, '演出名称'),
+      field('rondaName', 1, '场次名称'),
+      field('performTime', 6, '演出时间'),
+    ],
+  },
+  {
+    type: 10,
+    code: 'boxOfficeReport',
+    name: '票房日报',
+    picture: 'report/piaofang',
+    every: 1,
+    lines: [
+      [0, '今日增加订单'],
+      [1, '今日销售额'],
+      [2, '今日总结'],
+    ],
+    fields: [
+      field('newOrders', 3, '今日增加订单'),
+      field('daySales', 4, '今日销售额'),
+      field('summary', 2, '今日总结'),
+    ],
+  },
 ]
 export const reportNames = ['全部模板', ...reportKinds.map(({ name }) => name)]
 export const reportKindOf = (type: number) => reportKinds.find(kind => kind.type === Number(type))
@@ -54,9 +164,19 @@ export const performance = 9
 
 /** Only the last matter may stay empty; an empty one isn't sent. */
 export const reportFields = (template: TemplateField[]): Field[] =>
-  template.map(it => fieldOf(it, { ...(it.code === 'otherMatter' ? { need: undefined, spare: true } : {}), ...(it.type === 13 ? { label: '', hint: `${it.name} 数量至多9个` } : {}) }))
+  template.map(it =>
+    fieldOf(it, {
+      ...(it.code === 'otherMatter' ? { need: undefined, spare: true } : {}),
+      ...(it.type === 13 ? { label: '', hint: `${it.name} 数量至多9个` } : {}),
+    }),
+  )
 export const performanceRows: Field = {
-  key: 'performDetails', label: '演出', kind: 'rows', heading: '明细', need: '汇报明细不能为空', adds: '添加明细',
+  key: 'performDetails',
+  label: '演出',
+  kind: 'rows',
+  heading: '明细',
+  need: '汇报明细不能为空',
+  adds: '添加明细',
   columns: [
     { key: 'performName', label: '演出名称', kind: 'text', hint: '请填写', need: '汇报明细不能为空', max: 100 },
     { key: 'rondaName', label: '场次名称', kind: 'text', hint: '请填写', need: '汇报明细不能为空', max: 100 },
@@ -72,18 +192,31 @@ export interface ReportCard {
   reportParams: Param[]
   performDetails?: { performName: string; rondaName: string; performTime: string }[]
 }
-const momentText = (value: string) => (/^\d{12,}$/.test(value) ? `${formatDate(readShown(value))} ${readShown(value).toTimeString().slice(0, 5)}` : value)
+const momentText = (value: string) =>
+  /^\d{12,}$/.test(value) ? `${formatDate(readShown(value))} ${readShown(value).toTimeString().slice(0, 5)}` : value
 /** What a card says of a report. */
-export const reportLines = ({ reportType, reportDateInterval, reportParams, performDetails = [] }: ReportCard): [label: string, value: string][] => {
+export const reportLines = ({
+  reportType,
+  reportDateInterval,
+  reportParams,
+  performDetails = [],
+}: ReportCard): [label: string, value: string][] => {
   const kind = reportKindOf(reportType)
   if (!kind) return []
   if (reportType === performance) {
     const [first] = performDetails
-    return [['演出名称', first?.performName ?? ''], ['场次名称', first?.rondaName ?? ''], ['演出时间', first?.performTime ?? '']]
+    return [
+      ['演出名称', first?.performName ?? ''],
+      ['场次名称', first?.rondaName ?? ''],
+      ['演出时间', first?.performTime ?? ''],
+    ]
   }
   const lines = kind.lines.map(([at, label, unit = '']): [string, string] => {
     const value = reportParams[at]?.value ?? ''
-    return [label ?? reportParams[at]?.name ?? kind.fields[at].name, value && `${kind.fields[at].type === 6 ? momentText(value) : value}${unit}`]
+    return [
+      label ?? reportParams[at]?.name ?? kind.fields[at].name,
+      value && `${kind.fields[at].type === 6 ? momentText(value) : value}${unit}`,
+    ]
   })
   return reportType === 10 ? lines : [['汇报周期', reportDateInterval], ...lines]
 }
@@ -98,9 +231,15 @@ const rule = (code: string, value: string | number, name: string): ReportRule =>
 export const rulesOf = ({ every, skips }: ReportKind): ReportRule[] => [
   rule('repeatInterval', every, '重复周期'),
   rule('reportEndCurrent', every === 3 ? 1 : 0, '汇报截止日期'),
-  ...(every === 2 ? [rule('reportEndWeek', 0, '汇报截止周')] : every === 3 ? [rule('reportEndDay', 1, '汇报截止时间')] : []),
+  ...(every === 2
+    ? [rule('reportEndWeek', 0, '汇报截止周')]
+    : every === 3
+      ? [rule('reportEndDay', 1, '汇报截止时间')]
+      : []),
   rule('reportEndTime', every === 3 ? '00:00' : '23:59', '汇报截止时刻'),
-  ...(every === 1 ? [rule('skipWeekend', skips ? 1 : 0, '跳过周末'), rule('skipFestivalAndHoliday', skips ? 1 : 0, '跳过节假日')] : []),
+  ...(every === 1
+    ? [rule('skipWeekend', skips ? 1 : 0, '跳过周末'), rule('skipFestivalAndHoliday', skips ? 1 : 0, '跳过节假日')]
+    : []),
   rule('reminderWrite', 0, '提醒填写'),
   rule('allowMutilpeSubmission', 1, '允许提交多份'),
   rule('allowRepairResult', 1, '允许补交'),
@@ -110,32 +249,64 @@ export const rulesOf = ({ every, skips }: ReportKind): ReportRule[] => [
 const time = /^([01]?\d|2[0-3]):[0-5]\d$/
 const flag = /^[01]$/
 const shapes: Record<string, RegExp> = {
-  repeatInterval: /^[123]$/, reportEndCurrent: flag, reportEndWeek: /^[0-6]$/, reportEndDay: /^([1-9]|[12]\d|3[01])$/, reportEndTime: time,
-  reminderWrite: flag, reminderTime: time, skipWeekend: flag, skipFestivalAndHoliday: flag,
-  allowMutilpeSubmission: flag, allowRepairResult: flag, sendSummaryNotificationAtReportDeadline: flag, ReceiveReportNotifyRecipientimmediately: flag,
+  repeatInterval: /^[123]$/,
+  reportEndCurrent: flag,
+  reportEndWeek: /^[0-6]$/,
+  reportEndDay: /^([1-9]|[12]\d|3[01])$/,
+  reportEndTime: time,
+  reminderWrite: flag,
+  reminderTime: time,
+  skipWeekend: flag,
+  skipFestivalAndHoliday: flag,
+  allowMutilpeSubmission: flag,
+  allowRepairResult: flag,
+  sendSummaryNotificationAtReportDeadline: flag,
+  ReceiveReportNotifyRecipientimmediately: flag,
 }
-export const ruleValue = (rules: ReportRule[], code: string, otherwise = '') => rules.findLast(it => it.code === code)?.value ?? otherwise
+export const ruleValue = (rules: ReportRule[], code: string, otherwise = '') =>
+  rules.findLast(it => it.code === code)?.value ?? otherwise
 export const isOn = (rules: ReportRule[], code: string) => Number(ruleValue(rules, code, '0')) === 1
 const needed = ['repeatInterval', 'reportEndCurrent', 'reportEndTime']
 const dayOfCycle: Record<string, string[]> = { 2: ['reportEndWeek'], 3: ['reportEndDay'] }
 /** Periods are counted by them: a time that no day has would never end, and without a cycle there are none. */
 export const areRules = (rules: ReportRule[]) =>
   rules.every(({ code, value }) => Object.hasOwn(shapes, code) && shapes[code].test(value)) &&
-  [...needed, ...(dayOfCycle[ruleValue(rules, 'repeatInterval')] ?? [])].every(code => rules.some(rule => rule.code === code))
+  [...needed, ...(dayOfCycle[ruleValue(rules, 'repeatInterval')] ?? [])].every(code =>
+    rules.some(rule => rule.code === code),
+  )
 
 /** How often a report is due, and when: changed as one. */
-export const wayCodes = new Set(['repeatInterval', 'reportEndCurrent', 'reportEndWeek', 'reportEndDay', 'reportEndTime', 'skipWeekend', 'skipFestivalAndHoliday', 'reminderWrite', 'reminderTime'])
+export const wayCodes = new Set([
+  'repeatInterval',
+  'reportEndCurrent',
+  'reportEndWeek',
+  'reportEndDay',
+  'reportEndTime',
+  'skipWeekend',
+  'skipFestivalAndHoliday',
+  'reminderWrite',
+  'reminderTime',
+])
 /** What somebody changed of the rules that they knew, upon what others have made of these since. */
 export const rulesUpon = (current: ReportRule[], known: ReportRule[], sent: ReportRule[]): ReportRule[] => {
-  const wayText = (rules: ReportRule[]) => rules.flatMap(({ code, value }) => (wayCodes.has(code) ? [`${code} ${value}`] : [])).sort().join()
+  const wayText = (rules: ReportRule[]) =>
+    rules
+      .flatMap(({ code, value }) => (wayCodes.has(code) ? [`${code} ${value}`] : []))
+      .sort()
+      .join()
   const hasNewWay = wayText(known) !== wayText(sent)
   const changed = sent.filter(({ code, value }) => (wayCodes.has(code) ? hasNewWay : ruleValue(known, code) !== value))
-  return [...current.filter(({ code }) => (wayCodes.has(code) ? !hasNewWay : !changed.some(rule => rule.code === code))), ...changed]
+  return [
+    ...current.filter(({ code }) => (wayCodes.has(code) ? !hasNewWay : !changed.some(rule => rule.code === code))),
+    ...changed,
+  ]
 }
 
 /** When a report is due, in words. */
 export const getTime = (rules: ReportRule[]): string => {
-  const [cycle, choice, time] = ['repeatInterval', 'reportEndCurrent', 'reportEndTime'].map(code => ruleValue(rules, code))
+  const [cycle, choice, time] = ['repeatInterval', 'reportEndCurrent', 'reportEndTime'].map(code =>
+    ruleValue(rules, code),
+  )
   const day = rules.findLast(({ code }) => code === 'reportEndWeek' || code === 'reportEndDay')?.value
   if (cycle === '' || choice === '') return ''
   const texts: Record<string, string> = {

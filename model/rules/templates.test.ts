@@ -1,5 +1,15 @@
 import { expect, test } from 'vitest'
-import { annexesOf, answered, answersOf, fieldOf, type FormQuestion, paramsOf, questionField, type TemplateField, valuesOf } from './templates'
+import {
+  annexesOf,
+  answered,
+  answersOf,
+  fieldOf,
+  type FormQuestion,
+  paramsOf,
+  questionField,
+  type TemplateField,
+  valuesOf,
+} from './templates'
 
 const field = (type: number, more: Partial<TemplateField> = {}) => fieldOf({ code: 'it', name: '字段', type, ...more })
 
@@ -22,25 +32,55 @@ test('applications and reports send texts, and read them back', () => {
   }
   const superior = [fieldOf({ code: 'directSuperior', name: '直属上级', type: 16 })]
   expect(paramsOf(superior, { directSuperior: [{ id: 3, name: '林晓雯' }] })[0].value).toBe('林晓雯')
-  const again = [fieldOf({ code: 'repairType', name: '补卡类型', type: 8, options: ['上班', '下班'] }, { codes: ['1', '0'] })]
+  const again = [
+    fieldOf({ code: 'repairType', name: '补卡类型', type: 8, options: ['上班', '下班'] }, { codes: ['1', '0'] }),
+  ]
   expect(paramsOf(again, { repairType: '0' })[0].value).toBe('0')
 })
 
 test('files travel beside the texts, in the order of the fields', () => {
-  const fields = [fieldOf({ code: 'pictures', name: '图片', type: 13 }), fieldOf({ code: 'note', name: '', type: 14 }), fieldOf({ code: 'files', name: '附件', type: 17 })]
-  const values = { pictures: [{ id: 2, name: 'b.png', url: '' }, { name: 'on its way', url: '' }], files: [{ id: 1, name: 'a.pdf', url: '' }] }
+  const fields = [
+    fieldOf({ code: 'pictures', name: '图片', type: 13 }),
+    fieldOf({ code: 'note', name: '', type: 14 }),
+    fieldOf({ code: 'files', name: '附件', type: 17 }),
+  ]
+  const values = {
+    pictures: [
+      { id: 2, name: 'b.png', url: '' },
+      { name: 'on its way', url: '' },
+    ],
+    files: [{ id: 1, name: 'a.pdf', url: '' }],
+  }
   expect(paramsOf(fields, values)).toEqual([])
-  expect(annexesOf(fields, values)).toEqual([{ annexId: 2, annexName: '' }, { annexId: 1, annexName: 'a.pdf' }])
+  expect(annexesOf(fields, values)).toEqual([
+    { annexId: 2, annexName: '' },
+    { annexId: 1, annexName: 'a.pdf' },
+  ])
 })
 
 test('designed forms keep whole options as answers', () => {
-  const popupList = [{ uid: 'u1', value: '去' }, { uid: 'u2', value: '不去' }]
-  const ask = (type: number, value: unknown): FormQuestion => ({ type, code: type, title: '问', value, isRequired: true, popupList })
+  const popupList = [
+    { uid: 'u1', value: '去' },
+    { uid: 'u2', value: '不去' },
+  ]
+  const ask = (type: number, value: unknown): FormQuestion => ({
+    type,
+    code: type,
+    title: '问',
+    value,
+    isRequired: true,
+    popupList,
+  })
   const questions = [ask(1, ''), ask(8, ''), ask(9, []), ask(13, '')]
   expect(questions.map(questionField).map(({ need }) => need)).toEqual(Array(4).fill('请检查数据是否填写完成'))
   const values = { 0: '好', 1: 'u2', 2: ['u2', 'u1'], 3: [{ url: '/a', id: 5, uuid: 'x', name: 'a.png' }] }
   const sent = answered(questions, values)
-  expect(sent.map(({ value }) => value)).toEqual(['好', popupList[1], [popupList[1], popupList[0]], [{ url: '/a', id: 5, uuid: 'x' }]])
+  expect(sent.map(({ value }) => value)).toEqual([
+    '好',
+    popupList[1],
+    [popupList[1], popupList[0]],
+    [{ url: '/a', id: 5, uuid: 'x' }],
+  ])
   expect(answersOf(JSON.parse(JSON.stringify(sent)))).toEqual({ ...values, 3: [{ url: '/a', id: 5, uuid: 'x' }] })
   expect(answered(questions, {}).map(({ value }) => value)).toEqual(['', '', [], ''])
 })

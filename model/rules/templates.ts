@@ -21,14 +21,34 @@ export interface Param {
 }
 
 const kinds: Record<number, FieldKind> = {
-  1: 'text', 2: 'lines', 3: 'digits', 4: 'money', 5: 'day', 6: 'moment', 7: 'computed', 8: 'choice', 9: 'several',
-  12: 'place', 13: 'pictures', 14: 'note', 15: 'phone', 16: 'choice', 17: 'files', 18: 'part', 19: 'part',
+  1: 'text',
+  2: 'lines',
+  3: 'digits',
+  4: 'money',
+  5: 'day',
+  6: 'moment',
+  7: 'computed',
+  8: 'choice',
+  9: 'several',
+  12: 'place',
+  13: 'pictures',
+  14: 'note',
+  15: 'phone',
+  16: 'choice',
+  17: 'files',
+  18: 'part',
+  19: 'part',
 }
 /** People and departments that a choice means instead of a list, with the pick that answers it; fields of one pick share it. */
 const picksOf: Record<string, string> = {
-  directSuperior: 'selectPeople', oldDirectSuperior: 'selectPeople', applicant: 'selectPeople',
-  department: 'selectSection', oldDepartment: 'selectSection', recruitmentDepartment: 'selectSection',
-  newDirectSuperior: 'nowSelectPeople', newDepartment: 'nowSelectSection',
+  directSuperior: 'selectPeople',
+  oldDirectSuperior: 'selectPeople',
+  applicant: 'selectPeople',
+  department: 'selectSection',
+  oldDepartment: 'selectSection',
+  recruitmentDepartment: 'selectSection',
+  newDirectSuperior: 'nowSelectPeople',
+  newDepartment: 'nowSelectSection',
 }
 const hints: Record<number, string> = { 1: '请填写', 2: '请填写', 3: '请填写', 4: '请填写', 15: '请输入手机号' }
 const optional = new Set([7, 10, 11, 13, 14, 16, 17, 18])
@@ -48,7 +68,15 @@ export const fieldOf = (field: TemplateField, more: Partial<Field> & { codes?: s
     hint: hints[type] ?? '请选择',
     need: optional.has(type) ? undefined : `${name}不能为空`,
     options: pick ? undefined : optionsOf(field, codes),
-    ...(pick ? { pick, sent: 'name' } : type === 5 ? { sent: 'utc' } : type === 6 ? { sent: 'ms' } : type === 9 ? { sent: 'joined' } : {}),
+    ...(pick
+      ? { pick, sent: 'name' }
+      : type === 5
+        ? { sent: 'utc' }
+        : type === 6
+          ? { sent: 'ms' }
+          : type === 9
+            ? { sent: 'joined' }
+            : {}),
     ...(type === 4 ? { unit: '元' } : type === 7 ? { unit: '小时' } : type === 15 ? { max: 11 } : {}),
     ...(type === 13 || type === 17 ? { sent: 'annex', bizCode: 2 } : {}),
     ...own,
@@ -62,7 +90,12 @@ export const paramsOf = (fields: Field[], values: Values): Param[] => {
   const body = toWire(fields, values)
   return fields.filter(isParam).map(({ key, label, kind }) => {
     const id = kind === 'people' && Number((values[key] as { id?: unknown }[] | undefined)?.[0]?.id)
-    return { code: key, value: String((key in body ? body[key] : values[key]) ?? ''), name: label, ...(id ? { id } : {}) }
+    return {
+      code: key,
+      value: String((key in body ? body[key] : values[key]) ?? ''),
+      name: label,
+      ...(id ? { id } : {}),
+    }
   })
 }
 
@@ -72,7 +105,14 @@ export const valuesOf = (fields: Field[], params: Param[]): Values => {
   const chosen = new Map(params.map(({ code, id }) => [code, id]))
   return fromWire(
     fields.filter(isParam),
-    Object.fromEntries(fields.map(field => [field.key, field.kind === 'people' && sent.get(field.key) ? [{ name: sent.get(field.key), id: chosen.get(field.key) }] : sent.get(field.key)])),
+    Object.fromEntries(
+      fields.map(field => [
+        field.key,
+        field.kind === 'people' && sent.get(field.key)
+          ? [{ name: sent.get(field.key), id: chosen.get(field.key) }]
+          : sent.get(field.key),
+      ]),
+    ),
   )
 }
 
@@ -104,7 +144,11 @@ export const questionField = ({ type, title, isRequired, popupList }: FormQuesti
   need: isRequired ? unfinished : undefined,
   hint: '待填写人完成',
   options: popupList?.map(({ uid, value }) => ({ code: uid, name: value })),
-  ...(type === 13 ? { bizCode: 10301 } : type === 17 ? { bizCode: 2, format: ['doc', 'xls', 'ppt', 'pdf', 'docx', 'xlsx', 'pptx'] } : {}),
+  ...(type === 13
+    ? { bizCode: 10301 }
+    : type === 17
+      ? { bizCode: 2, format: ['doc', 'xls', 'ppt', 'pdf', 'docx', 'xlsx', 'pptx'] }
+      : {}),
 })
 
 /** The questions with their answers: whole options, by their `uid`. */
@@ -115,7 +159,8 @@ export const answered = (questions: FormQuestion[], values: Values): FormQuestio
     if (isMissing({ kind: 'lines' }, value)) return { ...question, value: question.type === 9 ? [] : '' }
     if (question.type === 8) return { ...question, value: option(value) ?? '' }
     if (question.type === 9) return { ...question, value: (value as string[]).flatMap(uid => option(uid) ?? []) }
-    if (question.type === 13) return { ...question, value: (value as AttachmentRecord[]).map(({ url, id, uuid }) => ({ url, id, uuid })) }
+    if (question.type === 13)
+      return { ...question, value: (value as AttachmentRecord[]).map(({ url, id, uuid }) => ({ url, id, uuid })) }
     return { ...question, value }
   })
 
@@ -123,6 +168,15 @@ export const answersOf = (questions: FormQuestion[]): Values =>
   Object.fromEntries(
     questions.map(({ type, value }, at) => {
       const uid = (option: unknown) => (option as { uid?: string } | undefined)?.uid
-      return [at, type === 8 ? (uid(value) ?? '') : type === 9 ? ((value as unknown[]) || []).map(uid) : type === 13 || type === 17 ? value || [] : value]
+      return [
+        at,
+        type === 8
+          ? (uid(value) ?? '')
+          : type === 9
+            ? ((value as unknown[]) || []).map(uid)
+            : type === 13 || type === 17
+              ? value || []
+              : value,
+      ]
     }),
   )

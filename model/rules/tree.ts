@@ -16,7 +16,8 @@ const search = <T extends Node>(tree: T[] | undefined | null, wanted: (node: T) 
 }
 
 /** The department of this id, at any depth. */
-export const findDataById = <T extends Node>(tree: T[], id: T['id']) => search(tree, node => node.id === id && node.type === 3)
+export const findDataById = <T extends Node>(tree: T[], id: T['id']) =>
+  search(tree, node => node.id === id && node.type === 3)
 
 export const getList = <T extends Node>(tree: T[], id: T['id']) => search(tree, node => node.id === id)
 

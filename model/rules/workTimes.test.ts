@@ -1,8 +1,24 @@
 import { expect, test } from 'vitest'
-import { editedShift, firstInterval, fullText, type Interval, shiftChecks, shiftFrom, setChecks, weekText, windowsRefusal, withMidnight, withNext, withoutOne, withTime, withWindowDays } from './workTimes'
+import {
+  editedShift,
+  firstInterval,
+  fullText,
+  type Interval,
+  shiftChecks,
+  shiftFrom,
+  setChecks,
+  weekText,
+  windowsRefusal,
+  withMidnight,
+  withNext,
+  withoutOne,
+  withTime,
+  withWindowDays,
+} from './workTimes'
 import { refusalOf } from './fields'
 
-const brief = (it: Interval) => `${it.clockInTime}-${it.clockOutTime} ${it.clockInLimitStart}-${it.clockInLimitEnd} ${it.clockOutLimitStart}-${it.clockOutLimitEnd}`
+const brief = (it: Interval) =>
+  `${it.clockInTime}-${it.clockOutTime} ${it.clockInLimitStart}-${it.clockInLimitEnd} ${it.clockOutLimitStart}-${it.clockOutLimitEnd}`
 const day = firstInterval(false)
 
 test('windows follow the times of a day', () => {
@@ -17,7 +33,19 @@ test('windows follow the times of a day', () => {
 const shift = (clockInTime: string, clockOutTime: string, inWindow: string, outWindow: string) => {
   const [clockInLimitStart, clockInLimitEnd] = inWindow.split('-')
   const [clockOutLimitStart, clockOutLimitEnd] = outWindow.split('-')
-  return withWindowDays(withMidnight([{ ...firstInterval(true), clockInTime, clockOutTime, clockInLimitStart, clockInLimitEnd, clockOutLimitStart, clockOutLimitEnd }])[0])
+  return withWindowDays(
+    withMidnight([
+      {
+        ...firstInterval(true),
+        clockInTime,
+        clockOutTime,
+        clockInLimitStart,
+        clockInLimitEnd,
+        clockOutLimitStart,
+        clockOutLimitEnd,
+      },
+    ])[0],
+  )
 }
 const crossing = '上班和下班打卡时间范围存在交叉'
 
@@ -29,29 +57,75 @@ test.each([
   ['midnight, clocked the evening before', shift('00:00', '08:00', '23:00-01:00', '07:00-10:00'), ''],
   ['leaving around midnight', shift('15:00', '00:30', '14:00-16:00', '23:00-03:00'), ''],
   ['windows that overlap', shift('09:00', '17:00', '08:00-10:30', '10:00-18:00'), crossing],
-  ['both times outside', shift('09:00', '17:00', '10:00-11:00', '18:00-19:00'), '上班打卡时间不在允许范围内（10:00到11:00）；下班打卡时间不在允许范围内（18:00到19:00）'],
+  [
+    'both times outside',
+    shift('09:00', '17:00', '10:00-11:00', '18:00-19:00'),
+    '上班打卡时间不在允许范围内（10:00到11:00）；下班打卡时间不在允许范围内（18:00到19:00）',
+  ],
   ['a side without a punch', { ...shift('09:00', '17:00', '10:00-11:00', '16:00-19:00'), isClockInMust: 0 }, ''],
 ])('windows of a shift: %s', (_, it, text) => expect(windowsRefusal(it)).toBe(text))
 
-const refused = (values: object, isShift = false) => refusalOf([], { ...editedShift(undefined, isShift), week: ['1'], name: '早班', ...values }, isShift ? shiftChecks : setChecks)?.text
+const refused = (values: object, isShift = false) =>
+  refusalOf(
+    [],
+    { ...editedShift(undefined, isShift), week: ['1'], name: '早班', ...values },
+    isShift ? shiftChecks : setChecks,
+  )?.text
 
 test('what a set or a shift may not be saved with', () => {
-  const at = (...spans: string[]) => ({ clockShiftTimeIntervals: spans.map(span => ({ ...day, clockInTime: span.slice(0, 5), clockOutTime: span.slice(6) })) })
+  const at = (...spans: string[]) => ({
+    clockShiftTimeIntervals: spans.map(span => ({
+      ...day,
+      clockInTime: span.slice(0, 5),
+      clockOutTime: span.slice(6),
+    })),
+  })
   expect(refused({})).toBeUndefined()
   expect(refused({ week: [] })).toBe('请设置星期')
   expect(refused(at('09:00-12:00', '12:30-18:00'))).toBe('请设置合理的时间段')
   expect(refused(at('09:00-12:00', '13:00-18:00'))).toBeUndefined()
-  expect(refused({ enableRestTime: true, restLimitStart: '12:00', restLimitEnd: '12:30' })).toBe('请设置合理的休息时间段')
-  expect(refused({ enableRestTime: true, restLimitStart: '16:30', restLimitEnd: '17:30' })).toBe('休息时间未在上下班时间段内')
+  expect(refused({ enableRestTime: true, restLimitStart: '12:00', restLimitEnd: '12:30' })).toBe(
+    '请设置合理的休息时间段',
+  )
+  expect(refused({ enableRestTime: true, restLimitStart: '16:30', restLimitEnd: '17:30' })).toBe(
+    '休息时间未在上下班时间段内',
+  )
   expect(refused({ name: '' }, true)).toBe('请设置班次名称')
-  const night = withMidnight(withTime(withTime([firstInterval(true)], 0, 'clockInTime', '22:00'), 0, 'clockOutTime', '06:00'))
+  const night = withMidnight(
+    withTime(withTime([firstInterval(true)], 0, 'clockInTime', '22:00'), 0, 'clockOutTime', '06:00'),
+  )
   expect(refused({ clockShiftTimeIntervals: night }, true)).toBe('请设置合理的打卡时间范围')
-  for (const it of [shift('22:00', '06:00', '21:00-23:00', '05:00-08:00'), shift('00:00', '08:00', '23:00-01:00', '07:00-10:00')]) expect(refused({ clockShiftTimeIntervals: [it] }, true)).toBeUndefined()
+  for (const it of [
+    shift('22:00', '06:00', '21:00-23:00', '05:00-08:00'),
+    shift('00:00', '08:00', '23:00-01:00', '07:00-10:00'),
+  ])
+    expect(refused({ clockShiftTimeIntervals: [it] }, true)).toBeUndefined()
 })
 
 test('a night shift says on which day its times lie, and keeps what the editor does not know', () => {
-  const [it] = shiftFrom({ ...editedShift({ isWorkday: 1, clockShiftTimeIntervals: [{ ...shift('22:00', '06:00', '21:00-23:00', '05:00-08:00'), id: 7 }] }, true), name: '夜班' }, true, 3).clockShiftTimeIntervals!
-  expect(it).toMatchObject({ id: 7, clockInNextDay: 0, clockOutNextDay: 1, clockOutTimeNextDay: 1, clockOutLimitStartNextDay: 1, clockOutLimitEndNextDay: 1, clockInLimitEndNextDay: 0 })
+  const [it] = shiftFrom(
+    {
+      ...editedShift(
+        {
+          isWorkday: 1,
+          clockShiftTimeIntervals: [{ ...shift('22:00', '06:00', '21:00-23:00', '05:00-08:00'), id: 7 }],
+        },
+        true,
+      ),
+      name: '夜班',
+    },
+    true,
+    3,
+  ).clockShiftTimeIntervals!
+  expect(it).toMatchObject({
+    id: 7,
+    clockInNextDay: 0,
+    clockOutNextDay: 1,
+    clockOutTimeNextDay: 1,
+    clockOutLimitStartNextDay: 1,
+    clockOutLimitEndNextDay: 1,
+    clockInLimitEndNextDay: 0,
+  })
 })
 
 test.each([

@@ -8,7 +8,8 @@ export interface Login {
   token: string
 }
 
-const open = (data: string) => openOffice({ port: 0, data, timeZone: 'Asia/Shanghai', demo: true, demoPassword: '', secret: '' })
+const open = (data: string) =>
+  openOffice({ port: 0, data, timeZone: 'Asia/Shanghai', demo: true, demoPassword: '', secret: '' })
 type Office = ReturnType<typeof open>
 
 const addGroup = ({ im }: Office, target: string, name: string, members: string[]) => {
@@ -17,7 +18,21 @@ const addGroup = ({ im }: Office, target: string, name: string, members: string[
     im.groups.put(target, member)
     im.enter(member, `g ${target}`)
   }
-  im.groups.save({ target, name, portrait: '', owner: members[0], type: 1, memberCount: 0, extra: '', mute: 0, joinType: 2, privateChat: 0, searchable: 0, updateDt: now, memberUpdateDt: now })
+  im.groups.save({
+    target,
+    name,
+    portrait: '',
+    owner: members[0],
+    type: 1,
+    memberCount: 0,
+    extra: '',
+    mute: 0,
+    joinType: 2,
+    privateChat: 0,
+    searchable: 0,
+    updateDt: now,
+    memberUpdateDt: now,
+  })
 }
 
 /** A company of its own within the office: so many people who may log in, a group chat, and readers with a list of notices each. */
@@ -28,17 +43,37 @@ export const fill = async (data: string, size: number, members: number, notices:
     const organization = staff.organizations.add({ name: '满载公司', parentId: null })
     const people = Array.from({ length: size }, (_, at) => {
       const account = staff.addAccount({ mobile: String(15_000_000_000 + at), name: `员工${at}`, isRealName: 1 })
-      staff.memberships.add({ userId: account.id, organizationId: organization.id, departmentId: null, roles: [], employeeType: 1, status: 1, joined: 0 })
+      staff.memberships.add({
+        userId: account.id,
+        organizationId: organization.id,
+        departmentId: null,
+        roles: [],
+        employeeType: 1,
+        status: 1,
+        joined: 0,
+      })
       return account
     })
     const readers = people.slice(0, 100).map(({ id }) => id)
     for (let at = 0; at < notices; at++)
-      office.notices.send(readers, { typeCode: 'NOTICE', name: `第 ${at} 号设备需要检查`, organizationId: organization.id, params: { createTime: at } })
+      office.notices.send(readers, {
+        typeCode: 'NOTICE',
+        name: `第 ${at} 号设备需要检查`,
+        organizationId: organization.id,
+        params: { createTime: at },
+      })
     const groupId = 'bench'
-    addGroup(office, groupId, '全体演职人员', people.slice(200, 200 + members).map(({ imId }) => imId))
+    addGroup(
+      office,
+      groupId,
+      '全体演职人员',
+      people.slice(200, 200 + members).map(({ imId }) => imId),
+    )
     return {
       logins: people.map(({ id, imId }): Login => ({ id: imId, token: office.im.tokens.issue(id, imId, 2) })),
-      sessions: readers.map(userId => office.sessions.open({ userId, organizationId: organization.id, deviceToken: null, clientId: null })),
+      sessions: readers.map(userId =>
+        office.sessions.open({ userId, organizationId: organization.id, deviceToken: null, clientId: null }),
+      ),
       list: `/api/v1/message/notice/list?typeCode=NOTICE&organizationId=${organization.id}&pageNumber=1&pageSize=10`,
       groupId,
     }
@@ -52,15 +87,29 @@ export const fill = async (data: string, size: number, members: number, notices:
 /** Two people of the demo with many groups, and a long chat of their own that is the newest; a third is in some of the groups. */
 export const fillChats = (data: string, conversations: number, messages: number, groupsOfNewcomer = 200) => {
   const office = open(data)
-  const [writer, reader, newcomer] = ['13900000012', '13900000013', '13900000014'].map(mobile => office.staff.accounts.first({ mobile })!)
+  const [writer, reader, newcomer] = ['13900000012', '13900000013', '13900000014'].map(mobile =>
+    office.staff.accounts.first({ mobile })!,
+  )
   const mail = openMessageStore(office.store)
   const say = (talk: string, text: string) => {
     const uid = mail.nextUid()
-    mail.write({ uid, talk, sender: writer.imId, time: mail.timeOf(uid), content: { type: 1, searchableContent: text }, flag: flagOf(1) })
+    mail.write({
+      uid,
+      talk,
+      sender: writer.imId,
+      time: mail.timeOf(uid),
+      content: { type: 1, searchableContent: text },
+      flag: flagOf(1),
+    })
   }
   office.atomic(() => {
     for (let at = 1; at <= conversations; at++) {
-      addGroup(office, `bench${at}`, `项目群 ${at}`, [writer, reader, ...(at > conversations - groupsOfNewcomer ? [newcomer] : [])].map(({ imId }) => imId))
+      addGroup(
+        office,
+        `bench${at}`,
+        `项目群 ${at}`,
+        [writer, reader, ...(at > conversations - groupsOfNewcomer ? [newcomer] : [])].map(({ imId }) => imId),
+      )
       say(`g bench${at}`, `第 ${at} 个群的消息`)
     }
     const talk = talkOf(writer.imId, { type: 0, target: reader.imId, line: 0 })

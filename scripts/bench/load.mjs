@@ -53,7 +53,11 @@ const open = async ({ port, isOffice }, { id, token }, hear = () => {}) => {
       answered = resolve
       socket.send(JSON.stringify({ n: ++n, ...question }))
     })
-  await ask(isOffice ? { ask: 'hello', token, clientId: id, platform: 2, position: Date.now() * 1000, records: Date.now() } : { hello: id })
+  await ask(
+    isOffice
+      ? { ask: 'hello', token, clientId: id, platform: 2, position: Date.now() * 1000, records: Date.now() }
+      : { hello: id },
+  )
   const run = Math.random()
   return {
     close: () => socket.close(),
@@ -127,7 +131,8 @@ const quiet = async ({ target, pairs, every, ms }) => {
 
 let idle = []
 const stay = async ({ target, logins }) => {
-  for (let at = 0; at < logins.length; at += 50) idle.push(...(await Promise.all(logins.slice(at, at + 50).map(login => open(target, login)))))
+  for (let at = 0; at < logins.length; at += 50)
+    idle.push(...(await Promise.all(logins.slice(at, at + 50).map(login => open(target, login)))))
   return idle.length
 }
 const leave = () => {

@@ -5,11 +5,19 @@ import { openSlowLine } from './slowLine.mjs'
 const password = 'halvo-demo'
 /** Logs in, and answers with the page and how long the chats took to show. */
 const openPhone = async (browser, address, { mobile }) => {
-  const context = await browser.newContext({ baseURL: address, viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true, locale: 'zh-CN', timezoneId: 'Asia/Shanghai' })
+  const context = await browser.newContext({
+    baseURL: address,
+    viewport: { width: 390, height: 844 },
+    hasTouch: true,
+    isMobile: true,
+    locale: 'zh-CN',
+    timezoneId: 'Asia/Shanghai',
+  })
   await context.addInitScript(() => {
     localStorage.setItem('device.consent', 'true')
     const look = () => {
-      if (document.querySelector('.messages-list .conversation-row')) requestAnimationFrame(() => setTimeout(() => (window.shownAfter ??= performance.now())))
+      if (document.querySelector('.messages-list .conversation-row'))
+        requestAnimationFrame(() => setTimeout(() => (window.shownAfter ??= performance.now())))
       else requestAnimationFrame(look)
     }
     look()
@@ -33,18 +41,32 @@ const openForm = async (browser, address) => {
   const context = await browser.newContext({ baseURL: address, viewport: { width: 390, height: 844 }, isMobile: true })
   await context.addInitScript(() => {
     localStorage.setItem('device.consent', 'true')
-    const look = () => (document.querySelector('.login input') ? requestAnimationFrame(() => setTimeout(() => (window.shownAfter ??= performance.now()))) : requestAnimationFrame(look))
+    const look = () =>
+      document.querySelector('.login input')
+        ? requestAnimationFrame(() => setTimeout(() => (window.shownAfter ??= performance.now())))
+        : requestAnimationFrame(look)
     look()
   })
   const page = await context.newPage()
   const slow = await context.newCDPSession(page)
   await slow.send('Emulation.setCPUThrottlingRate', { rate: 4 })
-  await slow.send('Network.emulateNetworkConditions', { offline: false, latency: 150, downloadThroughput: 200_000, uploadThroughput: 90_000 })
+  await slow.send('Network.emulateNetworkConditions', {
+    offline: false,
+    latency: 150,
+    downloadThroughput: 200_000,
+    uploadThroughput: 90_000,
+  })
   await page.goto('/')
   await page.waitForFunction(() => window.shownAfter)
   const figures = await page.evaluate(() => {
     const loaded = performance.getEntriesByType('resource').filter(entry => entry.startTime < window.shownAfter)
-    return { ms: window.shownAfter, requests: loaded.length + 1, kilobytes: loaded.filter(({ name }) => /\.(js|css)$/.test(name)).reduce((all, entry) => all + entry.encodedBodySize, 0) / 1000 }
+    return {
+      ms: window.shownAfter,
+      requests: loaded.length + 1,
+      kilobytes:
+        loaded.filter(({ name }) => /\.(js|css)$/.test(name)).reduce((all, entry) => all + entry.encodedBodySize, 0) /
+        1000,
+    }
   })
   await context.close()
   return figures
@@ -90,7 +112,8 @@ export const benchPhone = async (address, { writer, reader, newcomer, conversati
               const begun = performance.now()
               row.click()
               const look = () => {
-                if (document.querySelectorAll('.chat-list .message').length > 3 || performance.now() - begun > 10_000) requestAnimationFrame(() => setTimeout(() => resolve(performance.now() - begun)))
+                if (document.querySelectorAll('.chat-list .message').length > 3 || performance.now() - begun > 10_000)
+                  requestAnimationFrame(() => setTimeout(() => resolve(performance.now() - begun)))
                 else requestAnimationFrame(look)
               }
               look()
@@ -134,7 +157,10 @@ export const benchPhone = async (address, { writer, reader, newcomer, conversati
       const arrives = page.evaluate(
         words =>
           new Promise(resolve => {
-            const look = () => (document.querySelector('.chat-list')?.textContent.includes(words) ? resolve(Date.now()) : setTimeout(look, 1))
+            const look = () =>
+              document.querySelector('.chat-list')?.textContent.includes(words)
+                ? resolve(Date.now())
+                : setTimeout(look, 1)
             look()
           }),
         words,

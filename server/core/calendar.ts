@@ -22,10 +22,17 @@ const readLists = (file: string) => {
 /** The days that the law itself names; all others around them move from year to year. */
 const legalDays = (year: string): string[] => {
   // Within the weeks in which they can fall: all days of a year take long.
-  const on = (name: string, from: string, to: string) => getLunarFestivals(`${year}-${from}`, `${year}-${to}`).find(festival => festival.name.includes(name))!.date
+  const on = (name: string, from: string, to: string) =>
+    getLunarFestivals(`${year}-${from}`, `${year}-${to}`).find(festival => festival.name.includes(name))!.date
   const spring = on('春节', '01-20', '02-22')
   const fixed = ['01-01', '05-01', '05-02', '10-01', '10-02', '10-03'].map(day => `${year}-${day}`)
-  return [...fixed, ...[-1, 0, 1, 2].map(days => dayAfter(spring, days)), getSolarTermDate(Number(year), 4, 'pure_brightness'), on('端午节', '05-25', '06-27'), on('中秋节', '09-05', '10-10')]
+  return [
+    ...fixed,
+    ...[-1, 0, 1, 2].map(days => dayAfter(spring, days)),
+    getSolarTermDate(Number(year), 4, 'pure_brightness'),
+    on('端午节', '05-25', '06-27'),
+    on('中秋节', '09-05', '10-10'),
+  ]
 }
 
 /**
@@ -45,7 +52,8 @@ export const openCalendar = (folder: string) => {
     const year = date.slice(0, 4)
     if (!legal.has(year)) legal.set(year, new Set(legalDays(year)))
     const isLegal = legal.get(year)!.has(date)
-    if (holidays[date] || (isLegal && !years.has(year) && !workdays[date])) return { exactDate: date, isHoliday: 1, ...(isLegal ? { isLegal } : {}) }
+    if (holidays[date] || (isLegal && !years.has(year) && !workdays[date]))
+      return { exactDate: date, isHoliday: 1, ...(isLegal ? { isLegal } : {}) }
     return workdays[date] ? { exactDate: date, isHoliday: 0 } : undefined
   }
 }

@@ -54,11 +54,27 @@ export const openOffice = (settings: Settings) => {
   const files = openFiles({ store, settings, staff, accountLimits, after })
   const inReadThread = openReadThread(store, settings.data, accountLimits)
   const push = openPush(store, settings.push)
-  const im = openMessaging({ store, staff, accountLimits, files, inReadThread, push, settings, atomic, after, time: scheduledJobs.now })
+  const im = openMessaging({
+    store,
+    staff,
+    accountLimits,
+    files,
+    inReadThread,
+    push,
+    settings,
+    atomic,
+    after,
+    time: scheduledJobs.now,
+  })
   const signalChange = openChangeSignals(after, im.say)
   staff.onChange(userId => signalChange([userId], 'me'))
 
-  const notices = openNotices(store, userIds => signalChange(userIds, 'notices'), (userIds, said) => after(() => im.tellClosed(userIds, said)), atomic)
+  const notices = openNotices(
+    store,
+    userIds => signalChange(userIds, 'notices'),
+    (userIds, said) => after(() => im.tellClosed(userIds, said)),
+    atomic,
+  )
   staff.whenLeaving('notices', ({ userId, organizationId }) => notices.leave(userId, [organizationId]))
 
   return {

@@ -10,7 +10,16 @@ export class Refusal extends Error {
   }
 }
 
-export const codes = { ended: 10013, left: 10014, disabled: 70027, noRight: 403, notFound: 404, duplicate: 409, /** What waits on a phone goes on waiting. */ noRoom: 507, /** By somebody else, while a form stood open. */ changed: 1009 }
+export const codes = {
+  ended: 10013,
+  left: 10014,
+  disabled: 70027,
+  noRight: 403,
+  notFound: 404,
+  duplicate: 409,
+  /** What waits on a phone goes on waiting. */ noRoom: 507,
+  /** By somebody else, while a form stood open. */ changed: 1009,
+}
 
 export const refuse = (text: string, code?: number): never => {
   throw new Refusal(text, code)

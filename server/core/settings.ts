@@ -118,35 +118,49 @@ export const readTls = ({ TLS_CERT, TLS_KEY }: NodeJS.ProcessEnv = process.env) 
       return readFileSync(file, 'utf8')
     } catch (error) {
       const isForbidden = (error as { code?: string }).code === 'EACCES'
-      return wrong(isForbidden ? `This user may not read ${file}: see "https" in docs/running.md.` : `${file} can't be read: TLS_CERT and TLS_KEY name two files.`)
+      return wrong(
+        isForbidden
+          ? `This user may not read ${file}: see "https" in docs/running.md.`
+          : `${file} can't be read: TLS_CERT and TLS_KEY name two files.`,
+      )
     }
   })
-  if (!tried(() => createSecureContext({ cert, key }))) wrong(`${TLS_CERT} and ${TLS_KEY} must hold a certificate and its key (PEM).`)
+  if (!tried(() => createSecureContext({ cert, key })))
+    wrong(`${TLS_CERT} and ${TLS_KEY} must hold a certificate and its key (PEM).`)
   return { cert, key }
 }
 
 /** As it stands in the contacts: with blanks and the country's code. */
 const readMobile = (name: string, text: string | undefined) => {
   const mobile = text?.replace(/[\s-]/g, '').replace(/^(\+|00)86/, '')
-  return !mobile || /^1\d{10}$/.test(mobile) ? mobile || undefined : wrong(`${name} must be a mobile number of 11 digits, not "${text}".`)
+  return !mobile || /^1\d{10}$/.test(mobile)
+    ? mobile || undefined
+    : wrong(`${name} must be a mobile number of 11 digits, not "${text}".`)
 }
 
 export const readSettings = (env: NodeJS.ProcessEnv = process.env): Settings => {
   const port = Number(env.PORT || 8080)
-  if (!Number.isInteger(port) || port < 0 || port > 65_535) wrong(`PORT must be a number up to 65535, not "${env.PORT}".`)
-  if (env.HOST && env.HOST !== 'localhost' && !isIP(env.HOST)) wrong(`HOST must be an address of this machine such as 127.0.0.1, not "${env.HOST}".`)
+  if (!Number.isInteger(port) || port < 0 || port > 65_535)
+    wrong(`PORT must be a number up to 65535, not "${env.PORT}".`)
+  if (env.HOST && env.HOST !== 'localhost' && !isIP(env.HOST))
+    wrong(`HOST must be an address of this machine such as 127.0.0.1, not "${env.HOST}".`)
   const timeZone = env.TIME_ZONE || 'Asia/Shanghai'
-  if (!tried(() => new Intl.DateTimeFormat('en', { timeZone }))) wrong(`TIME_ZONE must be a name such as Asia/Shanghai, not "${timeZone}".`)
-  if (env.MQTT_URL && !/^(mqtts?|wss?):\/\/./.test(env.MQTT_URL)) wrong(`MQTT_URL must be a whole address such as mqtt://broker.example.com:1883, not "${env.MQTT_URL}".`)
-  if (env.SMS_URL && !URL.canParse(env.SMS_URL)) wrong(`SMS_URL must be a whole address such as https://sms.example.com/send, not "${env.SMS_URL}".`)
+  if (!tried(() => new Intl.DateTimeFormat('en', { timeZone })))
+    wrong(`TIME_ZONE must be a name such as Asia/Shanghai, not "${timeZone}".`)
+  if (env.MQTT_URL && !/^(mqtts?|wss?):\/\/./.test(env.MQTT_URL))
+    wrong(`MQTT_URL must be a whole address such as mqtt://broker.example.com:1883, not "${env.MQTT_URL}".`)
+  if (env.SMS_URL && !URL.canParse(env.SMS_URL))
+    wrong(`SMS_URL must be a whole address such as https://sms.example.com/send, not "${env.SMS_URL}".`)
   const faceDistance = Number(env.FACE_DISTANCE?.replace(',', '.') || NaN)
-  if (env.FACE_DISTANCE && !(faceDistance > 0)) wrong(`FACE_DISTANCE must be a number such as 0.5, not "${env.FACE_DISTANCE}".`)
+  if (env.FACE_DISTANCE && !(faceDistance > 0))
+    wrong(`FACE_DISTANCE must be a number such as 0.5, not "${env.FACE_DISTANCE}".`)
   const [tls, adminMobile] = [readTls(env), readMobile('ADMIN_MOBILE', env.ADMIN_MOBILE)]
   const data = env.DATA_DIR || 'data'
   const demo = !/^(0|no|off|false)$/i.test(env.DEMO ?? '')
   const secrets = openSecrets(data)
   const unknown = (env.TRUSTED_PROXY || undefined)?.split(',').find(address => !isNetwork(address.trim()))
-  if (unknown !== undefined) wrong(`TRUSTED_PROXY must name addresses such as 127.0.0.1 or 10.0.0.0/8, not "${unknown}".`)
+  if (unknown !== undefined)
+    wrong(`TRUSTED_PROXY must name addresses such as 127.0.0.1 or 10.0.0.0/8, not "${unknown}".`)
   const firstPassword = () => env.DEMO_PASSWORD || password()
   // An administrator's is nobody else's business: the first start prints it once. Earlier versions kept both here.
   const kept = secrets.forget('demoPassword')
@@ -160,7 +174,9 @@ export const readSettings = (env: NodeJS.ProcessEnv = process.env): Settings => 
     demo,
     // The accounts keep the password of the first start, whatever later ones are given.
     demoPassword: demo ? secrets.keep('demo', () => kept || firstPassword()) : firstPassword(),
-    companies: env.COMPANY_NAME?.split(/[;；]/).map(name => name.trim()).filter(Boolean),
+    companies: env.COMPANY_NAME?.split(/[;；]/)
+      .map(name => name.trim())
+      .filter(Boolean),
     firm: { name: env.VITE_FIRM, group: env.VITE_GROUP, mail: env.VITE_FIRM_MAIL, phone: env.VITE_FIRM_PHONE },
     adminMobile,
     adminName: env.ADMIN_NAME?.trim(),
@@ -172,7 +188,12 @@ export const readSettings = (env: NodeJS.ProcessEnv = process.env): Settings => 
       livePort: 554,
       livePath: env.CAMERA_LIVE_PATH || '/h264/ch33/main/av_stream',
       replay: env.CAMERA_REPLAY_HOST
-        ? { host: env.CAMERA_REPLAY_HOST, user: env.CAMERA_REPLAY_USER ?? '', password: env.CAMERA_REPLAY_PASSWORD ?? '', path: env.CAMERA_REPLAY_PATH || '/Streaming/tracks/{channel}/?starttime={start}&endtime={end}' }
+        ? {
+            host: env.CAMERA_REPLAY_HOST,
+            user: env.CAMERA_REPLAY_USER ?? '',
+            password: env.CAMERA_REPLAY_PASSWORD ?? '',
+            path: env.CAMERA_REPLAY_PATH || '/Streaming/tracks/{channel}/?starttime={start}&endtime={end}',
+          }
         : undefined,
     },
     turn: env.TURN_URI && env.TURN_SECRET ? { uri: env.TURN_URI, secret: env.TURN_SECRET } : undefined,

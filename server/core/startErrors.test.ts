@@ -68,7 +68,10 @@ test("an administrator's password isn't kept, and that of the demo outlasts a st
   const secrets = join(folder, 'secrets.json')
   const word = readSettings({ DATA_DIR: folder }).demoPassword
   // As earlier versions left it.
-  writeFileSync(secrets, JSON.stringify({ ...JSON.parse(readFileSync(secrets, 'utf8')), demoPassword: 'of an administrator' }))
+  writeFileSync(
+    secrets,
+    JSON.stringify({ ...JSON.parse(readFileSync(secrets, 'utf8')), demoPassword: 'of an administrator' }),
+  )
   const { secret, demoPassword } = readSettings({ DATA_DIR: folder, DEMO: '0' })
   const kept = readFileSync(secrets, 'utf8')
   expect(kept).toContain(secret)
@@ -86,14 +89,19 @@ test('a wrong setting is told in a sentence', () => {
     [{ TLS_CERT: 'package.json' }, /set both/],
     [{ TLS_CERT: 'none.pem', TLS_KEY: 'none.pem' }, /none\.pem can't be read/],
     [{ TLS_CERT: 'package.json', TLS_KEY: 'package.json' }, /must hold a certificate/],
-  ] as const) expect(() => readSettings({ DATA_DIR: folder, ...env }), JSON.stringify(env)).toThrow(text)
-  expect(readSettings({ DATA_DIR: folder, DEMO: 'false', ADMIN_MOBILE: '+86 138 1111 2222' })).toMatchObject({ demo: false, adminMobile: '13811112222' })
+  ] as const)
+    expect(() => readSettings({ DATA_DIR: folder, ...env }), JSON.stringify(env)).toThrow(text)
+  expect(readSettings({ DATA_DIR: folder, DEMO: 'false', ADMIN_MOBILE: '+86 138 1111 2222' })).toMatchObject({
+    demo: false,
+    adminMobile: '13811112222',
+  })
 
   const own = (text: string) => {
     writeFileSync(join(folder, 'holidays.json'), text)
     return openCalendar(folder)
   }
-  for (const text of ['{', '["2031-01-02"]', '{"holidays": {"2031-1-2": "元旦"}}']) expect(() => own(text), text).toThrow(/holidays\.json isn't/)
+  for (const text of ['{', '["2031-01-02"]', '{"holidays": {"2031-1-2": "元旦"}}'])
+    expect(() => own(text), text).toThrow(/holidays\.json isn't/)
   const calendar = own('{"holidays": {"2031-01-02": "元旦"}}')
   for (const date of ['2031-01-02', '2031-10-01']) expect(calendar(date)).toMatchObject({ isHoliday: 1 })
 })

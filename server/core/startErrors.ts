@@ -4,13 +4,24 @@ import { codes } from './refusal'
 /** Keeps the office from opening; says in one sentence what the operator can do. */
 export class StartError extends Error {}
 
-export const dataIsDamaged = (folder: string) => `${join(folder, 'office.db')} is damaged: put the last backup in its place (see "Backup" in docs/running.md).`
+export const dataIsDamaged = (folder: string) =>
+  `${join(folder, 'office.db')} is damaged: put the last backup in its place (see "Backup" in docs/running.md).`
 
 const obstacles: [code: RegExp, text: (folder: string, place: string) => string][] = [
-  [/^SQLITE_BUSY/, folder => `Another office server works with ${folder}: end it first, or name another folder in DATA_DIR.`],
+  [
+    /^SQLITE_BUSY/,
+    folder => `Another office server works with ${folder}: end it first, or name another folder in DATA_DIR.`,
+  ],
   [/^SQLITE_(CORRUPT|NOTADB)/, dataIsDamaged],
-  [new RegExp(`^(ENOSPC|SQLITE_FULL|${codes.noRoom}$)`), folder => `The disk of ${folder} is full: make room and start again.`],
-  [/^(E(ACCES|PERM|ROFS|EXIST|NOTDIR)|SQLITE_(READONLY|CANTOPEN|IOERR))/, (folder, place) => `${place} can't be written: let this user own all of ${folder} (chown -R), or name another folder in DATA_DIR.`],
+  [
+    new RegExp(`^(ENOSPC|SQLITE_FULL|${codes.noRoom}$)`),
+    folder => `The disk of ${folder} is full: make room and start again.`,
+  ],
+  [
+    /^(E(ACCES|PERM|ROFS|EXIST|NOTDIR)|SQLITE_(READONLY|CANTOPEN|IOERR))/,
+    (folder, place) =>
+      `${place} can't be written: let this user own all of ${folder} (chown -R), or name another folder in DATA_DIR.`,
+  ],
 ]
 
 /** What an error at the start says to the operator, if it is about the data folder. */

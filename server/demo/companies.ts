@@ -9,20 +9,33 @@ export const foundCompanies = async ({ staff, settings, store }: Office): Promis
   // Managers rename companies: the name of the setting is no new one then.
   const founded = kind<{ name: string }>(store, 'founded company', ['name'])
   const isFirst = !organizations.count()
-  const names = (isFirst ? [companies[0] ?? '我的公司', ...companies.slice(1)] : companies.slice(1)).filter(name => !founded.first({ name }) && !organizations.first({ name }))
+  const names = (isFirst ? [companies[0] ?? '我的公司', ...companies.slice(1)] : companies.slice(1)).filter(
+    name => !founded.first({ name }) && !organizations.first({ name }),
+  )
   // Whom the operator locks out for some days stays manager.
   const isThere = (userId: number) => staff.isActive(userId) || !!staff.accounts.get(userId)?.isLocked
   // Without a manager a company lets nobody in, and nobody there can name one: the operator does.
-  const lost = organizations.find().filter(({ id }) => !staff.memberships.find({ organizationId: id, roles: { has: 'ROLE_ORGANIZATION_MANAGER' } }).some(({ userId }) => isThere(userId)))
+  const lost = organizations
+    .find()
+    .filter(
+      ({ id }) =>
+        !staff.memberships
+          .find({ organizationId: id, roles: { has: 'ROLE_ORGANIZATION_MANAGER' } })
+          .some(({ userId }) => isThere(userId)),
+    )
   if (!mobile) {
     if (isFirst) return '\n  No administrator yet: start with ADMIN_MOBILE set to a phone number.\n'
-    return names.length ? `\n  ${names.join(', ')} from COMPANY_NAME: start with ADMIN_MOBILE set to their manager's phone number.\n` : ''
+    return names.length
+      ? `\n  ${names.join(', ')} from COMPANY_NAME: start with ADMIN_MOBILE set to their manager's phone number.\n`
+      : ''
   }
 
   const known = staff.accounts.first({ mobile })
   // A wrong number mustn't get companies.
   if (!lost.length && !isFirst && !(known && names.length))
-    return known ? '' : `\n  ${settings.data} holds an office already, which doesn't know ${mobile}: for one of your own name an empty folder in DATA_DIR.\n`
+    return known
+      ? ''
+      : `\n  ${settings.data} holds an office already, which doesn't know ${mobile}: for one of your own name an empty folder in DATA_DIR.\n`
   const password = known ? undefined : await hashPassword(demoPassword)
   store.atomic(() => {
     const { id } = known ?? staff.addAccount({ mobile, name: adminName || nameless, password, isRealName: 1 })
@@ -30,14 +43,21 @@ export const foundCompanies = async ({ staff, settings, store }: Office): Promis
       lost.push(organizations.add({ name, parentId: organizations.first({})?.id ?? null }))
       founded.add({ name })
     }
-    staff.manage(id, lost.map(company => company.id))
+    staff.manage(
+      id,
+      lost.map(company => company.id),
+    )
   })
   const secret = known ? '' : `, password ${demoPassword} (shown only now: note it down)`
-  return isFirst ? `\n  Administrator: ${mobile}${secret}\n` : `\n  ${mobile} now manages ${lost.map(({ name }) => name).join(', ')}, which had no manager${secret}\n`
+  return isFirst
+    ? `\n  Administrator: ${mobile}${secret}\n`
+    : `\n  ${mobile} now manages ${lost.map(({ name }) => name).join(', ')}, which had no manager${secret}\n`
 }
 
 /** Everybody agrees to a contract before they log in. */
 export const lacksOfFirm = ({ settings: { firm } }: Office) => {
   const lacks = [!firm?.mail && 'VITE_FIRM_MAIL', !firm?.phone && 'VITE_FIRM_PHONE'].filter(Boolean)
-  return lacks.length ? `\n  The agreement that everybody accepts doesn't say yet how to reach you about their data: set ${lacks.join(' and ')}.\n` : ''
+  return lacks.length
+    ? `\n  The agreement that everybody accepts doesn't say yet how to reach you about their data: set ${lacks.join(' and ')}.\n`
+    : ''
 }

@@ -36,7 +36,8 @@ export const furnish = async (office: Office): Promise<string> => {
     })
   }
   office.demo.isFresh = !!underWay(office).count()
-  if (!settings.demo || !staff.accounts.first({ mobile: fixed[0].mobile })) return [await foundCompanies(office), lacksOfFirm(office)].join('')
+  if (!settings.demo || !staff.accounts.first({ mobile: fixed[0].mobile }))
+    return [await foundCompanies(office), lacksOfFirm(office)].join('')
   return [
     '',
     ...fixed.map(({ mobile, about }) => `  ${mobile}  ${about}`),

@@ -18,4 +18,23 @@ import projects from './projects'
 import reports from './reports'
 import staff from './staff'
 
-export const features: ((rooms: FeatureContext) => unknown)[] = [login, personal, contacts, notices, files, approvals, attendance, meetings, customers, staff, reports, materials, projects, disk, party, inspection, equipment, serveMessages]
+export const features: ((rooms: FeatureContext) => unknown)[] = [
+  login,
+  personal,
+  contacts,
+  notices,
+  files,
+  approvals,
+  attendance,
+  meetings,
+  customers,
+  staff,
+  reports,
+  materials,
+  projects,
+  disk,
+  party,
+  inspection,
+  equipment,
+  serveMessages,
+]

@@ -11,13 +11,20 @@ afterAll(() => office.close())
 const upload = async (token: string, bytes: Buffer, name = '图.png') => {
   const body = new FormData()
   body.append('file', new Blob([new Uint8Array(bytes)]), name)
-  return (await fetch(`${office.address}/im/media`, { method: 'POST', headers: { authorization: `Bearer ${token}` }, body })).json()
+  return (
+    await fetch(`${office.address}/im/media`, { method: 'POST', headers: { authorization: `Bearer ${token}` }, body })
+  ).json()
 }
 
 /** As a picture in a page of the browser that belongs to this token. */
 const open = async (token: string, url: string) => {
-  const pass = await fetch(`${office.address}/files/pass`, { method: 'POST', headers: { authorization: `Bearer ${token}` } })
-  return fetch(office.address + url, { headers: { cookie: `theme=gold; ${pass.headers.get('set-cookie')?.split(';')[0]}` } })
+  const pass = await fetch(`${office.address}/files/pass`, {
+    method: 'POST',
+    headers: { authorization: `Bearer ${token}` },
+  })
+  return fetch(office.address + url, {
+    headers: { cookie: `theme=gold; ${pass.headers.get('set-cookie')?.split(';')[0]}` },
+  })
 }
 
 test('media: up to 100 MiB, for those whose account is open', async () => {
@@ -45,13 +52,24 @@ test('pictures by name and of groups hold no foreign code and load nothing', asy
 
   const { files } = office.office
   const about = { fileName: '图.png', bizCode: 'avatar', bizId: '', organizationId: null, userId: 1 }
-  const portrait = files.address(await files.receive(Readable.from([await drawnAsJpeg('<svg xmlns="http://www.w3.org/2000/svg" width="900" height="900"/>')]), about))
+  const portrait = files.address(
+    await files.receive(
+      Readable.from([await drawnAsJpeg('<svg xmlns="http://www.w3.org/2000/svg" width="900" height="900"/>')]),
+      about,
+    ),
+  )
   office.office.staff.accounts.change(office.account('13800000002').id, { avatar: portrait })
-  const members = [{ avatarUrl: portrait }, { avatarUrl: 'http://elsewhere/a.png' }, { avatarUrl: '/static/../../package.json' }, { name: '林晓雯' }]
+  const members = [
+    { avatarUrl: portrait },
+    { avatarUrl: 'http://elsewhere/a.png' },
+    { avatarUrl: '/static/../../package.json' },
+    { name: '林晓雯' },
+  ]
   const group = await ask(`avatar/group?request=${encodeURIComponent(JSON.stringify({ members }))}`)
   expect(group.match(/href="[^"]{1,23}/g)).toEqual(['href="data:image/webp;base64,'])
   expect(group).toContain('>晓雯<')
-  for (const broken of ['', 'no json', '{"members":5}', '{"members":[null]}']) await ask(`avatar/group?request=${encodeURIComponent(broken)}`)
+  for (const broken of ['', 'no json', '{"members":5}', '{"members":[null]}'])
+    await ask(`avatar/group?request=${encodeURIComponent(broken)}`)
 })
 
 test('a file of a chat opens to those who see a message that names it, and goes with the last of them', async () => {
@@ -76,7 +94,10 @@ test('a file of a chat opens to those who see a message that names it, and goes 
   expect((await fetch(office.address + data.url)).status).toBe(404)
 
   const record = { ms: [{ ctype: 3, mru: data.url }] }
-  const { uid: passedOn } = await send(b, c, '1', { type: 11, binaryContent: Buffer.from(JSON.stringify(record)).toString('base64') })
+  const { uid: passedOn } = await send(b, c, '1', {
+    type: 11,
+    binaryContent: Buffer.from(JSON.stringify(record)).toString('base64'),
+  })
   expect(await opens()).toEqual([true, true, true, false])
   await a.ask('recall', { uid })
   expect(await opens()).toEqual([true, true, true, false])

@@ -16,10 +16,16 @@ const largestMedia = 100 * 1024 * 1024
 const most = 9
 const longestRequest = 4000
 
-const groupRequest = z.object({ members: many(z.object({ avatarUrl: z.string().optional(), name: z.string().optional() }), most) })
+const groupRequest = z.object({
+  members: many(z.object({ avatarUrl: z.string().optional(), name: z.string().optional() }), most),
+})
 
 /** Pictures go out as drawings that load nothing. */
-const drawing = { 'content-type': 'image/svg+xml', 'cache-control': 'public, max-age=86400', 'content-security-policy': "default-src 'none'; img-src data:; style-src 'unsafe-inline'" }
+const drawing = {
+  'content-type': 'image/svg+xml',
+  'cache-control': 'public, max-age=86400',
+  'content-security-policy': "default-src 'none'; img-src data:; style-src 'unsafe-inline'",
+}
 
 export const serveMessages = ({ app, uploads, office }: FeatureContext) => {
   // Beside the routes: thousands of idle phones keep nothing of the request that opened their line.
@@ -32,7 +38,9 @@ export const serveMessages = ({ app, uploads, office }: FeatureContext) => {
   let isTold = false
   app.get('/im', (request, reply) => {
     if (request.headers['sec-websocket-key'] && !isTold) {
-      console.warn('The proxy in front passes no WebSockets on: there are no messages and no calls. docs/running.md says what it needs.')
+      console.warn(
+        'The proxy in front passes no WebSockets on: there are no messages and no calls. docs/running.md says what it needs.',
+      )
       isTold = true
     }
     return reply.code(426).header('upgrade', 'websocket').send({ code: 426, msg: '请使用WebSocket连接', data: null })
@@ -46,7 +54,14 @@ export const serveMessages = ({ app, uploads, office }: FeatureContext) => {
     const token = office.im.tokens.find(bearer(request)) ?? refuse('登录过期，请重新登录', codes.ended)
     if (office.staff.accounts.get(token.userId)?.state !== 'active') refuse('账号已被禁用', codes.disabled)
     const file = (await request.file({ limits: { fileSize: largestMedia } })) ?? refuse('请选择文件')
-    const saved = await office.files.receive(file.file, { fileName: file.filename, bizCode: 'im', bizId: '', organizationId: null, userId: token.userId, secret: true })
+    const saved = await office.files.receive(file.file, {
+      fileName: file.filename,
+      bizCode: 'im',
+      bizId: '',
+      organizationId: null,
+      userId: token.userId,
+      secret: true,
+    })
     return { code: 0, msg: '', data: { url: office.files.address({ ...saved, secret: false }) } }
   })
 
@@ -55,7 +70,10 @@ export const serveMessages = ({ app, uploads, office }: FeatureContext) => {
     const token = bearer(request)
     if (!office.im.tokens.find(token)) refuse('登录过期，请重新登录', codes.ended)
     // How long it opens anything is the token's business.
-    reply.header('set-cookie', `im=${token}; Path=/files; Max-Age=31536000; HttpOnly; SameSite=Strict${request.protocol === 'https' ? '; Secure' : ''}`)
+    reply.header(
+      'set-cookie',
+      `im=${token}; Path=/files; Max-Age=31536000; HttpOnly; SameSite=Strict${request.protocol === 'https' ? '; Secure' : ''}`,
+    )
     return { code: 0, msg: '', data: null }
   })
   office.files.visitor = cookies => office.im.tokens.find(/(?:^|; )im=([\w-]+)/.exec(cookies)?.[1] ?? '')?.userId
@@ -70,9 +88,13 @@ export const serveMessages = ({ app, uploads, office }: FeatureContext) => {
     const [, key] = /^\/files\/([\w-]+)\//.exec(portrait) ?? []
     const own = key ? office.files.attachments.first({ key }) : undefined
     const [, drawn] = /^\/static\/((?:\w+\/)*\w+)\.(?:svg|png|jpg)$/.exec(portrait) ?? []
-    if (own) return own.secret || !office.files.isPortrait(own) ? undefined : tinyThumbnail(office.files.path(own), office.files.uploader(own))
+    if (own)
+      return own.secret || !office.files.isPortrait(own)
+        ? undefined
+        : tinyThumbnail(office.files.path(own), office.files.uploader(own))
     try {
-      if (drawn) return `data:image/svg+xml;base64,${readFileSync(join(resolve(office.settings.app ?? 'dist/app'), 'static', `${drawn}.svg`)).toString('base64')}`
+      if (drawn)
+        return `data:image/svg+xml;base64,${readFileSync(join(resolve(office.settings.app ?? 'dist/app'), 'static', `${drawn}.svg`)).toString('base64')}`
     } catch {
       return undefined
     }
@@ -80,7 +102,12 @@ export const serveMessages = ({ app, uploads, office }: FeatureContext) => {
 
   app.get<{ Querystring: { request?: string } }>('/people/avatar/group', async (request, reply) => {
     const asked = groupRequest.safeParse(readJson(String(request.query.request ?? ''), longestRequest))
-    const tiles = await Promise.all((asked.data?.members ?? []).map(async ({ avatarUrl, name = '' }): Promise<Tile> => ({ picture: avatarUrl && (await read(avatarUrl)), name })))
+    const tiles = await Promise.all(
+      (asked.data?.members ?? []).map(async ({ avatarUrl, name = '' }): Promise<Tile> => ({
+        picture: avatarUrl && (await read(avatarUrl)),
+        name,
+      })),
+    )
     return reply.headers(drawing).send(groupPortrait(tiles))
   })
 

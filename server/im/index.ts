@@ -30,7 +30,13 @@ export const openMessaging = ({ settings, time, ...parts }: ImParts) => {
   const ice = () => {
     if (!settings.turn) return []
     const userName = String(Math.floor(Date.now() / 1000) + 86_400)
-    return [{ uri: settings.turn.uri, userName, password: createHmac('sha1', settings.turn.secret).update(userName).digest('base64') }]
+    return [
+      {
+        uri: settings.turn.uri,
+        userName,
+        password: createHmac('sha1', settings.turn.secret).update(userName).digest('base64'),
+      },
+    ]
   }
   return { tokens, ...openService({ ...parts, tokens, ice }) }
 }

@@ -18,7 +18,11 @@ const device = async (mobile: string, { clientId = mobile, platform = 2, positio
   return { ...line, id: imId, said, token, greet, welcome: await greet() }
 }
 const words = (searchableContent: string) => ({ type: 1, searchableContent })
-const refused = (asked: Promise<unknown>) => asked.then(() => 0, code => code)
+const refused = (asked: Promise<unknown>) =>
+  asked.then(
+    () => 0,
+    code => code,
+  )
 
 test('nothing that a device sends harms the others', async () => {
   const socket = new WebSocket(`${office.address.replace('http', 'ws')}/im`)
@@ -36,14 +40,22 @@ test('nothing that a device sends harms the others', async () => {
   const forged = { type: 80, content: b.id, extra: 'no json' }
   expect(await refused(a.ask('update', { uid, content: forged }))).toBe(refusal.noRight)
   expect(await refused(a.ask('send', { key: '2', conversation, content: forged }))).toBe(refusal.badRequest)
-  expect(await refused(a.ask('send', { key: '3', conversation, content: { type: 406, content: 'a call of others' } }))).toBe(refusal.noRight)
+  expect(
+    await refused(a.ask('send', { key: '3', conversation, content: { type: 406, content: 'a call of others' } })),
+  ).toBe(refusal.noRight)
   expect(await refused(a.ask('send', { key: '4', conversation, content: words('字'.repeat(longestText)) }))).toBe(0)
-  expect(await refused(a.ask('send', { key: '5', conversation, content: words('字'.repeat(longestText + 1)) }))).toBe(refusal.tooLarge)
+  expect(await refused(a.ask('send', { key: '5', conversation, content: words('字'.repeat(longestText + 1)) }))).toBe(
+    refusal.tooLarge,
+  )
   expect(await refused(a.ask('history', { conversation, before: '0', count: -1 }))).toBe(refusal.badRequest)
   expect(await refused(a.ask('constructor' as 'ping', {}))).toBe(refusal.notSupported)
 
   const { groupId } = await a.ask('createGroup', { name: '舞台', portrait: '', extra: '', type: 1, members: [b.id] })
-  const { messages } = await a.ask('history', { conversation: { type: 1, target: groupId, line: 0 }, before: '0', count: 1 })
+  const { messages } = await a.ask('history', {
+    conversation: { type: 1, target: groupId, line: 0 },
+    before: '0',
+    count: 1,
+  })
   expect(await refused(a.ask('recall', { uid: messages[0].uid }))).toBe(refusal.noRight)
 })
 
@@ -56,10 +68,18 @@ test('a line on which a device says nothing, again and again, ends', async () =>
 
 test('whoever writes without end reads once that it is enough for today; at work nobody comes there', async () => {
   const [free, employee] = [await device('13800000009'), await device('13800000004')]
-  const callOf = ({ id, ask }: typeof free, type: number, content: string) => refused(ask('send', { key: `call ${type} ${content.length}`, conversation: { type: 0, target: id, line: 0 }, content: { type, content } }))
+  const callOf = ({ id, ask }: typeof free, type: number, content: string) =>
+    refused(
+      ask('send', {
+        key: `call ${type} ${content.length}`,
+        conversation: { type: 0, target: id, line: 0 },
+        content: { type, content },
+      }),
+    )
   const fill = async ({ id, ask }: typeof free) => {
     const conversation = { type: 0, target: id, line: 0 }
-    const send = (at: number) => refused(ask('send', { key: `fill ${at}`, conversation, content: words('字'.repeat(longestText)) }))
+    const send = (at: number) =>
+      refused(ask('send', { key: `fill ${at}`, conversation, content: words('字'.repeat(longestText)) }))
     const all = await Promise.all(Array.from({ length: 40 }, (_, at) => send(at)))
     const { messages } = await ask('history', { conversation, before: '0', count: 100, types: [90] })
     return [all.filter(code => !code).length, new Set(all.slice(33)), messages.map(({ content }) => content.content)]
@@ -67,14 +87,19 @@ test('whoever writes without end reads once that it is enough for today; at work
   expect(await fill(free)).toEqual([33, new Set([refusal.tooMuch]), ['今日提交的内容过多，请明天再试']])
   expect(await fill(employee)).toEqual([40, new Set([0]), []])
   // What isn't kept costs others their volume, too; a call still ends.
-  expect([await callOf(free, 91, 'x'), await callOf(free, 403, 'x'.repeat(9000)), await callOf(free, 402, 'x')]).toEqual([refusal.tooMuch, refusal.tooMuch, 0])
+  expect([
+    await callOf(free, 91, 'x'),
+    await callOf(free, 403, 'x'.repeat(9000)),
+    await callOf(free, 402, 'x'),
+  ]).toEqual([refusal.tooMuch, refusal.tooMuch, 0])
 })
 
 test('a send repeated at once is one message, and what the office takes back is never sent', async () => {
   const [a, b] = [await device('13800000001'), await device('13800000002')]
   const conversation = { type: 0, target: b.id, line: 0 }
   for (const type of [1, 403]) {
-    const send = () => a.ask('send', { key: `twice ${type}`, conversation, content: { type, searchableContent: 'twice' } })
+    const send = () =>
+      a.ask('send', { key: `twice ${type}`, conversation, content: { type, searchableContent: 'twice' } })
     const [once, again] = await Promise.all([send(), send()])
     expect([again, await send()]).toEqual([once, once])
   }
@@ -89,7 +114,11 @@ test('a send repeated at once is one message, and what the office takes back is 
   await b.ask('ping', {})
   const told = b.said.flatMap(it => (it.say === 'batch' ? it.messages : []))
   expect(told.map(({ content }) => content.searchableContent)).toEqual(['twice', 'twice', 'stays'])
-  const { messages } = await b.ask('history', { conversation: { ...conversation, target: a.id }, before: '0', count: 2 })
+  const { messages } = await b.ask('history', {
+    conversation: { ...conversation, target: a.id },
+    before: '0',
+    count: 2,
+  })
   expect(messages.map(({ content }) => content.searchableContent)).toEqual(['stays', 'twice'])
 })
 
@@ -98,14 +127,24 @@ test('a chat that begins with a call holds what is written after it', async () =
   const conversation = { type: 0, target: b.id, line: 0 }
   await a.ask('send', { key: 'call', conversation, content: { type: 403 } })
   await a.ask('send', { key: 'text', conversation, content: words('没接到你的电话') })
-  const { messages } = await b.ask('history', { conversation: { ...conversation, target: a.id }, before: '0', count: 5 })
+  const { messages } = await b.ask('history', {
+    conversation: { ...conversation, target: a.id },
+    before: '0',
+    count: 5,
+  })
   expect(messages).toHaveLength(1)
 })
 
 test('many who read in a group are told together', async () => {
   const a = await device('13900000001')
   const readers = await Promise.all(Array.from({ length: 12 }, (_, at) => device(String(13900000002 + at))))
-  const { groupId } = await a.ask('createGroup', { name: '演出', portrait: '', extra: '', type: 1, members: readers.map(({ id }) => id) })
+  const { groupId } = await a.ask('createGroup', {
+    name: '演出',
+    portrait: '',
+    extra: '',
+    type: 1,
+    members: readers.map(({ id }) => id),
+  })
   const conversation = { type: 1, target: groupId, line: 0 }
   const { time } = await a.ask('send', { key: '1', conversation, content: words('看到请回复') })
   await Promise.all(readers.map(({ ask }) => ask('read', { conversation, time })))
@@ -118,7 +157,10 @@ test('many who read in a group are told together', async () => {
 test('colleagues know of each other; a stranger learns no number and sees nobody come', async () => {
   const [a, stranger] = [await device('13800000003'), await device('13800000009')]
   const heard = (it: typeof a) => it.said.flatMap(say => (say.say === 'friends' ? [say.friends] : [])).at(-1)
-  const states = (it: typeof a) => it.said.flatMap(say => (say.say === 'online' ? say.states : [])).map(({ userId, states }) => `${userId} ${states[0].state}`)
+  const states = (it: typeof a) =>
+    it.said
+      .flatMap(say => (say.say === 'online' ? say.states : []))
+      .map(({ userId, states }) => `${userId} ${states[0].state}`)
   const late = await device('13800000005')
   await expect.poll(() => states(a), { timeout: 2000 }).toContain(`${late.id} 0`)
   await expect.poll(() => states(late), { timeout: 2000 }).toContain(`${a.id} 0`)
@@ -127,7 +169,9 @@ test('colleagues know of each other; a stranger learns no number and sees nobody
   expect(states(stranger)).toEqual([])
 
   await expect.poll(() => heard(a)).toContain(late.id)
-  expect(a.said.flatMap(it => (it.say === 'users' ? it.users : [])).find(({ uid }) => uid === late.id)?.mobile).toBe('13800000005')
+  expect(a.said.flatMap(it => (it.say === 'users' ? it.users : [])).find(({ uid }) => uid === late.id)?.mobile).toBe(
+    '13800000005',
+  )
   expect(stranger.welcome.friends).toEqual([])
   const numbers = [
     ...stranger.welcome.users.filter(({ uid }) => uid !== stranger.id),
@@ -176,7 +220,9 @@ test('rights in a group, and what its members keep of it', async () => {
 
   expect(await refused(manager.ask('removeMembers', { groupId, members: [other.id] }))).toBe(refusal.noRight)
   expect(await refused(manager.ask('setMemberType', { groupId, members: [other.id], role: 3 }))).toBe(refusal.noRight)
-  expect(await refused(member.ask('addMembers', { groupId, members: [office.account('13900000001').imId] }))).toBe(refusal.noRight)
+  expect(await refused(member.ask('addMembers', { groupId, members: [office.account('13900000001').imId] }))).toBe(
+    refusal.noRight,
+  )
   await manager.ask('modifyGroup', { groupId, field: 3, value: '1' })
   expect([await say(member, '1'), await say(manager, '2')]).toEqual([refusal.muted, 0])
   await manager.ask('setMemberType', { groupId, members: [member.id], role: 5 })
@@ -185,7 +231,8 @@ test('rights in a group, and what its members keep of it', async () => {
   await owner.ask('dismissGroup', { groupId })
   expect(await say(owner, '4')).toBe(refusal.notMember)
   const anew = await device('13900000024', { clientId: '13900000024' })
-  const chat = () => anew.said.flatMap(it => (it.say === 'chats' ? it.chats : [])).find(it => it.conversation.target === groupId)
+  const chat = () =>
+    anew.said.flatMap(it => (it.say === 'chats' ? it.chats : [])).find(it => it.conversation.target === groupId)
   await expect.poll(chat).toBeDefined()
   const kept = chat()!
   expect(kept.messages.map(({ content }) => content.type)).toEqual([104, 117, 113, 1, 119, 1, 108])
@@ -194,7 +241,13 @@ test('rights in a group, and what its members keep of it', async () => {
 
 test('who leaves the company leaves their groups, and a manager goes on', async () => {
   const [owner, member, manager] = await Promise.all([31, 32, 33].map(at => device(`139000000${at}`)))
-  const { groupId } = await owner.ask('createGroup', { name: '值班', portrait: '', extra: '', type: 1, members: [member.id, manager.id] })
+  const { groupId } = await owner.ask('createGroup', {
+    name: '值班',
+    portrait: '',
+    extra: '',
+    type: 1,
+    members: [member.id, manager.id],
+  })
   await owner.ask('setMemberType', { groupId, members: [manager.id], role: 1 })
   const { staff } = office.office
   const { id } = office.account('13900000031')
@@ -203,7 +256,10 @@ test('who leaves the company leaves their groups, and a manager goes on', async 
 
   for (const place of staff.memberships.find({ userId: id })) staff.memberships.remove(place.id)
   staff.changed(id)
-  expect((await manager.ask('groups', { ids: [groupId] })).groups[0]).toMatchObject({ owner: manager.id, memberCount: 2 })
+  expect((await manager.ask('groups', { ids: [groupId] })).groups[0]).toMatchObject({
+    owner: manager.id,
+    memberCount: 2,
+  })
   await manager.ask('dismissGroup', { groupId })
 })
 
@@ -212,7 +268,11 @@ test('a first login gets all conversations page by page, and goes on where the l
   const ids: string[] = []
   for (let at = 0; at < 60; at++) {
     const { groupId } = await a.ask('createGroup', { name: `${at}`, portrait: '', extra: '', type: 0, members: [b.id] })
-    await a.ask('send', { key: `page ${at}`, conversation: { type: 1, target: groupId, line: 0 }, content: { ...words(`${at}`), extra: 'x'.repeat(5000) } })
+    await a.ask('send', {
+      key: `page ${at}`,
+      conversation: { type: 1, target: groupId, line: 0 },
+      content: { ...words(`${at}`), extra: 'x'.repeat(5000) },
+    })
     ids.unshift(groupId)
   }
   const { id } = office.account('13900000026')
@@ -232,14 +292,20 @@ test('a first login gets all conversations page by page, and goes on where the l
   }
   const first = await listen(0, undefined, 2)
   expect(JSON.stringify(first.welcome).length).toBeLessThan(5000)
-  await a.ask('send', { key: 'meanwhile', conversation: { type: 1, target: ids.at(-1)!, line: 0 }, content: words('新的') })
+  await a.ask('send', {
+    key: 'meanwhile',
+    conversation: { type: 1, target: ids.at(-1)!, line: 0 },
+    content: words('新的'),
+  })
   const second = await listen(first.welcome.position, first.frames.at(-1)!.rest, Infinity)
 
   const told = [...first.frames, ...second.frames].flatMap(({ chats }) => chats)
   expect(told.map(({ conversation }) => conversation.target).filter(it => ids.includes(it))).toEqual(ids)
   const missed = second.said.flatMap(it => (it.say === 'batch' ? it.messages : []))
   expect(missed.map(({ content }) => content.searchableContent)).toEqual(['新的'])
-  expect(told.find(it => it.conversation.target === ids.at(-1))!.messages.at(-1)!.content.searchableContent).toBe('新的')
+  expect(told.find(it => it.conversation.target === ids.at(-1))!.messages.at(-1)!.content.searchableContent).toBe(
+    '新的',
+  )
   const { groups, members } = first.frames[0]
   expect([groups[0].target, members[ids[0]].length]).toEqual([ids[0], 2])
 })
@@ -263,7 +329,13 @@ test('who was removed or muted changes nothing there any more; nobody rewrites w
 
 test('a refused addition leaves nobody behind who would hear the group', async () => {
   const [a, b] = [await device('13900000029'), await device('13900000030')]
-  const { groupId } = await a.ask('createGroup', { name: '小组', portrait: '', extra: '', type: 0, members: [office.account('13900000031').imId] })
+  const { groupId } = await a.ask('createGroup', {
+    name: '小组',
+    portrait: '',
+    extra: '',
+    type: 0,
+    members: [office.account('13900000031').imId],
+  })
   expect(await refused(a.ask('addMembers', { groupId, members: [b.id, 'nobody'] }))).toBe(refusal.notFound)
   await a.ask('send', { key: 'inside', conversation: { type: 1, target: groupId, line: 0 }, content: words('内部') })
   expect((await a.ask('members', { groupId })).members).toHaveLength(2)
@@ -273,19 +345,29 @@ test('a refused addition leaves nobody behind who would hear the group', async (
 
 test('a group is told who has changed, not everybody', async () => {
   const [a, b, c] = [await device('13900000019'), await device('13900000018'), await device('13900000017')]
-  const { groupId } = await a.ask('createGroup', { name: '大群', portrait: '', extra: '', type: 1, members: [b.id, c.id] })
+  const { groupId } = await a.ask('createGroup', {
+    name: '大群',
+    portrait: '',
+    extra: '',
+    type: 1,
+    members: [b.id, c.id],
+  })
   await b.ask('memberAlias', { groupId, memberId: b.id, alias: '小李' })
   await b.ask('quitGroup', { groupId })
   await c.ask('ping', {})
   const told = c.said.flatMap(it => (it.say === 'membership' && it.groupId === groupId ? [it] : []))
-  expect(told.slice(-2)).toMatchObject([{ members: [{ alias: '小李' }], gone: [] }, { members: [], gone: [b.id] }])
+  expect(told.slice(-2)).toMatchObject([
+    { members: [{ alias: '小李' }], gone: [] },
+    { members: [], gone: [b.id] },
+  ])
 })
 
 test('colleagues of one name are told apart, for colleagues alone, as long as there are two', async () => {
   const { staff } = office.office
   const [one, other] = [office.account('13900000015'), office.account('13900000016')]
   const [a, stranger] = [await device('13800000001'), await device('13800000006')]
-  const places = async (asker = a) => (await asker.ask('users', { ids: [one.imId, other.imId] })).users.map(({ extra }) => extra)
+  const places = async (asker = a) =>
+    (await asker.ask('users', { ids: [one.imId, other.imId] })).users.map(({ extra }) => extra)
   const rename = (name: string) => {
     staff.accounts.change(other.id, { name })
     staff.changed(other.id)
@@ -295,7 +377,12 @@ test('colleagues of one name are told apart, for colleagues alone, as long as th
   const [first, second] = await places()
   expect([first.length > 0, second.length > 0, first === second]).toEqual([true, true, false])
   // Also the one whose own record is the old one.
-  await expect.poll(() => a.said.flatMap(it => (it.say === 'users' ? it.users : [])).findLast(({ uid }) => uid === one.imId)?.extra, { timeout: 3000 }).toBe(first)
+  await expect
+    .poll(
+      () => a.said.flatMap(it => (it.say === 'users' ? it.users : [])).findLast(({ uid }) => uid === one.imId)?.extra,
+      { timeout: 3000 },
+    )
+    .toBe(first)
   await stranger.ask('searchUsers', { word: one.mobile, type: 0, page: 0 })
   expect(await places(stranger)).toEqual([''])
   rename(other.name)
@@ -304,25 +391,37 @@ test('colleagues of one name are told apart, for colleagues alone, as long as th
 
 test('a group has no picture outside the office, and nobody in it who never reads', async () => {
   const [a, b] = [await device('13800000001'), await device('13800000002')]
-  const found = (portrait: string, members = [b.id]) => a.ask('createGroup', { name: '工资通知', portrait, extra: '', type: 1, members })
-  for (const portrait of ['https://a.com/x.png', '//a.com/x.png', 'javascript:alert(1)']) expect(await refused(found(portrait))).toBe(refusal.badRequest)
+  const found = (portrait: string, members = [b.id]) =>
+    a.ask('createGroup', { name: '工资通知', portrait, extra: '', type: 1, members })
+  for (const portrait of ['https://a.com/x.png', '//a.com/x.png', 'javascript:alert(1)'])
+    expect(await refused(found(portrait))).toBe(refusal.badRequest)
   expect(await refused(found('', [b.id, fileTransferId]))).toBe(refusal.notFound)
   const { groupId } = await found('/static/people/1.svg')
-  expect(await refused(a.ask('modifyGroup', { groupId, field: 1, value: 'https://a.com/x.png' }))).toBe(refusal.badRequest)
+  expect(await refused(a.ask('modifyGroup', { groupId, field: 1, value: 'https://a.com/x.png' }))).toBe(
+    refusal.badRequest,
+  )
   expect(await refused(a.ask('addMembers', { groupId, members: [fileTransferId] }))).toBe(refusal.notFound)
 })
 
 test('without a company one reaches only people of one’s chats, and those whose number one knows', async () => {
   const [stranger, a] = [await device('13800000006'), await device('13900000002')]
   const other = office.account('13900000003').imId
-  const write = (target: string) => refused(stranger.ask('send', { key: `to ${target}`, conversation: { type: 0, target, line: 0 }, content: words('您好') }))
+  const write = (target: string) =>
+    refused(
+      stranger.ask('send', { key: `to ${target}`, conversation: { type: 0, target, line: 0 }, content: words('您好') }),
+    )
   const seen = async () => (await stranger.ask('users', { ids: [a.id, other] })).users.map(({ uid }) => uid)
   expect([await write(a.id), await seen()]).toEqual([refusal.notFound, []])
-  expect(await refused(stranger.ask('createGroup', { name: '群', portrait: '', extra: '', type: 0, members: [a.id, other] }))).toBe(refusal.notFound)
+  expect(
+    await refused(
+      stranger.ask('createGroup', { name: '群', portrait: '', extra: '', type: 0, members: [a.id, other] }),
+    ),
+  ).toBe(refusal.notFound)
   await stranger.ask('searchUsers', { word: '13900000002', type: 0, page: 0 })
   expect([await write(a.id), await write(other), await seen()]).toEqual([0, refusal.notFound, [a.id]])
   // Nor do they find everybody by counting up.
-  for (let at = 0; at < 50; at++) await stranger.ask('searchUsers', { word: String(13_700_000_000 + at), type: 0, page: 0 })
+  for (let at = 0; at < 50; at++)
+    await stranger.ask('searchUsers', { word: String(13_700_000_000 + at), type: 0, page: 0 })
   await stranger.ask('searchUsers', { word: '13900000003', type: 0, page: 0 })
   expect(await seen()).toEqual([a.id])
 })
@@ -336,8 +435,12 @@ test('a frame before the login may be no larger than a login; receivers must bel
 
   const [a, b] = [await device('13900000004'), await device('13900000005')]
   const conversation = { type: 0, target: b.id, line: 0 }
-  expect(await refused(a.ask('send', { key: '1', conversation, content: words('密'), to: ['x'.repeat(200)] }))).toBe(refusal.notMember)
-  expect(await refused(a.ask('send', { key: '2', conversation: { ...conversation, line: 1 }, content: words('旁线') }))).toBe(refusal.badRequest)
+  expect(await refused(a.ask('send', { key: '1', conversation, content: words('密'), to: ['x'.repeat(200)] }))).toBe(
+    refusal.notMember,
+  )
+  expect(
+    await refused(a.ask('send', { key: '2', conversation: { ...conversation, line: 1 }, content: words('旁线') })),
+  ).toBe(refusal.badRequest)
 })
 
 test('a logout on a full disk closes its line, not the office', async () => {

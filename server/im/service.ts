@@ -1,7 +1,16 @@
 import type { Duplex } from 'node:stream'
 import type { WebSocket } from 'ws'
 import { MessageContentType as Type } from '~/model/im/constants'
-import { type AskName, type ConversationKey, largestFrame, type Question, refusal, type Say, type Welcome, type WirePayload } from '~/model/im/wire'
+import {
+  type AskName,
+  type ConversationKey,
+  largestFrame,
+  type Question,
+  refusal,
+  type Say,
+  type Welcome,
+  type WirePayload,
+} from '~/model/im/wire'
 import type { ReadThread } from '../core/jobs/readThread'
 import type { Store } from '../core/data/database'
 import type { Files } from '../core/data/files'
@@ -57,7 +66,18 @@ const eachChange = 1000
 const kindOf = (platform: number) => (platform === 8 || platform === 9 ? 'pad' : 'phone')
 const ownerOf = ({ clientId, userId, platform }: Device) => ({ clientId, userId, kind: kindOf(platform) })
 
-export const openService = ({ store, staff, accountLimits, files, inReadThread, push, tokens, atomic, after, ice }: Parts) => {
+export const openService = ({
+  store,
+  staff,
+  accountLimits,
+  files,
+  inReadThread,
+  push,
+  tokens,
+  atomic,
+  after,
+  ice,
+}: Parts) => {
   const userSettings = openUserSettings(store)
   const messageStore = openMessageStore(store)
   const messageFiles = openMessageFiles({ store, staff, files })
@@ -65,7 +85,18 @@ export const openService = ({ store, staff, accountLimits, files, inReadThread, 
   const groups = openGroups(store)
   const devices = openConnectedPhones(people.isColleague)
   const groupedWrites = openGroupedWrites({ store, together: devices.together })
-  const messages = openMessages({ accountLimits, messageStore, messageFiles, people, groups, userSettings, devices, groupedWrites, atomic, sent: (letter, device) => told(letter, device.clientId) })
+  const messages = openMessages({
+    accountLimits,
+    messageStore,
+    messageFiles,
+    people,
+    groups,
+    userSettings,
+    devices,
+    groupedWrites,
+    atomic,
+    sent: (letter, device) => told(letter, device.clientId),
+  })
   const groupChanges = openGroupChanges({ messageStore, people, groups, devices, atomic, messages, after })
   const firstLoad = openFirstLoad({ messageStore, people, groups })
   const personQueues = openPersonQueues(Infinity, (userId, ms) => accountLimits.pay(userId as number, ms))
@@ -83,7 +114,8 @@ export const openService = ({ store, staff, accountLimits, files, inReadThread, 
   const calls = openCalls({
     recent: messageStore.calls,
     isHere: (person, clientId) => devices.of(person).some(device => !clientId || device.clientId === clientId),
-    belongs: (person, place) => people.isActive(person) && (!place.startsWith('g ') || groups.members(place.slice(2)).has(person)),
+    belongs: (person, place) =>
+      people.isActive(person) && (!place.startsWith('g ') || groups.members(place.slice(2)).has(person)),
     hasLeft: (person, clientId) => !tokens.isGood(staff.accounts.first({ imId: person })?.id ?? 0, clientId),
     record: messages.rewrite,
     say: (person, place, content) => send(person, keyOf(person, place), content),
@@ -94,7 +126,12 @@ export const openService = ({ store, staff, accountLimits, files, inReadThread, 
     closedPhones.message(letter, messages.receivers(letter))
   }
 
-  const welcome = (socket: WebSocket, line: Duplex, token: ImToken, asked: Question<'hello'>): [Device, Welcome] | number => {
+  const welcome = (
+    socket: WebSocket,
+    line: Duplex,
+    token: ImToken,
+    asked: Question<'hello'>,
+  ): [Device, Welcome] | number => {
     const account = staff.accounts.get(token.userId)
     if (!account || account.state !== 'active') return -3
     if (tokens.isReplaced(token)) return -7
@@ -156,16 +193,22 @@ export const openService = ({ store, staff, accountLimits, files, inReadThread, 
   const everybody = () => {
     if (staffFrames) return staffFrames
     const users = people.everybody()
-    const parts = Array.from({ length: Math.ceil(users.length / 1000) }, (_, at) => users.slice(at * 1000, at * 1000 + 1000))
+    const parts = Array.from({ length: Math.ceil(users.length / 1000) }, (_, at) =>
+      users.slice(at * 1000, at * 1000 + 1000),
+    )
     return (staffFrames = parts.map(part => new Written({ say: 'users', users: part })))
   }
 
   /** What follows the welcome: first what the user looks at, then all the rest. */
-  const introduce = function* (device: Device, { position, records, rest, serverTime }: Welcome): Generator<Say | Written, void> {
+  const introduce = function* (
+    device: Device,
+    { position, records, rest, serverTime }: Welcome,
+  ): Generator<Say | Written, void> {
     const { person } = device
     if (device.catching) yield* messages.missed(device, position)
     let hasFriends = false
-    const pages = rest && firstLoad.tell(person, rest, uid => hasFriends && people.isColleague(person) && people.isColleague(uid))
+    const pages =
+      rest && firstLoad.tell(person, rest, uid => hasFriends && people.isColleague(person) && people.isColleague(uid))
     const first = pages?.next()
     if (first?.value) yield first.value
     if (!records) {
@@ -182,14 +225,22 @@ export const openService = ({ store, staff, accountLimits, files, inReadThread, 
     ...messages.often,
     send(asked: Question<'send'>, device: Device, reply: Reply<'send'>) {
       const { content, conversation } = asked
-      if (content.type === Type.VOIP_CONTENT_TYPE_ADD_PARTICIPANT && !calls.mayAdd(device.person, talkOf(device.person, conversation), content.content)) refuse(refusal.noRight)
+      if (
+        content.type === Type.VOIP_CONTENT_TYPE_ADD_PARTICIPANT &&
+        !calls.mayAdd(device.person, talkOf(device.person, conversation), content.content)
+      )
+        refuse(refusal.noRight)
       messages.often.send(asked, device, reply)
     },
     search({ word, conversation }: Question<'search'>, { person, userId }: Device, reply: Reply<'search'>) {
       if (searching.has(person)) refuse(refusal.tooLarge)
       if (accountLimits.take(userId, 'reading', 0) < 0) refuse(refusal.tooMuch)
       searching.add(person)
-      void inReadThread(searchMessages, { person, talk: conversation ? talkOf(person, conversation) : null, word }, userId)
+      void inReadThread(
+        searchMessages,
+        { person, talk: conversation ? talkOf(person, conversation) : null, word },
+        userId,
+      )
         .then(uids => messageStore.some(uids).map(letter => messageStore.seen(person, letter)))
         .then(
           messages => reply({ messages }),
@@ -231,18 +282,31 @@ export const openService = ({ store, staff, accountLimits, files, inReadThread, 
     },
 
     users: ({ ids }, { person }) => ({
-      users: ids.slice(0, 500).flatMap(id => (people.reaches(person, id) ? (people.find(id) ?? []) : [])).map(user => people.shownTo(person, user)),
+      users: ids
+        .slice(0, 500)
+        .flatMap(id => (people.reaches(person, id) ? (people.find(id) ?? []) : []))
+        .map(user => people.shownTo(person, user)),
     }),
     /** Also those that the asker has left: the conversation still bears the name. */
-    groups: ({ ids }, { person }) => ({ groups: ids.slice(0, 500).flatMap(id => (messageStore.place(person, `g ${id}`) ? (groups.find(id) ?? []) : [])) }),
-    members: ({ groupId }, { person }) => (groups.memberOf(groupId, person), { members: [...groups.members(groupId).values()] }),
-    searchUsers: ({ word, page }, { person }) => ({ users: word.trim() ? people.search(person, word.trim(), page) : [] }),
+    groups: ({ ids }, { person }) => ({
+      groups: ids.slice(0, 500).flatMap(id => (messageStore.place(person, `g ${id}`) ? (groups.find(id) ?? []) : [])),
+    }),
+    members: ({ groupId }, { person }) => (
+      groups.memberOf(groupId, person),
+      { members: [...groups.members(groupId).values()] }
+    ),
+    searchUsers: ({ word, page }, { person }) => ({
+      users: word.trim() ? people.search(person, word.trim(), page) : [],
+    }),
 
     modifyMe: () => refuse(refusal.notSupported),
 
     watch({ users, groups: ids, seconds }, { person, watched }) {
       const mates = ids.flatMap(id => (groups.members(id).has(person) ? [...groups.members(id).keys()] : []))
-      const known = users.filter(user => people.isColleague(person) || messageStore.place(person, talkOf(person, { type: 0, target: user, line: 0 })))
+      const known = users.filter(
+        user =>
+          people.isColleague(person) || messageStore.place(person, talkOf(person, { type: 0, target: user, line: 0 })),
+      )
       const wanted = [...known, ...mates].slice(0, 1000)
       for (const user of wanted) {
         if (seconds) watched.set(user, Date.now() + seconds * 1000)
@@ -255,10 +319,19 @@ export const openService = ({ store, staff, accountLimits, files, inReadThread, 
   const answer = (ask: AskName, question: unknown, device: Device, reply: (answer: object) => void) => {
     nowWorkingFor(`the message service's "${ask}"`)
     try {
-      if (Object.hasOwn(often, ask)) (often[ask as keyof typeof often] as (asked: unknown, device: Device, reply: (answer: object) => void) => void)(question, device, reply)
+      if (Object.hasOwn(often, ask))
+        (often[ask as keyof typeof often] as (asked: unknown, device: Device, reply: (answer: object) => void) => void)(
+          question,
+          device,
+          reply,
+        )
       else {
         if (!always.has(ask) && accountLimits.take(device.userId, 'busy', 0) < 0) refuse(refusal.tooMuch)
-        if (Object.hasOwn(groupChanges.answers, ask) && accountLimits.take(device.userId, 'written', eachChange + JSON.stringify(question).length) < 0) refuse(refusal.tooMuch)
+        if (
+          Object.hasOwn(groupChanges.answers, ask) &&
+          accountLimits.take(device.userId, 'written', eachChange + JSON.stringify(question).length) < 0
+        )
+          refuse(refusal.tooMuch)
         groupedWrites.settle(device.person)
         reply((answers[ask as keyof RequestHandlers] as (asked: unknown, device: Device) => object)(question, device))
       }
@@ -273,7 +346,11 @@ export const openService = ({ store, staff, accountLimits, files, inReadThread, 
     const strangers = setTimeout(() => !device && socket.close(), 10_000)
     /** Since a device last said something: whoever says nothing, a million times over, keeps the others from being heard. */
     let [silent, empty] = [0, 0]
-    line.on('data', (bytes: Buffer) => void ((silent += bytes.length) > (device ? 2 * largestFrame : longestHello) && socket.terminate()))
+    line.on(
+      'data',
+      (bytes: Buffer) =>
+        void ((silent += bytes.length) > (device ? 2 * largestFrame : longestHello) && socket.terminate()),
+    )
     const hearNothing = () => void (++empty > allowances.line.empty && socket.terminate())
     socket.on('ping', hearNothing)
     socket.on('pong', hearNothing)
@@ -400,7 +477,8 @@ export const openService = ({ store, staff, accountLimits, files, inReadThread, 
     end(userId: number, clientId?: string) {
       tokens.end(userId, clientId)
       const person = staff.accounts.get(userId)?.imId ?? ''
-      for (const device of devices.of(person)) if (clientId === undefined || device.clientId === clientId) devices.close(device, -1)
+      for (const device of devices.of(person))
+        if (clientId === undefined || device.clientId === clientId) devices.close(device, -1)
     },
   }
 }

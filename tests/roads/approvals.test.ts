@@ -10,11 +10,16 @@ const [boss, head, tech, brand] = ['13800000001', '13800000002', '13800000003', 
 
 const press = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true }).click()
 const says = (page: Page, text: string) => page.getByRole('alert').getByText(text, { exact: true }).last().waitFor()
-const stored = (page: Page, key: string) => page.evaluate(key => JSON.parse(localStorage.getItem(`office.${key}`)!), key)
+const stored = (page: Page, key: string) =>
+  page.evaluate(key => JSON.parse(localStorage.getItem(`office.${key}`)!), key)
 
 /** Filed from this phone as its form would send it. */
 const file = async (page: Page, type: number, values: Values, approvers: Page[]) => {
-  const body = { applicationType: type, params: paramsOf(fieldsOf(kindOf(type)!), values), auditUser: await Promise.all(approvers.map(async phone => ({ id: await stored(phone, 'userId') }))) }
+  const body = {
+    applicationType: type,
+    params: paramsOf(fieldsOf(kindOf(type)!), values),
+    auditUser: await Promise.all(approvers.map(async phone => ({ id: await stored(phone, 'userId') }))),
+  }
   const reply = await page.evaluate(
     async ([token, organization, text]) => {
       const headers = { 'content-type': 'application/json', authorization: `Bearer ${token}`, id: organization }
@@ -24,7 +29,11 @@ const file = async (page: Page, type: number, values: Values, approvers: Page[])
   )
   expect(reply.msg).toBe('提交成功')
 }
-const repair = (device: string) => ({ faultyEquipmentName: device, faultyReason: '无声', repairDate: '2027-01-04 08:00:00' })
+const repair = (device: string) => ({
+  faultyEquipmentName: device,
+  faultyReason: '无声',
+  repairDate: '2027-01-04 08:00:00',
+})
 
 const home = async (page: Page, tab: string) => {
   await page.goto('/subpkgApprove/pages/exaMine/exaMine')
@@ -55,7 +64,8 @@ const sign = async (page: Page) => {
 const setMoment = async (page: Page, label: string, moment: string) => {
   await top(page).getByRole('button', { name: label }).click()
   const sheet = page.getByRole('dialog', { name: label })
-  for (const [at, part] of moment.split(/\D/).entries()) await sheet.locator('.van-picker-column').nth(at).getByText(part, { exact: true }).dispatchEvent('click')
+  for (const [at, part] of moment.split(/\D/).entries())
+    await sheet.locator('.van-picker-column').nth(at).getByText(part, { exact: true }).dispatchEvent('click')
   await sheet.getByRole('button', { name: '确定' }).click()
   await top(page).getByText(moment).waitFor()
 }

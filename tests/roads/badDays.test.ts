@@ -15,7 +15,10 @@ interface Day {
 }
 
 /** The worker holds the page: from now on the app opens without the office. */
-const kept = (page: Page) => expect.poll(() => page.evaluate(async () => !!navigator.serviceWorker.controller && !!(await caches.match('/')))).toBe(true)
+const kept = (page: Page) =>
+  expect
+    .poll(() => page.evaluate(async () => !!navigator.serviceWorker.controller && !!(await caches.match('/'))))
+    .toBe(true)
 
 /** Nobody looks at this window any more, or somebody does again. */
 const look = (page: Page, isSeen: boolean) =>
@@ -33,7 +36,11 @@ const choosePhoto = async (page: Page, meanwhile?: () => Promise<void>) => {
 }
 /** What is still being fetched when a line dies would keep the browser's few connections for minutes. */
 const rests = async (page: Page) => {
-  for (let isBusy = true; isBusy; ) isBusy = await page.waitForEvent('request', { timeout: 1500 }).then(() => true, () => false)
+  for (let isBusy = true; isBusy;)
+    isBusy = await page.waitForEvent('request', { timeout: 1500 }).then(
+      () => true,
+      () => false,
+    )
 }
 const arrives = (page: Page, text: string) => top(page).getByText(text).first().waitFor()
 
@@ -48,7 +55,10 @@ const days: Record<string, (day: Day) => Promise<void>> = {
       proxy.back()
     }
   },
-  async 'the phone is full: pages open all the same, also when a release has taken the kept code away'({ proxy, behind }) {
+  async 'the phone is full: pages open all the same, also when a release has taken the kept code away'({
+    proxy,
+    behind,
+  }) {
     const page = await behind('13900000011')
     await kept(page)
     const device = await page.context().newCDPSession(page)
@@ -85,11 +95,16 @@ const days: Record<string, (day: Day) => Promise<void>> = {
     await page.goto('/subpkgApprove/pages/exaMine/exaMine')
     await top(page).getByText('新申请', { exact: true }).click()
     await top(page).getByRole('button', { name: '请假', exact: true }).click()
-    const [album] = await Promise.all([page.waitForEvent('filechooser'), top(page).getByRole('button', { name: '添加图片' }).click()])
+    const [album] = await Promise.all([
+      page.waitForEvent('filechooser'),
+      top(page).getByRole('button', { name: '添加图片' }).click(),
+    ])
     proxy.away()
     await album.setFiles({ name: '病假条.png', mimeType: 'image/png', buffer: await page.screenshot() })
     await top(page).getByText('等待网络').waitFor()
-    const arrived = page.waitForResponse(async reply => reply.url().includes('attachment/upload') && reply.ok() && (await reply.json()).code === 0)
+    const arrived = page.waitForResponse(
+      async reply => reply.url().includes('attachment/upload') && reply.ok() && (await reply.json()).code === 0,
+    )
     proxy.back()
     await arrived
     await top(page).getByText('等待网络').waitFor({ state: 'detached' })
@@ -101,7 +116,10 @@ const days: Record<string, (day: Day) => Promise<void>> = {
       await top(page).getByRole('heading', { name: '工作台' }).waitFor()
       await top(page).getByText(name, { exact: true }).click()
     }
-    for (const [name, failure] of [['打卡', '网络失联了请稍后尝试刷新'], ['公告', '加载失败，点击重试']]) {
+    for (const [name, failure] of [
+      ['打卡', '网络失联了请稍后尝试刷新'],
+      ['公告', '加载失败，点击重试'],
+    ]) {
       await open(name)
       await top(page).getByRole('heading', { name }).waitFor()
       await top(page).locator('.page-waits').waitFor({ state: 'detached' })
@@ -175,8 +193,13 @@ const days: Record<string, (day: Day) => Promise<void>> = {
     await arrives(other, '这里也是')
   },
 
-  async 'two windows and a call: it is begun in either, goes on while the other is seen, and rings where somebody looks'({ behind }) {
-    const [one, other] = await Promise.all([behind('13900000018', { whole: true }), behind('13900000019', { whole: true })])
+  async 'two windows and a call: it is begun in either, goes on while the other is seen, and rings where somebody looks'({
+    behind,
+  }) {
+    const [one, other] = await Promise.all([
+      behind('13900000018', { whole: true }),
+      behind('13900000019', { whole: true }),
+    ])
     await chatWith(one, '姚远')
     await say(one, '在吗')
     await arrives(other, '在吗')
@@ -203,7 +226,10 @@ const days: Record<string, (day: Day) => Promise<void>> = {
     await one.locator('.call time').waitFor()
   },
 
-  async 'a line dies without a word: what is written leaves within seconds, and who looks again sees what has come'({ proxy, behind }) {
+  async 'a line dies without a word: what is written leaves within seconds, and who looks again sees what has come'({
+    proxy,
+    behind,
+  }) {
     const [one, other] = await Promise.all([behind('13900000012'), as('13900000013')])
     await chatWith(one, '冯海燕')
     await say(one, '一')

@@ -19,7 +19,10 @@ const chatWith = async (page: Page, ...names: string[]) => {
 const talks = (page: Page) => page.locator('.call time').waitFor()
 const isOver = async (...pages: Page[]) => {
   for (const page of pages) await page.locator('.call').waitFor({ state: 'detached' })
-  for (const page of pages) expect(await page.evaluate(() => (window as never as Watched).opened.some(track => track.readyState === 'live'))).toBe(false)
+  for (const page of pages)
+    expect(
+      await page.evaluate(() => (window as never as Watched).opened.some(track => track.readyState === 'live')),
+    ).toBe(false)
 }
 
 interface Watched {
@@ -72,7 +75,8 @@ const hears = (page: Page) =>
   page.waitForFunction(async () => {
     const { connections } = window as never as Watched
     for (const connection of connections)
-      for (const report of (await connection.getStats()).values()) if (report.type === 'inbound-rtp' && report.kind === 'audio' && report.totalAudioEnergy > 0) return true
+      for (const report of (await connection.getStats()).values())
+        if (report.type === 'inbound-rtp' && report.kind === 'audio' && report.totalAudioEnergy > 0) return true
     return false
   })
 
@@ -85,7 +89,10 @@ test('a voice call: rung, answered, heard on both sides, put aside, ended', asyn
   await press(other, '接听')
   await Promise.all([talks(one), talks(other), hears(one), hears(other)])
   // Between two networks they would need it.
-  const relays = (page: Page) => page.evaluate(() => (window as never as Watched).connections.map(it => it.getConfiguration().iceServers?.flatMap(({ urls }) => urls)))
+  const relays = (page: Page) =>
+    page.evaluate(() =>
+      (window as never as Watched).connections.map(it => it.getConfiguration().iceServers?.flatMap(({ urls }) => urls)),
+    )
   for (const page of [one, other]) expect(await relays(page)).toEqual([['turn:localhost:9']])
   await one.getByText('00:02').waitFor()
 
@@ -99,7 +106,9 @@ test('a voice call: rung, answered, heard on both sides, put aside, ended', asyn
 
   await press(other, '挂断')
   await isOver(one, other)
-  await top(one).getByText(/通话时长 : \d+$/).waitFor()
+  await top(one)
+    .getByText(/通话时长 : \d+$/)
+    .waitFor()
   await top(other).getByText('[语音通话]').waitFor()
 
   // Whatever opens closes the panel below it.
@@ -111,7 +120,9 @@ test('a voice call: rung, answered, heard on both sides, put aside, ended', asyn
   await top(one).getByText('对方未接听').waitFor()
   await top(other).getByText('未接听', { exact: true }).waitFor()
 
-  await one.evaluate(() => (navigator.mediaDevices.getUserMedia = () => Promise.reject(new DOMException('', 'NotAllowedError'))))
+  await one.evaluate(
+    () => (navigator.mediaDevices.getUserMedia = () => Promise.reject(new DOMException('', 'NotAllowedError'))),
+  )
   await press(one, '更多')
   await press(one, '语音通话')
   await one.getByText('需要相关权限').waitFor()
@@ -131,7 +142,10 @@ test('calls that cross, come at a bad time, or are taken back end for everybody'
 
   await Promise.all([press(one, '更多'), press(other, '更多')])
   // Both press before either hears of the other.
-  const call = (page: Page) => page.evaluate(() => [...document.querySelectorAll('button')].find(button => button.textContent === '语音通话')!.click())
+  const call = (page: Page) =>
+    page.evaluate(() =>
+      [...document.querySelectorAll('button')].find(button => button.textContent === '语音通话')!.click(),
+    )
   await Promise.all([call(one), call(other)])
   await Promise.all([talks(one), talks(other), hears(one), hears(other)])
 
@@ -224,7 +238,11 @@ test('a phone whose app lies behind tells of a call; nobody is filmed after hang
   const [one, other] = await Promise.all([phone(yuan), phone(feng, { worker: true })])
   await chatWith(one, '冯海燕')
   const raised = await watchNotices(other)
-  const hide = (hidden: boolean) => other.evaluate(hidden => void Object.defineProperty(document, 'hidden', { value: hidden, configurable: true }), hidden)
+  const hide = (hidden: boolean) =>
+    other.evaluate(
+      hidden => void Object.defineProperty(document, 'hidden', { value: hidden, configurable: true }),
+      hidden,
+    )
   await hide(true)
   await press(one, '视频通话')
   await expect.poll(raised).toMatchObject([{ title: '袁磊', body: '[视频通话]' }])
@@ -232,9 +250,15 @@ test('a phone whose app lies behind tells of a call; nobody is filmed after hang
   await press(other, '接听')
   await Promise.all([sees(one, 1), sees(other, 1)])
   await press(other, '挂断')
-  expect(await other.evaluate(() => (window as never as Watched).opened.some(({ kind, readyState }) => kind === 'video' && readyState === 'live'))).toBe(false)
+  expect(
+    await other.evaluate(() =>
+      (window as never as Watched).opened.some(({ kind, readyState }) => kind === 'video' && readyState === 'live'),
+    ),
+  ).toBe(false)
   await isOver(one, other)
-  expect(await other.evaluate(async () => (await (await navigator.serviceWorker.ready).getNotifications()).length)).toBe(0)
+  expect(
+    await other.evaluate(async () => (await (await navigator.serviceWorker.ready).getNotifications()).length),
+  ).toBe(0)
 })
 
 test('push-to-talk, where it is switched on: heard while the finger is down, and kept as a voice message', async () => {
@@ -275,7 +299,9 @@ test('push-to-talk, where it is switched on: heard while the finger is down, and
   await other.mouse.up()
   await one.mouse.up()
   await top(one).getByRole('button', { name: '按住对讲' }).waitFor()
-  await top(other).getByRole('button', { name: /^语音 \d+ 秒$/ }).waitFor()
+  await top(other)
+    .getByRole('button', { name: /^语音 \d+ 秒$/ })
+    .waitFor()
 })
 
 test('a call rings on a phone where the app is closed', async () => {
@@ -311,12 +337,22 @@ test('a call rings on a phone where the app is closed', async () => {
 
     const worker = await closed.context().newCDPSession(closed)
     const registered = new Promise<string>(known =>
-      worker.on('ServiceWorker.workerRegistrationUpdated', ({ registrations }) => registrations[0] && known(registrations[0].registrationId)),
+      worker.on(
+        'ServiceWorker.workerRegistrationUpdated',
+        ({ registrations }) => registrations[0] && known(registrations[0].registrationId),
+      ),
     )
     await worker.send('ServiceWorker.enable')
     const registrationId = await registered
-    const deliver = () => worker.send('ServiceWorker.deliverPushMessage', { origin: address, registrationId, data: JSON.stringify(notice) })
-    const shown = () => closed.evaluate(async () => (await (await navigator.serviceWorker.getRegistration())!.getNotifications()).map(({ title, data }) => ({ title, opens: data as string })))
+    const deliver = () =>
+      worker.send('ServiceWorker.deliverPushMessage', { origin: address, registrationId, data: JSON.stringify(notice) })
+    const shown = () =>
+      closed.evaluate(async () =>
+        (await (await navigator.serviceWorker.getRegistration())!.getNotifications()).map(({ title, data }) => ({
+          title,
+          opens: data as string,
+        })),
+      )
     // A test browser loses one now and then; the same notice shows once.
     await expect.poll(() => deliver().then(shown), { interval: 1000 }).toEqual([{ title: '袁磊', opens: notice.opens }])
 

@@ -15,14 +15,20 @@ const plays = async (page: Page, act: () => Promise<unknown>) => {
   await act()
   const url = new URL((await asked).url())
   await tip(page).waitFor({ state: 'detached' })
-  const frames = () => top(page).locator('video').evaluate(video => (video as HTMLVideoElement).getVideoPlaybackQuality().totalVideoFrames)
+  const frames = () =>
+    top(page)
+      .locator('video')
+      .evaluate(video => (video as HTMLVideoElement).getVideoPlaybackQuality().totalVideoFrames)
   const before = await frames()
   await expect.poll(frames).toBeGreaterThan(before + 5)
   return url.searchParams.get('from')
 }
 /** For six seconds from now on. */
 const showBars = async (page: Page) => {
-  const tap = () => top(page).locator('.camera-view').tap({ position: { x: 200, y: 100 } })
+  const tap = () =>
+    top(page)
+      .locator('.camera-view')
+      .tap({ position: { x: 200, y: 100 } })
   while (await top(page).getByLabel('播放进度').isVisible()) await tap()
   await tap()
 }
@@ -64,7 +70,13 @@ test('a camera shows what is there now, then what was recorded', async () => {
   expect(Date.parse(again!)).toBeGreaterThanOrEqual(Date.parse(middle!))
 
   await press(me, '静音')
-  await expect.poll(() => top(me).locator('video').evaluate(video => [(video as HTMLVideoElement).paused, (video as HTMLVideoElement).muted])).toEqual([true, true])
+  await expect
+    .poll(() =>
+      top(me)
+        .locator('video')
+        .evaluate(video => [(video as HTMLVideoElement).paused, (video as HTMLVideoElement).muted]),
+    )
+    .toEqual([true, true])
   await showBars(me)
   await press(me, '返回')
   await top(me).getByRole('button', { name: '查看正门摄像头' }).waitFor()

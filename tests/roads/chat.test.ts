@@ -10,7 +10,8 @@ const [ma, xie, dong] = ['13900000009', '13900000010', '13900000011']
 const wordFile = (text: string, page: string) => {
   const package_ = 'http://schemas.openxmlformats.org/package/2006'
   const office = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships'
-  const relation = (type: string, target: string) => `<Relationships xmlns="${package_}/relationships"><Relationship Id="r1" Type="${office}/${type}" Target="${target}"/></Relationships>`
+  const relation = (type: string, target: string) =>
+    `<Relationships xmlns="${package_}/relationships"><Relationship Id="r1" Type="${office}/${type}" Target="${target}"/></Relationships>`
   const parts = {
     '[Content_Types].xml': `<Types xmlns="${package_}/content-types"><Default Extension="xml" ContentType="application/xml"/></Types>`,
     '_rels/.rels': relation('officeDocument', 'word/document.xml'),
@@ -41,7 +42,9 @@ test('two people chat: unread, read, quoted, recalled', async () => {
 
   await top(one).locator('.bubble', { hasText: '彩排几点开始？' }).click({ button: 'right' })
   await one.getByRole('button', { name: '撤回' }).click()
-  await top(one).getByText(/你?您?撤回了一条消息/).waitFor()
+  await top(one)
+    .getByText(/你?您?撤回了一条消息/)
+    .waitFor()
   await top(other).getByText('马骏撤回了一条消息').waitFor()
   for (const page of [one, other]) await top(page).getByText('马骏: 引用的消息已撤回').waitFor()
 
@@ -112,9 +115,15 @@ test('pictures, files and voice arrive and open', async () => {
   one.on('request', request => void fetched.push(decodeURI(request.url())))
   await one.route('**/im/media', route => setTimeout(() => route.continue(), 1000))
   await one.getByRole('button', { name: '更多', exact: true }).click()
-  const [album] = await Promise.all([one.waitForEvent('filechooser'), one.getByRole('button', { name: '相册' }).click()])
+  const [album] = await Promise.all([
+    one.waitForEvent('filechooser'),
+    one.getByRole('button', { name: '相册' }).click(),
+  ])
   await album.setFiles({ name: '舞台.png', mimeType: 'image/png', buffer: await one.screenshot() })
-  const [folder] = await Promise.all([one.waitForEvent('filechooser'), one.getByRole('button', { name: '文件' }).click()])
+  const [folder] = await Promise.all([
+    one.waitForEvent('filechooser'),
+    one.getByRole('button', { name: '文件' }).click(),
+  ])
   await folder.setFiles({ name: '安排.txt', mimeType: 'text/plain', buffer: Buffer.from('bec5b5e3b2cac5c5', 'hex') })
   await top(one).getByText('安排.txt').waitFor()
 
@@ -125,14 +134,28 @@ test('pictures, files and voice arrive and open', async () => {
   await one.getByText('正在录音').waitFor()
   await one.waitForTimeout(1500)
   await one.mouse.up()
-  await top(one).getByRole('button', { name: /^语音 \d 秒$/ }).waitFor()
+  await top(one)
+    .getByRole('button', { name: /^语音 \d 秒$/ })
+    .waitFor()
   await expect.poll(() => top(one).getByRole('status', { name: '发送中' }).count()).toBe(0)
   // It is on this phone.
   expect(fetched.filter(address => address.includes('舞台'))).toEqual([])
 
   await other.getByText('马骏').first().click()
-  await top(other).getByRole('button', { name: /^语音 \d 秒$/ }).last().click()
-  await expect.poll(() => top(other).getByRole('button', { name: '查看图片' }).last().locator('img').last().evaluate((it: HTMLImageElement) => it.naturalWidth)).toBeGreaterThan(100)
+  await top(other)
+    .getByRole('button', { name: /^语音 \d 秒$/ })
+    .last()
+    .click()
+  await expect
+    .poll(() =>
+      top(other)
+        .getByRole('button', { name: '查看图片' })
+        .last()
+        .locator('img')
+        .last()
+        .evaluate((it: HTMLImageElement) => it.naturalWidth),
+    )
+    .toBeGreaterThan(100)
   await top(other).getByText('安排.txt').last().click()
   await top(other).getByText('九点彩排').waitFor()
   await other.goBack()
@@ -182,14 +205,16 @@ test('texts higher than the screen stand still, one after the other', async () =
   await other.getByText('马骏').first().click()
   await top(other).locator('.bubble').first().waitFor()
   await other.waitForTimeout(500)
-  const counts = await top(other).locator('.chat-rows').evaluate(async rows => {
-    const counts = new Set<number>()
-    for (let frames = 0; frames < 20; frames++) {
-      await new Promise(requestAnimationFrame)
-      counts.add(rows.childElementCount)
-    }
-    return [...counts]
-  })
+  const counts = await top(other)
+    .locator('.chat-rows')
+    .evaluate(async rows => {
+      const counts = new Set<number>()
+      for (let frames = 0; frames < 20; frames++) {
+        await new Promise(requestAnimationFrame)
+        counts.add(rows.childElementCount)
+      }
+      return [...counts]
+    })
   expect(counts).toHaveLength(1)
   expect(counts[0]).toBeGreaterThan(0)
 })
@@ -198,8 +223,15 @@ test("a Word file can't show pages of its own in the app", async () => {
   const [one, other] = await Promise.all([as(ma), as(xie)])
   await chatWith(one, '谢天宇')
   await one.getByRole('button', { name: '更多', exact: true }).click()
-  const [folder] = await Promise.all([one.waitForEvent('filechooser'), one.getByRole('button', { name: '文件' }).click()])
-  await folder.setFiles({ name: '合同.docx', mimeType: '', buffer: wordFile('彩排合同', '<form>登录过期，请重新登录</form>') })
+  const [folder] = await Promise.all([
+    one.waitForEvent('filechooser'),
+    one.getByRole('button', { name: '文件' }).click(),
+  ])
+  await folder.setFiles({
+    name: '合同.docx',
+    mimeType: '',
+    buffer: wordFile('彩排合同', '<form>登录过期，请重新登录</form>'),
+  })
   await other.getByText('[文件]合同.docx').click()
   await top(other).getByText('合同.docx').last().click()
   await top(other).getByText('彩排合同').waitFor()
@@ -236,7 +268,10 @@ test('who reads older messages stays there, and a search leads up to its hit', a
   await row('第60项').waitFor()
 
   await other.mouse.move(200, 400)
-  const offset = () => top(other).locator('.chat-list').evaluate(list => list.scrollTop)
+  const offset = () =>
+    top(other)
+      .locator('.chat-list')
+      .evaluate(list => list.scrollTop)
   // Rows stand ready above the screen: only one that is seen has been read.
   const isSeen = async (text: string) => (await row(text).count()) > 0 && (await place(text)) > 100
   while (!(await isSeen('第30项'))) {
@@ -261,7 +296,13 @@ test('who reads older messages stays there, and a search leads up to its hit', a
   await top(other).getByText('相册').waitFor({ state: 'detached' })
   await say(one, '再来一项')
   await row('再来一项').waitFor()
-  await expect.poll(() => top(other).locator('.chat-list').evaluate(list => Math.abs(list.scrollTop))).toBeLessThan(5)
+  await expect
+    .poll(() =>
+      top(other)
+        .locator('.chat-list')
+        .evaluate(list => Math.abs(list.scrollTop)),
+    )
+    .toBeLessThan(5)
 
   await other.getByRole('button', { name: '返回' }).click()
   await other.getByRole('button', { name: '搜索' }).click()
@@ -270,17 +311,19 @@ test('who reads older messages stays there, and a search leads up to its hit', a
   await field(other).waitFor()
   await expect.poll(() => place('第7项')).toBeGreaterThan(44)
   // Whoever reads on from there finds each row where the finger has moved it.
-  const jump = await top(other).locator('.chat-list').evaluate(async list => {
-    let most = 0
-    for (let step = 0; step < 20; step++) {
-      const row = [...list.querySelectorAll('.message')].find(it => it.getBoundingClientRect().top > 300)!
-      const before = row.getBoundingClientRect().top
-      list.scrollTop += 100
-      for (let frames = 0; frames < 3; frames++) await new Promise(requestAnimationFrame)
-      most = Math.max(most, Math.abs(row.getBoundingClientRect().top - before + 100))
-    }
-    return most
-  })
+  const jump = await top(other)
+    .locator('.chat-list')
+    .evaluate(async list => {
+      let most = 0
+      for (let step = 0; step < 20; step++) {
+        const row = [...list.querySelectorAll('.message')].find(it => it.getBoundingClientRect().top > 300)!
+        const before = row.getBoundingClientRect().top
+        list.scrollTop += 100
+        for (let frames = 0; frames < 3; frames++) await new Promise(requestAnimationFrame)
+        most = Math.max(most, Math.abs(row.getBoundingClientRect().top - before + 100))
+      }
+      return most
+    })
   expect(jump).toBeLessThan(3)
 })
 
@@ -352,7 +395,10 @@ test('a notice of the device leads to its chat, also when the app was closed', a
   await expect.poll(opens).toBeTruthy()
   const address = (await opens())!
 
-  await other.evaluate(opens => navigator.serviceWorker.dispatchEvent(new MessageEvent('message', { data: { opens } })), address)
+  await other.evaluate(
+    opens => navigator.serviceWorker.dispatchEvent(new MessageEvent('message', { data: { opens } })),
+    address,
+  )
   await top(other).getByText('今晚加排').waitFor()
 
   const again = await other.context().newPage()

@@ -15,18 +15,42 @@ const disc = (page: Page) => top(page).locator('.clock-disc')
 
 test('the clock follows the windows of a rule while it stays open, into the next day', async () => {
   const page = await as('13800000004')
-  const interval = { id: 71, shiftId: 7, clockInTime: '09:00', clockOutTime: '18:00', clockInLimitStart: '04:00', clockInLimitEnd: '10:00', clockOutLimitStart: '16:00', clockOutLimitEnd: '23:59' }
-  const rule = { id: 5, name: '坐班', clockType: 1, ruleCommutingParams: [], clockPositions: [], clockShifts: [{ id: 7, isWorkday: 1, week: '1,2,3,4,5', clockShiftTimeIntervals: [interval] }] }
+  const interval = {
+    id: 71,
+    shiftId: 7,
+    clockInTime: '09:00',
+    clockOutTime: '18:00',
+    clockInLimitStart: '04:00',
+    clockInLimitEnd: '10:00',
+    clockOutLimitStart: '16:00',
+    clockOutLimitEnd: '23:59',
+  }
+  const rule = {
+    id: 5,
+    name: '坐班',
+    clockType: 1,
+    ruleCommutingParams: [],
+    clockPositions: [],
+    clockShifts: [{ id: 7, isWorkday: 1, week: '1,2,3,4,5', clockShiftTimeIntervals: [interval] }],
+  }
   let isWorkday = true
   // An office that tells of the rule and the calendar alone.
-  const answers: [path: string, data: () => unknown][] = [['clock/rule/match/me', () => [rule]], ['clock/check', () => isWorkday], ['calendar/range', () => []], ['attendance/area/me', () => ({ records: [] })]]
+  const answers: [path: string, data: () => unknown][] = [
+    ['clock/rule/match/me', () => [rule]],
+    ['clock/check', () => isWorkday],
+    ['calendar/range', () => []],
+    ['attendance/area/me', () => ({ records: [] })],
+  ]
   let ahead = 0
   const time = async () => ({ 'office-time': `${(await page.evaluate(() => Date.now())) + ahead} 480` })
   await page.route('**/api/v1/**', async route => {
     const response = await route.fetch()
     await route.fulfill({ response, headers: { ...response.headers(), ...(await time()) } })
   })
-  for (const [path, data] of answers) await page.route(`**/api/v1/${path}**`, async route => route.fulfill({ json: { code: 0, msg: '', data: data() }, headers: await time() }))
+  for (const [path, data] of answers)
+    await page.route(`**/api/v1/${path}**`, async route =>
+      route.fulfill({ json: { code: 0, msg: '', data: data() }, headers: await time() }),
+    )
 
   await page.clock.install({ time: new Date('2026-12-02T09:00:00+08:00') })
   await open(page)
@@ -51,10 +75,40 @@ test('the clock follows the windows of a rule while it stays open, into the next
 
 test('who opened the page on the way clocks in at the door', async () => {
   const page = await as('13800000004')
-  const interval = { id: 71, shiftId: 7, clockInTime: '00:00', clockOutTime: '23:59', clockInLimitStart: '00:00', clockInLimitEnd: '23:59', clockOutLimitStart: '23:59', clockOutLimitEnd: '23:59' }
-  const rule = { id: 5, name: '坐班', clockType: 1, ruleCommutingParams: [{ code: 'OUT_CIRCLE_AREA_CLOCK_RESULT', value: '3' }], clockPositions: [{ lat: 31.2345, lon: 121.4823, rangeLimit: 500 }], clockShifts: [{ id: 7, isWorkday: 1, week: '0,1,2,3,4,5,6', clockShiftTimeIntervals: [interval] }] }
-  const punch = { id: 1, result: 1, clockDirection: 1, inScopeResult: 3, outScopeResult: 3, createTime: '2026-12-02 08:59:00', address: '海澜大剧院' }
-  for (const [path, data] of [['clock/rule/match/me', [rule]], ['clock/check', true], ['calendar/range', []], ['attendance/area/me', { records: [] }], ['clock/in', punch]] as const)
+  const interval = {
+    id: 71,
+    shiftId: 7,
+    clockInTime: '00:00',
+    clockOutTime: '23:59',
+    clockInLimitStart: '00:00',
+    clockInLimitEnd: '23:59',
+    clockOutLimitStart: '23:59',
+    clockOutLimitEnd: '23:59',
+  }
+  const rule = {
+    id: 5,
+    name: '坐班',
+    clockType: 1,
+    ruleCommutingParams: [{ code: 'OUT_CIRCLE_AREA_CLOCK_RESULT', value: '3' }],
+    clockPositions: [{ lat: 31.2345, lon: 121.4823, rangeLimit: 500 }],
+    clockShifts: [{ id: 7, isWorkday: 1, week: '0,1,2,3,4,5,6', clockShiftTimeIntervals: [interval] }],
+  }
+  const punch = {
+    id: 1,
+    result: 1,
+    clockDirection: 1,
+    inScopeResult: 3,
+    outScopeResult: 3,
+    createTime: '2026-12-02 08:59:00',
+    address: '海澜大剧院',
+  }
+  for (const [path, data] of [
+    ['clock/rule/match/me', [rule]],
+    ['clock/check', true],
+    ['calendar/range', []],
+    ['attendance/area/me', { records: [] }],
+    ['clock/in', punch],
+  ] as const)
     await page.route(`**/api/v1/${path}**`, route => route.fulfill({ json: { code: 0, msg: '', data } }))
   await page.context().setGeolocation({ latitude: 31.3, longitude: 121.5 })
   await open(page)
@@ -63,15 +117,33 @@ test('who opened the page on the way clocks in at the door', async () => {
   await page.getByText('未到打卡范围', { exact: true }).waitFor()
   await page.context().setGeolocation({ latitude: 31.2304, longitude: 121.4737 })
   // The place that the phone knows holds for some seconds.
-  await expect.poll(async () => (await disc(page).click({ timeout: 1000 }).catch(() => {}), top(page).getByText('上班打卡成功').isVisible()), { timeout: 9000 }).toBe(true)
+  await expect
+    .poll(
+      async () => (
+        await disc(page)
+          .click({ timeout: 1000 })
+          .catch(() => {}),
+        top(page).getByText('上班打卡成功').isVisible()
+      ),
+      { timeout: 9000 },
+    )
+    .toBe(true)
 })
 
 test('where outings need an approval, an agreed one opens the clock', async () => {
   const [boss, staff] = await Promise.all(['13800000001', '13800000002'].map(mobile => as(mobile)))
-  const stored = (page: Page, key: string) => page.evaluate(key => JSON.parse(localStorage.getItem(`office.${key}`)!), key)
+  const stored = (page: Page, key: string) =>
+    page.evaluate(key => JSON.parse(localStorage.getItem(`office.${key}`)!), key)
   const ask = async (page: Page, method: string, path: string, body?: object) => {
-    const headers = { 'content-type': 'application/json', authorization: `Bearer ${await stored(page, 'token')}`, id: String(await stored(page, 'OrganizingId')) }
-    const reply = await page.evaluate(async ([path, request]) => (await fetch(`/api/v1/${path}`, request)).json(), [path, { method, headers, body: body && JSON.stringify(body) }] as const)
+    const headers = {
+      'content-type': 'application/json',
+      authorization: `Bearer ${await stored(page, 'token')}`,
+      id: String(await stored(page, 'OrganizingId')),
+    }
+    const reply = await page.evaluate(async ([path, request]) => (await fetch(`/api/v1/${path}`, request)).json(), [
+      path,
+      { method, headers, body: body && JSON.stringify(body) },
+    ] as const)
     expect(reply.code, `${path}: ${reply.msg}`).toBe(0)
     return reply.data
   }
@@ -82,8 +154,18 @@ test('where outings need an approval, an agreed one opens the clock', async () =
   await top(staff).getByRole('tab', { name: '外出打卡' }).click()
   await top(staff).getByText('外出打卡需要提交审批').waitFor()
   const [startDate, endDate] = [-1, 1].map(hours => timestampToDateTimeString(Date.now() + hours * 3_600_000))
-  const outing = paramsOf(fieldsOf(kindOf(13)!), { location: '苏州', startDate, endDate, duration: 2, description: '勘查' })
-  await ask(staff, 'POST', 'application/submit', { applicationType: 13, params: outing, auditUser: [{ id: await stored(boss, 'userId') }] })
+  const outing = paramsOf(fieldsOf(kindOf(13)!), {
+    location: '苏州',
+    startDate,
+    endDate,
+    duration: 2,
+    description: '勘查',
+  })
+  await ask(staff, 'POST', 'application/submit', {
+    applicationType: 13,
+    params: outing,
+    auditUser: [{ id: await stored(boss, 'userId') }],
+  })
   const [{ id: applicationId }] = (await ask(boss, 'GET', 'application/audit/list/me?result=0,3&pageSize=1')).records
   await ask(boss, 'PUT', 'audit/pass', { applicationId })
   await top(staff).getByRole('tab', { name: '上下班打卡' }).click()
@@ -102,17 +184,24 @@ test('a phone that is days slow offers the day of the office', async () => {
   await page.getByRole('button', { name: '工作台' }).click()
   for (const text of ['审批', '外出', '开始时间']) await top(page).getByText(text, { exact: true }).first().click()
   await page.getByRole('dialog').getByRole('button', { name: '确定' }).click()
-  await top(page).getByRole('button', { name: /^开始时间/ }).getByText(today).waitFor()
+  await top(page)
+    .getByRole('button', { name: /^开始时间/ })
+    .getByText(today)
+    .waitFor()
 })
 
 test('a punch whose answer was lost is made once', async () => {
   const page = await as('13800000003')
   await open(page)
   await top(page).getByRole('tab', { name: '外出打卡' }).click()
-  await page.route('**/api/v1/clock/in', async route => {
-    await route.fetch()
-    await route.abort()
-  }, { times: 1 })
+  await page.route(
+    '**/api/v1/clock/in',
+    async route => {
+      await route.fetch()
+      await route.abort()
+    },
+    { times: 1 },
+  )
   await top(page).getByText('上海市').waitFor()
   await disc(page).click()
   await page.getByText('网络错误，请稍后重试！').waitFor()
@@ -131,11 +220,17 @@ test('a fault of the last month is re-clocked from its list, once', async () => 
   await disc(page).waitFor()
   await page.goto(`/subpkg3/pages/statistics/statistics?type=1&date=${startDate.slice(0, 7)}`)
   const mend = async () => {
-    await top(page).locator('.statistic-line', { hasText: '迟到' }).first().getByRole('button', { name: '处理' }).click()
+    await top(page)
+      .locator('.statistic-line', { hasText: '迟到' })
+      .first()
+      .getByRole('button', { name: '处理' })
+      .click()
     await page.getByRole('dialog').getByText('补卡', { exact: true }).click()
   }
   await mend()
-  await top(page).getByText(/^上班补卡\(迟到 \d\d:\d\d\)$/).waitFor()
+  await top(page)
+    .getByText(/^上班补卡\(迟到 \d\d:\d\d\)$/)
+    .waitFor()
   await top(page).getByLabel('补卡事由').fill('地铁故障')
   await top(page).getByRole('button', { name: '选择审批人' }).click()
   await top(page).getByText('陈立远').click()

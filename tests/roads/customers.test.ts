@@ -12,7 +12,8 @@ const [boss, leaver, brand] = ['13800000001', '13900000018', '13800000004']
 
 const press = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true }).click()
 const says = (page: Page, text: string) => page.getByRole('alert').getByText(text, { exact: true }).last().waitFor()
-const stored = (page: Page, key: string) => page.evaluate(key => JSON.parse(localStorage.getItem(`office.${key}`)!), key)
+const stored = (page: Page, key: string) =>
+  page.evaluate(key => JSON.parse(localStorage.getItem(`office.${key}`)!), key)
 const open = async (page: Page, entry: string) => {
   await page.goto('/')
   await page.getByRole('button', { name: '工作台' }).click()
@@ -22,7 +23,11 @@ const open = async (page: Page, entry: string) => {
 const post = async (page: Page, path: string, body: object) =>
   page.evaluate(
     async ([path, token, organization, text]) => {
-      await fetch(`/api/v1/${path}`, { method: 'POST', headers: { 'content-type': 'application/json', authorization: `Bearer ${token}`, id: organization }, body: text })
+      await fetch(`/api/v1/${path}`, {
+        method: 'POST',
+        headers: { 'content-type': 'application/json', authorization: `Bearer ${token}`, id: organization },
+        body: text,
+      })
     },
     [path, await stored(page, 'token'), String(await stored(page, 'OrganizingId')), JSON.stringify(body)],
   )
@@ -30,7 +35,12 @@ const post = async (page: Page, path: string, body: object) =>
 /** Their departure is approved, and yesterday was the last day. */
 const leave = async (leaver: Page, manager: Page) => {
   const yesterday = dayAfter(getFormattedDate(), -1)
-  const params = paramsOf(fieldsOf(kindOf(44)!), { department: [{ name: '工程设备部' }], leaveOfficeDate: yesterday, leaveOfficeReason: 2, handover: '无' })
+  const params = paramsOf(fieldsOf(kindOf(44)!), {
+    department: [{ name: '工程设备部' }],
+    leaveOfficeDate: yesterday,
+    leaveOfficeReason: 2,
+    handover: '无',
+  })
   const body = { applicationType: 44, params, auditUser: [{ id: await stored(manager, 'userId') }] }
   await post(leaver, 'application/submit', body)
   await manager.goto('/subpkgApprove/pages/exaMine/exaMine')
@@ -54,7 +64,9 @@ test('a customer finds somebody new when their owner leaves', async () => {
   await top(owner).getByLabel('联系方式').fill('135880011223')
   await says(owner, '最多11位')
   await top(owner).getByLabel('联系方式').fill('+86 135 8800 1122')
-  expect(await top(owner).getByLabel('联系方式').inputValue(), 'pasted with country code and spaces').toBe('13588001122')
+  expect(await top(owner).getByLabel('联系方式').inputValue(), 'pasted with country code and spaces').toBe(
+    '13588001122',
+  )
   await top(owner).getByText('性别').click()
   await owner.getByRole('radio', { name: '男' }).click()
   await owner.getByRole('dialog').getByRole('button', { name: '确定' }).click()
@@ -85,11 +97,17 @@ test('a customer finds somebody new when their owner leaves', async () => {
   await says(manager, '请选择要分配的客户！')
   await press(manager, '全选')
   await top(manager).getByText('待分配客户 · 已选15位').waitFor()
-  await top(manager).getByRole('checkbox', { name: /客户10/ }).click()
+  await top(manager)
+    .getByRole('checkbox', { name: /客户10/ })
+    .click()
   await press(manager, '确认分配')
   await says(manager, '分配成功！')
-  await top(manager).getByRole('checkbox', { name: /客户10/ }).waitFor()
-  await top(manager).getByRole('checkbox', { name: /沈灯光/ }).waitFor({ state: 'detached' })
+  await top(manager)
+    .getByRole('checkbox', { name: /客户10/ })
+    .waitFor()
+  await top(manager)
+    .getByRole('checkbox', { name: /沈灯光/ })
+    .waitFor({ state: 'detached' })
 
   await open(successor, '离职继承')
   await top(successor).getByText('查看详情').click()

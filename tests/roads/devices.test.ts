@@ -26,7 +26,17 @@ test('a device is registered, put into a new area, looked back on, and taken out
   expect(await hints(me)).toEqual([])
   await pick(me, '协议类型', 'mqtt')
   await pick(me, '设备类型', '温控')
-  for (const [label, value] of Object.entries({ 设备编号: 'L-1', 客户端Id: 'cold', 订阅主题: 'cold/hear', 发布主题: 'cold/say', 设备地址IP: '192.0.2.77', 负责人名称: '周子昂', 负责人电话: '13800000003', 安装地址: '后台冷库' })) await fill(me, label, value)
+  for (const [label, value] of Object.entries({
+    设备编号: 'L-1',
+    客户端Id: 'cold',
+    订阅主题: 'cold/hear',
+    发布主题: 'cold/say',
+    设备地址IP: '192.0.2.77',
+    负责人名称: '周子昂',
+    负责人电话: '13800000003',
+    安装地址: '后台冷库',
+  }))
+    await fill(me, label, value)
   await press(me, '保存')
   await says(me, '添加设备成功！')
   await expect.poll(() => top(me).getByLabel('设备名称', { exact: true }).inputValue()).toBe('')
@@ -56,7 +66,9 @@ test('a device is registered, put into a new area, looked back on, and taken out
   const chart = top(me).locator('.card', { hasText: '总配电柜' })
   await chart.getByRole('tab', { name: '近一年' }).click()
   // Its first hour may have nothing yet.
-  await expect.poll(() => chart.getByRole('img').getAttribute('aria-label')).toMatch(/^电网频率：(\d{4}-\d\d [\d.]+，){11,12}\d{4}-\d\d ([\d.]+|-)$/)
+  await expect
+    .poll(() => chart.getByRole('img').getAttribute('aria-label'))
+    .toMatch(/^电网频率：(\d{4}-\d\d [\d.]+，){11,12}\d{4}-\d\d ([\d.]+|-)$/)
 
   await top(me).getByRole('tab', { name: '布防设备' }).click()
   await press(me, '移除设备')
@@ -71,10 +83,13 @@ test('a device is registered, put into a new area, looked back on, and taken out
 test('a limit raises an alarm, which the device remembers', async () => {
   const me = await as('13800000001')
   const device = await me.evaluate(async () => {
-    const reply = await fetch('/api/v1/device/screen/list?deviceTypes=9', { headers: { Authorization: `Bearer ${JSON.parse(localStorage.getItem('office.token')!)}` } })
+    const reply = await fetch('/api/v1/device/screen/list?deviceTypes=9', {
+      headers: { Authorization: `Bearer ${JSON.parse(localStorage.getItem('office.token')!)}` },
+    })
     return ((await reply.json()) as { data: { 9: { deviceId: number; deviceName: string }[] } }).data[9][0]
   })
-  const open = (page: string, data: object) => me.goto(`${path}${page}?data=${encodeURIComponent(JSON.stringify(data))}`)
+  const open = (page: string, data: object) =>
+    me.goto(`${path}${page}?data=${encodeURIComponent(JSON.stringify(data))}`)
   await open('AddRule', device)
   await fill(me, '规则名称', '')
   await press(me, '保存')
@@ -85,7 +100,10 @@ test('a limit raises an alarm, which the device remembers', async () => {
   await press(me, '保存')
   await says(me, '下限值不能高于上限值')
   // 0 is a limit like others, and goes like others.
-  for (const [before, limit] of [['3', '0'], ['0', '']]) {
+  for (const [before, limit] of [
+    ['3', '0'],
+    ['0', ''],
+  ]) {
     await expect.poll(() => top(me).getByLabel('水位下限值', { exact: true }).inputValue()).toBe(before)
     await fill(me, '水位下限值', limit)
     await press(me, '保存')
@@ -96,13 +114,19 @@ test('a limit raises an alarm, which the device remembers', async () => {
   expect(await top(me).getByLabel('水位下限值', { exact: true }).inputValue()).toBe('')
 
   await open('plantdetail', { deviceType: 9, basicDataJSON: device })
-  await top(me).getByText(/^\d+(\.\d+)?CM$/).first().waitFor()
+  await top(me)
+    .getByText(/^\d+(\.\d+)?CM$/)
+    .first()
+    .waitFor()
   await expect
     .poll(
       async () => {
         await top(me).getByRole('tab', { name: '历史记录' }).click()
         await top(me).getByRole('tab', { name: '报警记录' }).click()
-        await top(me).getByText(/大于水位值-报警|暂无报警记录/).first().waitFor()
+        await top(me)
+          .getByText(/大于水位值-报警|暂无报警记录/)
+          .first()
+          .waitFor()
         return top(me).getByText('大于水位值-报警').count()
       },
       { timeout: 30_000 },

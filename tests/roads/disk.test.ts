@@ -27,8 +27,21 @@ interface File {
   mimeType: string
   buffer: Buffer
 }
-const note = (name: string): File => ({ name, mimeType: 'application/pdf', buffer: Buffer.from('%PDF-1.4\n1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj 2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj 3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 300 400]>>endobj\ntrailer<</Root 1 0 R>>') })
-const picture = (name: string): File => ({ name, mimeType: 'image/png', buffer: Buffer.from('iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==', 'base64') })
+const note = (name: string): File => ({
+  name,
+  mimeType: 'application/pdf',
+  buffer: Buffer.from(
+    '%PDF-1.4\n1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj 2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj 3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 300 400]>>endobj\ntrailer<</Root 1 0 R>>',
+  ),
+})
+const picture = (name: string): File => ({
+  name,
+  mimeType: 'image/png',
+  buffer: Buffer.from(
+    'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
+    'base64',
+  ),
+})
 const choose = async (page: Page, button: string, ...files: File[]) => {
   const chooser = page.waitForEvent('filechooser')
   await page.getByRole('button', { name: button, exact: true }).last().click()
@@ -78,7 +91,9 @@ test('a file of one’s own opens again without a network, and is shared until t
 
   await goTo(me, '我分享的')
   await tap(me, '方案.pdf')
-  await top(me).locator('.figures', { hasText: /1\s*已读\s*0\s*未读/ }).waitFor()
+  await top(me)
+    .locator('.figures', { hasText: /1\s*已读\s*0\s*未读/ })
+    .waitFor()
   await press(me, '关闭分享')
   await isGone(me, '方案.pdf')
   await goTo(reader, '分享我的')
@@ -87,18 +102,32 @@ test('a file of one’s own opens again without a network, and is shared until t
 
 /** One whose styles would cover the whole app. */
 const letter = (name: string): File => {
-  const part = (type: string, body: string) => strToU8(`<w:${type} xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main">${body}</w:${type}>`)
+  const part = (type: string, body: string) =>
+    strToU8(`<w:${type} xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main">${body}</w:${type}>`)
   const relations = (...all: [type: string, target: string][]) =>
-    strToU8(`<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships">${all.map(([type, target], at) => `<Relationship Id="r${at}" Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/${type}" Target="${target}"/>`).join('')}</Relationships>`)
-  const covering = '000} body::after, :host, p { content: &quot;&quot;; position: fixed !important; inset: 0 !important; z-index: 9999; background: red; height: 100vh'
+    strToU8(
+      `<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships">${all.map(([type, target], at) => `<Relationship Id="r${at}" Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/${type}" Target="${target}"/>`).join('')}</Relationships>`,
+    )
+  const covering =
+    '000} body::after, :host, p { content: &quot;&quot;; position: fixed !important; inset: 0 !important; z-index: 9999; background: red; height: 100vh'
   const files = {
     '[Content_Types].xml': strToU8('<Types xmlns="http://schemas.openxmlformats.org/package/2006/content-types"/>'),
     '_rels/.rels': relations(['officeDocument', 'word/document.xml']),
     'word/_rels/document.xml.rels': relations(['styles', 'styles.xml']),
-    'word/styles.xml': part('styles', `<w:style w:type="paragraph" w:styleId="a"><w:name w:val="a"/><w:rPr><w:color w:val="${covering}"/></w:rPr></w:style>`),
-    'word/document.xml': part('document', '<w:body><w:p><w:pPr><w:pStyle w:val="a"/></w:pPr><w:r><w:t>演出通知</w:t></w:r></w:p></w:body>'),
+    'word/styles.xml': part(
+      'styles',
+      `<w:style w:type="paragraph" w:styleId="a"><w:name w:val="a"/><w:rPr><w:color w:val="${covering}"/></w:rPr></w:style>`,
+    ),
+    'word/document.xml': part(
+      'document',
+      '<w:body><w:p><w:pPr><w:pStyle w:val="a"/></w:pPr><w:r><w:t>演出通知</w:t></w:r></w:p></w:body>',
+    ),
   }
-  return { name, mimeType: 'application/vnd.openxmlformats-officedocument.wordprocessingml.document', buffer: Buffer.from(zipSync(files)) }
+  return {
+    name,
+    mimeType: 'application/vnd.openxmlformats-officedocument.wordprocessingml.document',
+    buffer: Buffer.from(zipSync(files)),
+  }
 }
 
 test('papers open under any name, a Word file keeps to its page, and nobody loses by the back key what has arrived', async () => {
@@ -115,7 +144,10 @@ test('papers open under any name, a Word file keeps to its page, and nobody lose
   await bring(me, letter('通知.docx'))
   await tap(me, '通知.docx')
   await top(me).getByText('演出通知').waitFor()
-  const covered = await me.evaluate(() => [getComputedStyle(document.body, '::after').content, document.elementFromPoint(195, 20)!.closest('.document-pages')])
+  const covered = await me.evaluate(() => [
+    getComputedStyle(document.body, '::after').content,
+    document.elementFromPoint(195, 20)!.closest('.document-pages'),
+  ])
   expect(covered).toEqual(['none', null])
   await top(me).getByRole('button', { name: '用其他应用打开' }).click({ trial: true })
   await me.goBack()
@@ -180,14 +212,18 @@ test('a shared space and an album belong to their members, who remove only what 
   await me.getByRole('dialog').locator('.tile-remove').nth(2).waitFor()
   await me.goBack()
   await me.getByRole('menuitem', { name: '继续提交' }).click()
-  await top(me).getByText(/上传了3张图片/).waitFor()
+  await top(me)
+    .getByText(/上传了3张图片/)
+    .waitFor()
   await press(me, '选择图片')
   await press(me, '删除')
   await says(me, '请先选择需要删除的图片')
   await top(me).getByRole('checkbox').first().click()
   await press(me, '删除')
   await says(me, '删除成功')
-  await top(me).getByText(/上传了2张图片/).waitFor()
+  await top(me)
+    .getByText(/上传了2张图片/)
+    .waitFor()
   await me.goBack()
   await top(me).getByRole('button', { name: '选择图片' }).waitFor()
   await me.goBack()

@@ -24,7 +24,8 @@ const equip = () => {
     const [path, method] = [String(to), (how?.method ?? 'GET').toUpperCase()]
     if (!path.includes('/api/')) return ask(to, how)
     if (isAway) return new Response('<h1>502 Bad Gateway</h1>', { status: 502 })
-    if (method !== 'GET' && !/clock\/check|token\/refresh|im\/login/.test(path)) throw new TypeError('nothing is written here')
+    if (method !== 'GET' && !/clock\/check|token\/refresh|im\/login/.test(path))
+      throw new TypeError('nothing is written here')
     waiting++
     return ask(to, how).finally(() => waiting--)
   }
@@ -41,7 +42,9 @@ const equip = () => {
     })
   const top = () => [...document.querySelectorAll<HTMLElement>('.page:not(.covered)')].at(-1)
   const linesOf = (page?: HTMLElement) => {
-    const typed = [...(page?.querySelectorAll<HTMLInputElement>('input, textarea') ?? [])].map(field => (field.type === 'checkbox' ? `${field.checked}` : field.value))
+    const typed = [...(page?.querySelectorAll<HTMLInputElement>('input, textarea') ?? [])].map(field =>
+      field.type === 'checkbox' ? `${field.checked}` : field.value,
+    )
     return [...(page?.innerText ?? '').split('\n'), ...typed].map(line => line.trim()).filter(Boolean)
   }
   /** Nothing is asked any more, and the page has stood still for so many ms. */
@@ -50,7 +53,8 @@ const equip = () => {
     let [last, since] = ['', 0]
     while (performance.now() < end) {
       const lines = linesOf(top())
-      const isComing = waiting > 0 || lines.includes('加载中...') || !!document.querySelector('.loading, .page-waits, .spinner')
+      const isComing =
+        waiting > 0 || lines.includes('加载中...') || !!document.querySelector('.loading, .page-waits, .spinner')
       const now = `${lines} ${top()?.querySelectorAll('*').length} ${isComing}`
       if (now !== last) [last, since] = [now, performance.now()]
       else if (performance.now() - since > (isComing ? 5000 : patience)) break
@@ -61,7 +65,11 @@ const equip = () => {
   const equipped: Equipped = {
     async visit(path, query, patience, away = false) {
       const { at, launch } = history.state
-      history.pushState({ at: at + 1, launch, page: Math.floor(Math.random() * 1e9), path, query: JSON.stringify(query) }, '', path)
+      history.pushState(
+        { at: at + 1, launch, page: Math.floor(Math.random() * 1e9), path, query: JSON.stringify(query) },
+        '',
+        path,
+      )
       await moved(() => history.back())
       isAway = away
       await moved(() => history.forward())
@@ -70,7 +78,9 @@ const equip = () => {
     },
     async again(patience) {
       isAway = false
-      const buttons = [...top()!.querySelectorAll('button')].filter(({ innerText }) => /^(加载失败，点击重试|加载错误\s重试|刷新)$/.test(innerText.trim()))
+      const buttons = [...top()!.querySelectorAll('button')].filter(({ innerText }) =>
+        /^(加载失败，点击重试|加载错误\s重试|刷新)$/.test(innerText.trim()),
+      )
       if (!buttons.length) return
       for (const button of buttons) button.click()
       await sleep(50)
@@ -102,8 +112,10 @@ const equippedPhone = async (zone?: string) => {
   await start()
   const user = {
     errors,
-    visit: (...given: Parameters<Equipped['visit']>) => page.evaluate(given => (window as unknown as Window).equipped.visit(...given), given),
-    again: (patience: number) => page.evaluate(patience => (window as unknown as Window).equipped.again(patience), patience),
+    visit: (...given: Parameters<Equipped['visit']>) =>
+      page.evaluate(given => (window as unknown as Window).equipped.visit(...given), given),
+    again: (patience: number) =>
+      page.evaluate(patience => (window as unknown as Window).equipped.again(patience), patience),
     async leave() {
       await page.evaluate(() => (window as unknown as Window).equipped.leave())
       // Some pages lead on by themselves.
@@ -116,20 +128,39 @@ const equippedPhone = async (zone?: string) => {
 test('each page reads the same in another time zone, and says so when the office can’t be read', async () => {
   const page = await as(account)
   state = await page.context().storageState()
-  const kept = (name: string) => JSON.parse(state.origins[0].localStorage.find(entry => entry.name === `office.${name}`)!.value)
+  const kept = (name: string) =>
+    JSON.parse(state.origins[0].localStorage.find(entry => entry.name === `office.${name}`)!.value)
   const [token, organization] = [kept('token'), kept('OrganizingId')]
   await page.context().close()
   const get = async (path: string, query = {}) => {
-    const asked = new URLSearchParams({ projectId: '1', organizationId: organization, pageNumber: '1', page: '1', pageSize: '10', ...query })
-    return (await fetch(`${office()}/api/v1/${path}?${asked}`, { headers: { authorization: `Bearer ${token}`, id: organization } })).json()
+    const asked = new URLSearchParams({
+      projectId: '1',
+      organizationId: organization,
+      pageNumber: '1',
+      page: '1',
+      pageSize: '10',
+      ...query,
+    })
+    return (
+      await fetch(`${office()}/api/v1/${path}?${asked}`, {
+        headers: { authorization: `Bearer ${token}`, id: organization },
+      })
+    ).json()
   }
   const openings = openingsOf({ get, organization })
   expect(Object.keys(routes).filter(path => !openings.has(path))).toEqual([])
   const only = process.env.PAGES ?? ''
   const waiting = [...openings].filter(([path]) => new RegExp(only).test(path))
 
-  const missing = (lines: string[], from: Reading) => lines.filter(line => !from.lines.includes(line)).slice(0, 4).join(' | ')
-  const withoutDigits = ({ lines, ...reading }: Reading): Reading => ({ ...reading, lines: lines.map(line => line.replace(/\d+/g, '#')) })
+  const missing = (lines: string[], from: Reading) =>
+    lines
+      .filter(line => !from.lines.includes(line))
+      .slice(0, 4)
+      .join(' | ')
+  const withoutDigits = ({ lines, ...reading }: Reading): Reading => ({
+    ...reading,
+    lines: lines.map(line => line.replace(/\d+/g, '#')),
+  })
   /** What the second says otherwise than the first. */
   const compare = (how: string, ours: Reading, other: Reading) => {
     const [more, less] = [missing(other.lines, ours), missing(ours.lines, other)]
@@ -141,7 +172,11 @@ test('each page reads the same in another time zone, and says so when the office
     const [here, far, cut] = users
     let before: Reading | undefined
     const look = async (path: string, query: object, patience: number) => {
-      const read = await Promise.all([here.visit(path, query, patience), far.visit(path, query, patience), cut.visit(path, query, patience, true)])
+      const read = await Promise.all([
+        here.visit(path, query, patience),
+        far.visit(path, query, patience),
+        cut.visit(path, query, patience, true),
+      ])
       // Figures that change from one reading to the next, as of devices, say nothing.
       const isMoving = before?.route === path && compare('', before, read[0]).length > 0
       const as = (reading: Reading) => (isMoving ? withoutDigits(reading) : reading)
@@ -157,7 +192,7 @@ test('each page reads the same in another time zone, and says so when the office
       await Promise.all(users.map(({ leave }) => leave()))
       return said
     }
-    for (let next; (next = waiting.shift()); ) {
+    for (let next; (next = waiting.shift());) {
       const [path, opening] = next
       if (typeof opening === 'string') continue
       const query = await opening()

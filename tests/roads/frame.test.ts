@@ -5,7 +5,8 @@ import { logIn, phones, top } from '../phone'
 // Each test has an account of its own: a second phone would end the first.
 const { as, phone } = phones({ worker: true, moving: true })
 
-const tab = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).and(page.locator('.tab-bar button'))
+const tab = (page: Page, name: string) =>
+  page.getByRole('button', { name, exact: true }).and(page.locator('.tab-bar button'))
 const settings = async (page: Page) => {
   await tab(page, '个人中心').click()
   await page.getByText('设置', { exact: true }).click()
@@ -66,7 +67,10 @@ test('an app that is older than the office goes on at the page whose code is gon
   await page.route(gone, route => route.fulfill({ status: 404 }))
   await page.route(/:\d+\/$/, async route => {
     const reply = await route.fetch()
-    await route.fulfill({ response: reply, body: (await reply.text()).replace(/\/assets\/index-[^"]+\.js/, '/assets/index-newer.js') })
+    await route.fulfill({
+      response: reply,
+      body: (await reply.text()).replace(/\/assets\/index-[^"]+\.js/, '/assets/index-newer.js'),
+    })
   })
   const reloaded = page.waitForEvent('load')
   const missed = page.waitForResponse(/SettingsPage/)
@@ -86,7 +90,8 @@ test('a part of a page whose code is gone comes after a reload, pictures with th
   await tab(page, '工作台').click()
   await page.getByText('打卡', { exact: true }).click()
   await top(page).getByRole('tab', { name: '统计' }).waitFor()
-  const broken = () => page.evaluate(() => [...document.images].filter(it => it.src && it.complete && !it.naturalWidth).length)
+  const broken = () =>
+    page.evaluate(() => [...document.images].filter(it => it.src && it.complete && !it.naturalWidth).length)
   await expect.poll(broken).toBeGreaterThan(2)
   await page.unroute(pictures)
   await page.context().setOffline(true)
@@ -163,7 +168,12 @@ test('who turns back from the login of an ended session is asked again; after a 
   const page = await as('13900000019')
   await tab(page, '个人中心').click()
   // Another device of this user ends the session.
-  await page.evaluate(() => fetch('/api/v1/wx/quit/login', { method: 'PUT', headers: { Authorization: `Bearer ${JSON.parse(localStorage.getItem('office.token')!)}` } }))
+  await page.evaluate(() =>
+    fetch('/api/v1/wx/quit/login', {
+      method: 'PUT',
+      headers: { Authorization: `Bearer ${JSON.parse(localStorage.getItem('office.token')!)}` },
+    }),
+  )
   const form = page.getByRole('tab', { name: '账号密码' })
   await tab(page, '通讯录').click()
   await form.waitFor()
@@ -209,7 +219,11 @@ const tapQuickly = async (page: Page, what: Locator, pause: number, times = 2) =
   for (let at = 0; at < times; at++) {
     await page.waitForTimeout(at && pause)
     const timestamp = start + (at * pause) / 1000
-    await thumb.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [{ x: x + width / 2, y: y + height / 2 }], timestamp })
+    await thumb.send('Input.dispatchTouchEvent', {
+      type: 'touchStart',
+      touchPoints: [{ x: x + width / 2, y: y + height / 2 }],
+      timestamp,
+    })
     await thumb.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [], timestamp: timestamp + 0.02 })
   }
 }
@@ -269,7 +283,9 @@ test('a page that is opened while the browser is still going back is the one tha
 test('a form that was sent never opens again by itself, however early the phone loads its page anew', async () => {
   const page = await as('13900000021')
   await page.goto('/subpkgApprove/pages/report/report')
-  await top(page).getByRole('button', { name: /^自主汇报/ }).click()
+  await top(page)
+    .getByRole('button', { name: /^自主汇报/ })
+    .click()
   await top(page).getByRole('button', { name: '选择汇报给' }).click()
   await top(page).getByText('陈立远').first().click()
   await top(page).getByRole('button', { name: '确认选择' }).click()

@@ -39,7 +39,10 @@ const people = async (page: Page, label: string, ...names: string[]) => {
 
 /** The scanner reads a picture of the album. */
 const show = async (page: Page, picture: Buffer) => {
-  const [album] = await Promise.all([page.waitForEvent('filechooser'), page.getByRole('button', { name: '相册' }).click()])
+  const [album] = await Promise.all([
+    page.waitForEvent('filechooser'),
+    page.getByRole('button', { name: '相册' }).click(),
+  ])
   await album.setFiles({ name: '标签.png', mimeType: 'image/png', buffer: picture })
 }
 const scan = async (page: Page, picture: Buffer) => {
@@ -49,7 +52,8 @@ const scan = async (page: Page, picture: Buffer) => {
 const checkIn = async (page: Page, items: number) => {
   await tap(page, '巡更打卡')
   await top(page).getByRole('radio', { name: '正常' }).first().click()
-  for (let at = 0; at < items; at++) await top(page).getByRole('radiogroup').nth(at).getByRole('radio', { name: '正常' }).click()
+  for (let at = 0; at < items; at++)
+    await top(page).getByRole('radiogroup').nth(at).getByRole('radio', { name: '正常' }).click()
   await tap(page, '日期')
   await confirm(page)
   await press(page, '提交')
@@ -61,18 +65,30 @@ const labels: Record<string, Buffer> = {}
 test('a patrol is prepared: points with their labels, a route, a task', async () => {
   const me = await as(manager)
   await goTo(me, '巡检管理', '点位管理')
-  for (const [name, items] of [['天台', '护栏\n避雷针'], ['配电间', '电表'], ['后门', '']]) {
+  for (const [name, items] of [
+    ['天台', '护栏\n避雷针'],
+    ['配电间', '电表'],
+    ['后门', ''],
+  ]) {
     await press(me, '添加点位')
     await press(me, '添加点位')
     await says(me, '请输入点位名称')
     await top(me).getByLabel('点位名称').fill(name)
     await top(me).getByLabel('检查事项').fill(items)
     await press(me, '添加点位')
-    await row(me, name).or(top(me).locator('.point-row', { hasText: name })).waitFor()
+    await row(me, name)
+      .or(top(me).locator('.point-row', { hasText: name }))
+      .waitFor()
   }
   const names = ['天台', '配电间', '后门']
-  for (const name of names) await top(me).getByRole('checkbox', { name: `选择${name}` }).click()
-  me.on('download', async file => (labels[file.suggestedFilename().replace('.png', '')] = readFileSync(await file.path())))
+  for (const name of names)
+    await top(me)
+      .getByRole('checkbox', { name: `选择${name}` })
+      .click()
+  me.on(
+    'download',
+    async file => (labels[file.suggestedFilename().replace('.png', '')] = readFileSync(await file.path())),
+  )
   await press(me, '下载点位码(3)')
   await says(me, '保存相册成功')
   await expect.poll(() => Object.keys(labels).sort()).toEqual([...names].sort())
@@ -95,7 +111,12 @@ test('a patrol is prepared: points with their labels, a route, a task', async ()
   await top(me).getByLabel('任务名称').fill('夜巡')
   await top(me).getByLabel('巡更次数(次)').fill('3')
   await top(me).getByLabel('间隔时长').fill('0')
-  for (const [label, option] of [['打卡方式', '位置'], ['打卡类型', '自由'], ['线路选择', '夜间路线']]) await choose(me, label, option)
+  for (const [label, option] of [
+    ['打卡方式', '位置'],
+    ['打卡类型', '自由'],
+    ['线路选择', '夜间路线'],
+  ])
+    await choose(me, label, option)
   for (const label of ['开始日期', '结束日期']) {
     await tap(me, label)
     await confirm(me)
@@ -103,7 +124,13 @@ test('a patrol is prepared: points with their labels, a route, a task', async ()
   // Around the clock, whenever this runs.
   for (const label of ['开始时间', '结束时间']) {
     await tap(me, label)
-    for (const at of [0, 1]) await me.getByRole('dialog').locator('.van-picker-column').nth(at).getByText('00', { exact: true }).dispatchEvent('click')
+    for (const at of [0, 1])
+      await me
+        .getByRole('dialog')
+        .locator('.van-picker-column')
+        .nth(at)
+        .getByText('00', { exact: true })
+        .dispatchEvent('click')
     await confirm(me)
   }
   await people(me, '巡检人员', '周子昂', '何雨桐')
@@ -187,7 +214,17 @@ test('a fault keeps its point closed until its repairer has mended it', async ()
   await top(two).getByLabel('作业工时').fill('2.5')
   await top(two).getByLabel('故障维修内容').fill('换了电表')
   const [photo] = await Promise.all([two.waitForEvent('filechooser'), press(two, '添加图片')])
-  const whole = await sharp({ create: { width: 4000, height: 3000, channels: 3, background: '#fff', noise: { type: 'gaussian', mean: 128, sigma: 30 } } }).jpeg().toBuffer()
+  const whole = await sharp({
+    create: {
+      width: 4000,
+      height: 3000,
+      channels: 3,
+      background: '#fff',
+      noise: { type: 'gaussian', mean: 128, sigma: 30 },
+    },
+  })
+    .jpeg()
+    .toBuffer()
   const sending = two.waitForResponse(/attachment\/upload/)
   await photo.setFiles({ name: '电表.jpg', mimeType: 'image/jpeg', buffer: whole })
   const { data: sent } = await (await sending).json()
@@ -209,9 +246,17 @@ test('in a cellar check-ins wait on the phone, and go out by themselves', async 
   await goTo(me, '巡检', '夜巡')
   await row(me, '天台').waitFor()
   // All that the walk needs is there by then.
-  await expect.poll(() => me.evaluate(async () => (await (await caches.open('app')).keys()).some(({ url }) => url.endsWith('.wasm')))).toBe(true)
+  await expect
+    .poll(() =>
+      me.evaluate(async () => (await (await caches.open('app')).keys()).some(({ url }) => url.endsWith('.wasm'))),
+    )
+    .toBe(true)
   await me.context().setOffline(true)
-  for (const [name, items] of [['天台', 2], ['配电间', 1], ['后门', 0]] as const) {
+  for (const [name, items] of [
+    ['天台', 2],
+    ['配电间', 1],
+    ['后门', 0],
+  ] as const) {
     await scan(me, labels[name])
     await checkIn(me, items)
     await says(me, '已保存，联网后自动提交')

@@ -27,8 +27,21 @@ interface File {
   mimeType: string
   buffer: Buffer
 }
-const cover: File = { name: '封面.png', mimeType: 'image/png', buffer: Buffer.from('iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==', 'base64') }
-const paper: File = { name: '读本.pdf', mimeType: 'application/pdf', buffer: Buffer.from('%PDF-1.4\n1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj 2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj 3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 300 400]>>endobj\ntrailer<</Root 1 0 R>>') }
+const cover: File = {
+  name: '封面.png',
+  mimeType: 'image/png',
+  buffer: Buffer.from(
+    'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
+    'base64',
+  ),
+}
+const paper: File = {
+  name: '读本.pdf',
+  mimeType: 'application/pdf',
+  buffer: Buffer.from(
+    '%PDF-1.4\n1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj 2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj 3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 300 400]>>endobj\ntrailer<</Root 1 0 R>>',
+  ),
+}
 /** Like a phone's own recording, it doesn't tell its length. */
 const record = async (page: Page, seconds: number): Promise<File> => {
   const bytes = await page.evaluate(async ms => {
@@ -68,7 +81,10 @@ test('a course is built and published, learned through a cut network, and follow
   const [boss, pupil] = [await as(manager), await as(learner)]
 
   await goTo(boss, '课程管理', '学习资源')
-  for (const [name, type, add, file] of [['安全读本', '图文', '上传文件', paper], ['安全影片', '视频', '添加视频', await record(boss, 4)]] as const) {
+  for (const [name, type, add, file] of [
+    ['安全读本', '图文', '上传文件', paper],
+    ['安全影片', '视频', '添加视频', await record(boss, 4)],
+  ] as const) {
     await press(boss, '新增')
     await answer(boss, '保存', '资源名称不能为空')
     await top(boss).getByLabel('资源名称').fill(name)
@@ -78,7 +94,9 @@ test('a course is built and published, learned through a cut network, and follow
     await answer(boss, '保存', '资源附件不能为空')
     await attach(boss, add, file)
     await press(boss, '保存')
-    await top(boss).getByRole('button', { name: new RegExp(name) }).waitFor()
+    await top(boss)
+      .getByRole('button', { name: new RegExp(name) })
+      .waitFor()
   }
 
   await goTo(boss, '课程管理', '组建课程')
@@ -86,12 +104,17 @@ test('a course is built and published, learned through a cut network, and follow
   await top(boss).getByLabel('课程名称').fill('安全第一课')
   await attach(boss, '添加图片', cover)
   await press(boss, '下一步')
-  for (const [at, resource] of [['1', '安全读本'], ['2', '安全影片']]) {
+  for (const [at, resource] of [
+    ['1', '安全读本'],
+    ['2', '安全影片'],
+  ]) {
     await press(boss, '章节创建')
     await top(boss).getByLabel('课程章节序列').fill('1')
     await top(boss).getByLabel('课程小节序列').fill(at)
     await answer(boss, '保存', '课程资源不能为空')
-    await top(boss).getByRole('radio', { name: new RegExp(resource) }).click()
+    await top(boss)
+      .getByRole('radio', { name: new RegExp(resource) })
+      .click()
     await press(boss, '保存')
     await top(boss).getByText(`${resource} · `).waitFor()
   }
@@ -109,21 +132,31 @@ test('a course is built and published, learned through a cut network, and follow
   await press(boss, /^开始时间/)
   await sheet(boss).getByRole('button', { name: '确定' }).click()
   await press(boss, /^结束时间/)
-  await sheet(boss).locator('.van-picker-column').first().getByText(String(new Date().getFullYear() + 1)).dispatchEvent('click')
+  await sheet(boss)
+    .locator('.van-picker-column')
+    .first()
+    .getByText(String(new Date().getFullYear() + 1))
+    .dispatchEvent('click')
   await sheet(boss).getByRole('button', { name: '确定' }).click()
   await press(boss, '选择培训人员')
   await top(boss).getByRole('checkbox', { name: learnerName }).click()
   await press(boss, '提交')
   await press(boss, '保存')
-  await top(boss).getByRole('button', { name: /^安全月 进行中/ }).waitFor()
+  await top(boss)
+    .getByRole('button', { name: /^安全月 进行中/ })
+    .waitFor()
 
   await goTo(pupil, '课程学习')
   await press(pupil, /^安全月/)
   await press(pupil, /^安全第一课/)
-  await sheet(pupil).getByRole('button', { name: /安全读本/ }).click()
+  await sheet(pupil)
+    .getByRole('button', { name: /安全读本/ })
+    .click()
   await top(pupil).locator('canvas').waitFor()
   await pupil.goBack()
-  await sheet(pupil).getByRole('button', { name: /安全影片/ }).click()
+  await sheet(pupil)
+    .getByRole('button', { name: /安全影片/ })
+    .click()
   await shows(pupil, '当前正在播放 安全影片')
   const film = top(pupil).locator('video')
   // It has all come, and then the network goes.
@@ -135,7 +168,9 @@ test('a course is built and published, learned through a cut network, and follow
     await goTo(boss, '课程管理', '组织培训')
     await press(boss, '安全月的统计')
     await top(boss).getByText(learnerName).waitFor()
-    return expect.poll(() => top(boss).locator('.learner-rows').innerText()).toBe(`${learnerName}\n舞台技术组\n${figures}`)
+    return expect
+      .poll(() => top(boss).locator('.learner-rows').innerText())
+      .toBe(`${learnerName}\n舞台技术组\n${figures}`)
   }
   await progress('1\n1\n50%')
   await pupil.context().setOffline(false)
@@ -149,7 +184,13 @@ test('a course is built and published, learned through a cut network, and follow
   await boss.route('**/trainings/admin?*', async route => {
     const response = await route.fetch()
     const reply = await response.json()
-    await route.fulfill({ response, json: { ...reply, data: { ...reply.data, records: reply.data.records.map((it: object) => ({ ...it, status: 2 })) } } })
+    await route.fulfill({
+      response,
+      json: {
+        ...reply,
+        data: { ...reply.data, records: reply.data.records.map((it: object) => ({ ...it, status: 2 })) },
+      },
+    })
   })
   await goTo(boss, '课程管理', '组织培训')
   const mark = top(boss).getByText('已结束').first()

@@ -67,7 +67,12 @@ test('an ended session leads to the login and back to where the user was', async
   await page.getByText('隐私政策').waitFor()
   // Another device of this user ends the session.
   const end = async () => {
-    await page.evaluate(() => fetch('/api/v1/wx/quit/login', { method: 'PUT', headers: { Authorization: `Bearer ${JSON.parse(localStorage.getItem('office.token')!)}` } }))
+    await page.evaluate(() =>
+      fetch('/api/v1/wx/quit/login', {
+        method: 'PUT',
+        headers: { Authorization: `Bearer ${JSON.parse(localStorage.getItem('office.token')!)}` },
+      }),
+    )
     await page.getByRole('button', { name: '返回' }).click()
     await page.getByText('登录过期，请重新登录').first().waitFor()
     await page.getByRole('tab', { name: '账号密码' }).waitFor()
@@ -105,7 +110,9 @@ test('whoever logs out finds the form, in other windows and after a restart, too
 
 test('whoever has left the company is told so, and nothing of theirs stays', async () => {
   const page = await as('13900000008')
-  await page.route('**/api/v1/user/person*', route => route.fulfill({ json: { code: 10014, msg: '您已离职', data: null } }))
+  await page.route('**/api/v1/user/person*', route =>
+    route.fulfill({ json: { code: 10014, msg: '您已离职', data: null } }),
+  )
   await page.getByRole('button', { name: '个人中心' }).click()
   await page.getByText('设置', { exact: true }).click()
   await page.getByText('您已离职请重新登录').waitFor()

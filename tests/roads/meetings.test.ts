@@ -11,7 +11,8 @@ const says = (page: Page, text: string) => page.getByRole('alert').getByText(tex
 const sheet = (page: Page) => page.getByRole('dialog').last()
 const confirm = (page: Page) => sheet(page).getByRole('button', { name: '确定', exact: true }).click()
 const action = (page: Page, name: string) => page.getByRole('menuitem', { name, exact: true }).click()
-const turnTo = (page: Page, wheel: number, text: string) => sheet(page).locator('.van-picker-column').nth(wheel).getByText(text, { exact: true }).click()
+const turnTo = (page: Page, wheel: number, text: string) =>
+  sheet(page).locator('.van-picker-column').nth(wheel).getByText(text, { exact: true }).click()
 
 const nextYear = new Date().getFullYear() + 1
 /** Ticks people in the picker that is open, searching for each. */
@@ -61,7 +62,12 @@ test('two want the same room: who is approved has it, the other reads why not', 
   await press(manager, '创建会议室')
   await press(manager, '完成')
   await says(manager, '请输入会议室名称')
-  for (const [label, text] of [['会议室名称', '道具间'], ['容纳人数', '6'], ['所在位置', '地下一层']]) await top(manager).getByLabel(label).fill(text)
+  for (const [label, text] of [
+    ['会议室名称', '道具间'],
+    ['容纳人数', '6'],
+    ['所在位置', '地下一层'],
+  ])
+    await top(manager).getByLabel(label).fill(text)
   await row(manager, '设备').click()
   await sheet(manager).getByText('白板').click()
   await confirm(manager)

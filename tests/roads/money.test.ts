@@ -3,7 +3,13 @@ import type { Page } from 'playwright-core'
 import { logIn, phones, top } from '../phone'
 
 const { as, phone } = phones({ kept: true })
-const [leader, manager, keeper, colleague, writer] = ['13800000001', '13800000003', '13800000004', '13800000002', '13800000005']
+const [leader, manager, keeper, colleague, writer] = [
+  '13800000001',
+  '13800000003',
+  '13800000004',
+  '13800000002',
+  '13800000005',
+]
 const project = '小剧场灯光改造'
 
 const press = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true }).click()
@@ -19,7 +25,8 @@ const choose = async (page: Page, label: string, ...names: string[]) => {
   await top(page).getByRole('button', { name: label }).first().click()
   await pick(page, ...names)
 }
-const fill = (page: Page, label: string, text: string) => top(page).getByRole('textbox', { name: label }).last().fill(text)
+const fill = (page: Page, label: string, text: string) =>
+  top(page).getByRole('textbox', { name: label }).last().fill(text)
 const list = (page: Page, name: string) => page.goto(`/subpkgProject2/pages/${name}Management/${name}Management`)
 const tab = (page: Page, name: string) => top(page).getByRole('tab', { name }).click()
 /** What the newest row with this title offers, once the list is back. */
@@ -37,18 +44,32 @@ const answer = async (page: Page, button: string, text: string) => {
   await says(page, text)
 }
 const paper = { name: '合同首页.PDF', mimeType: 'application/pdf', buffer: Buffer.from('%PDF-1.4') }
-const photo = { name: 'IMG_1.png', mimeType: 'image/png', buffer: Buffer.from('iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNkYPhfDwAChwGA60e6kgAAAABJRU5ErkJggg==', 'base64') }
+const photo = {
+  name: 'IMG_1.png',
+  mimeType: 'image/png',
+  buffer: Buffer.from(
+    'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNkYPhfDwAChwGA60e6kgAAAABJRU5ErkJggg==',
+    'base64',
+  ),
+}
 const upload = async (page: Page, ...files: (typeof paper)[]) => {
   const chooser = page.waitForEvent('filechooser')
   await press(page, '上传文件')
   await (await chooser).setFiles(files)
-  await top(page).getByRole('button', { name: '重命名' }).nth(files.length - 1).waitFor()
+  await top(page)
+    .getByRole('button', { name: '重命名' })
+    .nth(files.length - 1)
+    .waitFor()
 }
 const call = (page: Page, method: string, path: string, body?: object) =>
   page.evaluate(
     async ([method, path, body]) => {
       const stored = (key: string) => JSON.parse(localStorage.getItem(`office.${key}`)!)
-      const headers = { 'content-type': 'application/json', authorization: `Bearer ${stored('token')}`, id: String(stored('OrganizingId')) }
+      const headers = {
+        'content-type': 'application/json',
+        authorization: `Bearer ${stored('token')}`,
+        id: String(stored('OrganizingId')),
+      }
       return (await fetch(`/api/v1/pm/${path}`, { method, headers, body })).json()
     },
     [method, path, body && JSON.stringify(body)] as const,
@@ -58,10 +79,23 @@ test('money is planned along the stages of a project, changed, compared and repo
   const [boss, planner, tech, other] = await Promise.all([as(leader), as(keeper), as(manager), as(colleague)])
   const [{ id: pmProjectId }] = (await call(tech, 'GET', `project/list?pmProjectName=${project}`)).data.records
   const day = (offset: number) => Math.floor(Date.now() / 86_400_000 + offset) * 86_400_000
-  const progressDetails = ['拆旧', '布线', '调试'].map((name, at) => ({ title: name, name, projectStage: 30 * (at + 1), description: name, startDate: day(at * 5 + 12), endDate: day(at * 5 + 16), isMilestone: 0 }))
+  const progressDetails = ['拆旧', '布线', '调试'].map((name, at) => ({
+    title: name,
+    name,
+    projectStage: 30 * (at + 1),
+    description: name,
+    startDate: day(at * 5 + 12),
+    endDate: day(at * 5 + 16),
+    isMilestone: 0,
+  }))
   expect((await call(tech, 'POST', 'progress', { pmProjectId, progressDetails })).msg).toBe('提交成功')
   const [baseline] = (await call(boss, 'GET', 'progress/list')).data.records
-  expect(await call(boss, 'PUT', 'progress/create/audit:pass', { pmAuditObjectId: baseline.id, pmAuditProcessId: baseline.auditProcess.id })).toMatchObject({ code: 0 })
+  expect(
+    await call(boss, 'PUT', 'progress/create/audit:pass', {
+      pmAuditObjectId: baseline.id,
+      pmAuditProcessId: baseline.auditProcess.id,
+    }),
+  ).toMatchObject({ code: 0 })
 
   await list(other, 'Finance')
   await press(other, '基准填报')
@@ -79,7 +113,9 @@ test('money is planned along the stages of a project, changed, compared and repo
   await fill(planner, '项目资金', '123456789')
   await says(planner, '最多8位')
   await fill(planner, '项目资金', '52,000.50')
-  expect(await top(planner).getByRole('textbox', { name: '项目资金' }).last().inputValue(), 'pasted with a comma').toBe('52000.50')
+  expect(await top(planner).getByRole('textbox', { name: '项目资金' }).last().inputValue(), 'pasted with a comma').toBe(
+    '52000.50',
+  )
   await fill(planner, '项目资金', '52000.5')
   await top(planner).getByRole('button', { name: '财务基准上报' }).dblclick()
   await says(planner, '成功！')
@@ -103,7 +139,10 @@ test('money is planned along the stages of a project, changed, compared and repo
   await answer(boss, '同意', '同意成功！')
   await act(planner, '灯光预算', '财务基准变更')
   await press(planner, '历史版本')
-  await planner.getByRole('dialog').getByText(/^版本1/).click()
+  await planner
+    .getByRole('dialog')
+    .getByText(/^版本1/)
+    .click()
   await pick(planner)
   await top(planner).getByText('60000元').waitFor()
   await press(planner, '版本切换')
@@ -145,7 +184,12 @@ test('a contract is filed, passed and changed once at a time', async () => {
   await choose(page, '合同结束时间')
   await answer(page, '合同上报提交', '开始时间应小于结束时间！')
   await top(page).getByRole('button', { name: '合同结束时间' }).click()
-  await page.getByRole('dialog').locator('.van-picker-column').first().getByText(String(new Date().getFullYear() + 1)).dispatchEvent('click')
+  await page
+    .getByRole('dialog')
+    .locator('.van-picker-column')
+    .first()
+    .getByText(String(new Date().getFullYear() + 1))
+    .dispatchEvent('click')
   await pick(page)
   await answer(page, '合同上报提交', '请上传合同图片或合同文件！')
   await upload(page, paper, photo)
@@ -174,7 +218,10 @@ test('a contract is filed, passed and changed once at a time', async () => {
   await answer(boss, '同意', '同意成功！')
   await act(page, '灯具采购合同', '合同变更')
   await press(page, '历史版本')
-  await page.getByRole('dialog').getByText(/^版本1/).click()
+  await page
+    .getByRole('dialog')
+    .getByText(/^版本1/)
+    .click()
   await pick(page)
   await top(page).getByText('合同履行').waitFor()
   await press(page, '版本切换')
@@ -232,7 +279,14 @@ test('a day of performances is logged and counted', async () => {
   await press(page, '演出明细')
   await press(page, '明细创建')
   await answer(page, '明细添加', '业务运营类型不能为空')
-  for (const [label, text] of [['演出名称', '灯火'], ['演出主办单位', '海澜'], ['演出场次数', '1'], ['本场座位', '500'], ['本场观众人数', '约1,000人']]) await fill(page, label, text)
+  for (const [label, text] of [
+    ['演出名称', '灯火'],
+    ['演出主办单位', '海澜'],
+    ['演出场次数', '1'],
+    ['本场座位', '500'],
+    ['本场观众人数', '约1,000人'],
+  ])
+    await fill(page, label, text)
   await choose(page, '演出时间')
   await choose(page, '业务运营类型', '场地租赁')
   await choose(page, '演出类型', '话剧')

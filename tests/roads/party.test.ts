@@ -69,7 +69,9 @@ test('a form is designed, filled in by whom it names, and counted', async () => 
   await row(filler, '观影报名').getByText('未填').waitFor({ state: 'detached' })
 
   await top(me).getByRole('tab', { name: '统计' }).click()
-  await row(me, '观影报名').locator('.figures', { hasText: /1\s*已填写\s*1\s*提交结果\s*1\s*未填写/ }).waitFor()
+  await row(me, '观影报名')
+    .locator('.figures', { hasText: /1\s*已填写\s*1\s*提交结果\s*1\s*未填写/ })
+    .waitFor()
   await row(me, '观影报名').click()
   await tap(me, '周子昂')
   await row(me, '观影报名').click()

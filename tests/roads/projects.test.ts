@@ -21,7 +21,12 @@ const pick = async (page: Page, row: string | RegExp, option: string | RegExp) =
 /** The same day of another year. */
 const pickDay = async (page: Page, row: RegExp, year: string, at = 0) => {
   await top(page).getByRole('button', { name: row }).nth(at).click()
-  await page.getByRole('dialog').locator('.van-picker-column').first().getByText(year, { exact: true }).dispatchEvent('click')
+  await page
+    .getByRole('dialog')
+    .locator('.van-picker-column')
+    .first()
+    .getByText(year, { exact: true })
+    .dispatchEvent('click')
   await confirm(page)
   await page.getByRole('dialog').waitFor({ state: 'detached' })
   await top(page).getByRole('button', { name: row }).nth(at).getByText(year).waitFor()
@@ -90,7 +95,9 @@ test('a project is filed, decided, planned, reported on and compared', async () 
   await pass(leader)
   expect(await top(leader).getByText('剧场开放日').count()).toBe(1)
   // Whoever filed it has the list open and hears of it.
-  await top(one).getByRole('button', { name: /剧场开放日 审批通过/ }).waitFor()
+  await top(one)
+    .getByRole('button', { name: /剧场开放日 审批通过/ })
+    .waitFor()
 
   await open(other, 'schedule/scheduleFillIn?type=1')
   await pick(other, /^所属项目/, '剧场开放日')
@@ -100,7 +107,10 @@ test('a project is filed, decided, planned, reported on and compared', async () 
   await button(one, '基准创建').click()
   await pick(one, /^所属项目/, '剧场开放日')
   await button(one, '添加阶段').click()
-  for (const [at, from, until] of [[0, next, later], [1, next, later]] as const) {
+  for (const [at, from, until] of [
+    [0, next, later],
+    [1, next, later],
+  ] as const) {
     await pickDay(one, /^开始时间/, from, at)
     await pickDay(one, /^结束时间/, until, at)
   }
@@ -154,12 +164,16 @@ test('groups and documents of a project are declared, decided and added to', asy
   await button(one, '变更提交').click()
   await said(one, '当前数据暂无变更无需提交')
   await button(one, '添加小组').click()
-  await button(one, /^小组组长/).last().click()
+  await button(one, /^小组组长/)
+    .last()
+    .click()
   await said(one, '请先选择组员')
   await top(one).getByRole('textbox', { name: '小组名称' }).last().fill('接待组')
   await top(one).getByRole('textbox', { name: '小组职责' }).last().fill('引导观众')
   await pickPeople(one, button(one, '选择项目成员').last(), '林晓雯', '何雨桐')
-  await button(one, /^小组组长/).last().click()
+  await button(one, /^小组组长/)
+    .last()
+    .click()
   await choose(one, '林晓雯')
   await button(one, '变更提交').click()
   await said(one, '何雨桐已重复存在')
@@ -180,11 +194,20 @@ test('groups and documents of a project are declared, decided and added to', asy
   await button(one, '添加附件').click()
   await button(one, '上传文件').click()
   await said(one, '请先选择档案分类')
-  for (const [at, [type, name]] of [['会议纪要', '纪要.docx'], ['设计图纸', '图纸.docx']].entries()) {
+  for (const [at, [type, name]] of [
+    ['会议纪要', '纪要.docx'],
+    ['设计图纸', '图纸.docx'],
+  ].entries()) {
     await pick(one, /^文件类型/, type)
     const chooser = one.waitForEvent('filechooser')
     await button(one, '上传文件').click()
-    await (await chooser).setFiles({ name, mimeType: 'application/vnd.openxmlformats-officedocument.wordprocessingml.document', buffer: Buffer.from(name) })
+    await (
+      await chooser
+    ).setFiles({
+      name,
+      mimeType: 'application/vnd.openxmlformats-officedocument.wordprocessingml.document',
+      buffer: Buffer.from(name),
+    })
     await button(one, '重命名').nth(at).waitFor()
   }
   // Each keeps its type, until somebody mends it.
@@ -235,6 +258,9 @@ test('a filter takes the place of the keyword before it, and stays', async () =>
   await top(page).getByText('新年音乐会').waitFor({ state: 'detached' })
   // As long as the box waits with what was typed.
   await page.waitForTimeout(500)
-  expect(asked.slice(-2)).toEqual([['音乐', null], [null, '2']])
+  expect(asked.slice(-2)).toEqual([
+    ['音乐', null],
+    [null, '2'],
+  ])
   await expect.poll(() => top(page).getByPlaceholder('请输入关键词').inputValue()).toBe('')
 })

@@ -30,7 +30,9 @@ test('a report goes to somebody, who reads it, and its writer sees so', async ()
   await top(one).getByText('调试返听音箱').first().waitFor()
   expect(await top(one).getByText('调试返听音箱').count()).toBe(1)
   await top(one).getByText('调试返听音箱').click()
-  await top(one).getByText(/已阅读 · /).waitFor()
+  await top(one)
+    .getByText(/已阅读 · /)
+    .waitFor()
 })
 
 test('a late report stays one when the phone loads its page again', async () => {
@@ -38,7 +40,10 @@ test('a late report stays one when the phone loads its page again', async () => 
   await page.goto('/subpkgApprove/pages/report/report')
   await top(page).getByRole('button', { name: free }).click()
   await top(page).getByRole('button', { name: '汇报周期' }).click()
-  await page.getByText(/^补交 /).first().click()
+  await page
+    .getByText(/^补交 /)
+    .first()
+    .click()
   await page.getByRole('button', { name: '确定' }).click()
   await top(page).getByRole('textbox', { name: '汇报内容' }).fill('检修调音台')
   const late = await top(page).getByRole('button', { name: '汇报周期' }).innerText()
@@ -56,7 +61,10 @@ test('what was begun for a day that another phone has reported is not found in t
   const done = top(page).getByRole('textbox', { name: '汇报内容' })
   await open()
   await top(page).getByRole('button', { name: '汇报周期' }).click()
-  await page.getByText(/^补交 /).first().click()
+  await page
+    .getByText(/^补交 /)
+    .first()
+    .click()
   await page.getByRole('button', { name: '确定' }).click()
   await done.fill('挂灯')
   await page.goBack()
@@ -93,7 +101,9 @@ test('a late report is put right, even if another phone has done so meanwhile', 
   await write('装灯', /^补交 /)
   await top(page).getByRole('button', { name: '选择汇报给' }).click()
   await top(page).getByPlaceholder('搜索').fill('彭思远')
-  await top(page).getByRole('checkbox', { name: /彭思远/ }).click()
+  await top(page)
+    .getByRole('checkbox', { name: /彭思远/ })
+    .click()
   await top(page).getByRole('button', { name: '确认选择' }).click()
   const sent = page.waitForRequest(/report\/submit/)
   await submit()
@@ -103,9 +113,17 @@ test('a late report is put right, even if another phone has done so meanwhile', 
   await write('拆灯', /^已交 /)
   await page.evaluate(async body => {
     const stored = (key: string) => JSON.parse(localStorage.getItem(`office.${key}`)!)
-    const headers = { authorization: `Bearer ${stored('token')}`, id: String(stored('OrganizingId')), 'content-type': 'application/json' }
+    const headers = {
+      authorization: `Bearer ${stored('token')}`,
+      id: String(stored('OrganizingId')),
+      'content-type': 'application/json',
+    }
     const { data } = await (await fetch('/api/v1/report/list/me?pageSize=1&page=1', { headers })).json()
-    await fetch('/api/v1/report/submit', { method: 'POST', headers, body: JSON.stringify({ ...body, replaces: data.records[0].reports[0].id }) })
+    await fetch('/api/v1/report/submit', {
+      method: 'POST',
+      headers,
+      body: JSON.stringify({ ...body, replaces: data.records[0].reports[0].id }),
+    })
   }, body)
   await replace()
   await page.getByRole('alert').getByText('上一份汇报已不能替换，请重新提交').waitFor()
@@ -125,8 +143,12 @@ test('what the warehouse hands out is collected with the code on the phone', asy
   await admin.getByRole('button', { name: '确定' }).click()
   await top(admin).getByRole('button', { name: '选择分发人员' }).click()
   await top(admin).getByPlaceholder('搜索').fill('彭思远')
-  await top(admin).getByRole('checkbox', { name: /彭思远/ }).click()
-  await top(admin).getByRole('button', { name: /提交|确定/ }).click()
+  await top(admin)
+    .getByRole('checkbox', { name: /彭思远/ })
+    .click()
+  await top(admin)
+    .getByRole('button', { name: /提交|确定/ })
+    .click()
   await top(admin).getByText('彭思远').waitFor()
   await top(admin).getByRole('button', { name: '分发', exact: true }).click()
   await admin.getByRole('alert').getByText('分发成功').waitFor()
@@ -137,7 +159,9 @@ test('what the warehouse hands out is collected with the code on the phone', asy
   await member.getByRole('button', { name: '关闭' }).click()
   const code = await member.evaluate(async () => {
     const stored = (key: string) => JSON.parse(localStorage.getItem(`office.${key}`)!)
-    const reply = await fetch('/api/v1/material/distribute/list/owner?status=0', { headers: { authorization: `Bearer ${stored('token')}`, id: String(stored('OrganizingId')) } })
+    const reply = await fetch('/api/v1/material/distribute/list/owner?status=0', {
+      headers: { authorization: `Bearer ${stored('token')}`, id: String(stored('OrganizingId')) },
+    })
     return (await reply.json()).data.records[0].code as string
   })
   for (const says of ['核销成功', '该物资已核销']) {
@@ -173,11 +197,17 @@ test('what somebody else took meanwhile leaves the form', async () => {
   // Too late: the form says what is left.
   await top(page).getByRole('button', { name: '选择分发人员' }).click()
   await top(page).getByPlaceholder('搜索').fill('彭思远')
-  await top(page).getByRole('checkbox', { name: /彭思远/ }).click()
-  await top(page).getByRole('button', { name: /提交|确定/ }).click()
+  await top(page)
+    .getByRole('checkbox', { name: /彭思远/ })
+    .click()
+  await top(page)
+    .getByRole('button', { name: /提交|确定/ })
+    .click()
   await top(page).getByText('彭思远').waitFor()
   left['矿泉水'] = 3
-  await page.route(/material\/distribute/, route => route.fulfill({ json: { code: 1000, msg: '矿泉水库存不足', data: null } }))
+  await page.route(/material\/distribute/, route =>
+    route.fulfill({ json: { code: 1000, msg: '矿泉水库存不足', data: null } }),
+  )
   await top(page).getByRole('button', { name: '分发', exact: true }).click()
   await top(page).getByText('剩余库存: 3', { exact: true }).waitFor()
 })
@@ -191,7 +221,17 @@ test('who changes what a colleague has changed meanwhile sees it, and loses noth
   await page.evaluate(async () => {
     const stored = (key: string) => JSON.parse(localStorage.getItem(`office.${key}`)!)
     const ask = async (method: string, path: string, body?: object) =>
-      (await fetch(`/api/v1/material${path}`, { method, headers: { authorization: `Bearer ${stored('token')}`, id: String(stored('OrganizingId')), 'content-type': 'application/json' }, body: JSON.stringify(body) })).json()
+      (
+        await fetch(`/api/v1/material${path}`, {
+          method,
+          headers: {
+            authorization: `Bearer ${stored('token')}`,
+            id: String(stored('OrganizingId')),
+            'content-type': 'application/json',
+          },
+          body: JSON.stringify(body),
+        })
+      ).json()
     const [thing] = (await ask('GET', '/list?type=2&name=5号电池')).data.records
     await ask('PUT', `/${thing.id}`, { ...thing, price: '99.00', unit: '盒' })
   })
@@ -204,5 +244,10 @@ test('who changes what a colleague has changed meanwhile sees it, and loses noth
   await save()
   await price.waitFor({ state: 'detached' })
   await top(page).getByText('5号电池').first().click()
-  for (const [name, value] of [['价格(元)', '12.50'], ['品牌', '双鹿'], ['单位', '盒']]) expect(await top(page).getByRole('textbox', { name }).inputValue()).toBe(value)
+  for (const [name, value] of [
+    ['价格(元)', '12.50'],
+    ['品牌', '双鹿'],
+    ['单位', '盒'],
+  ])
+    expect(await top(page).getByRole('textbox', { name }).inputValue()).toBe(value)
 })

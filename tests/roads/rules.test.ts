@@ -9,7 +9,8 @@ const tap = (page: Page, name: string | RegExp) => top(page).getByRole('button',
 const press = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true }).click()
 const says = (page: Page, text: string) => page.getByRole('alert').getByText(text, { exact: true }).last().waitFor()
 const row = (page: Page, label: string) => top(page).getByRole('button', { name: new RegExp(`^${label}`) })
-const confirm = (page: Page, name = '确定') => page.getByRole('dialog').getByRole('button', { name, exact: true }).click()
+const confirm = (page: Page, name = '确定') =>
+  page.getByRole('dialog').getByRole('button', { name, exact: true }).click()
 
 /** Turns the wheels of an open time sheet; what stands out of sight is pressed there. */
 const pickTime = async (page: Page, time: string) => {
@@ -37,7 +38,12 @@ const place = async (page: Page) => {
   await press(page, '添加打卡位置')
   await confirm(page, '保存')
   await says(page, '纬度不能为空')
-  for (const [label, value] of [['经度', '121.48'], ['纬度', '31.23'], ['地点', '人民大道']]) await page.getByRole('dialog').getByLabel(label, { exact: true }).fill(value)
+  for (const [label, value] of [
+    ['经度', '121.48'],
+    ['纬度', '31.23'],
+    ['地点', '人民大道'],
+  ])
+    await page.getByRole('dialog').getByLabel(label, { exact: true }).fill(value)
   await confirm(page, '保存')
   await top(page).getByText('300米').waitFor()
   await press(page, '确认选择')
@@ -68,7 +74,10 @@ test('a manager makes a rule, is told what is missing, and nobody gets two', asy
   await row(page, '打卡时间').click()
   await press(page, '保存打卡时间')
   await says(page, '请设置星期')
-  for (const day of '一二三四五') await top(page).getByRole('checkbox', { name: `周${day}` }).click()
+  for (const day of '一二三四五')
+    await top(page)
+      .getByRole('checkbox', { name: `周${day}` })
+      .click()
   await press(page, '保存打卡时间')
   await press(page, '新增规则')
   await says(page, '请设置打卡位置')
@@ -116,7 +125,10 @@ test('a manager makes a rule, is told what is missing, and nobody gets two', asy
   await confirm(page)
   await top(page).getByLabel('事由').fill('再来一次')
   await press(page, '确实提交')
-  await page.getByRole('alert').getByText(/^\d{4}-\d\d-\d\d已被占用$/).waitFor()
+  await page
+    .getByRole('alert')
+    .getByText(/^\d{4}-\d\d-\d\d已被占用$/)
+    .waitFor()
   await page.goBack()
   await page.goBack()
   await press(page, '编辑规则')
@@ -154,7 +166,10 @@ test('shifts over midnight, a cycle of them, and who works them next week', asyn
   await says(page, '请设置合理的打卡时间范围')
   await row(page, '打卡时段设置').click()
   for (const [at, time] of ['21:00', '23:00', '05:00', '08:00'].entries()) {
-    await top(page).getByRole('button', { name: /^(可打卡时间|至)/ }).nth(at).click()
+    await top(page)
+      .getByRole('button', { name: /^(可打卡时间|至)/ })
+      .nth(at)
+      .click()
     await pickTime(page, time)
   }
   await press(page, '确实提交')

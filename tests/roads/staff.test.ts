@@ -22,7 +22,12 @@ test('pay from HR to the signature, and nobody else reads it', async () => {
   await top(hr).getByRole('button', { name: '未填' }).first().click()
   await press(hr, '确认')
   await says(hr, '请输入员工基本工资！')
-  for (const [label, amount] of [['基本工资', '8000'], ['应发工资', '八千'], ['实发金额', '6500.5']]) await top(hr).getByLabel(label, { exact: true }).fill(amount)
+  for (const [label, amount] of [
+    ['基本工资', '8000'],
+    ['应发工资', '八千'],
+    ['实发金额', '6500.5'],
+  ])
+    await top(hr).getByLabel(label, { exact: true }).fill(amount)
   await press(hr, '确认')
   await says(hr, '请输入正确的金额')
   await top(hr).getByLabel('应发工资').fill('8000')
@@ -87,7 +92,9 @@ test('a long list keeps its rows while it scrolls', async () => {
   const seen = (await rows.nth(9).elementHandle())!
   const name = await seen.innerText()
   const first = await rows.first().innerText()
-  await top(hr).locator('.page-scroll').evaluate(list => list.scrollTo(0, 600))
+  await top(hr)
+    .locator('.page-scroll')
+    .evaluate(list => list.scrollTo(0, 600))
   await expect.poll(() => rows.first().innerText()).not.toBe(first)
   expect(await seen.evaluate(row => row.isConnected && (row as HTMLElement).innerText)).toBe(name)
 })
@@ -97,7 +104,12 @@ test('a bulletin reaches those whom it names', async () => {
   await work(manager, '公告')
   await press(manager, '发公告')
   const fill = { 标题: '消防演练', 作者: '安全办', 内容: '周五下午三点，请听从引导员指挥。' }
-  for (const [label, refusal] of [['标题', '请输入标题'], ['作者', '请输入作者'], ['', '请选择发送范围'], ['内容', '请输入公告内容']] as const) {
+  for (const [label, refusal] of [
+    ['标题', '请输入标题'],
+    ['作者', '请输入作者'],
+    ['', '请选择发送范围'],
+    ['内容', '请输入公告内容'],
+  ] as const) {
     await press(manager, '发送')
     await says(manager, refusal)
     if (label) await top(manager).getByLabel(label).fill(fill[label])
@@ -110,7 +122,14 @@ test('a bulletin reaches those whom it names', async () => {
     }
   }
   const [chooser] = await Promise.all([manager.waitForEvent('filechooser'), press(manager, '上传文件')])
-  await chooser.setFiles({ name: '路线.png', mimeType: 'image/png', buffer: Buffer.from('iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==', 'base64') })
+  await chooser.setFiles({
+    name: '路线.png',
+    mimeType: 'image/png',
+    buffer: Buffer.from(
+      'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
+      'base64',
+    ),
+  })
   await press(manager, '重命名')
   await inSheet(manager, '取消')
   await press(manager, '发送')
@@ -139,7 +158,8 @@ test('an employee keeps their own file; nothing of it stays on the phone after t
   await press(me, '编辑教育经历1')
   await press(me, '保存')
   await says(me, '学位不能为空！')
-  for (const [label, text] of Object.entries({ 学历: '本科', 毕业院校: '上海戏剧学院', 专业: '灯光', 学位: '学士' })) await top(me).getByLabel(label, { exact: true }).fill(text)
+  for (const [label, text] of Object.entries({ 学历: '本科', 毕业院校: '上海戏剧学院', 专业: '灯光', 学位: '学士' }))
+    await top(me).getByLabel(label, { exact: true }).fill(text)
   const pick = async (label: string, year: string) => {
     await row(me, label).click()
     await sheet(me).locator('.van-picker-column').first().getByText(year, { exact: true }).dispatchEvent('click')
@@ -172,11 +192,14 @@ test('an employee keeps their own file; nothing of it stays on the phone after t
   const kept = await me.evaluate(async () => {
     const found = [JSON.stringify([{ ...localStorage }, { ...sessionStorage }, history.state])]
     for (const { name } of await indexedDB.databases()) {
-      const answer = <T>(asked: IDBRequest<T>) => new Promise<T>(resolve => (asked.onsuccess = () => resolve(asked.result)))
+      const answer = <T>(asked: IDBRequest<T>) =>
+        new Promise<T>(resolve => (asked.onsuccess = () => resolve(asked.result)))
       const database = await answer(indexedDB.open(name!))
-      for (const store of database.objectStoreNames) found.push(JSON.stringify(await answer(database.transaction(store).objectStore(store).getAll())))
+      for (const store of database.objectStoreNames)
+        found.push(JSON.stringify(await answer(database.transaction(store).objectStore(store).getAll())))
     }
-    for (const name of await caches.keys()) for (const { url } of await (await caches.open(name)).keys()) found.push(url)
+    for (const name of await caches.keys())
+      for (const { url } of await (await caches.open(name)).keys()) found.push(url)
     return found.join()
   })
   expect(kept).toContain('device.consent')

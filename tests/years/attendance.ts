@@ -4,7 +4,25 @@ import { service } from '~/model/api/service'
 import type { ClockShift, CommutingDayRecord } from '~/model/records/attendance'
 import { clockRule, inside } from '~/tests/clocking'
 import { linesOf } from '~/tests/sheet'
-import { away, beginningOf, between, type Clocker, dateOf, type Day, dayAfter, hourOf, leave, leaveOf, outcomeOf, outing, overtime, overtimeOf, reclock, type Shift, trip } from './hours'
+import {
+  away,
+  beginningOf,
+  between,
+  type Clocker,
+  dateOf,
+  type Day,
+  dayAfter,
+  hourOf,
+  leave,
+  leaveOf,
+  outcomeOf,
+  outing,
+  overtime,
+  overtimeOf,
+  reclock,
+  type Shift,
+  trip,
+} from './hours'
 import type { Life } from './life'
 import type { Application, Town } from './town'
 import type { Person } from './world'
@@ -15,7 +33,8 @@ const early: Shift = { name: '早班', from: 8, to: 16, opens: 6, shuts: 12, reo
 const night: Shift = { name: '夜班', from: 22, to: 30, opens: 21, shuts: 24, reopens: 27, closes: 34 }
 const midnight: Shift = { name: '零点班', from: 0, to: 8, opens: -1, shuts: 3, reopens: 5, closes: 12 }
 
-const time = (hour: number, minute = 0) => `${String((hour + 24) % 24).padStart(2, '0')}:${String(minute).padStart(2, '0')}`
+const time = (hour: number, minute = 0) =>
+  `${String((hour + 24) % 24).padStart(2, '0')}:${String(minute).padStart(2, '0')}`
 const moment = (hour: number) => `${dateOf(hour)} ${time((hour + 8) % 24)}:00`
 const intervalOf = ({ from, to, opens, shuts, reopens, closes }: Shift) => ({
   clockInTime: time(from),
@@ -29,14 +48,41 @@ const intervalOf = ({ from, to, opens, shuts, reopens, closes }: Shift) => ({
 })
 const week = { week: '1,2,3,4,5', isWorkday: 1 }
 const lunch = { enableRestTime: 1, restLimitStart: '12:00', restLimitEnd: '13:00' }
-const anHour = { ELASTIC_CLOCK_TYPE: '1', ELASTIC_CLOCK_ERALY_ARRIVAL_DEPARTURE_LIMIT: '60', ELASTIC_CLOCK_LATE_ARRIVAL_DEPARTURE_LIMIT: '60' }
+const anHour = {
+  ELASTIC_CLOCK_TYPE: '1',
+  ELASTIC_CLOCK_ERALY_ARRIVAL_DEPARTURE_LIMIT: '60',
+  ELASTIC_CLOCK_LATE_ARRIVAL_DEPARTURE_LIMIT: '60',
+}
 
 /** Each with what it asks from Sunday to Saturday, or in turn. */
 const weekly = (shift: Shift) => [undefined, shift, shift, shift, shift, shift, undefined]
 const rules: { clockType: number; shifts: Clocker['shifts']; clockShifts: object[] }[] = [
-  { clockType: 1, shifts: weekly(office), clockShifts: [{ ...week, ...lunch, clockShiftTimeIntervals: [intervalOf(office)] }] },
-  { clockType: 1, shifts: weekly({ ...office, isFlexible: true }), clockShifts: [{ ...week, ...lunch, enableElastic: 1, mapClockShiftElastic: anHour, clockShiftTimeIntervals: [intervalOf(office)] }] },
-  { clockType: 3, shifts: [early, early, night, night, undefined, midnight, midnight, undefined, undefined], clockShifts: [early, night, midnight].map(shift => ({ name: shift.name, clockShiftTimeIntervals: [intervalOf(shift)] })) },
+  {
+    clockType: 1,
+    shifts: weekly(office),
+    clockShifts: [{ ...week, ...lunch, clockShiftTimeIntervals: [intervalOf(office)] }],
+  },
+  {
+    clockType: 1,
+    shifts: weekly({ ...office, isFlexible: true }),
+    clockShifts: [
+      {
+        ...week,
+        ...lunch,
+        enableElastic: 1,
+        mapClockShiftElastic: anHour,
+        clockShiftTimeIntervals: [intervalOf(office)],
+      },
+    ],
+  },
+  {
+    clockType: 3,
+    shifts: [early, early, night, night, undefined, midnight, midnight, undefined, undefined],
+    clockShifts: [early, night, midnight].map(shift => ({
+      name: shift.name,
+      clockShiftTimeIntervals: [intervalOf(shift)],
+    })),
+  },
   { clockType: 4, shifts: weekly(free), clockShifts: [{ ...week, workDuration: 480, startNewDayClockTime: '05:00' }] },
 ]
 const isPlanned = ({ shifts }: Clocker) => shifts.length !== 7
@@ -48,12 +94,14 @@ interface Book {
   filed: { clocker: Clocker; application: Application; hours: number[] }[]
 }
 
-const isThere = ({ town }: Book, { place }: Clocker) => town.isHere(place.person) && town.placeOf(place.person, place.company) === place
+const isThere = ({ town }: Book, { place }: Clocker) =>
+  town.isHere(place.person) && town.placeOf(place.person, place.company) === place
 const clocking = (book: Book) => book.clockers.filter(it => isThere(book, it)).map(({ place }) => place.person)
 const one = (book: Book, who: Person) => book.clockers.find(({ place }) => place.person === who)!
 const bosses = ({ clockers }: Book) => [clockers[0].place.company.boss]
 
-const isOffAgain = ({ offAgain }: Clocker, date: string) => offAgain.some(first => date > first && ((hourOf(date) - hourOf(first)) / 24) % 14 === 0)
+const isOffAgain = ({ offAgain }: Clocker, date: string) =>
+  offAgain.some(first => date > first && ((hourOf(date) - hourOf(first)) / 24) % 14 === 0)
 
 /** What the days ask is known some weeks ahead; managers plan shifts from tomorrow on. */
 const plan = async ({ town, begun, clockers }: Book) => {
@@ -61,16 +109,37 @@ const plan = async ({ town, begun, clockers }: Book) => {
   const last = dayAfter(today, 30)
   for (const clocker of clockers) {
     const { days, shifts, ruleId, place, overtime } = clocker
-    const added = between(0, (hourOf(last) - hourOf(begun)) / 24 + 1).map(at => dayAfter(begun, at)).filter(date => !days.has(date))
-    const turn = (date: string) => (isPlanned(clocker) ? ((hourOf(date) - hourOf(begun)) / 24) % shifts.length : new Date(date).getUTCDay())
-    for (const date of added) days.set(date, { overtime, shift: (isPlanned(clocker) && date <= today) || isOffAgain(clocker, date) ? undefined : shifts[turn(date)] })
+    const added = between(0, (hourOf(last) - hourOf(begun)) / 24 + 1)
+      .map(at => dayAfter(begun, at))
+      .filter(date => !days.has(date))
+    const turn = (date: string) =>
+      isPlanned(clocker) ? ((hourOf(date) - hourOf(begun)) / 24) % shifts.length : new Date(date).getUTCDay()
+    for (const date of added)
+      days.set(date, {
+        overtime,
+        shift: (isPlanned(clocker) && date <= today) || isOffAgain(clocker, date) ? undefined : shifts[turn(date)],
+      })
     if (!isPlanned(clocker) || !added.length || !town.placeOf(place.person, place.company)) continue
     const { boss } = place.company
     const { records } = await town.need(boss, () => attendanceApi.inquireTime({ ruleId }), place.company)
     const shiftOf = (date: string) => records.find(({ name }) => name === (days.get(date)!.shift?.name ?? '休息'))!.id
-    const clockShiftSchedules = added.filter(date => date > today).map(shiftDate => ({ shiftDate, shiftId: shiftOf(shiftDate) }))
-    const userClockShiftSchedules = [{ userId: place.person.id, days: clockShiftSchedules.map(({ shiftDate }) => shiftDate), clockShiftSchedules }]
-    await town.need(boss, () => attendanceApi.saveShiftSchedule({ ruleId, startDate: `${dayAfter(today)} 00:00:00`, endDate: `${last} 23:59:59`, userClockShiftSchedules } as never), place.company)
+    const clockShiftSchedules = added
+      .filter(date => date > today)
+      .map(shiftDate => ({ shiftDate, shiftId: shiftOf(shiftDate) }))
+    const userClockShiftSchedules = [
+      { userId: place.person.id, days: clockShiftSchedules.map(({ shiftDate }) => shiftDate), clockShiftSchedules },
+    ]
+    await town.need(
+      boss,
+      () =>
+        attendanceApi.saveShiftSchedule({
+          ruleId,
+          startDate: `${dayAfter(today)} 00:00:00`,
+          endDate: `${last} 23:59:59`,
+          userClockShiftSchedules,
+        } as never),
+      place.company,
+    )
   }
 }
 
@@ -78,7 +147,13 @@ const plan = async ({ town, begun, clockers }: Book) => {
 const extraOf = (clocker: Clocker, date: string) => {
   const next = clocker.days.get(dayAfter(date))?.shift
   const end = next ? hourOf(dayAfter(date), next.opens) : Infinity
-  return clocker.agreed.find(({ type, hours }) => type === overtime && dateOf(hours[0]) === date && hours[0] >= beginningOf(clocker, date) && hours.at(-1)! + 1 < end)?.hours
+  return clocker.agreed.find(
+    ({ type, hours }) =>
+      type === overtime &&
+      dateOf(hours[0]) === date &&
+      hours[0] >= beginningOf(clocker, date) &&
+      hours.at(-1)! + 1 < end,
+  )?.hours
 }
 
 /** At each hour, whoever is expected stands at the clock, unless they are away. */
@@ -89,18 +164,35 @@ const clock = async (book: Book) => {
   for (const clocker of book.clockers) {
     const { place, days, comes, goes } = clocker
     // Without a phone nobody clocks.
-    if (!town.isHere(place.person)) for (const date of around.slice(0, 2)) days.set(date, { ...days.get(date)!, isOpen: true })
+    if (!town.isHere(place.person))
+      for (const date of around.slice(0, 2)) days.set(date, { ...days.get(date)!, isOpen: true })
     if (!isThere(book, clocker) || away(clocker).some(hour => hour === now || hour === now - 1)) continue
     for (const date of around) {
       const day = days.get(date)
       if (!day || (place.until && date > place.until)) continue
       const { shift, came, went } = day
       const extra = shift || day.isOpen || day.overtime === 1 ? undefined : extraOf(clocker, date)
-      const [start, end] = shift?.isFree ? [10, 19].map(hour => hourOf(date, hour)) : shift ? [hourOf(date, shift.from), hourOf(date, shift.to)] : extra ? [extra[0], extra.at(-1)! + 1] : []
-      const isDue = (hour: number | undefined, moved: number | undefined) => hour !== undefined && moved !== undefined && now === hour + (shift ? moved : 0)
-      const side = came === undefined && isDue(start, comes) ? 'came' : went === undefined && isDue(end, goes) && (shift || came !== undefined) ? 'went' : undefined
+      const [start, end] = shift?.isFree
+        ? [10, 19].map(hour => hourOf(date, hour))
+        : shift
+          ? [hourOf(date, shift.from), hourOf(date, shift.to)]
+          : extra
+            ? [extra[0], extra.at(-1)! + 1]
+            : []
+      const isDue = (hour: number | undefined, moved: number | undefined) =>
+        hour !== undefined && moved !== undefined && now === hour + (shift ? moved : 0)
+      const side =
+        came === undefined && isDue(start, comes)
+          ? 'came'
+          : went === undefined && isDue(end, goes) && (shift || came !== undefined)
+            ? 'went'
+            : undefined
       if (!side) continue
-      const { msg } = await town.ask(place.person, () => attendanceApi.clockIn({ ...inside, organizationId: place.company.id } as never), place.company)
+      const { msg } = await town.ask(
+        place.person,
+        () => attendanceApi.clockIn({ ...inside, organizationId: place.company.id } as never),
+        place.company,
+      )
       expect(msg, `${place.person.name} clocks for ${date}`).toBe('打卡成功')
       days.set(date, { ...day, [side]: now })
     }
@@ -108,29 +200,60 @@ const clock = async (book: Book) => {
 }
 
 /** Nobody is away twice, nor works overtime twice or on leave. */
-const against: Record<number, number[]> = { [leave]: [leave, trip, outing, overtime], [trip]: [leave, trip, outing], [outing]: [leave, trip, outing], [overtime]: [leave, overtime] }
+const against: Record<number, number[]> = {
+  [leave]: [leave, trip, outing, overtime],
+  [trip]: [leave, trip, outing],
+  [outing]: [leave, trip, outing],
+  [overtime]: [leave, overtime],
+}
 const file = async (book: Book, clocker: Clocker, type: number, hours: number[]) => {
   const { person, company } = clocker.place
-  const values = { startDate: moment(hours[0]), endDate: moment(hours.at(-1)! + 1), duration: '0.1', leaveType: '3', reason: '-', location: '-', description: '-' }
-  const isDouble = book.filed.some(it => it.clocker === clocker && ['waits', 'agreed'].includes(it.application.state) && against[type].includes(it.application.type) && it.hours.some(hour => hours.includes(hour)))
+  const values = {
+    startDate: moment(hours[0]),
+    endDate: moment(hours.at(-1)! + 1),
+    duration: '0.1',
+    leaveType: '3',
+    reason: '-',
+    location: '-',
+    description: '-',
+  }
+  const isDouble = book.filed.some(
+    it =>
+      it.clocker === clocker &&
+      ['waits', 'agreed'].includes(it.application.state) &&
+      against[type].includes(it.application.type) &&
+      it.hours.some(hour => hours.includes(hour)),
+  )
   const application = await book.town.apply(person, company, type, values, () => clocker.agreed.push({ type, hours }))
-  expect(typeof application === 'string', `${person.name} asks twice for the same hours: ${String(application)}`).toBe(isDouble)
+  expect(typeof application === 'string', `${person.name} asks twice for the same hours: ${String(application)}`).toBe(
+    isDouble,
+  )
   if (typeof application !== 'string') book.filed.push({ clocker, application, hours })
 }
 
 /** Days to come change with the rule; what one comes to that has begun, maybe at 23:00 before it, nobody promises. */
 const changeDays = ({ town }: Book, { days }: Clocker, change: (day: Day) => Partial<Day>) => {
-  for (const [date, day] of days) if (date >= town.today()) days.set(date, { ...day, ...(date === town.today() || day.came !== undefined ? { isOpen: true } : change(day)) })
+  for (const [date, day] of days)
+    if (date >= town.today())
+      days.set(date, { ...day, ...(date === town.today() || day.came !== undefined ? { isOpen: true } : change(day)) })
 }
 
 const sheets = service()('', { team: 'GET attendance/export ?' })
 const faults: Record<number, string> = { 2: 'late', 3: 'early', 4: 'missing', 5: 'absent' }
-const say = (detail: { result: number; time: number; duration: number }[]) => detail.map(({ result, time, duration }) => `${faults[result]} ${duration || time}`).join(', ')
+const say = (detail: { result: number; time: number; duration: number }[]) =>
+  detail.map(({ result, time, duration }) => `${faults[result]} ${duration || time}`).join(', ')
 /** The same from a line of payroll's sheet. */
 const read = (line: Record<string, string>) => {
   const [late, soon, absent] = ['迟到（分钟）', '早退（分钟）', '旷工（分钟）'].map(name => Number(line[name] || 0))
   const missing = absent ? 0 : ['上班结果', '下班结果'].filter(name => line[name] === '未打卡').length
-  return [late && `late ${late}`, soon && `early ${soon}`, missing && `missing ${missing}`, absent && `absent ${absent}`].filter(Boolean).join(', ')
+  return [
+    late && `late ${late}`,
+    soon && `early ${soon}`,
+    missing && `missing ${missing}`,
+    absent && `absent ${absent}`,
+  ]
+    .filter(Boolean)
+    .join(', ')
 }
 
 /** People clock in by four kinds of rules, are away, work longer, and mend what they forgot; rules change. */
@@ -138,21 +261,43 @@ export const attendance: Life<Book> = {
   async begins(town) {
     const book: Book = { town, begun: town.today(), clockers: [], filed: [] }
     const company = town.companies.find(({ name }) => name === '海澜演艺有限公司')!
-    const people = town.staff().filter(place => place.company === company && town.companiesOf(place.person).length === 1)
+    const people = town
+      .staff()
+      .filter(place => place.company === company && town.companiesOf(place.person).length === 1)
     for (const [at, place] of people.slice(0, 12).entries()) {
       const { shifts, ...kind } = rules[at % rules.length]
       const way = (kind.clockType === 4 ? 1 : (Math.floor(at / rules.length) % 3) + 1) as Day['overtime']
-      const rule = clockRule(`规则${at}`, [{ objectType: 4, objectId: place.person.id }], kind, { FESTIVAL_AND_HOLIDAY_NEED_CLOCK_SWITCH: '1', ALLOW_SPULLY_CLOCK_IN: '1' })
+      const rule = clockRule(`规则${at}`, [{ objectType: 4, objectId: place.person.id }], kind, {
+        FESTIVAL_AND_HOLIDAY_NEED_CLOCK_SWITCH: '1',
+        ALLOW_SPULLY_CLOCK_IN: '1',
+      })
       const overtimes = rule.overtimes.map(it => ({ ...it, calculationType: way }))
-      const { id } = (await town.need(company.boss, () => attendanceApi.addRule({ ...rule, overtimes } as never), company)) as unknown as { id: number }
-      book.clockers.push({ place, ruleId: id, shifts, overtime: way, comes: 0, goes: 0, days: new Map(), agreed: [], offAgain: [] })
+      const { id } = (await town.need(
+        company.boss,
+        () => attendanceApi.addRule({ ...rule, overtimes } as never),
+        company,
+      )) as unknown as { id: number }
+      book.clockers.push({
+        place,
+        ruleId: id,
+        shifts,
+        overtime: way,
+        comes: 0,
+        goes: 0,
+        days: new Map(),
+        agreed: [],
+        offAgain: [],
+      })
     }
     town.world.hourly.push(() => clock(book))
     town.stays = place => {
       const yesterday = dayAfter(town.today(), -1)
       // Who comes back is planned for as before.
-      const day = book.clockers.find(it => it.place.person === place.person && it.place.company === place.company)?.days.get(yesterday)
-      if (place.until !== yesterday || !day?.shift || Date.now() >= hourOf(yesterday, day.shift.closes) * 3_600_000) return false
+      const day = book.clockers
+        .find(it => it.place.person === place.person && it.place.company === place.company)
+        ?.days.get(yesterday)
+      if (place.until !== yesterday || !day?.shift || Date.now() >= hourOf(yesterday, day.shift.closes) * 3_600_000)
+        return false
       return place.lastDay === yesterday || !day.shift.isFree || day.came !== undefined
     }
     await plan(book)
@@ -165,7 +310,9 @@ export const attendance: Life<Book> = {
       by: clocking,
       async does(who, book, dice) {
         const clocker = one(book, who)
-        clocker.comes = dice.chance(15) ? undefined : dice.pick(clocker.shifts[1]?.isFlexible ? [-2, -1, 0, 1, 2] : [-1, 0, 0, 1])
+        clocker.comes = dice.chance(15)
+          ? undefined
+          : dice.pick(clocker.shifts[1]?.isFlexible ? [-2, -1, 0, 1, 2] : [-1, 0, 0, 1])
         clocker.goes = dice.chance(15) ? undefined : dice.pick([-1, 0, 0, 1, 2, 3])
         if (dice.chance(10)) clocker.comes = clocker.goes = undefined
         book.town.world.write(`  comes ${clocker.comes ?? 'never'}, goes ${clocker.goes ?? 'never'}`)
@@ -176,7 +323,12 @@ export const attendance: Life<Book> = {
       by: clocking,
       async does(who, book, dice) {
         const start = hourOf(dayAfter(book.town.today(), dice.below(16) - 8), dice.below(24))
-        await file(book, one(book, who), dice.pick([leave, leave, trip, outing]), between(start, start + 1 + dice.below(dice.chance(20) ? 80 : 12)))
+        await file(
+          book,
+          one(book, who),
+          dice.pick([leave, leave, trip, outing]),
+          between(start, start + 1 + dice.below(dice.chance(20) ? 80 : 12)),
+        )
       },
     },
     'works longer': {
@@ -196,18 +348,41 @@ export const attendance: Life<Book> = {
       async does(who, book, dice) {
         const { town, filed } = book
         const clocker = one(book, who)
-        const range = { startDate: `${dayAfter(town.today(), -20)} 00:00:00`, endDate: `${dayAfter(town.today(), -2)} 23:59:59` }
+        const range = {
+          startDate: `${dayAfter(town.today(), -20)} 00:00:00`,
+          endDate: `${dayAfter(town.today(), -2)} 23:59:59`,
+        }
         const rows = await town.need(who, () => attendanceApi.getStatisticStaff(range as never), clocker.place.company)
-        const wrong = rows.filter(({ clockDate, detail }) => detail.length && clockDate > book.begun && !clocker.days.get(clockDate)!.isOpen && clocker.days.get(clockDate)!.shift?.isFree === undefined)
+        const wrong = rows.filter(
+          ({ clockDate, detail }) =>
+            detail.length &&
+            clockDate > book.begun &&
+            !clocker.days.get(clockDate)!.isOpen &&
+            clocker.days.get(clockDate)!.shift?.isFree === undefined,
+        )
         if (!wrong.length) return
-        const { clockDate, clockTimeIntervalId, detail: [{ result }], curClockInTime } = dice.pick(wrong)
+        const {
+          clockDate,
+          clockTimeIntervalId,
+          detail: [{ result }],
+          curClockInTime,
+        } = dice.pick(wrong)
         const day = clocker.days.get(clockDate)!
         const isIn = result === 2 || (result !== 3 && !curClockInTime)
         const hour = hourOf(clockDate, isIn ? day.shift!.from : day.shift!.to)
-        const isDouble = filed.some(it => it.clocker === clocker && it.application.type === reclock && it.application.state === 'waits' && it.hours[0] === hour)
+        const isDouble = filed.some(
+          it =>
+            it.clocker === clocker &&
+            it.application.type === reclock &&
+            it.application.state === 'waits' &&
+            it.hours[0] === hour,
+        )
         const values = { repairType: isIn ? '1' : '0', clockAgainDate: moment(hour), reason: '-' }
-        const mended = () => clocker.days.set(clockDate, { ...clocker.days.get(clockDate)!, [isIn ? 'came' : 'went']: hour })
-        const application = await town.apply(who, clocker.place.company, reclock, values, mended, undefined, { clockTimeIntervalId })
+        const mended = () =>
+          clocker.days.set(clockDate, { ...clocker.days.get(clockDate)!, [isIn ? 'came' : 'went']: hour })
+        const application = await town.apply(who, clocker.place.company, reclock, values, mended, undefined, {
+          clockTimeIntervalId,
+        })
         expect(typeof application === 'string' ? application : '').toBe(isDouble ? '补卡申请审批中，请勿重复提交' : '')
         if (typeof application !== 'string') filed.push({ clocker, application, hours: [hour] })
       },
@@ -216,7 +391,9 @@ export const attendance: Life<Book> = {
       often: 9,
       by: bosses,
       async does(who, { town, filed }, dice) {
-        for (const { application, decider } of town.waiting()) if (decider === who && filed.some(it => it.application === application)) expect(await town.decide(application, who, dice.chance(90))).toBe('')
+        for (const { application, decider } of town.waiting())
+          if (decider === who && filed.some(it => it.application === application))
+            expect(await town.decide(application, who, dice.chance(90))).toBe('')
       },
     },
     'moves the hours of work': {
@@ -225,10 +402,20 @@ export const attendance: Life<Book> = {
         const clocker = dice.pick(book.clockers.filter(({ shifts }) => shifts[1]?.hasBreak))
         const { ruleId, place, shifts } = clocker
         const from = dice.pick([8, 9, 10])
-        const { records: [set] } = await book.town.need(who, () => attendanceApi.inquireTime({ ruleId }), place.company)
+        const {
+          records: [set],
+        } = await book.town.need(who, () => attendanceApi.inquireTime({ ruleId }), place.company)
         const moved = { ...shifts[1]!, from, to: from + 9 }
         const [interval] = (set as ClockShift).clockShiftTimeIntervals!
-        await book.town.need(who, () => attendanceApi.putTime(set.id, { ...set, clockShiftTimeIntervals: [{ ...interval, ...intervalOf(moved) }] } as never), place.company)
+        await book.town.need(
+          who,
+          () =>
+            attendanceApi.putTime(set.id, {
+              ...set,
+              clockShiftTimeIntervals: [{ ...interval, ...intervalOf(moved) }],
+            } as never),
+          place.company,
+        )
         clocker.shifts = weekly(moved)
         changeDays(book, clocker, ({ shift }) => ({ shift: shift && moved }))
       },
@@ -240,10 +427,18 @@ export const attendance: Life<Book> = {
         const { ruleId, place, days } = clocker
         const date = dayAfter(book.town.today(), 1 + dice.below(9))
         if (!days.get(date)?.shift) return
-        const body = { isNeedClock: 0, isTimeInterval: 0, specialDate: date, specialDateClockTimes: [{ clockInTime: '09:00', clockOutTime: '17:00' }], reason: '-', isRepeat: Number(dice.chance(30)) }
+        const body = {
+          isNeedClock: 0,
+          isTimeInterval: 0,
+          specialDate: date,
+          specialDateClockTimes: [{ clockInTime: '09:00', clockOutTime: '17:00' }],
+          reason: '-',
+          isRepeat: Number(dice.chance(30)),
+        }
         await book.town.need(who, () => attendanceApi.addSpecialDates(ruleId, body as never), place.company)
         if (body.isRepeat) clocker.offAgain.push(date)
-        for (const [other, day] of days) if (other === date || isOffAgain(clocker, other)) days.set(other, { ...day, shift: undefined })
+        for (const [other, day] of days)
+          if (other === date || isOffAgain(clocker, other)) days.set(other, { ...day, shift: undefined })
       },
     },
     'counts overtime in another way': {
@@ -253,7 +448,11 @@ export const attendance: Life<Book> = {
         const { ruleId, place } = clocker
         const way = dice.pick([1, 2, 3] as const)
         const known = await book.town.need(who, () => attendanceApi.getOvertimeRule(ruleId as never), place.company)
-        await book.town.need(who, () => attendanceApi.putOverTime(ruleId, known.map(it => ({ ...it, calculationType: way })) as never), place.company)
+        await book.town.need(
+          who,
+          () => attendanceApi.putOverTime(ruleId, known.map(it => ({ ...it, calculationType: way })) as never),
+          place.company,
+        )
         clocker.overtime = way
         changeDays(book, clocker, () => ({ overtime: way }))
       },
@@ -265,13 +464,22 @@ export const attendance: Life<Book> = {
     const { town, clockers, begun } = book
     await plan(book)
     const clocker = clockers[((hourOf(town.today()) - hourOf(begun)) / 24) % clockers.length]
-    const { days, place: { person, company, until = '9', lastDay = until } } = clocker
+    const {
+      days,
+      place: { person, company, until = '9', lastDay = until },
+    } = clocker
     // Nights are over by noon. Of who was let go late, nobody promises what the day comes to on which it was agreed.
     const last = [dayAfter(town.today(), -2), lastDay < until ? dayAfter(until, -1) : until].sort()[0]
     if (last <= begun) return
     const range = { startDate: `${dayAfter(begun)} 00:00:00`, endDate: `${last} 23:59:59` }
     const promised = (of: (clocker: Clocker, date: string, day: Day) => string | number) =>
-      [...days].sort(([one], [other]) => one.localeCompare(other)).flatMap(([date, day]) => (date > begun && date <= last && !day.isOpen && of(clocker, date, day) ? [`${date} ${of(clocker, date, day)}`] : []))
+      [...days]
+        .sort(([one], [other]) => one.localeCompare(other))
+        .flatMap(([date, day]) =>
+          date > begun && date <= last && !day.isOpen && of(clocker, date, day)
+            ? [`${date} ${of(clocker, date, day)}`]
+            : [],
+        )
     const told = <T>(rows: T[], of: (row: T) => [date: string | undefined, said: string | number | undefined]) =>
       rows.flatMap(row => {
         const [date, said] = of(row)
@@ -281,18 +489,48 @@ export const attendance: Life<Book> = {
     // Of those who aren't there, a sheet tells only if they had something to do.
     if (!isThere(book, clocker) && !overtimes.length && !promised((_, __, { shift }) => Number(!!shift)).length) return
 
-    const sheet = linesOf((await town.need(company.boss, () => sheets.team({ ...range, organizationId: company.id, userIds: person.id, result: 1 }), company)) as Uint8Array)
-    expect(told(sheet, line => [line.日期, read(line)]), `the sheet of ${person.name}`).toEqual(outcomes)
-    expect(told(sheet, line => [line.日期, line['加班（小时）']]), `overtime in the sheet of ${person.name}`).toEqual(overtimes)
-    expect(told(sheet, line => [line.日期, /病假 (\d+)小时/.exec(line.假勤)?.[1]]), `leave in the sheet of ${person.name}`).toEqual(promised(leaveOf))
+    const sheet = linesOf(
+      (await town.need(
+        company.boss,
+        () => sheets.team({ ...range, organizationId: company.id, userIds: person.id, result: 1 }),
+        company,
+      )) as Uint8Array,
+    )
+    expect(
+      told(sheet, line => [line.日期, read(line)]),
+      `the sheet of ${person.name}`,
+    ).toEqual(outcomes)
+    expect(
+      told(sheet, line => [line.日期, line['加班（小时）']]),
+      `overtime in the sheet of ${person.name}`,
+    ).toEqual(overtimes)
+    expect(
+      told(sheet, line => [line.日期, /病假 (\d+)小时/.exec(line.假勤)?.[1]]),
+      `leave in the sheet of ${person.name}`,
+    ).toEqual(promised(leaveOf))
     if (!isThere(book, clocker)) return
 
     const ask = <T>(request: () => unknown) => town.need(company.boss, request as never, company) as Promise<T>
-    const rows = await ask<CommutingDayRecord[]>(() => attendanceApi.getStatisticStaff({ ...range, userId: person.id } as never))
-    expect(told(rows, row => [row.clockDate, say(row.detail)]), `statistics of ${person.name}`).toEqual(outcomes)
-    const { records } = await ask<{ records: { attendanceDate: string; detail: CommutingDayRecord['detail'] }[] }>(() => attendanceApi.getAttendanceRecord({ ...range, userIds: person.id } as never))
-    expect(told(records, row => [row.attendanceDate, say(row.detail)]), `calendar of ${person.name}`).toEqual(outcomes)
-    const more = await ask<{ attandanceDate: string; duration: number }[]>(() => attendanceApi.getOvertimeDetail({ ...range, userIds: person.id } as never))
-    expect(told(more, row => [row.attandanceDate, row.duration]), `overtime of ${person.name}`).toEqual(overtimes)
+    const rows = await ask<CommutingDayRecord[]>(() =>
+      attendanceApi.getStatisticStaff({ ...range, userId: person.id } as never),
+    )
+    expect(
+      told(rows, row => [row.clockDate, say(row.detail)]),
+      `statistics of ${person.name}`,
+    ).toEqual(outcomes)
+    const { records } = await ask<{ records: { attendanceDate: string; detail: CommutingDayRecord['detail'] }[] }>(() =>
+      attendanceApi.getAttendanceRecord({ ...range, userIds: person.id } as never),
+    )
+    expect(
+      told(records, row => [row.attendanceDate, say(row.detail)]),
+      `calendar of ${person.name}`,
+    ).toEqual(outcomes)
+    const more = await ask<{ attandanceDate: string; duration: number }[]>(() =>
+      attendanceApi.getOvertimeDetail({ ...range, userIds: person.id } as never),
+    )
+    expect(
+      told(more, row => [row.attandanceDate, row.duration]),
+      `overtime of ${person.name}`,
+    ).toEqual(overtimes)
   },
 }

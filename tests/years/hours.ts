@@ -8,8 +8,10 @@ import type { Place } from './town'
 export const hourOf = (date: string, hour = 0) => Date.parse(`${date}T00:00:00+08:00`) / 3_600_000 + hour
 export const dateOf = (hour: number) => new Date((hour + 8) * 3_600_000).toISOString().slice(0, 10)
 export const dayAfter = (date: string, days = 1) => dateOf(hourOf(date, 24 * days))
-export const between = (start: number, end: number) => Array.from({ length: Math.max(0, end - start) }, (_, at) => start + at)
-const without = (hours: number[], ...others: number[][]) => hours.filter(hour => !others.some(other => other.includes(hour)))
+export const between = (start: number, end: number) =>
+  Array.from({ length: Math.max(0, end - start) }, (_, at) => start + at)
+const without = (hours: number[], ...others: number[][]) =>
+  hours.filter(hour => !others.some(other => other.includes(hour)))
 const both = (hours: number[], others: number[]) => hours.filter(hour => others.includes(hour))
 const isNoon = (hour: number) => (hour + 8) % 24 === 12
 
@@ -58,7 +60,8 @@ export const [leave, trip, outing, overtime, reclock] = [11, 12, 13, 14, 51]
 /** Days that the law names: nobody waits there until overtime begins to count. */
 const legal = ['2026-01-01', '2026-02-16', '2026-02-17', '2026-02-18', '2026-02-19', '2026-04-05']
 
-const agreedHours = ({ agreed }: Clocker, ...types: number[]) => agreed.flatMap(({ type, hours }) => (types.includes(type) ? hours : []))
+const agreedHours = ({ agreed }: Clocker, ...types: number[]) =>
+  agreed.flatMap(({ type, hours }) => (types.includes(type) ? hours : []))
 export const away = (clocker: Clocker) => agreedHours(clocker, leave, trip, outing)
 
 /** Their own hours of the day, where flexible hours have moved them: not for who is away when work begins, and nobody makes up for it while on leave. */
@@ -77,26 +80,35 @@ export const outcomeOf = (clocker: Clocker, date: string, day: Day): string => {
   if (!shift || (shift.isFree && hasCome)) return ''
   if (shift.isFree) {
     // Leave that begins after midnight is for the next day.
-    const own = clocker.agreed.filter(({ type, hours }) => type !== overtime && hours[0] < hourOf(date, 24)).flatMap(({ hours }) => hours)
+    const own = clocker.agreed
+      .filter(({ type, hours }) => type !== overtime && hours[0] < hourOf(date, 24))
+      .flatMap(({ hours }) => hours)
     const left = 8 - both(between(hourOf(date, shift.from), hourOf(date, shift.to)), own).length
     return left > 0 ? `absent ${60 * left}` : ''
   }
   const own = ownHours(clocker, date, day)
   const due = without(own, away(clocker)).filter(hour => !shift.hasBreak || !isNoon(hour))
-  const isMissing = (clocked: number | undefined, hour: number) => clocked === undefined && !away(clocker).includes(hour)
+  const isMissing = (clocked: number | undefined, hour: number) =>
+    clocked === undefined && !away(clocker).includes(hour)
   const missing = [isMissing(came, own[0]), isMissing(went, own.at(-1)!)].filter(Boolean).length
   if (!hasCome) return missing ? `absent ${60 * due.length}` : ''
   const late = due.filter(hour => came !== undefined && hour < came).length
   const early = due.filter(hour => went !== undefined && hour >= went).length
-  return [late && `late ${60 * late}`, early && `early ${60 * early}`, missing && `missing ${missing}`].filter(Boolean).join(', ')
+  return [late && `late ${60 * late}`, early && `early ${60 * early}`, missing && `missing ${missing}`]
+    .filter(Boolean)
+    .join(', ')
 }
 
 /** Hours of leave are those between the set times, breaks included. Free hours end in the night, but leave counts from the day on which it begins. */
 export const leaveOf = (clocker: Clocker, date: string, { shift }: Day) => {
   if (!shift) return 0
-  if (!shift.isFree) return both(between(hourOf(date, shift.from), hourOf(date, shift.to)), agreedHours(clocker, leave)).length
-  const begins = (hours: number[]) => (dateOf(hours[0]) === date ? Math.min(hours[0], hourOf(date, shift.from)) : hourOf(date, shift.from))
-  return clocker.agreed.flatMap(({ type, hours }) => (type === leave && dateOf(hours[0]) <= date ? both(between(begins(hours), hourOf(date, shift.to)), hours) : [])).length
+  if (!shift.isFree)
+    return both(between(hourOf(date, shift.from), hourOf(date, shift.to)), agreedHours(clocker, leave)).length
+  const begins = (hours: number[]) =>
+    dateOf(hours[0]) === date ? Math.min(hours[0], hourOf(date, shift.from)) : hourOf(date, shift.from)
+  return clocker.agreed.flatMap(({ type, hours }) =>
+    type === leave && dateOf(hours[0]) <= date ? both(between(begins(hours), hourOf(date, shift.to)), hours) : [],
+  ).length
 }
 
 /** An hour belongs to the day of the last shift until the next shift may be clocked; a day off begins at midnight, or when the night before it is over. */
@@ -116,7 +128,8 @@ export const overtimeOf = (clocker: Clocker, date: string, day: Day) => {
     const pause = shift && after.length && !legal.includes(date) ? 0.5 : 0
     return Math.min(4, after.filter(hour => !isNoon(hour)).length - pause)
   }
-  const within = day.overtime === 1 ? between(beginningOf(clocker, date), beginningOf(clocker, dayAfter(date))) : presence
+  const within =
+    day.overtime === 1 ? between(beginningOf(clocker, date), beginningOf(clocker, dayAfter(date))) : presence
   const counted = both(within, agreedHours(clocker, overtime)).filter(hour => !isNoon(hour))
   return without(counted, own, agreedHours(clocker, leave)).length
 }

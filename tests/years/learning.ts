@@ -74,16 +74,32 @@ const open = async (town: Town) => {
     /** The same place as then: who comes back begins anew. */
     isThere: (place: Place) => town.placeOf(place.person, company) === place,
     placeOf: (person: Person) => town.placeOf(person, company)!,
-    runs: (): Person[] => town.members(company).filter(person => person === company.boss || book.managers.some(place => place.person === person && book.isThere(place))),
+    runs: (): Person[] =>
+      town
+        .members(company)
+        .filter(
+          person =>
+            person === company.boss || book.managers.some(place => place.person === person && book.isThere(place)),
+        ),
     /** Whoever designed it, or the boss while that one doesn't run the branch. */
     ownerOf: ({ by }: Form) => (book.runs().includes(by) ? by : company.boss),
     /** A form asks those who are there. */
     asked: (form: Form) => form.asked.filter(book.isThere).map(({ person }) => person),
     /** A training that had begun keeps those who have left since. */
-    learners: ({ start, asked }: Training) => asked.filter(place => book.isThere(place) || start <= new Date(`${place.until}T00:00:00+08:00`).getTime() + day),
+    learners: ({ start, asked }: Training) =>
+      asked.filter(place => book.isThere(place) || start <= new Date(`${place.until}T00:00:00+08:00`).getTime() + day),
     upload(by: Person, fileName: string) {
       const contentType = fileName.endsWith('pdf') ? 'application/pdf' : 'image/png'
-      const { id } = town.world.office.files.attachments.add({ key: `${book.count++}`.padStart(24, 'x'), fileName, contentType, size: 1, bizCode: '10501', bizId: '', organizationId: company.id, userId: by.id })
+      const { id } = town.world.office.files.attachments.add({
+        key: `${book.count++}`.padStart(24, 'x'),
+        fileName,
+        contentType,
+        size: 1,
+        bizCode: '10501',
+        bizId: '',
+        organizationId: company.id,
+        userId: by.id,
+      })
       return { id, fileName }
     },
   }
@@ -92,14 +108,25 @@ const open = async (town: Town) => {
 type Book = Awaited<ReturnType<typeof open>>
 
 const sectionsIn = ({ courses }: Training) => courses.flatMap(({ sections }) => sections.map(({ id }) => id))
-const doneIn = (training: Training, person: Person) => sectionsIn(training).filter(id => training.learned.get(person)?.has(id)).length
+const doneIn = (training: Training, person: Person) =>
+  sectionsIn(training).filter(id => training.learned.get(person)?.has(id)).length
 const newest = { pageSize: 10, page: 1, pageNumber: 1 }
 const all = { pageSize: 500, page: 1, pageNumber: 1 }
 
 /** What they read first among their notices. */
 const hears = async (town: Town, company: Company, people: Person[], notice: object) => {
   for (const person of people.slice(0, 2)) {
-    const { records } = await town.need(person, () => noticeApi.querynoticelist({ typeCode: 'NOTICE', organizationId: company.id, pageNumber: 1, pageSize: 5 } as object), company)
+    const { records } = await town.need(
+      person,
+      () =>
+        noticeApi.querynoticelist({
+          typeCode: 'NOTICE',
+          organizationId: company.id,
+          pageNumber: 1,
+          pageSize: 5,
+        } as object),
+      company,
+    )
     expect(records[0], `what ${person.name} reads first`).toMatchObject(notice)
   }
 }
@@ -126,7 +153,11 @@ export const learning: Life<Book> = {
       async does(who, { town, company, place, forms }, dice) {
         const [type, name] = [1 + dice.below(2), `登记表${forms.length + 1}`]
         await town.need(who, () => cloudDiskApi.addFormTemplate({ ...place, type, name, content: asks() }), company)
-        const { records } = await town.need(who, () => cloudDiskApi.getFormTemplate({ ...newest, ...place, type } as object), company)
+        const { records } = await town.need(
+          who,
+          () => cloudDiskApi.getFormTemplate({ ...newest, ...place, type } as object),
+          company,
+        )
         expect(records[0]).toMatchObject({ name, isSetMember: 0, submitRecordQuantity: 0 })
         forms.push({ id: records[0].id, name, by: who, type, asked: [], shown: [], sent: [] })
       },
@@ -143,9 +174,27 @@ export const learning: Life<Book> = {
         const before = dice.pick(form.shown.slice(-3))
         const said = town.members(company).filter(() => dice.chance(60))
         const ids = (people: Person[]) => people.map(({ id }) => id)
-        await town.need(who, () => cloudDiskApi.putFormTemplateMember(form.id, { organizationId: company.id, projectId: 1, members: ids(said), opened: { members: ids(before) } }), company)
+        await town.need(
+          who,
+          () =>
+            cloudDiskApi.putFormTemplateMember(form.id, {
+              organizationId: company.id,
+              projectId: 1,
+              members: ids(said),
+              opened: { members: ids(before) },
+            }),
+          company,
+        )
         const next = mixed(now, said, before)
-        await hears(town, company, next.filter(person => !now.includes(person) && !form.asked.some(place => place.person === person && placeOf(person) === place)), { name: '您有新的表单需要填写', linkId: form.id })
+        await hears(
+          town,
+          company,
+          next.filter(
+            person =>
+              !now.includes(person) && !form.asked.some(place => place.person === person && placeOf(person) === place),
+          ),
+          { name: '您有新的表单需要填写', linkId: form.id },
+        )
         // Who is locked out can't be taken off a list that doesn't show them.
         form.asked = [...form.asked.filter(place => !town.isHere(place.person)), ...next.map(placeOf)]
       },
@@ -156,7 +205,11 @@ export const learning: Life<Book> = {
       async does(who, { town, company, place, forms, ownerOf }, dice) {
         const form = dice.pick(forms.filter(form => ownerOf(form) === who))
         form.name = `${form.name.slice(0, 12)}改${dice.below(100)}`
-        await town.need(who, () => cloudDiskApi.putFormTemplate(form.id, { ...place, type: form.type, name: form.name }), company)
+        await town.need(
+          who,
+          () => cloudDiskApi.putFormTemplate(form.id, { ...place, type: form.type, name: form.name }),
+          company,
+        )
       },
     },
     'fills in a form': {
@@ -165,7 +218,17 @@ export const learning: Life<Book> = {
       async does(who, { town, company, place, forms, asked }, dice) {
         if (!forms.length) return
         const form = dice.pick(forms.slice(-5))
-        const { code, msg } = await town.ask(who, () => cloudDiskApi.addFormRecord({ ...place, type: form.type, formTemplateId: form.id, content: asks('很好') } as never), company)
+        const { code, msg } = await town.ask(
+          who,
+          () =>
+            cloudDiskApi.addFormRecord({
+              ...place,
+              type: form.type,
+              formTemplateId: form.id,
+              content: asks('很好'),
+            } as never),
+          company,
+        )
         const isAsked = asked(form).includes(who)
         expect([code === 0, msg]).toEqual([isAsked, isAsked ? '提交成功' : '您不是该表单的填写人员'])
         if (isAsked) form.sent.push(who)
@@ -176,7 +239,11 @@ export const learning: Life<Book> = {
       async does(who, { town, company, forms, ownerOf, asked }, dice) {
         const form = dice.pick(forms.filter(form => ownerOf(form) === who))
         const late = asked(form).filter(person => town.isHere(person) && !form.sent.includes(person))
-        const { msg } = await town.ask(who, () => cloudDiskApi.remind(form.id, { members: late.map(({ id }) => id) }), company)
+        const { msg } = await town.ask(
+          who,
+          () => cloudDiskApi.remind(form.id, { members: late.map(({ id }) => id) }),
+          company,
+        )
         expect(msg).toBe(late.length ? '提醒成功' : '没有需要提醒的人员')
         await hears(town, company, late, { name: '请尽快填写表单', linkId: form.id })
       },
@@ -186,9 +253,20 @@ export const learning: Life<Book> = {
       by: book => book.runs(),
       async does(who, { town, company, place, resources, upload }, dice) {
         const name = `读本${dice.below(1000)}`
-        const sent = { ...place, name, type: 2, description: '', picture: [upload(who, '封面.png')], resource: [upload(who, '读本.pdf')] }
+        const sent = {
+          ...place,
+          name,
+          type: 2,
+          description: '',
+          picture: [upload(who, '封面.png')],
+          resource: [upload(who, '读本.pdf')],
+        }
         await town.need(who, () => partyCourseApi.addCourseResources(sent as never), company)
-        const { records } = await town.need(who, () => partyCourseApi.getCourseResourcesList({ ...newest, ...place } as object), company)
+        const { records } = await town.need(
+          who,
+          () => partyCourseApi.getCourseResourcesList({ ...newest, ...place } as object),
+          company,
+        )
         resources.push({ id: records[0].id, names: [name] })
       },
     },
@@ -203,10 +281,21 @@ export const learning: Life<Book> = {
           if (!isUsed) resources.splice(resources.indexOf(resource), 1)
           return
         }
-        const { records } = await town.need(who, () => partyCourseApi.getCourseResourcesList({ ...all, ...place } as object), company)
+        const { records } = await town.need(
+          who,
+          () => partyCourseApi.getCourseResourcesList({ ...all, ...place } as object),
+          company,
+        )
         const { picture, resource: paper } = records.find(({ id }) => id === resource.id)!
-        const [opened, name] = [{ name: dice.pick(resource.names), type: 2, description: '', picture, resource: paper }, `读本改${dice.below(1000)}`]
-        const { code } = await town.ask(who, () => partyCourseApi.putCourseResources(resource.id, { ...place, ...opened, name, opened } as never), company)
+        const [opened, name] = [
+          { name: dice.pick(resource.names), type: 2, description: '', picture, resource: paper },
+          `读本改${dice.below(1000)}`,
+        ]
+        const { code } = await town.ask(
+          who,
+          () => partyCourseApi.putCourseResources(resource.id, { ...place, ...opened, name, opened } as never),
+          company,
+        )
         const isClash = ![name, opened.name].includes(resource.names.at(-1)!)
         expect(code === 0).toBe(!isClash)
         if (!isClash) resource.names.push(name)
@@ -216,7 +305,11 @@ export const learning: Life<Book> = {
       by: book => book.runs(),
       async does(who, { town, company, place, courses, upload }) {
         const [name, picture] = [`课程${courses.length + 1}`, upload(who, '封面.png')]
-        const { id } = await town.need(who, () => partyCourseApi.addCourse({ ...place, name, picture: [picture], highlights: '', isRelease: 0 } as never), company)
+        const { id } = await town.need(
+          who,
+          () => partyCourseApi.addCourse({ ...place, name, picture: [picture], highlights: '', isRelease: 0 } as never),
+          company,
+        )
         courses.push({ id, picture, names: [name], sections: [], isOut: false })
       },
     },
@@ -226,7 +319,19 @@ export const learning: Life<Book> = {
         const course = dice.pick(courses.filter(({ isOut }) => !isOut))
         const [opened, name] = [dice.pick(course.names), `课程改${dice.below(1000)}`]
         const said = { picture: [course.picture], highlights: '' }
-        const { code } = await town.ask(who, () => partyCourseApi.addCourse({ ...place, id: course.id, isRelease: 0, ...said, name, opened: { ...said, name: opened } } as never), company)
+        const { code } = await town.ask(
+          who,
+          () =>
+            partyCourseApi.addCourse({
+              ...place,
+              id: course.id,
+              isRelease: 0,
+              ...said,
+              name,
+              opened: { ...said, name: opened },
+            } as never),
+          company,
+        )
         const isClash = ![name, opened].includes(course.names.at(-1)!)
         expect(code === 0).toBe(!isClash)
         if (!isClash) course.names.push(name)
@@ -236,25 +341,50 @@ export const learning: Life<Book> = {
       often: 6,
       by: book => (book.resources.length && book.courses.length ? book.runs() : []),
       async does(who, { town, company, place, courses, resources }, dice) {
-        const [course, spot] = [dice.pick(courses.slice(-4)), { chapterIndex: 1 + dice.below(2), sectionIndex: 1 + dice.below(6) }]
+        const [course, spot] = [
+          dice.pick(courses.slice(-4)),
+          { chapterIndex: 1 + dice.below(2), sectionIndex: 1 + dice.below(6) },
+        ]
         const known = dice.chance(40) && course.sections.length ? dice.pick(course.sections) : undefined
         const resource = known?.resource ?? dice.pick(resources)
         const opened = known && { ...dice.pick(known.places), resourceId: resource.id }
         const said = { ...spot, resourceId: resource.id }
-        const { code, msg } = await town.ask(who, () => partyCourseApi.addCourseRelationship(course.id, { ...place, ...said, ...(known && { sectionId: known.id, opened }) } as never), company)
+        const { code, msg } = await town.ask(
+          who,
+          () =>
+            partyCourseApi.addCourseRelationship(course.id, {
+              ...place,
+              ...said,
+              ...(known && { sectionId: known.id, opened }),
+            } as never),
+          company,
+        )
         // Whoever moves it to where it has stood before leaves it where it is now.
         const now = known?.places.at(-1)
         const keys = ['chapterIndex', 'sectionIndex'] as const
-        const isClash = !!opened && keys.some(key => said[key] !== opened[key] && ![opened[key], said[key]].includes(now![key]))
+        const isClash =
+          !!opened && keys.some(key => said[key] !== opened[key] && ![opened[key], said[key]].includes(now![key]))
         const refusal = course.isOut ? '课程已发布不支持修改' : isClash && '内容已被他人修改，请核对后提交'
         expect([code === 0, msg]).toEqual([!refusal, refusal || '保存成功'])
         if (refusal) return
-        const { records } = await town.need(who, () => partyCourseApi.getCourseRelationshipList(course.id, { ...all, ...place } as object), company)
-        const mine = records.find(({ sectionId }) => (known ? sectionId === known.id : !course.sections.some(({ id }) => id === sectionId)))!
+        const { records } = await town.need(
+          who,
+          () => partyCourseApi.getCourseRelationshipList(course.id, { ...all, ...place } as object),
+          company,
+        )
+        const mine = records.find(({ sectionId }) =>
+          known ? sectionId === known.id : !course.sections.some(({ id }) => id === sectionId),
+        )!
         for (const key of keys) expect(mine[key]).toBe(opened && said[key] === opened[key] ? now![key] : said[key])
         const others = course.sections.filter(section => section !== known)
-        expect(records.filter(row => row !== mine).map(({ sectionId }) => sectionId), 'the others stay in their order').toEqual(others.map(({ id }) => id))
-        expect(new Set(records.map(row => `${row.chapterIndex}.${row.sectionIndex}`)).size, 'each in a place of its own').toBe(records.length)
+        expect(
+          records.filter(row => row !== mine).map(({ sectionId }) => sectionId),
+          'the others stay in their order',
+        ).toEqual(others.map(({ id }) => id))
+        expect(
+          new Set(records.map(row => `${row.chapterIndex}.${row.sectionIndex}`)).size,
+          'each in a place of its own',
+        ).toBe(records.length)
         course.sections = records.map(({ sectionId, chapterIndex, sectionIndex, sectionName }) => {
           const section = course.sections.find(({ id }) => id === sectionId) ?? { id: sectionId, resource, places: [] }
           expect(sectionName).toBe(section.resource.names.at(-1))
@@ -277,11 +407,22 @@ export const learning: Life<Book> = {
       async does(who, { town, company, place, courses }, dice) {
         const course = dice.pick(courses.filter(({ isOut }) => !isOut))
         const shown = { name: dice.pick(course.names), picture: [course.picture], highlights: '' }
-        const { code, msg } = await town.ask(who, () => partyCourseApi.addCourse({ ...place, id: course.id, isRelease: 1, ...shown, opened: shown } as never), company)
+        const { code, msg } = await town.ask(
+          who,
+          () => partyCourseApi.addCourse({ ...place, id: course.id, isRelease: 1, ...shown, opened: shown } as never),
+          company,
+        )
         course.isOut = course.sections.length > 0
         expect([code === 0, msg]).toEqual([course.isOut, course.isOut ? '发布成功' : '请先添加课程章节'])
-        const { records } = await town.need(who, () => partyCourseApi.getCourseList({ ...all, ...place } as object), company)
-        expect(records.find(({ id }) => id === course.id)).toMatchObject({ name: course.names.at(-1), isRelease: course.isOut ? 1 : 0 })
+        const { records } = await town.need(
+          who,
+          () => partyCourseApi.getCourseList({ ...all, ...place } as object),
+          company,
+        )
+        expect(records.find(({ id }) => id === course.id)).toMatchObject({
+          name: course.names.at(-1),
+          isRelease: course.isOut ? 1 : 0,
+        })
       },
     },
 
@@ -292,11 +433,31 @@ export const learning: Life<Book> = {
         const start = midnight + (dice.below(12) - 3) * day
         const [end, name] = [start + (1 + dice.below(30)) * day, `培训${trainings.length + 1}`]
         const out = courses.filter(({ isOut }) => isOut)
-        const [chosen, people] = [[...new Set([dice.pick(out), dice.pick(out)])], town.members(company).filter(person => person === who || dice.chance(60))]
-        await town.need(who, () => partyCourseApi.addTraining(body(place, { name, start }, { end, courses: chosen, people }) as never), company)
-        const { records } = await town.need(who, () => partyCourseApi.getTrainingList({ ...newest, ...place } as object), company)
+        const [chosen, people] = [
+          [...new Set([dice.pick(out), dice.pick(out)])],
+          town.members(company).filter(person => person === who || dice.chance(60)),
+        ]
+        await town.need(
+          who,
+          () => partyCourseApi.addTraining(body(place, { name, start }, { end, courses: chosen, people }) as never),
+          company,
+        )
+        const { records } = await town.need(
+          who,
+          () => partyCourseApi.getTrainingList({ ...newest, ...place } as object),
+          company,
+        )
         await hears(town, company, people, { linkId: records[0].id })
-        trainings.push({ id: records[0].id, name, start, end, courses: chosen, asked: people.map(placeOf), versions: [], learned: new Map() })
+        trainings.push({
+          id: records[0].id,
+          name,
+          start,
+          end,
+          courses: chosen,
+          asked: people.map(placeOf),
+          versions: [],
+          learned: new Map(),
+        })
       },
     },
     'changes a training, maybe on a page that has been open for days': {
@@ -305,8 +466,14 @@ export const learning: Life<Book> = {
       async does(who, { town, company, place, courses, trainings, learners, placeOf }, dice) {
         const training = dice.pick(trainings.slice(-6))
         const detail = await town.need(who, () => partyCourseApi.getTrainingDetail(training.id), company)
-        expect(detail.users.map(({ name }) => name).sort()).toEqual(names(learners(training).map(({ person }) => person)))
-        const now: Version = { end: training.end, courses: training.courses, people: learners(training).map(({ person }) => person) }
+        expect(detail.users.map(({ name }) => name).sort()).toEqual(
+          names(learners(training).map(({ person }) => person)),
+        )
+        const now: Version = {
+          end: training.end,
+          courses: training.courses,
+          people: learners(training).map(({ person }) => person),
+        }
         training.versions.push(now)
         const opened = dice.pick(training.versions.slice(-4))
 
@@ -315,21 +482,37 @@ export const learning: Life<Book> = {
         if (what === 'end') said.end = training.start + (1 + dice.below(40)) * day
         if (what === 'courses') said.courses = [dice.pick(courses.filter(({ isOut }) => isOut))]
         if (what === 'people') said.people = town.members(company).filter(person => person === who || dice.chance(60))
-        const { code, msg } = await town.ask(who, () => partyCourseApi.putTraining(training.id, { ...body(place, training, said), opened: body(place, training, opened) } as never), company)
+        const { code, msg } = await town.ask(
+          who,
+          () =>
+            partyCourseApi.putTraining(training.id, {
+              ...body(place, training, said),
+              opened: body(place, training, opened),
+            } as never),
+          company,
+        )
 
         // Only what they have changed counts, and nobody's change is lost under it.
         const isClash = what === 'end' && said.end !== opened.end && now.end !== opened.end && now.end !== said.end
         const chosen = mixed(now.courses, said.courses, opened.courses)
         // Who is locked out can't be seen in a picker.
         const asked = mixed(now.people, said.people, opened.people)
-        const hidden = now.people.filter(person => town.placeOf(person, company) && !town.isHere(person) && !asked.includes(person))
+        const hidden = now.people.filter(
+          person => town.placeOf(person, company) && !town.isHere(person) && !asked.includes(person),
+        )
         const people = [...asked, ...hidden]
-        const refusal = isClash ? '内容已被他人修改，请核对后提交' : !chosen.length ? '培训课程不能为空' : !asked.length && '培训人员不能为空'
+        const refusal = isClash
+          ? '内容已被他人修改，请核对后提交'
+          : !chosen.length
+            ? '培训课程不能为空'
+            : !asked.length && '培训人员不能为空'
         expect([code === 0, msg]).toEqual([!refusal, refusal || '修改成功'])
         if (refusal) return
         training.end = what === 'end' && said.end !== opened.end ? said.end : now.end
         training.courses = chosen
-        training.asked = people.map(person => learners(training).find(place => place.person === person) ?? placeOf(person))
+        training.asked = people.map(
+          person => learners(training).find(place => place.person === person) ?? placeOf(person),
+        )
       },
     },
     'deletes a training': {
@@ -347,10 +530,18 @@ export const learning: Life<Book> = {
       async does(who, { town, company, place, trainings, learners, runs }, dice) {
         const training = dice.pick(trainings.slice(-5))
         const sectionId = dice.pick(sectionsIn(training))
-        const { code, msg } = await town.ask(who, () => partyCourseApi.getCourseStudy({ ...place, trainingId: training.id, sectionId, isCompleted: 1 } as never), company)
+        const { code, msg } = await town.ask(
+          who,
+          () =>
+            partyCourseApi.getCourseStudy({ ...place, trainingId: training.id, sectionId, isCompleted: 1 } as never),
+          company,
+        )
         const isAsked = learners(training).some(({ person }) => person === who)
         const mine = training.learned.get(who) ?? new Set<number>()
-        const refusal = !isAsked ? !runs().includes(who) && '您不在该培训中' : !mine.has(sectionId) && (Date.now() < training.start ? '培训未开始' : Date.now() > training.end + day && '培训已结束')
+        const refusal = !isAsked
+          ? !runs().includes(who) && '您不在该培训中'
+          : !mine.has(sectionId) &&
+            (Date.now() < training.start ? '培训未开始' : Date.now() > training.end + day && '培训已结束')
         expect([code === 0, msg], training.name).toEqual([!refusal, refusal || expect.anything()])
         if (isAsked && !refusal) training.learned.set(who, mine.add(sectionId))
       },
@@ -361,20 +552,54 @@ export const learning: Life<Book> = {
     const { boss } = company
     for (const form of forms) {
       const late = asked(form).filter(person => town.isHere(person) && !form.sent.includes(person))
-      const { submitMembers, noSubmitMembers, ...figures } = await town.need(boss, () => cloudDiskApi.getStatisticsDetail(form.id, place), company)
+      const { submitMembers, noSubmitMembers, ...figures } = await town.need(
+        boss,
+        () => cloudDiskApi.getStatisticsDetail(form.id, place),
+        company,
+      )
       const sent = [...new Set(form.sent)]
-      expect([submitMembers, noSubmitMembers].map(people => people.map(({ creatorName }) => creatorName).sort()), `who has filled in ${form.name}, and who hasn't`).toEqual([names(sent), names(late)])
-      const records = await town.need(boss, () => cloudDiskApi.getRecordListHistory({ ...place, ...newest, formTemplateIds: [form.id] } as never), company)
-      expect(records.records.map(({ creatorName }) => creatorName), `what was sent for ${form.name}, the last first`).toEqual(form.sent.toReversed().slice(0, 10).map(({ name }) => name))
-      expect(figures).toEqual({ submitPeopleQuantity: sent.length, submitRecordQuantity: form.sent.length, noSubmitPeopleQuantity: late.length })
+      expect(
+        [submitMembers, noSubmitMembers].map(people => people.map(({ creatorName }) => creatorName).sort()),
+        `who has filled in ${form.name}, and who hasn't`,
+      ).toEqual([names(sent), names(late)])
+      const records = await town.need(
+        boss,
+        () => cloudDiskApi.getRecordListHistory({ ...place, ...newest, formTemplateIds: [form.id] } as never),
+        company,
+      )
+      expect(
+        records.records.map(({ creatorName }) => creatorName),
+        `what was sent for ${form.name}, the last first`,
+      ).toEqual(
+        form.sent
+          .toReversed()
+          .slice(0, 10)
+          .map(({ name }) => name),
+      )
+      expect(figures).toEqual({
+        submitPeopleQuantity: sent.length,
+        submitRecordQuantity: form.sent.length,
+        noSubmitPeopleQuantity: late.length,
+      })
     }
 
     const stateOf = ({ start, end }: Training) => (Date.now() < start ? 0 : Date.now() < end ? 1 : 2)
     for (const training of trainings) {
       const { userDetails } = await town.need(boss, () => partyCourseApi.getTrainingStats(training.id), company)
       const total = sectionsIn(training).length
-      const lines = learners(training).map(({ person }) => `${person.name} ${doneIn(training, person)}/${total}${town.placeOf(person, company) ? '' : ' left'}`)
-      expect(userDetails.map(({ user, completedSections, totalSections }) => `${user.name} ${completedSections}/${totalSections}${user.hasLeft ? ' left' : ''}`).sort(), `who learns in ${training.name}`).toEqual(lines.sort())
+      const lines = learners(training).map(
+        ({ person }) =>
+          `${person.name} ${doneIn(training, person)}/${total}${town.placeOf(person, company) ? '' : ' left'}`,
+      )
+      expect(
+        userDetails
+          .map(
+            ({ user, completedSections, totalSections }) =>
+              `${user.name} ${completedSections}/${totalSections}${user.hasLeft ? ' left' : ''}`,
+          )
+          .sort(),
+        `who learns in ${training.name}`,
+      ).toEqual(lines.sort())
     }
 
     // Each day somebody else looks at what they have to do, and somebody at a sheet.
@@ -382,31 +607,67 @@ export const learning: Life<Book> = {
     const [there, managers] = [town.members(company), runs()]
     const [who, manager] = [there[turn % there.length], managers[turn % managers.length]]
     const designed = forms.filter(({ type, by }) => type === 1 && (by === manager || !managers.includes(by)))
-    const own = await town.need(manager, () => cloudDiskApi.getFormTemplate({ ...all, ...place, type: 1 } as object), company)
-    expect(own.records.map(({ name }) => name), `forms that ${manager.name} looks after`).toEqual(designed.map(({ name }) => name).reverse())
+    const own = await town.need(
+      manager,
+      () => cloudDiskApi.getFormTemplate({ ...all, ...place, type: 1 } as object),
+      company,
+    )
+    expect(
+      own.records.map(({ name }) => name),
+      `forms that ${manager.name} looks after`,
+    ).toEqual(designed.map(({ name }) => name).reverse())
     for (const type of [1, 2]) {
-      const mine = forms.filter(form => form.type === type && asked(form).includes(who)).map(({ id, name, sent }) => ({ id, name, isSubmit: sent.includes(who) ? 1 : 0 }))
-      const { records } = await town.need(who, () => cloudDiskApi.getFormTemplateMember({ ...all, ...place, type } as object), company)
-      expect(records.map(({ id, name, isSubmit }) => ({ id, name, isSubmit })), `what ${who.name} has to fill in, first what waits`).toEqual(mine.sort((one, other) => one.isSubmit - other.isSubmit || other.id - one.id))
+      const mine = forms
+        .filter(form => form.type === type && asked(form).includes(who))
+        .map(({ id, name, sent }) => ({ id, name, isSubmit: sent.includes(who) ? 1 : 0 }))
+      const { records } = await town.need(
+        who,
+        () => cloudDiskApi.getFormTemplateMember({ ...all, ...place, type } as object),
+        company,
+      )
+      expect(
+        records.map(({ id, name, isSubmit }) => ({ id, name, isSubmit })),
+        `what ${who.name} has to fill in, first what waits`,
+      ).toEqual(mine.sort((one, other) => one.isSubmit - other.isSubmit || other.id - one.id))
     }
-    const { records } = await town.need(who, () => partyCourseApi.getTrainingListMe({ ...all, ...place, type: 2 } as object), company)
+    const { records } = await town.need(
+      who,
+      () => partyCourseApi.getTrainingListMe({ ...all, ...place, type: 2 } as object),
+      company,
+    )
     const learns = trainings.filter(training => learners(training).some(({ person }) => person === who))
-    expect(records.map(({ name, status }) => `${name} ${status}`).sort(), `what ${who.name} has to learn`).toEqual(learns.map(training => `${training.name} ${stateOf(training)}`).sort())
+    expect(records.map(({ name, status }) => `${name} ${status}`).sort(), `what ${who.name} has to learn`).toEqual(
+      learns.map(training => `${training.name} ${stateOf(training)}`).sort(),
+    )
 
     const training = trainings[turn % trainings.length]
     if (training) {
       const sheet = linesOf(await town.need(boss, () => sheets.progress(training.id), company))
-      expect(sheet.map(line => Number(line.完成率)).sort(), `the sheet of ${training.name}`).toEqual(learners(training).map(({ person }) => Math.floor((doneIn(training, person) / sectionsIn(training).length) * 100) / 100).sort())
+      expect(sheet.map(line => Number(line.完成率)).sort(), `the sheet of ${training.name}`).toEqual(
+        learners(training)
+          .map(({ person }) => Math.floor((doneIn(training, person) / sectionsIn(training).length) * 100) / 100)
+          .sort(),
+      )
     }
 
-    const stranger = town.people.find(person => town.isHere(person) && !town.placeOf(person, company) && person.mobile !== '13800000007')
+    const stranger = town.people.find(
+      person => town.isHere(person) && !town.placeOf(person, company) && person.mobile !== '13800000007',
+    )
     if (stranger)
-      for (const { id } of trainings.slice(-2)) expect((await town.ask(stranger, () => partyCourseApi.getTrainingCourse(id))).code, `${stranger.name} reads a training of ${company.name}`).not.toBe(0)
+      for (const { id } of trainings.slice(-2))
+        expect(
+          (await town.ask(stranger, () => partyCourseApi.getTrainingCourse(id))).code,
+          `${stranger.name} reads a training of ${company.name}`,
+        ).not.toBe(0)
   },
 }
 
 /** As the page sends it. */
-const body = (place: Book['place'], { name, start }: Pick<Training, 'name' | 'start'>, { end, courses, people }: Version) => ({
+const body = (
+  place: Book['place'],
+  { name, start }: Pick<Training, 'name' | 'start'>,
+  { end, courses, people }: Version,
+) => ({
   ...place,
   name,
   startTime: timestampToDateTimeString(start),
@@ -415,4 +676,7 @@ const body = (place: Book['place'], { name, start }: Pick<Training, 'name' | 'st
   courses: courses.map(({ id }) => ({ courseId: id })),
 })
 /** What others have added since stays, what this page takes out goes. */
-const mixed = <T>(now: T[], said: T[], opened: T[]) => [...now.filter(one => said.includes(one) || !opened.includes(one)), ...said.filter(one => !opened.includes(one) && !now.includes(one))]
+const mixed = <T>(now: T[], said: T[], opened: T[]) => [
+  ...now.filter(one => said.includes(one) || !opened.includes(one)),
+  ...said.filter(one => !opened.includes(one) && !now.includes(one)),
+]

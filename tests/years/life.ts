@@ -39,7 +39,11 @@ const diceOf = (numbers: number[]): Dice => {
   let turn = 0
   // A long act goes on with the same numbers, shifted.
   const next = () => (numbers[turn % numbers.length] + 7919 * Math.floor(turn++ / numbers.length)) % 1_000_003
-  const dice: Dice = { pick: from => from[dice.below(from.length)], below: end => next() % end, chance: percent => next() % 100 < percent }
+  const dice: Dice = {
+    pick: from => from[dice.below(from.length)],
+    below: end => next() % end,
+    chance: percent => next() % 100 < percent,
+  }
   return dice
 }
 
@@ -75,11 +79,15 @@ const busy = (lives: Life[]) => Math.max(1, lives.length / 2)
 
 const deeds = (lives: Life[]) => {
   /** Minutes between two acts: many things happen within the same hour. A story gets shorter by leaving acts out. */
-  const pause = fc.oneof(fc.nat(60), fc.integer({ min: 60, max: 1.5 * day })).map(minutes => Math.round(minutes / busy(lives)))
+  const pause = fc
+    .oneof(fc.nat(60), fc.integer({ min: 60, max: 1.5 * day }))
+    .map(minutes => Math.round(minutes / busy(lives)))
   return lives.flatMap(life =>
     Object.entries(life.acts).flatMap(([name, { often = 3 }]) =>
       Array.from({ length: often }, () =>
-        fc.noShrink(fc.tuple(pause, fc.array(fc.nat(1_000_000), { minLength: 12, maxLength: 12 }))).map(([after, numbers]) => new Deed(life, name, after, numbers)),
+        fc
+          .noShrink(fc.tuple(pause, fc.array(fc.nat(1_000_000), { minLength: 12, maxLength: 12 })))
+          .map(([after, numbers]) => new Deed(life, name, after, numbers)),
       ),
     ),
   )
@@ -90,27 +98,33 @@ export const live = async (lives: object[], seed: number, { shrinkFor = 60_000 }
   const all = lives as Life[]
   let last: { told: string[]; error: Error } | undefined
   const begun = performance.now()
-  const property = fc.asyncProperty(fc.commands<Books, Real, true>(deeds(all) as never, { size: 'max', maxCommands: Math.round(acts * busy(all)) }) as never, async (story: Iterable<Deed>) => {
-    // Short enough: what is still to be tried counts as right.
-    if (last && performance.now() > begun + shrinkFor) return
-    const town = await openTown()
-    end = Date.now() + lasts * 60_000
-    const holds = async () => {
-      for (const life of all) await life.holds(books.get(life) as never)
-    }
-    const books: Books = new Map()
-    try {
-      for (const life of all) books.set(life, await life.begins(town))
-      await fc.asyncModelRun(() => ({ model: books, real: { town, books, midnight: holds } }), story as never)
-      await town.world.wait(rest, holds)
-      if (process.env.YEARS_TELL) console.log(town.world.told.join('\n'))
-    } catch (error) {
-      last = { told: town.world.told, error: error as Error }
-      throw error
-    } finally {
-      await town.close()
-    }
-  })
+  const property = fc.asyncProperty(
+    fc.commands<Books, Real, true>(deeds(all) as never, {
+      size: 'max',
+      maxCommands: Math.round(acts * busy(all)),
+    }) as never,
+    async (story: Iterable<Deed>) => {
+      // Short enough: what is still to be tried counts as right.
+      if (last && performance.now() > begun + shrinkFor) return
+      const town = await openTown()
+      end = Date.now() + lasts * 60_000
+      const holds = async () => {
+        for (const life of all) await life.holds(books.get(life) as never)
+      }
+      const books: Books = new Map()
+      try {
+        for (const life of all) books.set(life, await life.begins(town))
+        await fc.asyncModelRun(() => ({ model: books, real: { town, books, midnight: holds } }), story as never)
+        await town.world.wait(rest, holds)
+        if (process.env.YEARS_TELL) console.log(town.world.told.join('\n'))
+      } catch (error) {
+        last = { told: town.world.told, error: error as Error }
+        throw error
+      } finally {
+        await town.close()
+      }
+    },
+  )
   const found = await fc.check(property, { seed, numRuns: 1, unbiased: true })
   if (!found.failed || !last) return
   const { told, error } = last as { told: string[]; error: Error }

@@ -34,7 +34,8 @@ interface Book {
 }
 
 const all = { pageSize: 500, page: 1, pageNumber: 1 }
-const without = <T>(list: T[], gone: (one: T) => boolean) => void list.splice(0, Infinity, ...list.filter(one => !gone(one)))
+const without = <T>(list: T[], gone: (one: T) => boolean) =>
+  void list.splice(0, Infinity, ...list.filter(one => !gone(one)))
 const bosses = ({ town }: Book) => town.bosses
 const add = (things: Wanted, to: { stock?: number; out?: number }) => {
   for (const { item, quantity } of things) {
@@ -49,22 +50,41 @@ const lack = (things: Wanted, times = 1) => {
 /** What leavers never collected is back in the warehouse, and what they applied for has ended. */
 const settle = (book: Book) => {
   const isOver = ({ place }: { place: Place }) => book.town.placeOf(place.person, place.company) !== place
-  for (const parcel of book.parcels) if (isOver(parcel) && !parcel.isCollected) add(parcel.things, { stock: 1, out: -1 })
+  for (const parcel of book.parcels)
+    if (isOver(parcel) && !parcel.isCollected) add(parcel.things, { stock: 1, out: -1 })
   without(book.parcels, parcel => isOver(parcel) && !parcel.isCollected)
   without(book.asked, isOver)
   return book
 }
-const has = (some: 'parcels' | 'asked') => (book: Book) => bosses(book).filter(boss => settle(book)[some].some(it => it.place.company.boss === boss))
+const has = (some: 'parcels' | 'asked') => (book: Book) =>
+  bosses(book).filter(boss => settle(book)[some].some(it => it.place.company.boss === boss))
 const some = ({ items }: Book, company: Company, dice: Dice): Wanted =>
-  items.filter(item => item.company === company && dice.chance(50)).slice(0, 2).map(item => ({ item, quantity: 1 + dice.below(6) }))
-const sent = (things: Wanted) => things.map(({ item, quantity }) => ({ materialId: item.id, quantity, name: item.name, url: '', stockQuantity: item.stock }))
+  items
+    .filter(item => item.company === company && dice.chance(50))
+    .slice(0, 2)
+    .map(item => ({ item, quantity: 1 + dice.below(6) }))
+const sent = (things: Wanted) =>
+  things.map(({ item, quantity }) => ({
+    materialId: item.id,
+    quantity,
+    name: item.name,
+    url: '',
+    stockQuantity: item.stock,
+  }))
 /** Each has one to collect, the newest ones of the company. */
 const hand = async ({ town, parcels }: Book, places: Place[], things: Wanted) => {
   const [{ company }] = places
-  const { records } = await town.need(company.boss, () => materialApi.getDistributeList({ ...all, pageSize: places.length } as object), company)
+  const { records } = await town.need(
+    company.boss,
+    () => materialApi.getDistributeList({ ...all, pageSize: places.length } as object),
+    company,
+  )
   for (const [at, place] of places.toReversed().entries()) {
     const { id, code, ownerName, materialDistributeDetails } = records[at]
-    expect([ownerName, materialDistributeDetails.map(it => [Number(it.materialId), it.quantity])]).toEqual([place.person.name, things.map(({ item, quantity }) => [item.id, quantity])])
+    expect([ownerName, materialDistributeDetails.map(it => [Number(it.materialId), it.quantity])]).toEqual([
+      place.person.name,
+      things.map(({ item, quantity }) => [item.id, quantity]),
+    ])
     add(things, { stock: -1, out: 1 })
     parcels.push({ id: Number(id), code, place, things })
   }
@@ -72,8 +92,14 @@ const hand = async ({ town, parcels }: Book, places: Place[], things: Wanted) =>
 
 /** Of names and prices, from the beginning of each life on. */
 let count = 0
-const boss = (does: (book: Book, who: Person, company: Company, dice: Dice) => unknown, by: (book: Book) => Person[] = bosses, often = 3): Life<Book>['acts'][string] => ({
-  often, by, does: async (who, book, dice) => does(settle(book), who, book.town.ledBy(who), dice),
+const boss = (
+  does: (book: Book, who: Person, company: Company, dice: Dice) => unknown,
+  by: (book: Book) => Person[] = bosses,
+  often = 3,
+): Life<Book>['acts'][string] => ({
+  often,
+  by,
+  does: async (who, book, dice) => does(settle(book), who, book.town.ledBy(who), dice),
 })
 const withItems = (book: Book) => bosses(book).filter(boss => book.items.some(({ company }) => company.boss === boss))
 
@@ -89,7 +115,13 @@ export const materials: Life<Book> = {
   acts: {
     'adds a thing': boss(async ({ town, items }, who, company) => {
       if (items.filter(item => item.company === company).length > 4) return
-      const { id: annexId } = await town.world.office.files.receive(Readable.from([Buffer.from('picture')]), { fileName: '图.png', bizCode: '10401', bizId: '', organizationId: company.id, userId: who.id })
+      const { id: annexId } = await town.world.office.files.receive(Readable.from([Buffer.from('picture')]), {
+        fileName: '图.png',
+        bizCode: '10401',
+        bizId: '',
+        organizationId: company.id,
+        userId: who.id,
+      })
       const item = { name: `物品${++count}`, price: '1.00', brand: '甲' }
       await town.need(who, () => materialApi.addWrite({ ...item, attachments: [{ annexId }] }), company)
       const { records } = await town.need(who, () => materialApi.getWriteList({ type: 2, ...all } as object), company)
@@ -100,101 +132,181 @@ export const materials: Life<Book> = {
       const { records } = await town.need(who, () => materialApi.getWriteList({ type: 2, ...all } as object), company)
       const { name, price, brand, attachments } = records.find(({ id }) => Number(id) === item.id)!
       const opened = { name, price, brand, attachments }
-      const save = (fields: object) => town.ask(who, () => materialApi.putWrite(item.id, { ...opened, ...fields, opened }), company)
+      const save = (fields: object) =>
+        town.ask(who, () => materialApi.putWrite(item.id, { ...opened, ...fields, opened }), company)
       const next = `${++count}.00`
       expect((await save({ price: next })).msg).toBe('修改成功')
       expect((await save({ brand: `品牌${count}` })).msg).toBe('修改成功')
       expect((await save({ price: `${++count}.50` })).msg).toBe('内容已被他人修改，请核对后提交')
       Object.assign(item, { price: next, brand: `品牌${count - 1}` })
     }, withItems),
-    'removes a thing': boss(async ({ town, items, asked }, who, company, dice) => {
-      const item = dice.pick(items.filter(item => item.company === company))
-      const { code } = await town.ask(who, () => materialApi.delWrite(item.id, undefined), company)
-      expect(code === 0).toBe(!item.stock && !item.out)
-      if (code) return
-      without(items, other => other === item)
-      without(asked, ({ things }) => things.some(thing => thing.item === item))
-    }, withItems, 1),
-    'books something in': boss(async ({ town, items, moved }, who, company, dice) => {
-      const [item, quantity] = [dice.pick(items.filter(item => item.company === company)), 1 + dice.below(30)]
-      await town.need(who, () => materialApi.addMaterial({ materialId: item.id, quantity }), company)
-      item.stock += quantity
-      moved.set(company, moved.get(company)! + quantity)
-    }, withItems, 6),
+    'removes a thing': boss(
+      async ({ town, items, asked }, who, company, dice) => {
+        const item = dice.pick(items.filter(item => item.company === company))
+        const { code } = await town.ask(who, () => materialApi.delWrite(item.id, undefined), company)
+        expect(code === 0).toBe(!item.stock && !item.out)
+        if (code) return
+        without(items, other => other === item)
+        without(asked, ({ things }) => things.some(thing => thing.item === item))
+      },
+      withItems,
+      1,
+    ),
+    'books something in': boss(
+      async ({ town, items, moved }, who, company, dice) => {
+        const [item, quantity] = [dice.pick(items.filter(item => item.company === company)), 1 + dice.below(30)]
+        await town.need(who, () => materialApi.addMaterial({ materialId: item.id, quantity }), company)
+        item.stock += quantity
+        moved.set(company, moved.get(company)! + quantity)
+      },
+      withItems,
+      6,
+    ),
 
-    'hands things out': boss(async (book, who, company, dice) => {
-      const { town } = book
-      const things = some(book, company, dice)
-      const places = [...new Set(Array.from({ length: 1 + dice.below(3) }, () => dice.pick(town.members(company))))].map(person => town.placeOf(person, company)!)
-      if (!things.length) return
-      const { msg } = await town.ask(who, () => materialApi.addDistribute({ distributeType: 1, employees: places.map(({ person }) => ({ userId: person.id })), distributeDetails: sent(things) }), company)
-      const short = lack(things, places.length)
-      expect(msg).toBe(short || '分发成功')
-      if (!short) await hand(book, places, things)
-    }, withItems, 6),
-    'takes something back': boss(async ({ town, parcels }, who, company, dice) => {
-      const parcel = dice.pick(parcels.filter(({ place }) => place.company === company))
-      const { msg } = await town.ask(who, () => materialApi.delDistribute(parcel.id), company)
-      expect(msg).toBe(parcel.isCollected ? '该物资已领取，不能取消' : '取消成功')
-      if (parcel.isCollected) return
-      add(parcel.things, { stock: 1, out: -1 })
-      without(parcels, other => other === parcel)
-    }, has('parcels'), 2),
-    'scans what somebody collects': boss(async ({ town, parcels, moved }, who, company, dice) => {
-      const parcel = dice.pick(parcels.filter(({ place }) => place.company === company))
-      const { msg } = await town.ask(who, () => materialApi.getDistributeWriteOff({ code: parcel.code }), company)
-      expect(msg).toBe(parcel.isCollected ? '该物资已核销' : '核销成功')
-      if (parcel.isCollected) return
-      parcel.isCollected = true
-      add(parcel.things, { out: -1 })
-      moved.set(company, moved.get(company)! - parcel.things.reduce((sum, { quantity }) => sum + quantity, 0))
-    }, has('parcels'), 6),
+    'hands things out': boss(
+      async (book, who, company, dice) => {
+        const { town } = book
+        const things = some(book, company, dice)
+        const places = [
+          ...new Set(Array.from({ length: 1 + dice.below(3) }, () => dice.pick(town.members(company)))),
+        ].map(person => town.placeOf(person, company)!)
+        if (!things.length) return
+        const { msg } = await town.ask(
+          who,
+          () =>
+            materialApi.addDistribute({
+              distributeType: 1,
+              employees: places.map(({ person }) => ({ userId: person.id })),
+              distributeDetails: sent(things),
+            }),
+          company,
+        )
+        const short = lack(things, places.length)
+        expect(msg).toBe(short || '分发成功')
+        if (!short) await hand(book, places, things)
+      },
+      withItems,
+      6,
+    ),
+    'takes something back': boss(
+      async ({ town, parcels }, who, company, dice) => {
+        const parcel = dice.pick(parcels.filter(({ place }) => place.company === company))
+        const { msg } = await town.ask(who, () => materialApi.delDistribute(parcel.id), company)
+        expect(msg).toBe(parcel.isCollected ? '该物资已领取，不能取消' : '取消成功')
+        if (parcel.isCollected) return
+        add(parcel.things, { stock: 1, out: -1 })
+        without(parcels, other => other === parcel)
+      },
+      has('parcels'),
+      2,
+    ),
+    'scans what somebody collects': boss(
+      async ({ town, parcels, moved }, who, company, dice) => {
+        const parcel = dice.pick(parcels.filter(({ place }) => place.company === company))
+        const { msg } = await town.ask(who, () => materialApi.getDistributeWriteOff({ code: parcel.code }), company)
+        expect(msg).toBe(parcel.isCollected ? '该物资已核销' : '核销成功')
+        if (parcel.isCollected) return
+        parcel.isCollected = true
+        add(parcel.things, { out: -1 })
+        moved.set(company, moved.get(company)! - parcel.things.reduce((sum, { quantity }) => sum + quantity, 0))
+      },
+      has('parcels'),
+      6,
+    ),
 
     'applies for things': {
       often: 6,
-      by: ({ town, items }) => town.staff().filter(({ company }) => items.some(item => item.company === company)).map(({ person }) => person),
+      by: ({ town, items }) =>
+        town
+          .staff()
+          .filter(({ company }) => items.some(item => item.company === company))
+          .map(({ person }) => person),
       async does(who, book, dice) {
         const { town, asked } = settle(book)
-        const company = dice.pick(town.companiesOf(who).filter(company => book.items.some(item => item.company === company)))
+        const company = dice.pick(
+          town.companiesOf(who).filter(company => book.items.some(item => item.company === company)),
+        )
         const things = some(book, company, dice)
         if (!things.length) return
-        const body = { applicationType: 22, params: [{ code: 'purpose', value: '排练', name: '用途' }], itemDetails: sent(things), auditUser: [{ id: company.boss.id }] }
+        const body = {
+          applicationType: 22,
+          params: [{ code: 'purpose', value: '排练', name: '用途' }],
+          itemDetails: sent(things),
+          auditUser: [{ id: company.boss.id }],
+        }
         const { code, msg } = await town.ask(who, () => applicationApi.submit(body), company)
         expect(code ? msg : '').toBe(lack(things))
         if (code) return
-        const mine = await town.need(who, () => applicationApi.myApplication({ pageSize: 1, organizationId: company.id } as object), company)
+        const mine = await town.need(
+          who,
+          () => applicationApi.myApplication({ pageSize: 1, organizationId: company.id } as object),
+          company,
+        )
         asked.push({ id: Number(mine.records[0].id), place: town.placeOf(who, company)!, things })
       },
     },
-    'decides on what was applied for': boss(async (book, who, company, dice) => {
-      const { town, asked } = book
-      const wanted = dice.pick(asked.filter(({ place }) => place.company === company))
-      const agrees = dice.chance(80)
-      const { code, msg } = await town.ask(who, () => (agrees ? applicationApi.auditPass : applicationApi.auditReject)({ applicationId: wanted.id, auditOpinion: '' }), company)
-      // It waits until there is enough.
-      const short = agrees ? lack(wanted.things) : ''
-      expect(code ? msg : '').toBe(short)
-      if (short) return
-      without(asked, other => other === wanted)
-      if (agrees) await hand(book, [wanted.place], wanted.things)
-    }, has('asked'), 6),
+    'decides on what was applied for': boss(
+      async (book, who, company, dice) => {
+        const { town, asked } = book
+        const wanted = dice.pick(asked.filter(({ place }) => place.company === company))
+        const agrees = dice.chance(80)
+        const { code, msg } = await town.ask(
+          who,
+          () =>
+            (agrees ? applicationApi.auditPass : applicationApi.auditReject)({
+              applicationId: wanted.id,
+              auditOpinion: '',
+            }),
+          company,
+        )
+        // It waits until there is enough.
+        const short = agrees ? lack(wanted.things) : ''
+        expect(code ? msg : '').toBe(short)
+        if (short) return
+        without(asked, other => other === wanted)
+        if (agrees) await hand(book, [wanted.place], wanted.things)
+      },
+      has('asked'),
+      6,
+    ),
   },
 
   async holds(book) {
     const { town, items, parcels, moved } = settle(book)
     for (const company of town.companies) {
-      const { records } = await town.need(company.boss, () => materialApi.getWriteList({ type: 2, ...all } as object), company)
-      const told = (it: { id: unknown; name: string; price: string; brand: string }, stock: number, out: number) => `${it.id} ${it.name} ${it.price} ${it.brand}: ${stock}, ${out}`
+      const { records } = await town.need(
+        company.boss,
+        () => materialApi.getWriteList({ type: 2, ...all } as object),
+        company,
+      )
+      const told = (it: { id: unknown; name: string; price: string; brand: string }, stock: number, out: number) =>
+        `${it.id} ${it.name} ${it.price} ${it.brand}: ${stock}, ${out}`
       const own = items.filter(item => item.company === company)
-      expect(records.filter(({ id }) => own.some(item => item.id === Number(id))).map(it => told(it, it.stockQuantity, it.waitOutQuantity)).sort(), `warehouse of ${company.name}`).toEqual(own.map(it => told(it, it.stock, it.out)).sort())
+      expect(
+        records
+          .filter(({ id }) => own.some(item => item.id === Number(id)))
+          .map(it => told(it, it.stockQuantity, it.waitOutQuantity))
+          .sort(),
+        `warehouse of ${company.name}`,
+      ).toEqual(own.map(it => told(it, it.stock, it.out)).sort())
       expect(await movedIn(book, company), `records of ${company.name}`).toBe(moved.get(company))
     }
     const who = town.reader()
     for (const company of town.companiesOf(who))
       for (const status of [0, 1]) {
-        const { records } = await town.need(who, () => materialApi.getDistributeOwnerList({ status, ...all } as object), company)
-        const own = parcels.filter(({ place, isCollected }) => place.person === who && place.company === company && !!isCollected === !!status)
-        for (const { id } of own) expect(records.map(it => Number(it.id)), `what ${who.name} ${status ? 'has collected' : 'can collect'} in ${company.name}`).toContain(id)
+        const { records } = await town.need(
+          who,
+          () => materialApi.getDistributeOwnerList({ status, ...all } as object),
+          company,
+        )
+        const own = parcels.filter(
+          ({ place, isCollected }) => place.person === who && place.company === company && !!isCollected === !!status,
+        )
+        for (const { id } of own)
+          expect(
+            records.map(it => Number(it.id)),
+            `what ${who.name} ${status ? 'has collected' : 'can collect'} in ${company.name}`,
+          ).toContain(id)
       }
   },
 }
@@ -202,7 +314,11 @@ export const materials: Life<Book> = {
 const movedIn = async ({ town }: Book, company: Company) => {
   const [came, went] = await Promise.all(
     [1, 0].map(async stockType => {
-      const { records } = await town.need(company.boss, () => materialApi.getMaterialList({ stockType, ...all } as object), company)
+      const { records } = await town.need(
+        company.boss,
+        () => materialApi.getMaterialList({ stockType, ...all } as object),
+        company,
+      )
       return records.reduce((sum, { quantity }) => sum + quantity, 0)
     }),
   )

@@ -50,9 +50,20 @@ const note = async (book: Book) => {
     // Who has left since it was agreed comes to no meeting.
     if (!book.town.placeOf(organizer, room.company)) drop(book.meetings, meeting)
     if (!book.town.isHere(organizer) || !book.meetings.includes(meeting)) continue
-    const { records } = await book.town.need(organizer, () => meetingApi.queryschedule({ ...all, organizationId: room.company.id }), room.company)
+    const { records } = await book.town.need(
+      organizer,
+      () => meetingApi.queryschedule({ ...all, organizationId: room.company.id }),
+      room.company,
+    )
     const { meetingStartTime } = bookedOn(day, span)
-    meeting.id = Number(records.find(it => it.meetingStartTime === meetingStartTime && it.ifSelfCreate && !book.meetings.some(({ id }) => id === Number(it.id)))?.id)
+    meeting.id = Number(
+      records.find(
+        it =>
+          it.meetingStartTime === meetingStartTime &&
+          it.ifSelfCreate &&
+          !book.meetings.some(({ id }) => id === Number(it.id)),
+      )?.id,
+    )
     expect(meeting.id, `${meeting.title} on ${meetingStartTime}`).toBeTruthy()
   }
 }
@@ -69,9 +80,18 @@ const settle = async (book: Book) => {
       drop(book.meetings, meeting)
       continue
     }
-    const names = JSON.parse((await book.town.need(book.town.isHere(reader) ? reader : room.company.boss, () => meetingApi.scheduledetail(meeting.id), room.company))?.partakeName ?? '[]') as { userId: number; ifOrganizer: number }[]
+    const names = JSON.parse(
+      (
+        await book.town.need(
+          book.town.isHere(reader) ? reader : room.company.boss,
+          () => meetingApi.scheduledetail(meeting.id),
+          room.company,
+        )
+      )?.partakeName ?? '[]',
+    ) as { userId: number; ifOrganizer: number }[]
     const heir = heirs.find(({ id }) => names.some(it => it.userId === id && it.ifOrganizer))
-    if (book.town.isHere(reader)) expect(heir?.name, `somebody who comes organizes what ${organizer.name} has left`).toBeTruthy()
+    if (book.town.isHere(reader))
+      expect(heir?.name, `somebody who comes organizes what ${organizer.name} has left`).toBeTruthy()
     meeting.organizer = heir ?? heirs[0]
   }
 }
@@ -86,9 +106,19 @@ export const meetings: Life<Book> = {
       async does(who, { town, rooms }, dice) {
         const company = town.ledBy(who)
         const [name, containNumber] = [`会议室${rooms.length + 1}`, 2 + dice.below(6)]
-        await town.need(who, () => meetingApi.createmeet({ name, containNumber, position: '一层', deviceType: '1' }), company)
+        await town.need(
+          who,
+          () => meetingApi.createmeet({ name, containNumber, position: '一层', deviceType: '1' }),
+          company,
+        )
         const { records } = await town.need(who, () => meetingApi.querymeet(all), company)
-        rooms.push({ id: Number(records.find(room => room.name === name)!.id), company, name, containNumber, isOpen: true })
+        rooms.push({
+          id: Number(records.find(room => room.name === name)!.id),
+          company,
+          name,
+          containNumber,
+          isOpen: true,
+        })
       },
     },
     'changes a room while somebody else does, too': {
@@ -98,7 +128,11 @@ export const meetings: Life<Book> = {
         const room = dice.pick(rooms.filter(({ company }) => company.boss === who))
         const opened = { name: room.name, containNumber: room.containNumber, position: '一层', deviceType: '1' }
         room.containNumber = 2 + dice.below(9)
-        await town.need(who, () => meetingApi.putmeet(room.id, { ...opened, containNumber: room.containNumber, opened }), room.company)
+        await town.need(
+          who,
+          () => meetingApi.putmeet(room.id, { ...opened, containNumber: room.containNumber, opened }),
+          room.company,
+        )
         room.name = `${room.name.slice(0, 8)}改`
         await town.need(who, () => meetingApi.putmeet(room.id, { ...opened, name: room.name, opened }), room.company)
       },
@@ -108,26 +142,50 @@ export const meetings: Life<Book> = {
       by: ({ rooms }) => rooms.map(({ company }) => company.boss),
       async does(who, { town, rooms }, dice) {
         const room = dice.pick(rooms.filter(({ company }) => company.boss === who))
-        await town.need(who, () => (room.isOpen ? meetingApi.disablemeet : meetingApi.enablemeet)(room.id), room.company)
+        await town.need(
+          who,
+          () => (room.isOpen ? meetingApi.disablemeet : meetingApi.enablemeet)(room.id),
+          room.company,
+        )
         room.isOpen = !room.isOpen
       },
     },
     'asks for a room': {
       often: 6,
-      by: ({ town, rooms }) => town.staff().filter(({ company }) => rooms.some(room => room.company === company)).map(({ person }) => person),
+      by: ({ town, rooms }) =>
+        town
+          .staff()
+          .filter(({ company }) => rooms.some(room => room.company === company))
+          .map(({ person }) => person),
       async does(who, book, dice) {
         const { town, rooms, meetings } = book
         const room = dice.pick(rooms.filter(({ company }) => town.placeOf(who, company)))
         const [day, span] = [dayAfter(town.today(), 1 + dice.below(6)), someSpan(dice)]
         const values = { meetingRoom: room.name, scheduleDate: day, scheduleTime: textOfSpan(span), pepoleCount: '2' }
-        const booked = () => void meetings.push({ id: 0, room, day, span, title: `${who.name}预定的会议室`, organizer: who, people: new Map([[who, 0]]) })
+        const booked = () =>
+          void meetings.push({
+            id: 0,
+            room,
+            day,
+            span,
+            title: `${who.name}预定的会议室`,
+            organizer: who,
+            people: new Map([[who, 0]]),
+          })
         const filed = await town.apply(who, room.company, 21, values, booked, undefined, { meetingRoomId: room.id })
         expect(typeof filed === 'object', String(filed)).toBe(room.isOpen && isFree(book, room, day, span))
-        if (typeof filed === 'object') Object.assign(filed, { until: bookedOn(day, span).meetingEndTime, isHindered: () => !room.isOpen || !isFree(book, room, day, span) })
+        if (typeof filed === 'object')
+          Object.assign(filed, {
+            until: bookedOn(day, span).meetingEndTime,
+            isHindered: () => !room.isOpen || !isFree(book, room, day, span),
+          })
       },
     },
     'changes their meeting': {
-      by: book => toCome(book).filter(({ organizer }) => book.town.isHere(organizer)).map(({ organizer }) => organizer),
+      by: book =>
+        toCome(book)
+          .filter(({ organizer }) => book.town.isHere(organizer))
+          .map(({ organizer }) => organizer),
       async does(who, book, dice) {
         const { town } = book
         const meeting = dice.pick(toCome(book).filter(({ organizer }) => organizer === who))
@@ -135,14 +193,21 @@ export const meetings: Life<Book> = {
         const opened = [...people.keys()]
         const guest = dice.pick(town.members(room.company))
         // One of them calls off while the form stands open.
-        const [gone] = dice.chance(30) ? opened.filter(person => person !== who && person !== guest && town.isHere(person)) : []
+        const [gone] = dice.chance(30)
+          ? opened.filter(person => person !== who && person !== guest && town.isHere(person))
+          : []
         if (gone) {
           await town.need(gone, () => meetingApi.deluserschedule(meeting.id), room.company)
           people.delete(gone)
         }
         const [day, span, title] = [dayAfter(town.today(), 1 + dice.below(6)), someSpan(dice), `会议${dice.below(90)}`]
         const wanted = [...new Set([...opened, guest])]
-        const body = { title, partakeUserIds: wanted.map(({ id }) => id), opened: { partakeUserIds: opened.map(({ id }) => id) }, ...bookedOn(day, span) }
+        const body = {
+          title,
+          partakeUserIds: wanted.map(({ id }) => id),
+          opened: { partakeUserIds: opened.map(({ id }) => id) },
+          ...bookedOn(day, span),
+        }
         const { code, msg } = await town.ask(who, () => meetingApi.putschedule(meeting.id, body), room.company)
         const coming = [...people].filter(([, status]) => status !== 2).length + (people.has(guest) ? 0 : 1)
         const fits = people.has(guest) || coming <= room.containNumber
@@ -156,11 +221,21 @@ export const meetings: Life<Book> = {
     },
     'answers, or calls off': {
       often: 6,
-      by: book => toCome(book).flatMap(({ people, organizer }) => [...people.keys()].filter(person => person !== organizer && book.town.isHere(person))),
+      by: book =>
+        toCome(book).flatMap(({ people, organizer }) =>
+          [...people.keys()].filter(person => person !== organizer && book.town.isHere(person)),
+        ),
       async does(who, book, dice) {
-        const { id, people, room } = dice.pick(toCome(book).filter(({ people, organizer }) => organizer !== who && people.has(who)))
+        const { id, people, room } = dice.pick(
+          toCome(book).filter(({ people, organizer }) => organizer !== who && people.has(who)),
+        )
         const answer = dice.below(4)
-        const ask = [meetingApi.acceptschedule, meetingApi.pendschedule, meetingApi.refuseschedule, meetingApi.deluserschedule][answer]
+        const ask = [
+          meetingApi.acceptschedule,
+          meetingApi.pendschedule,
+          meetingApi.refuseschedule,
+          meetingApi.deluserschedule,
+        ][answer]
         await book.town.need(who, () => ask(id), room.company)
         if (answer === 3) people.delete(who)
         else people.set(who, answer)
@@ -168,7 +243,10 @@ export const meetings: Life<Book> = {
     },
     'cancels their meeting': {
       often: 1,
-      by: book => toCome(book).filter(({ organizer }) => book.town.isHere(organizer)).map(({ organizer }) => organizer),
+      by: book =>
+        toCome(book)
+          .filter(({ organizer }) => book.town.isHere(organizer))
+          .map(({ organizer }) => organizer),
       async does(who, book, dice) {
         const meeting = dice.pick(toCome(book).filter(({ organizer }) => organizer === who))
         await book.town.need(who, () => meetingApi.delschedule(meeting.id), meeting.room.company)
@@ -183,15 +261,29 @@ export const meetings: Life<Book> = {
     const { town, rooms } = book
     for (const company of town.companies) {
       const { records } = await town.need(company.boss, () => meetingApi.querymeet(all), company)
-      const told = rooms.filter(room => room.company === company).map(({ name, containNumber, isOpen }) => [name, containNumber, isOpen ? 0 : 1])
-      expect(records.map(({ name, containNumber, status }) => [name, containNumber, status]), `rooms of ${company.name}`).toEqual(told)
+      const told = rooms
+        .filter(room => room.company === company)
+        .map(({ name, containNumber, isOpen }) => [name, containNumber, isOpen ? 0 : 1])
+      expect(
+        records.map(({ name, containNumber, status }) => [name, containNumber, status]),
+        `rooms of ${company.name}`,
+      ).toEqual(told)
     }
     for (const { id, room, day, span, title, organizer, people } of toCome(book)) {
       if (!town.isHere(organizer)) continue
       const found = await town.need(organizer, () => meetingApi.scheduledetail(id), room.company)
-      expect(found, `${title} of ${organizer.name}`).toMatchObject({ title, ...bookedOn(day, span), roomName: room.name, ifSelfCreate: 1 })
-      const answers = (JSON.parse(found!.partakeName) as { name: string; status: number }[]).map(({ name, status }) => `${name} ${status}`)
-      expect(answers.sort(), `who comes to ${title}`).toEqual([...people].map(([{ name }, status]) => `${name} ${status}`).sort())
+      expect(found, `${title} of ${organizer.name}`).toMatchObject({
+        title,
+        ...bookedOn(day, span),
+        roomName: room.name,
+        ifSelfCreate: 1,
+      })
+      const answers = (JSON.parse(found!.partakeName) as { name: string; status: number }[]).map(
+        ({ name, status }) => `${name} ${status}`,
+      )
+      expect(answers.sort(), `who comes to ${title}`).toEqual(
+        [...people].map(([{ name }, status]) => `${name} ${status}`).sort(),
+      )
     }
   },
 }

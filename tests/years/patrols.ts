@@ -87,37 +87,82 @@ const dayOf = ({ days: [from, to], hours }: Task, at = Date.now()) => {
   const day = isToday ? today : isOvernight(hours) && time < end ? dayAfter(today, -1) : undefined
   return day && day >= from && day <= to ? day : undefined
 }
-const isOver = ({ days: [, to], hours }: Task) => timeOf(Date.now()).slice(0, 16) >= `${isOvernight(hours) ? dayAfter(to) : to} ${hours[1]}`
+const isOver = ({ days: [, to], hours }: Task) =>
+  timeOf(Date.now()).slice(0, 16) >= `${isOvernight(hours) ? dayAfter(to) : to} ${hours[1]}`
 /** Until when a walk that begins now may surely go on. */
-const surelyUntil = ({ unit, hours }: Task, day: string) => (units[unit] < 3 ? Date.now() : new Date(`${isOvernight(hours) ? dayAfter(day) : day}T${hours[1]}`).getTime()) + onTop
-const countOf = (book: Book, task: Task) => book.walks.filter(walk => walk.task === task && walk.day >= task.days[0]).length
+const surelyUntil = ({ unit, hours }: Task, day: string) =>
+  (units[unit] < 3 ? Date.now() : new Date(`${isOvernight(hours) ? dayAfter(day) : day}T${hours[1]}`).getTime()) + onTop
+const countOf = (book: Book, task: Task) =>
+  book.walks.filter(walk => walk.task === task && walk.day >= task.days[0]).length
 
 /** As long as it stays the same nobody else was at work there. */
 const workOn = ({ ticks, walks }: Book, task: Task) => [...ticks, ...walks].filter(it => it.task === task).length
 
-const tasksOf = ({ town, tasks }: Book, who: Person) => tasks.filter(({ people, company }) => people.includes(who) && town.isHere(who) && town.placeOf(who, company))
+const tasksOf = ({ town, tasks }: Book, who: Person) =>
+  tasks.filter(({ people, company }) => people.includes(who) && town.isHere(who) && town.placeOf(who, company))
 /** Pages open none that is over. */
-const openFor = (book: Book, who: Person) => tasksOf(book, who).filter(task => task.days[0] <= book.town.today() && !isOver(task))
+const openFor = (book: Book, who: Person) =>
+  tasksOf(book, who).filter(task => task.days[0] <= book.town.today() && !isOver(task))
 const guards = (book: Book) => book.town.people.filter(who => openFor(book, who).length)
 const bosses = ({ town }: Book) => town.bosses
-const some = <T>(from: readonly T[], dice: Dice, most: number) => [...new Set(Array.from({ length: most }, () => dice.pick(from)))]
+const some = <T>(from: readonly T[], dice: Dice, most: number) => [
+  ...new Set(Array.from({ length: most }, () => dice.pick(from))),
+]
 
-const routeBody = ({ name, company, spots }: Omit<Way, 'id'>, dice: Dice) => ({ name, organizationId: company.id, duration: dice.pick(['', 20, 45]), description: '', points: spots.map(spot => ({ ...spot, pointId: spot.id })) })
-const planOf = ({ frequency, every, unit, days, hours }: Task): Plan => ({ frequency, timeInterval: every, timeUnit: units[unit], startDate: days[0], endDate: days[1], startTime: hours[0], endTime: hours[1] })
+const routeBody = ({ name, company, spots }: Omit<Way, 'id'>, dice: Dice) => ({
+  name,
+  organizationId: company.id,
+  duration: dice.pick(['', 20, 45]),
+  description: '',
+  points: spots.map(spot => ({ ...spot, pointId: spot.id })),
+})
+const planOf = ({ frequency, every, unit, days, hours }: Task): Plan => ({
+  frequency,
+  timeInterval: every,
+  timeUnit: units[unit],
+  startDate: days[0],
+  endDate: days[1],
+  startTime: hours[0],
+  endTime: hours[1],
+})
 const taskBody = ({ name, company, way, people, frequency, every, unit, days, hours }: Omit<Task, 'id'>) => ({
-  name, organizationId: company.id, routeId: way.id, frequency, timeInterval: every, timeUnit: units[unit], method: 0, checkType: 1,
-  startDate: days[0], endDate: days[1], startTime: hours[0], endTime: hours[1], patrolman: people.map(({ id }) => ({ memberId: id })),
+  name,
+  organizationId: company.id,
+  routeId: way.id,
+  frequency,
+  timeInterval: every,
+  timeUnit: units[unit],
+  method: 0,
+  checkType: 1,
+  startDate: days[0],
+  endDate: days[1],
+  startTime: hours[0],
+  endTime: hours[1],
+  patrolman: people.map(({ id }) => ({ memberId: id })),
 })
 
 const planned = (today: string, dice: Dice): Pick<Task, 'frequency' | 'every' | 'unit' | 'days' | 'hours'> => {
   const [first, length] = [dice.below(3), 5 + dice.below(60)]
-  const [every, unit] = dice.pick([[0, 'hours'], [1, 'days'], [2, 'hours'], [7, 'days'], [30, 'minutes'], [1, 'months']] as const)
+  const [every, unit] = dice.pick([
+    [0, 'hours'],
+    [1, 'days'],
+    [2, 'hours'],
+    [7, 'days'],
+    [30, 'minutes'],
+    [1, 'months'],
+  ] as const)
   return {
     every,
     unit,
-    frequency: 1 + dice.below(unit === 'days' ? Math.ceil(length / every) : unit === 'months' ? Math.ceil(length / 31) : length),
+    frequency:
+      1 + dice.below(unit === 'days' ? Math.ceil(length / every) : unit === 'months' ? Math.ceil(length / 31) : length),
     days: [dayAfter(today, first), dayAfter(today, first + length - 1)],
-    hours: dice.pick<Hours>([['00:00', '00:00'], ['08:00', '18:00'], ['20:00', '06:00'], ['06:00', '14:30']]),
+    hours: dice.pick<Hours>([
+      ['00:00', '00:00'],
+      ['08:00', '18:00'],
+      ['20:00', '06:00'],
+      ['06:00', '14:30'],
+    ]),
   }
 }
 
@@ -126,22 +171,61 @@ const draw = async (who: Person, book: Book, dice: Dice) => {
   const company = town.ledBy(who)
   for (let more = 1 + dice.below(3); more; more--) {
     const name = `点${spots.length}`
-    await town.need(who, () => inspectionApi.addPoint({ name, organizationId: company.id, location: '', distance: '', pointType: '', checkItems: dice.pick(['', '灯', '灯\n门；窗']), picture: null }), company)
-    const { records } = await town.need(who, () => inspectionApi.getPointList({ ...all, organizationId: company.id } as object), company)
+    await town.need(
+      who,
+      () =>
+        inspectionApi.addPoint({
+          name,
+          organizationId: company.id,
+          location: '',
+          distance: '',
+          pointType: '',
+          checkItems: dice.pick(['', '灯', '灯\n门；窗']),
+          picture: null,
+        }),
+      company,
+    )
+    const { records } = await town.need(
+      who,
+      () => inspectionApi.getPointList({ ...all, organizationId: company.id } as object),
+      company,
+    )
     const { id, code } = records.find(point => point.name === name)!
     spots.push({ id, code, name, company })
   }
-  const way = { name: `路线${ways.length}`, company, spots: some(spots.filter(spot => spot.company === company), dice, 5) }
+  const way = {
+    name: `路线${ways.length}`,
+    company,
+    spots: some(
+      spots.filter(spot => spot.company === company),
+      dice,
+      5,
+    ),
+  }
   await town.need(who, () => inspectionApi.addLine(routeBody(way, dice)), company)
-  const { records } = await town.need(who, () => inspectionApi.getLineList({ ...all, organizationId: company.id } as object), company)
+  const { records } = await town.need(
+    who,
+    () => inspectionApi.getLineList({ ...all, organizationId: company.id } as object),
+    company,
+  )
   ways.push({ ...way, id: records.find(({ name }) => name === way.name)!.id })
 }
 const plan = async (who: Person, book: Book, dice: Dice) => {
   const { town, ways, tasks } = book
   const company = town.ledBy(who)
-  const task = { name: `巡检${tasks.length} ${dice.below(1e6)}`, company, way: dice.pick(ways.filter(way => way.company === company)), people: some(town.members(company), dice, 4), ...planned(town.today(), dice) }
+  const task = {
+    name: `巡检${tasks.length} ${dice.below(1e6)}`,
+    company,
+    way: dice.pick(ways.filter(way => way.company === company)),
+    people: some(town.members(company), dice, 4),
+    ...planned(town.today(), dice),
+  }
   await town.need(who, () => inspectionApi.addTask(taskBody(task)), company)
-  const { records } = await town.need(who, () => inspectionApi.getTaskList({ ...all, organizationId: company.id } as object), company)
+  const { records } = await town.need(
+    who,
+    () => inspectionApi.getTaskList({ ...all, organizationId: company.id } as object),
+    company,
+  )
   tasks.push({ ...task, id: records.find(({ name }) => name === task.name)!.id })
 }
 
@@ -169,52 +253,117 @@ const change = async ({ town, ways, spots }: Book, task: Task, dice: Dice) => {
     way.spots = some(ofCompany(spots), dice, 5)
     const said = routeBody(way, dice)
     // Phones of the last release don't tell what they opened.
-    return town.need(boss, () => inspectionApi.putLine(way.id, (dice.chance(50) ? said : { ...opened, points: said.points, opened }) as never), company)
+    return town.need(
+      boss,
+      () =>
+        inspectionApi.putLine(way.id, (dice.chance(50) ? said : { ...opened, points: said.points, opened }) as never),
+      company,
+    )
   }
   dice.pick(kinds)()
   // The form shows nobody who can't log in; those who will be back stay on the patrol.
   const away = task.people.filter(who => !town.isHere(who) && town.placeOf(who, company))
   now.people = now.people.filter(who => town.members(company).includes(who))
   if (!now.people.length) now.people = some(town.members(company), dice, 2)
-  await town.need(boss, () => inspectionApi.putTask(task.id, { ...taskBody(now), opened: taskBody(task) } as never), company)
+  await town.need(
+    boss,
+    () => inspectionApi.putTask(task.id, { ...taskBody(now), opened: taskBody(task) } as never),
+    company,
+  )
   Object.assign(task, now, { people: [...now.people, ...away] })
 }
 
 const listFor = async ({ town, ticks }: Book, who: Person, task: Task) => {
   const { records, hint, patrol } = await town.need(who, () => inspectionApi.getTasksPoints(task.id), task.company)
   for (const { id, name, time, check } of records)
-    if (check) expect(ticks.some(tick => tick.task === task && tick.spot === id && tick.text === `${name} ${time}`), `${name} was at ${id} at ${time}`).toBe(true)
+    if (check)
+      expect(
+        ticks.some(tick => tick.task === task && tick.spot === id && tick.text === `${name} ${time}`),
+        `${name} was at ${id} at ${time}`,
+      ).toBe(true)
   return { rows: records, missing: records.filter(({ check }) => !check), hint, patrol }
 }
 const checkIn = ({ town }: Book, who: Person, task: Task, code: string, waited?: number) => {
-  const body = { taskId: task.id, pointCode: code, description: `${who.name}`, status: 1, picture: [], inspectDatetime: timeOf(Date.now()), checkCategory: [{ name: '灯', value: true }], organizationId: task.company.id }
-  return town.ask(who, () => inspectionApi.sumbitPointLogs({ ...body, waited, key: `${task.id} ${code} ${Date.now() - (waited ?? 0)}` }), task.company)
+  const body = {
+    taskId: task.id,
+    pointCode: code,
+    description: `${who.name}`,
+    status: 1,
+    picture: [],
+    inspectDatetime: timeOf(Date.now()),
+    checkCategory: [{ name: '灯', value: true }],
+    organizationId: task.company.id,
+  }
+  return town.ask(
+    who,
+    () => inspectionApi.sumbitPointLogs({ ...body, waited, key: `${task.id} ${code} ${Date.now() - (waited ?? 0)}` }),
+    task.company,
+  )
 }
-const tick = (book: Book, who: Person, task: Task, spot: number, at = Date.now(), day = dayOf(task, at) ?? timeOf(at).slice(0, 10)) => {
+const tick = (
+  book: Book,
+  who: Person,
+  task: Task,
+  spot: number,
+  at = Date.now(),
+  day = dayOf(task, at) ?? timeOf(at).slice(0, 10),
+) => {
   book.ticks.push({ task, spot, text: `${who.name} ${timeOf(at)}`, day })
 }
 
 /** All that the pages of a reported walk say; how its faults are mended is told there, too. */
 const read = async ({ town }: Book, { task: { id, company }, count }: Pick<Walk, 'task' | 'count'>) => {
-  const { records } = await town.need(company.boss, () => inspectionApi.getTasklistALL({ ...all, organizationId: company.id } as object), company)
+  const { records } = await town.need(
+    company.boss,
+    () => inspectionApi.getTasklistALL({ ...all, organizationId: company.id } as object),
+    company,
+  )
   const points = await town.need(company.boss, () => inspectionApi.getTaskHistoryPointAll(id, { count }), company)
   const logs = []
-  for (const point of points.records) logs.push((await town.need(company.boss, () => inspectionApi.getCopyMeDetail({ taskId: id, pointId: point.id, count }), company)).log)
+  for (const point of points.records)
+    logs.push(
+      (
+        await town.need(
+          company.boss,
+          () => inspectionApi.getCopyMeDetail({ taskId: id, pointId: point.id, count }),
+          company,
+        )
+      ).log,
+    )
   return { row: records.find(row => row.taskId === id && row.count === count), points: points.records, logs }
 }
 
 /** Of a walk: that of its first check-in. */
 const dayOfWalk = ({ ticks }: Book, task: Task, rows: TaskPoint[]) =>
-  [...rows].sort((one, other) => (one.time < other.time ? -1 : 1)).flatMap(({ id, name, time }) => ticks.find(tick => tick.task === task && tick.spot === id && tick.text === `${name} ${time}`)?.day ?? [])[0]
+  [...rows]
+    .sort((one, other) => (one.time < other.time ? -1 : 1))
+    .flatMap(
+      ({ id, name, time }) =>
+        ticks.find(tick => tick.task === task && tick.spot === id && tick.text === `${name} ${time}`)?.day ?? [],
+    )[0]
 
 const report = async (book: Book, who: Person, task: Task, rows: TaskPoint[], day: string, copied: Person[] = []) => {
   const { town, walks, owed } = book
   const before = countOf(book, task)
-  await town.need(who, () => inspectionApi.reportPointLogs({ taskId: task.id, copyUsers: copied.map(({ id }) => ({ memberId: id })), organizationId: task.company.id }), task.company)
+  await town.need(
+    who,
+    () =>
+      inspectionApi.reportPointLogs({
+        taskId: task.id,
+        copyUsers: copied.map(({ id }) => ({ memberId: id })),
+        organizationId: task.company.id,
+      }),
+    task.company,
+  )
   const walk = { task, count: walks.filter(walk => walk.task === task).length + 1, day, copied, said: '' }
   const { row, points, logs } = await read(book, walk)
-  expect(row, 'the manager reads of the walk').toMatchObject({ name: task.name, createUser: { name: who.name }, status: day >= task.days[0] && before + 1 >= task.frequency ? 3 : 1 })
-  const seen = (list: TaskPoint[]) => list.map(({ id, pointName, name, time, arrivedTime = '' }) => [id, pointName, name, time, arrivedTime])
+  expect(row, 'the manager reads of the walk').toMatchObject({
+    name: task.name,
+    createUser: { name: who.name },
+    status: day >= task.days[0] && before + 1 >= task.frequency ? 3 : 1,
+  })
+  const seen = (list: TaskPoint[]) =>
+    list.map(({ id, pointName, name, time, arrivedTime = '' }) => [id, pointName, name, time, arrivedTime])
   expect(seen(points), 'the manager reads what the patrolman saw').toEqual(seen(rows))
   walks.push({ ...walk, said: same([row, points, logs]) })
   owed.delete(task)
@@ -224,7 +373,12 @@ const report = async (book: Book, who: Person, task: Task, rows: TaskPoint[], da
 const isFree = (book: Book, task: Task) => {
   const day = dayOf(task)
   const made = book.walks.filter(walk => walk.task === task)
-  return !!day && countOf(book, task) < task.frequency && !book.owed.has(task) && (!task.every || made.every(walk => walk.day < dayAfter(day, task.unit === 'months' ? -32 : -8)))
+  return (
+    !!day &&
+    countOf(book, task) < task.frequency &&
+    !book.owed.has(task) &&
+    (!task.every || made.every(walk => walk.day < dayAfter(day, task.unit === 'months' ? -32 : -8)))
+  )
 }
 
 /** From point to point, as far as somebody gets; managers change things meanwhile. */
@@ -234,10 +388,22 @@ const walk = async (who: Person, task: Task, book: Book, dice: Dice) => {
     if (!tasksOf(book, who).includes(task)) return
     const { rows, missing, hint } = await listFor(book, who, task)
     if (begun && Date.now() >= begun.until) begun = undefined
-    if (begun) expect(rows.map(({ id }) => id), 'a walk keeps its points').toEqual(begun.points.filter(id => rows.some(row => row.id === id) || book.spots.some(spot => spot.id === id)))
+    if (begun)
+      expect(
+        rows.map(({ id }) => id),
+        'a walk keeps its points',
+      ).toEqual(begun.points.filter(id => rows.some(row => row.id === id) || book.spots.some(spot => spot.id === id)))
     if (!missing.length) {
       book.owed.add(task)
-      if (dice.chance(80)) await report(book, who, task, rows, begun?.day ?? dayOfWalk(book, task, rows), dice.chance(50) ? some(book.town.members(task.company), dice, 2) : [])
+      if (dice.chance(80))
+        await report(
+          book,
+          who,
+          task,
+          rows,
+          begun?.day ?? dayOfWalk(book, task, rows),
+          dice.chance(50) ? some(book.town.members(task.company), dice, 2) : [],
+        )
       return
     }
     if (hint) {
@@ -260,7 +426,17 @@ const walk = async (who: Person, task: Task, book: Book, dice: Dice) => {
 /** Points, routes and tasks that change all the time; people who walk, with and without a network; what they find and mend. */
 export const patrols: Life<Book> = {
   async begins(town) {
-    const book: Book = { town, spots: [], ways: [], tasks: [], ticks: [], walks: [], faults: [], owed: new Set(), cellars: [] }
+    const book: Book = {
+      town,
+      spots: [],
+      ways: [],
+      tasks: [],
+      ticks: [],
+      walks: [],
+      faults: [],
+      owed: new Set(),
+      cellars: [],
+    }
     let turn = 0
     const dice: Dice = { pick: from => from[dice.below(from.length)], below: end => turn++ % end, chance: () => true }
     for (const boss of bosses(book)) for (const act of [draw, draw, draw, plan, plan]) await act(boss, book, dice)
@@ -278,14 +454,19 @@ export const patrols: Life<Book> = {
     },
     'changes a patrol': {
       by: ({ tasks }) => tasks.map(({ company }) => company.boss),
-      does: (who, book, dice) => change(book, dice.pick(book.tasks.filter(({ company }) => company.boss === who)), dice),
+      does: (who, book, dice) =>
+        change(book, dice.pick(book.tasks.filter(({ company }) => company.boss === who)), dice),
     },
     'tidies up': {
       by: bosses,
       async does(who, book, dice) {
         const { town, spots, ways, tasks } = book
         const company = town.ledBy(who)
-        const remove = async <T extends { id: number; company: Company }>(list: T[], isUsed: (it: T) => boolean, request: (id: number) => Promise<Envelope>) => {
+        const remove = async <T extends { id: number; company: Company }>(
+          list: T[],
+          isUsed: (it: T) => boolean,
+          request: (id: number) => Promise<Envelope>,
+        ) => {
           const own = list.filter(it => it.company === company)
           if (!own.length) return
           const it = dice.pick(own)
@@ -298,7 +479,7 @@ export const patrols: Life<Book> = {
         await remove(spots, spot => ways.some(way => way.spots.includes(spot)), inspectionApi.delPoint)
       },
     },
-    'walks': {
+    walks: {
       often: 20,
       by: guards,
       does: (who, book, dice) => walk(who, dice.pick(openFor(book, who)), book, dice),
@@ -311,7 +492,15 @@ export const patrols: Life<Book> = {
         const { rows, missing, hint, patrol } = await listFor(book, who, task)
         const day = dayOf(task)
         if (hint || missing.length < rows.length || !day) return
-        const cellar = { who, task, spots: missing.map(({ id, code }) => ({ id, code: code!, name: '', company: task.company })), from: Date.now(), day, before: workOn(book, task), phone: { ...patrol!, plan: planOf(task) } }
+        const cellar = {
+          who,
+          task,
+          spots: missing.map(({ id, code }) => ({ id, code: code!, name: '', company: task.company })),
+          from: Date.now(),
+          day,
+          before: workOn(book, task),
+          phone: { ...patrol!, plan: planOf(task) },
+        }
         book.cellars.push(cellar)
         const terms = () => same([task.days, task.hours, task.people, task.way.spots])
         const others = task.people.filter(other => other !== who && openFor(book, other).includes(task))
@@ -332,20 +521,31 @@ export const patrols: Life<Book> = {
         const cellar = book.cellars.find(cellar => cellar.who === who)!
         const { task, spots, from, day } = cellar
         book.cellars.splice(book.cellars.indexOf(cellar), 1)
-        const shown = spots.reduce((phone, { id }, turn) => after(phone, { userId: who.id, pointId: id, at: from + turn * 5000 }), cellar.phone)
-        expect(missingIn(runFor(shown, who.id, from + onTop / 2)!), 'the phone shows what the office will say').toEqual([])
+        const shown = spots.reduce(
+          (phone, { id }, turn) => after(phone, { userId: who.id, pointId: id, at: from + turn * 5000 }),
+          cellar.phone,
+        )
+        expect(missingIn(runFor(shown, who.id, from + onTop / 2)!), 'the phone shows what the office will say').toEqual(
+          [],
+        )
         const isAlone = workOn(book, task) === cellar.before
         if (Date.now() - from > 7 * 1440 * minute || !book.town.placeOf(who, task.company)) return
         for (const [turn, { id, code }] of spots.entries()) {
           const at = from + turn * 5000
-          expect(await checkIn(book, who, task, code, Date.now() - at), 'what was seen in time counts').toMatchObject({ code: 0, msg: '打卡成功' })
+          expect(await checkIn(book, who, task, code, Date.now() - at), 'what was seen in time counts').toMatchObject({
+            code: 0,
+            msg: '打卡成功',
+          })
           tick(book, who, task, id, at, day)
         }
         book.owed.add(task)
         if (!isAlone || !tasksOf(book, who).includes(task)) return
         const { rows, missing } = await listFor(book, who, task)
         expect(missing.length, 'the whole walk has arrived').toBe(0)
-        expect(rows.every(({ arrivedTime }) => arrivedTime), 'the list says that it came later').toBe(true)
+        expect(
+          rows.every(({ arrivedTime }) => arrivedTime),
+          'the list says that it came later',
+        ).toBe(true)
         await report(book, who, task, rows, day)
       },
     },
@@ -358,23 +558,65 @@ export const patrols: Life<Book> = {
         const { id, code } = dice.pick(rows)
         const what = `坏了${faults.length}`
         const repairers = some(town.members(task.company), dice, 2)
-        const body = { taskId: task.id, pointCode: code, description: what, status: -1, picture: [], checkCategory: [], repairmen: repairers.map(it => ({ memberId: it.id })), organizationId: task.company.id }
+        const body = {
+          taskId: task.id,
+          pointCode: code,
+          description: what,
+          status: -1,
+          picture: [],
+          checkCategory: [],
+          repairmen: repairers.map(it => ({ memberId: it.id })),
+          organizationId: task.company.id,
+        }
         await town.need(who, () => inspectionApi.sumbitFaults(body), task.company)
         tick(book, who, task, id)
         faults.push({ what, task, repairers })
       },
     },
     'mends a fault': {
-      by: ({ town, faults }) => faults.filter(({ isMended }) => !isMended).flatMap(({ repairers, task: { company } }) => [company.boss, ...repairers.filter(who => town.members(company).includes(who))]),
+      by: ({ town, faults }) =>
+        faults
+          .filter(({ isMended }) => !isMended)
+          .flatMap(({ repairers, task: { company } }) => [
+            company.boss,
+            ...repairers.filter(who => town.members(company).includes(who)),
+          ]),
       async does(who, book, dice) {
         const { town, faults } = book
-        const fault = dice.pick(faults.filter(({ isMended, repairers, task: { company } }) => !isMended && (company.boss === who || (repairers.includes(who) && town.members(company).includes(who)))))
+        const fault = dice.pick(
+          faults.filter(
+            ({ isMended, repairers, task: { company } }) =>
+              !isMended && (company.boss === who || (repairers.includes(who) && town.members(company).includes(who))),
+          ),
+        )
         const { company } = fault.task
-        const { records } = await town.need(who, () => inspectionApi.getFaultsListMe({ ...all, organizationId: company.id } as object), company)
+        const { records } = await town.need(
+          who,
+          () => inspectionApi.getFaultsListMe({ ...all, organizationId: company.id } as object),
+          company,
+        )
         const row = records.find(({ description }) => description === fault.what)
         expect(row, 'the fault is on the list').toBeTruthy()
-        const photo = town.world.office.files.attachments.add({ key: `p${Date.now()}${dice.below(1e6)}`, fileName: 'p.png', contentType: 'image/png', size: 1, bizCode: '1001', bizId: '', organizationId: null, userId: who.id })
-        const body = { faultId: row!.id, repairTime: '1', description: '修好', picture: [{ id: photo.id }], repairName: who.name, repairPhone: who.mobile, status: 1, organizationId: company.id }
+        const photo = town.world.office.files.attachments.add({
+          key: `p${Date.now()}${dice.below(1e6)}`,
+          fileName: 'p.png',
+          contentType: 'image/png',
+          size: 1,
+          bizCode: '1001',
+          bizId: '',
+          organizationId: null,
+          userId: who.id,
+        })
+        const body = {
+          faultId: row!.id,
+          repairTime: '1',
+          description: '修好',
+          picture: [{ id: photo.id }],
+          repairName: who.name,
+          repairPhone: who.mobile,
+          status: 1,
+          organizationId: company.id,
+        }
         await town.need(who, () => inspectionApi.sumbitRepairs(body), company)
         fault.isMended = true
       },
@@ -385,17 +627,38 @@ export const patrols: Life<Book> = {
     const { town, tasks, walks, faults } = book
     for (const company of town.companies) {
       const own = tasks.filter(task => task.company === company)
-      const { records } = await town.need(company.boss, () => inspectionApi.getTaskList({ ...all, organizationId: company.id } as object), company)
+      const { records } = await town.need(
+        company.boss,
+        () => inspectionApi.getTaskList({ ...all, organizationId: company.id } as object),
+        company,
+      )
       const rows = new Map(records.map((row: InspectionTask) => [row.id, row]))
       expect([...rows.keys()].sort()).toEqual(own.map(({ id }) => id).sort())
       for (const task of own) {
         const { status, count } = rows.get(task.id)!
-        expect([task.name, count, status === 3]).toEqual([task.name, countOf(book, task), countOf(book, task) >= task.frequency])
+        expect([task.name, count, status === 3]).toEqual([
+          task.name,
+          countOf(book, task),
+          countOf(book, task) >= task.frequency,
+        ])
       }
-      const open = await town.need(company.boss, () => inspectionApi.getFaultsListMe({ ...all, organizationId: company.id } as object), company)
-      expect(open.records.map(({ description }) => description).sort(), 'faults').toEqual(faults.filter(it => it.task.company === company && !it.isMended).map(({ what }) => what).sort())
+      const open = await town.need(
+        company.boss,
+        () => inspectionApi.getFaultsListMe({ ...all, organizationId: company.id } as object),
+        company,
+      )
+      expect(open.records.map(({ description }) => description).sort(), 'faults').toEqual(
+        faults
+          .filter(it => it.task.company === company && !it.isMended)
+          .map(({ what }) => what)
+          .sort(),
+      )
       const there = town.members(company).map(({ id }) => id)
-      for (const { repairmen } of open.records) expect(repairmen.some(({ userId }) => there.includes(userId)), 'somebody can mend it').toBe(true)
+      for (const { repairmen } of open.records)
+        expect(
+          repairmen.some(({ userId }) => there.includes(userId)),
+          'somebody can mend it',
+        ).toBe(true)
     }
 
     // Each day a few of the reported walks are read again.
@@ -406,12 +669,25 @@ export const patrols: Life<Book> = {
       expect(same([row, points, logs]), 'a reported walk says the same for ever').toBe(walk.said)
       const told = walk.copied.find(who => town.members(walk.task.company).includes(who))
       if (told) {
-        const { records } = await town.need(told, () => inspectionApi.getCopyMe({ ...all, organizationId: walk.task.company.id } as object), walk.task.company)
+        const { records } = await town.need(
+          told,
+          () => inspectionApi.getCopyMe({ ...all, organizationId: walk.task.company.id } as object),
+          walk.task.company,
+        )
         expect(records, 'whoever was told finds it').toContainEqual(row)
-        await town.need(told, () => inspectionApi.getTaskHistoryPointAll(walk.task.id, { count: walk.count }), walk.task.company)
+        await town.need(
+          told,
+          () => inspectionApi.getTaskHistoryPointAll(walk.task.id, { count: walk.count }),
+          walk.task.company,
+        )
       }
       const stranger = town.people.find(who => town.isHere(who) && !town.placeOf(who, walk.task.company))
-      if (stranger) expect((await town.ask(stranger, () => inspectionApi.getTaskHistoryPointAll(walk.task.id, { count: walk.count }))).code, 'strangers read nothing').not.toBe(0)
+      if (stranger)
+        expect(
+          (await town.ask(stranger, () => inspectionApi.getTaskHistoryPointAll(walk.task.id, { count: walk.count })))
+            .code,
+          'strangers read nothing',
+        ).not.toBe(0)
     }
   },
 }

@@ -6,7 +6,8 @@ import type { Place, Town } from './town'
 import type { Person } from './world'
 
 const sorted = (ids: readonly (number | string)[]) => ids.map(Number).sort((one, other) => one - other)
-const ownPlaces = (town: Town, who: Person) => town.places.filter(place => place.person === who && town.placeOf(who, place.company) === place)
+const ownPlaces = (town: Town, who: Person) =>
+  town.places.filter(place => place.person === who && town.placeOf(who, place.company) === place)
 
 /** They leave at the end of that day, or at once when it has gone by. */
 const end = (town: Town, place: Place, lastDay: string) => {
@@ -19,25 +20,46 @@ export const people: Life<Town> = {
   begins: town => town,
   acts: {
     'asks to join a company': {
-      by: town => town.people.filter(person => town.isHere(person) && person.mobile !== '13800000006' && town.companiesOf(person).length < 2 && !town.bosses.includes(person)),
+      by: town =>
+        town.people.filter(
+          person =>
+            town.isHere(person) &&
+            person.mobile !== '13800000006' &&
+            town.companiesOf(person).length < 2 &&
+            !town.bosses.includes(person),
+        ),
       async does(who, town, dice) {
         const company = dice.pick(town.companies.filter(company => !town.placeOf(who, company)))
         await town.need(who, () => userApi.joinOrganization({ organizationId: company.id }))
         if (dice.chance(20)) return
-        const { records } = await town.need(company.boss, () => userApi.queryorganizelist({ status: 0, pageSize: 500 }), company)
+        const { records } = await town.need(
+          company.boss,
+          () => userApi.queryorganizelist({ status: 0, pageSize: 500 }),
+          company,
+        )
         const request = records.find(({ userName }) => userName === who.name)
         expect(request, 'the manager reads who wants to join').toBeTruthy()
-        if (dice.chance(20)) return town.need(company.boss, () => userApi.failOrganize(request!.organizationUserId), company)
+        if (dice.chance(20))
+          return town.need(company.boss, () => userApi.failOrganize(request!.organizationUserId), company)
         await town.need(company.boss, () => userApi.passOrganize(request!.organizationUserId), company)
         town.places.push({ person: who, company, departments: [{ from: '', id: null }] })
       },
     },
     'wants to leave': {
-      by: town => town.staff().filter(({ until }) => !until).map(({ person }) => person),
+      by: town =>
+        town
+          .staff()
+          .filter(({ until }) => !until)
+          .map(({ person }) => person),
       async does(who, town, dice) {
         const place = dice.pick(ownPlaces(town, who))
         const lastDay = dayAfter(town.today(), dice.below(12) - 1)
-        const values = { department: [{ name: town.departmentOf(place)?.name ?? '无' }], leaveOfficeDate: lastDay, leaveOfficeReason: '1', handover: '-' }
+        const values = {
+          department: [{ name: town.departmentOf(place)?.name ?? '无' }],
+          leaveOfficeDate: lastDay,
+          leaveOfficeReason: '1',
+          handover: '-',
+        }
         const filed = await town.apply(who, place.company, 44, values, () => end(town, place, lastDay))
         expect(filed).toBeTypeOf('object')
       },
@@ -48,10 +70,20 @@ export const people: Life<Town> = {
         const place = dice.pick(ownPlaces(town, who))
         const department = dice.pick(town.departments.filter(({ company }) => company === place.company))
         const from = dayAfter(town.today(), dice.below(6) - 1)
-        const values = { TransferType: '1', oldDepartment: [], oldDirectSuperior: [], newDepartment: [department], newDirectSuperior: [], position: '-', transferDate: from, reason: '-' }
+        const values = {
+          TransferType: '1',
+          oldDepartment: [],
+          oldDirectSuperior: [],
+          newDepartment: [department],
+          newDirectSuperior: [],
+          position: '-',
+          transferDate: from,
+          reason: '-',
+        }
         await town.apply(who, place.company, 43, values, () => {
           // Those that are agreed first take effect first, each on its day.
-          if (town.departments.includes(department)) town.move(place, from < town.today() ? town.today() : from, department)
+          if (town.departments.includes(department))
+            town.move(place, from < town.today() ? town.today() : from, department)
         })
       },
     },
@@ -68,7 +100,11 @@ export const people: Life<Town> = {
       },
     },
     'takes back what they have filed': {
-      by: town => town.waiting().filter(({ person, company }) => town.placeOf(person, company) && town.isHere(person)).map(({ person }) => person),
+      by: town =>
+        town
+          .waiting()
+          .filter(({ person, company }) => town.placeOf(person, company) && town.isHere(person))
+          .map(({ person }) => person),
       async does(who, town, dice) {
         const { application } = dice.pick(town.waiting().filter(({ person }) => person === who))
         await town.need(who, () => applicationApi.applicationRevoke(application.id, {} as never), application.company)
@@ -81,7 +117,16 @@ export const people: Life<Town> = {
         const company = town.ledBy(who)
         const above = dice.pick([undefined, ...town.departments.filter(it => it.company === company)])
         const name = `新部门${dice.below(40)}`
-        const { code, msg, data } = await town.ask(who, () => addressBookApi.addepartment({ name, parentId: above?.id ?? company.id, organizationId: company.id } as object), company)
+        const { code, msg, data } = await town.ask(
+          who,
+          () =>
+            addressBookApi.addepartment({
+              name,
+              parentId: above?.id ?? company.id,
+              organizationId: company.id,
+            } as object),
+          company,
+        )
         const isTaken = town.departments.some(it => it.name === name && it.parentId === (above?.id ?? company.id))
         expect([code === 0, msg]).toEqual([!isTaken, isTaken ? '已有同名部门' : '添加成功'])
         if (!isTaken) town.departments.push({ id: Number(data), name, company, parentId: above?.id ?? company.id })
@@ -98,7 +143,9 @@ export const people: Life<Town> = {
         for (const department of gone) town.departments.splice(town.departments.indexOf(department), 1)
         // Whoever was to move there stays where they are.
         for (const place of town.places)
-          place.departments = place.departments.flatMap(it => (!gone.some(({ id }) => id === it.id) ? it : it.from > town.today() ? [] : { ...it, id: null }))
+          place.departments = place.departments.flatMap(it =>
+            !gone.some(({ id }) => id === it.id) ? it : it.from > town.today() ? [] : { ...it, id: null },
+          )
       },
     },
     'loses the phone, or finds it again': {
@@ -118,24 +165,40 @@ export const people: Life<Town> = {
   async holds(town) {
     for (const company of town.companies) {
       const { records } = await town.need(company.boss, () => addressBookApi.getPeopleAll({ pageSize: 500 }), company)
-      expect(sorted(records.map(({ userId }) => userId)), `people of ${company.name}`).toEqual(sorted(town.members(company).map(({ id }) => id)))
+      expect(sorted(records.map(({ userId }) => userId)), `people of ${company.name}`).toEqual(
+        sorted(town.members(company).map(({ id }) => id)),
+      )
       for (const { userId, name, departmentName } of records) {
         const place = town.places.findLast(place => place.person.id === userId && place.company === company)!
-        expect(departmentName.split(' · ')[0], `${name}'s department in ${company.name}`).toBe(town.departmentOf(place)?.name ?? '')
+        expect(departmentName.split(' · ')[0], `${name}'s department in ${company.name}`).toBe(
+          town.departmentOf(place)?.name ?? '',
+        )
       }
     }
 
     // Each day somebody else looks at what is theirs.
     const who = town.todays(town.people.filter(town.isHere))
     const own = await town.need(who, () => userApi.getOrganization())
-    expect(sorted(own.map(({ id }) => id)), `companies of ${who.name}`).toEqual(sorted(town.companiesOf(who).map(({ id }) => id)))
+    expect(sorted(own.map(({ id }) => id)), `companies of ${who.name}`).toEqual(
+      sorted(town.companiesOf(who).map(({ id }) => id)),
+    )
     for (const company of town.companies)
       if (!town.placeOf(who, company) && who.mobile !== '13800000007')
-        expect((await town.ask(who, () => addressBookApi.getPeopleAll({ pageSize: 500 }), company)).code, `${who.name} reads the people of ${company.name}`).not.toBe(0)
+        expect(
+          (await town.ask(who, () => addressBookApi.getPeopleAll({ pageSize: 500 }), company)).code,
+          `${who.name} reads the people of ${company.name}`,
+        ).not.toBe(0)
 
     for (const { id, decider, company } of town.waiting()) {
-      const { records } = await town.need(decider, () => applicationApi.audit({ result: '0,3', pageSize: 500 } as object), company)
-      expect(records.map(it => Number(it.id)), `what waits for ${decider.name}`).toContain(id)
+      const { records } = await town.need(
+        decider,
+        () => applicationApi.audit({ result: '0,3', pageSize: 500 } as object),
+        company,
+      )
+      expect(
+        records.map(it => Number(it.id)),
+        `what waits for ${decider.name}`,
+      ).toContain(id)
     }
   },
 }

@@ -1,6 +1,16 @@
 import { Readable } from 'node:stream'
 import { expect } from 'vitest'
-import { noticeApi, pmArchivesApi, pmContractApi, pmDailyRecordApi, pmFinancialApi, pmMemberApi, pmProgressApi, pmProjectApi, pmRiskApi } from '~/model/api'
+import {
+  noticeApi,
+  pmArchivesApi,
+  pmContractApi,
+  pmDailyRecordApi,
+  pmFinancialApi,
+  pmMemberApi,
+  pmProgressApi,
+  pmProjectApi,
+  pmRiskApi,
+} from '~/model/api'
 import type { Envelope } from '~/model/api/service'
 import { payTwice } from '~/model/rules/projects'
 import type { Dice, Life } from './life'
@@ -68,22 +78,54 @@ interface Book {
 }
 
 type Ask = (data: never) => Promise<Envelope<never>>
-const kind = (list: unknown, pass: unknown, reject: unknown) => ({ list: list as Ask, pass: pass as Ask, reject: reject as Ask })
+const kind = (list: unknown, pass: unknown, reject: unknown) => ({
+  list: list as Ask,
+  pass: pass as Ask,
+  reject: reject as Ask,
+})
 const kinds = {
   项目: kind(pmProjectApi.getProjectListAll, pmProjectApi.ProjectPass, pmProjectApi.ProjectReject),
   项目变更: kind(pmProjectApi.projectChangeList, pmProjectApi.projectChangePass, pmProjectApi.projectChangeReject),
   进度基准: kind(pmProgressApi.getScheduleList, pmProgressApi.schedulePass, pmProgressApi.scheduleReject),
-  进度变更: kind(pmProgressApi.getScheduleChangeList, pmProgressApi.scheduleChangePass, pmProgressApi.scheduleChangeReject),
-  进度汇报: kind(pmProgressApi.getScheduleReportList, pmProgressApi.scheduleReportPass, pmProgressApi.scheduleReportReject),
+  进度变更: kind(
+    pmProgressApi.getScheduleChangeList,
+    pmProgressApi.scheduleChangePass,
+    pmProgressApi.scheduleChangeReject,
+  ),
+  进度汇报: kind(
+    pmProgressApi.getScheduleReportList,
+    pmProgressApi.scheduleReportPass,
+    pmProgressApi.scheduleReportReject,
+  ),
   财务基准: kind(pmFinancialApi.queryfinancelist, pmFinancialApi.passfinance, pmFinancialApi.rejectfinance),
-  财务变更: kind(pmFinancialApi.queryfinancechangelist, pmFinancialApi.passfinancechange, pmFinancialApi.rejectfinancechange),
-  财务汇报: kind(pmFinancialApi.financereportlist, pmFinancialApi.passfinancereport, pmFinancialApi.rejectfinancereport),
+  财务变更: kind(
+    pmFinancialApi.queryfinancechangelist,
+    pmFinancialApi.passfinancechange,
+    pmFinancialApi.rejectfinancechange,
+  ),
+  财务汇报: kind(
+    pmFinancialApi.financereportlist,
+    pmFinancialApi.passfinancereport,
+    pmFinancialApi.rejectfinancereport,
+  ),
   合同: kind(pmContractApi.getcontractlist, pmContractApi.passcontract, pmContractApi.rejectcontract),
-  合同变更: kind(pmContractApi.changecontractlist, pmContractApi.passchangecontract, pmContractApi.rejectchangecontract),
+  合同变更: kind(
+    pmContractApi.changecontractlist,
+    pmContractApi.passchangecontract,
+    pmContractApi.rejectchangecontract,
+  ),
   档案: kind(pmArchivesApi.getArchivesList, pmArchivesApi.archivesPass, pmArchivesApi.archivesReject),
-  档案变更: kind(pmArchivesApi.getArchivesChangeList, pmArchivesApi.archivesChangePass, pmArchivesApi.archivesChangeReject),
+  档案变更: kind(
+    pmArchivesApi.getArchivesChangeList,
+    pmArchivesApi.archivesChangePass,
+    pmArchivesApi.archivesChangeReject,
+  ),
   人员: kind(pmMemberApi.getPersonnelList, pmMemberApi.personnelPass, pmMemberApi.personnelReject),
-  人员变更: kind(pmMemberApi.getPersonnelChangeList, pmMemberApi.personnelChangePass, pmMemberApi.personnelChangeReject),
+  人员变更: kind(
+    pmMemberApi.getPersonnelChangeList,
+    pmMemberApi.personnelChangePass,
+    pmMemberApi.personnelChangeReject,
+  ),
   风险: kind(pmRiskApi.risklist, pmRiskApi.riskpass, pmRiskApi.riskreject),
   处理: kind(pmRiskApi.riskassignlist, pmRiskApi.riskassignpass, pmRiskApi.riskassignreject),
   日志: kind(pmDailyRecordApi.querydailylist, pmDailyRecordApi.passdaily, pmDailyRecordApi.rejectdaily),
@@ -98,13 +140,19 @@ const isThere = ({ town }: Book, { person, company }: Part) => town.members(comp
 const present = (book: Book, parts: Part[]) => parts.filter(part => isThere(book, part))
 /** Whoever goes on with what its filer has left. */
 const heirs = (book: Book, { managers, leaders, company }: Project) =>
-  [managers.slice(0, 1), leaders].map(parts => present(book, parts)).find(parts => parts.length) ?? [{ person: company.boss, company }]
-const teamOf = (book: Book, { leaders, managers, groups, by }: Project) => present(book, [...leaders, ...managers, ...groups, by])
-const deciderOf = (book: Book, { asked: [next], project }: Paper) => (next && isThere(book, next) ? next.person : project.company.boss)
+  [managers.slice(0, 1), leaders].map(parts => present(book, parts)).find(parts => parts.length) ?? [
+    { person: company.boss, company },
+  ]
+const teamOf = (book: Book, { leaders, managers, groups, by }: Project) =>
+  present(book, [...leaders, ...managers, ...groups, by])
+const deciderOf = (book: Book, { asked: [next], project }: Paper) =>
+  next && isThere(book, next) ? next.person : project.company.boss
 
 /** Where somebody reads of it: in its company, or else wherever they are. */
-const placeOf = ({ town }: Book, who: Person, { company }: Project) => (town.placeOf(who, company) ? company : undefined)
-const colleaguesOf = ({ town }: Book, who: Person): Part[] => town.companiesOf(who).flatMap(company => town.members(company).map(person => ({ person, company })))
+const placeOf = ({ town }: Book, who: Person, { company }: Project) =>
+  town.placeOf(who, company) ? company : undefined
+const colleaguesOf = ({ town }: Book, who: Person): Part[] =>
+  town.companiesOf(who).flatMap(company => town.members(company).map(person => ({ person, company })))
 const some = (book: Book, who: Person, dice: Dice, most: number) => {
   const chosen = Array.from({ length: 1 + dice.below(most) }, () => dice.pick(colleaguesOf(book, who)))
   return chosen.filter(({ person }, at) => chosen.findIndex(other => other.person === person) === at)
@@ -112,21 +160,47 @@ const some = (book: Book, who: Person, dice: Dice, most: number) => {
 
 // ——— What is filed
 
-const file = async (book: Book, who: Person, project: Project, kind: Paper['kind'], send: () => Promise<unknown>, how: Pick<Paper, 'passes'> & Partial<Paper>) => {
+const file = async (
+  book: Book,
+  who: Person,
+  project: Project,
+  kind: Paper['kind'],
+  send: () => Promise<unknown>,
+  how: Pick<Paper, 'passes'> & Partial<Paper>,
+) => {
   const at = placeOf(book, who, project)
   await book.town.need(who, send as () => Promise<Envelope<unknown>>, at)
-  const { records } = await book.town.need<{ records: { id: number }[] }>(who, () => kinds[kind].list({ ...all, pageSize: 1 } as never), at)
+  const { records } = await book.town.need<{ records: { id: number }[] }>(
+    who,
+    () => kinds[kind].list({ ...all, pageSize: 1 } as never),
+    at,
+  )
   const id = how.id ?? Number(records[0]?.id)
   if (!how.id) expect(book.known, `the newest of ${kind}`).not.toContain(id)
   book.known.add(id)
   const asked = present(book, project.leaders)
-  const paper: Paper = { id, kind, project, by: { person: who, company: at ?? book.town.companiesOf(who)[0] }, asked: asked.length ? asked : [undefined], agreed: [], ...how }
+  const paper: Paper = {
+    id,
+    kind,
+    project,
+    by: { person: who, company: at ?? book.town.companiesOf(who)[0] },
+    asked: asked.length ? asked : [undefined],
+    agreed: [],
+    ...how,
+  }
   book.papers.push(paper)
   return paper
 }
-const waits = ({ papers }: Book, project: Project, ...wanted: Paper['kind'][]) => papers.some(paper => paper.project === project && wanted.includes(paper.kind))
+const waits = ({ papers }: Book, project: Project, ...wanted: Paper['kind'][]) =>
+  papers.some(paper => paper.project === project && wanted.includes(paper.kind))
 const upload = async ({ town }: Book, who: Person, fileName: string) => {
-  const { id } = await town.world.office.files.receive(Readable.from([Buffer.from('paper')]), { fileName, bizCode: '', bizId: '', organizationId: town.companiesOf(who)[0].id, userId: who.id })
+  const { id } = await town.world.office.files.receive(Readable.from([Buffer.from('paper')]), {
+    fileName,
+    bizCode: '',
+    bizId: '',
+    organizationId: town.companiesOf(who)[0].id,
+    userId: who.id,
+  })
   return { annexId: id, annexName: fileName }
 }
 
@@ -139,51 +213,88 @@ const deed = (
   does: (it: { book: Book; town: Town; who: Person; project: Project; dice: Dice }) => unknown,
   often = 3,
 ): Life<Book>['acts'][string] => {
-  const those = (book: Book, project: Project) => (fits(project, book) ? present(book, parts(book, project)).map(({ person }) => person) : [])
+  const those = (book: Book, project: Project) =>
+    fits(project, book) ? present(book, parts(book, project)).map(({ person }) => person) : []
   return {
     often,
     by: book => book.projects.flatMap(project => those(book, project)),
-    does: async (who, book, dice) => does({ book, town: book.town, who, dice, project: dice.pick(book.projects.filter(project => those(book, project).includes(who))) }),
+    does: async (who, book, dice) =>
+      does({
+        book,
+        town: book.town,
+        who,
+        dice,
+        project: dice.pick(book.projects.filter(project => those(book, project).includes(who))),
+      }),
   }
 }
 const runs = ({ state }: Project) => state < 2
-const answers = (role: number) => (_: Book, { managers }: Project) => [managers[0], managers[role]]
+const answers =
+  (role: number) =>
+  (_: Book, { managers }: Project) => [managers[0], managers[role]]
 
 /** Follows the newest report that has passed; what is done stays so. */
-const report = (rowsOf: (project: Project) => Row[] | undefined, role: number, kind: Paper['kind'], finished: string, send: (id: number, status: number) => Promise<unknown>) =>
-  deed(answers(role), project => runs(project) && rowsOf(project)?.length, async ({ book, town, who, project, dice }) => {
-    const [{ id, status: now, stages }, status] = [dice.pick(rowsOf(project)!), dice.below(3)]
-    if (now === 2) return expect((await town.ask(who, () => send(id, status) as Promise<Envelope<unknown>>, placeOf(book, who, project))).msg).toBe(finished)
-    const paper = await file(book, who, project, kind, () => send(id, status), {
-      passes() {
-        const row = rowsOf(project)!.find(row => row.id === id)
-        if (row && row.status !== 2 && row.reported < paper.id) Object.assign(row, { status, reported: paper.id })
-      },
-      // Paid for what the plan has split, merged or dropped meanwhile.
-      obstacle() {
-        const row = rowsOf(project)!.find(row => row.id === id)
-        return stages && status === 2 && row?.status !== 2 && row?.stages!.join() !== stages.join() ? '已变更，请核对后重新汇报' : undefined
-      },
-    })
-  }, 6)
+const report = (
+  rowsOf: (project: Project) => Row[] | undefined,
+  role: number,
+  kind: Paper['kind'],
+  finished: string,
+  send: (id: number, status: number) => Promise<unknown>,
+) =>
+  deed(
+    answers(role),
+    project => runs(project) && rowsOf(project)?.length,
+    async ({ book, town, who, project, dice }) => {
+      const [{ id, status: now, stages }, status] = [dice.pick(rowsOf(project)!), dice.below(3)]
+      if (now === 2)
+        return expect(
+          (await town.ask(who, () => send(id, status) as Promise<Envelope<unknown>>, placeOf(book, who, project))).msg,
+        ).toBe(finished)
+      const paper = await file(book, who, project, kind, () => send(id, status), {
+        passes() {
+          const row = rowsOf(project)!.find(row => row.id === id)
+          if (row && row.status !== 2 && row.reported < paper.id) Object.assign(row, { status, reported: paper.id })
+        },
+        // Paid for what the plan has split, merged or dropped meanwhile.
+        obstacle() {
+          const row = rowsOf(project)!.find(row => row.id === id)
+          return stages && status === 2 && row?.status !== 2 && row?.stages!.join() !== stages.join()
+            ? '已变更，请核对后重新汇报'
+            : undefined
+        },
+      })
+    },
+    6,
+  )
 
 /** What a change makes of rows that reports have gone on with: statuses stay, and so does all that is done. */
 const changed = (now: Row[], proposed: Row[]) => {
   const rows = proposed.map(row => {
     const known = now.find(({ id }) => id === row.id)
-    return known?.status === 2 ? known : { ...row, ...(known ? { status: known.status, reported: known.reported } : {}) }
+    return known?.status === 2
+      ? known
+      : { ...row, ...(known ? { status: known.status, reported: known.reported } : {}) }
   })
   return [...rows, ...now.filter(({ id, status }) => status === 2 && !proposed.some(row => row.id === id))]
 }
 /** They are known by their names and sums, which nobody gives twice; new ones have their ids from the office. */
-const readRows = (rows: Row[], read: { id: unknown; name: string; status: number; projectFund?: number }[], what: string) => {
+const readRows = (
+  rows: Row[],
+  read: { id: unknown; name: string; status: number; projectFund?: number }[],
+  what: string,
+) => {
   const told = ({ name, status, fund }: Omit<Row, 'id' | 'reported'>) => `${fund ?? name} ${status}`
   const known = read.map(({ name, status, projectFund }) => ({ name, status, fund: projectFund }))
   expect(known.map(told).sort(), what).toEqual(rows.map(told).sort())
-  for (const row of rows) row.id = Number(read[known.findIndex(({ name, fund }) => (row.fund ? fund === row.fund : name === row.name))].id)
+  for (const row of rows)
+    row.id = Number(read[known.findIndex(({ name, fund }) => (row.fund ? fund === row.fund : name === row.name))].id)
 }
 const readProgress = async (book: Book, who: Person, project: Project) => {
-  const progress = await book.town.need(who, () => pmProgressApi.getScheduleInfo(project.id), placeOf(book, who, project))
+  const progress = await book.town.need(
+    who,
+    () => pmProgressApi.getScheduleInfo(project.id),
+    placeOf(book, who, project),
+  )
   readRows(project.progress!.rows, progress!.progressDetails as never, `stages of ${project.name}`)
 }
 const readMoney = async (book: Book, who: Person, project: Project) => {
@@ -194,7 +305,15 @@ const readMoney = async (book: Book, who: Person, project: Project) => {
 const newStage = (): Row => ({ id: 0, name: `阶段${++count}`, status: 0, reported: 0, day: count % 150 })
 const stagesBody = (project: Project, rows: Row[]) => ({
   pmProjectId: project.id,
-  progressDetails: rows.map(({ id, name, day }) => ({ ...(id ? { id } : {}), name, projectStage: 50, isMilestone: 0, description: '', startDate: dayOf(day!), endDate: dayOf(day!) })),
+  progressDetails: rows.map(({ id, name, day }) => ({
+    ...(id ? { id } : {}),
+    name,
+    projectStage: 50,
+    isMilestone: 0,
+    description: '',
+    startDate: dayOf(day!),
+    endDate: dayOf(day!),
+  })),
 })
 const inOrder = ({ progress }: Project) => progress!.rows.toSorted((one, other) => one.day! - other.day!)
 /** Along the stages, one or two to a row; what is paid stays, some of the others do. */
@@ -208,27 +327,61 @@ const planned = (project: Project, dice: Dice) => {
     if (!isFree(order[at]) || dice.chance(15)) continue
     const known = money?.rows.find(({ status, stages }) => status !== 2 && stages![0] === order[at] && dice.chance(70))
     const stages = isFree(order[at + 1]) && dice.chance(30) ? [order[at], order[++at]] : [order[at]]
-    rows.push({ id: 0, name: '', status: 0, reported: 0, ...known, stages, fund: known && dice.chance(50) ? known.fund : ++count })
+    rows.push({
+      id: 0,
+      name: '',
+      status: 0,
+      reported: 0,
+      ...known,
+      stages,
+      fund: known && dice.chance(50) ? known.fund : ++count,
+    })
   }
   const placeOf = ({ stages }: Row) => order.indexOf(stages!.find(id => order.includes(id))!)
   return rows.toSorted((one, other) => placeOf(one) - placeOf(other))
 }
 const planBody = (project: Project, rows: Row[]) => ({
-  pmProjectId: project.id, projectId: 1, name: '预算',
-  financialDetailDtos: rows.map(({ id, fund, stages }) => ({ ...(id ? { id } : {}), projectFund: fund, description: '', progressDetails: stages!.map(id => ({ id })) })),
+  pmProjectId: project.id,
+  projectId: 1,
+  name: '预算',
+  financialDetailDtos: rows.map(({ id, fund, stages }) => ({
+    ...(id ? { id } : {}),
+    projectFund: fund,
+    description: '',
+    progressDetails: stages!.map(id => ({ id })),
+  })),
 })
 
 const groupsBody = (project: Project, parts: Part[]) => {
   const people = parts.map(({ person, company }) => ({ userId: person.id, userOrganizationId: company.id }))
-  return { pmProjectId: project.id, memberGroups: [{ name: '一组', duty: '票务', groupLeaders: people.slice(0, 1), groupMembers: people }] }
+  return {
+    pmProjectId: project.id,
+    memberGroups: [{ name: '一组', duty: '票务', groupLeaders: people.slice(0, 1), groupMembers: people }],
+  }
 }
 const contractBody = async (book: Book, who: Person, project: Project, amount: string, status = 0) => ({
-  pmProjectId: project.id, projectId: 1, name: '合同', pmContractType: 1, signedByPartyA: '甲', signedByPartyB: '乙', amount, description: '', status,
-  startDate: dayOf(0), endDate: dayOf(9), attachmentDtos: [await upload(book, who, '合同.pdf')],
+  pmProjectId: project.id,
+  projectId: 1,
+  name: '合同',
+  pmContractType: 1,
+  signedByPartyA: '甲',
+  signedByPartyB: '乙',
+  amount,
+  description: '',
+  status,
+  startDate: dayOf(0),
+  endDate: dayOf(9),
+  attachmentDtos: [await upload(book, who, '合同.pdf')],
 })
 const archiveBody = async (book: Book, who: Person, project: Project, name: string, readers: Part[]) => ({
-  pmProjectId: project.id, projectId: 1, description: '', arichivesDetais: [{ ...(await upload(book, who, name)), pmDoucmentType: 1 }],
-  projectCopyRecipients: readers.map(({ person, company }) => ({ copyRecipientId: person.id, copyRecipientOrganizationId: company.id })),
+  pmProjectId: project.id,
+  projectId: 1,
+  description: '',
+  arichivesDetais: [{ ...(await upload(book, who, name)), pmDoucmentType: 1 }],
+  projectCopyRecipients: readers.map(({ person, company }) => ({
+    copyRecipientId: person.id,
+    copyRecipientOrganizationId: company.id,
+  })),
 })
 /** Whom its leaders give a risk. */
 const handlerOf = (book: Book, project: Project, dice: Dice) => {
@@ -237,9 +390,22 @@ const handlerOf = (book: Book, project: Project, dice: Dice) => {
   return { riskAssignUserDtos: [{ assignUserId: person.id, assignOrganizationId: company.id }] }
 }
 const projectBody = ({ name, leaders, managers, state }: Project) => ({
-  name, status: state, projectType: 5, departmentId: -1, applicationDate: dayOf(0), startDate: dayOf(0), endDate: dayOf(200), description: '说明', attachments: [], projectId: 1,
+  name,
+  status: state,
+  projectType: 5,
+  departmentId: -1,
+  applicationDate: dayOf(0),
+  startDate: dayOf(0),
+  endDate: dayOf(200),
+  description: '说明',
+  attachments: [],
+  projectId: 1,
   projectLeaders: leaders.map(({ person, company }) => ({ leaderUserId: person.id, leaderOrganizationId: company.id })),
-  projectManagers: managers.map(({ person, company }, at) => ({ managerUserId: person.id, managerOrganizationId: company.id, managerType: at + 1 })),
+  projectManagers: managers.map(({ person, company }, at) => ({
+    managerUserId: person.id,
+    managerOrganizationId: company.id,
+    managerType: at + 1,
+  })),
 })
 
 /** Projects with all that belongs to them are filed, decided in any order, and changed, while their people come and go. */
@@ -253,9 +419,24 @@ export const projects: Life<Book> = {
       by: ({ town, projects }) => (projects.length < 5 ? town.staff().map(({ person }) => person) : []),
       async does(who, book, dice) {
         const company = dice.pick(book.town.companiesOf(who))
-        const [by, managers] = [{ person: who, company }, Array.from({ length: 6 }, () => dice.pick(colleaguesOf(book, who)))]
-        const project: Project = { id: 0, name: `项目${++count}`, company, by, managers, leaders: some(book, who, dice, 2), state: 0, groups: [], shows: [] }
-        const { id } = await file(book, who, project, '项目', () => pmProjectApi.addProject(projectBody(project)), { passes: () => book.projects.push(project) })
+        const [by, managers] = [
+          { person: who, company },
+          Array.from({ length: 6 }, () => dice.pick(colleaguesOf(book, who))),
+        ]
+        const project: Project = {
+          id: 0,
+          name: `项目${++count}`,
+          company,
+          by,
+          managers,
+          leaders: some(book, who, dice, 2),
+          state: 0,
+          groups: [],
+          shows: [],
+        }
+        const { id } = await file(book, who, project, '项目', () => pmProjectApi.addProject(projectBody(project)), {
+          passes: () => book.projects.push(project),
+        })
         project.id = id
       },
     },
@@ -263,7 +444,8 @@ export const projects: Life<Book> = {
       (book, project) => (isThere(book, project.by) ? [project.by] : heirs(book, project)),
       (project, book) => project.state < 3 && !waits(book, project, '项目变更'),
       async ({ book, who, project, dice }) => {
-        const anew = (parts: Part[], chosen: Part[]) => (present(book, parts).length === parts.length && dice.chance(50) ? parts : chosen)
+        const anew = (parts: Part[], chosen: Part[]) =>
+          present(book, parts).length === parts.length && dice.chance(50) ? parts : chosen
         const next: Project = {
           ...project,
           leaders: anew(project.leaders, some(book, who, dice, 3)),
@@ -272,7 +454,9 @@ export const projects: Life<Book> = {
         }
         await file(book, who, project, '项目变更', () => pmProjectApi.projectChange(project.id, projectBody(next)), {
           passes() {
-            const isSame = next.leaders.map(({ person }) => person.id).join() === project.leaders.map(({ person }) => person.id).join()
+            const isSame =
+              next.leaders.map(({ person }) => person.id).join() ===
+              project.leaders.map(({ person }) => person.id).join()
             Object.assign(project, { leaders: next.leaders, managers: next.managers, state: next.state })
             if (isSame) return
             // New leaders find what the old ones haven't decided.
@@ -286,89 +470,217 @@ export const projects: Life<Book> = {
       },
     ),
 
-    'plans the progress': deed(answers(1), (project, book) => runs(project) && !project.progress && !waits(book, project, '进度基准'), async ({ book, who, project, dice }) => {
-      const rows = Array.from({ length: 2 + dice.below(3) }, newStage).sort((one, other) => one.day! - other.day!)
-      const paper = await file(book, who, project, '进度基准', () => pmProgressApi.getPmProgress(stagesBody(project, rows)), {
-        passes: () => void (project.progress = { id: paper.id, rows }),
-      })
-    }, 6),
-    'changes the progress': deed(answers(1), (project, book) => runs(project) && project.progress && !waits(book, project, '进度变更'), async ({ book, who, project, dice }) => {
-      const now = project.progress!.rows
-      const kept = now.filter(({ status }) => status === 2 || dice.chance(75)).map(row => (row.status === 2 || dice.chance(70) ? row : { ...row, name: `阶段${++count}` }))
-      const rows = [...kept, newStage()].sort((one, other) => one.day! - other.day!)
-      await file(book, who, project, '进度变更', () => pmProgressApi.scheduleChange(project.progress!.id, stagesBody(project, rows)), {
-        passes: () => void (project.progress!.rows = changed(project.progress!.rows, rows)),
-      })
-    }),
-    'reports on a stage': report(({ progress }) => progress?.rows, 1, '进度汇报', '当前阶段已完成无需汇报', (id, progressDetailStatus) =>
-      pmProgressApi.scheduleReport(id, { progressDetailStatus, content: '进展', attachments: [] }),
+    'plans the progress': deed(
+      answers(1),
+      (project, book) => runs(project) && !project.progress && !waits(book, project, '进度基准'),
+      async ({ book, who, project, dice }) => {
+        const rows = Array.from({ length: 2 + dice.below(3) }, newStage).sort((one, other) => one.day! - other.day!)
+        const paper = await file(
+          book,
+          who,
+          project,
+          '进度基准',
+          () => pmProgressApi.getPmProgress(stagesBody(project, rows)),
+          {
+            passes: () => void (project.progress = { id: paper.id, rows }),
+          },
+        )
+      },
+      6,
+    ),
+    'changes the progress': deed(
+      answers(1),
+      (project, book) => runs(project) && project.progress && !waits(book, project, '进度变更'),
+      async ({ book, who, project, dice }) => {
+        const now = project.progress!.rows
+        const kept = now
+          .filter(({ status }) => status === 2 || dice.chance(75))
+          .map(row => (row.status === 2 || dice.chance(70) ? row : { ...row, name: `阶段${++count}` }))
+        const rows = [...kept, newStage()].sort((one, other) => one.day! - other.day!)
+        await file(
+          book,
+          who,
+          project,
+          '进度变更',
+          () => pmProgressApi.scheduleChange(project.progress!.id, stagesBody(project, rows)),
+          {
+            passes: () => void (project.progress!.rows = changed(project.progress!.rows, rows)),
+          },
+        )
+      },
+    ),
+    'reports on a stage': report(
+      ({ progress }) => progress?.rows,
+      1,
+      '进度汇报',
+      '当前阶段已完成无需汇报',
+      (id, progressDetailStatus) =>
+        pmProgressApi.scheduleReport(id, { progressDetailStatus, content: '进展', attachments: [] }),
     ),
 
-    'plans the money': deed(answers(4), (project, book) => runs(project) && project.progress && !project.money && !waits(book, project, '财务基准'), async ({ book, who, project, dice }) => {
-      const rows = planned(project, dice)
-      if (!rows.length) return
-      const paper = await file(book, who, project, '财务基准', () => pmFinancialApi.addfinance(planBody(project, rows)), { passes: () => void (project.money = { id: paper.id, rows }) })
-    }, 6),
-    'changes the money': deed(answers(4), (project, book) => runs(project) && project.money && !waits(book, project, '财务变更'), async ({ book, who, project, dice }) => {
-      const rows = planned(project, dice)
-      if (!rows.length) return
-      await file(book, who, project, '财务变更', () => pmFinancialApi.addfinancechange(project.money!.id, planBody(project, rows)), {
-        passes: () => void (project.money!.rows = changed(project.money!.rows, rows)),
-        // Paid meanwhile, and split, merged or planned once more: something would count twice, or never.
-        obstacle() {
-          const stagesOf = ({ stages }: Row) => ({ stages: stages!.map(id => ({ id })) })
-          const isPlannedAgain = (now: Row) => {
-            const own = rows.find(({ id }) => id === now.id)
-            return own ? own.stages!.join() !== now.stages!.join() : rows.some(row => payTwice(stagesOf(row), stagesOf(now), inOrder(project)))
-          }
-          return project.money!.rows.some(now => now.status === 2 && isPlannedAgain(now)) ? '已完成，请核对后重新提交变更' : undefined
-        },
-      })
-    }, 6),
-    'reports a payment': report(({ money }) => money?.rows, 4, '财务汇报', '当前财务基准阶段已完成，请重新选择！', (id, status) => pmFinancialApi.addfinancereport(id, { status, content: '已付' })),
+    'plans the money': deed(
+      answers(4),
+      (project, book) => runs(project) && project.progress && !project.money && !waits(book, project, '财务基准'),
+      async ({ book, who, project, dice }) => {
+        const rows = planned(project, dice)
+        if (!rows.length) return
+        const paper = await file(
+          book,
+          who,
+          project,
+          '财务基准',
+          () => pmFinancialApi.addfinance(planBody(project, rows)),
+          { passes: () => void (project.money = { id: paper.id, rows }) },
+        )
+      },
+      6,
+    ),
+    'changes the money': deed(
+      answers(4),
+      (project, book) => runs(project) && project.money && !waits(book, project, '财务变更'),
+      async ({ book, who, project, dice }) => {
+        const rows = planned(project, dice)
+        if (!rows.length) return
+        await file(
+          book,
+          who,
+          project,
+          '财务变更',
+          () => pmFinancialApi.addfinancechange(project.money!.id, planBody(project, rows)),
+          {
+            passes: () => void (project.money!.rows = changed(project.money!.rows, rows)),
+            // Paid meanwhile, and split, merged or planned once more: something would count twice, or never.
+            obstacle() {
+              const stagesOf = ({ stages }: Row) => ({ stages: stages!.map(id => ({ id })) })
+              const isPlannedAgain = (now: Row) => {
+                const own = rows.find(({ id }) => id === now.id)
+                return own
+                  ? own.stages!.join() !== now.stages!.join()
+                  : rows.some(row => payTwice(stagesOf(row), stagesOf(now), inOrder(project)))
+              }
+              return project.money!.rows.some(now => now.status === 2 && isPlannedAgain(now))
+                ? '已完成，请核对后重新提交变更'
+                : undefined
+            },
+          },
+        )
+      },
+      6,
+    ),
+    'reports a payment': report(
+      ({ money }) => money?.rows,
+      4,
+      '财务汇报',
+      '当前财务基准阶段已完成，请重新选择！',
+      (id, status) => pmFinancialApi.addfinancereport(id, { status, content: '已付' }),
+    ),
 
-    'signs or changes the contract': deed(answers(5), (project, book) => runs(project) && !waits(book, project, '合同', '合同变更'), async ({ book, who, project, dice }) => {
-      const [amount, state] = [`${++count}.00`, dice.below(5)]
-      const body = await contractBody(book, who, project, amount, state)
-      const { contract } = project
-      const paper = await file(book, who, project, contract ? '合同变更' : '合同', () => (contract ? pmContractApi.changecontract(contract.id, body) : pmContractApi.addcontract(body)), {
-        passes: () => void (project.contract = contract ? { ...contract, amount, state } : { id: paper.id, amount, state: 0 }),
-      })
-    }),
-    'adds a paper to the archive': deed(answers(3), (project, book) => !waits(book, project, '档案') && (runs(project) || project.archive), async ({ book, who, project, dice }) => {
-      const [name, readers] = [`文件${++count}.pdf`, some(book, who, dice, 3)]
-      const { archive } = project
-      const body = await archiveBody(book, who, project, name, readers)
-      const paper = await file(book, who, project, archive ? '档案变更' : '档案', () => (archive ? pmArchivesApi.ChangeArchives(archive.id, body) : pmArchivesApi.addArchives(body)), {
-        passes() {
-          const now = (project.archive ??= { id: paper.id, names: [], readers: [], readersBy: 0 })
-          now.names.push(name)
-          if (paper.id > now.readersBy) Object.assign(now, { readers: ids(readers.map(({ person }) => person)), readersBy: paper.id })
-        },
-      })
-    }, 6),
-    'names who works on it': deed(answers(2), (project, book) => runs(project) && !waits(book, project, '人员', '人员变更'), async ({ book, who, project, dice }) => {
-      const groups = some(book, who, dice, 5)
-      const { groupsId } = project
-      const body = groupsBody(project, groups)
-      const paper = await file(book, who, project, groupsId ? '人员变更' : '人员', () => (groupsId ? pmMemberApi.personnelChangeCreate(groupsId, body) : pmMemberApi.personnelCreate(body)), {
-        passes: () => void Object.assign(project, { groups, groupsId: groupsId ?? paper.id }),
-        fails: () => void (groupsId || (project.groups = [])),
-      })
-      // Whom the first list names has a part at once.
-      if (!groupsId) project.groups = groups
-    }),
+    'signs or changes the contract': deed(
+      answers(5),
+      (project, book) => runs(project) && !waits(book, project, '合同', '合同变更'),
+      async ({ book, who, project, dice }) => {
+        const [amount, state] = [`${++count}.00`, dice.below(5)]
+        const body = await contractBody(book, who, project, amount, state)
+        const { contract } = project
+        const paper = await file(
+          book,
+          who,
+          project,
+          contract ? '合同变更' : '合同',
+          () => (contract ? pmContractApi.changecontract(contract.id, body) : pmContractApi.addcontract(body)),
+          {
+            passes: () =>
+              void (project.contract = contract ? { ...contract, amount, state } : { id: paper.id, amount, state: 0 }),
+          },
+        )
+      },
+    ),
+    'adds a paper to the archive': deed(
+      answers(3),
+      (project, book) => !waits(book, project, '档案') && (runs(project) || project.archive),
+      async ({ book, who, project, dice }) => {
+        const [name, readers] = [`文件${++count}.pdf`, some(book, who, dice, 3)]
+        const { archive } = project
+        const body = await archiveBody(book, who, project, name, readers)
+        const paper = await file(
+          book,
+          who,
+          project,
+          archive ? '档案变更' : '档案',
+          () => (archive ? pmArchivesApi.ChangeArchives(archive.id, body) : pmArchivesApi.addArchives(body)),
+          {
+            passes() {
+              const now = (project.archive ??= { id: paper.id, names: [], readers: [], readersBy: 0 })
+              now.names.push(name)
+              if (paper.id > now.readersBy)
+                Object.assign(now, { readers: ids(readers.map(({ person }) => person)), readersBy: paper.id })
+            },
+          },
+        )
+      },
+      6,
+    ),
+    'names who works on it': deed(
+      answers(2),
+      (project, book) => runs(project) && !waits(book, project, '人员', '人员变更'),
+      async ({ book, who, project, dice }) => {
+        const groups = some(book, who, dice, 5)
+        const { groupsId } = project
+        const body = groupsBody(project, groups)
+        const paper = await file(
+          book,
+          who,
+          project,
+          groupsId ? '人员变更' : '人员',
+          () => (groupsId ? pmMemberApi.personnelChangeCreate(groupsId, body) : pmMemberApi.personnelCreate(body)),
+          {
+            passes: () => void Object.assign(project, { groups, groupsId: groupsId ?? paper.id }),
+            fails: () => void (groupsId || (project.groups = [])),
+          },
+        )
+        // Whom the first list names has a part at once.
+        if (!groupsId) project.groups = groups
+      },
+    ),
 
     'writes a log': deed(teamOf, runs, async ({ book, who, project, dice }) => {
       const people = 1 + dice.below(900)
-      const show = { performName: '演出', performSponsor: '主办', rondaCount: '1', seatCount: '900', peopleCount: `${people}`, performDate: dayOf(dice.below(100)), businessType: 1, performType: 1 }
+      const show = {
+        performName: '演出',
+        performSponsor: '主办',
+        rondaCount: '1',
+        seatCount: '900',
+        peopleCount: `${people}`,
+        performDate: dayOf(dice.below(100)),
+        businessType: 1,
+        performType: 1,
+      }
       project.shows.push(people)
-      const body = { pmProjectId: project.id, pmDailyRecordType: 1, reportDate: dayOf(1), description: '', dailyRecordPerformDetails: [show] }
-      await file(book, who, project, '日志', () => pmDailyRecordApi.adddaily(body), { passes() {}, fails: () => project.shows.splice(project.shows.indexOf(people), 1) })
+      const body = {
+        pmProjectId: project.id,
+        pmDailyRecordType: 1,
+        reportDate: dayOf(1),
+        description: '',
+        dailyRecordPerformDetails: [show],
+      }
+      await file(book, who, project, '日志', () => pmDailyRecordApi.adddaily(body), {
+        passes() {},
+        fails: () => project.shows.splice(project.shows.indexOf(people), 1),
+      })
     }),
     'reports a risk': deed(teamOf, runs, async ({ book, who, project, dice }) => {
-      const body = { pmProjectId: project.id, name: `风险${++count}`, pmUrgencyLevel: 1, riskType: 1, reportTime: dayOf(1), description: '' }
-      await file(book, who, project, '风险', () => pmRiskApi.addrisk(body), { passes() {}, more: () => handlerOf(book, project, dice) })
+      const body = {
+        pmProjectId: project.id,
+        name: `风险${++count}`,
+        pmUrgencyLevel: 1,
+        riskType: 1,
+        reportTime: dayOf(1),
+        description: '',
+      }
+      await file(book, who, project, '风险', () => pmRiskApi.addrisk(body), {
+        passes() {},
+        more: () => handlerOf(book, project, dice),
+      })
     }),
 
     'deals with a risk': {
@@ -376,12 +688,24 @@ export const projects: Life<Book> = {
       by: ({ town }) => town.staff().map(({ person }) => person),
       async does(who, book, dice) {
         const { records } = await book.town.need(who, () => pmRiskApi.riskassignlist(all as object))
-        const given = records.filter(({ isHandle, isApplicationUser, pmProjectId }) => !isHandle && isApplicationUser && book.known.has(Number(pmProjectId)))
+        const given = records.filter(
+          ({ isHandle, isApplicationUser, pmProjectId }) =>
+            !isHandle && isApplicationUser && book.known.has(Number(pmProjectId)),
+        )
         if (!given.length) return
         const { id, pmProjectId, auditProcess } = dice.pick(given)
         const project = book.projects.find(project => project.id === Number(pmProjectId))!
-        const body = { riskAssignId: id, auditProcessId: auditProcess.id, isSolve: dice.below(2), description: '已处理' }
-        await file(book, who, project, '处理', () => pmRiskApi.riskassignhandle(body), { id: Number(id), passes() {}, more: () => ({ riskAssignId: id, ...handlerOf(book, project, dice) }) })
+        const body = {
+          riskAssignId: id,
+          auditProcessId: auditProcess.id,
+          isSolve: dice.below(2),
+          description: '已处理',
+        }
+        await file(book, who, project, '处理', () => pmRiskApi.riskassignhandle(body), {
+          id: Number(id),
+          passes() {},
+          more: () => ({ riskAssignId: id, ...handlerOf(book, project, dice) }),
+        })
       },
     },
 
@@ -396,8 +720,15 @@ export const projects: Life<Book> = {
         const { kind, project } = paper
         const { list, pass, reject } = kinds[kind]
         const at = placeOf(book, who, project)
-        const { records } = await town.need<{ records: { id: number; auditResult: number; isAuditUser: boolean }[] }>(who, () => list(all as never), at)
-        expect(records.find(({ id }) => Number(id) === paper.id), `${kind} of ${project.name}, which waits for ${who.name}`).toMatchObject({ auditResult: 0, isAuditUser: true })
+        const { records } = await town.need<{ records: { id: number; auditResult: number; isAuditUser: boolean }[] }>(
+          who,
+          () => list(all as never),
+          at,
+        )
+        expect(
+          records.find(({ id }) => Number(id) === paper.id),
+          `${kind} of ${project.name}, which waits for ${who.name}`,
+        ).toMatchObject({ auditResult: 0, isAuditUser: true })
 
         const decision = { pmAuditObjectId: paper.id, auditOpinion: '意见', pmProjectId: project.id, projectId: 1 }
         const isLast = paper.asked.length === 1
@@ -416,12 +747,20 @@ export const projects: Life<Book> = {
 
         // Whoever filed it hears of it, or those who go on with it.
         const by = paper.by.person
-        const hears = town.members(project.company).includes(by) || teamOf(book, project).some(({ person }) => person === by)
+        const hears =
+          town.members(project.company).includes(by) || teamOf(book, project).some(({ person }) => person === by)
         const [reader] = hears ? [paper.by] : heirs(book, project)
         const typeCode = codes[kind.slice(0, 2)]
         const company = placeOf(book, reader.person, project) ?? reader.company
-        const news = await town.need(reader.person, () => noticeApi.querynoticelist({ ...all, typeCode, organizationId: company.id } as object), company)
-        expect(news.records.slice(0, 3).map(({ linkId, name }) => [Number(linkId), /已通过审批|被驳回/.test(name)]), `what ${reader.person.name} hears`).toContainEqual([paper.id, true])
+        const news = await town.need(
+          reader.person,
+          () => noticeApi.querynoticelist({ ...all, typeCode, organizationId: company.id } as object),
+          company,
+        )
+        expect(
+          news.records.slice(0, 3).map(({ linkId, name }) => [Number(linkId), /已通过审批|被驳回/.test(name)]),
+          `what ${reader.person.name} hears`,
+        ).toContainEqual([paper.id, true])
       },
     },
   },
@@ -431,31 +770,71 @@ export const projects: Life<Book> = {
     const who = town.reader()
 
     for (const company of town.companiesOf(who)) {
-      const own = projects.filter(project => project.company === company || (!town.placeOf(who, project.company) && teamOf(book, project).some(({ person }) => person === who)))
-      const { records } = await town.need(who, () => pmProjectApi.getProjectListAll({ ...all, auditResult: 1 } as object), company)
-      expect(ids(records).filter(id => book.known.has(id)), `projects that ${who.name} reads in ${company.name}`).toEqual(ids(own))
+      const own = projects.filter(
+        project =>
+          project.company === company ||
+          (!town.placeOf(who, project.company) && teamOf(book, project).some(({ person }) => person === who)),
+      )
+      const { records } = await town.need(
+        who,
+        () => pmProjectApi.getProjectListAll({ ...all, auditResult: 1 } as object),
+        company,
+      )
+      expect(
+        ids(records).filter(id => book.known.has(id)),
+        `projects that ${who.name} reads in ${company.name}`,
+      ).toEqual(ids(own))
       const audience = own.flatMap(({ shows }) => shows).reduce((sum, people) => sum + people, 0)
-      const analysis = await town.need(who, () => pmDailyRecordApi.getPerformAnalysis({ startDate: dayOf(0), endDate: dayOf(200) } as object), company)
-      expect(/观众(\d+)人次/.exec(String(analysis))?.[1] ?? '0', `audience of what ${who.name} reads in ${company.name}`).toBe(String(audience))
+      const analysis = await town.need(
+        who,
+        () => pmDailyRecordApi.getPerformAnalysis({ startDate: dayOf(0), endDate: dayOf(200) } as object),
+        company,
+      )
+      expect(
+        /观众(\d+)人次/.exec(String(analysis))?.[1] ?? '0',
+        `audience of what ${who.name} reads in ${company.name}`,
+      ).toBe(String(audience))
 
       for (const project of own.filter((_, at) => at % 3 === Math.floor(Date.now() / 86_400_000) % 3)) {
         const detail = await town.need(who, () => pmProjectApi.getProjectDetail(project.id), company)
-        expect([detail.status, ids(detail.projectLeaders.map(row => ({ id: row.leaderUserId })))]).toEqual([project.state, ids(project.leaders.map(({ person }) => person))])
+        expect([detail.status, ids(detail.projectLeaders.map(row => ({ id: row.leaderUserId })))]).toEqual([
+          project.state,
+          ids(project.leaders.map(({ person }) => person)),
+        ])
         const there = teamOf(book, project)
         const team = await town.need(who, () => pmRiskApi.querymemberList(project.id), company)
-        if (there.length) expect(ids(team.map(({ userId }) => ({ id: userId }))), `people of ${project.name}`).toEqual(ids([...new Set(there.map(({ person }) => person))]))
+        if (there.length)
+          expect(ids(team.map(({ userId }) => ({ id: userId }))), `people of ${project.name}`).toEqual(
+            ids([...new Set(there.map(({ person }) => person))]),
+          )
         if (project.progress) await readProgress(book, who, project)
         if (project.money) await readMoney(book, who, project)
         if (project.contract) {
-          const { amount, status } = await town.need(who, () => pmContractApi.getcontractdetail(project.contract!.id), company)
-          expect([amount, status], `contract of ${project.name}`).toEqual([project.contract.amount, project.contract.state])
+          const { amount, status } = await town.need(
+            who,
+            () => pmContractApi.getcontractdetail(project.contract!.id),
+            company,
+          )
+          expect([amount, status], `contract of ${project.name}`).toEqual([
+            project.contract.amount,
+            project.contract.state,
+          ])
         }
         if (project.archive) {
           const { id, names, readers } = project.archive
           const { projectCopyRecipients } = await town.need(who, () => pmArchivesApi.getArchivesListDetail(id), company)
-          expect(ids(projectCopyRecipients.map(it => ({ id: it.copyRecipientId }))), `who reads the papers of ${project.name}`).toEqual(readers)
-          const papers = await town.need(who, () => pmArchivesApi.getFileList({ archivesId: id, fileName: '', ...all } as object), company)
-          expect(papers.records.map(({ fileName }) => fileName).sort(), `papers of ${project.name}`).toEqual(names.toSorted())
+          expect(
+            ids(projectCopyRecipients.map(it => ({ id: it.copyRecipientId }))),
+            `who reads the papers of ${project.name}`,
+          ).toEqual(readers)
+          const papers = await town.need(
+            who,
+            () => pmArchivesApi.getFileList({ archivesId: id, fileName: '', ...all } as object),
+            company,
+          )
+          expect(papers.records.map(({ fileName }) => fileName).sort(), `papers of ${project.name}`).toEqual(
+            names.toSorted(),
+          )
         }
       }
     }
@@ -465,18 +844,33 @@ export const projects: Life<Book> = {
     for (const { pmProjectId, isHandle, assignUserId, riskName } of given.records) {
       const project = projects.find(({ id }) => id === Number(pmProjectId))
       const able = project ? [...teamOf(book, project), ...heirs(book, project)].map(({ person }) => person) : []
-      if (project && !isHandle) expect(ids([...able, ...town.locked]), `${riskName} of ${project.name}`).toContain(Number(assignUserId))
+      if (project && !isHandle)
+        expect(ids([...able, ...town.locked]), `${riskName} of ${project.name}`).toContain(Number(assignUserId))
     }
 
     // Every card that asks them for a decision stands for something that waits for them; the super administrator may step in everywhere.
     for (const typeCode of who.mobile === '13800000007' ? [] : Object.values(codes)) {
       const { records } = await town.need(who, () => noticeApi.querynoticelist({ ...all, typeCode } as object))
-      const asking = records.filter(({ name, paramsJSON, linkId }) => /等待您的审批/.test(name) && !JSON.parse(paramsJSON).state && book.known.has(Number(linkId)))
-      const waiting = papers.filter(paper => codes[paper.kind.slice(0, 2)] === typeCode && deciderOf(book, paper) === who)
-      for (const { linkId, name } of asking) expect(ids(waiting), `${name}, which asks ${who.name}`).toContain(Number(linkId))
+      const asking = records.filter(
+        ({ name, paramsJSON, linkId }) =>
+          /等待您的审批/.test(name) && !JSON.parse(paramsJSON).state && book.known.has(Number(linkId)),
+      )
+      const waiting = papers.filter(
+        paper => codes[paper.kind.slice(0, 2)] === typeCode && deciderOf(book, paper) === who,
+      )
+      for (const { linkId, name } of asking)
+        expect(ids(waiting), `${name}, which asks ${who.name}`).toContain(Number(linkId))
     }
   },
 }
 const codes: Record<string, string> = {
-  项目: 'PROJECTAPPROVAL', 进度: 'PROGRESSAPPROVAL', 财务: 'FINANCIALAPPROVAL', 合同: 'CONTRACTAPPROVAL', 档案: 'ARCHIVESAPPROVAL', 人员: 'PERSONNELAPPROVAL', 风险: 'RISKAPPROVAL', 处理: 'RISKAPPROVAL', 日志: 'DAILYAPPROVAL',
+  项目: 'PROJECTAPPROVAL',
+  进度: 'PROGRESSAPPROVAL',
+  财务: 'FINANCIALAPPROVAL',
+  合同: 'CONTRACTAPPROVAL',
+  档案: 'ARCHIVESAPPROVAL',
+  人员: 'PERSONNELAPPROVAL',
+  风险: 'RISKAPPROVAL',
+  处理: 'RISKAPPROVAL',
+  日志: 'DAILYAPPROVAL',
 }

@@ -39,19 +39,40 @@ interface Book {
 }
 
 const all = { pageSize: 50, page: 1, pageNumber: 1 }
-const ids = (list: Iterable<{ id: unknown }>) => [...new Set([...list].map(({ id }) => Number(id)))].sort((one, other) => one - other)
-const templateOf = ({ town }: Book, who: Person, kind: Kind): Promise<ReportTemplate> => town.need(who, () => reportApi.getTemplate(kind.id), kind.company)
-const writers = ({ town, kinds }: Book) => town.people.filter(person => town.isHere(person) && kinds.some(({ company, spared }) => town.placeOf(person, company) && !spared.includes(person)))
+const ids = (list: Iterable<{ id: unknown }>) =>
+  [...new Set([...list].map(({ id }) => Number(id)))].sort((one, other) => one - other)
+const templateOf = ({ town }: Book, who: Person, kind: Kind): Promise<ReportTemplate> =>
+  town.need(who, () => reportApi.getTemplate(kind.id), kind.company)
+const writers = ({ town, kinds }: Book) =>
+  town.people.filter(
+    person =>
+      town.isHere(person) &&
+      kinds.some(({ company, spared }) => town.placeOf(person, company) && !spared.includes(person)),
+  )
 /** As phones send them, and as people type them. */
 const typed = (cents: number, dice: Dice) => {
   const text = (cents / 100).toFixed(2)
   return dice.chance(50) ? text.replace(/\B(?=(\d{3})+\.)/g, ',') : text
 }
-const fields: Record<number, string[]> = { 2: ['doneWork', 'nextPlan', 'progress'], 3: ['doneWork', 'nextPlan', 'progress'], 10: ['newOrders', 'daySales', 'summary'] }
+const fields: Record<number, string[]> = {
+  2: ['doneWork', 'nextPlan', 'progress'],
+  3: ['doneWork', 'nextPlan', 'progress'],
+  10: ['newOrders', 'daySales', 'summary'],
+}
 
 const statistics = async ({ town }: Book, { id, company }: Kind, period: number) => {
   const day = new Date(period + 8 * 3_600_000).toISOString().slice(0, 10)
-  const cycles = await town.need(company.boss, () => reportApi.statisticsList({ startDate: `${day} 00:00:00`, endDate: `${day} 23:59:59`, templateId: id, organizationId: company.id } as object), company)
+  const cycles = await town.need(
+    company.boss,
+    () =>
+      reportApi.statisticsList({
+        startDate: `${day} 00:00:00`,
+        endDate: `${day} 23:59:59`,
+        templateId: id,
+        organizationId: company.id,
+      } as object),
+    company,
+  )
   return cycles.find(cycle => cycle.period === period)!
 }
 
@@ -60,8 +81,13 @@ export const reports: Life<Book> = {
   async begins(town) {
     const book: Book = { town, kinds: [], reports: [], closed: [], there: new Set() }
     for (const company of town.companies) {
-      const { records } = await town.need(company.boss, () => reportApi.getReportListAll({ pageSize: -1 } as object), company)
-      for (const { id, reportType } of records) if (reportType in fields) book.kinds.push({ id: Number(id), type: reportType, company, spared: [] })
+      const { records } = await town.need(
+        company.boss,
+        () => reportApi.getReportListAll({ pageSize: -1 } as object),
+        company,
+      )
+      for (const { id, reportType } of records)
+        if (reportType in fields) book.kinds.push({ id: Number(id), type: reportType, company, spared: [] })
     }
     return book
   },
@@ -71,26 +97,38 @@ export const reports: Life<Book> = {
       by: writers,
       async does(who, book, dice) {
         const { town, kinds, reports } = book
-        const kind = dice.pick(kinds.filter(({ company, spared }) => town.placeOf(who, company) && !spared.includes(who)))
+        const kind = dice.pick(
+          kinds.filter(({ company, spared }) => town.placeOf(who, company) && !spared.includes(who)),
+        )
         const { periods = [] } = await templateOf(book, who, kind)
-        const own = (period?: number) => reports.findLast(report => report.kind === kind && report.by === who && report.period === period)
+        const own = (period?: number) =>
+          reports.findLast(report => report.kind === kind && report.by === who && report.period === period)
         const [running] = periods
-        for (const { period, written } of periods) expect(written ?? 0, 'the last one for the same period').toBe(own(period)?.id ?? 0)
+        for (const { period, written } of periods)
+          expect(written ?? 0, 'the last one for the same period').toBe(own(period)?.id ?? 0)
 
         const { period, written } = dice.chance(70) ? running : dice.pick(periods)
         const replaces = written && dice.chance(50) ? own(period) : undefined
-        const readers = town.members(kind.company).filter(() => dice.chance(5)).slice(0, 3)
+        const readers = town
+          .members(kind.company)
+          .filter(() => dice.chance(5))
+          .slice(0, 3)
         if (!readers.length) readers.push(kind.company.boss)
         const income = kind.type === 10 ? dice.below(99_999_999) : 0
         const values: Record<string, string> = { newOrders: '1', progress: '1', daySales: typed(income, dice) }
-        const { id } = await town.need(
+        const { id } = (await town.need(
           who,
-          () => reportApi.reportSumbit({
-            reportTemplateId: kind.id, organizationId: kind.company.id, recipientUsers: readers.map(({ id }) => ({ id })), period, ...(replaces ? { replaces: replaces.id } : {}),
-            reportParams: fields[kind.type].map(code => ({ code, value: values[code] ?? '-', name: code })),
-          }) as never,
+          () =>
+            reportApi.reportSumbit({
+              reportTemplateId: kind.id,
+              organizationId: kind.company.id,
+              recipientUsers: readers.map(({ id }) => ({ id })),
+              period,
+              ...(replaces ? { replaces: replaces.id } : {}),
+              reportParams: fields[kind.type].map(code => ({ code, value: values[code] ?? '-', name: code })),
+            }) as never,
           kind.company,
-        ) as { id: number }
+        )) as { id: number }
         if (replaces) replaces.period = undefined
         reports.push({ id, kind, by: who, readers, period, income })
       },
@@ -104,8 +142,20 @@ export const reports: Life<Book> = {
         // Where most are spared, who joins later isn't asked.
         const person = kind.spared[0] ?? dice.pick(town.members(kind.company))
         const isSpared = kind.spared.includes(person)
-        const now = isSpared ? [...members, { objectId: person.id }] : members.filter(({ objectId }) => Number(objectId) !== person.id)
-        await town.need(who, () => reportApi.putReportRule(kind.id, { reportTemplateRules: templateRules, members: now, known: members.map(({ objectId }) => objectId), knownRules: templateRules }), kind.company)
+        const now = isSpared
+          ? [...members, { objectId: person.id }]
+          : members.filter(({ objectId }) => Number(objectId) !== person.id)
+        await town.need(
+          who,
+          () =>
+            reportApi.putReportRule(kind.id, {
+              reportTemplateRules: templateRules,
+              members: now,
+              known: members.map(({ objectId }) => objectId),
+              knownRules: templateRules,
+            }),
+          kind.company,
+        )
         kind.spared = isSpared ? kind.spared.filter(other => other !== person) : [...kind.spared, person]
       },
     },
@@ -122,9 +172,18 @@ export const reports: Life<Book> = {
       if (kind.type === 10) {
         const period = yesterday - ((yesterday + 8 * 3_600_000) % 86_400_000)
         const { haveReportUsers, noReportUsers } = await statistics(book, kind, period)
-        expect(ids(haveReportUsers), `who wrote in ${company.name}`).toEqual(ids(writtenFor(period).map(({ by }) => by)))
+        expect(ids(haveReportUsers), `who wrote in ${company.name}`).toEqual(
+          ids(writtenFor(period).map(({ by }) => by)),
+        )
         closed.push({ kind, period, missing: ids(noReportUsers) })
-        const owing = town.members(company).filter(person => book.there.has(town.placeOf(person, company)!) && !kind.spared.includes(person) && !writtenFor(period).some(({ by }) => by === person))
+        const owing = town
+          .members(company)
+          .filter(
+            person =>
+              book.there.has(town.placeOf(person, company)!) &&
+              !kind.spared.includes(person) &&
+              !writtenFor(period).some(({ by }) => by === person),
+          )
         expect(ids(noReportUsers), `who owes a report in ${company.name}`).toEqual(expect.arrayContaining(ids(owing)))
       }
       const last = closed.filter(it => it.kind === kind)
@@ -133,22 +192,52 @@ export const reports: Life<Book> = {
         const { period, missing } = last[day % last.length]
         const { haveReport, noReportUsers } = await statistics(book, kind, period)
         const authors = ids(writtenFor(period).map(({ by }) => by))
-        expect([haveReport, ids(noReportUsers)], `an old day in ${company.name}`).toEqual([authors.length, missing.filter(id => !authors.includes(id))])
+        expect([haveReport, ids(noReportUsers)], `an old day in ${company.name}`).toEqual([
+          authors.length,
+          missing.filter(id => !authors.includes(id)),
+        ])
       }
     }
     book.there = new Set(town.staff())
     for (const company of [town.companies[day % 3]]) {
-      const income = reports.filter(({ kind, period }) => kind.company === company && period).reduce((sum, report) => sum + report.income, 0)
-      const { incomeTotal } = await town.need(company.boss, () => dataCenterApi.queryreport({ organizationId: company.id, startTime: '2025-01-01 00:00:00', endTime: '2027-01-01 00:00:00' } as object), company)
+      const income = reports
+        .filter(({ kind, period }) => kind.company === company && period)
+        .reduce((sum, report) => sum + report.income, 0)
+      const { incomeTotal } = await town.need(
+        company.boss,
+        () =>
+          dataCenterApi.queryreport({
+            organizationId: company.id,
+            startTime: '2025-01-01 00:00:00',
+            endTime: '2027-01-01 00:00:00',
+          } as object),
+        company,
+      )
       expect(incomeTotal, `box office of ${company.name}`).toBe(income / 100)
     }
 
     const who = town.reader()
     const received = await town.need(who, () => reportApi.myReceive(all as object))
-    const readable = reports.filter(({ readers, kind }) => readers.includes(who) && town.placeOf(who, kind.company) && town.companiesOf(who)[0] === kind.company)
+    const readable = reports.filter(
+      ({ readers, kind }) =>
+        readers.includes(who) && town.placeOf(who, kind.company) && town.companiesOf(who)[0] === kind.company,
+    )
     const seen = received.records.flatMap(group => group.reports)
-    for (const { id, period } of readable.slice(-5)) expect(seen.find(report => Number(report.id) === id), `what ${who.name} was sent`).toMatchObject(period ? {} : { isReplaced: true })
-    const foreign = who.mobile === '13800000007' ? [] : reports.filter(({ readers, by, kind }) => !town.placeOf(who, kind.company) && by !== who && !readers.includes(who))
-    for (const { id } of foreign.slice(-2)) expect((await town.ask(who, () => reportApi.reportDetail(id, {}))).msg, `${who.name} reads what isn’t theirs`).toBe('权限不足')
+    for (const { id, period } of readable.slice(-5))
+      expect(
+        seen.find(report => Number(report.id) === id),
+        `what ${who.name} was sent`,
+      ).toMatchObject(period ? {} : { isReplaced: true })
+    const foreign =
+      who.mobile === '13800000007'
+        ? []
+        : reports.filter(
+            ({ readers, by, kind }) => !town.placeOf(who, kind.company) && by !== who && !readers.includes(who),
+          )
+    for (const { id } of foreign.slice(-2))
+      expect(
+        (await town.ask(who, () => reportApi.reportDetail(id, {}))).msg,
+        `${who.name} reads what isn’t theirs`,
+      ).toBe('权限不足')
   },
 }

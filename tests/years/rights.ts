@@ -26,33 +26,49 @@ interface Book {
 const codes = ['ROLE_GOVERNING_MANAGER', 'ROLE_REPORT_MANAGER']
 const all: object = { pageSize: 500 }
 const movesOf = ({ departments }: Place, { today }: Town) => departments.filter(({ from }) => from <= today()).length
-const isHere = ({ town }: Book, { person, company }: Place, place = town.placeOf(person, company)) => !!place && town.isHere(person)
+const isHere = ({ town }: Book, { person, company }: Place, place = town.placeOf(person, company)) =>
+  !!place && town.isHere(person)
 const stands = ({ town }: Book, place: Place) => town.placeOf(place.person, place.company) === place
 const placesOf = (town: Town, company: Company) => town.members(company).map(person => town.placeOf(person, company)!)
 
 const headsOf = (book: Book, department: Department) =>
   book.heads.filter(({ place, since, ...it }) => {
-    const stays = place.departments.slice(place.departments.indexOf(since)).every(({ from, id }) => from > book.town.today() || id === department.id)
+    const stays = place.departments
+      .slice(place.departments.indexOf(since))
+      .every(({ from, id }) => from > book.town.today() || id === department.id)
     return it.department === department && stands(book, place) && place.departments.includes(since) && stays
   })
-const open = (book: Book) => book.requests.filter(it => stands(book, it.who) && book.town.departments.includes(it.department) && movesOf(it.who, book.town) === it.moves)
+const open = (book: Book) =>
+  book.requests.filter(
+    it =>
+      stands(book, it.who) && book.town.departments.includes(it.department) && movesOf(it.who, book.town) === it.moves,
+  )
 /** Where the only head was locked out since, the managers are asked in the morning. */
-const answerable = (book: Book) => open(book).filter(({ department }) => headsOf(book, department).every(({ place }) => book.town.isHere(place.person)))
+const answerable = (book: Book) =>
+  open(book).filter(({ department }) => headsOf(book, department).every(({ place }) => book.town.isHere(place.person)))
 /** The card that asks somebody. */
 const cardOf = async ({ town }: Book, who: Person, name: string, company: Company) => {
   const { records } = await town.need(who, () => noticeApi.querynoticelist({ ...all, typeCode: 'NOTICE' }), company)
-  return records.find(notice => notice.name === name && (JSON.parse(notice.paramsJSON) as { status?: number }).status === 0)
+  return records.find(
+    notice => notice.name === name && (JSON.parse(notice.paramsJSON) as { status?: number }).status === 0,
+  )
 }
 /** With the heads, or with the managers who stood in for them when it was asked: in the morning all read it who may answer. */
 const askedFor = async (book: Book, { who, department }: Request) => {
   const name = `${who.person.name}申请加入${department.name}`
-  for (const person of [...headsOf(book, department).map(({ place }) => place.person).filter(book.town.isHere), department.company.boss]) {
+  for (const person of [
+    ...headsOf(book, department)
+      .map(({ place }) => place.person)
+      .filter(book.town.isHere),
+    department.company.boss,
+  ]) {
     const card = await cardOf(book, person, name, department.company)
     if (card) return { person, card }
   }
   return expect.unreachable(`nobody who may answer reads that ${name}`)
 }
-const somebodyIn = (book: Book, company: Company, dice: Dice) => dice.pick(placesOf(book.town, company).filter(({ person }) => person !== company.boss))
+const somebodyIn = (book: Book, company: Company, dice: Dice) =>
+  dice.pick(placesOf(book.town, company).filter(({ person }) => person !== company.boss))
 
 /** Who may do what in a company: its functions, the heads of its departments, and what these are asked. */
 export const rights: Life<Book> = {
@@ -60,7 +76,13 @@ export const rights: Life<Book> = {
     const places = town.world.office.staff.memberships.find().filter(({ heads }) => heads?.length)
     const heads = places.flatMap(({ userId, organizationId, heads = [] }) => {
       const place = town.places.find(({ person, company }) => person.id === userId && company.id === organizationId)
-      return place ? heads.map(id => ({ place, department: town.departments.find(department => department.id === id)!, since: place.departments[0] })) : []
+      return place
+        ? heads.map(id => ({
+            place,
+            department: town.departments.find(department => department.id === id)!,
+            since: place.departments[0],
+          }))
+        : []
     })
     return { town, heads, requests: [], functions: new Map() }
   },
@@ -71,20 +93,44 @@ export const rights: Life<Book> = {
         const company = book.town.ledBy(who)
         const [code, one, other] = [dice.pick(codes), somebodyIn(book, company, dice), somebodyIn(book, company, dice)]
         const key = `${code} ${company.id}`
-        const holders = book.functions.get(key) ?? new Set(book.town.world.office.staff.memberships.find({ organizationId: company.id }).filter(({ roles }) => roles.includes(code)).flatMap(({ userId }) => placesOf(book.town, company).filter(({ person }) => person.id === userId)))
+        const holders =
+          book.functions.get(key) ??
+          new Set(
+            book.town.world.office.staff.memberships
+              .find({ organizationId: company.id })
+              .filter(({ roles }) => roles.includes(code))
+              .flatMap(({ userId }) => placesOf(book.town, company).filter(({ person }) => person.id === userId)),
+          )
         book.functions.set(key, holders)
-        const seen = [...holders].filter(place => isHere(book, place) && stands(book, place)).map(({ person }) => person.id)
-        for (const { person } of [one, other]) await book.town.need(who, () => roleManagerApi.addrole({ code, userIds: [...new Set([...seen, person.id])], seen }), company)
+        const seen = [...holders]
+          .filter(place => isHere(book, place) && stands(book, place))
+          .map(({ person }) => person.id)
+        for (const { person } of [one, other])
+          await book.town.need(
+            who,
+            () => roleManagerApi.addrole({ code, userIds: [...new Set([...seen, person.id])], seen }),
+            company,
+          )
         holders.add(one).add(other)
       },
     },
     'proposes a head': {
-      by: ({ town }) => town.companies.filter(company => town.members(company).length > 1 && town.departments.some(it => it.company === company)).map(({ boss }) => boss),
+      by: ({ town }) =>
+        town.companies
+          .filter(company => town.members(company).length > 1 && town.departments.some(it => it.company === company))
+          .map(({ boss }) => boss),
       async does(who, book, dice) {
         const company = book.town.ledBy(who)
-        const [department, place] = [dice.pick(book.town.departments.filter(it => it.company === company)), somebodyIn(book, company, dice)]
+        const [department, place] = [
+          dice.pick(book.town.departments.filter(it => it.company === company)),
+          somebodyIn(book, company, dice),
+        ]
         const isAlready = headsOf(book, department).some(it => it.place === place)
-        const { code, msg } = await book.town.ask(who, () => userApi.setdepartmenthead({ departmentId: department.id, headUserId: place.person.id }), company)
+        const { code, msg } = await book.town.ask(
+          who,
+          () => userApi.setdepartmenthead({ departmentId: department.id, headUserId: place.person.id }),
+          company,
+        )
         expect(!!code, msg).toBe(isAlready)
         if (code) return
         const card = await cardOf(book, place.person, `您被邀请担任${department.name}负责人`, company)
@@ -93,7 +139,10 @@ export const rights: Life<Book> = {
         await book.town.need(place.person, () => userApi.passdepartmenthead(card!.id), company)
         // Whoever agrees gives up what they headed before, and the old head makes way.
         const since = book.town.move(place, book.town.today(), department)
-        book.heads = [...book.heads.filter(head => head.place !== place && head.department !== department), { place, department, since }]
+        book.heads = [
+          ...book.heads.filter(head => head.place !== place && head.department !== department),
+          { place, department, since },
+        ]
       },
     },
     'asks for a place in a department': {
@@ -107,7 +156,8 @@ export const rights: Life<Book> = {
         const department = dice.pick(own)
         const { code, msg } = await town.ask(who, () => userApi.applydepartment(department.id), place.company)
         expect(!!code, msg).toBe(town.departmentOf(place) === department)
-        if (!code && !open(book).some(it => it.who === place && it.department === department)) book.requests.push({ who: place, department, moves: movesOf(place, town) })
+        if (!code && !open(book).some(it => it.who === place && it.department === department))
+          book.requests.push({ who: place, department, moves: movesOf(place, town) })
       },
     },
     'answers who asks for a place, or has it answered': {
@@ -118,7 +168,11 @@ export const rights: Life<Book> = {
         const { department } = request
         const { person, card } = await askedFor(book, request)
         const agrees = dice.chance(70)
-        await book.town.need(person, () => (agrees ? userApi.applypassdepartment : userApi.applyrefusedepartment)(card.id), department.company)
+        await book.town.need(
+          person,
+          () => (agrees ? userApi.applypassdepartment : userApi.applyrefusedepartment)(card.id),
+          department.company,
+        )
         book.requests.splice(book.requests.indexOf(request), 1)
         if (agrees) book.town.move(request.who, book.town.today(), department)
       },
@@ -131,7 +185,9 @@ export const rights: Life<Book> = {
       const [code, id] = key.split(' ')
       const company = town.companies.find(company => company.id === Number(id))!
       const holders = await town.need(company.boss, () => roleManagerApi.roleallocation({ code }), company)
-      const told = [...places].filter(place => isHere(book, place) && stands(book, place)).map(({ person }) => person.name)
+      const told = [...places]
+        .filter(place => isHere(book, place) && stands(book, place))
+        .map(({ person }) => person.name)
       expect(holders.map(({ name }) => name).sort(), `${code} of ${company.name}`).toEqual(told.sort())
     }
     // One request a day is looked for with whoever can answer it.

@@ -44,29 +44,41 @@ interface Book {
 
 /** On one page. */
 const all = { pageSize: 500 }
-const without = <T>(list: T[], gone: (one: T) => boolean) => void list.splice(0, Infinity, ...list.filter(one => !gone(one)))
+const without = <T>(list: T[], gone: (one: T) => boolean) =>
+  void list.splice(0, Infinity, ...list.filter(one => !gone(one)))
 const ids = (list: readonly { id: number }[]) => list.map(({ id }) => Number(id)).sort((one, other) => one - other)
 const pathOf = (entry: Entry): Entry[] => [...(entry.above ? pathOf(entry.above) : []), entry]
 
 /** Members read what isn't closed to them, the owner everything. */
 const reads = (who: Person, entry: Entry) =>
-  entry.space.owner === who || (entry.space.members.includes(who) && pathOf(entry).every(({ by, named }) => !named || by === who || named.includes(who)))
+  entry.space.owner === who ||
+  (entry.space.members.includes(who) &&
+    pathOf(entry).every(({ by, named }) => !named || by === who || named.includes(who)))
 const owns = (who: Person, entry: Entry) => reads(who, entry) && (entry.by === who || entry.space.owner === who)
-const colleagues = ({ town }: Book, who: Person) => town.people.filter(other => other !== who && town.isHere(other) && town.companiesOf(other).some(company => town.placeOf(who, company)))
+const colleagues = ({ town }: Book, who: Person) =>
+  town.people.filter(
+    other => other !== who && town.isHere(other) && town.companiesOf(other).some(company => town.placeOf(who, company)),
+  )
 
 /** Who leaves a company leaves its spaces, and those where only the owner was their colleague. What they held is the next one's. */
 const settle = (book: Book) => {
   const { town, spaces, shares, ended } = book
   for (const place of town.places) {
     const { person, company } = place
-    if (ended.has(place) || town.placeOf(person, company) === place || !place.until || town.today() <= place.until) continue
+    if (ended.has(place) || town.placeOf(person, company) === place || !place.until || town.today() <= place.until)
+      continue
     ended.add(place)
-    const isOut = (other: Company, host: Person) => other === company || (!town.placeOf(person, other) && host !== person && !town.companiesOf(host).some(tie => town.placeOf(person, tie)))
+    const isOut = (other: Company, host: Person) =>
+      other === company ||
+      (!town.placeOf(person, other) &&
+        host !== person &&
+        !town.companiesOf(host).some(tie => town.placeOf(person, tie)))
     for (const space of spaces) {
       if (space.isOwn || !space.members.includes(person) || !isOut(space.company, space.owner)) continue
       without(space.members, member => member === person)
       if (space.owner !== person) continue
-      space.owner = space.members.find(member => town.isHere(member) && town.placeOf(member, space.company)) ?? space.company.boss
+      space.owner =
+        space.members.find(member => town.isHere(member) && town.placeOf(member, space.company)) ?? space.company.boss
       if (!space.members.includes(space.owner)) space.members.push(space.owner)
     }
     without(shares, share => share.by === person && share.company === company)
@@ -79,9 +91,13 @@ const settle = (book: Book) => {
 
 const able = (book: Book, can: (who: Person) => boolean) => {
   settle(book)
-  return book.town.staff().map(({ person }) => person).filter(can)
+  return book.town
+    .staff()
+    .map(({ person }) => person)
+    .filter(can)
 }
-const teamsOf = ({ spaces }: Book, who: Person) => spaces.filter(({ members, isOwn }) => members.includes(who) && !isOwn)
+const teamsOf = ({ spaces }: Book, who: Person) =>
+  spaces.filter(({ members, isOwn }) => members.includes(who) && !isOwn)
 const inTeam = (book: Book) => able(book, who => teamsOf(book, who).length > 0)
 const inSome = (book: Book) => able(book, who => book.spaces.some(({ members }) => members.includes(who)))
 const withSome = (can: typeof owns) => (book: Book) => able(book, who => book.entries.some(entry => can(who, entry)))
@@ -89,7 +105,10 @@ const withSome = (can: typeof owns) => (book: Book) => able(book, who => book.en
 /** As the picker sends what was ticked: those there as they came, new ones out of the address book. */
 const listOf = (opened: CloudDiskMember[], added: Person[], removed: Person[]) => {
   const stay = opened.filter(({ memberId }) => !removed.some(({ id }) => id === memberId))
-  const [first, ...others] = [...stay, ...added.map(({ id, name }) => ({ userId: id, memberId: id, name, permission: 2 }))].map(member => ({ ...member, type: 4 }))
+  const [first, ...others] = [
+    ...stay,
+    ...added.map(({ id, name }) => ({ userId: id, memberId: id, name, permission: 2 })),
+  ].map(member => ({ ...member, type: 4 }))
   return [{ ...first, opened: opened.map(({ memberId }) => memberId) }, ...others] as never
 }
 const some = (dice: Dice, from: Person[], percent: number) => from.filter(() => dice.chance(percent)).slice(0, 2)
@@ -99,8 +118,19 @@ const changeMembers = async (book: Book, who: Person, space: Space, dice: Dice):
   const { members: opened = [] } = await book.town.need(who, () => cloudDiskApi.getSpaceDetail(space.id))
   const there = [...space.members]
   if (dice.chance(40)) await changeMembers(book, dice.pick(space.members.filter(book.town.isHere)), space, dice)
-  const added = some(dice, colleagues(book, who).filter(person => !there.includes(person)), 10)
-  const removed = who === space.owner ? some(dice, there.filter(person => person !== who), 20) : []
+  const added = some(
+    dice,
+    colleagues(book, who).filter(person => !there.includes(person)),
+    10,
+  )
+  const removed =
+    who === space.owner
+      ? some(
+          dice,
+          there.filter(person => person !== who),
+          20,
+        )
+      : []
   const ask = () => cloudDiskApi.setSpaceMember(space.id, listOf(opened, added, removed))
   if (!space.members.includes(who)) return expect((await book.town.ask(who, ask)).msg).toBe('权限不足')
   await book.town.need(who, ask)
@@ -111,29 +141,68 @@ const changeReaders = async (book: Book, who: Person, entry: Entry, dice: Dice):
   const readers = () => entry.space.members.filter(person => !entry.named || entry.named.includes(person))
   const { members: opened = [] } = await book.town.need(who, () => cloudDiskApi.getSpaceFileDetail(entry.id))
   const there = readers()
-  if (dice.chance(40)) await changeReaders(book, dice.pick([entry.space.owner, entry.by].filter(person => book.town.isHere(person) && owns(person, entry))) ?? who, entry, dice)
-  const added = some(dice, entry.space.members.filter(person => !there.includes(person)), 60)
-  const removed = some(dice, there.filter(person => person !== entry.by), 30)
+  if (dice.chance(40))
+    await changeReaders(
+      book,
+      dice.pick([entry.space.owner, entry.by].filter(person => book.town.isHere(person) && owns(person, entry))) ?? who,
+      entry,
+      dice,
+    )
+  const added = some(
+    dice,
+    entry.space.members.filter(person => !there.includes(person)),
+    60,
+  )
+  const removed = some(
+    dice,
+    there.filter(person => person !== entry.by),
+    30,
+  )
   await book.town.need(who, () => cloudDiskApi.setSpaceFileMember(entry.id, listOf(opened, added, removed)))
   const now = readers()
   const [came, went] = [added.filter(person => !now.includes(person)), removed.filter(person => now.includes(person))]
   if (!came.length && !went.length) return
   const named = [...now.filter(person => !went.includes(person)), ...came]
   // Named all, nobody is left out: neither is who joins later.
-  entry.named = came.length && entry.space.members.every(person => person === entry.by || named.includes(person)) ? undefined : [...new Set([entry.by, ...named])]
+  entry.named =
+    came.length && entry.space.members.every(person => person === entry.by || named.includes(person))
+      ? undefined
+      : [...new Set([entry.by, ...named])]
 }
 
 /** Somewhere in the space where `who` may add something. */
 const somewhere = (book: Book, who: Person, dice: Dice) => {
   const space = dice.pick(book.spaces.filter(({ members }) => members.includes(who)))
-  return { space, above: dice.pick([undefined, ...book.entries.filter(entry => entry.space === space && !entry.paper && reads(who, entry))]) }
+  return {
+    space,
+    above: dice.pick([
+      undefined,
+      ...book.entries.filter(entry => entry.space === space && !entry.paper && reads(who, entry)),
+    ]),
+  }
 }
 const inFolder = (town: Town, who: Person, space: Space, above?: Entry) =>
-  town.need(who, () => cloudDiskApi.getSpaceFileListMe({ cloudDiskId: space.id, parentId: above?.id ?? -1, ...all })).then(({ records }) => records)
-const add = async (book: Book, who: Person, at: { space: Space; above?: Entry }, file: object, paper?: Entry['paper']) => {
-  const isThere = !!paper && book.entries.some(it => it.paper === paper && it.space === at.space && it.above === at.above)
-  await book.town.need(who, () => cloudDiskApi.addSpaceFile({ cloudDiskId: at.space.id, files: [{ parentId: at.above?.id ?? -1, isDir: paper ? 0 : 1, ...file }] } as never))
-  const fresh = (await inFolder(book.town, who, at.space, at.above)).filter(({ id }) => !book.entries.some(entry => entry.id === id))
+  town
+    .need(who, () => cloudDiskApi.getSpaceFileListMe({ cloudDiskId: space.id, parentId: above?.id ?? -1, ...all }))
+    .then(({ records }) => records)
+const add = async (
+  book: Book,
+  who: Person,
+  at: { space: Space; above?: Entry },
+  file: object,
+  paper?: Entry['paper'],
+) => {
+  const isThere =
+    !!paper && book.entries.some(it => it.paper === paper && it.space === at.space && it.above === at.above)
+  await book.town.need(who, () =>
+    cloudDiskApi.addSpaceFile({
+      cloudDiskId: at.space.id,
+      files: [{ parentId: at.above?.id ?? -1, isDir: paper ? 0 : 1, ...file }],
+    } as never),
+  )
+  const fresh = (await inFolder(book.town, who, at.space, at.above)).filter(
+    ({ id }) => !book.entries.some(entry => entry.id === id),
+  )
   expect(fresh.length, 'new in the folder').toBe(isThere ? 0 : 1)
   for (const { id, name } of fresh) book.entries.push({ ...at, id, name, by: who, paper })
 }
@@ -147,8 +216,21 @@ export const spaces: Life<Book> = {
       async does(who, { town, spaces }, dice) {
         const company = dice.pick(town.companiesOf(who))
         const name = `空间${dice.below(1000)}`
-        await town.need(who, () => cloudDiskApi.createShareSpace({ organizationId: company.id, spaceType: 2, diskType: 1, partyBuildingType: -1, name }), company)
-        const { records } = await town.need(who, () => cloudDiskApi.getSpaceList({ diskType: 1, spaceType: 2, partyBuildingType: -1 }))
+        await town.need(
+          who,
+          () =>
+            cloudDiskApi.createShareSpace({
+              organizationId: company.id,
+              spaceType: 2,
+              diskType: 1,
+              partyBuildingType: -1,
+              name,
+            }),
+          company,
+        )
+        const { records } = await town.need(who, () =>
+          cloudDiskApi.getSpaceList({ diskType: 1, spaceType: 2, partyBuildingType: -1 }),
+        )
         spaces.push({ id: records[0].id, name, company, owner: who, members: [who] })
       },
     },
@@ -156,8 +238,17 @@ export const spaces: Life<Book> = {
       often: 1,
       by: book => able(book, who => !book.spaces.some(({ owner, isOwn }) => isOwn && owner === who)),
       async does(who, { town, spaces }) {
-        const { records } = await town.need(who, () => cloudDiskApi.getSpaceListMe({ diskType: 1, spaceType: 1, partyBuildingType: -1 }))
-        spaces.push({ id: records[0].id, name: records[0].name, company: town.companiesOf(who)[0], owner: who, members: [who], isOwn: true })
+        const { records } = await town.need(who, () =>
+          cloudDiskApi.getSpaceListMe({ diskType: 1, spaceType: 1, partyBuildingType: -1 }),
+        )
+        spaces.push({
+          id: records[0].id,
+          name: records[0].name,
+          company: town.companiesOf(who)[0],
+          owner: who,
+          members: [who],
+          isOwn: true,
+        })
       },
     },
     'looks after the members': {
@@ -165,7 +256,10 @@ export const spaces: Life<Book> = {
       by: inTeam,
       does: (who, book, dice) => changeMembers(book, who, dice.pick(teamsOf(book, who)), dice),
     },
-    'makes a folder': { by: inSome, does: (who, book, dice) => add(book, who, somewhere(book, who, dice), { name: `文件夹${dice.below(1000)}` }) },
+    'makes a folder': {
+      by: inSome,
+      does: (who, book, dice) => add(book, who, somewhere(book, who, dice), { name: `文件夹${dice.below(1000)}` }),
+    },
     'uploads a paper': {
       often: 9,
       by: inSome,
@@ -174,12 +268,31 @@ export const spaces: Life<Book> = {
         const { files } = book.town.world.office
         // What was sent into the wrong folder isn't sent once more.
         const before = dice.chance(20) && book.entries.findLast(({ paper }) => paper?.by === who)?.paper
-        const about = { fileName: `合同${dice.below(1000)}.pdf`, bizCode: '10102', bizId: '', organizationId: at.space.company.id, userId: who.id }
-        const sent = before ? files.attachments.get(before.id)! : await files.receive(Readable.from([Buffer.from('paper')]), about)
-        await add(book, who, at, { id: sent.id, name: sent.fileName }, before || { id: sent.id, url: files.address({ ...sent, secret: false }), by: who })
+        const about = {
+          fileName: `合同${dice.below(1000)}.pdf`,
+          bizCode: '10102',
+          bizId: '',
+          organizationId: at.space.company.id,
+          userId: who.id,
+        }
+        const sent = before
+          ? files.attachments.get(before.id)!
+          : await files.receive(Readable.from([Buffer.from('paper')]), about)
+        await add(
+          book,
+          who,
+          at,
+          { id: sent.id, name: sent.fileName },
+          before || { id: sent.id, url: files.address({ ...sent, secret: false }), by: who },
+        )
       },
     },
-    'closes a paper, or opens it again': { often: 6, by: withSome(owns), does: (who, book, dice) => changeReaders(book, who, dice.pick(book.entries.filter(entry => owns(who, entry))), dice) },
+    'closes a paper, or opens it again': {
+      often: 6,
+      by: withSome(owns),
+      does: (who, book, dice) =>
+        changeReaders(book, who, dice.pick(book.entries.filter(entry => owns(who, entry))), dice),
+    },
     'renames a paper': {
       by: withSome(owns),
       async does(who, { town, entries }, dice) {
@@ -208,10 +321,22 @@ export const spaces: Life<Book> = {
       often: 6,
       by: withSome((who, entry) => !!entry.paper && reads(who, entry)),
       async does(who, book, dice) {
-        const [entry, company] = [dice.pick(book.entries.filter(entry => entry.paper && reads(who, entry))), dice.pick(book.town.companiesOf(who))]
+        const [entry, company] = [
+          dice.pick(book.entries.filter(entry => entry.paper && reads(who, entry))),
+          dice.pick(book.town.companiesOf(who)),
+        ]
         const to = some(dice, colleagues(book, who), 20)
         if (!to.length) return
-        await book.town.need(who, () => cloudDiskApi.fileShare({ organizationId: company.id, cloudDiskFileId: entry.id, members: to.map(({ id }) => ({ memberId: id })) } as never), company)
+        await book.town.need(
+          who,
+          () =>
+            cloudDiskApi.fileShare({
+              organizationId: company.id,
+              cloudDiskFileId: entry.id,
+              members: to.map(({ id }) => ({ memberId: id })),
+            } as never),
+          company,
+        )
         const { records } = await book.town.need(who, () => cloudDiskApi.getfileShareListMe({ isCancel: 0 }))
         book.shares.push({ id: records[0].id, entry, by: who, company, to })
       },
@@ -240,14 +365,27 @@ export const spaces: Life<Book> = {
     const some = town.people.filter(town.isHere)
     for (const who of [0, 1, 2, 3].map(at => some[(day * 4 + at) % some.length])) {
       const own = spaces.filter(({ members }) => members.includes(who))
-      const { records } = await town.need(who, () => cloudDiskApi.getSpaceList({ diskType: 1, spaceType: 2, partyBuildingType: -1, ...all }))
+      const { records } = await town.need(who, () =>
+        cloudDiskApi.getSpaceList({ diskType: 1, spaceType: 2, partyBuildingType: -1, ...all }),
+      )
       expect(ids(records), `spaces of ${who.name}`).toEqual(ids(teamsOf(book, who)))
       for (const space of own) {
         const { members, ownerId } = await town.need(who, () => cloudDiskApi.getSpaceDetail(space.id))
-        expect([ownerId, ids(members!.map(({ memberId }) => ({ id: memberId })))], `owner and members of ${space.name}`).toEqual([space.owner.id, ids(space.members)])
-        const files = await town.need(who, () => cloudDiskApi.getSpaceFileListParty({ cloudDiskId: space.id, name: '', isDir: 0, ...all }))
-        expect(files.records.map(({ id, name }) => `${id} ${name}`).sort(), `what ${who.name} finds in ${space.name}`).toEqual(
-          entries.filter(entry => entry.space === space && entry.paper && reads(who, entry)).map(({ id, name }) => `${id} ${name}`).sort(),
+        expect(
+          [ownerId, ids(members!.map(({ memberId }) => ({ id: memberId })))],
+          `owner and members of ${space.name}`,
+        ).toEqual([space.owner.id, ids(space.members)])
+        const files = await town.need(who, () =>
+          cloudDiskApi.getSpaceFileListParty({ cloudDiskId: space.id, name: '', isDir: 0, ...all }),
+        )
+        expect(
+          files.records.map(({ id, name }) => `${id} ${name}`).sort(),
+          `what ${who.name} finds in ${space.name}`,
+        ).toEqual(
+          entries
+            .filter(entry => entry.space === space && entry.paper && reads(who, entry))
+            .map(({ id, name }) => `${id} ${name}`)
+            .sort(),
         )
       }
       const given = await town.need(who, () => cloudDiskApi.getfileShareListMemberMe({ isCancel: 0, ...all }))
@@ -256,8 +394,15 @@ export const spaces: Life<Book> = {
       const { app, office } = town.world
       const cookie = `im=${office.im.tokens.issue(who.id, 'phone', 2)}`
       for (const { paper } of entries.filter(({ paper }) => paper).slice(-5)) {
-        const may = entries.some(entry => entry.paper === paper && (reads(who, entry) || shares.some(share => share.entry === entry && share.to.includes(who))))
-        expect((await app.inject({ url: paper!.url, headers: { cookie } })).statusCode, `${who.name} opens the address of ${paper!.url}`).toBe(may ? 200 : 404)
+        const may = entries.some(
+          entry =>
+            entry.paper === paper &&
+            (reads(who, entry) || shares.some(share => share.entry === entry && share.to.includes(who))),
+        )
+        expect(
+          (await app.inject({ url: paper!.url, headers: { cookie } })).statusCode,
+          `${who.name} opens the address of ${paper!.url}`,
+        ).toBe(may ? 200 : 404)
       }
     }
   },

@@ -56,10 +56,19 @@ const endsWithPlace = [21, 22, 25, 28, 29, 41, 42, 43, 44]
 export const openTown = async () => {
   const world = await openWorld()
   const { staff } = world.office
-  const people: Person[] = staff.accounts.find({ state: 'active' }).map(({ id, mobile, name }) => ({ id, mobile, name }))
+  const people: Person[] = staff.accounts
+    .find({ state: 'active' })
+    .map(({ id, mobile, name }) => ({ id, mobile, name }))
   const by = (mobile: string) => people.find(person => person.mobile === mobile)!
-  const companies: Company[] = staff.organizations.find().map(({ id, name }, at) => ({ id, name, boss: by(bosses[at]) }))
-  const departments: Department[] = staff.departments.find().map(({ id, name, parentId, organizationId }) => ({ id, name, parentId, company: companies.find(company => company.id === organizationId)! }))
+  const companies: Company[] = staff.organizations
+    .find()
+    .map(({ id, name }, at) => ({ id, name, boss: by(bosses[at]) }))
+  const departments: Department[] = staff.departments.find().map(({ id, name, parentId, organizationId }) => ({
+    id,
+    name,
+    parentId,
+    company: companies.find(company => company.id === organizationId)!,
+  }))
   const places: Place[] = people.flatMap(person =>
     staff.memberships.find({ userId: person.id }).map(({ organizationId, departmentId }) => ({
       person,
@@ -71,7 +80,8 @@ export const openTown = async () => {
   const applications: Application[] = []
 
   const isNow = (place: Place) => !place.until || world.today() <= place.until || town.stays(place)
-  const placeOf = (person: Person, company: Company) => places.find(place => place.person === person && place.company === company && isNow(place))
+  const placeOf = (person: Person, company: Company) =>
+    places.find(place => place.person === person && place.company === company && isNow(place))
 
   const town = {
     /** Whoever is still in the night shift of their last day goes when it is over. */
@@ -92,11 +102,18 @@ export const openTown = async () => {
     /** Whoever could press a button now. */
     isHere: (person: Person) => !locked.has(person),
     placeOf,
-    companiesOf: (person: Person) => places.filter(place => place.person === person && isNow(place)).map(({ company }) => company),
+    companiesOf: (person: Person) =>
+      places.filter(place => place.person === person && isNow(place)).map(({ company }) => company),
     /** Everybody who works there and can log in. */
-    members: (company: Company) => places.filter(place => place.company === company && isNow(place) && !locked.has(place.person)).map(({ person }) => person),
+    members: (company: Company) =>
+      places
+        .filter(place => place.company === company && isNow(place) && !locked.has(place.person))
+        .map(({ person }) => person),
     /** Of everybody's companies, without those who stay for good. */
-    staff: () => places.filter(place => isNow(place) && !locked.has(place.person) && !companies.some(({ boss }) => boss === place.person)),
+    staff: () =>
+      places.filter(
+        place => isNow(place) && !locked.has(place.person) && !companies.some(({ boss }) => boss === place.person),
+      ),
     /** Each day another one of them. */
     todays: <T>(list: readonly T[]) => list[Math.floor(Date.now() / 86_400_000) % list.length],
     /** Each day somebody else looks at what is theirs. */
@@ -118,7 +135,11 @@ export const openTown = async () => {
      * Asks the office as a page does: `town.ask(who, () => diskApi.…)`, with the person's first company unless another one
      * is named. Refusals come back as answers.
      */
-    ask<T>(person: Person, request: () => Promise<Envelope<T>>, company: Company | undefined = town.companiesOf(person)[0]): Promise<Envelope<T>> {
+    ask<T>(
+      person: Person,
+      request: () => Promise<Envelope<T>>,
+      company: Company | undefined = town.companiesOf(person)[0],
+    ): Promise<Envelope<T>> {
       const own = town.companiesOf(person)
       const home = (company && own.includes(company) ? company : own[0])?.id ?? null
       return world.as({ person, company: company?.id ?? null, home }, request)
@@ -131,28 +152,62 @@ export const openTown = async () => {
     },
 
     /** Files an application in the company; `agreed` is what it changes in a book. Without approvers the boss decides. */
-    async apply(person: Person, company: Company, type: number, values: Values, agreed?: () => void, approvers: Person[] = [company.boss], more: object = {}) {
+    async apply(
+      person: Person,
+      company: Company,
+      type: number,
+      values: Values,
+      agreed?: () => void,
+      approvers: Person[] = [company.boss],
+      more: object = {},
+    ) {
       const params = paramsOf(fieldsOf(kindOf(type)!), values)
       const body = { applicationType: type, params, auditUser: approvers.map(({ id }) => ({ id })), ...more }
       const answer = await town.ask(person, () => applicationApi.submit(body), company)
       if (answer.code) return answer.msg
-      const mine = await town.need(person, () => applicationApi.myApplication({ pageSize: 1, organizationId: company.id } as object), company)
-      const filed: Application = { id: Number(mine.records[0].id), type, person, company, place: placeOf(person, company), approvers: [...approvers], state: 'waits', agreed }
+      const mine = await town.need(
+        person,
+        () => applicationApi.myApplication({ pageSize: 1, organizationId: company.id } as object),
+        company,
+      )
+      const filed: Application = {
+        id: Number(mine.records[0].id),
+        type,
+        person,
+        company,
+        place: placeOf(person, company),
+        approvers: [...approvers],
+        state: 'waits',
+        agreed,
+      }
       applications.push(filed)
       return filed
     },
 
     /** Those that wait, with who can decide them: an approver who isn't there any more is stood in for by the boss. */
     waiting: () => {
-      for (const it of applications) if (it.state === 'waits' && ((it.until && it.until <= getDate()) || (endsWithPlace.includes(it.type) && !(it.place && isNow(it.place))))) it.state = 'ended'
+      for (const it of applications)
+        if (
+          it.state === 'waits' &&
+          ((it.until && it.until <= getDate()) || (endsWithPlace.includes(it.type) && !(it.place && isNow(it.place))))
+        )
+          it.state = 'ended'
       return applications
         .filter(({ state }) => state === 'waits')
-        .map(it => ({ ...it, application: it, decider: town.members(it.company).includes(it.approvers[0]) ? it.approvers[0] : it.company.boss }))
+        .map(it => ({
+          ...it,
+          application: it,
+          decider: town.members(it.company).includes(it.approvers[0]) ? it.approvers[0] : it.company.boss,
+        }))
     },
 
     async decide(application: Application, decider: Person, agrees: boolean) {
       const { id, company } = application
-      const answer = await town.ask(decider, () => (agrees ? applicationApi.auditPass : applicationApi.auditReject)({ applicationId: id, auditOpinion: '' }), company)
+      const answer = await town.ask(
+        decider,
+        () => (agrees ? applicationApi.auditPass : applicationApi.auditReject)({ applicationId: id, auditOpinion: '' }),
+        company,
+      )
       if (answer.code) return answer.msg
       application.approvers.shift()
       if (!agrees) application.state = 'refused'

@@ -50,8 +50,20 @@ export const openWorld = async (begin = '2025-10-13T08:00:00+08:00', settings: P
   vi.setSystemTime(new Date(begin))
   const told: string[] = []
   /** What the office could only tell its operator, such as a task that failed. */
-  const complaints = vi.spyOn(console, 'error').mockImplementation((...said) => void told.push(`  ! ${said.map(it => (it instanceof Error ? it.stack : String(it))).join(' ')}`))
-  const given: Settings = { port: 0, data: newFolder(), timeZone: 'Asia/Shanghai', demo: true, demoPassword: 'halvo-demo', secret: 'test', ...settings }
+  const complaints = vi
+    .spyOn(console, 'error')
+    .mockImplementation(
+      (...said) => void told.push(`  ! ${said.map(it => (it instanceof Error ? it.stack : String(it))).join(' ')}`),
+    )
+  const given: Settings = {
+    port: 0,
+    data: newFolder(),
+    timeZone: 'Asia/Shanghai',
+    demo: true,
+    demoPassword: 'halvo-demo',
+    secret: 'test',
+    ...settings,
+  }
   /** Its clocks end with its process, here with its part of the story. */
   const timers = [vi.spyOn(globalThis, 'setInterval'), vi.spyOn(globalThis, 'setTimeout')]
   const open = async () => {
@@ -97,7 +109,12 @@ export const openWorld = async (begin = '2025-10-13T08:00:00+08:00', settings: P
     const key = `${person.id} ${home}`
     const known = tokens.get(key)
     if (known && now.office.sessions.find(known)) return known
-    const token = now.office.sessions.open({ userId: person.id, organizationId: home, deviceToken: null, clientId: null })
+    const token = now.office.sessions.open({
+      userId: person.id,
+      organizationId: home,
+      deviceToken: null,
+      clientId: null,
+    })
     tokens.set(key, token)
     return token
   }
@@ -119,10 +136,16 @@ export const openWorld = async (begin = '2025-10-13T08:00:00+08:00', settings: P
       },
       payload: line.takes === 'body' ? (data ?? {}) : undefined,
     })
-    const answer = reply.headers['content-type']?.toString().includes('json') ? (reply.json() as Envelope) : { code: 0, msg: '', data: reply.rawPayload }
-    if (line.method !== 'GET') write(`${person.name}: ${line.method} ${url.replace('/api/v1/', '')} ${line.takes === 'body' ? JSON.stringify(data) : ''} → ${answer.code} ${answer.msg}`)
+    const answer = reply.headers['content-type']?.toString().includes('json')
+      ? (reply.json() as Envelope)
+      : { code: 0, msg: '', data: reply.rawPayload }
+    if (line.method !== 'GET')
+      write(
+        `${person.name}: ${line.method} ${url.replace('/api/v1/', '')} ${line.takes === 'body' ? JSON.stringify(data) : ''} → ${answer.code} ${answer.msg}`,
+      )
     if (answer.code === 500 || reply.statusCode >= 500) throw new Error(`The office failed at ${line.method} ${path}`)
-    if (answer.code && !isSaid(answer.msg)) throw new Error(`${line.method} ${path} is refused without a word: ${answer.code} ${answer.msg}`)
+    if (answer.code && !isSaid(answer.msg))
+      throw new Error(`${line.method} ${path} is refused without a word: ${answer.code} ${answer.msg}`)
     return answer
   }
   sendWith(send)

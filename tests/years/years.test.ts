@@ -5,17 +5,22 @@ import { tidyAll } from './world'
 
 /** Each file that tells of a life exports it under its own name; it is lived beside the lives of the people, who join, move and leave whatever they have begun. */
 const lives = Object.fromEntries(
-  Object.entries(import.meta.glob<Record<string, object>>(['./*.ts', '!./*.test.ts'], { eager: true })).flatMap(([file, all]) => {
-    const name = file.slice(2, -3)
-    return all[name] && 'acts' in all[name] ? [[name, all[name]]] : []
-  }),
+  Object.entries(import.meta.glob<Record<string, object>>(['./*.ts', '!./*.test.ts'], { eager: true })).flatMap(
+    ([file, all]) => {
+      const name = file.slice(2, -3)
+      return all[name] && 'acts' in all[name] ? [[name, all[name]]] : []
+    },
+  ),
 )
 
 /** All of them in one office: what meets there meets in real ones. */
 const together = 'everything'
 
 const { YEARS_SEED, YEARS_MINUTES, YEARS_ONLY } = process.env
-const chosen = [...Object.entries(lives).map(([name, life]): [string, object[]] => [name, [life]]), [together, Object.values(lives)] as const].filter(([name]) => !YEARS_ONLY || YEARS_ONLY.split(',').includes(name))
+const chosen = [
+  ...Object.entries(lives).map(([name, life]): [string, object[]] => [name, [life]]),
+  [together, Object.values(lives)] as const,
+].filter(([name]) => !YEARS_ONLY || YEARS_ONLY.split(',').includes(name))
 const first = Number(YEARS_SEED || 1)
 const until = performance.now() + Number(YEARS_MINUTES || 0) * 60_000
 let lived = 0

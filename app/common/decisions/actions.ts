@@ -27,16 +27,61 @@ interface Kind {
 const unlessRejected = ({ auditResult }: RowFacts) => auditResult !== 2
 const whileOpen = (_: RowFacts, isOpen: boolean) => isOpen
 const always = () => true
-const not = (...closed: number[]) => (status: number) => !closed.includes(status)
+const not =
+  (...closed: number[]) =>
+  (status: number) =>
+    !closed.includes(status)
 const hub = (status: number) => status === 0 || status === 1
 
 const kinds = {
-  project: { change: '项目变更', audit: '项目审批', isOpen: not(3, 4), auditor: unlessRejected, both: ['change', 'audit'], neither: 'opens' },
-  member: { change: '人员变更', audit: '人员审批', isOpen: not(2, 3, 4), auditor: unlessRejected, both: ['change', 'audit'], neither: 'opens' },
-  progress: { change: '基准变更', audit: '基准审批', isOpen: not(2, 3, 4), auditor: (facts, isOpen) => isOpen && unlessRejected(facts), both: ['change', 'audit'], neither: 'opens' },
-  archives: { change: '附件管理', audit: '档案审批', isOpen: always, auditor: unlessRejected, both: ['audit', 'change'], neither: 'sheet when passed' },
-  financial: { change: '财务基准变更', audit: '财务基准审批', isOpen: hub, auditor: whileOpen, both: ['change'], neither: 'sheet' },
-  contract: { change: '合同变更', audit: '合同审批', isOpen: hub, auditor: whileOpen, both: ['change'], neither: 'sheet' },
+  project: {
+    change: '项目变更',
+    audit: '项目审批',
+    isOpen: not(3, 4),
+    auditor: unlessRejected,
+    both: ['change', 'audit'],
+    neither: 'opens',
+  },
+  member: {
+    change: '人员变更',
+    audit: '人员审批',
+    isOpen: not(2, 3, 4),
+    auditor: unlessRejected,
+    both: ['change', 'audit'],
+    neither: 'opens',
+  },
+  progress: {
+    change: '基准变更',
+    audit: '基准审批',
+    isOpen: not(2, 3, 4),
+    auditor: (facts, isOpen) => isOpen && unlessRejected(facts),
+    both: ['change', 'audit'],
+    neither: 'opens',
+  },
+  archives: {
+    change: '附件管理',
+    audit: '档案审批',
+    isOpen: always,
+    auditor: unlessRejected,
+    both: ['audit', 'change'],
+    neither: 'sheet when passed',
+  },
+  financial: {
+    change: '财务基准变更',
+    audit: '财务基准审批',
+    isOpen: hub,
+    auditor: whileOpen,
+    both: ['change'],
+    neither: 'sheet',
+  },
+  contract: {
+    change: '合同变更',
+    audit: '合同审批',
+    isOpen: hub,
+    auditor: whileOpen,
+    both: ['change'],
+    neither: 'sheet',
+  },
   risk: { audit: '风险审批', isOpen: always, auditor: always, both: ['audit'], neither: 'sheet' },
   daily: { audit: '日志审批', isOpen: always, auditor: always, both: ['audit'], neither: 'opens' },
 } satisfies Record<string, Kind>

@@ -22,10 +22,19 @@ export interface Comparison {
 
 const none = (value: unknown) => value === null || value === undefined
 /** A number is the same as its text, nothing the same as null; an empty text is something. */
-const same = (one: unknown, other: unknown) => (none(one) || none(other) ? none(one) && none(other) : String(one) === String(other))
+const same = (one: unknown, other: unknown) =>
+  none(one) || none(other) ? none(one) && none(other) : String(one) === String(other)
 
 const filesOf = (version: Version) =>
-  ((version.attachments ?? version.attachmentDtos ?? []) as { id?: Id; annexId?: Id; fileName?: string; name?: string; annexName?: string }[])
+  (
+    (version.attachments ?? version.attachmentDtos ?? []) as {
+      id?: Id
+      annexId?: Id
+      fileName?: string
+      name?: string
+      annexName?: string
+    }[]
+  )
     .map(file => `${file.id ?? file.annexId} ${file.fileName ?? file.annexName ?? file.name}`)
     .sort()
     .join('\n')
@@ -38,7 +47,8 @@ interface How {
 }
 
 export const compare = (now: Version, then: Version, { fields = [], rows, files = false }: How): Comparison => {
-  const differing = (one: Version, other: Version, names: string[]) => names.filter(name => !same(one[name], other[name]))
+  const differing = (one: Version, other: Version, names: string[]) =>
+    names.filter(name => !same(one[name], other[name]))
   const changed = [...differing(now, then, fields), ...(files && filesOf(now) !== filesOf(then) ? ['attachments'] : [])]
   const [news, olds] = [now, then].map(version => (rows ? ((version[rows.key] ?? []) as Row[]) : []))
   const before = new Map(olds.map(row => [String(row.id), row]))

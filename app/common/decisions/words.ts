@@ -16,7 +16,14 @@ export interface Words {
   ownOnly?: boolean
 }
 
-const register = (hint: string, needs: string, after = 500): Words => ({ hint, needs, pass: '通过', bars: ['已通过审批', '已拒绝审批'], after, bar: 'own' })
+const register = (hint: string, needs: string, after = 500): Words => ({
+  hint,
+  needs,
+  pass: '通过',
+  bars: ['已通过审批', '已拒绝审批'],
+  after,
+  bar: 'own',
+})
 const hub = (hint: string, needs: string, more: Partial<Words> = {}): Words => ({
   hint,
   needs,
@@ -48,7 +55,15 @@ export const words = {
   contract: hub(contract, empty),
   contractChange: hub(plain, '审批意见不能为空！'),
   log: hub(contract, empty),
-  application: { hint: '审批意见可为空', pass: '同意', bars: ['', ''], after: 1500, max: 20, bar: 'none', ownOnly: true },
+  application: {
+    hint: '审批意见可为空',
+    pass: '同意',
+    bars: ['', ''],
+    after: 1500,
+    max: 20,
+    bar: 'none',
+    ownOnly: true,
+  },
 } satisfies Record<string, Words>
 
 export type Spoken = keyof typeof words

@@ -39,8 +39,16 @@ const added = { id: '', name: '撤台' }
 test.each([
   { event: 'nothing', now: [plan, build, show], reads: [plan, renamed, added] },
   { event: 'another row', now: [{ ...plan, status: 2 }, build, show], reads: [{ ...plan, status: 2 }, renamed, added] },
-  { event: 'the same row', now: [plan, build, { ...show, name: '公演' }], reads: [plan, { ...show, name: '公演' }, added] },
-  { event: 'rows that went and came', now: [plan, { id: 4, name: '彩排' }], reads: [plan, { id: 4, name: '彩排' }, added] },
+  {
+    event: 'the same row',
+    now: [plan, build, { ...show, name: '公演' }],
+    reads: [plan, { ...show, name: '公演' }, added],
+  },
+  {
+    event: 'rows that went and came',
+    now: [plan, { id: 4, name: '彩排' }],
+    reads: [plan, { id: 4, name: '彩排' }, added],
+  },
 ])('a list that was left half changed keeps what was typed when $event has changed since', ({ now, reads }) => {
   expect(mergeRows([plan, renamed, added], [plan, build, show], now)).toEqual(reads)
 })
@@ -81,7 +89,11 @@ test('what somebody typed waits for them in the same company, and the next one o
 test('what is half filled in waits for the same record, also by another name', () => {
   const of = (id: number, name: string) => ({ data: { id, name }, type: 1 })
   visit('fill', '一半', of(5, '报名表'))
-  expect([of(6, '报名表'), { ...of(5, '报名表'), type: 2 }, of(5, '活动报名表')].map(query => visit('fill', undefined, query))).toEqual([undefined, undefined, '一半'])
+  expect(
+    [of(6, '报名表'), { ...of(5, '报名表'), type: 2 }, of(5, '活动报名表')].map(query =>
+      visit('fill', undefined, query),
+    ),
+  ).toEqual([undefined, undefined, '一半'])
 })
 
 test('what others change during a reload isn’t taken for what was typed here', async () => {
@@ -105,13 +117,31 @@ test('what others change during a reload isn’t taken for what was typed here',
 test('a change that a reload broke off is written over the record as it stands by then', async () => {
   const open = (revision: number, build: string) => {
     const scope = effectScope()
-    const rows: Field = { key: 'stages', label: '', kind: 'rows', columns: ['id', 'name'].map(key => ({ key, label: '', kind: 'text' })) }
-    const form = scope.run(() => useForm([rows], { record: { revision, stages: [{ id: 1, name: '策划' }, { id: 2, name: build }] } }))!
+    const rows: Field = {
+      key: 'stages',
+      label: '',
+      kind: 'rows',
+      columns: ['id', 'name'].map(key => ({ key, label: '', kind: 'text' })),
+    }
+    const form = scope.run(() =>
+      useForm([rows], {
+        record: {
+          revision,
+          stages: [
+            { id: 1, name: '策划' },
+            { id: 2, name: build },
+          ],
+        },
+      }),
+    )!
     const names = () => (form.values.stages as { name: string }[]).map(({ name }) => name)
     return { form, names, close: () => scope.stop() }
   }
   vi.useFakeTimers()
-  open(0, '装台').form.set({ key: 'stages' }, [{ id: 1, name: '筹备' }, { id: 2, name: '装台' }])
+  open(0, '装台').form.set({ key: 'stages' }, [
+    { id: 1, name: '筹备' },
+    { id: 2, name: '装台' },
+  ])
   await nextTick()
   vi.advanceTimersByTime(1000)
   vi.useRealTimers()
@@ -122,7 +152,10 @@ test('a change that a reload broke off is written over the record as it stands b
 })
 
 test('where somebody else has changed the same field, what both have added to a list stands beside it', () => {
-  const fields: Field[] = [{ key: 'name', label: '', kind: 'text' }, { key: 'users', label: '', kind: 'people', pick: 'establishTrainingMember' }]
+  const fields: Field[] = [
+    { key: 'name', label: '', kind: 'text' },
+    { key: 'users', label: '', kind: 'people', pick: 'establishTrainingMember' },
+  ]
   const people = (...ids: number[]) => ids.map(memberId => ({ memberId }))
   const scope = effectScope()
   const form = scope.run(() => useForm(fields, { record: { name: '学习', users: people(1, 2) } }))!
@@ -135,24 +168,45 @@ test('where somebody else has changed the same field, what both have added to a 
 })
 
 test('a form tells what was empty when it was opened: a colleague may fill it in, too', () => {
-  const fields: Field[] = [{ key: 'gender', label: '', kind: 'text', spare: true }, { key: 'life', keys: ['startDate', 'endDate'], label: '', kind: 'days' }]
+  const fields: Field[] = [
+    { key: 'gender', label: '', kind: 'text', spare: true },
+    { key: 'life', keys: ['startDate', 'endDate'], label: '', kind: 'days' },
+  ]
   const scope = effectScope()
   const form = scope.run(() => useForm(fields, { record: { id: 5 }, draft: false }))!
   form.set({ key: 'gender' }, '女')
   form.set({ key: 'life' }, ['2027-01-01', '2027-06-30'])
-  expect(JSON.parse(JSON.stringify(form.body()))).toEqual({ id: 5, gender: '女', startDate: '2027-01-01', endDate: '2027-06-30', opened: { id: 5, gender: '', startDate: '', endDate: '' } })
+  expect(JSON.parse(JSON.stringify(form.body()))).toEqual({
+    id: 5,
+    gender: '女',
+    startDate: '2027-01-01',
+    endDate: '2027-06-30',
+    opened: { id: 5, gender: '', startDate: '', endDate: '' },
+  })
   scope.stop()
 })
 
 test('a change that was given up says what stands beside it, until it is dropped', () => {
   const fund: Field = { key: 'fund', label: '', kind: 'digits' }
-  const fields: Field[] = [{ key: 'money', label: '', kind: 'money' }, { key: 'party', label: '', kind: 'text' }, { key: 'rows', label: '', kind: 'rows', columns: [fund, { key: 'id', label: '', kind: 'text', when: () => false }] }]
+  const fields: Field[] = [
+    { key: 'money', label: '', kind: 'money' },
+    { key: 'party', label: '', kind: 'text' },
+    {
+      key: 'rows',
+      label: '',
+      kind: 'rows',
+      columns: [fund, { key: 'id', label: '', kind: 'text', when: () => false }],
+    },
+  ]
   const open = (record: object) => {
     const scope = effectScope()
     const form = scope.run(() => useForm(fields, { record }))!
     return { form, close: () => scope.stop() }
   }
-  const rows = [{ id: 1, fund: '120000' }, { id: 2, fund: '460000' }]
+  const rows = [
+    { id: 1, fund: '120000' },
+    { id: 2, fund: '460000' },
+  ]
   const contract = { id: 5, money: '900000.00', party: '', rows }
   const given = open(contract)
   given.form.set({ key: 'money' }, '1')
@@ -160,12 +214,21 @@ test('a change that was given up says what stands beside it, until it is dropped
   given.form.set({ key: 'rows' }, [{ id: 2, fund: '5' }])
   given.close()
   const { form, close } = open(contract)
-  expect([form.values.money, form.isTakenUp.value, form.refusalAt('money'), form.refusalAt('party')]).toEqual(['1', true, '尚未提交，现为“900000.00”', '尚未提交，现为空'])
+  expect([form.values.money, form.isTakenUp.value, form.refusalAt('money'), form.refusalAt('party')]).toEqual([
+    '1',
+    true,
+    '尚未提交，现为“900000.00”',
+    '尚未提交，现为空',
+  ])
   const said = () => (form.values.rows as Values[]).map((row, at) => form.refusalIn('rows', at, row, fund))
   expect(said()).toEqual(['尚未提交，现为“460000”'])
   form.restart()
   expect(said()).toEqual([undefined, undefined])
-  expect([form.values, form.isTakenUp.value, form.refusalAt('money')]).toEqual([{ money: '900000.00', party: '', rows: rows.map(({ id, fund }) => ({ id: String(id), fund })) }, false, undefined])
+  expect([form.values, form.isTakenUp.value, form.refusalAt('money')]).toEqual([
+    { money: '900000.00', party: '', rows: rows.map(({ id, fund }) => ({ id: String(id), fund })) },
+    false,
+    undefined,
+  ])
   close()
   expect(open(contract).form.isTakenUp.value).toBe(false)
 })
@@ -173,7 +236,10 @@ test('a change that was given up says what stands beside it, until it is dropped
 test('people survive a reload, and aren’t written with each letter', async () => {
   const open = () => {
     const scope = effectScope()
-    const fields: Field[] = [{ key: 'name', label: '', kind: 'text' }, { key: 'users', label: '', kind: 'people', pick: 'rolePeople' }]
+    const fields: Field[] = [
+      { key: 'name', label: '', kind: 'text' },
+      { key: 'users', label: '', kind: 'people', pick: 'rolePeople' },
+    ]
     const form = scope.run(() => useForm(fields, { record: { name: '消防', users: [{ id: 1 }, { id: 2 }] } }))!
     return { form, close: () => scope.stop() }
   }
@@ -199,7 +265,12 @@ test('people survive a reload, and aren’t written with each letter', async () 
 
 test('what is typed before the record arrives stays', () => {
   const scope = effectScope()
-  const form = scope.run(() => useForm(['name', 'phone'].map(key => ({ key, label: '', kind: 'text' })), { draft: false }))!
+  const form = scope.run(() =>
+    useForm(
+      ['name', 'phone'].map(key => ({ key, label: '', kind: 'text' })),
+      { draft: false },
+    ),
+  )!
   form.set({ key: 'name' }, '林')
   form.load({ name: '', phone: '138' })
   expect(form.values).toEqual({ name: '林', phone: '138' })

@@ -42,7 +42,11 @@ export const isBrokenOff = (page: Page) => !!sessionStorage.getItem(prefix + pag
 let dropped = 0
 
 /** `left` says what is worth keeping of the page when it is closed, `about` for which pages: lists that are only handed on may change. */
-export const drafts = <Open extends object, Left extends object>(page: Page, left: () => Left | undefined, about: object = page.query) => {
+export const drafts = <Open extends object, Left extends object>(
+  page: Page,
+  left: () => Left | undefined,
+  about: object = page.query,
+) => {
   const key = prefix + page.id
   /** Long lists lie beside the rest. */
   const beside = `${key} `
@@ -86,7 +90,8 @@ export const drafts = <Open extends object, Left extends object>(page: Page, lef
     if (!values) return
     const age = (key: string) => read<{ at?: number }>(localStorage, key)?.at ?? 0
     const others = inStorage(localStorage)
-    if (others.length >= most) localStorage.removeItem(others.reduce((oldest, key) => (age(key) < age(oldest) ? key : oldest)))
+    if (others.length >= most)
+      localStorage.removeItem(others.reduce((oldest, key) => (age(key) < age(oldest) ? key : oldest)))
     put(localStorage, place, { ...values, at: Date.now() }, lasting)
   }
   const hide = () => document.visibilityState === 'hidden' && write()

@@ -10,7 +10,10 @@ interface Bounds {
   /** Minutes in steps of this. */
   step?: number
 }
-const wheels = (kind: string) => (now?: string, bounds: Bounds = {}) => open<string>(() => import('./sheets/WheelSheet.vue'), { kind, now, ...bounds })
+const wheels =
+  (kind: string) =>
+  (now?: string, bounds: Bounds = {}) =>
+    open<string>(() => import('./sheets/WheelSheet.vue'), { kind, now, ...bounds })
 
 /** yyyy-MM-dd */
 export const pickDay = wheels('day')
@@ -21,7 +24,8 @@ export const pickTime = wheels('time')
 /** yyyy-MM-dd HH:mm:00 */
 export const pickMoment = wheels('moment')
 /** The first and the last one. */
-export const pickDays = (now?: string[], bounds: Bounds = {}) => open<string[]>(() => import('./sheets/DaysSheet.vue'), { now, ...bounds })
+export const pickDays = (now?: string[], bounds: Bounds = {}) =>
+  open<string[]>(() => import('./sheets/DaysSheet.vue'), { now, ...bounds })
 
 interface Choosing {
   title?: string
@@ -34,7 +38,10 @@ interface Choosing {
 }
 /** A long scale turns on a wheel. */
 const choice = (options: Option[], now: Code[], several: boolean, how: Choosing) =>
-  open<Code[]>(() => (options.length > 60 && !several ? import('./sheets/ScaleSheet.vue') : import('./sheets/ChoiceSheet.vue')), { options, now, several, ...how })
+  open<Code[]>(
+    () => (options.length > 60 && !several ? import('./sheets/ScaleSheet.vue') : import('./sheets/ChoiceSheet.vue')),
+    { options, now, several, ...how },
+  )
 /** The code; "" when it was taken back. */
 export const pickOne = async (options: Option[], now?: Code, how: Choosing = {}): Promise<Code | undefined> => {
   const chosen = await choice(options, now === undefined || now === '' ? [] : [now], false, how)
@@ -43,7 +50,19 @@ export const pickOne = async (options: Option[], now?: Code, how: Choosing = {})
 export const pickSeveral = (options: Option[], now: Code[] = [], how: Choosing = {}) => choice(options, now, true, how)
 
 /** Names of province, city and district, joined by "-". */
-export const pickRegion = (now?: string, title = '选择地区') => open<string>(() => import('./sheets/RegionSheet.vue'), { now, title })
-export const pickPlace = (now?: string, title?: string) => open<string>(() => import('./sheets/PlaceSheet.vue'), { now, title })
+export const pickRegion = (now?: string, title = '选择地区') =>
+  open<string>(() => import('./sheets/RegionSheet.vue'), { now, title })
+export const pickPlace = (now?: string, title?: string) =>
+  open<string>(() => import('./sheets/PlaceSheet.vue'), { now, title })
 /** A name, a title: one line. */
-export const askText = (title: string, how: { now?: string; hint?: string; /** What to know before it is confirmed. */ note?: string; max?: number; need?: string; confirm?: string } = {}) => open<string>(() => import('./sheets/TextSheet.vue'), { title, ...how })
+export const askText = (
+  title: string,
+  how: {
+    now?: string
+    hint?: string
+    /** What to know before it is confirmed. */ note?: string
+    max?: number
+    need?: string
+    confirm?: string
+  } = {},
+) => open<string>(() => import('./sheets/TextSheet.vue'), { title, ...how })

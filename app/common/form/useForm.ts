@@ -1,7 +1,31 @@
-import { computed, inject, type InjectionKey, nextTick, reactive, type Ref, ref, shallowReactive, shallowRef, toRaw, toValue, watch } from 'vue'
+import {
+  computed,
+  inject,
+  type InjectionKey,
+  nextTick,
+  reactive,
+  type Ref,
+  ref,
+  shallowReactive,
+  shallowRef,
+  toRaw,
+  toValue,
+  watch,
+} from 'vue'
 import type { Envelope } from '~/model/api/service'
 import { mergeChanges } from '~/model/rules/mergeChanges'
-import { type Check, type Field, fromWire, isMissing, isSame, type Refused, refusalOf, textOf, toWire, type Values } from '~/model/rules/fields'
+import {
+  type Check,
+  type Field,
+  fromWire,
+  isMissing,
+  isSame,
+  type Refused,
+  refusalOf,
+  textOf,
+  toWire,
+  type Values,
+} from '~/model/rules/fields'
 import { changedByOthers, isExplained, isUnclear } from '~/app/common/errorCodes'
 import { lineOf, type PickName } from '~/app/common/people/pickerPages'
 import { isOwnOffice, newFormPress, pressAs } from '~/app/common/request'
@@ -75,13 +99,16 @@ interface Changed {
 }
 const saidOf = (field: Field, values: Values) => {
   const text = textOf(field, values[field.key], values)
-  return text && field.kind !== 'rows' && field.kind !== 'files' && field.kind !== 'pictures' ? `为“${text.length > 30 ? `${text.slice(0, 30)}…` : text}”` : ''
+  return text && field.kind !== 'rows' && field.kind !== 'files' && field.kind !== 'pictures'
+    ? `为“${text.length > 30 ? `${text.slice(0, 30)}…` : text}”`
+    : ''
 }
 
 /** What a form starts from: a list of small records has one to fill in. */
 const startOf = (fields: Field[], record: Values) => {
   const values = fromWire(fields, record)
-  for (const { key, kind, columns = [], still } of fields) if (kind === 'rows' && !still && !(values[key] as unknown[]).length) values[key] = [fromWire(columns)]
+  for (const { key, kind, columns = [], still } of fields)
+    if (kind === 'rows' && !still && !(values[key] as unknown[]).length) values[key] = [fromWire(columns)]
   return values
 }
 
@@ -106,8 +133,10 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
   let isTouched = false
   let isChange = !!record
   /** People whom a form leaves for the next one lie elsewhere. */
-  const isShared = (key: string) => fields.value.some(field => field.key === key && field.kind === 'people' && lineOf(field.pick as PickName).stays)
-  const changes = (now = values, then = before): Values => Object.fromEntries(Object.entries(now).filter(([key, value]) => !isSame(value, then[key]) && !isShared(key)))
+  const isShared = (key: string) =>
+    fields.value.some(field => field.key === key && field.kind === 'people' && lineOf(field.pick as PickName).stays)
+  const changes = (now = values, then = before): Values =>
+    Object.fromEntries(Object.entries(now).filter(([key, value]) => !isSame(value, then[key]) && !isShared(key)))
   /** The name of a press that got no answer: the office may have done it, and must not do it again. */
   let once: string | undefined
   const draftOf = draft
@@ -123,19 +152,25 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
   const open = draftOf?.here
   const { revision } = base.value as Pick<Open, 'revision'>
   /** Written over a record that has been changed during the reload: it goes on as if its page had been closed. */
-  const old = open?.then && open.revision !== revision ? { typed: changes(open.values, open.then), then: open.then, once: undefined } : undefined
+  const old =
+    open?.then && open.revision !== revision
+      ? { typed: changes(open.values, open.then), then: open.then, once: undefined }
+      : undefined
   const kept = old ? undefined : open
   let left: Left | undefined = old ?? (kept ? undefined : draftOf?.before)
   // What others change during a reload isn't what somebody typed here.
   let then = kept?.then
   before = { ...before, ...then }
   once = draftOf?.before?.once
-  const isList = (key: string) => fields.value.some(field => field.key === key && (field.kind === 'rows' || field.kind === 'part')) && Array.isArray(before[key])
+  const isList = (key: string) =>
+    fields.value.some(field => field.key === key && (field.kind === 'rows' || field.kind === 'part')) &&
+    Array.isArray(before[key])
   /** What somebody else has changed since stands as it is now. */
   const typed = (): Values =>
     Object.fromEntries(
       Object.entries(left?.typed ?? {}).flatMap(([key, value]) => {
-        if (isList(key)) return [[key, mergeRows(value as Row[], (left?.then[key] ?? []) as Row[], before[key] as Row[])]]
+        if (isList(key))
+          return [[key, mergeRows(value as Row[], (left?.then[key] ?? []) as Row[], before[key] as Row[])]]
         return isSame(left?.then[key], before[key]) ? [[key, value]] : []
       }),
     )
@@ -165,12 +200,22 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
 
   const fieldAt = (key: string) => fields.value.find(field => field.key === key)
   /** What is typed unseen doesn't lie on the phone. */
-  const seen = (values: Values) => Object.fromEntries(Object.entries(values).filter(([key]) => !fieldAt(key)?.masked && fieldAt(key)?.kind !== 'people'))
-  const people = (part: 'values' | 'then', of: Values) => Object.entries(of).flatMap(([key, list]) => (fieldAt(key)?.kind === 'people' && list ? [[`${part}.${key}`, toRaw(list)]] : []))
+  const seen = (values: Values) =>
+    Object.fromEntries(
+      Object.entries(values).filter(([key]) => !fieldAt(key)?.masked && fieldAt(key)?.kind !== 'people'),
+    )
+  const people = (part: 'values' | 'then', of: Values) =>
+    Object.entries(of).flatMap(([key, list]) =>
+      fieldAt(key)?.kind === 'people' && list ? [[`${part}.${key}`, toRaw(list)]] : [],
+    )
   watch(
     // Thousands of people are a new list when they change.
     () => Object.entries(values).map(([key, value]) => fieldAt(key)?.kind === 'people' || value),
-    () => draftOf?.write({ values: seen(values), then: seen(before), isTouched, revision }, Object.fromEntries([...people('values', values), ...people('then', before)])),
+    () =>
+      draftOf?.write(
+        { values: seen(values), then: seen(before), isTouched, revision },
+        Object.fromEntries([...people('values', values), ...people('then', before)]),
+      ),
     { deep: true },
   )
   // Fields that arrive later, such as those of a template.
@@ -200,7 +245,11 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
       if (others.value[key] && !isSame(value, values[key])) delete others.value[key]
       values[key] = value
       for (const other of clears) values[other] = Array.isArray(values[other]) ? [] : ''
-      if (refused.value && [key, ...clears].some(name => refused.value!.key.split('.')[0] === name || refused.value!.with === name)) refused.value = undefined
+      if (
+        refused.value &&
+        [key, ...clears].some(name => refused.value!.key.split('.')[0] === name || refused.value!.with === name)
+      )
+        refused.value = undefined
     },
 
     /** The record has arrived. */
@@ -237,10 +286,16 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
       Object.assign(values, before, own.changes)
       turn.value++
       // The office may know a field by another name.
-      const changed = fields.value.filter(({ key, keys = [key] }) => own.clashes.includes(key) || keys.some(name => clashes.includes(name)))
+      const changed = fields.value.filter(
+        ({ key, keys = [key] }) => own.clashes.includes(key) || keys.some(name => clashes.includes(name)),
+      )
       others.value = Object.fromEntries(changed.map(field => [field.key, `已被他人修改${saidOf(field, before)}`]))
       refused.value = undefined
-      void nextTick(() => document.querySelector(`[data-page="${page.id}"] .refused`)?.scrollIntoView({ block: 'center', behavior: 'smooth' }))
+      void nextTick(() =>
+        document
+          .querySelector(`[data-page="${page.id}"] .refused`)
+          ?.scrollIntoView({ block: 'center', behavior: 'smooth' }),
+      )
     },
 
     isChanged: (): boolean => !isSame(before, { ...values }),
@@ -248,22 +303,38 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
       ...toWire(fields.value, values, base.value),
       ...(here ? { organizationId: storage.get('OrganizingId'), projectId: util.projectId } : {}),
       // Also what was empty: a colleague may have filled it in since.
-      ...(isChange && isOwnOffice() ? { opened: toWire(fields.value.map(field => ({ ...field, spare: false })), before, base.value) } : {}),
+      ...(isChange && isOwnOffice()
+        ? {
+            opened: toWire(
+              fields.value.map(field => ({ ...field, spare: false })),
+              before,
+              base.value,
+            ),
+          }
+        : {}),
     }),
 
     /** Says what is wrong, at the field too. */
     refuse(refusal: Refused) {
       refused.value = refusal
       toast(refusal.text)
-      void nextTick(() => document.querySelector(`[data-page="${page.id}"] .refused`)?.scrollIntoView({ block: 'center', behavior: 'smooth' }))
+      void nextTick(() =>
+        document
+          .querySelector(`[data-page="${page.id}"] .refused`)
+          ?.scrollIntoView({ block: 'center', behavior: 'smooth' }),
+      )
     },
 
     /** The same within a list of small records: they are known by their ids. */
     refusalIn(list: string, at: number, row: Values, column: Field) {
       const { key } = column
       if (refused.value?.key === `${list}.${at}.${key}`) return refused.value.text
-      const [now, then] = [begun, before].map(({ [list]: rows }) => (rows as Values[] | undefined)?.find(({ id }) => id && isSame(id, row.id)))
-      return isTakenUp.value && now && then && isSame(row[key], now[key]) && !isSame(now[key], then[key]) ? standing(column, then) : undefined
+      const [now, then] = [begun, before].map(({ [list]: rows }) =>
+        (rows as Values[] | undefined)?.find(({ id }) => id && isSame(id, row.id)),
+      )
+      return isTakenUp.value && now && then && isSame(row[key], now[key]) && !isSame(now[key], then[key])
+        ? standing(column, then)
+        : undefined
     },
 
     /** What is wrong with a field. */
@@ -288,7 +359,10 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
     },
 
     /** Checks, sends, and leaves when the office agrees; a refusal leaves everything as it was typed. */
-    send: <T>(request: (body: Values) => Promise<Envelope<T>>, { after = 1000, done, unchanged, checks, go, early, again, held = record => record }: Sent = {}) =>
+    send: <T>(
+      request: (body: Values) => Promise<Envelope<T>>,
+      { after = 1000, done, unchanged, checks, go, early, again, held = record => record }: Sent = {},
+    ) =>
       press(async () => {
         if (!form.check(checks)) return
         const wait = !early && heldUpBy(sending)

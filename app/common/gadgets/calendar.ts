@@ -16,7 +16,9 @@ export const weekOf = (day: string) => {
 export const monthOf = (day: string) => {
   const before = weekday(moved(day, 0, 0, 1))
   const length = moved(day, 1, 0, 0).getDate()
-  return Array.from({ length: before + length }, (_, at) => (at < before ? '' : formatDate(moved(day, 0, at - before, 1))))
+  return Array.from({ length: before + length }, (_, at) =>
+    at < before ? '' : formatDate(moved(day, 0, at - before, 1)),
+  )
 }
 
 /** The same weekday of another week. */

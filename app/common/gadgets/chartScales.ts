@@ -6,7 +6,8 @@ const around = (low: number, high: number): Scale => {
     for (const size of [1, 2, 5]) {
       const step = size * power
       const bottom = Math.floor(low / step + 1e-9) * step
-      if (bottom + 2.000001 * step >= high) return [bottom, bottom + step, bottom + 2 * step].map(line => Number(line.toPrecision(6))) as Scale
+      if (bottom + 2.000001 * step >= high)
+        return [bottom, bottom + step, bottom + 2 * step].map(line => Number(line.toPrecision(6))) as Scale
     }
 }
 

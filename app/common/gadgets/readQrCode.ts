@@ -15,4 +15,5 @@ export const fetchQrReader = () =>
   }))
 
 /** The text of the QR code in a picture. */
-export const readQrCode = async (picture: ImageBitmapSource) => (await (await fetchQrReader()).detect(picture))[0]?.rawValue
+export const readQrCode = async (picture: ImageBitmapSource) =>
+  (await (await fetchQrReader()).detect(picture))[0]?.rawValue

@@ -6,6 +6,8 @@ export const useBlocks = <T>(rows: () => T[], size: number) =>
     const now = rows()
     return Array.from({ length: Math.ceil(now.length / size) }, (_, at) => {
       const block = now.slice(at * size, (at + 1) * size)
-      return before[at]?.length === block.length && block.every((row, place) => row === before[at][place]) ? before[at] : block
+      return before[at]?.length === block.length && block.every((row, place) => row === before[at][place])
+        ? before[at]
+        : block
     })
   })

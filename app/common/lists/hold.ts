@@ -13,7 +13,10 @@ export const useHold = () => {
     held.value = id
   }
   onUnmounted(release)
-  useBackKey(() => held.value !== undefined, () => (held.value = undefined))
+  useBackKey(
+    () => held.value !== undefined,
+    () => (held.value = undefined),
+  )
   return {
     /** The id of the marked row. */
     held,

@@ -16,7 +16,11 @@ const office = (count: number) => {
     ask: async ({ pageNumber, pageSize }: Record<string, number>) => {
       asked.push(`${pageNumber}×${pageSize}`)
       if (next === 'fails') throw ((next = 'answers'), new Error('offline'))
-      return { code: 0, msg: '', data: { records: rows.slice((pageNumber - 1) * pageSize, pageNumber * pageSize), total: rows.length } }
+      return {
+        code: 0,
+        msg: '',
+        data: { records: rows.slice((pageNumber - 1) * pageSize, pageNumber * pageSize), total: rows.length },
+      }
     },
   }
 }
@@ -71,9 +75,10 @@ test('retry repeats what failed, also a reload of a list that was complete', asy
 test('a late reply to an older question is dropped, and an office that leaves rows out has an end', async () => {
   const replies: ((ids: number[]) => void)[] = []
   const list = usePagedList(
-    () => new Promise<{ code: number; msg: string; data: { records: { id: number }[]; total: number } }>(resolve =>
-      replies.push(ids => resolve({ code: 0, msg: '', data: { records: ids.map(id => ({ id })), total: 9 } })),
-    ),
+    () =>
+      new Promise<{ code: number; msg: string; data: { records: { id: number }[]; total: number } }>(resolve =>
+        replies.push(ids => resolve({ code: 0, msg: '', data: { records: ids.map(id => ({ id })), total: 9 } })),
+      ),
   )
   const [first, second] = [list.restart(), list.restart()]
   replies[1]([5, 4])
@@ -88,10 +93,17 @@ test('a late reply to an older question is dropped, and an office that leaves ro
 
 test('what comes whole is drawn page by page, and not without the names of its codes: a retry asks for both', async () => {
   let isBroken = true
-  const names = useReply(async () => (isBroken ? Promise.reject(new Error('offline')) : { code: 0, msg: '', data: ['甲'] }))
+  const names = useReply(async () =>
+    isBroken ? Promise.reject(new Error('offline')) : { code: 0, msg: '', data: ['甲'] },
+  )
   let asked = 0
   const rows = down(25, 1).map(id => ({ id }))
-  const list = usePagedList(besides(names, inPages(async () => (asked++, { code: 0, msg: '', data: rows }))))
+  const list = usePagedList(
+    besides(
+      names,
+      inPages(async () => (asked++, { code: 0, msg: '', data: rows })),
+    ),
+  )
   await list.restart()
   expect([list.state.value, ids(list)]).toEqual(['failed', []])
   isBroken = false

@@ -22,7 +22,12 @@ interface Options<T> {
  * the list has moved all of them are read again in one request. A reply that a newer question has overtaken is dropped.
  */
 export const usePagedList = <T>(ask: (page: PageAsked) => Promise<Envelope<Page<T>>>, options: Options<T> = {}) => {
-  const { size = 10, pageKey = 'pageNumber', id = (row: T) => (row as { id?: unknown }).id ?? row, grows = false } = options
+  const {
+    size = 10,
+    pageKey = 'pageNumber',
+    id = (row: T) => (row as { id?: unknown }).id ?? row,
+    grows = false,
+  } = options
   const items = shallowRef<T[]>([])
   const total = ref<number>()
   const state = ref<'idle' | 'loading' | 'failed'>('idle')
@@ -74,7 +79,8 @@ export const usePagedList = <T>(ask: (page: PageAsked) => Promise<Envelope<Page<
     retry = next
     return read(pages + 1, size, ({ records, total: all }) => {
       const known = new Set(items.value.map(id))
-      if (records.length && (all !== total.value || records.some(row => known.has(id(row))))) return whole(pages + 1, true)
+      if (records.length && (all !== total.value || records.some(row => known.has(id(row)))))
+        return whole(pages + 1, true)
       items.value = [...items.value, ...records]
       pages++
       ended.value = !records.length || items.value.length >= all
@@ -120,7 +126,10 @@ export const inPages = <T>(ask: () => Promise<Envelope<T[]>>) => {
   return async ({ pageNumber, pageSize }: PageAsked): Promise<Envelope<Page<T>>> => {
     const { data, ...reply } = pageNumber === 1 ? await ask() : { code: 0, msg: '', data: rows }
     rows = data ?? []
-    return { ...reply, data: { records: rows.slice((pageNumber - 1) * pageSize, pageNumber * pageSize), total: rows.length } }
+    return {
+      ...reply,
+      data: { records: rows.slice((pageNumber - 1) * pageSize, pageNumber * pageSize), total: rows.length },
+    }
   }
 }
 export type PagedListOf<T> = ReturnType<typeof usePagedList<T>>

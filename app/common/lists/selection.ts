@@ -1,7 +1,10 @@
 import { computed, type Ref, ref, watch } from 'vue'
 
 /** What is ticked in a list, in the order of choosing: by id, so that it survives reloads; without what has gone. */
-export const useSelection = <T>(list: { items: Readonly<Ref<T[]>>; question?: Readonly<Ref<number>> }, id: (row: T) => unknown = row => (row as { id?: unknown }).id) => {
+export const useSelection = <T>(
+  list: { items: Readonly<Ref<T[]>>; question?: Readonly<Ref<number>> },
+  id: (row: T) => unknown = row => (row as { id?: unknown }).id,
+) => {
   const ids = ref<unknown[]>([])
   const clear = () => void (ids.value = [])
   const byId = computed(() => new Map(list.items.value.map(row => [id(row), row])))

@@ -11,14 +11,20 @@ type Ask<T> = (page: PageAsked) => Promise<Envelope<Page<T>>>
  * Lists behind tabs: each keeps its rows and its place, the shown one reads again on show and on a tap. The first tab
  * may come from the page's query, as a text.
  */
-export const useListTabs = <const Tabs extends Record<number, readonly [label: string, ask: Ask<unknown>]>>(first: number | string, options: Options, tabs: Tabs) => {
+export const useListTabs = <const Tabs extends Record<number, readonly [label: string, ask: Ask<unknown>]>>(
+  first: number | string,
+  options: Options,
+  tabs: Tabs,
+) => {
   type Row = Tabs[keyof Tabs] extends readonly [string, Ask<infer T>] ? T : never
   // Phones end the browser behind other apps: the user comes back to the tab that they left.
   const key = `tab.${usePage().id}`
   const chosen = Number(sessionStorage.getItem(key) ?? first)
   const at = ref(chosen in tabs ? chosen : Number(Object.keys(tabs)[0]))
   watch(at, code => sessionStorage.setItem(key, String(code)))
-  const lists = Object.fromEntries(Object.entries(tabs).map(([code, [, ask]]) => [code, usePagedList(ask, options)])) as Record<number, PagedListOf<Row>>
+  const lists = Object.fromEntries(
+    Object.entries(tabs).map(([code, [, ask]]) => [code, usePagedList(ask, options)]),
+  ) as Record<number, PagedListOf<Row>>
   const list = computed(() => lists[at.value])
   onPageShow(() => list.value.reload())
   return {
@@ -31,7 +37,8 @@ export const useListTabs = <const Tabs extends Record<number, readonly [label: s
     },
     /** Another filter or search: what the tabs hold is void. */
     restart() {
-      for (const other of Object.values(lists)) if (other !== list.value && other.total.value !== undefined) other.clear()
+      for (const other of Object.values(lists))
+        if (other !== list.value && other.total.value !== undefined) other.clear()
       return list.value.restart()
     },
   }

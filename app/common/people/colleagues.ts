@@ -17,7 +17,9 @@ const known = () => {
 const quietly = service<{ list: Page<EmployeeRecord> }>()('LT', { list: 'GET employee/list ?' })
 
 /** Everybody of the present company; without a network, those that were last `seen`, which may not be all. */
-export const readColleagues = async (ask: (whom: object) => Promise<Envelope<Page<EmployeeRecord>>> = known() ? quietly.list : addressBookApi.getPeopleAll) => {
+export const readColleagues = async (
+  ask: (whom: object) => Promise<Envelope<Page<EmployeeRecord>>> = known() ? quietly.list : addressBookApi.getPeopleAll,
+) => {
   const asked = place()
   const reply = await ask({ pageSize: -1, organizationId: storage.get('OrganizingId'), enable: 1 }).catch(error => {
     if (!known()) throw error

@@ -32,9 +32,14 @@ export const toldApart = <T extends Person>(people: readonly T[]) => {
   return people.map(entry => {
     const person = personOf(entry)
     const isTwice = names.indexOf(person.name) !== names.lastIndexOf(person.name)
-    return { entry, ...person, place: isTwice ? entry.departmentName?.split(/\/| · /).at(-1) || entry.organizationName : undefined }
+    return {
+      entry,
+      ...person,
+      place: isTwice ? entry.departmentName?.split(/\/| · /).at(-1) || entry.organizationName : undefined,
+    }
   })
 }
 
 /** One of them is to be chosen, or named. */
-export const optionsOf = (people: readonly Person[]) => toldApart(people).map(({ id, name, place }) => ({ code: id!, name: place ? `${name}（${place}）` : name }))
+export const optionsOf = (people: readonly Person[]) =>
+  toldApart(people).map(({ id, name, place }) => ({ code: id!, name: place ? `${name}（${place}）` : name }))

@@ -13,5 +13,6 @@ test('an address names the choice that is meant, also as texts', () => {
     [directory, { issingle: 'true', issetrespon: 'true', count: 2 }, 'responPeople'],
     ['/subpkg1/pages/microdisk/micPeople', { micPermission: 8, userList: [] }, 'inspectionReportMember'],
     ['/subpkgProject/pages/selectPeople/selectPeople', { type: 3, projectPrincipal: {} }, 'projectPrincipal'],
-  ] as const) expect(pickerAt(path, query), `${path} ${JSON.stringify(query)}`).toBe(name)
+  ] as const)
+    expect(pickerAt(path, query), `${path} ${JSON.stringify(query)}`).toBe(name)
 })

@@ -48,8 +48,20 @@ export const pickerPages = {
   whiteList: { on: rules, query: { type: 'white' }, stays: true },
   goutList: { on: rules, query: { type: 'gout' } },
   dirselectPeople: { on: directory, all: true },
-  onePerson: { on: directory, query: { issingle: true }, key: 'dirselectPeople', single: true, refusesDepartments: true },
-  responPeople: { on: directory, query: { issingle: true, issetrespon: true }, only: 'people', single: true, refusesDepartments: true },
+  onePerson: {
+    on: directory,
+    query: { issingle: true },
+    key: 'dirselectPeople',
+    single: true,
+    refusesDepartments: true,
+  },
+  responPeople: {
+    on: directory,
+    query: { issingle: true, issetrespon: true },
+    only: 'people',
+    single: true,
+    refusesDepartments: true,
+  },
   rolePeople: { on: directory, query: { isrole: true }, only: 'people' },
   clockEXLMember: { on: members, query: { micPermission: 5 } },
   distributionMember: { on: members, query: { micPermission: 6 } },
@@ -74,7 +86,9 @@ export const keyOf = (name: PickName) => lineOf(name).key ?? name
 export const pickerAt = (path: string, query: Record<string, unknown>): PickName => {
   const fits = (Object.keys(pickerPages) as PickName[]).flatMap(name => {
     const named = Object.entries(lineOf(name).query ?? {})
-    return lineOf(name).on === path && named.every(([key, value]) => String(query[key]) === String(value)) ? [{ name, count: named.length }] : []
+    return lineOf(name).on === path && named.every(([key, value]) => String(query[key]) === String(value))
+      ? [{ name, count: named.length }]
+      : []
   })
   const [best] = fits.sort((one, other) => other.count - one.count)
   return best?.name ?? (Object.keys(pickerPages) as PickName[]).find(name => lineOf(name).on === path)!

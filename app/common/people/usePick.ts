@@ -30,7 +30,11 @@ export const usePick = (name: PickName) => {
   const open = (more: Record<string, unknown> = {}) => {
     picking.giveUp()
     picking.tick(name, chosen.value)
-    return openPage(line.on, { ...line.query, ...(line.on === members ? { userList: chosen.value as PickedMember[] } : {}), ...more })
+    return openPage(line.on, {
+      ...line.query,
+      ...(line.on === members ? { userList: chosen.value as PickedMember[] } : {}),
+      ...more,
+    })
   }
 
   // What the last form has left may be a year old.

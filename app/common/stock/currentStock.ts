@@ -7,13 +7,24 @@ const warehouse = 2
 /** The chosen things with what the warehouse has of them by now; nothing where that is as they say. */
 export const currentStock = async (chosen: () => Item[]): Promise<Item[] | undefined> => {
   const asked = chosen()
-  const place = { projectId: util.projectId, organizationiId: storage.get('OrganizingId'), type: warehouse, pageSize: 100 }
-  const replies = await Promise.all(asked.map(({ name }) => materialApi.getWriteList({ ...place, name }))).catch(() => [])
+  const place = {
+    projectId: util.projectId,
+    organizationiId: storage.get('OrganizingId'),
+    type: warehouse,
+    pageSize: 100,
+  }
+  const replies = await Promise.all(asked.map(({ name }) => materialApi.getWriteList({ ...place, name }))).catch(
+    () => [],
+  )
   const stock = new Map<number, number>()
   for (const [at, { code, data }] of replies.entries()) {
     const { materialId } = asked[at]
     if (!code) stock.set(materialId, data.records.find(({ id }) => Number(id) === materialId)?.stockQuantity ?? 0)
   }
-  const hasNews = chosen().some(({ materialId, stockQuantity }) => (stock.get(materialId) ?? stockQuantity) !== stockQuantity)
-  return hasNews ? chosen().map(item => ({ ...item, stockQuantity: stock.get(item.materialId) ?? item.stockQuantity })) : undefined
+  const hasNews = chosen().some(
+    ({ materialId, stockQuantity }) => (stock.get(materialId) ?? stockQuantity) !== stockQuantity,
+  )
+  return hasNews
+    ? chosen().map(item => ({ ...item, stockQuantity: stock.get(item.materialId) ?? item.stockQuantity }))
+    : undefined
 }

@@ -63,7 +63,10 @@ const inLane = <T>(work: () => Promise<T>): Promise<T> => {
 const attachment = 'api/v1/attachment/'
 
 /** Again and again until the office has answered, however long that takes. */
-const insist = async <T extends { code: number } | undefined>({ onWait, signal }: How, send: (moved: () => void) => Promise<T>): Promise<T> => {
+const insist = async <T extends { code: number } | undefined>(
+  { onWait, signal }: How,
+  send: (moved: () => void) => Promise<T>,
+): Promise<T> => {
   for (let wait = 1000; ; wait = Math.min(wait * 2, longest)) {
     signal.throwIfAborted()
     try {
@@ -86,7 +89,10 @@ const sendOn = (file: File, fields: Record<string, unknown>, mark: string, how: 
   const begun = JSON.stringify({ ...fields, mark, size, fileName })
   let reached = -1
   return insist(how, async moved => {
-    let reply = await part<Half | Sent>('POST', `${attachment}rest`, 'application/json', begun, { silence: shortSilence, signal })
+    let reply = await part<Half | Sent>('POST', `${attachment}rest`, 'application/json', begun, {
+      silence: shortSilence,
+      signal,
+    })
     // An office that takes files in one piece only.
     if (reply.code === 404) return undefined
     while (reply.code === 0 && 'key' in reply.data) {
@@ -96,7 +102,13 @@ const sendOn = (file: File, fields: Record<string, unknown>, mark: string, how: 
       const progress = (percent: number) => onProgress(Math.floor((from * 100 + percent * (size - from)) / size))
       progress(0)
       await isThere(file, from)
-      reply = await part('PATCH', `${attachment}rest/${key}?from=${from}`, 'application/octet-stream', file.slice(from), { silence, signal, onProgress: progress })
+      reply = await part(
+        'PATCH',
+        `${attachment}rest/${key}?from=${from}`,
+        'application/octet-stream',
+        file.slice(from),
+        { silence, signal, onProgress: progress },
+      )
     }
     // The office has forgotten what it had.
     if (reply.code === 404) throw new TransferError('network')
@@ -104,7 +116,11 @@ const sendOn = (file: File, fields: Record<string, unknown>, mark: string, how: 
   })
 }
 
-export const sendAttachment = async (file: File, fields: Record<string, unknown>, how: How): Promise<Envelope<Sent>> => {
+export const sendAttachment = async (
+  file: File,
+  fields: Record<string, unknown>,
+  how: How,
+): Promise<Envelope<Sent>> => {
   const whole = () =>
     insist(how, async () => {
       await isThere(file)

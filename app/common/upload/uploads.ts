@@ -26,7 +26,11 @@ interface How {
 }
 
 /** Files that a page sends as they are chosen. What a reload interrupts goes on afterwards. */
-export const useUploads = (start: AttachmentRecord[], how: () => How, changed: (items: AttachmentRecord[], what: 'sent' | 'removed') => void) => {
+export const useUploads = (
+  start: AttachmentRecord[],
+  how: () => How,
+  changed: (items: AttachmentRecord[], what: 'sent' | 'removed') => void,
+) => {
   const items = ref<UploadItem[]>(start.map(record => ({ ...record, uuid: record.uuid ?? String(record.id) })))
   const isSent = (item: UploadItem) => (item.id ?? item.attachmentId) !== undefined
   const finished = () => items.value.filter(isSent).map(({ progress: _, failed: __, ...record }) => record)
@@ -94,7 +98,12 @@ export const useUploads = (start: AttachmentRecord[], how: () => How, changed: (
     for (const uuid of uuids) {
       const item = items.value.find(item => item.uuid === uuid)
       const file = item && readFile(item.localUrl!)
-      const light = file && (await makeSmaller(file).then(it => it.light, () => file))
+      const light =
+        file &&
+        (await makeSmaller(file).then(
+          it => it.light,
+          () => file,
+        ))
       // Removed meanwhile.
       if (!light || !items.value.includes(item)) continue
       if (light !== file) {
@@ -130,7 +139,14 @@ export const useUploads = (start: AttachmentRecord[], how: () => How, changed: (
     items,
     finished: computed(finished),
     add(files: File[]) {
-      const made = files.map(file => ({ uuid: crypto.getRandomValues(new Uint32Array(2)).join(''), name: file.name, url: '', localUrl: keepFile(file, file.name), size: file.size, progress: '0%' }))
+      const made = files.map(file => ({
+        uuid: crypto.getRandomValues(new Uint32Array(2)).join(''),
+        name: file.name,
+        url: '',
+        localUrl: keepFile(file, file.name),
+        size: file.size,
+        progress: '0%',
+      }))
       items.value = [...items.value, ...made]
       const uuids = made.map(({ uuid }) => uuid)
       if (how().lightens) void sendLight(uuids)

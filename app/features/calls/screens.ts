@@ -7,7 +7,10 @@ import { avengineKit, qln } from '~/app/im'
 import { type CallSession, CallState } from '~/app/im/client/avengine'
 import { clearNotices, notify } from '~/app/im/plugin/notices'
 
-const pageFor: Record<number, string> = { [ConversationType.Single]: '/pages/voip/Single', [ConversationType.Group]: '/pages/voip/Multi' }
+const pageFor: Record<number, string> = {
+  [ConversationType.Single]: '/pages/voip/Single',
+  [ConversationType.Group]: '/pages/voip/Multi',
+}
 const isCallPage = (path?: string) => Object.values(pageFor).includes(path ?? '')
 
 /** Opens the page of a call. */
@@ -35,7 +38,8 @@ avengineKit.avengineCallback = {
   onReceiveCall(given) {
     const session: CallSession = typeof given === 'string' ? JSON.parse(given) : given
     void showCall(session)
-    if (document.hidden) void notify(qln.getUserDisplayName(session.inviter), session.audioOnly ? '[语音通话]' : '[视频通话]', notice)
+    if (document.hidden)
+      void notify(qln.getUserDisplayName(session.inviter), session.audioOnly ? '[语音通话]' : '[视频通话]', notice)
   },
   didMinimize: float,
   didCallEnded(reason) {

@@ -28,7 +28,11 @@ export const startCall = async ({ type, target }: Pick<Conversation, 'type' | 't
     confirmTitle: '确认',
     successCB(users) {
       if (users.length >= mostInCall) return toast(`最多${mostInCall}人同时通话`)
-      const session = avengineKit.startMultiCall(target, users.map(({ uid }) => uid), audioOnly)
+      const session = avengineKit.startMultiCall(
+        target,
+        users.map(({ uid }) => uid),
+        audioOnly,
+      )
       if (!session) return show(session)
       // The picker goes first. Refused meanwhile, the call has said so itself.
       setTimeout(() => avengineKit.currentCallSession() && show(avengineKit.currentCallSession()), 50)

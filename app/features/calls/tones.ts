@@ -2,8 +2,22 @@ type Note = [from: number, seconds: number, pitch: number]
 
 /** Made here: there is no file to wait for. */
 const tones: Record<'ring' | 'end', { seconds: number; notes: Note[] }> = {
-  ring: { seconds: 3, notes: [[0, 0.35, 587], [0.35, 0.35, 740], [0.7, 0.6, 880]] },
-  end: { seconds: 1.2, notes: [[0, 0.18, 480], [0.3, 0.18, 480], [0.6, 0.18, 480]] },
+  ring: {
+    seconds: 3,
+    notes: [
+      [0, 0.35, 587],
+      [0.35, 0.35, 740],
+      [0.7, 0.6, 880],
+    ],
+  },
+  end: {
+    seconds: 1.2,
+    notes: [
+      [0, 0.18, 480],
+      [0.3, 0.18, 480],
+      [0.6, 0.18, 480],
+    ],
+  },
 }
 
 let playing: AudioContext | undefined
@@ -25,7 +39,8 @@ export const playTone = (name: keyof typeof tones) => {
   for (const [from, length, pitch] of notes)
     for (let at = 0; at < length * context.sampleRate; at++) {
       const time = at / context.sampleRate
-      samples[Math.floor(from * context.sampleRate) + at] = 0.25 * Math.sin(2 * Math.PI * pitch * time) * Math.sin((Math.PI * time) / length)
+      samples[Math.floor(from * context.sampleRate) + at] =
+        0.25 * Math.sin(2 * Math.PI * pitch * time) * Math.sin((Math.PI * time) / length)
     }
   const source = context.createBufferSource()
   Object.assign(source, { buffer, loop: true })

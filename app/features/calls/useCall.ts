@@ -28,7 +28,9 @@ export const useSession = () => {
   read()
   const timer = setInterval(read, 1000)
   onUnmounted(() => clearInterval(timer))
-  const duration = computed(() => (call.value?.connectedTime ? timestampFormat(Math.max(0, now.value - call.value.connectedTime)) : '00:00'))
+  const duration = computed(() =>
+    call.value?.connectedTime ? timestampFormat(Math.max(0, now.value - call.value.connectedTime)) : '00:00',
+  )
   return { call, others, duration, read }
 }
 
@@ -44,7 +46,16 @@ export const useCall = () => {
   for (const film of document.querySelectorAll<HTMLVideoElement>('video[controls]')) film.pause()
 
   const listen = () => {
-    const names = ['didChangeState', 'didChangeMode', 'didParticipantJoined', 'didParticipantLeft', 'didReceiveRemoteVideoTrack', 'didCreateLocalVideoTrack', 'didVideoMuted', 'didCallEndWithReason'] as const
+    const names = [
+      'didChangeState',
+      'didChangeMode',
+      'didParticipantJoined',
+      'didParticipantLeft',
+      'didReceiveRemoteVideoTrack',
+      'didCreateLocalVideoTrack',
+      'didVideoMuted',
+      'didCallEndWithReason',
+    ] as const
     avengineKit.setSessionCallback(Object.fromEntries(names.map(name => [name, read])))
   }
   page.mayLeave = () => !avengineKit.currentCallSession()

@@ -11,4 +11,6 @@ export const outcomeOf = ({ messageContent, direction }: ShownMessage) => {
 }
 
 export const isMissedCall = ({ messageContent, direction }: ShownMessage) =>
-  direction === 1 && messageContent?.type === Type.VOIP_CONTENT_TYPE_START && (messageContent as CallStartMessageContent).status === 0
+  direction === 1 &&
+  messageContent?.type === Type.VOIP_CONTENT_TYPE_START &&
+  (messageContent as CallStartMessageContent).status === 0

@@ -23,4 +23,8 @@ const name = 'chats'
 
 /** The next start shows these at once, before the messages are read. */
 export const keepLines = (lines: Line[]) => storage.set(name, lines)
-export const knownLines = () => (storage.get<Line[]>(name) ?? []).map(line => ({ ...line, time: line.timestamp ? formatUtil.dateFormat(line.timestamp) : '' }))
+export const knownLines = () =>
+  (storage.get<Line[]>(name) ?? []).map(line => ({
+    ...line,
+    time: line.timestamp ? formatUtil.dateFormat(line.timestamp) : '',
+  }))

@@ -21,7 +21,10 @@ const draftOf = (info: ShownConversation) => {
 const lastOf = ({ lastMessage }: ShownConversation) => {
   if (!lastMessage?.messageContent) return ''
   if (isMissedCall(lastMessage)) return t('voip.missed')
-  return summaryOf(lastMessage, () => (lastMessage._from ?? store._patchMessage(lastMessage)._from)?._displayName ?? `<${lastMessage.from}>`)
+  return summaryOf(
+    lastMessage,
+    () => (lastMessage._from ?? store._patchMessage(lastMessage)._from)?._displayName ?? `<${lastMessage.from}>`,
+  )
 }
 
 export const lineOf = (info: ShownConversation): Line => {
@@ -31,7 +34,9 @@ export const lineOf = (info: ShownConversation): Line => {
   const open = store.state.conversation.currentConversationInfo
   return {
     conversation: { type, target, line },
-    title: (type === ConversationType.Single ? shown?._displayName : shown?.name) || (type === ConversationType.Single ? '' : '群聊'),
+    title:
+      (type === ConversationType.Single ? shown?._displayName : shown?.name) ||
+      (type === ConversationType.Single ? '' : '群聊'),
     place: placeOf(shown),
     portrait: shown?.portrait,
     timestamp: Number(timestamp),

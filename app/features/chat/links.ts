@@ -12,7 +12,10 @@ const openHere = async ({ pathname, search }: URL) => {
   }
   const { type, target, line } = Object.fromEntries(new URLSearchParams(search))
   if (target && pathname.endsWith('/ConversationPage')) openChat(new Conversation(Number(type), target, Number(line)))
-  else if (topPage()?.route.path !== pathname && !(await switchTab(pathname === '/' ? '/pages/index/index' : pathname))) {
+  else if (
+    topPage()?.route.path !== pathname &&
+    !(await switchTab(pathname === '/' ? '/pages/index/index' : pathname))
+  ) {
     await openPage(pathname + search)
     if (topPage()?.route.path !== pathname) toast('无法打开该地址')
   }

@@ -26,7 +26,8 @@ export const showUser = (user: UserInfo) => {
 }
 
 const kept = 'conversation'
-export const keepConversation = ({ type, target, line }: Conversation) => sessionStorage.setItem(kept, [type, target, line].join('\n'))
+export const keepConversation = ({ type, target, line }: Conversation) =>
+  sessionStorage.setItem(kept, [type, target, line].join('\n'))
 
 /** The conversation that the page is about. After a reload nobody has chosen one: this browser tab remembers it, or the address names it. */
 export const useConversation = () => {
@@ -46,4 +47,5 @@ export const useConversation = () => {
 export const placeOf = (target: ShownTarget | undefined) => (target && 'uid' in target ? target.extra : '')
 
 /** Somebody who was removed from a group, or whose group was dissolved, can only read there. */
-export const isOutOf = ({ type, target }: Conversation) => type === ConversationType.Group && !qln.getGroupMember(target, qln.getUserId()).memberId
+export const isOutOf = ({ type, target }: Conversation) =>
+  type === ConversationType.Group && !qln.getGroupMember(target, qln.getUserId()).memberId

@@ -11,10 +11,12 @@ export type Action = '转发' | '下载' | '权限管理' | '重命名' | '移�
 const forFiles: Action[] = ['转发', '下载']
 
 /** What the user may do with an entry, out of what the page offers. */
-export const actionsOf = (sheet: Action[], { isDir, isOwner }: CloudDiskFile) => sheet.filter(action => (forFiles.includes(action) ? isDir !== 1 : isOwner === 1))
+export const actionsOf = (sheet: Action[], { isDir, isOwner }: CloudDiskFile) =>
+  sheet.filter(action => (forFiles.includes(action) ? isDir !== 1 : isOwner === 1))
 
 /** What others have made nobody takes away at one tap. */
-export const isOwn = ({ creatorId }: Partial<Pick<CloudDiskFile, 'creatorId'>>) => creatorId === undefined || String(creatorId) === String(storage.get('userId'))
+export const isOwn = ({ creatorId }: Partial<Pick<CloudDiskFile, 'creatorId'>>) =>
+  creatorId === undefined || String(creatorId) === String(storage.get('userId'))
 
 /** What has arrived lies in no folder before it is submitted: whoever goes back does that now, or gives it up. */
 export const submitOrLeave = async (submit: () => unknown, leave: () => unknown) => {
@@ -22,7 +24,10 @@ export const submitOrLeave = async (submit: () => unknown, leave: () => unknown)
   if (at >= 0) await [submit, leave][at]()
 }
 
-const question = ({ isDir }: CloudDiskFile) => ({ title: '删除提醒', content: isDir === 1 ? '文件夹目录不为空是否进行删除' : '是否删除该文件' })
+const question = ({ isDir }: CloudDiskFile) => ({
+  title: '删除提醒',
+  content: isDir === 1 ? '文件夹目录不为空是否进行删除' : '是否删除该文件',
+})
 
 interface Place {
   sheet: Action[]
@@ -42,9 +47,20 @@ export const settle = async (entry: CloudDiskFile, { sheet, space, parentId, isS
     转发: () => openPage(members, { fileObj: entry }),
     下载: () => saveToPhone(entry),
     权限管理: () => openPage(`${path}permissionManagement`, { id, peopleType: 1 }),
-    重命名: () => openPage(`${path}uploadFile`, { projectName: name, projectId: id, parentId, id: space?.id ?? -1, uploadType: isDir === 1 ? 1 : 7 }),
+    重命名: () =>
+      openPage(`${path}uploadFile`, {
+        projectName: name,
+        projectId: id,
+        parentId,
+        id: space?.id ?? -1,
+        uploadType: isDir === 1 ? 1 : 7,
+      }),
     移除: async () => {
-      if (((isSure && isOwn(entry)) || isEmpty === 1 || (await ask(question(entry)))) && showReply(await cloudDiskApi.delSpaceFile(id))) await removed()
+      if (
+        ((isSure && isOwn(entry)) || isEmpty === 1 || (await ask(question(entry)))) &&
+        showReply(await cloudDiskApi.delSpaceFile(id))
+      )
+        await removed()
     },
   }
   const actions = actionsOf(sheet, entry)

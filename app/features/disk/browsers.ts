@@ -34,9 +34,24 @@ export interface Browser {
 const path = '/subpkg1/pages/Partybuilding/fileStorage/'
 
 export const browsers = {
-  shared: { ask: cloudDiskApi.getSpaceFileListMe, folders: `${path}index`, sheet: ['转发', '权限管理', '重命名', '移除'] },
-  mine: { ask: cloudDiskApi.getSpaceFileListMeOwner, folders: `${path}index`, type: 4, sheet: ['转发', '重命名', '移除'] },
-  party: { ask: cloudDiskApi.getSpaceFileListParty, folders: `${path}partyBuildingFile`, adds: 'ROLE_PARTYBUILDING_MANAGER', cache: 'partyBuildingFile', sheet: ['下载', '权限管理', '重命名', '移除'] },
+  shared: {
+    ask: cloudDiskApi.getSpaceFileListMe,
+    folders: `${path}index`,
+    sheet: ['转发', '权限管理', '重命名', '移除'],
+  },
+  mine: {
+    ask: cloudDiskApi.getSpaceFileListMeOwner,
+    folders: `${path}index`,
+    type: 4,
+    sheet: ['转发', '重命名', '移除'],
+  },
+  party: {
+    ask: cloudDiskApi.getSpaceFileListParty,
+    folders: `${path}partyBuildingFile`,
+    adds: 'ROLE_PARTYBUILDING_MANAGER',
+    cache: 'partyBuildingFile',
+    sheet: ['下载', '权限管理', '重命名', '移除'],
+  },
 } satisfies Record<string, Browser>
 
 /** What uploads are for, by the type of the browser. */

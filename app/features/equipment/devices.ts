@@ -42,12 +42,22 @@ const wishes = shallowReactive(new Map<number, Record<string, unknown>>())
 
 const arrived = (type: number, found: DeviceRow[] | string | undefined) => {
   const list = typeof found === 'string' ? readContent<DeviceRow[]>(found) : (found ?? [])
-  const now = list.map((row): DeviceRow => ({ ...row, deviceType: type, ...(told.includes(type) ? readContent<object>(row.content) : {}) }))
+  const now = list.map((row): DeviceRow => ({
+    ...row,
+    deviceType: type,
+    ...(told.includes(type) ? readContent<object>(row.content) : {}),
+  }))
   rows[type] = now.sort((one, other) => one.orderNo - other.orderNo)
 }
 
 /** Cameras are known by their records. */
-export const rowOfCamera = (record: Device) => ({ ...record, deviceName: record.name, deviceNum: record.number, orderNo: placeOf(record.orderNo), content: '' })
+export const rowOfCamera = (record: Device) => ({
+  ...record,
+  deviceName: record.name,
+  deviceNum: record.number,
+  orderNo: placeOf(record.orderNo),
+  content: '',
+})
 const ask = async (types: number[]): Promise<Record<string, DeviceRow[]> | undefined> => {
   if (types[0] !== camera) {
     const { code, data } = await deviceApi.getdevicelist({ deviceTypes: types })
@@ -101,7 +111,9 @@ let clock: ReturnType<typeof setInterval> | undefined
 const tick = () => {
   if (document.hidden || !isLoggedIn() || topPage()?.route.path === '/pages/login/login') return
   const now = performance.now()
-  const due = [...kinds].filter(([type, { lookers, onTheWay, asked }]) => lookers && now - asked > (onTheWay ? lost : paceOf(type) - 100)).map(([type]) => type)
+  const due = [...kinds]
+    .filter(([type, { lookers, onTheWay, asked }]) => lookers && now - asked > (onTheWay ? lost : paceOf(type) - 100))
+    .map(([type]) => type)
   void read(due.filter(type => type !== camera))
   void read(due.filter(type => type === camera))
 }
@@ -126,14 +138,23 @@ export const useDevices = (types: number[]) => {
     clearInterval(clock)
     clock = undefined
   })
-  return computed(() => (types.some(type => rows[type]) ? types.flatMap(type => rows[type] ?? []).sort((one, other) => one.orderNo - other.orderNo) : types.length ? undefined : []))
+  return computed(() =>
+    types.some(type => rows[type])
+      ? types.flatMap(type => rows[type] ?? []).sort((one, other) => one.orderNo - other.orderNo)
+      : types.length
+        ? undefined
+        : [],
+  )
 }
 
 /** As the user wished it, or as it is. */
 export const stateNow = (device: DeviceRow): DeviceRow => ({ ...device, ...wishes.get(device.deviceId) })
 
 /** With what the user may tell it. */
-const detailOf = async ({ deviceId, deviceType }: Pick<DeviceRow, 'deviceId' | 'deviceType'>): Promise<DeviceDetail | undefined> => {
+const detailOf = async ({
+  deviceId,
+  deviceType,
+}: Pick<DeviceRow, 'deviceId' | 'deviceType'>): Promise<DeviceDetail | undefined> => {
   const reply = await deviceApi.getdevicesdetail({ deviceTypes: deviceType, agreementType: 1 }).catch(() => undefined)
   return reply?.code ? undefined : reply?.data.find(({ basicDataJSON }) => basicDataJSON.deviceId === deviceId)
 }
@@ -158,16 +179,21 @@ const send = async (device: DeviceRow, type: number, { right = type, ...more }: 
   if (!may(right) || !may(type)) return false
   const body = { deviceId, type, ...more, ...(deviceType === startStop ? { isStartStop: 1 } : {}) }
   // Pressed again it counts again, whatever came of the last press: the door may have closed meanwhile.
-  const reply = await pressAs(`device ${deviceId} ${officeTime.moment()}`, () => deviceApi.deviceoperate(body)).catch(() => undefined)
+  const reply = await pressAs(`device ${deviceId} ${officeTime.moment()}`, () => deviceApi.deviceoperate(body)).catch(
+    () => undefined,
+  )
   if (reply?.code && !isExplained(reply.code)) toast(reply.msg)
   return reply?.code === 0
 }
 const tell = (device: DeviceRow, type: number, wish: Record<string, unknown>, more: More = {}) => {
   const { deviceId, deviceType } = device
   wishes.set(deviceId, { ...wishes.get(deviceId), ...wish })
-  const isSo = () => rows[deviceType]?.some(row => row.deviceId === deviceId && Object.entries(wish).every(([key, value]) => Number(row[key]) === value))
+  const isSo = () =>
+    rows[deviceType]?.some(
+      row => row.deviceId === deviceId && Object.entries(wish).every(([key, value]) => Number(row[key]) === value),
+    )
   const obeys = async () => {
-    for (const end = performance.now() + patience; performance.now() < end; ) {
+    for (const end = performance.now() + patience; performance.now() < end;) {
       await after(patience / 4)
       await Promise.race([read([deviceType]), after(lost)])
       if (isSo()) break
@@ -197,7 +223,8 @@ export const isOn = (device: DeviceRow) => Number(stateNow(device)[switches[devi
 /** It may not have said yet how it stands. */
 export const isKnown = (device: DeviceRow) => [0, 1].includes(Number(device[switches[device.deviceType]?.state] ?? NaN))
 /** On its way to the other side: another tap counts for nothing. */
-export const isWaiting = ({ deviceId, deviceType }: DeviceRow) => switches[deviceType]?.state in (wishes.get(deviceId) ?? {})
+export const isWaiting = ({ deviceId, deviceType }: DeviceRow) =>
+  switches[deviceType]?.state in (wishes.get(deviceId) ?? {})
 export const flip = (device: DeviceRow) => {
   const { state, on, off } = switches[device.deviceType]
   const type = Number(device[state]) ? off : on

@@ -7,7 +7,16 @@ import { storage } from '~/app/frame/storage'
 export const warehouse = () => ({ ...currentCompany(), organizationiId: storage.get<Id>('OrganizingId') })
 
 /** What a card says of a thing; nothing reads "-". */
-export const factsOf = ({ code, unit, specification, brand, price, startDate, endDate, shelves }: Material): [label: string, value: string][] => [
+export const factsOf = ({
+  code,
+  unit,
+  specification,
+  brand,
+  price,
+  startDate,
+  endDate,
+  shelves,
+}: Material): [label: string, value: string][] => [
   ['商品码', code],
   ['单位', unit],
   ['规格', specification],
@@ -16,4 +25,3 @@ export const factsOf = ({ code, unit, specification, brand, price, startDate, en
   ['保质期', startDate && `${startDate} - ${endDate}`],
   ['货架号', shelves],
 ]
-

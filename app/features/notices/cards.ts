@@ -75,7 +75,10 @@ const subjects: Record<number, (it: Params) => Row[]> = {
     ['类型', plain(['', '党建', '纪检', '工会'][it.partyBuildingType as number])],
     ['时间', plain(it.createTime)],
   ],
-  91: it => [['任务名称', plain(it.taskName)], it.isStart ? ['开始时间', plain(it.startTime)] : ['结束时间', plain(it.endTime)]],
+  91: it => [
+    ['任务名称', plain(it.taskName)],
+    it.isStart ? ['开始时间', plain(it.startTime)] : ['结束时间', plain(it.endTime)],
+  ],
   92: it => [
     ['任务名称', plain(it.taskName)],
     ['汇报人', plain(it.creatorName)],
@@ -125,24 +128,30 @@ const modules: Record<number, (it: Params) => Target> = {
 }
 const reminders: Record<number, (it: Params) => Target> = {
   31: () => ['/subpkg1/pages/clockIn/clockIn'],
-  38: ({ reportTemplateId: id, title, period }) => (id ? ['/subpkgApprove/pages/report/reportWrite', { id, title, period }] : ['/subpkgApprove/pages/report/report']),
+  38: ({ reportTemplateId: id, title, period }) =>
+    id ? ['/subpkgApprove/pages/report/reportWrite', { id, title, period }] : ['/subpkgApprove/pages/report/report'],
 }
 const speaking = [64, 73, 81]
 
 const isJoined = (it: Params) => it.applicationNoticeType === 1 && it.status === 1
-const joined = (it: Params): Card => (it.ifJoinOrganization === 0 || it.ifJoinOrganization === 1 ? { action: 'switch' } : {})
+const joined = (it: Params): Card =>
+  it.ifJoinOrganization === 0 || it.ifJoinOrganization === 1 ? { action: 'switch' } : {}
 
 const general = (notice: NoticeRecord, it: Params): Card => {
   const kind = notice.approvalType ?? 0
   const rows = notice.paramsJSON ? ((subjects[kind] ?? requests[it.applicationNoticeType as number])?.(it) ?? []) : []
   const bubble = { picture: entrance('xxtongzhi'), opens: notice.ifInvite === 1 ? undefined : reminders[kind]?.(it) }
   const speaks = notice.ifInvite === 1 || kind in reminders
-  if (kind in modules) return { rows, details: '查看详情', opens: modules[kind](it), bubble: speaks && kind !== 100 ? bubble : undefined }
+  if (kind in modules)
+    return { rows, details: '查看详情', opens: modules[kind](it), bubble: speaks && kind !== 100 ? bubble : undefined }
   if (speaks) return { bubble }
   if (notice.ifInvite) return speaking.includes(kind) ? { bubble } : {}
   if (isJoined(it)) return { rows, ...joined(it) }
   if (it.applicationNoticeType === 2) return { rows, action: 'answer' }
-  return { rows, details: kind === 40 || it.applicationNoticeType === 0 || it.applicationNoticeType === 1 ? '查看详情' : undefined }
+  return {
+    rows,
+    details: kind === 40 || it.applicationNoticeType === 0 || it.applicationNoticeType === 1 ? '查看详情' : undefined,
+  }
 }
 
 /** Invitations are plain cards before they are answered and speak afterwards. */
@@ -156,14 +165,24 @@ const approval = (notice: NoticeRecord, it: Params): Card => {
   // A document is signed before it is decided.
   if (kindOfNotice(notice.approvalType)?.type !== 24) return { rows, action: 'answer' }
   const isDone = it.status === 1 || it.status === 2
-  return { rows, task: isDone || it.status === 0 || it.status === 3 ? [isDone ? '已确认' : '前往确认', isDone] : undefined }
+  return {
+    rows,
+    task: isDone || it.status === 0 || it.status === 3 ? [isDone ? '已确认' : '前往确认', isDone] : undefined,
+  }
 }
 
 const cancelled = (it: Params): Row[] => (it.isCancelled ? [['状态', '已取消']] : [])
 
 /** A booked room, for whoever booked it and for whoever takes part. */
 const booking = (_: NoticeRecord, it: Params): Card => ({
-  rows: it.meetingStartTime ? [['会议', given(it.title)], ['会议室', given(it.roomName)], ['时间', bookingTime(it as unknown as Booked)], ...cancelled(it)] : [],
+  rows: it.meetingStartTime
+    ? [
+        ['会议', given(it.title)],
+        ['会议室', given(it.roomName)],
+        ['时间', bookingTime(it as unknown as Booked)],
+        ...cancelled(it),
+      ]
+    : [],
   details: it.isCancelled ? undefined : '查看详情',
 })
 
@@ -171,20 +190,37 @@ const project = (notice: NoticeRecord, it: Params): Card =>
   invitation(notice, projectIcon().picture, () => ({
     rows: projectRows(notice, it),
     // Nobody is waited for any more.
-    ...(it.state ? { title: notice.name.replace(/等待您的(审批|处理)$/, ''), task: [plain(it.state), true] } : { details: '查看详情' }),
+    ...(it.state
+      ? { title: notice.name.replace(/等待您的(审批|处理)$/, ''), task: [plain(it.state), true] }
+      : { details: '查看详情' }),
   }))
 
 const cards: Record<string, (notice: NoticeRecord, it: Params) => Card> = {
   ...Object.fromEntries(projectKinds.map(kind => [kind, project])),
   APPROVAL: approval,
-  STAFFASSISTANT: (_, it) => ({ subject: `${plain(it.title)}-${plain(it.name)}`, rows: [], task: it.status === 0 ? ['去确认', false] : ['已确认', true] }),
-  BULLETIN: (_, it) => ({ untitled: true, rows: [['标题', given(it.title)], ['内容', given(it.content)], ['作者', given(it.authorName)]], details: '查看详情' }),
+  STAFFASSISTANT: (_, it) => ({
+    subject: `${plain(it.title)}-${plain(it.name)}`,
+    rows: [],
+    task: it.status === 0 ? ['去确认', false] : ['已确认', true],
+  }),
+  BULLETIN: (_, it) => ({
+    untitled: true,
+    rows: [
+      ['标题', given(it.title)],
+      ['内容', given(it.content)],
+      ['作者', given(it.authorName)],
+    ],
+    details: '查看详情',
+  }),
   NOTICE: general,
   SYSTEMNOTICE: (notice, it) =>
     invitation(notice, projectIcon().picture, () => {
       const rows = decision(it, '-')
       if (isJoined(it)) return { rows, ...joined(it) }
-      return { rows, details: it.applicationNoticeType === 1 && (it.status === 0 || it.status === 2) ? '查看详情' : undefined }
+      return {
+        rows,
+        details: it.applicationNoticeType === 1 && (it.status === 0 || it.status === 2) ? '查看详情' : undefined,
+      }
     }),
   MEETINGROOM: booking,
   ITINERARY: booking,
@@ -203,11 +239,17 @@ const cards: Record<string, (notice: NoticeRecord, it: Params) => Card> = {
     })),
   APPLICATION: (_, it) => ({
     rows: decision(it),
-    details: it.applicationNoticeType === 0 && it.status === 2 && !it.audits ? '前往实名' : it.applicationNoticeType === 0 || it.applicationNoticeType === 1 ? '查看详情' : undefined,
+    details:
+      it.applicationNoticeType === 0 && it.status === 2 && !it.audits
+        ? '前往实名'
+        : it.applicationNoticeType === 0 || it.applicationNoticeType === 1
+          ? '查看详情'
+          : undefined,
   }),
 }
 
-export const cardOf = (notice: NoticeRecord, params: Params): Card => cards[notice.typeCode]?.(notice, params) ?? { rows: [] }
+export const cardOf = (notice: NoticeRecord, params: Params): Card =>
+  cards[notice.typeCode]?.(notice, params) ?? { rows: [] }
 
 /** Rows of these are read to their end; others have two lines at most. */
 export const whole = ['APPLICATION', 'NOTICE', 'MEETINGINVITATION']

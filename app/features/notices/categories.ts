@@ -13,7 +13,9 @@ const icons: Record<string, string> = {
   MEETINGINVITATION: 'huiyiyaoqing',
   SYSTEMNOTICE: 'btongzhi',
 }
-const projects = ['CONTRACT', 'ARCHIVES', 'RISK', 'DAILY', 'PERSONNEL', 'FINANCIAL', 'PROGRESS', 'PROJECT'].map(it => `${it}APPROVAL`)
+const projects = ['CONTRACT', 'ARCHIVES', 'RISK', 'DAILY', 'PERSONNEL', 'FINANCIAL', 'PROGRESS', 'PROJECT'].map(
+  it => `${it}APPROVAL`,
+)
 
 export const entrance = (name: string) => `${util.BASEImage_URL}entranceIcon/${name}.png`
 
@@ -30,4 +32,6 @@ export const iconOf = (code: string): { picture?: string; backdrop?: string } =>
 
 /** Whoever belongs nowhere yet sees the notices that are for them alone. */
 export const place = () =>
-  storage.get('isRealName') && storage.get('ifBelongToEnterprise') ? { organizationId: storage.get('OrganizingId') } : {}
+  storage.get('isRealName') && storage.get('ifBelongToEnterprise')
+    ? { organizationId: storage.get('OrganizingId') }
+    : {}

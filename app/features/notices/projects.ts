@@ -8,14 +8,33 @@ type Column = [label: string, key: string, how?: 'day' | string[]]
 /** Rows for the notices that these facts fit. */
 type Layout = [facts: Params, ...columns: Column[]]
 
-const changed = (name: string, time = 'changeCreatTime'): Layout => [{ targetType: 2 }, [name, 'name'], ['申请人', 'changeUserName'], ['申请时间', time, 'day']]
-const filed = (name: string): Layout => [{ targetType: 1 }, [name, 'name'], ['申请人', 'creatorUserName'], ['申请时间', 'creatorCreatTime', 'day']]
-const spanning = (name: string): Layout => [{ targetType: 1 }, [name, 'name'], ['开始时间', 'startDate', 'day'], ['结束时间', 'endDate', 'day']]
+const changed = (name: string, time = 'changeCreatTime'): Layout => [
+  { targetType: 2 },
+  [name, 'name'],
+  ['申请人', 'changeUserName'],
+  ['申请时间', time, 'day'],
+]
+const filed = (name: string): Layout => [
+  { targetType: 1 },
+  [name, 'name'],
+  ['申请人', 'creatorUserName'],
+  ['申请时间', 'creatorCreatTime', 'day'],
+]
+const spanning = (name: string): Layout => [
+  { targetType: 1 },
+  [name, 'name'],
+  ['开始时间', 'startDate', 'day'],
+  ['结束时间', 'endDate', 'day'],
+]
 
 const layouts: Record<string, Layout[]> = {
   CONTRACTAPPROVAL: [spanning('合同名称'), changed('合同名称')],
   PROJECTAPPROVAL: [spanning('项目名称'), changed('项目名称')],
-  PROGRESSAPPROVAL: [filed('项目名称'), changed('项目名称'), [{ targetType: 3 }, ['汇报名称', 'name'], ['汇报人', 'reportUserName'], ['汇报时间', 'reportCreatTime', 'day']]],
+  PROGRESSAPPROVAL: [
+    filed('项目名称'),
+    changed('项目名称'),
+    [{ targetType: 3 }, ['汇报名称', 'name'], ['汇报人', 'reportUserName'], ['汇报时间', 'reportCreatTime', 'day']],
+  ],
   DAILYAPPROVAL: [[{}, ['汇报项', 'dailyTypeName'], ['汇报人', 'recordName'], ['汇报时间', 'recordTime', 'day']]],
   PERSONNELAPPROVAL: [filed('项目名称'), changed('项目名称')],
   FINANCIALAPPROVAL: [
@@ -25,13 +44,38 @@ const layouts: Record<string, Layout[]> = {
   ],
   RISKAPPROVAL: [
     [{ ifAssign: 0 }, ['风险名称', 'name'], ['汇报人', 'recordName'], ['汇报时间', 'recordTime', 'day']],
-    [{ ifAssign: 1, ifApproval: 0 }, ['风险名称', 'name'], ['指派人', 'assignUserName'], ['紧急程度', 'pmUrgencyLevel', riskLevels]],
-    [{ ifAssign: 1, ifApproval: 1 }, ['风险名称', 'name'], ['处理人', 'handleUserName'], ['解决状态', 'isSolve', solvedStates]],
+    [
+      { ifAssign: 1, ifApproval: 0 },
+      ['风险名称', 'name'],
+      ['指派人', 'assignUserName'],
+      ['紧急程度', 'pmUrgencyLevel', riskLevels],
+    ],
+    [
+      { ifAssign: 1, ifApproval: 1 },
+      ['风险名称', 'name'],
+      ['处理人', 'handleUserName'],
+      ['解决状态', 'isSolve', solvedStates],
+    ],
   ],
   ARCHIVESAPPROVAL: [
-    [{ operateType: 2 }, ['抄送人', 'creatorUserName'], ['附件', 'archivesDetailCount'], ['提交时间', 'creatorCreatTime', 'day']],
-    [{ targetType: 1, operateType: 1 }, ['提交人', 'creatorUserName'], ['附件', 'attachmentCount'], ['提交时间', 'creatorCreatTime', 'day']],
-    [{ targetType: 2, operateType: 1 }, ['提交人', 'changeUserName'], ['新增附件', 'AddAttachmentCount'], ['提交时间', 'changeCreatTime', 'day']],
+    [
+      { operateType: 2 },
+      ['抄送人', 'creatorUserName'],
+      ['附件', 'archivesDetailCount'],
+      ['提交时间', 'creatorCreatTime', 'day'],
+    ],
+    [
+      { targetType: 1, operateType: 1 },
+      ['提交人', 'creatorUserName'],
+      ['附件', 'attachmentCount'],
+      ['提交时间', 'creatorCreatTime', 'day'],
+    ],
+    [
+      { targetType: 2, operateType: 1 },
+      ['提交人', 'changeUserName'],
+      ['新增附件', 'AddAttachmentCount'],
+      ['提交时间', 'changeCreatTime', 'day'],
+    ],
   ],
 }
 
@@ -42,8 +86,13 @@ const textOf = (value: unknown, how?: Column[2]) => {
 
 export const projectKinds = Object.keys(layouts)
 /** What waits in a project, in three lines. */
-export const projectRows = ({ typeCode, targetType, operateType }: NoticeRecord, it: Params): [label: string, value: string][] => {
+export const projectRows = (
+  { typeCode, targetType, operateType }: NoticeRecord,
+  it: Params,
+): [label: string, value: string][] => {
   const known: Params = { ...it, targetType, operateType }
-  const [, ...columns] = layouts[typeCode].find(([facts]) => Object.entries(facts).every(([name, value]) => known[name] === value)) ?? [{}]
+  const [, ...columns] = layouts[typeCode].find(([facts]) =>
+    Object.entries(facts).every(([name, value]) => known[name] === value),
+  ) ?? [{}]
   return columns.map(([label, key, how]) => [label, textOf(it[key], how)])
 }

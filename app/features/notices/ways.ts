@@ -9,7 +9,9 @@ type Query = object | undefined
 /** The first way whose facts fit is taken; one without a page leads nowhere. */
 type Way = [facts: Params, path?: string, query?: (notice: NoticeRecord, params: Params) => Query | Promise<Query>]
 
-const linked = (more: object = {}) => ({ linkId }: NoticeRecord) => ({ id: linkId, ...more })
+const linked =
+  (more: object = {}) =>
+  ({ linkId }: NoticeRecord) => ({ id: linkId, ...more })
 
 const projectChange = async ({ linkId }: NoticeRecord) => {
   const { code, data, msg } = await pmProjectApi.projectchangedetail(linkId!)
@@ -29,7 +31,11 @@ const riskHandling = async ({ linkId }: NoticeRecord) => {
   return code ? undefined : { type: ({ ...(data as object) } as Params).isHandle ? 2 : 4, id: linkId }
 }
 
-const room: Way = [{}, '/subpkgRoomClient/pages/boardroom/scheduledetail', ({ linkId, typeCode }) => ({ id: linkId, typeCode })]
+const room: Way = [
+  {},
+  '/subpkgRoomClient/pages/boardroom/scheduledetail',
+  ({ linkId, typeCode }) => ({ id: linkId, typeCode }),
+]
 
 const applications: Way[] = [
   // Whoever decides finds the list of all, also when this one is decided.
@@ -65,13 +71,25 @@ const ways: Record<string, Way[]> = {
     [
       { approvalType: 40 },
       '/subpkgApprove/pages/report/reportDetail',
-      (_, { reportId, organizationId, projectId, reportTemplateId }) => ({ reportId, isReport: 1, organizationId, projectId, reportTemplateId }),
+      (_, { reportId, organizationId, projectId, reportTemplateId }) => ({
+        reportId,
+        isReport: 1,
+        organizationId,
+        projectId,
+        reportTemplateId,
+      }),
     ],
     ...applications,
   ],
   APPLICATION: applications,
   STAFFASSISTANT: [[{}, '/subpkg/pages/personnel/payrolldetail', ({ id, linkId }) => ({ id: linkId, noticeid: id })]],
-  MEETINGINVITATION: [[{}, '/subpkgRoomClient/pages/invitmeet/invitmeet', (_, { meetingInvitationId }) => ({ isDetail: 1, type: 1, id: meetingInvitationId })]],
+  MEETINGINVITATION: [
+    [
+      {},
+      '/subpkgRoomClient/pages/invitmeet/invitmeet',
+      (_, { meetingInvitationId }) => ({ isDetail: 1, type: 1, id: meetingInvitationId }),
+    ],
+  ],
   CONTRACTAPPROVAL: [
     [{ targetType: 1 }, '/subpkgProject2/pages/ContractManagement/ContractApprove', linked({ type: 3, isApprove: 3 })],
     [{ targetType: 2 }, '/subpkgProject2/pages/ContractManagement/ContractHistory', linked({ type: 3 })],
@@ -115,7 +133,12 @@ const ways: Record<string, Way[]> = {
 /** Where a notice leads, if anywhere. */
 export const wayOf = (notice: NoticeRecord): Way | undefined => {
   if (notice.ifInvite === 1) return
-  const known: Params = { ...readParams(notice), approvalType: notice.approvalType, targetType: notice.targetType, operateType: notice.operateType }
+  const known: Params = {
+    ...readParams(notice),
+    approvalType: notice.approvalType,
+    targetType: notice.targetType,
+    operateType: notice.operateType,
+  }
   return ways[notice.typeCode]?.find(([facts]) => Object.entries(facts).every(([name, value]) => known[name] === value))
 }
 

@@ -44,7 +44,9 @@ const isInstalled = (edition: Flag) => lasting.get('installed') === String(editi
 export const checkVersion = async (manual: boolean): Promise<string | undefined> => {
   let published: Published | null = null
   try {
-    const { data } = await send<Envelope<Published | null>>(`${util.BASE_URL}api/v1/common/version/publish`, { method: 'GET' })
+    const { data } = await send<Envelope<Published | null>>(`${util.BASE_URL}api/v1/common/version/publish`, {
+      method: 'GET',
+    })
     if (data.code === 0) published = data.data
   } catch {
     if (manual) toast('操作失败请稍后再试')

@@ -10,7 +10,12 @@ export interface PortalEntry {
 }
 
 const office = util.BASEImage_URL
-const entry = (value: string, name: string, img: string, ...roles: string[]): PortalEntry => ({ value, name, img: office + img, roles })
+const entry = (value: string, name: string, img: string, ...roles: string[]): PortalEntry => ({
+  value,
+  name,
+  img: office + img,
+  roles,
+})
 const equipment = (value: string, name: string) => entry(value, name, `image/equipmenticon/${value}.png`)
 
 export const sections: { title: string; entries: PortalEntry[] }[] = [
@@ -38,7 +43,13 @@ export const sections: { title: string; entries: PortalEntry[] }[] = [
       entry('Warehouse', '物品管理', 'other/cangku.png', 'ROLE_LOGISTICS_SUPEWRVISOR_MANAGER'),
       entry('ProgramManagement', '项目管理', 'entranceIcon/xiangmuguanli.png'),
       entry('RoleAllocation', '职能分配', 'entranceIcon/zhineng.png', 'ROLE_ORGANIZATION_MANAGER'),
-      entry('datacenter', '数据中心', 'entranceIcon/shujuzhongxin.png', 'ROLE_ORGANIZATION_MANAGER', 'ROLE_GENERAL_MANAGER'),
+      entry(
+        'datacenter',
+        '数据中心',
+        'entranceIcon/shujuzhongxin.png',
+        'ROLE_ORGANIZATION_MANAGER',
+        'ROLE_GENERAL_MANAGER',
+      ),
     ],
   },
   {
@@ -51,7 +62,10 @@ export const sections: { title: string; entries: PortalEntry[] }[] = [
   },
   {
     title: '效率工具',
-    entries: [entry('microdisk', '微盘', 'entranceIcon/datacenter.png'), entry('webTool', 'DeepSeek', 'other/deepseek.png')],
+    entries: [
+      entry('microdisk', '微盘', 'entranceIcon/datacenter.png'),
+      entry('webTool', 'DeepSeek', 'other/deepseek.png'),
+    ],
   },
   {
     title: '设备综合',
@@ -96,7 +110,12 @@ const pages: Record<string, string> = {
 
 /** The page of an entry with its query. */
 export const pageOf = ({ value, name, img }: PortalEntry): [path: string, query: object] => {
-  if (value === 'webTool') return ['/pages/work/webviewUrl', { url: import.meta.env.VITE_AI_TOOL_URL || 'https://chat.deepseek.com' }]
-  if (img.includes('equipmenticon')) return ['/pages/EquipmentIntegration/index', { data: JSON.stringify({ name, img, value }) }]
-  return [pages[value] ?? `/subpkg/pages/${value}/${value}`, value === 'Writeoff' || value === 'Warehouse' ? {} : { name }]
+  if (value === 'webTool')
+    return ['/pages/work/webviewUrl', { url: import.meta.env.VITE_AI_TOOL_URL || 'https://chat.deepseek.com' }]
+  if (img.includes('equipmenticon'))
+    return ['/pages/EquipmentIntegration/index', { data: JSON.stringify({ name, img, value }) }]
+  return [
+    pages[value] ?? `/subpkg/pages/${value}/${value}`,
+    value === 'Writeoff' || value === 'Warehouse' ? {} : { name },
+  ]
 }

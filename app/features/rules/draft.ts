@@ -6,7 +6,11 @@ import type { Shift } from '~/model/rules/workTimes'
 import { isOwnOffice } from '~/app/common/request'
 import { storage } from '~/app/frame/storage'
 
-export type Draft = Omit<ClockRule, 'id' | 'clockShifts'> & { id?: Id; clockShifts: Shift[]; /** The editor's page. */ page?: number }
+export type Draft = Omit<ClockRule, 'id' | 'clockShifts'> & {
+  id?: Id
+  clockShifts: Shift[]
+  /** The editor's page. */ page?: number
+}
 
 /**
  * The rule in the editor, as far as it has come. A new one lies here whole until it is made. Of a saved one most parts
@@ -19,7 +23,12 @@ export const draft = {
   change: (parts: Partial<Draft>) => storage.set(key, { ...draft.get(), ...parts }),
   empty: (): Draft => {
     const { overtimes, ...template } = ruleTemplate()
-    return { ...template, name: '', clockPositions: [], overtimes: overtimes.map(it => ({ ...it, overtimeParams: listOfParams(it.overtimeParams) })) }
+    return {
+      ...template,
+      name: '',
+      clockPositions: [],
+      overtimes: overtimes.map(it => ({ ...it, overtimeParams: listOfParams(it.overtimeParams) })),
+    }
   },
   /** False where a reload broke the same editor off: it goes on. */
   begin(page: number) {
@@ -55,19 +64,27 @@ const since = (opened: object | undefined) => (opened && isOwnOffice() ? { opene
 /** What lies on the phone is changed without a word. */
 export const done = <T>(data: T) => Promise.resolve<Envelope<T>>({ code: 0, msg: '', data })
 
-const drafted = <Name extends 'clockShifts' | 'clockPositions' | 'specialDates'>(name: Name): Part<Draft[Name][number]> => {
+const drafted = <Name extends 'clockShifts' | 'clockPositions' | 'specialDates'>(
+  name: Name,
+): Part<Draft[Name][number]> => {
   type Entry = Draft[Name][number]
   const read = () => draft.get()[name] as Entry[]
   const write = (entries: Entry[]) => done(draft.change({ [name]: entries }))
   return {
     after: 0,
     list: () => done({ records: read(), total: read().length }),
-    save: (entry, at) => write(at === undefined ? [...read(), entry] : read().map((other, index) => (index === at ? entry : other))),
+    save: (entry, at) =>
+      write(at === undefined ? [...read(), entry] : read().map((other, index) => (index === at ? entry : other))),
     remove: (_, at) => write(read().filter((_, index) => index !== at)),
   }
 }
 
-export const askedOf = ({ id, ruleType }: RuleQuery) => ({ ruleId: id, clockType: ruleType, projectId: 1, organizationId: storage.get('OrganizingId') })
+export const askedOf = ({ id, ruleType }: RuleQuery) => ({
+  ruleId: id,
+  clockType: ruleType,
+  projectId: 1,
+  organizationId: storage.get('OrganizingId'),
+})
 
 export const shiftsOf = (rule: RuleQuery): Part<Shift> =>
   isSaved(rule)
@@ -88,7 +105,9 @@ export const cyclesOf = (rule: RuleQuery): Part<Omit<ClockShiftCycle, 'id'> & { 
   list: () => attendanceApi.shiftCycleList({ ...askedOf(rule), isWorkday: 1 }),
   save(cycle, _, opened) {
     const sent = { ...cycle, ...askedOf(rule) }
-    return cycle.id ? attendanceApi.putshiftCycle(cycle.id, { ...sent, ...since(opened) }) : attendanceApi.addshiftCycle(sent)
+    return cycle.id
+      ? attendanceApi.putshiftCycle(cycle.id, { ...sent, ...since(opened) })
+      : attendanceApi.addshiftCycle(sent)
   },
   remove: ({ id }) => attendanceApi.delshiftCycle(id!),
 })
@@ -98,7 +117,10 @@ export const placesOf = (rule: RuleQuery): Part<ClockPosition> =>
     ? {
         after: 0,
         list: () => attendanceApi.inquireLocation(askedOf(rule)),
-        save: (place, _, opened) => (place.id ? attendanceApi.putLocation(rule.id!, place.id, { ...place, ...since(opened) }) : attendanceApi.addLocation(rule.id!, { ...place, ruleType: rule.ruleType })),
+        save: (place, _, opened) =>
+          place.id
+            ? attendanceApi.putLocation(rule.id!, place.id, { ...place, ...since(opened) })
+            : attendanceApi.addLocation(rule.id!, { ...place, ruleType: rule.ruleType }),
         remove: ({ id }) => attendanceApi.deLocation(rule.id!, id!),
       }
     : drafted('clockPositions')
@@ -108,7 +130,10 @@ export const datesOf = (rule: RuleQuery): Part<SpecialDate> =>
     ? {
         after: 1500,
         list: () => attendanceApi.inquireSpecialDates(askedOf(rule)),
-        save: (date, _, opened) => (date.id ? attendanceApi.putSpecialDates(rule.id!, date.id, { ...date, ...since(opened) }) : attendanceApi.addSpecialDates(rule.id!, date)),
+        save: (date, _, opened) =>
+          date.id
+            ? attendanceApi.putSpecialDates(rule.id!, date.id, { ...date, ...since(opened) })
+            : attendanceApi.addSpecialDates(rule.id!, date),
         remove: ({ id }) => attendanceApi.delSpecialDates(rule.id!, id!),
       }
     : drafted('specialDates')
@@ -118,9 +143,14 @@ export const overtimesOf = (rule: RuleQuery) =>
     ? {
         after: 100,
         read: () => attendanceApi.getOvertimeRule(rule.id!),
-        save: (overtimes: OvertimeRule[], opened: OvertimeRule[]) => attendanceApi.putOverTime(rule.id!, isOwnOffice() ? { overtimes, opened: { overtimes: opened } } : overtimes),
+        save: (overtimes: OvertimeRule[], opened: OvertimeRule[]) =>
+          attendanceApi.putOverTime(rule.id!, isOwnOffice() ? { overtimes, opened: { overtimes: opened } } : overtimes),
       }
-    : { after: 0, read: () => done(draft.get().overtimes), save: (overtimes: OvertimeRule[], _: OvertimeRule[]) => done(draft.change({ overtimes })) }
+    : {
+        after: 0,
+        read: () => done(draft.get().overtimes),
+        save: (overtimes: OvertimeRule[], _: OvertimeRule[]) => done(draft.change({ overtimes })),
+      }
 
 /** No clocking on public holidays. */
 export const holidaysOf = (rule: RuleQuery) => (isFree: boolean) => {

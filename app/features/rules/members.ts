@@ -12,16 +12,26 @@ export interface Node {
 }
 
 export const nodesOf = (members: RuleMember[] | null | undefined): Node[] =>
-  flatMembers(members).map(({ objectId, objectType, objectName, ruleId }) => ({ id: objectId, type: objectType, name: objectName, ruleId }))
+  flatMembers(members).map(({ objectId, objectType, objectName, ruleId }) => ({
+    id: objectId,
+    type: objectType,
+    name: objectName,
+    ruleId,
+  }))
 
 /** A department stands for itself and for everybody below it. */
 export const membersOf = (nodes: Node[] = []): RuleMember[] =>
-  nodes.flatMap(({ id, type, name, ruleId, children }) => [{ objectType: type!, objectId: id!, objectName: name, ...(ruleId ? { ruleId } : {}) }, ...membersOf(children)])
+  nodes.flatMap(({ id, type, name, ruleId, children }) => [
+    { objectType: type!, objectId: id!, objectName: name, ...(ruleId ? { ruleId } : {}) },
+    ...membersOf(children),
+  ])
 
 /** Who is bound by name: people below a chosen department go with it. */
 export const namedIn = (nodes: Node[] = []): RuleMember[] => {
-  const departments = (list: Node[] = []): Node[] => list.flatMap(({ children, ...node }) => (node.type === 4 ? [] : [node, ...departments(children)]))
+  const departments = (list: Node[] = []): Node[] =>
+    list.flatMap(({ children, ...node }) => (node.type === 4 ? [] : [node, ...departments(children)]))
   return membersOf([...nodes.filter(({ type }) => type === 4), ...departments(nodes)])
 }
 
-export const peopleOf = (nodes: Node[] = []): Node[] => nodes.flatMap(node => [...(node.type === 4 ? [node] : []), ...peopleOf(node.children)])
+export const peopleOf = (nodes: Node[] = []): Node[] =>
+  nodes.flatMap(node => [...(node.type === 4 ? [node] : []), ...peopleOf(node.children)])

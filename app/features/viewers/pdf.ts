@@ -1,7 +1,9 @@
 import { fetchCode } from '~/app/frame/appVersion'
 
 export const loadPdf = async () => {
-  const [pdf, { default: worker }] = await fetchCode(() => Promise.all([import('pdfjs-dist/legacy/build/pdf.mjs'), import('pdfjs-dist/legacy/build/pdf.worker.min.mjs?url')]))
+  const [pdf, { default: worker }] = await fetchCode(() =>
+    Promise.all([import('pdfjs-dist/legacy/build/pdf.mjs'), import('pdfjs-dist/legacy/build/pdf.worker.min.mjs?url')]),
+  )
   pdf.GlobalWorkerOptions.workerSrc = worker
   return pdf
 }

@@ -15,8 +15,10 @@ test.each([
 ])('%s in a cell of the format %s reads %s', (value, format, text) => expect(written(value, format)).toBe(text))
 
 test('the beginning of a long part is a whole document', () => {
-  const rows = (...numbers: number[]) => numbers.map(number => `<x:row r="${number}"><x:c><x:v>${number}</x:v></x:c><x:c/></x:row>`).join('')
-  const part = (inside: string) => `<?xml version="1.0"?><x:worksheet><x:cols><x:col/></x:cols><x:sheetData>${inside}</x:sheetData></x:worksheet>`
+  const rows = (...numbers: number[]) =>
+    numbers.map(number => `<x:row r="${number}"><x:c><x:v>${number}</x:v></x:c><x:c/></x:row>`).join('')
+  const part = (inside: string) =>
+    `<?xml version="1.0"?><x:worksheet><x:cols><x:col/></x:cols><x:sheetData>${inside}</x:sheetData></x:worksheet>`
   expect(beginning(part(rows(1, 2, 3)), 'row', 2)).toBe(part(rows(1, 2)))
   expect(beginning(part(rows(1, 2)), 'row', 3)).toBe(part(rows(1, 2)))
 })

@@ -2,7 +2,13 @@ import { Config, type Conversation } from '~/model/im'
 import { EndReason } from '~/model/im/roster'
 import type { CallPlugin } from '../plugin/calls'
 
-export const CallState = { STATUS_IDLE: 0, STATUS_OUTGOING: 1, STATUS_INCOMING: 2, STATUS_CONNECTING: 3, STATUS_CONNECTED: 4 } as const
+export const CallState = {
+  STATUS_IDLE: 0,
+  STATUS_OUTGOING: 1,
+  STATUS_INCOMING: 2,
+  STATUS_CONNECTING: 3,
+  STATUS_CONNECTED: 4,
+} as const
 export const VideoType = { NONE: 0, BIG_STREAM: 1, SMALL_STREAM: 2 } as const
 
 /** A call as the plugin reports it; keys that aren't named here stay too. */
@@ -83,7 +89,8 @@ export class AVEngineKit {
   init() {
     this.plugin.initAVEngineKit()
     this.plugin.listen(
-      ({ args: [name, ...values] }) => (this.avengineCallback as unknown as Named | null)?.[name as string]?.(...values),
+      ({ args: [name, ...values] }) =>
+        (this.avengineCallback as unknown as Named | null)?.[name as string]?.(...values),
       ({ args }) => this.#hear(args),
     )
   }
@@ -98,8 +105,10 @@ export class AVEngineKit {
   setSessionCallback = (callback: CallSessionCallback | null) => void (this.sessionCallback = callback)
 
   addICEServer = (uri: string, userName: string, password: string) => this.plugin.addICEServer(uri, userName, password)
-  startSingleCall = (userId: string, audioOnly: boolean): CallSession | null => sessionOf(this.plugin.startSingleCall(userId, audioOnly))
-  startMultiCall = (groupId: string, userIds: string[], audioOnly: boolean): CallSession | null => sessionOf(this.plugin.startMultiCall(groupId, userIds, audioOnly))
+  startSingleCall = (userId: string, audioOnly: boolean): CallSession | null =>
+    sessionOf(this.plugin.startSingleCall(userId, audioOnly))
+  startMultiCall = (groupId: string, userIds: string[], audioOnly: boolean): CallSession | null =>
+    sessionOf(this.plugin.startMultiCall(groupId, userIds, audioOnly))
   currentCallSession = (): CallSession | null => sessionOf(this.plugin.currentCallSession())
   answerCall = (callId: string, flag = false) => this.plugin.answerCall(callId, flag)
   endCall = (callId: string) => this.plugin.endCall(callId)
@@ -110,9 +119,12 @@ export class AVEngineKit {
   downgrade2Voice = (callId: string) => this.plugin.downgrade2Voice(callId)
   inviteNewParticipant = (callId: string, userIds: string[]) => this.plugin.inviteNewParticipant(callId, userIds)
   setLocalVideoView = (callId: string, view: HTMLVideoElement | null) => this.plugin.setLocalVideoView(callId, view)
-  setRemoteVideoView = (callId: string, userId: string, view: HTMLVideoElement | null, screenSharing = false) => this.plugin.setRemoteVideoView(callId, userId, screenSharing, view)
-  setParticipantVideoType = (callId: string, userId: string, screenSharing: boolean, type: number) => this.plugin.setParticipantVideoType(callId, userId, screenSharing, type)
-  getParticipantProfiles = (callId: string): ParticipantProfile[] => (JSON.parse(this.plugin.getParticipantProfiles(callId) || '[]') as object[]).map(profileOf)
+  setRemoteVideoView = (callId: string, userId: string, view: HTMLVideoElement | null, screenSharing = false) =>
+    this.plugin.setRemoteVideoView(callId, userId, screenSharing, view)
+  setParticipantVideoType = (callId: string, userId: string, screenSharing: boolean, type: number) =>
+    this.plugin.setParticipantVideoType(callId, userId, screenSharing, type)
+  getParticipantProfiles = (callId: string): ParticipantProfile[] =>
+    (JSON.parse(this.plugin.getParticipantProfiles(callId) || '[]') as object[]).map(profileOf)
   getParticipantProfile(callId: string, userId: string, screenSharing: boolean): ParticipantProfile | null {
     const text = this.plugin.getParticipantProfile(callId, userId, screenSharing)
     return text ? profileOf(JSON.parse(text)) : null
@@ -133,7 +145,8 @@ export class AVEngineKit {
   startConference = (...given: unknown[]) => sessionOf(this.plugin.startConference(...given))
   joinConference = (...given: unknown[]) => sessionOf(this.plugin.joinConference(...given))
   leaveConference = (id: unknown, flag = false) => this.plugin.leaveConference(id, flag)
-  kickoffParticipant = (callId: unknown, userId: unknown, success?: () => void, fail?: (error: unknown) => void) => this.plugin.kickoffParticipant(callId, userId, success, fail)
+  kickoffParticipant = (callId: unknown, userId: unknown, success?: () => void, fail?: (error: unknown) => void) =>
+    this.plugin.kickoffParticipant(callId, userId, success, fail)
   switchAudience = (callId: unknown, audience: unknown) => this.plugin.switchAudience(callId, audience)
   setVideoProfile = (profile: unknown, swap = false) => this.plugin.setVideoProfile(profile, swap)
 }

@@ -31,20 +31,42 @@ let events: unknown[][] = []
 
 const u2 = new Conversation(0, 'u2', 0)
 const conv = '{"type":0,"conversationType":0,"target":"u2","line":0}'
-const entry = (more = {}) => JSON.stringify({ conversation: JSON.parse(conv), timestamp: 5, draft: '', isTop: 0, isSilent: false, ...more })
+const entry = (more = {}) =>
+  JSON.stringify({ conversation: JSON.parse(conv), timestamp: 5, draft: '', isTop: 0, isSilent: false, ...more })
 const wire = (content: MessageContent, more = {}) => ({
-  conversation: JSON.parse(conv), from: 'u2', to: [], content: content.encode(), messageId: 17, direction: 1, status: 1, messageUid: '9007199254740993', timestamp: 7, localExtra: '', ...more,
+  conversation: JSON.parse(conv),
+  from: 'u2',
+  to: [],
+  content: content.encode(),
+  messageId: 17,
+  direction: 1,
+  status: 1,
+  messageUid: '9007199254740993',
+  timestamp: 7,
+  localExtra: '',
+  ...more,
 })
 const seconds = () => Date.now() / 1000
 const named = (...names: string[]) => calls.filter(([name]) => names.includes(name))
-const callbacksOf = (name: string) => named(name).at(-1)!.filter(value => typeof value === 'function') as Callbacks
+const callbacksOf = (name: string) =>
+  named(name)
+    .at(-1)!
+    .filter(value => typeof value === 'function') as Callbacks
 
 beforeEach(() => {
   vi.useFakeTimers()
   Config.platform = 2
   calls = []
   events = []
-  answers = { getConnectionStatus: 0, getUserId: 'me', connect: seconds(), getConversationInfo: entry(), getConversationInfos: '[]', getIncommingFriendRequest: '[]', getOutgoingFriendRequest: '[]' }
+  answers = {
+    getConnectionStatus: 0,
+    getUserId: 'me',
+    connect: seconds(),
+    getConversationInfo: entry(),
+    getConversationInfos: '[]',
+    getIncommingFriendRequest: '[]',
+    getOutgoingFriendRequest: '[]',
+  }
   const listen = (handler: (event: { args: unknown[] }) => void) => void (tell = (...args) => handler({ args }))
   usePlugin(
     new Proxy({ listen } as MessagingPlugin, {
@@ -59,7 +81,8 @@ beforeEach(() => {
     }),
   )
   qln = new QlnManager()
-  for (const name of Object.values(EventType)) qln.eventEmitter.on(name, (...values: unknown[]) => void events.push([name, ...values]))
+  for (const name of Object.values(EventType))
+    qln.eventEmitter.on(name, (...values: unknown[]) => void events.push([name, ...values]))
   qln.init()
   calls = []
 })
@@ -77,14 +100,30 @@ test.each<[string, () => unknown, unknown[]]>([
   ['searchChannel', () => qln.searchChannel('a', false), ['a']],
   ['uploadMedia', () => qln.uploadMedia('a.png', 'data:image/png;base64,AAEC', 1), ['a.png', 'AAEC', 1]],
   ['handleFriendRequest', () => qln.handleFriendRequest('u2', true, 'x'), ['u2', true, 'x']],
-  ['modifyMyInfo', () => qln.modifyMyInfo([{ type: 0, value: 'a' }, { type: 1, value: 'b' }]), [0, 'a']],
-  ['createGroup', () => qln.createGroup(null, 2, 'g', null, null, ['u2']), ['', 2, 'g', '', '', ['u2', 'me'], '', [0], '""']],
+  [
+    'modifyMyInfo',
+    () =>
+      qln.modifyMyInfo([
+        { type: 0, value: 'a' },
+        { type: 1, value: 'b' },
+      ]),
+    [0, 'a'],
+  ],
+  [
+    'createGroup',
+    () => qln.createGroup(null, 2, 'g', null, null, ['u2']),
+    ['', 2, 'g', '', '', ['u2', 'me'], '', [0], '""'],
+  ],
   ['kickoffMembers', () => qln.kickoffGroupMembers('g', ['u2'], [0]), ['g', ['u2'], [0], '""']],
   ['allowGroupMember', () => qln.allowGroupMembers('g', true, ['u2']), ['g', true, ['u2'], [], '""']],
   ['sendConferenceRequest', () => qln.sendConferenceRequestEx(5n, 'r', 'join', '', 1), ['5', 'r', 'join', '', false]],
 ])('%s reaches the plugin in its form and order', async (name, call, expected) => {
   await call()
-  expect(named(name)[0].slice(1).filter(value => typeof value !== 'function')).toEqual(expected)
+  expect(
+    named(name)[0]
+      .slice(1)
+      .filter(value => typeof value !== 'function'),
+  ).toEqual(expected)
 })
 
 test('a notice for new members names who invited them', () => {
@@ -112,14 +151,23 @@ test('a sent picture has its address before the sender hears of it', () => {
   answers.getMessage = JSON.stringify(wire(stored))
   const message = new Message(u2, new ImageMessageContent())
   let seen: unknown
-  qln.sendMessage(message, undefined, undefined, () => (seen = (message.messageContent as ImageMessageContent).remotePath))
+  qln.sendMessage(
+    message,
+    undefined,
+    undefined,
+    () => (seen = (message.messageContent as ImageMessageContent).remotePath),
+  )
   callbacksOf('sendMessage')[2](['5', 7])
   expect(seen).toBe('/files/1')
 })
 
 test('a chat record too long for a message takes its whole list along as a file', async () => {
   const record = new CompositeMessageContent()
-  record.setMessages([1n, 2n, 3n].map(messageUid => Object.assign(new Message(u2, new TextMessageContent('x'.repeat(9000))), { messageUid })))
+  record.setMessages(
+    [1n, 2n, 3n].map(messageUid =>
+      Object.assign(new Message(u2, new TextMessageContent('x'.repeat(9000))), { messageUid }),
+    ),
+  )
   qln.sendConversationMessage(u2, record)
   const { localMediaPath } = JSON.parse(named('sendMessage')[0][2] as string)
   expect(JSON.parse(await readFile(localMediaPath)!.text()).ms).toHaveLength(3)
@@ -155,7 +203,15 @@ test('until the first connection only what concerns sending, status and presence
   expect(all()).toEqual(['msgStatusUpdate', 'onlineEvent'])
   expect(calls).toEqual([])
   tell('onConnectionStatusChange', 1)
-  expect(all()).toEqual(['receiveMsg', 'receiveMsg', 'userInfosUpdate', 'channelInfosUpdate', 'friendRequestUpdate', 'msgStatusUpdate', 'onlineEvent'])
+  expect(all()).toEqual([
+    'receiveMsg',
+    'receiveMsg',
+    'userInfosUpdate',
+    'channelInfosUpdate',
+    'friendRequestUpdate',
+    'msgStatusUpdate',
+    'onlineEvent',
+  ])
   expect(events[0]).toMatchObject(['receiveMsg', { messageUid: 9007199254740993n }, true])
 })
 
@@ -171,7 +227,9 @@ test('the first sync is not shown message by message; a conversation marked unre
   tell('onReceiveMessage', batch, false)
   tell('onConnectionStatusChange', 2)
   tell('onReceiveMessage', '[]', false)
-  expect(named('setLastReceivedMessageUnRead')).toEqual([['setLastReceivedMessageUnRead', conv, '9007199254740993', '5']])
+  expect(named('setLastReceivedMessageUnRead')).toEqual([
+    ['setLastReceivedMessageUnRead', conv, '9007199254740993', '5'],
+  ])
   expect(events.filter(([name]) => name === 'receiveMsg')).toHaveLength(2)
 })
 
@@ -242,7 +300,12 @@ test('a rejected user is disconnected; for a second nothing comes through, then 
   await Promise.resolve()
   expect(events).toEqual([])
   await vi.advanceTimersByTimeAsync(1)
-  expect(events).toEqual([['conferenceEvent', 'first'], ['recalled'], ['recallMsg', 'me', 5n], ['conferenceEvent', 'last']])
+  expect(events).toEqual([
+    ['conferenceEvent', 'first'],
+    ['recalled'],
+    ['recallMsg', 'me', 5n],
+    ['conferenceEvent', 'last'],
+  ])
 })
 
 test('what waits for the end of the second survives one failing reader', async () => {
@@ -278,7 +341,11 @@ test.each<[string, (fail: () => void) => void]>([
 })
 
 test('whom the plugin lacks has a stand-in', () => {
-  expect(qln.getUserInfo('u9')).toMatchObject({ uid: 'u9', displayName: '用户', portrait: `${Config.APP_SERVER}/avatar?name=%E7%94%A8%E6%88%B7` })
+  expect(qln.getUserInfo('u9')).toMatchObject({
+    uid: 'u9',
+    displayName: '用户',
+    portrait: `${Config.APP_SERVER}/avatar?name=%E7%94%A8%E6%88%B7`,
+  })
   expect(qln.getGroupInfo('g9')).toMatchObject({ target: 'g9', portrait: undefined })
   expect(qln.getMessageById(9)).toBeUndefined()
   calls = []
@@ -299,11 +366,17 @@ test('portraits without a picture follow the name', () => {
 
 test('a group without a picture shows its first nine members', () => {
   answers.getGroupInfo = '{"target":"g","portrait":""}'
-  answers.getGroupMembers = JSON.stringify(Array.from({ length: 12 }, (_, at) => ({ groupId: 'g', memberId: `u${at}` })))
-  answers.getUserInfos = (ids: string[]) => JSON.stringify(ids.map((uid, at) => ({ uid, displayName: uid, portrait: at ? '' : '/files/1' })))
+  answers.getGroupMembers = JSON.stringify(
+    Array.from({ length: 12 }, (_, at) => ({ groupId: 'g', memberId: `u${at}` })),
+  )
+  answers.getUserInfos = (ids: string[]) =>
+    JSON.stringify(ids.map((uid, at) => ({ uid, displayName: uid, portrait: at ? '' : '/files/1' })))
   const [address, request] = qln.getGroupInfo('g').portrait!.split('?request=')
   expect(address).toBe(`${Config.APP_SERVER}/avatar/group`)
-  expect(JSON.parse(decodeURIComponent(request)).members).toEqual([{ avatarUrl: '/files/1' }, ...Array.from({ length: 8 }, (_, at) => ({ name: `u${at + 1}` }))])
+  expect(JSON.parse(decodeURIComponent(request)).members).toEqual([
+    { avatarUrl: '/files/1' },
+    ...Array.from({ length: 8 }, (_, at) => ({ name: `u${at + 1}` })),
+  ])
   answers.getGroupMembers = '[]'
   expect(qln.getGroupInfo('g').portrait).toBeUndefined()
 })

@@ -5,8 +5,13 @@ export const createEmitter = () => {
   const handlers = new Map<string, Handler[]>()
   return {
     on: (name: string, handler: Handler) => void handlers.set(name, [...(handlers.get(name) ?? []), handler]),
-    removeListener: (name: string, handler: Handler) => void handlers.set(name, (handlers.get(name) ?? []).filter(known => known !== handler)),
-    emit: (name: string, ...values: unknown[]) => handlers.get(name)?.forEach(handler => handler(...(values as never[]))),
+    removeListener: (name: string, handler: Handler) =>
+      void handlers.set(
+        name,
+        (handlers.get(name) ?? []).filter(known => known !== handler),
+      ),
+    emit: (name: string, ...values: unknown[]) =>
+      handlers.get(name)?.forEach(handler => handler(...(values as never[]))),
   }
 }
 

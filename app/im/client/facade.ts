@@ -49,7 +49,10 @@ const Plugged = class {
   quiet = createQuiet()
   eventEmitter = createEmitter()
   constructor() {
-    Object.assign(this, createOperations(this.quiet.soon, entry => this.eventEmitter.emit(EventType.ConversationInfoUpdate, entry)))
+    Object.assign(
+      this,
+      createOperations(this.quiet.soon, entry => this.eventEmitter.emit(EventType.ConversationInfoUpdate, entry)),
+    )
   }
 } as new () => Operations & { quiet: ReturnType<typeof createQuiet>; eventEmitter: Emitter }
 
@@ -121,7 +124,11 @@ export class ProtoFacade extends Plugged {
       this.#loadUsers(members.map(({ memberId }) => memberId))
       this.#emit(EventType.GroupMembersUpdate, groupId, members)
     },
-    onChannelInfoUpdate: ids => this.#emit(EventType.ChannelInfosUpdate, parse<string[]>(ids).map(id => this.getChannelInfo(id, false))),
+    onChannelInfoUpdate: ids =>
+      this.#emit(
+        EventType.ChannelInfosUpdate,
+        parse<string[]>(ids).map(id => this.getChannelInfo(id, false)),
+      ),
     onFriendListUpdate: ids => this.#emit(EventType.FriendListUpdate, parse(ids)),
     onFriendRequestUpdate: (requests = '[]') => this.#emit(EventType.FriendRequestUpdate, parse(requests)),
     onSettingUpdate: () => this.#emit(EventType.SettingUpdate),
@@ -139,7 +146,11 @@ export class ProtoFacade extends Plugged {
     }
     if (connected && this.needPreloadDefaultData) setTimeout(() => this.quiet.soon(tell), this.#preload())
     else tell()
-    if (this.isLogined && [Status.ConnectionStatusSecretKeyMismatch, Status.ConnectionStatusRejected].includes(status as -3)) this.disconnect(false, false)
+    if (
+      this.isLogined &&
+      [Status.ConnectionStatusSecretKeyMismatch, Status.ConnectionStatusRejected].includes(status as -3)
+    )
+      this.disconnect(false, false)
   }
 
   /** Only makes the plugin fetch them. */
@@ -174,7 +185,11 @@ export class ProtoFacade extends Plugged {
     for (const message of messages(text)) {
       const content = message.messageContent
       if (content instanceof MarkUnreadMessageContent && message.from === this.userId)
-        plugin.setLastReceivedMessageUnRead(conv(message.conversation), stringValue(content.messageUid ?? 0), stringValue(content.timestamp ?? 0))
+        plugin.setLastReceivedMessageUnRead(
+          conv(message.conversation),
+          stringValue(content.messageUid ?? 0),
+          stringValue(content.timestamp ?? 0),
+        )
       this.#emit(EventType.ReceiveMessage, message, more)
     }
   }
@@ -203,7 +218,8 @@ export class ProtoFacade extends Plugged {
     MessageConfig.registerMessageContent(name, flag, type, contentClazz)
     plugin.registerMessageFlag(type, flag)
   }
-  registerDefaultMessageContents = () => MessageContents.forEach(({ type, flag }) => plugin.registerMessageFlag(type, flag))
+  registerDefaultMessageContents = () =>
+    MessageContents.forEach(({ type, flag }) => plugin.registerMessageFlag(type, flag))
   setProtoUserAgent(agent: unknown) {
     if (typeof agent === 'string') plugin.setUserAgent(agent)
     else console.error('setProtoUserAgent userAgent must be string')
@@ -228,14 +244,22 @@ export class ProtoFacade extends Plugged {
       success?.()
       this.#emitLogined(EventType.RecallMessage, this.getUserId(), longValue(uid))
     }
-    plugin.recall(stringValue(uid), this.#back(done), this.#back(() => fail?.()))
+    plugin.recall(
+      stringValue(uid),
+      this.#back(done),
+      this.#back(() => fail?.()),
+    )
   }
   deleteRemoteMessage(uid: Long, success?: Callback, fail?: Callback) {
     const done = () => {
       success?.()
       this.#emitLogined(EventType.MessageDeleted, longValue(uid))
     }
-    plugin.deleteRemoteMessage(stringValue(uid), this.#back(done), this.#back(() => fail?.()))
+    plugin.deleteRemoteMessage(
+      stringValue(uid),
+      this.#back(done),
+      this.#back(() => fail?.()),
+    )
   }
   deleteMessageById(id: number) {
     const deleted = plugin.deleteMessage(id)
@@ -245,17 +269,33 @@ export class ProtoFacade extends Plugged {
 
   // ——— Sending
 
-  sendConversationMessage(conversation: Conversation, content: MessageContent, to: string[] = [], prepared?: Callback, progress?: Callback, success?: Callback, fail?: Callback) {
+  sendConversationMessage(
+    conversation: Conversation,
+    content: MessageContent,
+    to: string[] = [],
+    prepared?: Callback,
+    progress?: Callback,
+    success?: Callback,
+    fail?: Callback,
+  ) {
     this.sendMessageEx(new Message(conversation, content), to, prepared, progress, success, fail)
   }
   sendMessage(message: Message, prepared?: Callback, progress?: Callback, success?: Callback, fail?: Callback) {
     this.sendMessageEx(message, [], prepared, progress, success, fail)
   }
-  sendMessageEx(message: Message, to: string[] = [], prepared?: Callback, progress?: Callback, success?: Callback, fail?: Callback) {
+  sendMessageEx(
+    message: Message,
+    to: string[] = [],
+    prepared?: Callback,
+    progress?: Callback,
+    success?: Callback,
+    fail?: Callback,
+  ) {
     const content = message.messageContent!
     message.content = content.encode()
     // A long chat record keeps its whole list in a file, which goes along as its media.
-    if (content instanceof MediaMessageContent && content.file && !message.content.localMediaPath) message.content.localMediaPath = content.file.path
+    if (content instanceof MediaMessageContent && content.file && !message.content.localMediaPath)
+      message.content.localMediaPath = content.file.path
     message.from = this.userId
     plugin.sendMessage(
       conv(message.conversation),
@@ -269,7 +309,8 @@ export class ProtoFacade extends Plugged {
       this.#back((values: unknown[]) => progress?.(...values)),
       this.#back(([uid, time]: [string, Long]) => {
         Object.assign(message, { status: MessageStatus.Sent, messageUid: longValue(uid), timestamp: Number(time) })
-        if (content instanceof MediaMessageContent) message.messageContent = this.getMessageById(message.messageId)?.messageContent ?? content
+        if (content instanceof MediaMessageContent)
+          message.messageContent = this.getMessageById(message.messageId)?.messageContent ?? content
         success?.(longValue(uid), time)
       }),
       this.#back((code: number) => {
@@ -279,17 +320,38 @@ export class ProtoFacade extends Plugged {
     )
   }
 
-  insertMessage = (conversation: Conversation, content: MessageContent, status: number, notify = false, to: string[] = [], time: Long = 0) =>
-    plugin.insertMessage(conv(conversation), this.userId, payload(content), status, notify, to, Number(time))
+  insertMessage = (
+    conversation: Conversation,
+    content: MessageContent,
+    status: number,
+    notify = false,
+    to: string[] = [],
+    time: Long = 0,
+  ) => plugin.insertMessage(conv(conversation), this.userId, payload(content), status, notify, to, Number(time))
 
-  async uploadMedia(name: string, data: string | { path: string }, type: number, success?: Callback, fail?: Callback, progress?: Callback) {
+  async uploadMedia(
+    name: string,
+    data: string | { path: string },
+    type: number,
+    success?: Callback,
+    fail?: Callback,
+    progress?: Callback,
+  ) {
     const text = typeof data === 'string' ? data : await readBase64(data.path)
-    plugin.uploadMedia(name, text.includes('base64,') ? text.slice(text.indexOf(',') + 1) : text, type, this.#back(success), this.#back(fail), this.#back(progress))
+    plugin.uploadMedia(
+      name,
+      text.includes('base64,') ? text.slice(text.indexOf(',') + 1) : text,
+      type,
+      this.#back(success),
+      this.#back(fail),
+      this.#back(progress),
+    )
   }
 
   // ——— Settings that travel as texts
 
-  isHiddenGroupMemberName = (groupId: string) => this.getUserSetting(UserSettingScope.GroupHideNickname, groupId) === '1'
+  isHiddenGroupMemberName = (groupId: string) =>
+    this.getUserSetting(UserSettingScope.GroupHideNickname, groupId) === '1'
   setHiddenGroupMemberName = (groupId: string, hidden: boolean, success?: Callback, fail?: Callback) =>
     this.setUserSetting(UserSettingScope.GroupHideNickname, groupId, hidden ? '1' : '0', success, fail)
   isDisableSyncDraft = () => this.getUserSetting(UserSettingScope.DisableSyncDraft, '') === '1'
@@ -298,12 +360,52 @@ export class ProtoFacade extends Plugged {
 
   // ——— Groups that name the user
 
-  createGroup(groupId: string | null, type: number, name: string, portrait: string | null, extra: string | null, memberIds: string[] = [], memberExtra: string | null = '', lines = [0], content?: MessageContent, success?: Callback, fail?: Callback) {
+  createGroup(
+    groupId: string | null,
+    type: number,
+    name: string,
+    portrait: string | null,
+    extra: string | null,
+    memberIds: string[] = [],
+    memberExtra: string | null = '',
+    lines = [0],
+    content?: MessageContent,
+    success?: Callback,
+    fail?: Callback,
+  ) {
     const me = this.getUserId()
     if (!memberIds.includes(me)) memberIds.push(me)
-    plugin.createGroup(groupId ?? '', type, name, portrait ?? '', extra ?? '', memberIds, memberExtra ?? '', lines, notice(content), this.#back(success), this.#back(fail))
+    plugin.createGroup(
+      groupId ?? '',
+      type,
+      name,
+      portrait ?? '',
+      extra ?? '',
+      memberIds,
+      memberExtra ?? '',
+      lines,
+      notice(content),
+      this.#back(success),
+      this.#back(fail),
+    )
   }
-  addGroupMembers(groupId: string, memberIds: string[], extra: string | null, lines: number[], content?: MessageContent, success?: Callback, fail?: Callback) {
-    plugin.addMembers(groupId, memberIds, extra ?? '', lines, payload(content ?? new AddGroupMemberNotification(this.getUserId(), memberIds)), this.#back(() => success?.()), this.#back(fail))
+  addGroupMembers(
+    groupId: string,
+    memberIds: string[],
+    extra: string | null,
+    lines: number[],
+    content?: MessageContent,
+    success?: Callback,
+    fail?: Callback,
+  ) {
+    plugin.addMembers(
+      groupId,
+      memberIds,
+      extra ?? '',
+      lines,
+      payload(content ?? new AddGroupMemberNotification(this.getUserId(), memberIds)),
+      this.#back(() => success?.()),
+      this.#back(fail),
+    )
   }
 }

@@ -44,19 +44,30 @@ const parseOnce = <T>(key: string, text: string): T => {
   if (last?.text !== text) parsed.set(key, (last = { text, json: parse(text) }))
   return last!.json as T
 }
-const copy = <T extends object>(Record: new () => T) => (json: Json): T => Object.assign(new Record(), json)
+const copy =
+  <T extends object>(Record: new () => T) =>
+  (json: Json): T =>
+    Object.assign(new Record(), json)
 export const list = <T>(text: string, convert: (json: Json) => T): T[] => {
   const found = parse<Json[]>(text)
   return Array.isArray(found) ? found.map(convert) : []
 }
-const one = <T>(convert: (json: Json) => T) => (text: string) => convert(parse(text))
-const all = <T>(convert: (json: Json) => T) => (text: string) => list(text, convert)
+const one =
+  <T>(convert: (json: Json) => T) =>
+  (text: string) =>
+    convert(parse(text))
+const all =
+  <T>(convert: (json: Json) => T) =>
+  (text: string) =>
+    list(text, convert)
 
-export const messages = (text: string) => list(text, json => Message.fromProtoMessage(json)).filter(message => message !== undefined)
+export const messages = (text: string) =>
+  list(text, json => Message.fromProtoMessage(json)).filter(message => message !== undefined)
 const message = (text: string) => Message.fromProtoMessage(parse(text))
 const entry = (json: Json) => ConversationInfo.protoConversationToConversationInfo(json)
 const names = (text: string) => parse<string[]>(text)
-export const pairs = (text: string) => new Map((parse<{ key: string; value: never }[]>(text) ?? []).map(({ key, value }) => [key, value]))
+export const pairs = (text: string) =>
+  new Map((parse<{ key: string; value: never }[]>(text) ?? []).map(({ key, value }) => [key, value]))
 export const user = copy(UserInfo)
 export const group = copy(GroupInfo)
 export const member = copy(GroupMember)
@@ -65,20 +76,27 @@ const conversationOf = (json: Json) => {
   const key = (json.conversation ?? json) as Json
   return new Key(key.conversationType ?? key.type, key.target, key.line)
 }
-export const readEntry = (json: Json): ReadEntry => Object.assign(new ReadEntry(), { userId: json.userId, conversation: conversationOf(json), readTime: json.readDt })
-const fileRecord = (json: Json): FileRecord => Object.assign(copy(FileRecord)(json), { conversation: conversationOf(json), messageUid: longValue(json.messageUid) })
+export const readEntry = (json: Json): ReadEntry =>
+  Object.assign(new ReadEntry(), { userId: json.userId, conversation: conversationOf(json), readTime: json.readDt })
+const fileRecord = (json: Json): FileRecord =>
+  Object.assign(copy(FileRecord)(json), { conversation: conversationOf(json), messageUid: longValue(json.messageUid) })
 export const onlineState = (json: Json) =>
   new UserOnlineState(
     json.userId,
     { state: json.customState, text: json.customText },
-    ((json.states ?? json.clientStates ?? []) as Json[]).map(({ state, platform, lastSeen }) => ({ state, platform, lastSeen: Number(lastSeen) })),
+    ((json.states ?? json.clientStates ?? []) as Json[]).map(({ state, platform, lastSeen }) => ({
+      state,
+      platform,
+      lastSeen: Number(lastSeen),
+    })),
   )
 
 const groupOf = (groupId: string, refresh = false): GroupInfo => {
   const text = plugin.getGroupInfo(groupId, refresh)
   return text ? group(parseOnce(`group ${groupId}`, text)) : new NullGroupInfo(groupId)
 }
-const membersOf = (groupId: string, refresh: boolean) => parseOnce<Json[] | null>(`members ${groupId}`, plugin.getGroupMembers(groupId, refresh)) ?? []
+const membersOf = (groupId: string, refresh: boolean) =>
+  parseOnce<Json[] | null>(`members ${groupId}`, plugin.getGroupMembers(groupId, refresh)) ?? []
 
 // ——— What callers give, in the plugin's form; a default stands where they leave something out
 
@@ -113,13 +131,18 @@ type Form<Sent> = (...given: never[]) => Sent
 type FormsOf<Sent extends unknown[]> = { [At in keyof Sent]?: Form<Sent[At]> }
 /** A row doesn't compile unless it gives the plugin what it takes. */
 type Forms<Name extends keyof MessagingPlugin> = FormsOf<Parameters<MessagingPlugin[Name]>>
-type Given<Takes> = Takes extends readonly [infer First extends Form<unknown>, ...infer Rest] ? [...Parameters<First>, ...Given<Rest>] : []
+type Given<Takes> = Takes extends readonly [infer First extends Form<unknown>, ...infer Rest]
+  ? [...Parameters<First>, ...Given<Rest>]
+  : []
 type Rest<Given> = Given extends [unknown, ...infer Others] ? Others : []
 
 /** Every operation that is one call of the plugin: `now` answers at once, `later` through its callbacks. */
 export const createOperations = (soon: (run: () => void) => void, tell: (changed: ConversationInfo) => void) => {
   const call = (name: keyof MessagingPlugin, takes: readonly unknown[], given: unknown[], ...ends: Done[]) =>
-    (plugin[name] as (...sent: unknown[]) => unknown)(...(takes as Form<unknown>[]).map((form, at) => form(given[at] as never)), ...ends)
+    (plugin[name] as (...sent: unknown[]) => unknown)(
+      ...(takes as Form<unknown>[]).map((form, at) => form(given[at] as never)),
+      ...ends,
+    )
 
   const now =
     <Name extends keyof MessagingPlugin, const Takes extends Forms<Name>, Read = ReturnType<MessagingPlugin[Name]>>(
@@ -135,17 +158,31 @@ export const createOperations = (soon: (run: () => void) => void, tell: (changed
     (callback?: Callback): Done =>
     (...values) =>
       soon(() => callback?.(...values))
-  const bare = (callback?: Callback): Done => () => soon(() => callback?.())
-  const unlessZero = (callback?: Callback): Done => code => soon(() => code && callback?.(code))
+  const bare =
+    (callback?: Callback): Done =>
+    () =>
+      soon(() => callback?.())
+  const unlessZero =
+    (callback?: Callback): Done =>
+    code =>
+      soon(() => code && callback?.(code))
   const as =
     <T>(convert: (text: string) => T) =>
     (callback?: Callback): Done =>
     text =>
       soon(() => callback?.(convert(text)))
-  const spread = (callback?: Callback): Done => (values: unknown[]) => soon(() => callback?.(...values))
+  const spread =
+    (callback?: Callback): Done =>
+    (values: unknown[]) =>
+      soon(() => callback?.(...values))
 
   const later =
-    <Name extends keyof MessagingPlugin, const Takes extends Forms<Name>>(name: Name, takes: Takes, succeeds = bare, fails = told) =>
+    <Name extends keyof MessagingPlugin, const Takes extends Forms<Name>>(
+      name: Name,
+      takes: Takes,
+      succeeds = bare,
+      fails = told,
+    ) =>
     (...given: [...Given<Takes>, success?: Callback, fail?: Callback]): void => {
       const [success, fail] = given.slice((takes as readonly unknown[]).length) as Callback[]
       call(name, takes as readonly unknown[], given, succeeds(success), fails(fail))
@@ -172,17 +209,39 @@ export const createOperations = (soon: (run: () => void) => void, tell: (changed
     }
 
   const same = <Name extends keyof MessagingPlugin>(...all: Name[]) =>
-    Object.fromEntries(all.map(name => [name, (...given: unknown[]) => (plugin[name] as (...sent: unknown[]) => unknown)(...given)])) as Pick<MessagingPlugin, Name>
+    Object.fromEntries(
+      all.map(name => [name, (...given: unknown[]) => (plugin[name] as (...sent: unknown[]) => unknown)(...given)]),
+    ) as Pick<MessagingPlugin, Name>
 
   return {
-    ...same('getConnectionStatus', 'getClientId', 'getServerDeltaTime', 'setDeviceToken', 'useSM4', 'setProxyInfo', 'setBackupAddressStrategy', 'setBackupAddress'),
+    ...same(
+      'getConnectionStatus',
+      'getClientId',
+      'getServerDeltaTime',
+      'setDeviceToken',
+      'useSM4',
+      'setProxyInfo',
+      'setBackupAddressStrategy',
+      'setBackupAddress',
+    ),
 
     // ——— Conversations and messages
 
-    ...same('clearAllUnreadStatus', 'updateMessageStatus', 'setMediaMessagePlayed', 'setMessageLocalExtra', 'resendMessage', 'isSupportBigFilesUpload'),
+    ...same(
+      'clearAllUnreadStatus',
+      'updateMessageStatus',
+      'setMediaMessagePlayed',
+      'setMessageLocalExtra',
+      'resendMessage',
+      'isSupportBigFilesUpload',
+    ),
     getConversationList: now('getConversationInfos', [types, lines], all(entry)),
     getConversationInfo,
-    searchConversation: now('searchConversation', [word, some, some], all(json => ConversationSearchResult.fromProtoConversationSearchResult(json))),
+    searchConversation: now(
+      'searchConversation',
+      [word, some, some],
+      all(json => ConversationSearchResult.fromProtoConversationSearchResult(json)),
+    ),
     setConversationTop: changesLater('setConversationTop', [conv, number]),
     setConversationSlient: changesLater('setConversationSlient', [conv, on]),
     setConversationTimestamp: changes('setConversationTimestamp', [conv, uid]),
@@ -201,31 +260,95 @@ export const createOperations = (soon: (run: () => void) => void, tell: (changed
     getMessages: (conversation: Conversation, from = 0, before = true, count = 20, user = '', types: number[] = []) =>
       messages(plugin.getMessages(conv(conversation), types, from, before, count, user)),
     getMessagesEx: now('getMessagesEx', [types, lines, some, ...page, by], messages),
-    getUserMessages: (userId: string, conversation: Conversation, from: number, before = true, count = 20, types: number[] = []) =>
-      messages(plugin.getUserMessages(userId, conv(conversation), types, from, before, count)),
-    getUserMessagesEx: (userId: string, types: number[], lines: number[], from: number, before = true, count = 20, contentTypes: number[] = []) =>
-      messages(plugin.getUserMessagesEx(userId, types, lines, contentTypes, from, before, count)),
+    getUserMessages: (
+      userId: string,
+      conversation: Conversation,
+      from: number,
+      before = true,
+      count = 20,
+      types: number[] = [],
+    ) => messages(plugin.getUserMessages(userId, conv(conversation), types, from, before, count)),
+    getUserMessagesEx: (
+      userId: string,
+      types: number[],
+      lines: number[],
+      from: number,
+      before = true,
+      count = 20,
+      contentTypes: number[] = [],
+    ) => messages(plugin.getUserMessagesEx(userId, types, lines, contentTypes, from, before, count)),
     getMessageById: now('getMessage', [number], message),
     getMessageByUid: now('getMessageByUid', [uid], message),
     getMessagesV2: later('getMessagesV2', [conv, ...page, by], as(messages)),
     getMessagesExV2: later('getMessagesExV2', [types, lines, some, ...page, by], as(messages)),
     getMessagesEx2V2: later('getMessagesEx2V2', [types, lines, some, ...page, by], as(messages)),
     getMessagesByTimestampV2: later('getMessagesByTimestampV2', [conv, some, time, page[1], page[2], by], as(messages)),
-    getUserMessagesV2: (userId: string, conversation: Conversation, from: number, before: boolean, count: number, success?: Callback, fail?: Callback) =>
+    getUserMessagesV2: (
+      userId: string,
+      conversation: Conversation,
+      from: number,
+      before: boolean,
+      count: number,
+      success?: Callback,
+      fail?: Callback,
+    ) =>
       plugin.getUserMessagesV2(userId, conv(conversation), from, before, count, '', as(messages)(success), told(fail)),
-    getUserMessagesExV2: (userId: string, types: number[], lines: number[], contentTypes: number[], from: number, before: boolean, count: number, success?: Callback, fail?: Callback) =>
-      plugin.getUserMessagesExV2(userId, types, lines, contentTypes, from, before, count, '', as(messages)(success), told(fail)),
-    loadRemoteMessages: (conversation: Conversation, types: number[] | undefined, before: Long, count: number, success?: Callback, fail?: Callback) =>
-      plugin.getRemoteMessages(conv(conversation), stringValue(before), count, as(messages)(success), told(fail), types ?? []),
+    getUserMessagesExV2: (
+      userId: string,
+      types: number[],
+      lines: number[],
+      contentTypes: number[],
+      from: number,
+      before: boolean,
+      count: number,
+      success?: Callback,
+      fail?: Callback,
+    ) =>
+      plugin.getUserMessagesExV2(
+        userId,
+        types,
+        lines,
+        contentTypes,
+        from,
+        before,
+        count,
+        '',
+        as(messages)(success),
+        told(fail),
+      ),
+    loadRemoteMessages: (
+      conversation: Conversation,
+      types: number[] | undefined,
+      before: Long,
+      count: number,
+      success?: Callback,
+      fail?: Callback,
+    ) =>
+      plugin.getRemoteMessages(
+        conv(conversation),
+        stringValue(before),
+        count,
+        as(messages)(success),
+        told(fail),
+        types ?? [],
+      ),
     loadRemoteMessage: later('getRemoteMessage', [uid], as(messages)),
 
     searchMessage: now('searchMessage', [conv, word, by], messages),
     searchMessageEx: now('searchMessageEx', [conv, word, on, number, number, id], messages),
     searchMessageByTypes: now('searchMessageByTypes', [conv, word, some, on, number, number, by], messages),
-    searchMessageByTypesAndTimes: now('searchMessageByTypesAndTimes', [conv, word, some, uid, uid, on, number, number, id], messages),
+    searchMessageByTypesAndTimes: now(
+      'searchMessageByTypesAndTimes',
+      [conv, word, some, uid, uid, on, number, number, id],
+      messages,
+    ),
     searchMessageEx2: now('searchMessageEx2', [types, lines, some, word, number, on, number], messages),
 
-    searchOffice: later('searchOffice', [(conversation: Conversation | null) => (conversation ? conv(conversation) : ''), word], told),
+    searchOffice: later(
+      'searchOffice',
+      [(conversation: Conversation | null) => (conversation ? conv(conversation) : ''), word],
+      told,
+    ),
     reachMessage: later('reachMessage', [number]),
 
     updateRemoteMessageContent: later('updateRemoteMessageContent', [uid, payload, on, on]),
@@ -239,20 +362,37 @@ export const createOperations = (soon: (run: () => void) => void, tell: (changed
     getConversationFileRecords: later('getConversationFiles', [conv, id, uid, number], as(all(fileRecord))),
     getMyFileRecords: later('getMyFiles', [uid, number], as(all(fileRecord))),
     deleteFileRecord: later('deleteFileRecord', [uid]),
-    searchFiles: later('searchFiles', [word, (conversation: Conversation | null) => (conversation ? conv(conversation) : ''), id, uid, number], as(all(fileRecord))),
+    searchFiles: later(
+      'searchFiles',
+      [word, (conversation: Conversation | null) => (conversation ? conv(conversation) : ''), id, uid, number],
+      as(all(fileRecord)),
+    ),
     searchMyFiles: later('searchMyFiles', [word, uid, number], as(all(fileRecord))),
     chooseFile: later('chooseFile', [value], told),
 
     // ——— People
 
-    ...same('loadFriendRequestFromRemote', 'clearUnreadFriendRequestStatus', 'isMyFriend', 'getFriendAlias', 'isFavUser', 'isBlackListed'),
+    ...same(
+      'loadFriendRequestFromRemote',
+      'clearUnreadFriendRequestStatus',
+      'isMyFriend',
+      'getFriendAlias',
+      'isFavUser',
+      'isBlackListed',
+    ),
     getUserInfo(userId: string, refresh = false, groupId = ''): UserInfo {
       const text = userId ? plugin.getUserInfo(userId, refresh, groupId) : ''
       return text ? user(parseOnce(`user ${userId} ${groupId}`, text)) : new NullUserInfo(userId || '')
     },
-    getUserInfos: (userIds: string[], groupId = ''): UserInfo[] => (userIds?.length ? list(plugin.getUserInfos(userIds, groupId), user) : []),
+    getUserInfos: (userIds: string[], groupId = ''): UserInfo[] =>
+      userIds?.length ? list(plugin.getUserInfos(userIds, groupId), user) : [],
     getUserInfoEx: later('getUserInfoEx', [id, refresh], as(one(user)), unlessZero),
-    searchUser: later('searchUser', [word, number, number], success => (word, text) => soon(() => success?.(word, list(text, user))), unlessZero),
+    searchUser: later(
+      'searchUser',
+      [word, number, number],
+      success => (word, text) => soon(() => success?.(word, list(text, user))),
+      unlessZero,
+    ),
     searchFriends: now('searchFriends', [word], all(user)),
     getIncommingFriendRequest: now('getIncommingFriendRequest', [], all(copy(FriendRequest))),
     getOutgoingFriendRequest: now('getOutgoingFriendRequest', [], all(copy(FriendRequest))),
@@ -272,10 +412,18 @@ export const createOperations = (soon: (run: () => void) => void, tell: (changed
 
     // ——— Settings
 
-    ...same('getUserSetting', 'isGlobalSlient', 'isHiddenNotificationDetail', 'isUserReceiptEnabled', 'isReceiptEnabled', 'isGlobalDisableSyncDraft'),
+    ...same(
+      'getUserSetting',
+      'isGlobalSlient',
+      'isHiddenNotificationDetail',
+      'isUserReceiptEnabled',
+      'isReceiptEnabled',
+      'isGlobalDisableSyncDraft',
+    ),
     getUserSettings: now('getUserSettings', [number], parse<{ key: string; value: string }[]>),
     setUserSetting: later('setUserSetting', [number, value, value]),
-    modifyMyInfo: ([first]: { type: number; value: string }[], success?: Callback, fail?: Callback) => plugin.modifyMyInfo(first.type, first.value, bare(success), told(fail)),
+    modifyMyInfo: ([first]: { type: number; value: string }[], success?: Callback, fail?: Callback) =>
+      plugin.modifyMyInfo(first.type, first.value, bare(success), told(fail)),
     setGlobalSlient: later('setGlobalSlient', [on]),
     setHiddenNotificationDetail: later('setHiddenNotificationDetail', [on]),
     setUserEnableReceipt: later('setUserReceiptEnable', [on]),
@@ -286,14 +434,22 @@ export const createOperations = (soon: (run: () => void) => void, tell: (changed
     getGroupInfo: groupOf,
     getGroupInfos: now('getGroupInfos', [ids, refresh], all(group)),
     getGroupInfoEx: later('getGroupInfoEx', [id, refresh], as(one(group)), unlessZero),
-    searchGroups: now('searchGroups', [word], all(json => GroupSearchResult.fromProtoGroupSearchResult(json))),
+    searchGroups: now(
+      'searchGroups',
+      [word],
+      all(json => GroupSearchResult.fromProtoGroupSearchResult(json)),
+    ),
     getGroupMembers: (groupId: string, refresh = false) => membersOf(groupId, refresh).map(member),
-    getGroupMemberIds: (groupId: string, refresh = false) => membersOf(groupId, refresh).map(({ memberId }): string => memberId),
+    getGroupMemberIds: (groupId: string, refresh = false) =>
+      membersOf(groupId, refresh).map(({ memberId }): string => memberId),
     getGroupMembersByType: now('getGroupMembersByType', [id, number], all(member)),
     getGroupMember: now('getGroupMember', [id, id], one(member)),
     getGroupMembersEx: later('getGroupMembersEx', [id, refresh], as(all(member)), unlessZero),
     /** Those that the user keeps in the contacts. */
-    getMyGroupList: () => parse<{ key: string; value: string }[]>(plugin.getUserSettings(UserSettingScope.FavoriteGroup)).flatMap(({ key, value }) => (value === '1' ? groupOf(key) : [])),
+    getMyGroupList: () =>
+      parse<{ key: string; value: string }[]>(plugin.getUserSettings(UserSettingScope.FavoriteGroup)).flatMap(
+        ({ key, value }) => (value === '1' ? groupOf(key) : []),
+      ),
     getFavGroups: now('getFavGroups', [], names),
     setFavGroup: later('setFavGroup', [id, on]),
     kickoffGroupMembers: later('kickoffMembers', [id, ids, ...inGroup]),
@@ -305,7 +461,16 @@ export const createOperations = (soon: (run: () => void) => void, tell: (changed
     modifyGroupMemberExtra: later('modifyGroupMemberExtra', [id, id, value, ...inGroup]),
     transferGroup: later('transferGroup', [id, id, ...inGroup]),
     setGroupManager: later('setGroupManager', [id, on, ids, ...inGroup], told),
-    muteOrAllowGroupMembers: (groupId: string, set: boolean, allow: boolean, memberIds: string[], lines = [0], content?: MessageContent, success?: Callback, fail?: Callback) =>
+    muteOrAllowGroupMembers: (
+      groupId: string,
+      set: boolean,
+      allow: boolean,
+      memberIds: string[],
+      lines = [0],
+      content?: MessageContent,
+      success?: Callback,
+      fail?: Callback,
+    ) =>
       allow
         ? plugin.allowGroupMember(groupId, set, memberIds, lines, notice(content), bare(success), bare(fail))
         : plugin.muteGroupMember(groupId, set, memberIds, lines, notice(content), bare(success), told(fail)),
@@ -338,8 +503,23 @@ export const createOperations = (soon: (run: () => void) => void, tell: (changed
     unwatchOnlineState: later('unwatchOnlineState', [number, ids], bare, bare),
     getAuthCode: later('getAuthCode', [any, any, any], told),
     configApplication: later('configApplication', [any, any, any, any, any]),
-    sendConferenceRequest: (session: unknown, room: unknown, name: unknown, data: unknown, advanced: unknown, callback?: Callback) =>
-      plugin.sendConferenceRequest(String(session), room, name, data, result => soon(() => callback?.(0, result)), told(callback), advanced === true),
+    sendConferenceRequest: (
+      session: unknown,
+      room: unknown,
+      name: unknown,
+      data: unknown,
+      advanced: unknown,
+      callback?: Callback,
+    ) =>
+      plugin.sendConferenceRequest(
+        String(session),
+        room,
+        name,
+        data,
+        result => soon(() => callback?.(0, result)),
+        told(callback),
+        advanced === true,
+      ),
   }
 }
 

@@ -94,15 +94,52 @@ export interface MessagingPlugin {
   getMessagesV2(conv: Conv, ...page: [...Page, user: string, ...End]): void
   getMessagesExV2(types: number[], lines: number[], contents: number[], ...page: [...Page, user: string, ...End]): void
   getMessagesEx2V2(types: number[], lines: number[], status: number[], ...page: [...Page, user: string, ...End]): void
-  getMessagesByTimestampV2(conv: Conv, contents: number[], time: number, older: boolean, count: number, user: string, ...end: End): void
+  getMessagesByTimestampV2(
+    conv: Conv,
+    contents: number[],
+    time: number,
+    older: boolean,
+    count: number,
+    user: string,
+    ...end: End
+  ): void
   getUserMessagesV2(user: string, conv: Conv, ...page: [...Page, filter: string, ...End]): void
-  getUserMessagesExV2(user: string, types: number[], lines: number[], contents: number[], ...page: [...Page, filter: string, ...End]): void
+  getUserMessagesExV2(
+    user: string,
+    types: number[],
+    lines: number[],
+    contents: number[],
+    ...page: [...Page, filter: string, ...End]
+  ): void
   searchMessage(conv: Conv, word: string, user: string): Json
   searchMessageEx(conv: Conv, word: string, ...slice: [...Slice, user: string]): Json
   searchMessageByTypes(conv: Conv, word: string, contents: number[], ...slice: [...Slice, user: string]): Json
-  searchMessageByTypesAndTimes(conv: Conv, word: string, contents: number[], start: Digits, end: Digits, ...slice: [...Slice, user: string]): Json
-  searchMessageEx2(types: number[], lines: number[], contents: number[], word: string, from: number, newest: boolean, count: number): Json
-  insertMessage(conv: Conv, from: string, payload: Json, status: number, notify: boolean, to: string[], time: number): void
+  searchMessageByTypesAndTimes(
+    conv: Conv,
+    word: string,
+    contents: number[],
+    start: Digits,
+    end: Digits,
+    ...slice: [...Slice, user: string]
+  ): Json
+  searchMessageEx2(
+    types: number[],
+    lines: number[],
+    contents: number[],
+    word: string,
+    from: number,
+    newest: boolean,
+    count: number,
+  ): Json
+  insertMessage(
+    conv: Conv,
+    from: string,
+    payload: Json,
+    status: number,
+    notify: boolean,
+    to: string[],
+    time: number,
+  ): void
   updateMessage(id: number, payload: Json): void
   updateMessageStatus(id: number, status: number): void
   setMediaMessagePlayed(id: number): void
@@ -194,7 +231,16 @@ export interface MessagingPlugin {
   isFavGroup(id: string): boolean
   setFavGroup(id: string, favourite: boolean, ...end: End): void
   /** `success` gets the new group's id. */
-  createGroup(id: string, type: number, name: string, portrait: string, extra: string, memberIds: string[], memberExtra: string, ...notice: Notice): void
+  createGroup(
+    id: string,
+    type: number,
+    name: string,
+    portrait: string,
+    extra: string,
+    memberIds: string[],
+    memberExtra: string,
+    ...notice: Notice
+  ): void
   addMembers(id: string, memberIds: string[], extra: string, ...notice: Notice): void
   kickoffMembers(id: string, memberIds: string[], ...notice: Notice): void
   quitGroup(id: string, ...notice: Notice): void
@@ -230,5 +276,13 @@ export interface MessagingPlugin {
   clearAllNotification(): void
   getAuthCode(a: unknown, b: unknown, c: unknown, ...end: End): void
   configApplication(a: unknown, b: unknown, c: unknown, d: unknown, e: unknown, ...end: End): void
-  sendConferenceRequest(session: string, room: unknown, name: unknown, data: unknown, success?: Done, fail?: Done, advanced?: boolean): void
+  sendConferenceRequest(
+    session: string,
+    room: unknown,
+    name: unknown,
+    data: unknown,
+    success?: Done,
+    fail?: Done,
+    advanced?: boolean,
+  ): void
 }

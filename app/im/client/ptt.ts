@@ -3,7 +3,12 @@ import type { TalkPlugin } from '../plugin/ptt'
 import { createEmitter } from './emitter'
 import qln from '.'
 
-export const PttEventType = { userStartTalking: 'userStartTalking', userEndTalking: 'userEndTalking', receiveData: 'receiveData', userAmplitudeUpdate: 'userAmplitudeUpdate' } as const
+export const PttEventType = {
+  userStartTalking: 'userStartTalking',
+  userEndTalking: 'userEndTalking',
+  receiveData: 'receiveData',
+  userAmplitudeUpdate: 'userAmplitudeUpdate',
+} as const
 
 /** What a speaker hears of their own talking. */
 export interface TalkingCallback {
@@ -70,16 +75,37 @@ export class PttClient {
   getMaxSpeakCount = (conversation: Conversation) => this.#plugin!.getMaxSpeakCount(textOf(conversation))
   getMaxSpeakTime = (conversation: Conversation) => this.#plugin!.getMaxSpeakTime(textOf(conversation))
   setSendVoiceMessage = (conversation: Conversation, on: unknown, success?: Success, fail?: Fail) =>
-    this.#plugin!.setSaveVoiceMessage(textOf(conversation), !!on, () => success?.(), error => fail?.(error))
+    this.#plugin!.setSaveVoiceMessage(
+      textOf(conversation),
+      !!on,
+      () => success?.(),
+      error => fail?.(error),
+    )
   setConversationMaxSpeakTime = (conversation: Conversation, seconds: number, success?: Success, fail?: Fail) =>
-    this.#plugin!.setConversationMaxSpeakTime(textOf(conversation), seconds, () => success?.(), error => fail?.(error))
+    this.#plugin!.setConversationMaxSpeakTime(
+      textOf(conversation),
+      seconds,
+      () => success?.(),
+      error => fail?.(error),
+    )
   setConversationMaxSpeakerCount = (conversation: Conversation, count: number, success?: Success, fail?: Fail) =>
-    this.#plugin!.setConversationMaxSpeakerCount(textOf(conversation), count, () => success?.(), error => fail?.(error))
+    this.#plugin!.setConversationMaxSpeakerCount(
+      textOf(conversation),
+      count,
+      () => success?.(),
+      error => fail?.(error),
+    )
   setConversationPttSilent = (conversation: Conversation, on: unknown, success?: Success, fail?: Fail) =>
-    this.#plugin!.setConversationPttSilent(textOf(conversation), !!on, () => success?.(), error => fail?.(error))
+    this.#plugin!.setConversationPttSilent(
+      textOf(conversation),
+      !!on,
+      () => success?.(),
+      error => fail?.(error),
+    )
   isConversationPttSilent = (conversation: Conversation) => this.#plugin!.isConversationPttSilent(textOf(conversation))
   getTalkingStartTime = () => this.#plugin!.getTalkingStartTime()
-  getTalkingMembers = (conversation: Conversation): string[] => JSON.parse(this.#plugin!.getTalkingMembers(textOf(conversation)))
+  getTalkingMembers = (conversation: Conversation): string[] =>
+    JSON.parse(this.#plugin!.getTalkingMembers(textOf(conversation)))
   getTalkingMemberCount = (conversation: Conversation) => this.#plugin!.getTalkingMemberCount(textOf(conversation))
   setEnablePtt = (conversation: Conversation, on: unknown) => this.#plugin!.setEnablePtt(textOf(conversation), !!on)
 }

@@ -3,7 +3,15 @@ import type { Kept } from './mirror'
 /** A text and nothing else: what most messages are. */
 const isPlain = ({ content, to, key, localExtra }: Kept) => {
   const { type: _, searchableContent, mentionedType, mentionedTargets, ...rest } = content
-  return searchableContent !== undefined && !mentionedType && !mentionedTargets?.length && !Object.keys(rest).length && !to && !key && !localExtra
+  return (
+    searchableContent !== undefined &&
+    !mentionedType &&
+    !mentionedTargets?.length &&
+    !Object.keys(rest).length &&
+    !to &&
+    !key &&
+    !localExtra
+  )
 }
 const nobody: string[] = []
 const width = 6
@@ -14,7 +22,16 @@ export const pack = (messages: Kept[]) => {
   const at = new Map(names.map((name, index) => [name, index]))
   return {
     names,
-    numbers: Int32Array.from(messages.flatMap(({ id, status, direction, talk, from, content }) => [id, status, direction, at.get(talk)!, at.get(from)!, content.type])),
+    numbers: Int32Array.from(
+      messages.flatMap(({ id, status, direction, talk, from, content }) => [
+        id,
+        status,
+        direction,
+        at.get(talk)!,
+        at.get(from)!,
+        content.type,
+      ]),
+    ),
     times: Float64Array.from(messages.map(({ time }) => time)),
     uids: messages.map(({ uid }) => uid).join(' '),
     texts: messages.map(kept => (isPlain(kept) ? kept.content.searchableContent : undefined)),

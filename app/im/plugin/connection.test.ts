@@ -12,7 +12,11 @@ beforeEach(() => {
   vi.useFakeTimers()
   ;[opened, asked] = [[], []]
   const drawer = new Map<string, string>()
-  vi.stubGlobal('localStorage', { getItem: (key: string) => drawer.get(key) ?? null, setItem: (key: string, value: string) => drawer.set(key, value), removeItem: (key: string) => drawer.delete(key) })
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => drawer.get(key) ?? null,
+    setItem: (key: string, value: string) => drawer.set(key, value),
+    removeItem: (key: string) => drawer.delete(key),
+  })
   vi.stubGlobal('WebSocket', function () {
     opened.push(seconds())
     const socket = { readyState: 0, onerror() {}, close() {} }

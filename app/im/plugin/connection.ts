@@ -37,7 +37,18 @@ const longestWait = 30_000
  * Owns the line: connects as the user whom the app names, tries again for as long as they are logged in, and
  * tells the app how it stands: 0 once a server answers, 2 while messages are missing, 1; -1 when the line is gone.
  */
-export const createConnection = ({ mirror, keeper, sync, origin, emit, settled, leaving, isBusy, renew, ...parts }: Parts) => {
+export const createConnection = ({
+  mirror,
+  keeper,
+  sync,
+  origin,
+  emit,
+  settled,
+  leaving,
+  isBusy,
+  renew,
+  ...parts
+}: Parts) => {
   let status = -1
   let token = ''
   /** The token for which the browser has its cookie. */
@@ -98,14 +109,18 @@ export const createConnection = ({ mirror, keeper, sync, origin, emit, settled, 
   /** What the browser opened beside a dead line is as dead: uploads begin anew, and no page waits for one of the others. */
   const replaceOthers = () => {
     for (const upload of uploads) upload.abort()
-    for (let others = 0; others < 6; others++) fetch(`${origin()}/`, { method: 'HEAD', cache: 'no-store', signal: AbortSignal.timeout(3000) }).catch(() => {})
+    for (let others = 0; others < 6; others++)
+      fetch(`${origin()}/`, { method: 'HEAD', cache: 'no-store', signal: AbortSignal.timeout(3000) }).catch(() => {})
   }
 
   /** The browser itself fetches pictures and films of chats: a cookie tells the office for whom. */
   const takePass = async () => {
     const given = token
     if (passed === given) return
-    const reply = await fetch(`${origin()}/files/pass`, { method: 'POST', headers: { authorization: `Bearer ${given}` } })
+    const reply = await fetch(`${origin()}/files/pass`, {
+      method: 'POST',
+      headers: { authorization: `Bearer ${given}` },
+    })
     if (!reply.ok) return
     const isGood = !(await reply.json()).code
     // After weeks away the old one had ended, and pictures stayed closed.
@@ -129,7 +144,16 @@ export const createConnection = ({ mirror, keeper, sync, origin, emit, settled, 
       // Without it the next connection asks again.
       takePass().catch(() => {})
       const { position, records, rest } = mirror.place
-      const welcome = await line.ask('hello', { token, clientId: clientId(), platform: 0, position, records, rest, unpacks: 'DecompressionStream' in globalThis, deviceToken })
+      const welcome = await line.ask('hello', {
+        token,
+        clientId: clientId(),
+        platform: 0,
+        position,
+        records,
+        rest,
+        unpacks: 'DecompressionStream' in globalThis,
+        deviceToken,
+      })
       goOn()
       clearTimeout(timer)
       report(2)

@@ -17,7 +17,12 @@ export interface Engine {
   emit(name: string, ...values: unknown[]): void
   call(callback: Done | undefined, ...values: unknown[]): void
   /** Asks the office and answers through the callbacks of an operation. */
-  ask<Name extends AskName>(name: Name, question: Question<Name>, success?: (answer: Answer<Name>) => void, fail?: Done): void
+  ask<Name extends AskName>(
+    name: Name,
+    question: Question<Name>,
+    success?: (answer: Answer<Name>) => void,
+    fail?: Done,
+  ): void
 }
 
 export const codeOf = (error: unknown) => (error instanceof LineError ? error.code : refusal.serverFault)

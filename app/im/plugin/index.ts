@@ -25,11 +25,19 @@ type Handler = (event: { args: unknown[] }) => void
  * The browser's messaging: answers every read at once from memory, keeps a database behind it and
  * one socket to the office. Lists and records are JSON texts; events come after the call that caused them.
  */
-export const createPlugin = (origin: () => string = () => location.origin, renew = (): Promise<string | undefined> => Promise.resolve(undefined)) => {
+export const createPlugin = (
+  origin: () => string = () => location.origin,
+  renew = (): Promise<string | undefined> => Promise.resolve(undefined),
+) => {
   let handler: Handler = () => {}
   const emit = (name: string, ...values: unknown[]) => queueMicrotask(() => handler({ args: [name, ...values] }))
   const call = (callback: Done | undefined, ...values: unknown[]) => queueMicrotask(() => callback?.(...values))
-  const ask = <Name extends AskName>(name: Name, question: Question<Name>, success?: (answer: Answer<Name>) => void, fail?: Done) =>
+  const ask = <Name extends AskName>(
+    name: Name,
+    question: Question<Name>,
+    success?: (answer: Answer<Name>) => void,
+    fail?: Done,
+  ) =>
     void connection.line.ask(name, question).then(
       answer => call(success, answer),
       error => call(fail, codeOf(error)),
@@ -49,7 +57,18 @@ export const createPlugin = (origin: () => string = () => location.origin, renew
   const mirror = createMirror()
   const sync = createSync(mirror, emit)
   const keeper = createKeeper(mirror, () => outbox.resume())
-  const connection = createConnection({ mirror, keeper, sync, origin, emit, greeted, settled, renew, leaving: toWindow => calls.leave(toWindow), isBusy: () => calls.isBusy() })
+  const connection = createConnection({
+    mirror,
+    keeper,
+    sync,
+    origin,
+    emit,
+    greeted,
+    settled,
+    renew,
+    leaving: toWindow => calls.leave(toWindow),
+    isBusy: () => calls.isBusy(),
+  })
   const engine: Engine = { mirror, sync, connection, emit, call, ask }
   const own = createOwn(engine)
   const outbox = createOutbox(engine)
@@ -98,7 +117,9 @@ export const createPlugin = (origin: () => string = () => location.origin, renew
     uploadMedia: outbox.uploadMedia,
     isSupportBigFilesUpload: () => false,
     chooseFile: (_kind: string, success?: Done, _fail?: Done) =>
-      void pickFiles().then(([file]) => file && call(success, { path: keepFile(file, file.name), name: file.name, size: file.size })),
+      void pickFiles().then(
+        ([file]) => file && call(success, { path: keepFile(file, file.name), name: file.name, size: file.size }),
+      ),
     getAuthorizedMediaUrl: (_uid: unknown, _type: unknown, url: string, success?: Done) => call(success, [url, '']),
     notify: (title: string, text: string, opens: string) => void notify(title, text, opens),
     clearAllNotification: () => void clearNotices(),
@@ -126,7 +147,15 @@ export const createPlugin = (origin: () => string = () => location.origin, renew
     destoryChannel: notSupported,
     getAuthCode: notSupported,
     configApplication: notSupported,
-    sendConferenceRequest: (_session: string, _room: unknown, _name: unknown, _data: unknown, _success?: Done, fail?: Done, _advanced?: boolean) => notSupported(fail),
+    sendConferenceRequest: (
+      _session: string,
+      _room: unknown,
+      _name: unknown,
+      _data: unknown,
+      _success?: Done,
+      fail?: Done,
+      _advanced?: boolean,
+    ) => notSupported(fail),
   }
 }
 

@@ -8,7 +8,8 @@ const shelves: Shelf[] = ['messages', 'talks', 'users', 'groups', 'members', 'se
 type Key = string | number
 
 /** A start reads a few hundred blocks, not thousands of records: messages lie together by local id, the others by the last letter of their key. */
-const blockOf = (shelf: Shelf, key: Key): Key => (shelf === 'messages' ? Math.floor(Number(key) / together) : shelf === 'state' ? key : String(key).slice(-1))
+const blockOf = (shelf: Shelf, key: Key): Key =>
+  shelf === 'messages' ? Math.floor(Number(key) / together) : shelf === 'state' ? key : String(key).slice(-1)
 const together = 128
 
 const openDatabase = (userId: string) =>
@@ -100,7 +101,14 @@ export const createKeeper = (mirror: Mirror, filled: () => void) => {
     ])
     if (!isWanted()) return
     const map = <T>(blocks: [string, T][][]) => new Map(blocks.flat())
-    const records = { talks: map(talks), users: map(users), groups: map(groups), members: map(members), settings: map(settings), reads: map(reads) }
+    const records = {
+      talks: map(talks),
+      users: map(users),
+      groups: map(groups),
+      members: map(members),
+      settings: map(settings),
+      reads: map(reads),
+    }
     Object.assign(mirror, records, ...state)
     for (const kept of messages) {
       // Another window may have begun the chat.
@@ -136,15 +144,19 @@ export const createKeeper = (mirror: Mirror, filled: () => void) => {
       const unsent = [...mirror.unsent.values()].filter(({ id }) => isOwn(id))
       ownFrom = ownNext = 0
       dirty = new Map()
-      return keeper.open(mirror.userId, () => {
-        settings.forEach(mirror.putSetting)
-        // What a full phone didn't save.
-        for (const kept of unsent)
-          if (!mirror.messages.has(kept.id)) {
-            mirror.talkOf(kept.talk)
-            mirror.add({ ...kept })
-          }
-      }, loadFiles)
+      return keeper.open(
+        mirror.userId,
+        () => {
+          settings.forEach(mirror.putSetting)
+          // What a full phone didn't save.
+          for (const kept of unsent)
+            if (!mirror.messages.has(kept.id)) {
+              mirror.talkOf(kept.talk)
+              mirror.add({ ...kept })
+            }
+        },
+        loadFiles,
+      )
     },
 
     /** Empties the mirror at once, and fills it from this user's database. */

@@ -3,7 +3,13 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Say } from '~/model/im/wire'
 import { createLine } from './line'
 
-let socket: { readyState: number; onopen(): void; onmessage(event: { data: unknown }): void; send(): void; close(): void }
+let socket: {
+  readyState: number
+  onopen(): void
+  onmessage(event: { data: unknown }): void
+  send(): void
+  close(): void
+}
 const heard: string[] = []
 const open = async (after = 0) => {
   const line = createLine(() => '', { said: (frame: Say) => heard.push(frame.say), lost: () => heard.push('lost') })

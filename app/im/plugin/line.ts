@@ -16,7 +16,8 @@ const opening = 0
 /** After so long without an answer somebody asks whether the line is still there. */
 const quiet = 4000
 
-const unpack = (bytes: ArrayBuffer) => new Response(new Blob([bytes]).stream().pipeThrough(new DecompressionStream('gzip'))).text()
+const unpack = (bytes: ArrayBuffer) =>
+  new Response(new Blob([bytes]).stream().pipeThrough(new DecompressionStream('gzip'))).text()
 
 /** The socket to the message service: numbered questions, and what the service says by itself. */
 export const createLine = (address: () => string, { said, lost }: Events) => {
@@ -25,7 +26,10 @@ export const createLine = (address: () => string, { said, lost }: Events) => {
   let heard = 0
   /** Where a socket takes its time to open, a large frame takes some times as long, and nothing is heard before its end. */
   let pace = 0
-  const waiting = new Map<number, { resolve(answer: never): void; reject(error: LineError): void; timer: ReturnType<typeof setTimeout> }>()
+  const waiting = new Map<
+    number,
+    { resolve(answer: never): void; reject(error: LineError): void; timer: ReturnType<typeof setTimeout> }
+  >()
 
   /** On a slow line an answer waits behind all that was said before it: as long as something comes, it may still come. */
   const answerTo = <T>(n: number, patience: number) =>
@@ -75,7 +79,10 @@ export const createLine = (address: () => string, { said, lost }: Events) => {
   setInterval(() => check(15_000), 20_000)
   const checkSoon = () => check(2000)
   for (const sign of ['online', 'offline']) globalThis.addEventListener?.(sign, checkSoon)
-  ;(globalThis.navigator as { connection?: EventTarget } | undefined)?.connection?.addEventListener?.('change', checkSoon)
+  ;(globalThis.navigator as { connection?: EventTarget } | undefined)?.connection?.addEventListener?.(
+    'change',
+    checkSoon,
+  )
   globalThis.document?.addEventListener('visibilitychange', () => document.visibilityState === 'visible' && checkSoon())
 
   const line = {
@@ -123,10 +130,12 @@ export const createLine = (address: () => string, { said, lost }: Events) => {
       }
       const n = ++last
       const frame = JSON.stringify({ n, ask, ...question })
-      if (frame.length > largestFrame / 3 && new Blob([frame]).size > largestFrame) return Promise.reject(new LineError(refusal.tooLarge))
+      if (frame.length > largestFrame / 3 && new Blob([frame]).size > largestFrame)
+        return Promise.reject(new LineError(refusal.tooLarge))
       socket!.send(frame)
       // A large one takes its time on a slow line.
-      if (ask !== 'ping') setTimeout(() => waiting.has(n) && Date.now() - heard > quiet && check(3000), quiet + frame.length / 10)
+      if (ask !== 'ping')
+        setTimeout(() => waiting.has(n) && Date.now() - heard > quiet && check(3000), quiet + frame.length / 10)
       return answerTo(n, patience)
     },
 

@@ -4,7 +4,8 @@ import { keepFile, readFile } from '~/app/frame/files'
 import { scaledDown, makeSmaller } from '~/app/frame/photos'
 
 const small = 180
-const thumbnail = (source: CanvasImageSource, width: number, height: number) => scaledDown(source, width, height, small).toDataURL('image/jpeg', 0.6).split(',')[1]
+const thumbnail = (source: CanvasImageSource, width: number, height: number) =>
+  scaledDown(source, width, height, small).toDataURL('image/jpeg', 0.6).split(',')[1]
 
 const picture = async (file: File): Promise<Partial<WirePayload>> => {
   const { light, canvas, width, height } = await makeSmaller(file)
@@ -16,7 +17,12 @@ const picture = async (file: File): Promise<Partial<WirePayload>> => {
 }
 
 const film = async (file: File): Promise<Partial<WirePayload>> => {
-  const video = Object.assign(document.createElement('video'), { muted: true, playsInline: true, preload: 'auto', src: URL.createObjectURL(file) })
+  const video = Object.assign(document.createElement('video'), {
+    muted: true,
+    playsInline: true,
+    preload: 'auto',
+    src: URL.createObjectURL(file),
+  })
   try {
     await new Promise((resolve, reject) => {
       video.onloadeddata = resolve
@@ -28,18 +34,28 @@ const film = async (file: File): Promise<Partial<WirePayload>> => {
     video.currentTime = Math.min(0.1, video.duration / 2)
     await Promise.race([isThere, new Promise(resolve => setTimeout(resolve, 1500))])
     const duration = Number.isFinite(video.duration) ? Math.round(video.duration) : 0
-    return { binaryContent: thumbnail(video, video.videoWidth, video.videoHeight), content: JSON.stringify({ d: duration, duration }) }
+    return {
+      binaryContent: thumbnail(video, video.videoWidth, video.videoHeight),
+      content: JSON.stringify({ d: duration, duration }),
+    }
   } finally {
     URL.revokeObjectURL(video.src)
   }
 }
 
 /** A picture that this browser can't read would be a broken one for everybody. */
-const asFile = ({ name, size }: File): Partial<WirePayload> => ({ type: Type.File, mediaType: Media.File, searchableContent: name, content: String(size) })
+const asFile = ({ name, size }: File): Partial<WirePayload> => ({
+  type: Type.File,
+  mediaType: Media.File,
+  searchableContent: name,
+  content: String(size),
+})
 
 /** Gives a picture or video its preview, size and length before it leaves. */
 export const prepareMedia = async (payload: WirePayload): Promise<WirePayload> => {
   const prepare = payload.type === Type.Image ? picture : payload.type === Type.Video ? film : undefined
   const file = payload.localMediaPath && !payload.remoteMediaUrl ? readFile(payload.localMediaPath) : undefined
-  return prepare && file ? { ...payload, ...(await prepare(file).catch(() => (prepare === picture ? asFile(file) : {}))) } : payload
+  return prepare && file
+    ? { ...payload, ...(await prepare(file).catch(() => (prepare === picture ? asFile(file) : {}))) }
+    : payload
 }

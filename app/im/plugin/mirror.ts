@@ -1,6 +1,15 @@
 import { flagOf, friendAliasScope, MessageStatus, PersistFlag, UserSettingScope as Scope } from '~/model/im/constants'
 import { compare } from '~/model/im/long'
-import type { ConversationKey, Rest, WireGroup, WireMember, WireMessage, WirePayload, WireSetting, WireUser } from '~/model/im/wire'
+import type {
+  ConversationKey,
+  Rest,
+  WireGroup,
+  WireMember,
+  WireMessage,
+  WirePayload,
+  WireSetting,
+  WireUser,
+} from '~/model/im/wire'
 
 /** A message as this device keeps it. */
 export interface Kept {
@@ -46,7 +55,8 @@ export interface Talk {
 export type OwnSetting = WireSetting & { untold?: boolean }
 
 export const talkId = ({ type, target, line }: ConversationKey) => `${type}-${line}-${target}`
-export const order = (a: Kept, b: Kept) => a.time - b.time || (a.uid && b.uid ? compare(BigInt(a.uid), BigInt(b.uid)) : a.id - b.id)
+export const order = (a: Kept, b: Kept) =>
+  a.time - b.time || (a.uid && b.uid ? compare(BigInt(a.uid), BigInt(b.uid)) : a.id - b.id)
 const isWaiting = ({ uid, status }: Kept) => !uid && status === MessageStatus.Sending
 const conversation = ({ type, target, line }: ConversationKey) => ({ type, conversationType: type, target, line })
 export const settingId = ({ scope, key }: { scope: number; key: string }) => `${scope} ${key}`
@@ -93,7 +103,8 @@ export const createMirror = () => {
 
     register: (type: number, flag: number) => void flags.set(type, flag),
     flag: (type: number) => flags.get(type) ?? flagOf(type),
-    isStored: (type: number) => mirror.flag(type) === PersistFlag.Persist || mirror.flag(type) === PersistFlag.Persist_And_Count,
+    isStored: (type: number) =>
+      mirror.flag(type) === PersistFlag.Persist || mirror.flag(type) === PersistFlag.Persist_And_Count,
 
     find: (key: ConversationKey) => mirror.talks.get(talkId(key)),
     talk(key: ConversationKey): Talk {
@@ -111,7 +122,9 @@ export const createMirror = () => {
     },
     /** Of these types and lines; of all where a list is empty. */
     talksOf: (types: number[], lines: number[]) =>
-      [...mirror.talks.values()].filter(({ key }) => (!types.length || types.includes(key.type)) && (!lines.length || lines.includes(key.line))),
+      [...mirror.talks.values()].filter(
+        ({ key }) => (!types.length || types.includes(key.type)) && (!lines.length || lines.includes(key.line)),
+      ),
     change(talk: Talk, fields: Partial<Talk>) {
       Object.assign(talk, fields)
       mirror.touch('talks', talk.id)
@@ -123,7 +136,8 @@ export const createMirror = () => {
     },
 
     /** Made when first needed: a start has no time for it. */
-    uids: () => (uids ??= new Map([...mirror.messages.values()].filter(({ uid }) => uid).map(kept => [kept.uid, kept]))),
+    uids: () =>
+      (uids ??= new Map([...mirror.messages.values()].filter(({ uid }) => uid).map(kept => [kept.uid, kept]))),
     /** Gives a message of the office a place on this device. */
     keep(message: WireMessage): Kept {
       const { from, to, content, time, uid } = message
@@ -154,7 +168,8 @@ export const createMirror = () => {
         while (at && (order(list[at - 1], kept) > 0 || (isWaiting(list[at - 1]) && !isWaiting(kept)))) at--
         list.splice(at, 0, kept)
         // What is still on its way will arrive after it.
-        while (++at < list.length && isWaiting(list[at]) && list[at].time < list[at - 1].time) mirror.update(list[at], { time: list[at - 1].time })
+        while (++at < list.length && isWaiting(list[at]) && list[at].time < list[at - 1].time)
+          mirror.update(list[at], { time: list[at - 1].time })
       }
       mirror.messages.set(kept.id, kept)
       if (kept.uid) uids?.set(kept.uid, kept)
@@ -185,7 +200,8 @@ export const createMirror = () => {
       mirror.add(Object.assign(kept, { uid, time, status: MessageStatus.Sent, key: undefined }))
     },
 
-    isGone: ({ uid, conversation, time }: WireMessage) => mirror.gone.uids.has(uid) || time <= (mirror.gone.talks.get(talkId(conversation)) ?? 0),
+    isGone: ({ uid, conversation, time }: WireMessage) =>
+      mirror.gone.uids.has(uid) || time <= (mirror.gone.talks.get(talkId(conversation)) ?? 0),
     /** Takes messages off this device for good, though the office still has them. */
     remove(kept: Kept) {
       mirror.displace(kept)
@@ -233,14 +249,18 @@ export const createMirror = () => {
     newest: ({ timestamp, list }: Talk) => Math.max(timestamp, list.at(-1)?.time ?? 0),
     /** A draft alone is enough where it can still be sent. */
     isListed: (talk: Talk) =>
-      mirror.newest(talk) > talk.hidden || (!talk.hidden && !!mirror.setting(Scope.ConversationDraft, talk.id) && (talk.key.type !== 1 || mirror.isMember(talk.key.target))),
+      mirror.newest(talk) > talk.hidden ||
+      (!talk.hidden &&
+        !!mirror.setting(Scope.ConversationDraft, talk.id) &&
+        (talk.key.type !== 1 || mirror.isMember(talk.key.target))),
 
     // ——— Records: each answers whether anything changed
 
     putUser: (user: WireUser) => put(mirror.users, 'users', user.uid, user),
     putGroup: (group: WireGroup) => put(mirror.groups, 'groups', group.target, group),
     putMembers(groupId: string, members: WireMember[]) {
-      if (mirror.members.has(groupId) && JSON.stringify(mirror.membersOf(groupId)) === JSON.stringify(members)) return false
+      if (mirror.members.has(groupId) && JSON.stringify(mirror.membersOf(groupId)) === JSON.stringify(members))
+        return false
       mirror.members.set(groupId, new Map(members.map(member => [member.memberId, member])))
       mirror.touch('members', groupId)
       return true
@@ -266,7 +286,8 @@ export const createMirror = () => {
 
     membersOf: (groupId: string) => [...(mirror.members.get(groupId)?.values() ?? [])],
     setting: (scope: number, key = '') => mirror.settings.get(settingId({ scope, key }))?.value ?? '',
-    settingsOf: (scope: number) => [...mirror.settings.values()].filter(setting => setting.scope === scope && setting.value !== ''),
+    settingsOf: (scope: number) =>
+      [...mirror.settings.values()].filter(setting => setting.scope === scope && setting.value !== ''),
 
     // ——— The records as the app reads them
 

@@ -1,5 +1,6 @@
 /** Notices of the device. Phones show them only through the worker, which also brings the app forward at a tap. */
-const registration = async () => (('serviceWorker' in navigator && (await navigator.serviceWorker.getRegistration())) || undefined)
+const registration = async () =>
+  ('serviceWorker' in navigator && (await navigator.serviceWorker.getRegistration())) || undefined
 
 let isSubscribed = false
 /** Lets the office reach this device while the app is closed; answers where, or nothing where it can't. */
@@ -16,7 +17,9 @@ export const subscribe = async (applicationServerKey: string): Promise<string> =
     const manager = (await registration())?.pushManager
     const ask = () => manager?.subscribe({ userVisibleOnly: true, applicationServerKey })
     // Of another office, or of this one before it began anew.
-    const subscription = await ask()?.catch(async () => ((await (await manager!.getSubscription())?.unsubscribe()) ? ask() : undefined))
+    const subscription = await ask()?.catch(async () =>
+      (await (await manager!.getSubscription())?.unsubscribe()) ? ask() : undefined,
+    )
     isSubscribed = !!subscription
     return subscription ? JSON.stringify(subscription) : ''
   } catch (error) {

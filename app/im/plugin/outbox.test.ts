@@ -12,7 +12,8 @@ vi.mock('~/app/frame/http', async original => ({
   async sendFile(url: string, file: File, { headers }: { headers: Record<string, string> }) {
     tries.push(file.name)
     if (file.name === 'lost') throw new TransferError('network')
-    if (file.name === 'away' && tries.filter(name => name === 'away').length < 2) return { status: 502, data: 'Bad Gateway' }
+    if (file.name === 'away' && tries.filter(name => name === 'away').length < 2)
+      return { status: 502, data: 'Bad Gateway' }
     if (file.name === 'refused') return { status: 500, data: { code: 500 } }
     await pause(Number(file.name) || 0)
     const body = new FormData()
@@ -34,7 +35,12 @@ afterAll(() => devices.close())
 
 const sendPhoto = (name: string) => {
   const localMediaPath = keepFile(new Blob([name]), name)
-  a.sendMessage(toB, JSON.stringify({ type: 3, searchableContent: name, binaryContent: 'small', localMediaPath }), [], 0)
+  a.sendMessage(
+    toB,
+    JSON.stringify({ type: 3, searchableContent: name, binaryContent: 'small', localMediaPath }),
+    [],
+    0,
+  )
   return localMediaPath
 }
 

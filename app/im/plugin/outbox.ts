@@ -16,7 +16,8 @@ const patience = 45_000
 /** A film or file that needs longer lets pass what was written after it. */
 const grace = 10_000
 const isLost = (error: unknown) =>
-  error instanceof TransferError || (error instanceof LineError && (error.code === refusal.notConnected || error.code === refusal.timeout))
+  error instanceof TransferError ||
+  (error instanceof LineError && (error.code === refusal.notConnected || error.code === refusal.timeout))
 const pause = (ms: number) => new Promise(resolve => setTimeout(resolve, ms))
 
 interface Callbacks {
@@ -69,7 +70,12 @@ export const createOutbox = ({ mirror, connection, sync, emit, call }: Engine) =
     const path = kept.content.localMediaPath
     mirror.update(kept, { content })
     // The window that has the messages now may still need it.
-    if (!elsewhere.is && isLocal(path) && ![...mirror.unsent.values()].some(other => other.content.localMediaPath === path)) dropFile(path)
+    if (
+      !elsewhere.is &&
+      isLocal(path) &&
+      ![...mirror.unsent.values()].some(other => other.content.localMediaPath === path)
+    )
+      dropFile(path)
   }
 
   const deliver = async (kept: Kept, { progress, success, fail }: Callbacks = {}) => {
@@ -123,7 +129,9 @@ export const createOutbox = ({ mirror, connection, sync, emit, call }: Engine) =
       if (isLocal(kept.content.localMediaPath) && !kept.content.remoteMediaUrl) await bringFile()
       await before
       begin()
-      const { uid, time } = await insist(() => connection.line.ask('send', { key: key!, conversation, content: kept.content, to }))
+      const { uid, time } = await insist(() =>
+        connection.line.ask('send', { key: key!, conversation, content: kept.content, to }),
+      )
       mirror.settle(kept, uid, time)
       call(success, [uid, time])
       if (isHere()) emit('onSendSuccess', json(kept))
@@ -158,7 +166,16 @@ export const createOutbox = ({ mirror, connection, sync, emit, call }: Engine) =
         else void deliver(kept)
     },
 
-    sendMessage(conv: string, payload: string, to: string[], _: number, prepared?: Done, progress?: Done, success?: Done, fail?: Done) {
+    sendMessage(
+      conv: string,
+      payload: string,
+      to: string[],
+      _: number,
+      prepared?: Done,
+      progress?: Done,
+      success?: Done,
+      fail?: Done,
+    ) {
       const content = JSON.parse(payload) as WirePayload
       const talk = mirror.talk(JSON.parse(conv) as ConversationKey)
       const isStored = mirror.isStored(content.type)
@@ -184,12 +201,21 @@ export const createOutbox = ({ mirror, connection, sync, emit, call }: Engine) =
     resendMessage(id: number): void {
       if (elsewhere.is) {
         connection.want()
-        return void connection.connected(Date.now() + patience).then(() => outbox.resendMessage(id), () => {})
+        return void connection.connected(Date.now() + patience).then(
+          () => outbox.resendMessage(id),
+          () => {},
+        )
       }
       const kept = mirror.messages.get(id)
       if (kept?.status !== MessageStatus.SendFailure || isCall(kept.content.type)) return
       mirror.displace(kept)
-      show(Object.assign(kept, { status: MessageStatus.Sending, time: nextTime(mirror.talks.get(kept.talk)!), key: kept.key ?? sync.nextKey() }))
+      show(
+        Object.assign(kept, {
+          status: MessageStatus.Sending,
+          time: nextTime(mirror.talks.get(kept.talk)!),
+          key: kept.key ?? sync.nextKey(),
+        }),
+      )
       void deliver(kept)
     },
 

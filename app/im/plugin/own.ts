@@ -13,7 +13,11 @@ export const createOwn = ({ mirror, connection, call }: Engine) => {
   const { line } = connection
 
   const tellSetting = async ({ scope, key, value }: WireSetting) => {
-    if (scope === Scope.ConversationDraft && (mirror.setting(Scope.DisableSyncDraft) === '1' || value.length > longestDraft)) return
+    if (
+      scope === Scope.ConversationDraft &&
+      (mirror.setting(Scope.DisableSyncDraft) === '1' || value.length > longestDraft)
+    )
+      return
     await line.ask('setting', { scope, key, value })
     if (mirror.setting(scope, key) === value) mirror.putSetting({ scope, key, value })
   }
@@ -44,7 +48,13 @@ export const createOwn = ({ mirror, connection, call }: Engine) => {
     readUntil,
     readAll: (talk: Talk) => readUntil(talk, Math.max(talk.readTime, talk.list.findLast(kept => kept.uid)?.time ?? 0)),
     isOn: (scope: number, key = '') => mirror.setting(scope, key) === '1',
-    keysOn: (scope: number) => JSON.stringify(mirror.settingsOf(scope).filter(({ value }) => value === '1').map(({ key }) => key)),
+    keysOn: (scope: number) =>
+      JSON.stringify(
+        mirror
+          .settingsOf(scope)
+          .filter(({ value }) => value === '1')
+          .map(({ key }) => key),
+      ),
     tellAll() {
       for (const setting of mirror.settings.values()) if (setting.untold) tellSetting(setting).catch(later)
       for (const talk of mirror.talks.values()) if (talk.untold) tellRead(talk).catch(later)

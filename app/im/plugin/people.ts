@@ -10,13 +10,23 @@ const blackListScope = 1002
 type Finish = [lines: number[], notice: string, success?: Done, fail?: Done]
 
 /** The operations on people, groups and the user's settings. */
-export const peopleOperations = ({ mirror, sync, connection, emit, call, ask }: Engine, own: Own, notSupported: Done) => {
+export const peopleOperations = (
+  { mirror, sync, connection, emit, call, ask }: Engine,
+  own: Own,
+  notSupported: Done,
+) => {
   const json = JSON.stringify
   const { line } = connection
   const missingUser = createLookup(ids => line.ask('users', { ids }).then(({ users }) => sync.takeUsers(users)))
-  const missingGroup = createLookup(ids => line.ask('groups', { ids }).then(({ groups }) => sync.said({ say: 'groups', groups }, false)))
+  const missingGroup = createLookup(ids =>
+    line.ask('groups', { ids }).then(({ groups }) => sync.said({ say: 'groups', groups }, false)),
+  )
   const missingMembers = createLookup(ids =>
-    Promise.all(ids.map(groupId => line.ask('members', { groupId }).then(({ members }) => sync.said({ say: 'members', groupId, members }, false)))),
+    Promise.all(
+      ids.map(groupId =>
+        line.ask('members', { groupId }).then(({ members }) => sync.said({ say: 'members', groupId, members }, false)),
+      ),
+    ),
   )
 
   const findUser = (id: string, groupId = '') => {
@@ -34,9 +44,12 @@ export const peopleOperations = ({ mirror, sync, connection, emit, call, ask }: 
     return mirror.membersOf(id)
   }
   /** The office writes the notices of a group itself, so lines and notice end here. */
-  const change = <Name extends AskName>(name: Name, question: Question<Name>, [, , success, fail]: Finish) => ask(name, question, () => success?.(), fail)
-  const setType = (groupId: string, members: string[], role: number, finish: Finish) => change('setMemberType', { groupId, members, role }, finish)
-  const onOff = (scope: number) => (key: string, on: boolean, success?: Done, _fail?: Done) => own.put(scope, key, on ? '1' : '', success)
+  const change = <Name extends AskName>(name: Name, question: Question<Name>, [, , success, fail]: Finish) =>
+    ask(name, question, () => success?.(), fail)
+  const setType = (groupId: string, members: string[], role: number, finish: Finish) =>
+    change('setMemberType', { groupId, members, role }, finish)
+  const onOff = (scope: number) => (key: string, on: boolean, success?: Done, _fail?: Done) =>
+    own.put(scope, key, on ? '1' : '', success)
   const contains = (word: string) => {
     const wanted = word.toLowerCase()
     return (text = '') => text.toLowerCase().includes(wanted)
@@ -50,21 +63,31 @@ export const peopleOperations = ({ mirror, sync, connection, emit, call, ask }: 
     },
     getUserInfos: (ids: string[], groupId: string) => json(ids.flatMap(id => findUser(id, groupId) ?? [])),
     getUserInfoEx: (id: string, _refresh: boolean, success?: Done, fail?: Done) =>
-      ask('users', { ids: [id] }, ({ users }) => {
-        sync.takeUsers(users)
-        if (users.length) success?.(json(mirror.userOf(id)))
-        else fail?.(refusal.notFound)
-      }, fail),
+      ask(
+        'users',
+        { ids: [id] },
+        ({ users }) => {
+          sync.takeUsers(users)
+          if (users.length) success?.(json(mirror.userOf(id)))
+          else fail?.(refusal.notFound)
+        },
+        fail,
+      ),
     searchUser: (word: string, type: number, page: number, success?: Done, fail?: Done) =>
       ask('searchUsers', { word, type, page }, ({ users }) => success?.(word, json(users)), fail),
-    modifyMyInfo: (field: number, value: string, success?: Done, fail?: Done) => ask('modifyMe', { field, value }, () => success?.(), fail),
+    modifyMyInfo: (field: number, value: string, success?: Done, fail?: Done) =>
+      ask('modifyMe', { field, value }, () => success?.(), fail),
 
     getMyFriendList: (_refresh: boolean) => json(mirror.friends),
     getFriendList: (_refresh: boolean) => json(mirror.friends),
     isMyFriend: (id: string) => mirror.friends.includes(id),
     searchFriends(word: string) {
       const matches = contains(word)
-      return json(mirror.friends.flatMap(id => mirror.userOf(id) ?? []).filter(user => [user.displayName, user.friendAlias, user.mobile].some(matches)))
+      return json(
+        mirror.friends
+          .flatMap(id => mirror.userOf(id) ?? [])
+          .filter(user => [user.displayName, user.friendAlias, user.mobile].some(matches)),
+      )
     },
     getFriendAlias: (id: string) => mirror.setting(friendAliasScope, id),
     setFriendAlias(id: string, alias: string, success?: Done, _fail?: Done) {
@@ -86,19 +109,24 @@ export const peopleOperations = ({ mirror, sync, connection, emit, call, ask }: 
     getUnreadFriendRequestStatus: () => 0,
     clearUnreadFriendRequestStatus() {},
     sendFriendRequest: notSupported,
-    handleFriendRequest: (_id: string, _accept: boolean, _success?: Done, fail?: Done, _extra?: string) => notSupported(fail),
+    handleFriendRequest: (_id: string, _accept: boolean, _success?: Done, fail?: Done, _extra?: string) =>
+      notSupported(fail),
     deleteFriend: notSupported,
 
     getUserSetting: (scope: number, key: string) => mirror.setting(scope, key),
     getUserSettings: (scope: number) => json(mirror.settingsOf(scope).map(({ key, value }) => ({ key, value }))),
-    setUserSetting: (scope: number, key: string, value: string, success?: Done, _fail?: Done) => own.put(scope, key, value, success),
+    setUserSetting: (scope: number, key: string, value: string, success?: Done, _fail?: Done) =>
+      own.put(scope, key, value, success),
     isReceiptEnabled: () => connection.greeted().receipts,
     isUserReceiptEnabled: () => !own.isOn(Scope.DisableReceipt),
-    setUserReceiptEnable: (on: boolean, success?: Done, _fail?: Done) => own.put(Scope.DisableReceipt, '', on ? '' : '1', success),
+    setUserReceiptEnable: (on: boolean, success?: Done, _fail?: Done) =>
+      own.put(Scope.DisableReceipt, '', on ? '' : '1', success),
     isGlobalSlient: () => own.isOn(Scope.GlobalSilent),
-    setGlobalSlient: (on: boolean, success?: Done, _fail?: Done) => own.put(Scope.GlobalSilent, '', on ? '1' : '', success),
+    setGlobalSlient: (on: boolean, success?: Done, _fail?: Done) =>
+      own.put(Scope.GlobalSilent, '', on ? '1' : '', success),
     isHiddenNotificationDetail: () => own.isOn(Scope.HiddenNotificationDetail),
-    setHiddenNotificationDetail: (on: boolean, success?: Done, _fail?: Done) => own.put(Scope.HiddenNotificationDetail, '', on ? '1' : '', success),
+    setHiddenNotificationDetail: (on: boolean, success?: Done, _fail?: Done) =>
+      own.put(Scope.HiddenNotificationDetail, '', on ? '1' : '', success),
     isGlobalDisableSyncDraft: () => false,
 
     getGroupInfo(id: string, _refresh: boolean) {
@@ -114,16 +142,21 @@ export const peopleOperations = ({ mirror, sync, connection, emit, call, ask }: 
     getGroupMembers: (id: string, _refresh: boolean) => json(findMembers(id)),
     getGroupMember: (id: string, member: string) => json(mirror.members.get(id)?.get(member) ?? {}),
     getGroupMembersByType: (id: string, type: number) => json(findMembers(id).filter(member => member.type === type)),
-    getGroupMembersEx: (groupId: string, _refresh: boolean, success?: Done, fail?: Done) => ask('members', { groupId }, ({ members }) => success?.(json(members)), fail),
+    getGroupMembersEx: (groupId: string, _refresh: boolean, success?: Done, fail?: Done) =>
+      ask('members', { groupId }, ({ members }) => success?.(json(members)), fail),
     searchGroups(word: string) {
       const matches = contains(word)
       return json(
         [...mirror.groups.values()].flatMap(({ target, name }) => {
           if (!mirror.isMember(target)) return []
-          const names = mirror.membersOf(target).flatMap(({ memberId }) => mirror.users.get(memberId)?.displayName ?? [])
+          const names = mirror
+            .membersOf(target)
+            .flatMap(({ memberId }) => mirror.users.get(memberId)?.displayName ?? [])
           const marchedMemberNames = names.filter(matches)
           const byName = matches(name)
-          return byName || marchedMemberNames.length ? { groupInfo: mirror.groupOf(target), marchedType: byName ? 0 : 1, marchedMemberNames } : []
+          return byName || marchedMemberNames.length
+            ? { groupInfo: mirror.groupOf(target), marchedType: byName ? 0 : 1, marchedMemberNames }
+            : []
         }),
       )
     },
@@ -131,23 +164,46 @@ export const peopleOperations = ({ mirror, sync, connection, emit, call, ask }: 
     isFavGroup: (id: string) => own.isOn(Scope.FavoriteGroup, id),
     setFavGroup: onOff(Scope.FavoriteGroup),
 
-    createGroup: (_id: string, type: number, name: string, portrait: string, extra: string, members: string[], _memberExtra: string, ...[, , success, fail]: Finish) =>
-      ask('createGroup', { type, name, portrait, extra, members }, ({ groupId }) => success?.(groupId), fail),
-    addMembers: (groupId: string, members: string[], extra: string, ...finish: Finish) => change('addMembers', { groupId, members, extra }, finish),
-    kickoffMembers: (groupId: string, members: string[], ...finish: Finish) => change('removeMembers', { groupId, members }, finish),
+    createGroup: (
+      _id: string,
+      type: number,
+      name: string,
+      portrait: string,
+      extra: string,
+      members: string[],
+      _memberExtra: string,
+      ...[, , success, fail]: Finish
+    ) => ask('createGroup', { type, name, portrait, extra, members }, ({ groupId }) => success?.(groupId), fail),
+    addMembers: (groupId: string, members: string[], extra: string, ...finish: Finish) =>
+      change('addMembers', { groupId, members, extra }, finish),
+    kickoffMembers: (groupId: string, members: string[], ...finish: Finish) =>
+      change('removeMembers', { groupId, members }, finish),
     quitGroup: (groupId: string, ...finish: Finish) => change('quitGroup', { groupId }, finish),
     dismissGroup: (groupId: string, ...finish: Finish) => change('dismissGroup', { groupId }, finish),
-    modifyGroupInfo: (groupId: string, field: number, value: string, ...finish: Finish) => change('modifyGroup', { groupId, field, value: String(value) }, finish),
-    modifyGroupAlias: (groupId: string, alias: string, ...finish: Finish) => change('memberAlias', { groupId, memberId: mirror.userId, alias }, finish),
-    modifyGroupMemberAlias: (groupId: string, memberId: string, alias: string, ...finish: Finish) => change('memberAlias', { groupId, memberId, alias }, finish),
-    modifyGroupMemberExtra: (groupId: string, memberId: string, extra: string, ...finish: Finish) => change('memberAlias', { groupId, memberId, extra }, finish),
-    transferGroup: (groupId: string, owner: string, ...finish: Finish) => change('transferGroup', { groupId, owner }, finish),
-    setGroupManager: (groupId: string, on: boolean, ids: string[], ...finish: Finish) => setType(groupId, ids, on ? GroupMemberType.Manager : 0, finish),
-    muteGroupMember: (groupId: string, on: boolean, ids: string[], ...finish: Finish) => setType(groupId, ids, on ? GroupMemberType.Muted : 0, finish),
-    allowGroupMember: (groupId: string, on: boolean, ids: string[], ...finish: Finish) => setType(groupId, ids, on ? GroupMemberType.Allowed : 0, finish),
+    modifyGroupInfo: (groupId: string, field: number, value: string, ...finish: Finish) =>
+      change('modifyGroup', { groupId, field, value: String(value) }, finish),
+    modifyGroupAlias: (groupId: string, alias: string, ...finish: Finish) =>
+      change('memberAlias', { groupId, memberId: mirror.userId, alias }, finish),
+    modifyGroupMemberAlias: (groupId: string, memberId: string, alias: string, ...finish: Finish) =>
+      change('memberAlias', { groupId, memberId, alias }, finish),
+    modifyGroupMemberExtra: (groupId: string, memberId: string, extra: string, ...finish: Finish) =>
+      change('memberAlias', { groupId, memberId, extra }, finish),
+    transferGroup: (groupId: string, owner: string, ...finish: Finish) =>
+      change('transferGroup', { groupId, owner }, finish),
+    setGroupManager: (groupId: string, on: boolean, ids: string[], ...finish: Finish) =>
+      setType(groupId, ids, on ? GroupMemberType.Manager : 0, finish),
+    muteGroupMember: (groupId: string, on: boolean, ids: string[], ...finish: Finish) =>
+      setType(groupId, ids, on ? GroupMemberType.Muted : 0, finish),
+    allowGroupMember: (groupId: string, on: boolean, ids: string[], ...finish: Finish) =>
+      setType(groupId, ids, on ? GroupMemberType.Allowed : 0, finish),
 
     watchOnlineState: (type: number, targets: string[], seconds: number, success?: Done, fail?: Done) =>
-      ask('watch', { users: type ? [] : targets, groups: type ? targets : [], seconds }, ({ states }) => success?.(json(states)), fail),
+      ask(
+        'watch',
+        { users: type ? [] : targets, groups: type ? targets : [], seconds },
+        ({ states }) => success?.(json(states)),
+        fail,
+      ),
     unwatchOnlineState: (type: number, targets: string[], success?: Done, fail?: Done) =>
       ask('watch', { users: type ? [] : targets, groups: type ? targets : [], seconds: 0 }, () => success?.(), fail),
     isEnableUserOnlineState: () => true,

@@ -14,7 +14,9 @@ const logOut = async (plugin: MessagingPlugin) => {
   await pause()
 }
 const remote = (plugin: MessagingPlugin, conversation: string, before: string, count: number) =>
-  new Promise<ReturnType<typeof messages>>((resolve, reject) => plugin.getRemoteMessages(conversation, before, count, (found: string) => resolve(JSON.parse(found)), reject))
+  new Promise<ReturnType<typeof messages>>((resolve, reject) =>
+    plugin.getRemoteMessages(conversation, before, count, (found: string) => resolve(JSON.parse(found)), reject),
+  )
 
 test('a send whose answer is lost arrives once, also when the page is reloaded in between', async () => {
   const [a, b] = [await devices.device('13800000001'), await devices.device('13800000002')]

@@ -59,7 +59,13 @@ test('an unread message counts once, and no longer when it is recalled, deleted 
     message(7),
   ])
   expect(unread()).toEqual([3, 1, 1])
-  batch([], [{ kind: 'recalled', operator: 'a', message: message(2, { type: 80 }) }, { kind: 'deleted', uid: '7' }])
+  batch(
+    [],
+    [
+      { kind: 'recalled', operator: 'a', message: message(2, { type: 80 }) },
+      { kind: 'deleted', uid: '7' },
+    ],
+  )
   expect(unread()).toEqual([2, 0, 1])
   sync.said({ say: 'reads', conversation: group, reads: [['me', 3]] }, false)
   expect(unread()).toEqual([0, 0, 1])
@@ -73,7 +79,13 @@ test('after a long absence the newest messages replace the old ones; unsent ones
   mirror.add({ ...mirror.keep(message(3, {}, 'me')), uid: '', key: 'k', status: 0 })
   mirror.add({ ...mirror.keep(message(4, {}, 'me')), uid: '', key: 'lost answer', status: 2 })
   const messages = [message(2), message(90), { ...message(91, {}, 'me'), key: 'lost answer' }, message(92)]
-  const chat = { conversation: group, readTime: 50, messages, unread: { unread: 70, unreadMention: 1, unreadMentionAll: 0 }, reads: [] }
+  const chat = {
+    conversation: group,
+    readTime: 50,
+    messages,
+    unread: { unread: 70, unreadMention: 1, unreadMentionAll: 0 },
+    reads: [],
+  }
   sync.said({ say: 'chats', chats: [chat], users: [], groups: [], members: {} }, false)
   expect(times()).toEqual([90, 91, 92, 92])
   expect(mirror.talk(group).list.map(({ status }) => status)).toEqual([5, 1, 5, 0])
@@ -84,10 +96,26 @@ test('after a long absence the newest messages replace the old ones; unsent ones
 })
 
 test('records raise an event only when they change, so that reads behind it end', () => {
-  const user = { uid: 'a', name: 'a', displayName: '甲', portrait: '', gender: 0, mobile: '', email: '', extra: '', type: 0, deleted: 0, updateDt: 1 }
+  const user = {
+    uid: 'a',
+    name: 'a',
+    displayName: '甲',
+    portrait: '',
+    gender: 0,
+    mobile: '',
+    email: '',
+    extra: '',
+    type: 0,
+    deleted: 0,
+    updateDt: 1,
+  }
   const frames: Parameters<Sync['said']>[0][] = [
     { say: 'users', users: [user] },
-    { say: 'members', groupId: 'g', members: [{ groupId: 'g', memberId: 'a', alias: '', extra: '', type: 0, createDt: 1, updateDt: 1 }] },
+    {
+      say: 'members',
+      groupId: 'g',
+      members: [{ groupId: 'g', memberId: 'a', alias: '', extra: '', type: 0, createDt: 1, updateDt: 1 }],
+    },
     { say: 'friends', friends: ['a'] },
     { say: 'setting', settings: [{ scope: 3, key: '1-0-g', value: '1' }] },
     { say: 'reads', conversation: group, reads: [['a', 5]] },
@@ -96,7 +124,13 @@ test('records raise an event only when they change, so that reads behind it end'
     sync.said(structuredClone(frame), false)
     sync.said(structuredClone(frame), false)
   }
-  expect(events).toEqual(['onUserInfoUpdate', 'onGroupMembersUpdate', 'onFriendListUpdate', 'onSettingUpdate', 'onMessageRead'])
+  expect(events).toEqual([
+    'onUserInfoUpdate',
+    'onGroupMembersUpdate',
+    'onFriendListUpdate',
+    'onSettingUpdate',
+    'onMessageRead',
+  ])
 })
 
 test('settings taken back on another device are gone; what the office has not heard of yet stays', () => {
@@ -117,7 +151,15 @@ test('a group that the user left is gone from the list until somebody adds them 
   expect(times()).toEqual([4])
 })
 
-const member = (memberId: string, createDt: number) => ({ groupId: 'g', memberId, alias: '', extra: '', type: 0, createDt, updateDt: createDt })
+const member = (memberId: string, createDt: number) => ({
+  groupId: 'g',
+  memberId,
+  alias: '',
+  extra: '',
+  type: 0,
+  createDt,
+  updateDt: createDt,
+})
 const removal = (time: number, who: string) => message(time, new KickoffGroupMemberNotification('b', [who]).encode())
 test.each([
   ['the user was removed', removal(5, 'me'), 0],
@@ -131,7 +173,10 @@ test.each([
 })
 
 test('a call that goes on without the user has ended for them', () => {
-  const opened = withOutcome(Object.assign(new CallStartMessageContent(), { callId: 'call', targetIds: ['me'] }).encode(), 1000)
+  const opened = withOutcome(
+    Object.assign(new CallStartMessageContent(), { callId: 'call', targetIds: ['me'] }).encode(),
+    1000,
+  )
   mirror.putMembers('g', [member('me', 1), member('b', 1)])
   batch([message(900, opened)])
   batch([removal(4700, 'me')])
@@ -140,7 +185,10 @@ test('a call that goes on without the user has ended for them', () => {
 
 test('a group hears of its changed members alone', () => {
   mirror.putMembers('g', [member('me', 1), member('b', 1)])
-  sync.said({ say: 'membership', groupId: 'g', members: [{ ...member('b', 1), alias: '老王' }, member('c', 2)], gone: [] }, false)
+  sync.said(
+    { say: 'membership', groupId: 'g', members: [{ ...member('b', 1), alias: '老王' }, member('c', 2)], gone: [] },
+    false,
+  )
   sync.said({ say: 'membership', groupId: 'g', members: [], gone: ['me'] }, false)
   expect(mirror.membersOf('g').map(({ memberId, alias }) => memberId + alias)).toEqual(['b老王', 'c'])
 })

@@ -2,7 +2,18 @@ import type { CallStartMessageContent } from '~/model/im/calls'
 import { MessageContentType as Type, MessageStatus } from '~/model/im/constants'
 import { KickoffGroupMemberNotification } from '~/model/im/groupNotices'
 import { readCall, withOutcome } from '~/model/im/roster'
-import type { ConversationKey, ReadMark, Say, Welcome, WireChange, WireConversation, WireMember, WireMessage, WireRead, WireUser } from '~/model/im/wire'
+import type {
+  ConversationKey,
+  ReadMark,
+  Say,
+  Welcome,
+  WireChange,
+  WireConversation,
+  WireMember,
+  WireMessage,
+  WireRead,
+  WireUser,
+} from '~/model/im/wire'
 import { takeChangeSignal } from '~/app/common/changeSignals'
 import { type Mirror, type OwnSetting, settingId, type Talk } from './mirror'
 
@@ -26,7 +37,8 @@ export const createSync = (mirror: Mirror, emit: (name: string, ...values: unkno
   const receive = (message: WireMessage): object | undefined => {
     const { uid, key = '', content, time } = message
     // What isn't stored has no local id; this device's own comes back to it.
-    if (!mirror.isStored(content.type)) return isOwn(message) ? undefined : { ...mirror.messageOf(mirror.keep(message)), messageId: 0 }
+    if (!mirror.isStored(content.type))
+      return isOwn(message) ? undefined : { ...mirror.messageOf(mirror.keep(message)), messageId: 0 }
     const known = mirror.uids().get(uid)
     if ((known && !known.apart) || mirror.isGone(message)) return
     if (known) mirror.displace(known)
@@ -44,13 +56,15 @@ export const createSync = (mirror: Mirror, emit: (name: string, ...values: unkno
 
   /** The user has left or ended this group: its conversation goes too. */
   const endsTalk = ({ from, content }: WireMessage) =>
-    from === mirror.userId && (content.type === Type.QuitGroup_Notification || content.type === Type.DismissGroup_Notification)
+    from === mirror.userId &&
+    (content.type === Type.QuitGroup_Notification || content.type === Type.DismissGroup_Notification)
 
   /** The user is out of this group, unless somebody has added them again since. */
   const endsMembership = (message: WireMessage) => {
     const { content, conversation, time } = message
     const { type } = content
-    if (type !== Type.KickOffGroupMember_Notification && type !== Type.DismissGroup_Notification && !endsTalk(message)) return false
+    if (type !== Type.KickOffGroupMember_Notification && type !== Type.DismissGroup_Notification && !endsTalk(message))
+      return false
     if ((mirror.members.get(conversation.target)?.get(mirror.userId)?.createDt ?? 0) > time) return false
     if (type !== Type.KickOffGroupMember_Notification) return true
     const notice = new KickoffGroupMemberNotification()
@@ -61,7 +75,8 @@ export const createSync = (mirror: Mirror, emit: (name: string, ...values: unkno
   /** Whoever is out of a group hears no more of its calls: for them they end with their part in it. */
   const endCalls = ({ list }: Talk) => {
     for (const kept of list) {
-      const call = kept.content.type === Type.VOIP_CONTENT_TYPE_START ? readCall<CallStartMessageContent>(kept) : undefined
+      const call =
+        kept.content.type === Type.VOIP_CONTENT_TYPE_START ? readCall<CallStartMessageContent>(kept) : undefined
       if (call?.status !== 1) continue
       mirror.update(kept, { content: withOutcome(kept.content, call.connectTime, list.at(-1)!.time) })
       emit('onMessageUpdate', json(mirror.messageOf(kept)))
@@ -90,14 +105,26 @@ export const createSync = (mirror: Mirror, emit: (name: string, ...values: unkno
       mirror.change(talk, { readTime: time, beyond: undefined })
       return true
     })
-    const others = all.filter(({ userId, conversation, time }) => userId !== mirror.userId && mirror.putRead(conversation, userId, time))
+    const others = all.filter(
+      ({ userId, conversation, time }) => userId !== mirror.userId && mirror.putRead(conversation, userId, time),
+    )
     if (others.length)
-      emit('onMessageRead', json(others.map(({ userId, conversation, time }) => ({ userId, conversation: { ...conversation, conversationType: conversation.type }, readDt: time }))))
+      emit(
+        'onMessageRead',
+        json(
+          others.map(({ userId, conversation, time }) => ({
+            userId,
+            conversation: { ...conversation, conversationType: conversation.type },
+            readDt: time,
+          })),
+        ),
+      )
     if (own.length) emit('onSettingUpdate')
   }
 
   /** Answers whether anything changed. */
-  const takeSettings = (all: OwnSetting[]) => all.filter(setting => !mirror.settings.get(settingId(setting))?.untold && mirror.putSetting(setting)).length > 0
+  const takeSettings = (all: OwnSetting[]) =>
+    all.filter(setting => !mirror.settings.get(settingId(setting))?.untold && mirror.putSetting(setting)).length > 0
 
   /** Everybody gets the same list. */
   const putFriends = (all: string[]) => mirror.putFriends(all.filter(id => id !== mirror.userId))
@@ -107,7 +134,8 @@ export const createSync = (mirror: Mirror, emit: (name: string, ...values: unkno
     if (changed.length) emit('onUserInfoUpdate', json(changed.map(({ uid }) => mirror.userOf(uid))))
   }
 
-  const readsOf = (conversation: ConversationKey, reads: ReadMark[]): WireRead[] => reads.map(([userId, time]) => ({ userId, conversation, time }))
+  const readsOf = (conversation: ConversationKey, reads: ReadMark[]): WireRead[] =>
+    reads.map(([userId, time]) => ({ userId, conversation, time }))
 
   /** What is missing between these messages and those that the device holds would be a hole for ever: they take their place. */
   const renew = ({ conversation, readTime, messages, unread, reads }: WireConversation) => {
@@ -139,7 +167,9 @@ export const createSync = (mirror: Mirror, emit: (name: string, ...values: unkno
       putFriends(welcome.friends)
       // The list is whole: what it lacks was taken back on another device.
       const said = new Set(welcome.settings.map(settingId))
-      takeSettings([...mirror.settings].filter(([id]) => !said.has(id)).map(([, setting]) => ({ ...setting, value: '' })))
+      takeSettings(
+        [...mirror.settings].filter(([id]) => !said.has(id)).map(([, setting]) => ({ ...setting, value: '' })),
+      )
       takeSettings(welcome.settings)
       takeReads(welcome.reads)
       Object.assign(mirror.place, { position: welcome.position, records: welcome.records ?? 0, rest: welcome.rest })
@@ -168,7 +198,8 @@ export const createSync = (mirror: Mirror, emit: (name: string, ...values: unkno
           if (frame.messages.some(endsTalk)) emit('onSettingUpdate')
           frame.changes.forEach(change)
           // Changes may be told out of turn, while older messages are still on their way.
-          if (frame.messages.length || isCatchingUp) mirror.place.position = Math.max(mirror.place.position, frame.position)
+          if (frame.messages.length || isCatchingUp)
+            mirror.place.position = Math.max(mirror.place.position, frame.position)
           return mirror.touch('state', 'place')
         }
         case 'chats':
@@ -189,15 +220,20 @@ export const createSync = (mirror: Mirror, emit: (name: string, ...values: unkno
           return
         }
         case 'members':
-          if (mirror.putMembers(frame.groupId, frame.members)) emit('onGroupMembersUpdate', frame.groupId, json(frame.members))
+          if (mirror.putMembers(frame.groupId, frame.members))
+            emit('onGroupMembersUpdate', frame.groupId, json(frame.members))
           return
         case 'membership': {
           // Who doesn't know the others asks for all of them when they are shown.
           const known = mirror.members.get(frame.groupId)
           if (!known?.size) return
-          const next = new Map([...known, ...frame.members.map((member): [string, WireMember] => [member.memberId, member])])
+          const next = new Map([
+            ...known,
+            ...frame.members.map((member): [string, WireMember] => [member.memberId, member]),
+          ])
           frame.gone.forEach(id => next.delete(id))
-          if (mirror.putMembers(frame.groupId, [...next.values()])) emit('onGroupMembersUpdate', frame.groupId, json(frame.members))
+          if (mirror.putMembers(frame.groupId, [...next.values()]))
+            emit('onGroupMembersUpdate', frame.groupId, json(frame.members))
           return
         }
         case 'friends':

@@ -25,7 +25,8 @@ const patience = 2000
 /** Two connections of one device would end each other: one window at a time has the messages, the one that is looked at. */
 export const createTurns = ({ back, letGo, isBusy }: Events) => {
   // Only a browser has windows.
-  if (!('document' in globalThis) || !('BroadcastChannel' in globalThis)) return { take: () => Promise.resolve(), want() {}, offer() {}, end() {} }
+  if (!('document' in globalThis) || !('BroadcastChannel' in globalThis))
+    return { take: () => Promise.resolve(), want() {}, offer() {}, end() {} }
   const channel = new BroadcastChannel(name)
   const own = Math.random()
   let known: Promise<void> | undefined

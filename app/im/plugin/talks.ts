@@ -45,18 +45,22 @@ export const talkOperations = ({ mirror }: Engine, own: Own) => {
       mirror.change(talk, { timestamp: 0, hidden: Math.max(last, 1) })
       if (alsoMessages) mirror.empty(talk, last)
     },
-    setConversationTop: (conv: string, top: number, success?: Done, _fail?: Done) => own.put(Scope.ConversationTop, talkId(keyOf(conv)), top ? String(top) : '', success),
-    setConversationSlient: (conv: string, silent: boolean, success?: Done, _fail?: Done) => own.put(Scope.ConversationSilent, talkId(keyOf(conv)), silent ? '1' : '', success),
+    setConversationTop: (conv: string, top: number, success?: Done, _fail?: Done) =>
+      own.put(Scope.ConversationTop, talkId(keyOf(conv)), top ? String(top) : '', success),
+    setConversationSlient: (conv: string, silent: boolean, success?: Done, _fail?: Done) =>
+      own.put(Scope.ConversationSilent, talkId(keyOf(conv)), silent ? '1' : '', success),
     setConversationDraft(conv: string, draft: string) {
       const talk = talkOf(conv)
       mirror.change(talk, draft ? { hidden: 0 } : {})
       own.put(Scope.ConversationDraft, talk.id, draft)
     },
-    setConversationTimestamp: (conv: string, time: string) => mirror.change(talkOf(conv), { timestamp: Number(time), hidden: 0 }),
+    setConversationTimestamp: (conv: string, time: string) =>
+      mirror.change(talkOf(conv), { timestamp: Number(time), hidden: 0 }),
 
     getUnreadCount: (types: number[], lines: number[]) => {
       const sum = { unread: 0, unreadMention: 0, unreadMentionAll: 0 }
-      for (const counts of mirror.talksOf(types, lines).map(mirror.unread)) for (const name of Object.keys(sum) as (keyof typeof sum)[]) sum[name] += counts[name]
+      for (const counts of mirror.talksOf(types, lines).map(mirror.unread))
+        for (const name of Object.keys(sum) as (keyof typeof sum)[]) sum[name] += counts[name]
       return json(sum)
     },
     getConversationUnreadCount: (conv: string) => json(mirror.unread(talkOf(conv))),
@@ -74,6 +78,7 @@ export const talkOperations = ({ mirror }: Engine, own: Own) => {
       return list.find(kept => kept.time > readTime && mirror.counter(kept))?.id ?? 0
     },
     /** Up to when each of the others has read. */
-    getConversationRead: (conv: string) => json([...(mirror.reads.get(talkId(keyOf(conv))) ?? [])].map(([key, value]) => ({ key, value }))),
+    getConversationRead: (conv: string) =>
+      json([...(mirror.reads.get(talkId(keyOf(conv))) ?? [])].map(([key, value]) => ({ key, value }))),
   }
 }

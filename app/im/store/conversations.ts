@@ -1,4 +1,13 @@
-import { Conversation, ConversationType as Kind, type ConversationInfo, type GroupInfo, Message, NullGroupInfo, NullUserInfo, type UserInfo } from '~/model/im'
+import {
+  Conversation,
+  ConversationType as Kind,
+  type ConversationInfo,
+  type GroupInfo,
+  Message,
+  NullGroupInfo,
+  NullUserInfo,
+  type UserInfo,
+} from '~/model/im'
 import qln from '../client'
 import { formatUtil } from './format'
 import { type ShownTarget, type ShownConversation, state } from './state'
@@ -10,7 +19,11 @@ export const single = (id: string) => new Conversation(Kind.Single, id, 0)
 export const groupChat = (id: string) => new Conversation(Kind.Group, id, 0)
 export const isOpen = (conversation: Conversation) => !!talk.currentConversationInfo?.conversation.equal(conversation)
 
-export const patchEntry = (entry: ConversationInfo, users?: Map<string, UserInfo>, groups?: Map<string, GroupInfo>): ShownConversation => {
+export const patchEntry = (
+  entry: ConversationInfo,
+  users?: Map<string, UserInfo>,
+  groups?: Map<string, GroupInfo>,
+): ShownConversation => {
   const shown = entry as ShownConversation
   const { type, target } = shown.conversation
   if (type === Kind.Single) {
@@ -18,11 +31,20 @@ export const patchEntry = (entry: ConversationInfo, users?: Map<string, UserInfo
     shown.conversation._target = Object.assign(user, { _displayName: qln.getUserDisplayNameEx(user) })
   } else if (type === Kind.Group) {
     const group = groups?.get(target) ?? qln.getGroupInfo(target, false)
-    shown.conversation._target = Object.assign(group, { _isFav: qln.isFavGroup(target), _displayName: group.remark || group.name })
+    shown.conversation._target = Object.assign(group, {
+      _isFav: qln.isFavGroup(target),
+      _displayName: group.remark || group.name,
+    })
   } else if (type === Kind.Channel) {
     const channel = qln.getChannelInfo(target, false)
     shown.conversation._target = Object.assign(channel, { _displayName: channel.name ?? '' }) as unknown as ShownTarget
-  } else qln.getChatroomInfo(target, 0, (room: ShownTarget) => (shown.conversation._target = room), () => (shown.conversation._target = {} as ShownTarget))
+  } else
+    qln.getChatroomInfo(
+      target,
+      0,
+      (room: ShownTarget) => (shown.conversation._target = room),
+      () => (shown.conversation._target = {} as ShownTarget),
+    )
   shown._timeStr = entry.timestamp > 0 ? formatUtil.dateFormat(entry.timestamp) : ''
   const { unread, unreadMention, unreadMentionAll } = entry.unreadCount
   shown._unread = unread + unreadMention + unreadMentionAll
@@ -31,7 +53,8 @@ export const patchEntry = (entry: ConversationInfo, users?: Map<string, UserInfo
 
 export const getConversationInfo = (conversation: Conversation) => patchEntry(qln.getConversationInfo(conversation))
 
-const byRank = (a: ShownConversation, b: ShownConversation) => Number(!!b.top) - Number(!!a.top) || b.timestamp - a.timestamp
+const byRank = (a: ShownConversation, b: ShownConversation) =>
+  Number(!!b.top) - Number(!!a.top) || b.timestamp - a.timestamp
 
 export const reloadEntry = (conversation: Conversation, add = true): ShownConversation => {
   const fresh = patchEntry(qln.getConversationInfo(conversation))
@@ -73,8 +96,10 @@ export const reloadEntryOf = (wanted: (message: Message) => boolean) => {
   if (entry) reloadEntry(entry.conversation)
 }
 
-export const setConversationTop = (conversation: Conversation, top: number) => qln.setConversationTop(conversation, top, () => reloadEntry(conversation))
-export const setConversationSilent = (conversation: Conversation, silent: boolean) => qln.setConversationSlient(conversation, silent, () => reloadEntry(conversation))
+export const setConversationTop = (conversation: Conversation, top: number) =>
+  qln.setConversationTop(conversation, top, () => reloadEntry(conversation))
+export const setConversationSilent = (conversation: Conversation, silent: boolean) =>
+  qln.setConversationSlient(conversation, silent, () => reloadEntry(conversation))
 
 export const clearConversationUnreadStatus = (conversation: Conversation) => {
   const { unread, unreadMention, unreadMentionAll } = qln.getConversationInfo(conversation).unreadCount

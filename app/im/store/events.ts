@@ -27,9 +27,16 @@ import { localStore, resetState, state } from './state'
 // What the message client tells, and what becomes of it on the screens.
 
 const { conversation: talk, contact, misc } = state
-const forced = [Status.ConnectionStatusLogout, Status.ConnectionStatusRejected, Status.ConnectionStatusTokenIncorrect, Status.ConnectionStatusSecretKeyMismatch, Status.ConnectionStatusKickedOff]
+const forced = [
+  Status.ConnectionStatusLogout,
+  Status.ConnectionStatusRejected,
+  Status.ConnectionStatusTokenIncorrect,
+  Status.ConnectionStatusSecretKeyMismatch,
+  Status.ConnectionStatusKickedOff,
+]
 
-const isShown = ({ messageId, messageContent }: Message) => messageId !== 0 || messageContent?.type === Type.Streaming_Text_Generating
+const isShown = ({ messageId, messageContent }: Message) =>
+  messageId !== 0 || messageContent?.type === Type.Streaming_Text_Generating
 
 /** The end of a group for this user closes its open chat. */
 const endsHere = ({ messageContent }: Message) => {
@@ -44,13 +51,18 @@ const endsHere = ({ messageContent }: Message) => {
 
 const notify = (message: Message) => {
   const type = message.messageContent?.type ?? 0
-  if (message.direction === 0 || MessageConfig.getMessageContentPersitFlag(type) !== PersistFlag.Persist_And_Count) return
+  if (message.direction === 0 || MessageConfig.getMessageContentPersitFlag(type) !== PersistFlag.Persist_And_Count)
+    return
   const mentioned = message.status === MessageStatus.Mentioned || message.status === MessageStatus.AllMentioned
   const entry = talk.conversationInfoList.find(({ conversation }) => conversation.equal(message.conversation))
   if (!mentioned && entry?.isSilent) return
   const { target, line } = message.conversation
   const opens = `/pages/conversation/ConversationPage?${new URLSearchParams({ type: String(message.conversation.type), target, line: String(line) })}`
-  qln.notify(mentioned ? '有人@你' : '新消息来了', misc.enableNotificationMessageDetail ? message.messageContent!.digest(message) : '', opens)
+  qln.notify(
+    mentioned ? '有人@你' : '新消息来了',
+    misc.enableNotificationMessageDetail ? message.messageContent!.digest(message) : '',
+    opens,
+  )
 }
 
 const onReceive = (message: Message, more: boolean) => {
@@ -67,7 +79,8 @@ const onReceive = (message: Message, more: boolean) => {
     if (isKnown) return
   }
   const mentioned = message.status === MessageStatus.Mentioned || message.status === MessageStatus.AllMentioned
-  if (message.conversation.type !== Kind.ChatRoom && misc.isAppHidden && (misc.enableNotification || mentioned)) notify(message)
+  if (message.conversation.type !== Kind.ChatRoom && misc.isAppHidden && (misc.enableNotification || mentioned))
+    notify(message)
 }
 
 const onSend = (message: Message) => {
@@ -89,7 +102,8 @@ const onUpdate = (message: Message) => {
 const onRecall = (_operator: string, uid: Long) => {
   reloadEntryOf(message => eq(message.messageUid, uid))
   const recalled = qln.getMessageByUid(uid)
-  if (recalled && isOpen(recalled.conversation) && talk.currentConversationMessageList.some(isSame(recalled))) arrange([recalled])
+  if (recalled && isOpen(recalled.conversation) && talk.currentConversationMessageList.some(isSame(recalled)))
+    arrange([recalled])
 }
 
 const isSwitchedOn = (name: string) => [null, '1'].includes(localStore.getItem(`${qln.getUserId()}-${name}`) as string)
@@ -108,7 +122,8 @@ const loadDefaults = () => {
 
 /** The session is over on this device: nothing of it stays on the screen. */
 const forceOut = (status: number) => {
-  if (status !== Status.ConnectionStatusLogout) toast(status === Status.ConnectionStatusKickedOff ? '账号已在其他设备登录' : '登录过期，请重新登录')
+  if (status !== Status.ConnectionStatusLogout)
+    toast(status === Status.ConnectionStatusKickedOff ? '账号已在其他设备登录' : '登录过期，请重新登录')
   localStore.clear()
   if (status === Status.ConnectionStatusKickedOff) qln.disconnect()
   resetState()
@@ -129,7 +144,11 @@ const handlers: [name: string, handler: (...values: never[]) => void][] = [
     (users: UserInfo[]) => {
       const ids = new Set(users.map(({ uid }) => uid))
       // Their own chats, and the groups in which they spoke last.
-      reloadEntries(talk.conversationInfoList.filter(({ conversation, lastMessage }) => ids.has(conversation.target) || ids.has(lastMessage?.from ?? '')).map(({ conversation }) => conversation))
+      reloadEntries(
+        talk.conversationInfoList
+          .filter(({ conversation, lastMessage }) => ids.has(conversation.target) || ids.has(lastMessage?.from ?? ''))
+          .map(({ conversation }) => conversation),
+      )
       reloadMessages()
       loadFriends()
       loadSelf()
@@ -191,7 +210,8 @@ const handlers: [name: string, handler: (...values: never[]) => void][] = [
   [
     EventType.MessageRead,
     (_reads: ReadEntry[]) => {
-      if (talk.currentConversationInfo) talk.currentConversationRead = new Map(qln.getConversationRead(talk.currentConversationInfo.conversation))
+      if (talk.currentConversationInfo)
+        talk.currentConversationRead = new Map(qln.getConversationRead(talk.currentConversationInfo.conversation))
     },
   ],
   [

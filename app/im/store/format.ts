@@ -32,12 +32,15 @@ const icons: Record<string, string> = Object.fromEntries([
 ])
 
 const unknown = 'unknow'
-export const fileIcons = [...new Set([...Object.values(icons), unknown])].map(kind => `/static/image/filetypes/${kind}.png`)
+export const fileIcons = [...new Set([...Object.values(icons), unknown])].map(
+  kind => `/static/image/filetypes/${kind}.png`,
+)
 
 const pictures = ['png', 'jpg', 'jpeg', 'gif', 'webp', 'bmp', 'heic', 'heif']
 const films = ['mp4', 'mov', 'm4v', 'webm', '3gp']
 
-const clock = (date: Date) => `${String(date.getHours()).padStart(2, '0')}:${String(date.getMinutes()).padStart(2, '0')}`
+const clock = (date: Date) =>
+  `${String(date.getHours()).padStart(2, '0')}:${String(date.getMinutes()).padStart(2, '0')}`
 const weekdays = ['星期日', '星期一', '星期二', '星期三', '星期四', '星期五', '星期六']
 
 /** The day as people say it; empty for today. */
@@ -47,7 +50,9 @@ const dayName = (date: Date) => {
   if (days === 0) return ''
   if (days === 1) return '昨天'
   if (days > 1 && days < 7) return weekdays[date.getDay()]
-  return date.getFullYear() === today.getFullYear() ? `${date.getMonth() + 1}月${date.getDate()}日` : `${date.getFullYear()}/${date.getMonth() + 1}/${date.getDate()}`
+  return date.getFullYear() === today.getFullYear()
+    ? `${date.getMonth() + 1}月${date.getDate()}日`
+    : `${date.getFullYear()}/${date.getMonth() + 1}/${date.getDate()}`
 }
 
 export const formatUtil = {

@@ -29,7 +29,9 @@ const senderOf = (message: Message, users?: Map<string, UserInfo>) => {
   const { type, target } = message.conversation
   const inGroup = type === Kind.Group
   const user = users?.get(message.from) ?? qln.getUserInfo(message.from, false, inGroup ? target : '')
-  return Object.assign(user, { _displayName: inGroup ? qln.getGroupMemberDisplayNameEx(user) : qln.getUserDisplayNameEx(user) }) as ShownUser
+  return Object.assign(user, {
+    _displayName: inGroup ? qln.getGroupMemberDisplayNameEx(user) : qln.getUserDisplayNameEx(user),
+  }) as ShownUser
 }
 
 export const _patchMessage = (message: Message, before = 0, users?: Map<string, UserInfo>): ShownMessage => {
@@ -38,7 +40,8 @@ export const _patchMessage = (message: Message, before = 0, users?: Map<string, 
   shown._from = senderOf(message, users)
   if (before > 0) shown._showTime = message.timestamp - before > 300_000
   shown._timeStr = formatUtil.timeFormat(message.timestamp)
-  if (message.messageContent instanceof CompositeMessageContent) for (const inner of message.messageContent.messages) _patchMessage(inner)
+  if (message.messageContent instanceof CompositeMessageContent)
+    for (const inner of message.messageContent.messages) _patchMessage(inner)
   return shown
 }
 
@@ -51,14 +54,17 @@ const isWaiting = ({ status, messageUid }: Message) => status === MessageStatus.
 /** The office's order; what is still on its way will arrive after all that is there. */
 export const byPlace = (a: Message, b: Message) =>
   Number(isWaiting(a)) - Number(isWaiting(b)) ||
-  a.timestamp - b.timestamp || (gt(a.messageUid, 0) && gt(b.messageUid, 0) ? compare(a.messageUid, b.messageUid) : a.messageId - b.messageId)
+  a.timestamp - b.timestamp ||
+  (gt(a.messageUid, 0) && gt(b.messageUid, 0) ? compare(a.messageUid, b.messageUid) : a.messageId - b.messageId)
 
 export const isSame = (message: Message) => (listed: Message) => {
   const stream = (it: Message) => (it.messageContent as { streamId?: string } | undefined)?.streamId
   return (
     (message.messageId !== 0 && listed.messageId === message.messageId) ||
     (gt(message.messageUid, 0) && eq(listed.messageUid, message.messageUid)) ||
-    (listed.messageContent?.type === Type.Streaming_Text_Generating && !!stream(message) && stream(listed) === stream(message))
+    (listed.messageContent?.type === Type.Streaming_Text_Generating &&
+      !!stream(message) &&
+      stream(listed) === stream(message))
   )
 }
 
@@ -79,7 +85,9 @@ export const arrange = (changed: ShownMessage[], kept = talk.currentConversation
   }
   const rows = new Set(changed.map(rowOf))
   const users = new Map<string, UserInfo>()
-  talk.currentConversationMessageList = [...new Set([...kept, ...rows])].sort(byPlace).map((message, at, all) => (rows.has(message) ? patchRow(message, all[at - 1], users) : message))
+  talk.currentConversationMessageList = [...new Set([...kept, ...rows])]
+    .sort(byPlace)
+    .map((message, at, all) => (rows.has(message) ? patchRow(message, all[at - 1], users) : message))
 }
 
 /**
@@ -93,7 +101,10 @@ export const reloadMessages = () => {
     if (!isOpen(open.conversation)) return
     const loaded = talk.currentConversationMessageList
     // One that has moved since tells nothing of what lies between.
-    const meets = loaded.findIndex(listed => listed.messageId === newest[0]?.messageId && (isWaiting(listed) || listed.timestamp === newest[0].timestamp))
+    const meets = loaded.findIndex(
+      listed =>
+        listed.messageId === newest[0]?.messageId && (isWaiting(listed) || listed.timestamp === newest[0].timestamp),
+    )
     const older = meets > 0 ? loaded.slice(0, meets) : []
     arrange([...older, ...newest], [])
     if (!older.length) setCursors(newest)
@@ -114,12 +125,17 @@ const prepend = (messages: ShownMessage[]) => {
   const users = new Map<string, UserInfo>()
   // As a rule they are older than all that is there: nothing is sorted anew.
   if (list.length && fresh.some(message => byPlace(message, list[0]) > 0)) arrange(fresh)
-  else if (fresh.length) talk.currentConversationMessageList = [...fresh.map((message, at) => patchRow(message, fresh[at - 1], users)), ...list]
+  else if (fresh.length)
+    talk.currentConversationMessageList = [
+      ...fresh.map((message, at) => patchRow(message, fresh[at - 1], users)),
+      ...list,
+    ]
   return fresh.length > 0
 }
 
 export const dropMessages = (gone: (message: Message) => boolean) => {
-  if (talk.currentConversationInfo) talk.currentConversationMessageList = talk.currentConversationMessageList.filter(message => !gone(message))
+  if (talk.currentConversationInfo)
+    talk.currentConversationMessageList = talk.currentConversationMessageList.filter(message => !gone(message))
   pick.messages = pick.messages.filter(message => !gone(message))
 }
 
@@ -134,10 +150,15 @@ export const setCurrentConversationInfo = (entry: ShownConversation | null) => {
     enableMessageMultiSelection: false,
   }
   if (!entry) {
-    if (before?.type === Kind.Single || before?.type === Kind.Group) qln.unwatchOnlineState(before.type, [before.target])
+    if (before?.type === Kind.Single || before?.type === Kind.Group)
+      qln.unwatchOnlineState(before.type, [before.target])
     if (before?.type === Kind.Channel) qln.sendConversationMessage(before, new LeaveChannelChatMessageContent())
     if (before?.type === Kind.ChatRoom) qln.quitChatroom(before.target)
-    Object.assign(talk, cleared, { currentConversationInfo: null, shouldAutoScrollToBottom: false, currentConversationRead: null })
+    Object.assign(talk, cleared, {
+      currentConversationInfo: null,
+      shouldAutoScrollToBottom: false,
+      currentConversationRead: null,
+    })
     return
   }
   const { conversation } = entry
@@ -147,7 +168,12 @@ export const setCurrentConversationInfo = (entry: ShownConversation | null) => {
     qln.watchOnlineState(type, [target], 1000, takeOnline)
   if (type === Kind.Channel) qln.sendConversationMessage(conversation, new EnterChannelChatMessageContent())
   if (type === Kind.ChatRoom) qln.joinChatroom(target)
-  Object.assign(talk, cleared, { currentConversationInfo: entry, shouldAutoScrollToBottom: true, quotedMessage: null, currentVoiceMessage: null })
+  Object.assign(talk, cleared, {
+    currentConversationInfo: entry,
+    shouldAutoScrollToBottom: true,
+    quotedMessage: null,
+    currentVoiceMessage: null,
+  })
   pick.messages = []
   reloadMessages()
   talk.currentConversationRead = qln.getConversationRead(conversation)
@@ -196,26 +222,35 @@ export const loadConversationHistoryMessages = (loaded: () => void, ended: () =>
       },
       ended,
     )
-  qln.getMessagesV2(open, talk.currentConversationOldestMessageId, true, page, '', (messages: ShownMessage[]) => {
-    if (!messages.length) return fromOffice()
-    if (!isOpen(open)) return
-    setCursors(messages)
-    if (prepend(messages)) setTimeout(loaded, 200)
-    else fromOffice()
-  }, ended)
+  qln.getMessagesV2(
+    open,
+    talk.currentConversationOldestMessageId,
+    true,
+    page,
+    '',
+    (messages: ShownMessage[]) => {
+      if (!messages.length) return fromOffice()
+      if (!isOpen(open)) return
+      setCursors(messages)
+      if (prepend(messages)) setTimeout(loaded, 200)
+      else fromOffice()
+    },
+    ended,
+  )
 }
 
 /** Loads what lies between this message and the newest, and some before it. */
 export const loadConversationMessagesTo = ({ conversation, messageId }: Message, loaded: () => void) => {
   const found = qln.getMessageById(messageId)
   if (!found) return
-  const show = () => qln.getMessagesV2(conversation, messageId, true, page, '', (older: ShownMessage[]) =>
-    qln.getMessagesV2(conversation, messageId, false, Infinity, '', (newer: ShownMessage[]) => {
-      if (!isOpen(conversation)) return
-      arrange([...older, found, ...newer], [])
-      setCursors(talk.currentConversationMessageList)
-      loaded()
-    }),
-  )
+  const show = () =>
+    qln.getMessagesV2(conversation, messageId, true, page, '', (older: ShownMessage[]) =>
+      qln.getMessagesV2(conversation, messageId, false, Infinity, '', (newer: ShownMessage[]) => {
+        if (!isOpen(conversation)) return
+        arrange([...older, found, ...newer], [])
+        setCursors(talk.currentConversationMessageList)
+        loaded()
+      }),
+    )
   qln.reachMessage(messageId, show, show)
 }

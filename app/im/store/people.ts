@@ -12,26 +12,44 @@ const isLetter = (text = '') => /^[a-z]/.test(text)
 export const getUserOnlineState = (userId: string) => misc.userOnlineStateMap.get(userId)?.desc() ?? ''
 
 export const takeOnline = (states: UserOnlineState[]) =>
-  void (misc.userOnlineStateMap = new Map([...misc.userOnlineStateMap, ...states.map(online => [online.userId, online] as const)]))
+  void (misc.userOnlineStateMap = new Map([
+    ...misc.userOnlineStateMap,
+    ...states.map(online => [online.userId, online] as const),
+  ]))
 
 const spelled = (name: string) => {
   const { full, initials } = spelling(name)
-  return { _pinyin: full, _firstLetters: initials, __sortPinyin: (isLetter(full) ? 'a' : 'z') + full, _category: isLetter(full) ? full[0] : '#' }
+  return {
+    _pinyin: full,
+    _firstLetters: initials,
+    __sortPinyin: (isLetter(full) ? 'a' : 'z') + full,
+    _category: isLetter(full) ? full[0] : '#',
+  }
 }
 const byName = (a: ShownUser, b: ShownUser) => collator.compare(a.__sortPinyin, b.__sortPinyin)
 
 /** Patches copies for display and sorts them by pinyin, or as told. */
-export const patchUsers = (users: UserInfo[], groupId = '', sort: ((a: ShownUser, b: ShownUser) => number) | false = byName) => {
+export const patchUsers = (
+  users: UserInfo[],
+  groupId = '',
+  sort: ((a: ShownUser, b: ShownUser) => number) | false = byName,
+) => {
   const shown = users.map(user => {
     const _displayName = groupId ? qln.getGroupMemberDisplayNameEx(user) : qln.getUserDisplayNameEx(user)
-    return Object.assign(user, { _displayName, ...spelled(_displayName), _userOnlineStatusDesc: getUserOnlineState(user.uid) }) as ShownUser
+    return Object.assign(user, {
+      _displayName,
+      ...spelled(_displayName),
+      _userOnlineStatusDesc: getUserOnlineState(user.uid),
+    }) as ShownUser
   })
   return sort ? shown.sort(sort) : shown
 }
 
 /** A list that was offered before names could be spelled; the starred ones stay above. */
 export const spellAgain = (users: ShownUser[]) => {
-  const [starred, others] = [true, false].map(isStarred => users.filter(({ _category }) => (_category !== '#') === isStarred))
+  const [starred, others] = [true, false].map(isStarred =>
+    users.filter(({ _category }) => (_category !== '#') === isStarred),
+  )
   return [...starred, ...others.map(user => Object.assign(user, spelled(user._displayName))).sort(byName)]
 }
 
@@ -56,11 +74,15 @@ export const getConversationMemberUsrInfos = ({ type, target }: Conversation) =>
 
 export const loadFriends = () => {
   const ids = qln.getMyFriendList(false)
-  contact.friendList = patchUsers(qln.getUserInfos(ids.includes(Config.FILE_HELPER_ID) ? ids : [...ids, Config.FILE_HELPER_ID]))
+  contact.friendList = patchUsers(
+    qln.getUserInfos(ids.includes(Config.FILE_HELPER_ID) ? ids : [...ids, Config.FILE_HELPER_ID]),
+  )
 }
 export const loadFavContacts = () => {
   const ids = qln.getFavUsers()
-  contact.favContactList = ids.length ? getUserInfos(ids, '').map(user => Object.assign(user, { _category: '☆ 星标朋友' })) : []
+  contact.favContactList = ids.length
+    ? getUserInfos(ids, '').map(user => Object.assign(user, { _category: '☆ 星标朋友' }))
+    : []
 }
 export const loadFavGroups = () => void (contact.favGroupList = qln.getFavGroupList())
 export const loadSelf = () => void (contact.selfUserInfo = qln.getUserInfo(qln.getUserId(), false))

@@ -1,4 +1,10 @@
-import { Conversation, type Message, MessageContentType as Type, NotificationMessageContent, type UserInfo } from '~/model/im'
+import {
+  Conversation,
+  type Message,
+  MessageContentType as Type,
+  NotificationMessageContent,
+  type UserInfo,
+} from '~/model/im'
 import qln from '../client'
 import { byPlace } from './openChat'
 import { type ShownMessage, state } from './state'
@@ -17,7 +23,9 @@ export const endMessageMultiSelection = () => {
 
 /** What happened in a chat is no message, nor is one that was taken back. */
 export const isNotice = ({ messageContent }: Message) =>
-  messageContent instanceof NotificationMessageContent && messageContent.type !== Type.Rich_Notification && messageContent.type !== Type.Articles
+  messageContent instanceof NotificationMessageContent &&
+  messageContent.type !== Type.Rich_Notification &&
+  messageContent.type !== Type.Articles
 
 /** In the order of the chat, however they were tapped. */
 export const selectedMessages = () => pick.messages.filter(message => !isNotice(message)).sort(byPlace)
@@ -42,7 +50,8 @@ export const playVoice = (message: ShownMessage | null) => {
 
 export const isDownloadingMessage = (id: number) => talk.downloadingMessages.some(({ messageId }) => messageId === id)
 
-export const getDownloadingMessageStatus = (id: number) => talk.downloadingMessages.find(({ messageId }) => messageId === id)
+export const getDownloadingMessageStatus = (id: number) =>
+  talk.downloadingMessages.find(({ messageId }) => messageId === id)
 
 export const pickOrUnpickUser = (user: UserInfo) => {
   const others = pick.users.filter(({ uid }) => uid !== user.uid)

@@ -18,7 +18,9 @@ export const spelling = (name: string) => {
   let found = known.get(name)
   if (!found) {
     const parts = (pattern: string) =>
-      spell ? spell(name, { toneType: 'none', type: 'array', pattern, nonZh: 'consecutive' }).join('').trim().toLowerCase() : name.toLowerCase()
+      spell
+        ? spell(name, { toneType: 'none', type: 'array', pattern, nonZh: 'consecutive' }).join('').trim().toLowerCase()
+        : name.toLowerCase()
     found = { full: parts('pinyin'), initials: parts('first') }
     known.set(name, found)
   }

@@ -19,13 +19,17 @@ export const searchUser = (query: string) => {
 
 export const filterContact = (query: string) => {
   const lower = query.toLowerCase()
-  return contact.friendList.filter(user => user._displayName.includes(query) || user._firstLetters.includes(lower) || user._pinyin.includes(lower))
+  return contact.friendList.filter(
+    user => user._displayName.includes(query) || user._firstLetters.includes(lower) || user._pinyin.includes(lower),
+  )
 }
 
 export const filterUsers = <T extends ShownUser>(users: T[], query: string): T[] => {
   if (!users || !query?.trim()) return users
   const { full } = spelling(query)
-  return users.filter(user => [user._displayName, user._pinyin, user._firstLetters].some(text => text?.includes(query) || text?.includes(full)))
+  return users.filter(user =>
+    [user._displayName, user._pinyin, user._firstLetters].some(text => text?.includes(query) || text?.includes(full)),
+  )
 }
 
 export const filterConversation = (query: string) =>
@@ -38,7 +42,9 @@ export const filterConversation = (query: string) =>
 export const filterGroupConversation = (query: string) => qln.searchGroups(query).map(({ groupInfo }) => groupInfo)
 
 export const searchConversation = (query: string, kinds = [0, 1, 2], lines = [0, 1, 2]) =>
-  qln.searchConversation(query, kinds, lines).map(hit => Object.assign(hit, { _conversationInfo: getConversationInfo(hit.conversation) }))
+  qln
+    .searchConversation(query, kinds, lines)
+    .map(hit => Object.assign(hit, { _conversationInfo: getConversationInfo(hit.conversation) }))
 
 /** What this phone has never loaded is searched in the office, once the user has stopped typing: the searches here then find it, too. */
 export const searchOffice = (query: string, conversation: Conversation | null = null) => {
@@ -49,15 +55,28 @@ export const searchOffice = (query: string, conversation: Conversation | null = 
     search.added += added
     if (search.query === query) search.conversationSearchResult = searchConversation(query)
   }
-  if (query.trim()) searching = setTimeout(() => qln.searchOffice(conversation, query, add, () => (search.isHere = true)), 400)
+  if (query.trim())
+    searching = setTimeout(() => qln.searchOffice(conversation, query, add, () => (search.isHere = true)), 400)
 }
 
 export const searchMessage = (conversation: Conversation, query: string) =>
-  qln.searchMessage(conversation, query).reverse().map(message => _patchMessage(message))
+  qln
+    .searchMessage(conversation, query)
+    .reverse()
+    .map(message => _patchMessage(message))
 
-export const setSearchQuery = (query: string, options: { contact?: boolean; group?: boolean; conversation?: boolean; user?: boolean } = {}) => {
+export const setSearchQuery = (
+  query: string,
+  options: { contact?: boolean; group?: boolean; conversation?: boolean; user?: boolean } = {},
+) => {
   search.query = query
-  if (!query) return void Object.assign(search, { contactSearchResult: [], groupSearchResult: [], conversationSearchResult: [], userSearchResult: [] })
+  if (!query)
+    return void Object.assign(search, {
+      contactSearchResult: [],
+      groupSearchResult: [],
+      conversationSearchResult: [],
+      userSearchResult: [],
+    })
   if (options.contact) search.contactSearchResult = filterContact(query)
   if (options.group) search.groupSearchResult = filterGroupConversation(query)
   if (options.conversation) {

@@ -37,7 +37,11 @@ export const isTooLong = (text: string) => {
 }
 
 /** true: too big. */
-export const sendFile = async (conversation: Conversation, file: string | PickedFile, duration = 0): Promise<boolean | undefined> => {
+export const sendFile = async (
+  conversation: Conversation,
+  file: string | PickedFile,
+  duration = 0,
+): Promise<boolean | undefined> => {
   if (typeof file !== 'string' && file.size > largestFile && !qln.isSupportBigFilesUpload()) return true
   const name = typeof file === 'string' ? file.slice(file.lastIndexOf('/') + 1) : file.name
   const kind = formatUtil.getMediaType(name.slice(name.lastIndexOf('.') + 1))
@@ -51,7 +55,11 @@ export const sendFile = async (conversation: Conversation, file: string | Picked
 }
 
 /** With one person the chat with them, with several a new group. */
-export const createConversation = (users: UserInfo[], success?: (conversation: Conversation) => void, fail?: (code: number) => void) => {
+export const createConversation = (
+  users: UserInfo[],
+  success?: (conversation: Conversation) => void,
+  fail?: (code: number) => void,
+) => {
   if (!users.length) return
   const open = (conversation: Conversation) => {
     setCurrentConversation(conversation)
@@ -59,19 +67,34 @@ export const createConversation = (users: UserInfo[], success?: (conversation: C
   }
   if (users.length === 1) return open(single(users[0].uid))
   const name = [contact.selfUserInfo, ...users.slice(0, 4)].map(user => user?.displayName).join('、')
-  qln.createGroup(null, GroupType.Restricted, name, '', null, users.map(({ uid }) => uid), null, [0], undefined, (id: string) => open(groupChat(id)), fail)
+  qln.createGroup(
+    null,
+    GroupType.Restricted,
+    name,
+    '',
+    null,
+    users.map(({ uid }) => uid),
+    null,
+    [0],
+    undefined,
+    (id: string) => open(groupChat(id)),
+    fail,
+  )
 }
 
 /** Whom a text calls, and what it answers, stays in its own chat. */
 const contentsOf = ({ messageContent: content }: Message) =>
-  content instanceof ArticlesMessageContent ? content.toLinkMessageContent() : [content instanceof TextMessageContent ? new TextMessageContent(content.content) : content!]
+  content instanceof ArticlesMessageContent
+    ? content.toLinkMessageContent()
+    : [content instanceof TextMessageContent ? new TextMessageContent(content.content) : content!]
 
 export const forwardMessage = (mode: number, targets: Conversation[], messages: Message[], extra = '') => {
   for (const target of targets) {
     if (mode === ForwardType.COMPOSITE) {
       const record = new CompositeMessageContent()
       const { type, target: peer } = messages[0].conversation
-      const names = type === Kind.Single ? getUserInfos([qln.getUserId(), peer], '').map(user => user._displayName) : undefined
+      const names =
+        type === Kind.Single ? getUserInfos([qln.getUserId(), peer], '').map(user => user._displayName) : undefined
       record.title = names ? `${names.join('和')}的聊天记录` : '群的聊天记录'
       record.setMessages(messages)
       qln.sendConversationMessage(target, record)
@@ -81,7 +104,11 @@ export const forwardMessage = (mode: number, targets: Conversation[], messages: 
 }
 
 export const forwardByCreateConversation = (mode: number, users: UserInfo[], messages: Message[], extra = '') => {
-  createConversation(users, conversation => forwardMessage(mode, [conversation], messages, extra), code => console.error('no conversation', code))
+  createConversation(
+    users,
+    conversation => forwardMessage(mode, [conversation], messages, extra),
+    code => console.error('no conversation', code),
+  )
 }
 
 export const leaveGroup = () => {
@@ -94,8 +121,16 @@ export const quitGroup = (groupId: string, fail?: (code: number) => void) => {
 }
 
 export const dismissGroup = (groupId: string, fail?: (code: number) => void) => {
-  qln.dismissGroup(groupId, [0], undefined, () => {
-    leaveGroup()
-    talk.conversationInfoList = talk.conversationInfoList.filter(({ conversation }) => !conversation.equal(groupChat(groupId)))
-  }, fail)
+  qln.dismissGroup(
+    groupId,
+    [0],
+    undefined,
+    () => {
+      leaveGroup()
+      talk.conversationInfoList = talk.conversationInfoList.filter(
+        ({ conversation }) => !conversation.equal(groupChat(groupId)),
+      )
+    },
+    fail,
+  )
 }

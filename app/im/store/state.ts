@@ -77,7 +77,13 @@ export const state = {
     userSearchResult: [] as UserInfo[],
     contactSearchResult: [] as ShownUser[],
     groupSearchResult: [] as GroupInfo[],
-    conversationSearchResult: [] as { conversation: Conversation; matchCount: number; matchMessage?: Message; timestamp: number; _conversationInfo: ShownConversation }[],
+    conversationSearchResult: [] as {
+      conversation: Conversation
+      matchCount: number
+      matchMessage?: Message
+      timestamp: number
+      _conversationInfo: ShownConversation
+    }[],
   })),
   pick: part(() => ({ users: [] as UserInfo[], conversations: [] as Conversation[], messages: [] as ShownMessage[] })),
   misc: part(

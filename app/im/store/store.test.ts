@@ -33,7 +33,9 @@ test('after an outage both phones show one order, also beyond the newest page', 
   const [toB, toA] = [single(b.getUserId()), single(mine.getUserId())]
   store.setCurrentConversation(new Conversation(0, b.getUserId(), 0))
   await send(mine, toB, '早')
-  await vi.waitFor(() => expect(talk.currentConversationMessageList).toMatchObject([{ content: { searchableContent: '早' }, status: 1 }]))
+  await vi.waitFor(() =>
+    expect(talk.currentConversationMessageList).toMatchObject([{ content: { searchableContent: '早' }, status: 1 }]),
+  )
 
   const outage = async (count: number) => {
     network.isOffline = true
@@ -65,6 +67,9 @@ test('after an outage both phones show one order, also beyond the newest page', 
 }, 15_000)
 
 test('somebody without a spelling, as everybody in the "@" list, hinders no search', () => {
-  const users = [{ uid: '@all', displayName: '所有人' }, { uid: 'a', _displayName: '张三', _pinyin: 'zhangsan', _firstLetters: 'zs' }] as never[]
+  const users = [
+    { uid: '@all', displayName: '所有人' },
+    { uid: 'a', _displayName: '张三', _pinyin: 'zhangsan', _firstLetters: 'zs' },
+  ] as never[]
   expect(store.filterUsers(users, 'zhang')).toEqual([users[1]])
 })

@@ -31,14 +31,27 @@ export const tell = <T>(office: ChildProcess, order: Order) =>
   })
 
 const agent = new Agent({ keepAlive: true, maxSockets: 4 })
-export const send = (port: number, method: string, path: string, headers: Record<string, string>, body?: string, by = agent) =>
+export const send = (
+  port: number,
+  method: string,
+  path: string,
+  headers: Record<string, string>,
+  body?: string,
+  by = agent,
+) =>
   new Promise<Envelope>(resolve => {
-    const length = body === undefined ? {} : { 'content-type': 'application/json', 'content-length': Buffer.byteLength(body) }
+    const length =
+      body === undefined ? {} : { 'content-type': 'application/json', 'content-length': Buffer.byteLength(body) }
     const asked = request({ port, method, path, agent: by, headers: { ...headers, ...length } }, reply => {
       let text = ''
       // Of a long answer only the beginning says something.
       reply.setEncoding('utf8').on('data', part => void (text.length < 10_000 && (text += part)))
-      reply.on('end', () => resolve({ code: Number(/^\{"code":(-?\d+)/.exec(text)?.[1] ?? (reply.statusCode === 200 ? 0 : reply.statusCode)), msg: /"msg":"([^"]*)/.exec(text)?.[1] ?? '' }))
+      reply.on('end', () =>
+        resolve({
+          code: Number(/^\{"code":(-?\d+)/.exec(text)?.[1] ?? (reply.statusCode === 200 ? 0 : reply.statusCode)),
+          msg: /"msg":"([^"]*)/.exec(text)?.[1] ?? '',
+        }),
+      )
     })
     // The office hangs up on what is too large.
     asked.on('error', ({ message }) => resolve({ code: 413, msg: message }))
@@ -70,7 +83,9 @@ export const openAsker = (office: ChildProcess, port: number, file: string, comp
     `SELECT a.id userId FROM "membership records" m JOIN "account records" a ON a.id = m.data ->> 'userId' WHERE m.data ->> 'organizationId' = ? AND a.data ->> 'state' = 'active' ORDER BY m.id`,
     company,
   ).map(({ userId }) => userId)
-  const [boss, admin] = ['13800000001', '13800000007'].map(mobile => all<{ id: number }>(`SELECT id FROM "account records" WHERE data ->> 'mobile' = ?`, mobile)[0].id)
+  const [boss, admin] = ['13800000001', '13800000007'].map(
+    mobile => all<{ id: number }>(`SELECT id FROM "account records" WHERE data ->> 'mobile' = ?`, mobile)[0].id,
+  )
 
   /** Of no company. */
   const free = all<{ id: number }>(`SELECT id FROM "account records" WHERE data ->> 'mobile' = '13800000009'`)[0].id
@@ -79,7 +94,8 @@ export const openAsker = (office: ChildProcess, port: number, file: string, comp
   /** Some of the oldest, who belong to those that manage, and some of the newest, each state among them. */
   const some = (kind: string): Stored[] => {
     if (samples.has(kind)) return samples.get(kind)!
-    const ends = (table: string) => `SELECT * FROM (SELECT * FROM ${table} ORDER BY id LIMIT 400) UNION SELECT * FROM (SELECT * FROM ${table} ORDER BY id DESC LIMIT 400)`
+    const ends = (table: string) =>
+      `SELECT * FROM (SELECT * FROM ${table} ORDER BY id LIMIT 400) UNION SELECT * FROM (SELECT * FROM ${table} ORDER BY id DESC LIMIT 400)`
     const notices = `SELECT n.id, n.userId FROM notice n JOIN notice_text t ON t.id = n.text`
     const found =
       kind === 'notice'
@@ -92,11 +108,15 @@ export const openAsker = (office: ChildProcess, port: number, file: string, comp
               ? all<{ id: number; data: string }>(ends(`"${kind} records"`)).map(read)
               : []
     const states = new Map<unknown, Stored[]>()
-    for (const record of found.filter(({ organizationId = company }) => organizationId === company || kind === 'organization')) {
+    for (const record of found.filter(
+      ({ organizationId = company }) => organizationId === company || kind === 'organization',
+    )) {
       const state = `${record.status} ${record.partyBuildingType} ${(record.steps as unknown[] | undefined)?.length}`
       states.set(state, [...(states.get(state) ?? []), record])
     }
-    const mixed = Array.from({ length: 12 }, (_, at) => [...states.values()].flatMap(list => (at < list.length ? [list[at]] : []))).flat()
+    const mixed = Array.from({ length: 12 }, (_, at) =>
+      [...states.values()].flatMap(list => (at < list.length ? [list[at]] : [])),
+    ).flat()
     samples.set(kind, mixed)
     return mixed
   }
@@ -117,29 +137,46 @@ export const openAsker = (office: ChildProcess, port: number, file: string, comp
     return reply
   }
 
-  const of = (userId: number, kind: string) => all<{ id: number }>(`SELECT id FROM "${kind} records" WHERE data ->> 'userId' = ? AND data ->> 'secret' IS NULL LIMIT 200`, userId).map(({ id }) => id)
+  const of = (userId: number, kind: string) =>
+    all<{ id: number }>(
+      `SELECT id FROM "${kind} records" WHERE data ->> 'userId' = ? AND data ->> 'secret' IS NULL LIMIT 200`,
+      userId,
+    ).map(({ id }) => id)
   const it = { company, boss, people, some, of }
-  const knownOf = (record: Stored | undefined, userId: number, door: string): Known => (name, at) => {
-    const own = bodies[door]?.({ ...it, record, userId }) as Record<string, unknown> | undefined
-    if (!name) return []
-    const given = fields[name]?.({ ...it, record, userId, at })
-    return [own?.[name], ...(Array.isArray(given) ? [given, ...given] : [given]), record?.[name]]
-  }
+  const knownOf =
+    (record: Stored | undefined, userId: number, door: string): Known =>
+    (name, at) => {
+      const own = bodies[door]?.({ ...it, record, userId }) as Record<string, unknown> | undefined
+      if (!name) return []
+      const given = fields[name]?.({ ...it, record, userId, at })
+      return [own?.[name], ...(Array.isArray(given) ? [given, ...given] : [given]), record?.[name]]
+    }
 
   /** What a request is about, and where it goes for one of these. */
   const aim = (door: string) => {
     const { line, body } = served().get(door)!
     const template = line.path.replace('api/v1/', '')
-    const [, kind = '', within] = subjects.filter(([start]) => template.startsWith(start) || `${line.method} ${template}`.startsWith(start)).sort(([one], [other]) => other.length - one.length)[0] ?? []
+    const [, kind = '', within] =
+      subjects
+        .filter(([start]) => template.startsWith(start) || `${line.method} ${template}`.startsWith(start))
+        .sort(([one], [other]) => other.length - one.length)[0] ?? []
     const address = (record: Stored | undefined, userId: number) => {
       const inner = within ? ((record?.[within] as Stored[] | undefined) ?? [])[0] : undefined
       if (within && !inner && line.ids.length) return undefined
-      const ids = line.ids.map(name => encodeURIComponent(String((name !== 'id' && name !== '.id' && fields[name]?.({ ...it, record, userId, at: 0 })) || (inner ?? record)?.id)))
+      const ids = line.ids.map(name =>
+        encodeURIComponent(
+          String(
+            (name !== 'id' && name !== '.id' && fields[name]?.({ ...it, record, userId, at: 0 })) ||
+              (inner ?? record)?.id,
+          ),
+        ),
+      )
       return `/${line.path.replace(/\{[^}]+\}/g, () => ids.shift()!)}${line.fixed}`
     }
     return { line, body, kind, path: door.replace('api/v1/', ''), address }
   }
-  const asQuery = (address: string, values: object) => `${address}${address.includes('?') ? '&' : '?'}${serialize(values)}`
+  const asQuery = (address: string, values: object) =>
+    `${address}${address.includes('?') ? '&' : '?'}${serialize(values)}`
 
   /** People by thousands where a list may be, else one of what the field holds. */
   const most = [10_000, 5000, 1000, 500, 200, 100, 50, 20, 9, 5].map(count => people.slice(0, count))
@@ -148,7 +185,11 @@ export const openAsker = (office: ChildProcess, port: number, file: string, comp
     if (/^(start|from)/.test(name)) return ['2000-01-01 00:00:00']
     if (/^(end|to)/.test(name)) return ['2099-12-31 23:59:59']
     const given = fields[name]?.({ ...it, userId: boss, at })
-    return [...(name ? most : []), ...(Array.isArray(given) ? [] : [given]), ...(name ? [uploaded, uploaded.slice(0, 9)] : [])]
+    return [
+      ...(name ? most : []),
+      ...(Array.isArray(given) ? [] : [given]),
+      ...(name ? [uploaded, uploaded.slice(0, 9)] : []),
+    ]
   }
 
   return {
@@ -172,8 +213,17 @@ export const openAsker = (office: ChildProcess, port: number, file: string, comp
           })
           const to = address(record, userId)
           if (!made || !to) continue
-          const whole = line.takes === 'query' ? asQuery(to, { pageNumber: 1, page: 1, pageSize: 10, projectId: 1, organizationId: company, ...made }) : to
-          const reply = await ask(door, line.method, whole, await login(userId), line.takes === 'body' ? JSON.stringify(made) : undefined)
+          const whole =
+            line.takes === 'query'
+              ? asQuery(to, { pageNumber: 1, page: 1, pageSize: 10, projectId: 1, organizationId: company, ...made })
+              : to
+          const reply = await ask(
+            door,
+            line.method,
+            whole,
+            await login(userId),
+            line.takes === 'body' ? JSON.stringify(made) : undefined,
+          )
           // Somebody has logged out, or the office has logged them out.
           if (reply.code === 10013) askers.delete(userId)
           if (!reply.code) return ''
@@ -188,11 +238,26 @@ export const openAsker = (office: ChildProcess, port: number, file: string, comp
       const { line, body, kind, address } = aim(door)
       const to = address(some(kind)[0], boss)
       if (!to || !line.takes) return
-      const send = async (path: string, text?: string) => void (await ask(`${door} at its worst`, line.method, path, await login(boss), text))
+      const send = async (path: string, text?: string) =>
+        void (await ask(`${door} at its worst`, line.method, path, await login(boss), text))
       if (line.takes === 'query') {
-        const ever = { pageNumber: 1, page: 1, pageSize: -1, organizationId: company, ...Object.fromEntries((body ? fieldsOf(body) : []).flatMap(name => (/^(start|end)/.test(name) ? [[name, many(name, 0)[0]]] : []))) }
+        const ever = {
+          pageNumber: 1,
+          page: 1,
+          pageSize: -1,
+          organizationId: company,
+          ...Object.fromEntries(
+            (body ? fieldsOf(body) : []).flatMap(name => (/^(start|end)/.test(name) ? [[name, many(name, 0)[0]]] : [])),
+          ),
+        }
         await send(asQuery(to, ever))
-        if (body) await send(asQuery(to, { ...ever, ...(largest(body, many, longestAddress, made => serialize(made as object)) as object) }))
+        if (body)
+          await send(
+            asQuery(to, {
+              ...ever,
+              ...(largest(body, many, longestAddress, made => serialize(made as object)) as object),
+            }),
+          )
         return
       }
       if (!body) return
@@ -200,7 +265,8 @@ export const openAsker = (office: ChildProcess, port: number, file: string, comp
       const names = fieldsOf(body)
       if (!names.length) return
       const share = Math.floor(longestBody / names.length)
-      for (const wrong of ['['.repeat(share), Array.from({ length: Math.floor(share / 3) }, () => ({}))]) await send(to, JSON.stringify(Object.fromEntries(names.map(name => [name, wrong]))))
+      for (const wrong of ['['.repeat(share), Array.from({ length: Math.floor(share / 3) }, () => ({}))])
+        await send(to, JSON.stringify(Object.fromEntries(names.map(name => [name, wrong]))))
     },
     boss,
     free,

@@ -12,7 +12,11 @@ export interface Person {
 type Play = (port: number, free: Person, isOver: () => boolean) => void
 
 /** Sends all that the line takes and reads nothing; whoever is thrown out comes again. */
-const flood = (open: () => NodeJS.WritableStream & { destroy(): void }, bytes: Buffer | string, isOver: () => boolean) => {
+const flood = (
+  open: () => NodeJS.WritableStream & { destroy(): void },
+  bytes: Buffer | string,
+  isOver: () => boolean,
+) => {
   const stream = open()
   const write = () => {
     if (isOver()) return stream.destroy()
@@ -23,13 +27,20 @@ const flood = (open: () => NodeJS.WritableStream & { destroy(): void }, bytes: B
   stream.on('close', () => void (isOver() || setTimeout(flood, 5, open, bytes, isOver)))
   write()
 }
-const neverReads: Play = (port, _, isOver) => flood(() => connect(port, '127.0.0.1').pause(), 'GET / HTTP/1.1\r\nHost: office\r\n\r\n'.repeat(1000), isOver)
+const neverReads: Play = (port, _, isOver) =>
+  flood(() => connect(port, '127.0.0.1').pause(), 'GET / HTTP/1.1\r\nHost: office\r\n\r\n'.repeat(1000), isOver)
 
 /** A free account's line. */
-const line = ({ im }: Person, port: number, begin: (socket: WebSocket, ask: (name: string, question: object) => void) => void, isOver: () => boolean) => {
+const line = (
+  { im }: Person,
+  port: number,
+  begin: (socket: WebSocket, ask: (name: string, question: object) => void) => void,
+  isOver: () => boolean,
+) => {
   const socket = new WebSocket(`ws://127.0.0.1:${port}/im`)
   let n = 0
-  const ask = (name: string, question: object) => socket.readyState === 1 && socket.send(JSON.stringify({ n: ++n, ask: name, ...question }))
+  const ask = (name: string, question: object) =>
+    socket.readyState === 1 && socket.send(JSON.stringify({ n: ++n, ask: name, ...question }))
   socket.on('open', () => {
     ask('hello', { token: im.token, clientId: im.id, platform: 2, position: 0, records: 0 })
     socket.once('message', () => begin(socket, ask))
@@ -41,26 +52,50 @@ const line = ({ im }: Person, port: number, begin: (socket: WebSocket, ask: (nam
 const own = ({ im }: Person) => ({ type: 0, target: im.id, line: 0 })
 
 export const plays: Record<string, Play> = {
-  'nobody': () => {},
+  nobody: () => {},
   'a free account whose line says nothing, a million times': (port, free, isOver) => {
     // Masked by zeros: as short as a frame can be.
     const pongs = Buffer.from('8a8000000000', 'hex').toString('latin1').repeat(10_000)
-    line(free, port, socket => flood(() => (socket as unknown as { _socket: ReturnType<typeof connect> })._socket, Buffer.from(pongs, 'latin1'), () => isOver() || socket.readyState !== 1), isOver)
+    line(
+      free,
+      port,
+      socket =>
+        flood(
+          () => (socket as unknown as { _socket: ReturnType<typeof connect> })._socket,
+          Buffer.from(pongs, 'latin1'),
+          () => isOver() || socket.readyState !== 1,
+        ),
+      isOver,
+    )
   },
   'a free account that writes long messages to itself': (port, free, isOver) =>
-    line(free, port, async (socket, ask) => {
-      for (let at = 0; !isOver() && socket.readyState === 1; at++) {
-        ask('send', { key: `long ${Date.now()} ${at}`, conversation: own(free), content: { type: 1, searchableContent: 'x'.repeat(49_000) } })
-        if (at % 20 === 0 || socket.bufferedAmount > 1e6) await sleep(5)
-      }
-    }, isOver),
+    line(
+      free,
+      port,
+      async (socket, ask) => {
+        for (let at = 0; !isOver() && socket.readyState === 1; at++) {
+          ask('send', {
+            key: `long ${Date.now()} ${at}`,
+            conversation: own(free),
+            content: { type: 1, searchableContent: 'x'.repeat(49_000) },
+          })
+          if (at % 20 === 0 || socket.bufferedAmount > 1e6) await sleep(5)
+        }
+      },
+      isOver,
+    ),
   'and searches in them': (port, free, isOver) =>
-    line(free, port, async (socket, ask) => {
-      while (!isOver() && socket.readyState === 1) {
-        ask('search', { word: `${'x'.repeat(99)}y` })
-        await sleep(5)
-      }
-    }, isOver),
+    line(
+      free,
+      port,
+      async (socket, ask) => {
+        while (!isOver() && socket.readyState === 1) {
+          ask('search', { word: `${'x'.repeat(99)}y` })
+          await sleep(5)
+        }
+      },
+      isOver,
+    ),
   'a stranger who asks without reading': neverReads,
   'sixty of them': (port, free, isOver) => {
     for (let at = 0; at < 60; at++) neverReads(port, free, isOver)
@@ -78,7 +113,12 @@ export const waitsDuring = async (name: string, port: number, free: Person, coll
   const waits: number[] = []
   while (performance.now() < end) {
     const begun = performance.now()
-    await new Promise<void>((resolve, reject) => get({ port, path: '/api/v1/user/person', headers, agent }, reply => reply.resume().once('end', resolve)).once('error', reject))
+    await new Promise<void>((resolve, reject) =>
+      get({ port, path: '/api/v1/user/person', headers, agent }, reply => reply.resume().once('end', resolve)).once(
+        'error',
+        reject,
+      ),
+    )
     waits.push(performance.now() - begun)
     await sleep(10)
   }

@@ -1,6 +1,16 @@
 import { type ChildProcess, fork } from 'node:child_process'
 import { once } from 'node:events'
-import { constants, copyFileSync, cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  constants,
+  copyFileSync,
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -20,7 +30,9 @@ const port = Number(process.env.PORT)
 const password = 'halvo-demo'
 
 const start = async (data: string) => {
-  const child = fork(new URL('office.js', import.meta.url), { env: { ...process.env, DATA_DIR: data, DEMO_PASSWORD: password, DEMO: '1' } })
+  const child = fork(new URL('office.js', import.meta.url), {
+    env: { ...process.env, DATA_DIR: data, DEMO_PASSWORD: password, DEMO: '1' },
+  })
   await once(child, 'message')
   return child
 }
@@ -31,7 +43,14 @@ const stop = async (child: ChildProcess) => {
 
 /** A small office of some weeks, with ids that can be told from all other numbers. */
 const furnishSmall = async (data: string) => {
-  const office = openOffice({ port: 0, data, timeZone: 'Asia/Shanghai', demo: true, demoPassword: password, secret: '' })
+  const office = openOffice({
+    port: 0,
+    data,
+    timeZone: 'Asia/Shanghai',
+    demo: true,
+    demoPassword: password,
+    secret: '',
+  })
   office.store.sql.exec(`UPDATE last_id SET id = ${firstId}`)
   await furnish(office)
   const app = await buildServer(office)
@@ -45,7 +64,14 @@ const furnishSmall = async (data: string) => {
 }
 
 const companyIn = (data: string) => {
-  const office = openOffice({ port: 0, data, timeZone: 'Asia/Shanghai', demo: true, demoPassword: password, secret: '' })
+  const office = openOffice({
+    port: 0,
+    data,
+    timeZone: 'Asia/Shanghai',
+    demo: true,
+    demoPassword: password,
+    secret: '',
+  })
   const [, { id }] = office.staff.organizations.find()
   office.store.close()
   return id
@@ -64,7 +90,8 @@ const keep = async (folder: string, shape: string) => {
   const young = await start(folder)
   const asker = openAsker(young, port, join(folder, 'office.db'), company)
   for (const method of ['POST', 'PUT', 'POST', 'POST']) {
-    for (const door of served().keys()) if (door.startsWith(method) && !last.some(one => door.endsWith(one.split(' ')[1]))) await asker.usual(door)
+    for (const door of served().keys())
+      if (door.startsWith(method) && !last.some(one => door.endsWith(one.split(' ')[1]))) await asker.usual(door)
     asker.forget()
   }
   asker.close()
@@ -72,18 +99,24 @@ const keep = async (folder: string, shape: string) => {
   grow(join(folder, 'office.db'), company, { people: 5000, records: 100_000, notices: 1300, years: 3 })
   const old = await start(folder)
   const manager = openAsker(old, port, join(folder, 'office.db'), company)
-  for (let at = 0; at < 24; at++) for (const door of ['POST api/v1/py/trainings/admin', 'POST api/v1/form/template', 'PUT api/v1/form/template/{}/member']) {
-    const refused = await manager.usual(door)
-    if (refused) throw new Error(`${door}: ${refused}`)
-    if (door.includes('template')) manager.forget()
-  }
+  for (let at = 0; at < 24; at++)
+    for (const door of [
+      'POST api/v1/py/trainings/admin',
+      'POST api/v1/form/template',
+      'PUT api/v1/form/template/{}/member',
+    ]) {
+      const refused = await manager.usual(door)
+      if (refused) throw new Error(`${door}: ${refused}`)
+      if (door.includes('template')) manager.forget()
+    }
   manager.close()
   await stop(old)
   writeFileSync(mark, shape)
 }
 
 const methods = ['GET', 'POST', 'PUT', 'DELETE']
-const doors = () => [...served().keys()].sort((one, other) => methods.indexOf(one.split(' ')[0]) - methods.indexOf(other.split(' ')[0]))
+const doors = () =>
+  [...served().keys()].sort((one, other) => methods.indexOf(one.split(' ')[0]) - methods.indexOf(other.split(' ')[0]))
 
 const measure = async (kept: string, some: string) => {
   const data = mkdtempSync(join(tmpdir(), 'thread-'))
@@ -95,7 +128,10 @@ const measure = async (kept: string, some: string) => {
     await tell(office, { held: true })
     const asker = openAsker(office, port, join(data, 'office.db'), company)
     const early = some ? undefined : await morning(office, port, company, asker.people)
-    const inTheMorning = (await tell<Held[]>(office, { held: true })).map((held): Measured => ({ what: 'the morning', ...held }))
+    const inTheMorning = (await tell<Held[]>(office, { held: true })).map((held): Measured => ({
+      what: 'the morning',
+      ...held,
+    }))
     const refused: string[] = []
     for (const door of doors().filter(door => door.includes(some))) {
       const reason = await asker.usual(door)
@@ -103,13 +139,18 @@ const measure = async (kept: string, some: string) => {
       if (![...last, ...long].includes(door)) await asker.worst(door)
     }
     const now = Math.floor(Date.now() / 60_000) * 60_000
-    const tasks = some ? [] : await tell<Held[]>(office, { day: { from: now - 86_400_000, to: now, every: 5 * 60_000 } })
+    const tasks = some
+      ? []
+      : await tell<Held[]>(office, { day: { from: now - 86_400_000, to: now, every: 5 * 60_000 } })
     const found: Measured[] = [...inTheMorning, ...asker.measured, ...tasks.map(held => ({ what: 'a day', ...held }))]
     const crowd: [name: string, waits: number[]][] = []
-    const [free, colleague] = await tell<Person[]>(office, { open: [asker.free, asker.boss].map(userId => ({ userId, organizationId: company })) })
+    const [free, colleague] = await tell<Person[]>(office, {
+      open: [asker.free, asker.boss].map(userId => ({ userId, organizationId: company })),
+    })
     // By the wall's clock: who measures the rest looks at each turn.
     await tell(office, { look: false })
-    if (!some || some === 'hostile') for (const name of Object.keys(plays)) crowd.push([name, await waitsDuring(name, port, free, colleague)])
+    if (!some || some === 'hostile')
+      for (const name of Object.keys(plays)) crowd.push([name, await waitsDuring(name, port, free, colleague)])
     asker.close()
     await stop(office)
     return { found, refused, early, crowd }
@@ -121,7 +162,9 @@ const measure = async (kept: string, some: string) => {
 const goal = 50
 const [, , folder, shape, some = ''] = process.argv
 // It tells what can be asked.
-await buildServer(openOffice({ port: 0, data: ':memory:', timeZone: 'Asia/Shanghai', demo: false, demoPassword: password, secret: '' }))
+await buildServer(
+  openOffice({ port: 0, data: ':memory:', timeZone: 'Asia/Shanghai', demo: false, demoPassword: password, secret: '' }),
+)
 await keep(folder, shape)
 const { found, refused, early, crowd } = await measure(folder, some)
 const longest = new Map<string, Measured>()
@@ -130,22 +173,35 @@ for (const one of found) {
   if ((longest.get(name)?.ms ?? 0) < one.ms) longest.set(name, one)
 }
 const worst = [...longest].sort(([, one], [, other]) => other.ms - one.ms)
-console.log(`  who holds up the others in an office of 5,000 after three years: the longest of ${served().size} requests and all tasks`)
+console.log(
+  `  who holds up the others in an office of 5,000 after three years: the longest of ${served().size} requests and all tasks`,
+)
 // `MOST=100 npm run bench thread` shows more.
-for (const [name, { ms }] of worst.slice(0, Number(process.env.MOST) || 10)) console.log(`${ms > goal ? '✗' : ' '} ${name.padEnd(72)} ${ms.toFixed(0).padStart(5)} ms    goal: at most ${goal}`)
+for (const [name, { ms }] of worst.slice(0, Number(process.env.MOST) || 10))
+  console.log(`${ms > goal ? '✗' : ' '} ${name.padEnd(72)} ${ms.toFixed(0).padStart(5)} ms    goal: at most ${goal}`)
 if (early) {
   // A stretch of the ten minutes before nine, by the wall's clock: a busy machine shows here.
-  const show = (what: string, ms: number, goal?: number) => console.log(`${goal && ms > goal ? '✗' : ' '} ${what.padEnd(72)} ${ms.toFixed(0).padStart(5)} ms${goal ? `    goal: at most ${goal}` : ''}`)
+  const show = (what: string, ms: number, goal?: number) =>
+    console.log(
+      `${goal && ms > goal ? '✗' : ' '} ${what.padEnd(72)} ${ms.toFixed(0).padStart(5)} ms${goal ? `    goal: at most ${goal}` : ''}`,
+    )
   const { answers, messages, busy } = early
-  console.log(`  the morning, 33 people a second while 2,000 chat: the office's thread works ${Math.round(busy * 100)} % of the time`)
+  console.log(
+    `  the morning, 33 people a second while 2,000 chat: the office's thread works ${Math.round(busy * 100)} % of the time`,
+  )
   show('  99 of 100 answers within', answers[Math.floor(answers.length * 0.99)], 50)
   show('  the longest answer', answers.at(-1)!, 200)
   show('  99 of 100 messages within', messages[Math.floor(messages.length * 0.99)])
 }
-if (crowd.length) console.log('  what 99 of 100 answers to a colleague take at most, while somebody plays against the office')
+if (crowd.length)
+  console.log('  what 99 of 100 answers to a colleague take at most, while somebody plays against the office')
 for (const [name, waits] of crowd) {
   const ms = waits[Math.floor(waits.length * 0.99)]
-  console.log(`${ms > goal ? '✗' : ' '} ${`  ${name}`.padEnd(72)} ${ms.toFixed(0).padStart(5)} ms    goal: at most ${goal}`)
+  console.log(
+    `${ms > goal ? '✗' : ' '} ${`  ${name}`.padEnd(72)} ${ms.toFixed(0).padStart(5)} ms    goal: at most ${goal}`,
+  )
 }
-console.log(`  ${refused.length} requests were refused, so less of them was measured${process.env.MOST ? `:\n    ${refused.join('\n    ')}` : ''}`)
+console.log(
+  `  ${refused.length} requests were refused, so less of them was measured${process.env.MOST ? `:\n    ${refused.join('\n    ')}` : ''}`,
+)
 process.exit()

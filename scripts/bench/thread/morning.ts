@@ -24,18 +24,35 @@ const connect = (port: number, { im }: Login) =>
   new Promise<WebSocket>((resolve, reject) => {
     const socket = new WebSocket(`ws://127.0.0.1:${port}/im`)
     socket.once('message', () => resolve(socket)).once('error', reject)
-    socket.once('open', () => socket.send(JSON.stringify({ n: 1, ask: 'hello', token: im.token, clientId: im.id, platform: 2, position: Date.now() * 1000, records: Date.now() })))
+    socket.once('open', () =>
+      socket.send(
+        JSON.stringify({
+          n: 1,
+          ask: 'hello',
+          token: im.token,
+          clientId: im.id,
+          platform: 2,
+          position: Date.now() * 1000,
+          records: Date.now(),
+        }),
+      ),
+    )
   })
 
 /** Everybody opens the app, reads what is new and clocks in, while others chat: how long each answer took, in ms. */
 export const morning = async (office: ChildProcess, port: number, company: number, people: number[]) => {
-  const logins = await tell<Login[]>(office, { open: people.slice(0, chatting + comers * seconds).map(userId => ({ userId, organizationId: company })) })
+  const logins = await tell<Login[]>(office, {
+    open: people.slice(0, chatting + comers * seconds).map(userId => ({ userId, organizationId: company })),
+  })
   await tell(office, { held: true })
   const writers = logins.slice(0, chatting).map(({ im }) => im)
   const chat = new Worker(resolve('scripts/bench/load.mjs'))
   const pairs = Array.from({ length: chatting / 2 }, (_, at) => [writers[at * 2], writers[at * 2 + 1]])
   const chatted = new Promise<number[]>(done => chat.once('message', done))
-  chat.postMessage({ work: 'quiet', given: { target: { port, isOffice: true }, pairs, every: pause, ms: (seconds + 3) * 1000 } })
+  chat.postMessage({
+    work: 'quiet',
+    given: { target: { port, isOffice: true }, pairs, every: pause, ms: (seconds + 3) * 1000 },
+  })
   await sleep(5000)
 
   const before = await tell<number>(office, { look: false })
@@ -53,7 +70,16 @@ export const morning = async (office: ChildProcess, port: number, company: numbe
     const agent = new Agent({ keepAlive: true, maxSockets: 2 })
     lines.push(await timed(connect(port, login)))
     for (const [method, path, body] of arrival(company)) {
-      const { code, msg } = await timed(send(port, method, `/api/v1/${path}`, { authorization: `Bearer ${login.token}`, id: String(company) }, body && JSON.stringify(body), agent))
+      const { code, msg } = await timed(
+        send(
+          port,
+          method,
+          `/api/v1/${path}`,
+          { authorization: `Bearer ${login.token}`, id: String(company) },
+          body && JSON.stringify(body),
+          agent,
+        ),
+      )
       // No rule lets everybody clock in.
       if (code) refused.push(`${method} ${path}: ${code} ${msg}`)
     }
@@ -73,5 +99,9 @@ export const morning = async (office: ChildProcess, port: number, company: numbe
     await sleep(1)
   }
   await chat.terminate()
-  return { busy, answers: times.sort((one, other) => one - other), messages: messages.sort((one, other) => one - other) }
+  return {
+    busy,
+    answers: times.sort((one, other) => one - other),
+    messages: messages.sort((one, other) => one - other),
+  }
 }

@@ -24,7 +24,11 @@ export interface Held {
   holder: string
   ms: number
 }
-export type Order = { open: { userId: number; organizationId: number }[] } | { held: true } | { look: boolean } | { day: { from: number; to: number; every: number } }
+export type Order =
+  | { open: { userId: number; organizationId: number }[] }
+  | { held: true }
+  | { look: boolean }
+  | { day: { from: number; to: number; every: number } }
 
 let held: Held[] = []
 let named = 0
@@ -58,7 +62,10 @@ const orders = {
   open: (people: { userId: number; organizationId: number }[]) =>
     people.map(({ userId, organizationId }) => {
       const { imId } = office.staff.accounts.get(userId)!
-      return { token: office.sessions.open({ userId, organizationId, deviceToken: null, clientId: imId }), im: { id: imId, token: office.im.tokens.issue(userId, imId, 2) } }
+      return {
+        token: office.sessions.open({ userId, organizationId, deviceToken: null, clientId: imId }),
+        im: { id: imId, token: office.im.tokens.issue(userId, imId, 2) },
+      }
     }),
   /** Since it was asked last. */
   held() {

@@ -44,10 +44,17 @@ export const subjects: [path: string, kind: string, within?: string][] = [
   ['person/wages', 'wages draft'],
   ['person/wages/detail', 'payslip'],
   ['person/wages/release/{id}', 'payslip'],
-  ...['project', 'progress', 'member', 'archives', 'contract', 'financial', 'daily/record', 'risk'].flatMap((path): [string, string][] => {
-    const kind = `pm ${path.replace('/', ' ')}`
-    return [[`pm/${path}`, kind], [`pm/${path}/check`, 'pm project'], [`pm/${path}/change`, `${kind} change`], [`pm/${path}/report`, `${kind} report`]]
-  }),
+  ...['project', 'progress', 'member', 'archives', 'contract', 'financial', 'daily/record', 'risk'].flatMap(
+    (path): [string, string][] => {
+      const kind = `pm ${path.replace('/', ' ')}`
+      return [
+        [`pm/${path}`, kind],
+        [`pm/${path}/check`, 'pm project'],
+        [`pm/${path}/change`, `${kind} change`],
+        [`pm/${path}/report`, `${kind} report`],
+      ]
+    },
+  ),
   ['pm/contract/change/history', 'pm contract'],
   ['pm/financial/change/{id}/history', 'pm financial'],
   ['pm/risk/assign', 'pm risk assignment'],
@@ -103,10 +110,16 @@ const person = ({ people, at }: Sender) => people[at % people.length]
 const subject = ({ record }: Sender) => record?.id
 const one = (kind: string) => (it: Sender) => it.some(kind)[0]?.id
 /** Of the record itself where a request is about such a one. */
-const own = (kind: string, sign: string) => (it: Sender) => (it.record && sign in it.record ? it.record.id : it.some(kind)[0]?.id)
+const own = (kind: string, sign: string) => (it: Sender) =>
+  it.record && sign in it.record ? it.record.id : it.some(kind)[0]?.id
 const listed = (it: Sender, list: string) => (it.record?.[list] as { id: number }[] | undefined)?.[0]
 const month = { from: `${dayIn(-30)} 00:00:00`, to: `${dayIn(0)} 23:59:59` }
-const uploads = (it: Pick<Sender, 'of' | 'userId'>) => [it.of(it.userId, 'attachment').slice(0, 1).map(id => ({ annexId: id, id, annexName: '方案.pdf', pmDoucmentType: 3 }))]
+const uploads = (it: Pick<Sender, 'of' | 'userId'>) => [
+  it
+    .of(it.userId, 'attachment')
+    .slice(0, 1)
+    .map(id => ({ annexId: id, id, annexName: '方案.pdf', pmDoucmentType: 3 })),
+]
 const pointOf = (it: Sender) => {
   const route = it.some('inspection route').find(({ id }) => id === it.record?.routeId)
   return it.some('inspection point').find(({ id }) => id === (route?.points as number[] | undefined)?.[0])
@@ -156,7 +169,10 @@ export const fields: Record<string, (it: Sender) => unknown> = {
   recipientUsers: it => [it.people.slice(2, 4)],
   partakeUserIds: it => [it.people.slice(1, 6)],
   visibleUserIds: it => [it.people],
-  members: it => [it.people.slice(1, 20), it.people.slice(1, 20).map(memberId => ({ memberId, userId: memberId, name: '同事' }))],
+  members: it => [
+    it.people.slice(1, 20),
+    it.people.slice(1, 20).map(memberId => ({ memberId, userId: memberId, name: '同事' })),
+  ],
   auditUser: it => [[{ id: it.boss, organizationId: it.company }]],
   attachments: uploads,
   attachmentDtos: uploads,
@@ -179,19 +195,67 @@ export const fields: Record<string, (it: Sender) => unknown> = {
 
 const shift = (it: Body) => {
   const { id: _, clockShiftTimeIntervals, ...rest } = (it.record?.clockShifts as Record<string, unknown>[])[0]
-  return { ...rest, ruleId: it.record?.id, clockShiftTimeIntervals: (clockShiftTimeIntervals as { id: number }[]).map(({ id: _, ...time }) => time) }
+  return {
+    ...rest,
+    ruleId: it.record?.id,
+    clockShiftTimeIntervals: (clockShiftTimeIntervals as { id: number }[]).map(({ id: _, ...time }) => time),
+  }
 }
-const baseline = (it: Body) => ({ name: '预算', financialDetailDtos: ((it.some('pm progress').find(({ pmProjectId }) => pmProjectId === (it.record?.pmProjectId ?? it.record?.id))?.stages ?? []) as { id: number }[]).map(({ id }) => ({ projectFund: 5000, progressDetails: [{ id }] })) })
-const groups = (it: Body) => ({ memberGroups: [{ name: '舞台组', duty: '装台', groupLeaders: [{ userId: it.userId }], groupMembers: it.people.slice(1, 5).map(userId => ({ userId })) }] })
-const archive = (it: Body) => ({ projectCopyRecipients: [{ copyRecipientId: it.people[3] }], arichivesDetais: uploads(it)[0] })
-const stages = ({ record }: Body) => ({ progressDetails: [{ name: '筹备', startDate: record?.startDate, endDate: record?.startDate, projectStage: 50 }, { name: '演出', startDate: record?.startDate, endDate: record?.endDate, projectStage: 100 }] })
-const project = (it: Body) => ({
-  name: newName(), projectType: 3, departmentId: -1, applicationDate: dayIn(0), startDate: dayIn(1), endDate: dayIn(90), description: '后台参观与讲座',
-  projectLeaders: [{ leaderUserId: it.boss }], projectManagers: [{ managerUserId: it.people[1], managerType: 1 }],
+const baseline = (it: Body) => ({
+  name: '预算',
+  financialDetailDtos: (
+    (it.some('pm progress').find(({ pmProjectId }) => pmProjectId === (it.record?.pmProjectId ?? it.record?.id))
+      ?.stages ?? []) as { id: number }[]
+  ).map(({ id }) => ({ projectFund: 5000, progressDetails: [{ id }] })),
 })
-const special = () => ({ isNeedClock: 0, isTimeInterval: 0, isRepeat: 0, specialDate: dayIn(40 + Math.floor(Math.random() * 300)), specialDateClockTimes: [{ clockInTime: '09:00', clockOutTime: '17:00' }], reason: '设备检修' })
+const groups = (it: Body) => ({
+  memberGroups: [
+    {
+      name: '舞台组',
+      duty: '装台',
+      groupLeaders: [{ userId: it.userId }],
+      groupMembers: it.people.slice(1, 5).map(userId => ({ userId })),
+    },
+  ],
+})
+const archive = (it: Body) => ({
+  projectCopyRecipients: [{ copyRecipientId: it.people[3] }],
+  arichivesDetais: uploads(it)[0],
+})
+const stages = ({ record }: Body) => ({
+  progressDetails: [
+    { name: '筹备', startDate: record?.startDate, endDate: record?.startDate, projectStage: 50 },
+    { name: '演出', startDate: record?.startDate, endDate: record?.endDate, projectStage: 100 },
+  ],
+})
+const project = (it: Body) => ({
+  name: newName(),
+  projectType: 3,
+  departmentId: -1,
+  applicationDate: dayIn(0),
+  startDate: dayIn(1),
+  endDate: dayIn(90),
+  description: '后台参观与讲座',
+  projectLeaders: [{ leaderUserId: it.boss }],
+  projectManagers: [{ managerUserId: it.people[1], managerType: 1 }],
+})
+const special = () => ({
+  isNeedClock: 0,
+  isTimeInterval: 0,
+  isRepeat: 0,
+  specialDate: dayIn(40 + Math.floor(Math.random() * 300)),
+  specialDateClockTimes: [{ clockInTime: '09:00', clockOutTime: '17:00' }],
+  reason: '设备检修',
+})
 const assigned = (it: Body) => ({ riskAssignUserDtos: [{ assignUserId: it.people[2] }] })
-const point = (it: Body) => ({ taskId: it.record?.id, status: 1, checkCategory: String(pointOf({ ...it, at: 0 })?.checkItems ?? '').split(/[\n；;,，]/).filter(Boolean).map(name => ({ name, value: true })) })
+const point = (it: Body) => ({
+  taskId: it.record?.id,
+  status: 1,
+  checkCategory: String(pointOf({ ...it, at: 0 })?.checkItems ?? '')
+    .split(/[\n；;,，]/)
+    .filter(Boolean)
+    .map(name => ({ name, value: true })),
+})
 type Body = Omit<Sender, 'at'>
 
 /** What neither the schema nor the record tells. */
@@ -211,27 +275,85 @@ export const bodies: Record<string, (it: Body) => object> = {
   'POST real': it => ({ name: '沈小满', idNo: '110101199003078515', ids: it.of(it.userId, 'attachment').slice(0, 2) }),
   'POST authorize/organize': it => ({ code: 'ROLE_REPORT_MANAGER', userIds: [it.boss, it.people[3]], seen: [it.boss] }),
   'POST application/submit': it => ({ params: it.record?.params, name: it.record?.name }),
-  'POST clock/rule/': it => ({ ...it.record, name: newName(), ruleMembers: it.some('department').slice(-1).map(({ id }) => ({ objectType: 3, objectId: id, objectName: '新部门' })), ruleWhiteList: [], clockShifts: [shift(it)] }),
+  'POST clock/rule/': it => ({
+    ...it.record,
+    name: newName(),
+    ruleMembers: it
+      .some('department')
+      .slice(-1)
+      .map(({ id }) => ({ objectType: 3, objectId: id, objectName: '新部门' })),
+    ruleWhiteList: [],
+    clockShifts: [shift(it)],
+  }),
   'POST rule/{}/clock/date/special': special,
   'PUT rule/{}/clock/date/special/{}': special,
   'POST rule/clock/shift': shift,
   'PUT rule/clock/shift/{}': shift,
-  'POST rule/clock/shift/cycle': it => ({ name: '早夜休', clockShiftCycleDays: (it.record?.clockShifts as { id: number }[]).map(({ id }) => ({ shiftId: id })) }),
-  'PUT rule/clock/shift/cycle/{}': it => ({ name: '早夜休', clockShiftCycleDays: (it.record?.clockShifts as { id: number }[]).map(({ id }) => ({ shiftId: id })) }),
-  'POST rule/clock/shift/schedule': it => ({ startDate: `${dayIn(1)} 00:00:00`, endDate: `${dayIn(30)} 23:59:59`, userClockShiftSchedules: it.people.slice(0, 50).map(userId => ({ userId, clockShiftSchedules: Array.from({ length: 30 }, (_, day) => ({ shiftDate: dayIn(day + 1), shiftId: (it.record?.clockShifts as { id: number }[])[0]?.id })) })) }),
-  'POST rule/clock/shift/schedule/choose/me': it => ({ shiftDate: dayIn(1), shiftId: (it.record?.clockShifts as { id: number }[])[0]?.id }),
+  'POST rule/clock/shift/cycle': it => ({
+    name: '早夜休',
+    clockShiftCycleDays: (it.record?.clockShifts as { id: number }[]).map(({ id }) => ({ shiftId: id })),
+  }),
+  'PUT rule/clock/shift/cycle/{}': it => ({
+    name: '早夜休',
+    clockShiftCycleDays: (it.record?.clockShifts as { id: number }[]).map(({ id }) => ({ shiftId: id })),
+  }),
+  'POST rule/clock/shift/schedule': it => ({
+    startDate: `${dayIn(1)} 00:00:00`,
+    endDate: `${dayIn(30)} 23:59:59`,
+    userClockShiftSchedules: it.people.slice(0, 50).map(userId => ({
+      userId,
+      clockShiftSchedules: Array.from({ length: 30 }, (_, day) => ({
+        shiftDate: dayIn(day + 1),
+        shiftId: (it.record?.clockShifts as { id: number }[])[0]?.id,
+      })),
+    })),
+  }),
+  'POST rule/clock/shift/schedule/choose/me': it => ({
+    shiftDate: dayIn(1),
+    shiftId: (it.record?.clockShifts as { id: number }[])[0]?.id,
+  }),
   'PUT rule/{}/overtime': it => it.record?.overtimes as object,
   'POST clock/in': () => ({ clockType: 1, address: '上海市黄浦区人民大道300号' }),
   'POST face/add': () => ({ images: ['AAAA'], faceMeasure: Array.from({ length: 128 }, (_, at) => Math.sin(at) / 10) }),
   'POST custom/own/inherit': it => ({ customIds: it.of(it.userId, 'customer') }),
   'POST employee/person/change': () => ({ socialSecurityAccount: '622202110000234567' }),
   'POST employee/change': () => ({ seatCode: 'B-12' }),
-  'POST person/wages': it => ({ userId: it.people[5], basicSalary: '8000', payableSalary: '8000', leftAmount: '6500.5' }),
-  'PUT person/wages/{}': it => ({ userId: it.record?.userId, basicSalary: '8000', payableSalary: '8000', leftAmount: '6500.5' }),
-  'POST person/wages/release': it => ({ title: newName(), personWagesDtos: it.people.map(userId => ({ userId, organizationId: it.company })) }),
-  'POST leave/member': it => ({ members: it.people.slice(0, 20).map(userId => ({ userId, year: new Date().getFullYear(), leaveType: 1, isLimit: 1, leaveUnit: 0, duration: 12, seen: '' })) }),
-  'POST report/submit': () => ({ reportParams: [{ code: 'doneWork', value: '挂灯', name: '今日完成工作' }, { code: 'nextPlan', value: '对光', name: '明日工作计划' }] }),
-  'PUT report/template/{}/rule': it => ({ reportTemplateRules: (it.record?.plans as { rules: object[] }[] | undefined)?.at(-1)?.rules }),
+  'POST person/wages': it => ({
+    userId: it.people[5],
+    basicSalary: '8000',
+    payableSalary: '8000',
+    leftAmount: '6500.5',
+  }),
+  'PUT person/wages/{}': it => ({
+    userId: it.record?.userId,
+    basicSalary: '8000',
+    payableSalary: '8000',
+    leftAmount: '6500.5',
+  }),
+  'POST person/wages/release': it => ({
+    title: newName(),
+    personWagesDtos: it.people.map(userId => ({ userId, organizationId: it.company })),
+  }),
+  'POST leave/member': it => ({
+    members: it.people.slice(0, 20).map(userId => ({
+      userId,
+      year: new Date().getFullYear(),
+      leaveType: 1,
+      isLimit: 1,
+      leaveUnit: 0,
+      duration: 12,
+      seen: '',
+    })),
+  }),
+  'POST report/submit': () => ({
+    reportParams: [
+      { code: 'doneWork', value: '挂灯', name: '今日完成工作' },
+      { code: 'nextPlan', value: '对光', name: '明日工作计划' },
+    ],
+  }),
+  'PUT report/template/{}/rule': it => ({
+    reportTemplateRules: (it.record?.plans as { rules: object[] }[] | undefined)?.at(-1)?.rules,
+  }),
   'POST report/remind': it => ({ remindUserIds: it.people }),
   'POST material/distribute/writeOff': it => ({ code: it.record?.code }),
   'POST pm/project': project,
@@ -244,7 +366,21 @@ export const bodies: Record<string, (it: Body) => object> = {
   'POST pm/archives/{}/change': archive,
   'POST pm/financial': baseline,
   'POST pm/financial/{}/change': baseline,
-  'POST pm/daily/record': () => ({ pmDailyRecordType: 1, dailyRecordPerformDetails: [{ performName: '灯火', performSponsor: '海澜', rondaCount: '1', seatCount: '500', peopleCount: '480', performDate: dayIn(0), businessType: 2, performType: 1 }] }),
+  'POST pm/daily/record': () => ({
+    pmDailyRecordType: 1,
+    dailyRecordPerformDetails: [
+      {
+        performName: '灯火',
+        performSponsor: '海澜',
+        rondaCount: '1',
+        seatCount: '500',
+        peopleCount: '480',
+        performDate: dayIn(0),
+        businessType: 2,
+        performType: 1,
+      },
+    ],
+  }),
   'PUT pm/risk/create/audit:pass': assigned,
   'POST pm/risk/assign/change/audit:pass': assigned,
   'POST pm/risk/assign/handle/audit': () => ({ isSolve: 1 }),
@@ -254,14 +390,26 @@ export const bodies: Record<string, (it: Body) => object> = {
   'POST device': it => ({ ...it.record, number: newName(), pubTopic: newName(), subTopic: newName() }),
   'POST device/group': () => ({ name: newName(), regionX: '0', regionY: '0', regionZ: '0', orderNo: 1 }),
   'POST cloud/disk/file': () => ({ name: newName() }),
-  'POST form/record': it => ({ content: (it.record?.questions as Record<string, unknown>[] | undefined)?.map(question => ({ ...question, value: question.popupList ? (question.popupList as object[])[0] : question.type === 13 ? [] : '好的' })) }),
+  'POST form/record': it => ({
+    content: (it.record?.questions as Record<string, unknown>[] | undefined)?.map(question => ({
+      ...question,
+      value: question.popupList ? (question.popupList as object[])[0] : question.type === 13 ? [] : '好的',
+    })),
+  }),
   'POST py/courses/admin/courses/upsert': () => ({ name: newName(), isRelease: 0, id: '' }),
-  'POST py/trainings/admin': it => ({ users: it.people.map(memberId => ({ memberId })), courses: (it.record?.courses as number[] | undefined)?.map(courseId => ({ courseId })), startTime: `${dayIn(0)} 00:00:00`, endTime: `${dayIn(30)} 00:00:00` }),
+  'POST py/trainings/admin': it => ({
+    users: it.people.map(memberId => ({ memberId })),
+    courses: (it.record?.courses as number[] | undefined)?.map(courseId => ({ courseId })),
+    startTime: `${dayIn(0)} 00:00:00`,
+    endTime: `${dayIn(30)} 00:00:00`,
+  }),
   'POST py/routes/admin': it => ({ points: it.some('inspection point').map(({ id }) => ({ id })) }),
   'POST py/inspect-point-logs/user': point,
   'POST py/inspect-faults': it => ({ ...point(it), status: -1, repairmen: it.people.slice(2, 4) }),
   'PUT user/avatar': () => ({ avarter: '/static/people/3.svg' }),
-  'DELETE pm/archives/file': it => ({ ids: ((it.some('pm archives')[0]?.documents ?? []) as { rowId: number }[]).map(({ rowId }) => rowId).slice(0, 1) }),
+  'DELETE pm/archives/file': it => ({
+    ids: ((it.some('pm archives')[0]?.documents ?? []) as { rowId: number }[]).map(({ rowId }) => rowId).slice(0, 1),
+  }),
   'PUT form/template/{}/member': it => ({ members: it.people }),
   'PUT form/template/{}/remind': it => ({ members: it.people }),
 }
@@ -269,12 +417,37 @@ export const bodies: Record<string, (it: Body) => object> = {
 /** What stands in one's own file. */
 const sections = {
   'bank/card': { openingBank: '工商银行', bankCardNumber: '6222021100002345' },
-  'educational/experience': { educationalBackground: '本科', graduationInstitution: '上海戏剧学院', enrollmentDate: '2012-09-01', graduationDate: '2016-06-30', major: '舞台美术', degree: '学士' },
-  'work/experience': { formerCompanyName: '大剧院', formerDepartmentName: '舞台部', formerCompanyPosition: '灯光师', startDate: '2016-07-01', endDate: '2020-06-30', jobDescription: '灯光' },
-  'emergency/contact': { contactName: '沈小满', contactRelationship: '姐姐', contactMobile: '13812345678', contactAddress: '上海市' },
-  'family/members': { memberName: '沈小满', memberRelationships: '姐姐', memberMobile: '13812345678', memberAddress: '上海市' },
+  'educational/experience': {
+    educationalBackground: '本科',
+    graduationInstitution: '上海戏剧学院',
+    enrollmentDate: '2012-09-01',
+    graduationDate: '2016-06-30',
+    major: '舞台美术',
+    degree: '学士',
+  },
+  'work/experience': {
+    formerCompanyName: '大剧院',
+    formerDepartmentName: '舞台部',
+    formerCompanyPosition: '灯光师',
+    startDate: '2016-07-01',
+    endDate: '2020-06-30',
+    jobDescription: '灯光',
+  },
+  'emergency/contact': {
+    contactName: '沈小满',
+    contactRelationship: '姐姐',
+    contactMobile: '13812345678',
+    contactAddress: '上海市',
+  },
+  'family/members': {
+    memberName: '沈小满',
+    memberRelationships: '姐姐',
+    memberMobile: '13812345678',
+    memberAddress: '上海市',
+  },
 }
-for (const [path, body] of Object.entries(sections)) bodies[`POST employee/${path}`] = bodies[`PUT employee/${path}/{}`] = () => body
+for (const [path, body] of Object.entries(sections))
+  bodies[`POST employee/${path}`] = bodies[`PUT employee/${path}/{}`] = () => body
 
 /** What the reading thread gathers for minutes is asked as its page does, no worse. */
 export const long = ['GET api/v1/attendance/export', 'GET api/v1/report/export', 'GET api/v1/material/export']
@@ -296,6 +469,18 @@ export const arrival = (company: number): [method: string, path: string, body?: 
     ['GET', `attendance/area/me?${today}&clockType=1&${here}`],
     ['GET', 'clock/rule/match/me?clockType=2'],
     ['GET', `clock/record/list/me?${today}&clockType=2`],
-    ['POST', 'clock/in', { lat: 31.2343, lon: 121.4847, address: '上海市黄浦区人民大道300号', projectId: 1, organizationId: company, method: 0, clockType: 2 }],
+    [
+      'POST',
+      'clock/in',
+      {
+        lat: 31.2343,
+        lon: 121.4847,
+        address: '上海市黄浦区人民大道300号',
+        projectId: 1,
+        organizationId: company,
+        method: 0,
+        clockType: 2,
+      },
+    ],
   ]
 }

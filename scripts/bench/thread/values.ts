@@ -18,22 +18,33 @@ interface Def {
   getter?: () => Schema
   values?: unknown[]
 }
-type Schema = ZodType & { def: Def; _zod: { bag: { maximum?: number; minimum?: number; length?: number }; innerType?: Schema } }
+type Schema = ZodType & {
+  def: Def
+  _zod: { bag: { maximum?: number; minimum?: number; length?: number }; innerType?: Schema }
+}
 
 /** Values that may fit a name, the likeliest first; `at` tells the entries of a list apart. */
 export type Known = (name: string, at: number) => unknown[]
 
 const plain = ['文字', 1, '2026-06-01', '09:00', '1', true, [], {}]
-const texts = [2_000_000, 10_000, 5000, 2000, 1000, 500, 300, 200, 150, 100, 80, 60, 50, 40, 30, 20, 11, 10, 8, 6, 5, 2].map(length => '演'.repeat(length))
+const texts = [
+  2_000_000, 10_000, 5000, 2000, 1000, 500, 300, 200, 150, 100, 80, 60, 50, 40, 30, 20, 11, 10, 8, 6, 5, 2,
+].map(length => '演'.repeat(length))
 /** Lists whose entries are read only once they are counted. */
 const entryOf = (schema: Schema) => schema.meta()?.entry as Schema | undefined
 const isStructured = (schema?: Schema): boolean => {
   if (!schema) return false
   const { type, innerType, out, in: first, getter } = schema.def
-  return ['object', 'array', 'tuple', 'record'].includes(type) || (type === 'lazy' && !!getter) || isStructured(innerType) || (type === 'pipe' && (isStructured(out) || isStructured(first)))
+  return (
+    ['object', 'array', 'tuple', 'record'].includes(type) ||
+    (type === 'lazy' && !!getter) ||
+    isStructured(innerType) ||
+    (type === 'pipe' && (isStructured(out) || isStructured(first)))
+  )
 }
 
-const first = (schema: Schema, values: unknown[]) => values.findIndex(value => value !== undefined && schema.safeParse(value).success)
+const first = (schema: Schema, values: unknown[]) =>
+  values.findIndex(value => value !== undefined && schema.safeParse(value).success)
 /** Which of its values fitted a field: thousands of entries are alike. */
 const fitted = new Map<Schema, Map<string, number>>()
 const fitting = (schema: Schema, key: string, ask: () => unknown[], isAlike: boolean): unknown => {
@@ -50,22 +61,47 @@ interface Room {
   levels: number
 }
 
-const make = (schema: Schema, name: string, known: Known, most: Room | undefined, at = 0, level = 0, longest = Infinity): unknown => {
+const make = (
+  schema: Schema,
+  name: string,
+  known: Known,
+  most: Room | undefined,
+  at = 0,
+  level = 0,
+  longest = Infinity,
+): unknown => {
   const { type, shape, innerType, in: before, out, options, items, valueType, getter } = schema.def
   const element = schema.def.element ?? entryOf(schema)
   const inner = (next: Schema, as = name, nth = at) => make(next, as, known, most, nth, level + 1, longest)
   const found = fitting(schema, `${name} ${!!most}`, () => known(name, at), !!most || at > 0)
   if (found !== undefined) return found
   if (!most && schema.safeParse(undefined).success) return undefined
-  if (shape) return Object.fromEntries(Object.entries(shape).flatMap(([key, field]) => [[key, inner(field, key)]].filter(([, value]) => value !== undefined)))
+  if (shape)
+    return Object.fromEntries(
+      Object.entries(shape).flatMap(([key, field]) =>
+        [[key, inner(field, key)]].filter(([, value]) => value !== undefined),
+      ),
+    )
   if (element) {
     const { maximum = longest, minimum, length } = (before ?? schema)._zod.bag
-    const count = length ?? (most ? Math.max(Math.min(maximum, longest, level > most.levels ? 0 : most.entries), minimum ?? 0) : (minimum ?? 1))
+    const count =
+      length ??
+      (most
+        ? Math.max(Math.min(maximum, longest, level > most.levels ? 0 : most.entries), minimum ?? 0)
+        : (minimum ?? 1))
     // Lists within lists share the room.
-    return Array.from({ length: count }, (_, nth) => make(element, name, known, most && { ...most, entries: Math.ceil(most.entries / count) }, nth, level + 1))
+    return Array.from({ length: count }, (_, nth) =>
+      make(element, name, known, most && { ...most, entries: Math.ceil(most.entries / count) }, nth, level + 1),
+    )
   }
   if (items) return items.map(item => inner(item))
-  if (valueType) return Object.fromEntries(Array.from({ length: most ? Math.min(20, most.entries) : 1 }, (_, nth) => [`key${nth}`, inner(valueType, name, nth)]))
+  if (valueType)
+    return Object.fromEntries(
+      Array.from({ length: most ? Math.min(20, most.entries) : 1 }, (_, nth) => [
+        `key${nth}`,
+        inner(valueType, name, nth),
+      ]),
+    )
   // The getter itself makes another schema each time.
   if (getter) return inner(schema._zod.innerType!)
   if (innerType) return inner(innerType)
@@ -78,13 +114,27 @@ const make = (schema: Schema, name: string, known: Known, most: Room | undefined
     const fitting = options.map(option => inner(option)).find(value => schema.safeParse(value).success)
     if (fitting !== undefined) return fitting
   }
-  return fitting(schema, `${name} ${!!most} else`, () => [...(most && type !== 'unknown' ? texts.slice(level > 1 ? 2 : 0) : []), ...(schema.def.values ?? []), ...plain], !!most || at > 0)
+  return fitting(
+    schema,
+    `${name} ${!!most} else`,
+    () => [
+      ...(most && type !== 'unknown' ? texts.slice(level > 1 ? 2 : 0) : []),
+      ...(schema.def.values ?? []),
+      ...plain,
+    ],
+    !!most || at > 0,
+  )
 }
 
 export const usual = (schema: ZodType, known: Known) => make(schema as Schema, '', known, undefined)
 
 /** As much as fits into so many letters. */
-export const largest = (schema: ZodType, known: Known, letters: number, write = JSON.stringify as (value: unknown) => string) => {
+export const largest = (
+  schema: ZodType,
+  known: Known,
+  letters: number,
+  write = JSON.stringify as (value: unknown) => string,
+) => {
   for (let entries = 4000; ; entries = Math.floor(entries / 4)) {
     const made = make(schema as Schema, '', known, { entries, levels: 12 })
     if (!entries || write(made).length < letters) return made

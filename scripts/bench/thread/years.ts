@@ -11,10 +11,53 @@ export const firstId = 7_000_000
 const week = 7 * 86_400_000
 
 /** Kinds that belong to a person: as many as there are people. */
-const personal = ['account', 'membership', 'person file', 'employment', 'leave quota', 'wages draft', 'report member', 'staff Idcard', 'staff education', 'staff emergencyContact', 'staff family', 'staff work', 'face']
+const personal = [
+  'account',
+  'membership',
+  'person file',
+  'employment',
+  'leave quota',
+  'wages draft',
+  'report member',
+  'staff Idcard',
+  'staff education',
+  'staff emergencyContact',
+  'staff family',
+  'staff work',
+  'face',
+]
 /** Kinds of which an office has a handful, and some hundreds at most. */
-const few = ['organization', 'department', 'dissolved department', 'clockRule', 'report template', 'notice category', 'device area', 'form template', 'training', 'course', 'course section']
-const some: Record<string, number> = { bulletin: 1000, request: 5000, 'inspection fault': 2000, 'meeting room': 50, device: 300, 'learning resource': 300, material: 1000, 'inspection point': 500, 'inspection route': 50, 'inspection task': 100, 'pm project': 1000, 'pm member': 1000, 'pm archives': 1000, 'pm progress': 1000, 'pm financial': 1000, 'disk space': 1000 }
+const few = [
+  'organization',
+  'department',
+  'dissolved department',
+  'clockRule',
+  'report template',
+  'notice category',
+  'device area',
+  'form template',
+  'training',
+  'course',
+  'course section',
+]
+const some: Record<string, number> = {
+  bulletin: 1000,
+  request: 5000,
+  'inspection fault': 2000,
+  'meeting room': 50,
+  device: 300,
+  'learning resource': 300,
+  material: 1000,
+  'inspection point': 500,
+  'inspection route': 50,
+  'inspection task': 100,
+  'pm project': 1000,
+  'pm member': 1000,
+  'pm archives': 1000,
+  'pm progress': 1000,
+  'pm financial': 1000,
+  'disk space': 1000,
+}
 
 interface Size {
   people: number
@@ -41,11 +84,21 @@ export const grow = (file: string, company: number, size: Size) => {
     const { organizationId = company } = JSON.parse(data) as { organizationId?: number }
     return organizationId === company
   }
-  const kinds = all<{ name: string }>(`SELECT name FROM sqlite_master WHERE type = 'table' AND name LIKE '% records'`).map(({ name }) => {
+  const kinds = all<{ name: string }>(
+    `SELECT name FROM sqlite_master WHERE type = 'table' AND name LIKE '% records'`,
+  ).map(({ name }) => {
     const kind = name.replace(' records', '')
-    return { kind, table: `"${name}"`, rows: all<{ id: number; data: string }>(`SELECT id, data FROM "${name}"`).filter(({ data }) => isHere(data)) }
+    return {
+      kind,
+      table: `"${name}"`,
+      rows: all<{ id: number; data: string }>(`SELECT id, data FROM "${name}"`).filter(({ data }) => isHere(data)),
+    }
   })
-  const here = new Set(kinds.find(({ kind }) => kind === 'membership')!.rows.map(({ data }) => (JSON.parse(data) as { userId: number }).userId))
+  const here = new Set(
+    kinds
+      .find(({ kind }) => kind === 'membership')!
+      .rows.map(({ data }) => (JSON.parse(data) as { userId: number }).userId),
+  )
   const crowd = Math.ceil(size.people / here.size)
   const accounts = kinds.find(({ kind }) => kind === 'account')!
   accounts.rows = accounts.rows.filter(({ id }) => here.has(id))
@@ -54,7 +107,13 @@ export const grow = (file: string, company: number, size: Size) => {
   const times = new Map<number, number>()
   for (const { kind, rows } of kinds) {
     const wanted = some[kind] ?? size.records
-    const often = few.includes(kind) ? 1 : personal.includes(kind) ? crowd : kind in some ? Math.ceil(wanted / rows.length) : crowd * Math.ceil(wanted / rows.length / crowd)
+    const often = few.includes(kind)
+      ? 1
+      : personal.includes(kind)
+        ? crowd
+        : kind in some
+          ? Math.ceil(wanted / rows.length)
+          : crowd * Math.ceil(wanted / rows.length / crowd)
     for (const { id } of rows) times.set(id, often)
   }
   /** The id in the n-th copy; people recur with each crowd. */
@@ -66,7 +125,8 @@ export const grow = (file: string, company: number, size: Size) => {
   const days = new Map<string, number>()
   const dayOf = (date: string) => days.get(date) ?? (days.set(date, Date.parse(date)), days.get(date)!)
   const texts = new Map<number, string>()
-  const textOf = (time: number) => texts.get(time) ?? (texts.set(time, new Date(time).toISOString().slice(0, 10)), texts.get(time)!)
+  const textOf = (time: number) =>
+    texts.get(time) ?? (texts.set(time, new Date(time).toISOString().slice(0, 10)), texts.get(time)!)
   /** The last copies are of these weeks, the first ones of years ago. */
   const backIn = (copy: number, often: number) => {
     const rounds = Math.ceil(often / crowd)
@@ -80,7 +140,15 @@ export const grow = (file: string, company: number, size: Size) => {
       const [one] = found
       from = found.index + one.length
       // No two things are handed out by the same code.
-      parts.push(one.length === 18 ? { code: one.slice(8) } : one.length === 10 ? { date: one } : one.length === 13 ? { ms: Number(one) } : { id: Number(one) })
+      parts.push(
+        one.length === 18
+          ? { code: one.slice(8) }
+          : one.length === 10
+            ? { date: one }
+            : one.length === 13
+              ? { ms: Number(one) }
+              : { id: Number(one) },
+      )
     }
     return [...parts, text.slice(from)]
   }
@@ -96,21 +164,32 @@ export const grow = (file: string, company: number, size: Size) => {
   }
 
   // The office makes them anew when it opens.
-  for (const { name } of all<{ name: string }>(`SELECT name FROM sqlite_master WHERE type = 'index' AND name LIKE '% by %'`)) sql.exec(`DROP INDEX "${name}"`)
+  for (const { name } of all<{ name: string }>(
+    `SELECT name FROM sqlite_master WHERE type = 'index' AND name LIKE '% by %'`,
+  ))
+    sql.exec(`DROP INDEX "${name}"`)
 
   sql.exec('BEGIN; CREATE TEMP TABLE links (list, value, id)')
   const links = new Map<number, { list: number; value: unknown }[]>()
-  for (const { id, ...link } of all<{ list: number; value: unknown; id: number }>('SELECT * FROM link')) links.set(id, [...(links.get(id) ?? []), link])
+  for (const { id, ...link } of all<{ list: number; value: unknown; id: number }>('SELECT * FROM link'))
+    links.set(id, [...(links.get(id) ?? []), link])
   const link = sql.prepare('INSERT INTO links VALUES (?, ?, ?)')
   for (const { kind, table, rows } of kinds) {
     const add = sql.prepare(`INSERT INTO ${table} VALUES (?, ?)`)
-    const seeds = rows.map(({ id, data }) => ({ id, parts: split(data), links: links.get(id) ?? [], often: times.get(id)! }))
+    const seeds = rows.map(({ id, data }) => ({
+      id,
+      parts: split(data),
+      links: links.get(id) ?? [],
+      often: times.get(id)!,
+    }))
     const most = Math.max(0, ...seeds.map(({ often }) => often))
     for (let copy = 1; copy < most; copy++)
       for (const seed of seeds) {
         const id = seed.id + copy * stride
         add.run(id, join(seed.parts, copy, backIn(copy, seed.often)))
-        if (kind !== 'membership') for (const { list, value } of seed.links) link.run(list, typeof value === 'number' ? idIn(value, copy) : value, id)
+        if (kind !== 'membership')
+          for (const { list, value } of seed.links)
+            link.run(list, typeof value === 'number' ? idIn(value, copy) : value, id)
       }
   }
   // Nobody else has their numbers, and the few who manage something do it for all.
@@ -119,7 +198,18 @@ export const grow = (file: string, company: number, size: Size) => {
             INSERT OR IGNORE INTO link SELECT * FROM links ORDER BY 1, 2, 3;`)
 
   // Tables of their own: each row again for each crowd, with its people.
-  const own = ['day', 'punch', 'excuse', 'overtime', 'shift_day', 'learned', 'learned_of', 'asked', 'disk_name', 'bulletin_like']
+  const own = [
+    'day',
+    'punch',
+    'excuse',
+    'overtime',
+    'shift_day',
+    'learned',
+    'learned_of',
+    'asked',
+    'disk_name',
+    'bulletin_like',
+  ]
   for (const name of own) {
     const rows = sql.prepare(`SELECT * FROM ${name}`).raw().all() as unknown[][]
     if (!rows.length) continue
@@ -128,13 +218,19 @@ export const grow = (file: string, company: number, size: Size) => {
     for (const row of rows) {
       if (!row.some(value => here.has(value as number)) && name !== 'disk_name') continue
       const isNamed = name === 'punch'
-      for (let copy = 1; copy < crowd; copy++) add.run(row.map((value, at) => (isId(value) ? (isNamed && !at ? value + copy * stride : idIn(value, copy)) : value)))
+      for (let copy = 1; copy < crowd; copy++)
+        add.run(
+          row.map((value, at) => (isId(value) ? (isNamed && !at ? value + copy * stride : idIn(value, copy)) : value)),
+        )
     }
   }
 
   let next = lastId + stride * (Math.max(...times.values()) + 1)
   /** Most notices go to many, some to one person alone. */
-  const people = all<{ userId: number }>(`SELECT data ->> 'userId' userId FROM "membership records" WHERE data ->> 'organizationId' = ? ORDER BY 1`, company).map(({ userId }) => userId)
+  const people = all<{ userId: number }>(
+    `SELECT data ->> 'userId' userId FROM "membership records" WHERE data ->> 'organizationId' = ? ORDER BY 1`,
+    company,
+  ).map(({ userId }) => userId)
   const told = all<{ id: number; linkId: number | null; said: string; params: string; category: number }>(
     `SELECT t.*, (SELECT category FROM notice WHERE text = t.id LIMIT 1) category FROM notice_text t WHERE id IN (SELECT text FROM notice WHERE organizationId = ?)`,
     company,
@@ -149,7 +245,8 @@ export const grow = (file: string, company: number, size: Size) => {
   }
   const alone = Math.ceil(size.notices / 13)
   sql.exec('CREATE TEMP TABLE told (at INTEGER PRIMARY KEY, text INTEGER, category INTEGER)')
-  for (let at = 0; at < size.notices - alone; at++) sql.prepare('INSERT INTO told VALUES (?, ?, ?)').run(at, say(at, at), told[at % told.length].category)
+  for (let at = 0; at < size.notices - alone; at++)
+    sql.prepare('INSERT INTO told VALUES (?, ?, ?)').run(at, say(at, at), told[at % told.length].category)
   const add = sql.prepare('INSERT INTO notice VALUES (?, ?, ?, ?, ?, ?)')
   const shared = sql.prepare('INSERT INTO notice SELECT ?, ? + at, text, category, ?, at > ? FROM told')
   sql.exec('DROP INDEX notice_by_text')
@@ -161,6 +258,8 @@ export const grow = (file: string, company: number, size: Size) => {
       add.run(userId, ++next, text, told[(person + at) % told.length].category, company, at > alone - 3 ? 1 : 0)
     }
   }
-  sql.exec(`CREATE INDEX notice_by_text ON notice(text); UPDATE last_id SET id = ${next + 1}; DELETE FROM list WHERE name = 'membership.roles[]'; COMMIT`)
+  sql.exec(
+    `CREATE INDEX notice_by_text ON notice(text); UPDATE last_id SET id = ${next + 1}; DELETE FROM list WHERE name = 'membership.roles[]'; COMMIT`,
+  )
   sql.close()
 }

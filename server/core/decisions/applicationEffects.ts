@@ -48,19 +48,26 @@ export const openApplicationEffects = () => {
     on(type: number, effect: Effect) {
       effects.set(type, [...of(type), effect])
     },
-    fill: (application: Sent): Sent => of(application.applicationType).reduce((filled, { fill }) => ({ ...filled, ...fill?.(filled) }), application),
+    fill: (application: Sent): Sent =>
+      of(application.applicationType).reduce((filled, { fill }) => ({ ...filled, ...fill?.(filled) }), application),
     /** Those that end by themselves if nobody decides in time. */
     timed: () => [...effects].filter(([, all]) => all.some(({ until }) => until)).map(([type]) => type),
-    isOver: (application: Filed) => of(application.applicationType).some(({ until }) => until && until(application) <= getDate()),
+    isOver: (application: Filed) =>
+      of(application.applicationType).some(({ until }) => until && until(application) <= getDate()),
     check: (application: Filed) => of(application.applicationType).forEach(({ check }) => check?.(application)),
     awaits: (application: Filed) => of(application.applicationType).some(({ awaits }) => awaits?.(application)),
-    apply: (application: Stored<Filed>, by: number) => of(application.applicationType).forEach(({ apply }) => apply?.(application, by)),
-    isUnderWay: (application: Stored<Filed>) => of(application.applicationType).some(({ isUnderWay }) => isUnderWay?.(application)),
-    recall: (application: Stored<Filed>) => of(application.applicationType).flatMap(({ recall }) => recall?.(application) ?? [])[0],
+    apply: (application: Stored<Filed>, by: number) =>
+      of(application.applicationType).forEach(({ apply }) => apply?.(application, by)),
+    isUnderWay: (application: Stored<Filed>) =>
+      of(application.applicationType).some(({ isUnderWay }) => isUnderWay?.(application)),
+    recall: (application: Stored<Filed>) =>
+      of(application.applicationType).flatMap(({ recall }) => recall?.(application) ?? [])[0],
   }
 }
 
 /** The value of a field, "" when it isn't there. */
-export const paramOf = ({ params }: Pick<Application, 'params'>, code: string) => params.find(param => param.code === code)?.value ?? ''
+export const paramOf = ({ params }: Pick<Application, 'params'>, code: string) =>
+  params.find(param => param.code === code)?.value ?? ''
 /** The person or department that was chosen in a field; earlier forms sent the name alone. */
-export const chosenIn = ({ params }: Pick<Application, 'params'>, code: string) => params.find(param => param.code === code)?.id
+export const chosenIn = ({ params }: Pick<Application, 'params'>, code: string) =>
+  params.find(param => param.code === code)?.id

@@ -8,7 +8,14 @@ interface Leave {
 }
 const open = async () => {
   const { office, account, close } = await openTestOffice()
-  const [asker, one, two, three, reader, boss] = ['13800000004', '13800000002', '13800000003', '13800000005', '13900000009', '13800000001'].map(mobile => account(mobile).id)
+  const [asker, one, two, three, reader, boss] = [
+    '13800000004',
+    '13800000002',
+    '13800000003',
+    '13800000005',
+    '13900000009',
+    '13800000001',
+  ].map(mobile => account(mobile).id)
   const organizationId = office.staff.organizationsOf(asker)[0].id
   const granted: number[] = []
   const leaves = office.decisions.chain<Leave>('leave', [], {
@@ -23,7 +30,10 @@ const open = async () => {
     },
   })
   const file = (approvers: number[], more: { together?: boolean; copies?: number[]; days?: number } = {}) =>
-    leaves.file({ userId: asker, organizationId, days: more.days ?? 2 }, { approvers: approvers.map(id => ({ id })), copies: more.copies?.map(id => ({ id })), together: more.together })
+    leaves.file(
+      { userId: asker, organizationId, days: more.days ?? 2 },
+      { approvers: approvers.map(id => ({ id })), copies: more.copies?.map(id => ({ id })), together: more.together },
+    )
   const attempt = (work: () => unknown) => {
     try {
       work()
@@ -32,21 +42,60 @@ const open = async () => {
       return (error as Error).message
     }
   }
-  const told = (userId: number) => office.notices.page({}, userId, undefined, 'APPROVAL').records.map(({ name }) => name)
+  const told = (userId: number) =>
+    office.notices.page({}, userId, undefined, 'APPROVAL').records.map(({ name }) => name)
   return { office, close, leaves, file, attempt, told, granted, asker, one, two, three, reader, boss, organizationId }
 }
 
 test('who may act, in which order, and what comes of it', async () => {
   const { close, leaves, file, attempt, told, asker, one, two, three, reader } = await open()
   const table: [together: boolean, acts: [who: number, answer: 1 | 2, outcome: string][], status: number][] = [
-    [false, [[two, passed, '尚未轮到您审批'], [three, passed, '权限不足'], [one, passed, 'ok'], [one, passed, '您已审批'], [two, passed, 'ok'], [two, rejected, '该申请已处理']], passed],
-    [false, [[one, rejected, 'ok'], [two, passed, '该申请已处理']], rejected],
-    [true, [[two, passed, 'ok'], [two, passed, '您已审批'], [one, passed, 'ok']], passed],
-    [true, [[asker, passed, '权限不足'], [two, rejected, 'ok'], [one, passed, '该申请已处理']], rejected],
+    [
+      false,
+      [
+        [two, passed, '尚未轮到您审批'],
+        [three, passed, '权限不足'],
+        [one, passed, 'ok'],
+        [one, passed, '您已审批'],
+        [two, passed, 'ok'],
+        [two, rejected, '该申请已处理'],
+      ],
+      passed,
+    ],
+    [
+      false,
+      [
+        [one, rejected, 'ok'],
+        [two, passed, '该申请已处理'],
+      ],
+      rejected,
+    ],
+    [
+      true,
+      [
+        [two, passed, 'ok'],
+        [two, passed, '您已审批'],
+        [one, passed, 'ok'],
+      ],
+      passed,
+    ],
+    [
+      true,
+      [
+        [asker, passed, '权限不足'],
+        [two, rejected, 'ok'],
+        [one, passed, '该申请已处理'],
+      ],
+      rejected,
+    ],
   ]
   for (const [together, acts, status] of table) {
     const { id } = file([one, two], { together, copies: [reader] })
-    for (const [who, answer, outcome] of acts) expect(attempt(() => leaves.decide(id, who, answer)), `${together} ${who} ${answer}`).toBe(outcome)
+    for (const [who, answer, outcome] of acts)
+      expect(
+        attempt(() => leaves.decide(id, who, answer)),
+        `${together} ${who} ${answer}`,
+      ).toBe(outcome)
     const record = leaves.records.get(id)!
     expect([record.status, record.turn, record.copied]).toEqual([status, [], status === passed ? [reader] : []])
   }
@@ -90,7 +139,10 @@ test('nobody waits for ever for somebody who has left, and a chain names real pe
 
 test('who leaves the company decides nothing there any more, wherever else they work', async () => {
   const { office, close, leaves, file, attempt, told, three, boss, organizationId } = await open()
-  const [{ id }, own] = [file([three]), leaves.file({ userId: three, organizationId, days: 1 }, { approvers: [{ id: boss }] })]
+  const [{ id }, own] = [
+    file([three]),
+    leaves.file({ userId: three, organizationId, days: 1 }, { approvers: [{ id: boss }] }),
+  ]
   office.staff.memberships.remove(office.staff.membership(three, organizationId)!.id)
   office.staff.changed(three)
   expect(office.staff.isActive(three)).toBe(true)
@@ -126,9 +178,17 @@ test('a new trail makes answers to the last one void; what was withdrawn is over
 
 test('a change waits alone, is applied to what stands then, and leaves a version', async () => {
   const { close, leaves, file, attempt, one, asker, organizationId } = await open()
-  const changes = leaves.changes<{ days: number }>('请假', { says: () => undefined, applied: (_, { days }) => ({ days }) })
+  const changes = leaves.changes<{ days: number }>('请假', {
+    says: () => undefined,
+    applied: (_, { days }) => ({ days }),
+  })
   const record = file([one])
-  const propose = () => changes.propose(leaves.records.get(record.id)!, { userId: asker, organizationId, days: 9 }, { approvers: [{ id: one }] })
+  const propose = () =>
+    changes.propose(
+      leaves.records.get(record.id)!,
+      { userId: asker, organizationId, days: 9 },
+      { approvers: [{ id: one }] },
+    )
   expect(attempt(propose)).toBe('尚未通过审批，无法变更')
   leaves.decide(record.id, one, passed)
   const { id } = propose()
@@ -153,7 +213,10 @@ test('who comes back finds what waits for them, and the managers no longer do', 
   expect(leaves.records.get(id)!.turn).toEqual([one])
   const standing = () => leaves.standing(leaves.records.get(id)!, boss)
   expect(standing(), 'nothing to press').toBe(ended)
-  expect([attempt(() => leaves.decide(id, boss, passed)), attempt(() => leaves.decide(id, one, passed))]).toEqual(['权限不足', 'ok'])
+  expect([attempt(() => leaves.decide(id, boss, passed)), attempt(() => leaves.decide(id, one, passed))]).toEqual([
+    '权限不足',
+    'ok',
+  ])
   expect(standing()).toBe(passed)
   close()
 })
@@ -161,25 +224,41 @@ test('who comes back finds what waits for them, and the managers no longer do', 
 test("the office's own matters outlive who filed them, and new people answer for them", async () => {
   const { office, close, organizationId, asker, one, two, three } = await open()
   const plans = office.decisions.chain<Leave>('plan', [], { says: () => undefined, outlives: ({ userId }) => [userId] })
-  const file = (...people: number[]) => plans.file({ userId: asker, organizationId, days: 1 }, { approvers: people.map(id => ({ id })) })
-  const appoint = (id: number, ...people: number[]) => plans.appoint(plans.records.get(id)!, people.map(id => ({ id })))
+  const file = (...people: number[]) =>
+    plans.file({ userId: asker, organizationId, days: 1 }, { approvers: people.map(id => ({ id })) })
+  const appoint = (id: number, ...people: number[]) =>
+    plans.appoint(
+      plans.records.get(id)!,
+      people.map(id => ({ id })),
+    )
   const [fresh, half, all] = [file(one, two), file(one, two), file(one, two)]
   office.staff.memberships.remove(office.staff.membership(asker, organizationId)!.id)
   office.staff.changed(asker)
   expect(plans.records.get(fresh.id)!.status).toBe(pending)
   for (const { id } of [half, all]) plans.decide(id, one, passed)
-  expect([appoint(fresh.id, three).turn, appoint(half.id, one, three).turn, appoint(all.id, one).turn]).toEqual([[three], [three], [one]])
-  for (const [{ id }, who] of [[fresh, three], [half, three], [all, one]] as const) expect(plans.decide(id, who, passed).status).toBe(passed)
+  expect([appoint(fresh.id, three).turn, appoint(half.id, one, three).turn, appoint(all.id, one).turn]).toEqual([
+    [three],
+    [three],
+    [one],
+  ])
+  for (const [{ id }, who] of [
+    [fresh, three],
+    [half, three],
+    [all, one],
+  ] as const)
+    expect(plans.decide(id, who, passed).status).toBe(passed)
   close()
 })
 
 test('nobody grants themselves alone what others may decide', async () => {
   const { office, close, attempt, organizationId, asker, one, boss } = await open()
   const favours = office.decisions.chain<Leave>('favour', [], { says: () => undefined, byOthers: true })
-  const file = (userId: number, ...people: number[]) => favours.file({ userId, organizationId, days: 1 }, { approvers: people.map(id => ({ id })) })
+  const file = (userId: number, ...people: number[]) =>
+    favours.file({ userId, organizationId, days: 1 }, { approvers: people.map(id => ({ id })) })
   expect(attempt(() => file(asker, asker))).toBe('审批人不能只有自己')
   expect(attempt(() => file(asker, asker, one))).toBe('ok')
-  for (const { userId, id } of office.staff.people(organizationId)) if (userId !== boss) office.staff.memberships.change(id, { roles: [] })
+  for (const { userId, id } of office.staff.people(organizationId))
+    if (userId !== boss) office.staff.memberships.change(id, { roles: [] })
   expect(attempt(() => file(boss, boss))).toBe('ok')
   expect(attempt(() => file(boss))).toBe('ok')
   close()

@@ -119,10 +119,12 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
   const questions: (() => (() => void)[])[] = []
 
   /** Whose people step in for an approver who has left. */
-  const standIns = (organizationId: number | null) => (organizationId ? staff.deciders(organizationId).userIds : staff.holders(undefined, ...managers))
+  const standIns = (organizationId: number | null) =>
+    organizationId ? staff.deciders(organizationId).userIds : staff.holders(undefined, ...managers)
 
   /** Still in the company for which they act; another one may employ them, too. */
-  const isThere = ({ userId, organizationId }: Pick<Decided, 'userId' | 'organizationId'>) => staff.isActive(userId) && (!organizationId || !!staff.membership(userId, organizationId))
+  const isThere = ({ userId, organizationId }: Pick<Decided, 'userId' | 'organizationId'>) =>
+    staff.isActive(userId) && (!organizationId || !!staff.membership(userId, organizationId))
 
   // An office that loses an approver mustn't keep anybody waiting for ever; who comes back finds what waits for them.
   staff.onChange(userId => subjects.forEach(({ moved }) => moved(userId)))
@@ -130,12 +132,21 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
   const decisions = {
     /** Others stand in for who has left, or decide as managers, than these did until now. */
     handOver: (organizationId: number, before: number[]) => {
-      const deciders = [...new Set([...before, ...standIns(organizationId), ...staff.overseers(organizationId).userIds])]
-      inBatches([...subjects.flatMap(({ waitingFor }) => waitingFor(deciders)), ...questions.flatMap(waiting => waiting())], 10, renew => renew())
+      const deciders = [
+        ...new Set([...before, ...standIns(organizationId), ...staff.overseers(organizationId).userIds]),
+      ]
+      inBatches(
+        [...subjects.flatMap(({ waitingFor }) => waitingFor(deciders)), ...questions.flatMap(waiting => waiting())],
+        10,
+        renew => renew(),
+      )
     },
 
     /** Questions with one answer. `status` is kept in the record. */
-    once<T extends { status: number }>(records: Kind<T>, { same, asks, nobody = '暂无可以处理的人员', mayDecide, passed: effect, tells, waits }: Question<T>) {
+    once<T extends { status: number }>(
+      records: Kind<T>,
+      { same, asks, nobody = '暂无可以处理的人员', mayDecide, passed: effect, tells, waits }: Question<T>,
+    ) {
       const tell = (record: Stored<T>, isAgain = false) => {
         const { userIds, says } = asks(record)
         const receivers = userIds.filter(staff.isActive)
@@ -160,7 +171,9 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
         questions.push(() => open().map(id => () => renew(id)))
         // Such a notice may belong to no company: it would stay with them, and its buttons with it.
         staff.whenLeaving(`questions to them: ${records.table} ${JSON.stringify(waits)}`, ({ userId }) => {
-          for (const id of open()) if (notices.holders(id).includes(userId) && !mayDecide(records.get(id)!, userId)) notices.withdraw(id, [userId])
+          for (const id of open())
+            if (notices.holders(id).includes(userId) && !mayDecide(records.get(id)!, userId))
+              notices.withdraw(id, [userId])
         })
       }
       return {
@@ -194,23 +207,44 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
     },
 
     /** Asks again what nobody who may decide has before them any more. */
-    remind: () => inBatches(questions.flatMap(waiting => waiting()), 50, renew => renew()),
+    remind: () =>
+      inBatches(
+        questions.flatMap(waiting => waiting()),
+        50,
+        renew => renew(),
+      ),
 
     /** Records that a chain of people decides. */
-    chain<T extends object>(name: string, indexed: string[], { says, check, passed: effect, rejected: refused, lacks, outlives, endsWithPlace, awaits, byOthers }: Subject<T>) {
+    chain<T extends object>(
+      name: string,
+      indexed: string[],
+      { says, check, passed: effect, rejected: refused, lacks, outlives, endsWithPlace, awaits, byOthers }: Subject<T>,
+    ) {
       type Record_ = Stored<T & Decided>
-      const records = kind<T & Decided>(store, name, [...indexed, 'userId', 'turn[]', 'acted[]', 'copied[]', 'steps[].userId'])
-      const change = (record: Record_, fields: Partial<Decided>) => records.change(record.id, fields as Partial<T & Decided>)
+      const records = kind<T & Decided>(store, name, [
+        ...indexed,
+        'userId',
+        'turn[]',
+        'acted[]',
+        'copied[]',
+        'steps[].userId',
+      ])
+      const change = (record: Record_, fields: Partial<Decided>) =>
+        records.change(record.id, fields as Partial<T & Decided>)
 
       const tell = (userIds: number[], record: Record_, event: Parameters<typeof says>[1]) => {
         const said = userIds.length ? says(record, event) : undefined
         if (!said) return
         const telling = { asks: event === 'turn' || event === 'urged', ...said }
         // Who works elsewhere reads it wherever they are.
-        const isHere = (userId: number) => !telling.organizationId || !!staff.membership(userId, Number(telling.organizationId))
+        const isHere = (userId: number) =>
+          !telling.organizationId || !!staff.membership(userId, Number(telling.organizationId))
         const way = event === 'urged' ? 'remind' : 'send'
         notices[way](userIds.filter(isHere), { linkId: record.id, ...telling })
-        notices[way](userIds.filter(userId => !isHere(userId)), { linkId: record.id, ...telling, organizationId: null })
+        notices[way](
+          userIds.filter(userId => !isHere(userId)),
+          { linkId: record.id, ...telling, organizationId: null },
+        )
       }
 
       const decidersFor = ({ userId }: Pick<Decided, 'userId'>, organizationId: number | null) => {
@@ -219,9 +253,14 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
         return others.length ? others : found
       }
       /** A project stays its company's matter, wherever those who lead it work. */
-      const officeOf = (step: Step, { organizationId }: Decided) => (outlives ? organizationId : (step.organizationId ?? organizationId))
+      const officeOf = (step: Step, { organizationId }: Decided) =>
+        outlives ? organizationId : (step.organizationId ?? organizationId)
       const turnOf = (steps: Step[], record: Decided) => [
-        ...new Set(steps.flatMap(step => (step.result !== 3 ? [] : isThere(step) ? [step.userId] : decidersFor(record, officeOf(step, record))))),
+        ...new Set(
+          steps.flatMap(step =>
+            step.result !== 3 ? [] : isThere(step) ? [step.userId] : decidersFor(record, officeOf(step, record)),
+          ),
+        ),
       ]
       /** Opens the next steps and tells their people. */
       const advance = (record: Record_): Record_ => {
@@ -231,7 +270,11 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
         const steps = record.steps.map(step => (next.includes(step) ? { ...step, result: 3 as const } : step))
         const known = new Set(record.turn)
         const opened = change(record, { steps, turn: turnOf(steps, record) })
-        tell(opened.turn.filter(userId => !known.has(userId)), opened, 'turn')
+        tell(
+          opened.turn.filter(userId => !known.has(userId)),
+          opened,
+          'turn',
+        )
         return opened
       }
 
@@ -242,7 +285,10 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
           return { id: nextId(store), userId: id, organizationId: place, result: 0, ...(isCopy ? { isCopy } : {}) }
         }
 
-      const trailOf = ({ approvers, copies = [], together, appointed }: Chain, record: Pick<Decided, 'userId' | 'organizationId'>) => {
+      const trailOf = (
+        { approvers, copies = [], together, appointed }: Chain,
+        record: Pick<Decided, 'userId' | 'organizationId'>,
+      ) => {
         const { userId, organizationId } = record
         if (!approvers.length && !decidersFor(record, organizationId).length) refuse('请选择审批人')
         const people: Person[] = approvers.length ? approvers : [{ id: nobodyYet }]
@@ -250,7 +296,10 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
         if (byOthers && isAlone && standIns(organizationId).some(id => id !== userId)) refuse('审批人不能只有自己')
         // They read all that it says.
         const isColleague = staff.colleagues(userId)
-        for (const [list, whom] of [[approvers, '审批人'], [copies, '抄送人']] as const) {
+        for (const [list, whom] of [
+          [approvers, '审批人'],
+          [copies, '抄送人'],
+        ] as const) {
           if (new Set(list.map(({ id }) => id)).size < list.length) refuse('审批人或抄送人重复')
           // Forms begin with the last chain: its place tells whom to take out.
           const at = appointed ? -1 : list.findIndex(it => !isColleague(it.id, it.organizationId))
@@ -270,7 +319,10 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
       /** The step by which this person may act now: their own, or that of somebody who has left. */
       const stepFor = (record: Record_, userId: number) => {
         const open = record.steps.filter(step => step.result === 3)
-        return open.find(step => step.userId === userId && isThere(step)) ?? (record.turn.includes(userId) ? open.find(step => !isThere(step)) : undefined)
+        return (
+          open.find(step => step.userId === userId && isThere(step)) ??
+          (record.turn.includes(userId) ? open.find(step => !isThere(step)) : undefined)
+        )
       }
 
       /** Who may act now may be others than before. */
@@ -290,8 +342,14 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
         moved(userId) {
           const named = records.find({ steps: { has: userId }, status: pending } as Where<T & Decided>)
           // A new manager takes over what others stand in for.
-          const peers = staff.organizationsOf(userId).flatMap(({ id }) => (standIns(id).includes(userId) ? [...standIns(id), ...staff.overseers(id).userIds] : []))
-          const standing = records.find({ turn: { has: [userId, ...peers] } } as Where<T & Decided>).filter(({ id }) => !named.some(record => record.id === id))
+          const peers = staff
+            .organizationsOf(userId)
+            .flatMap(({ id }) =>
+              standIns(id).includes(userId) ? [...standIns(id), ...staff.overseers(id).userIds] : [],
+            )
+          const standing = records
+            .find({ turn: { has: [userId, ...peers] } } as Where<T & Decided>)
+            .filter(({ id }) => !named.some(record => record.id === id))
           for (const record of [...named, ...standing]) renew(record)
         },
       }
@@ -319,7 +377,9 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
 
         /** The same record once more, with a new trail. */
         restart: (record: Record_, chain: Chain, changes: Partial<T> = {}): Record_ =>
-          atomic(() => advance(records.change(record.id, { ...changes, ...trailOf(chain, record) } as Partial<T & Decided>))),
+          atomic(() =>
+            advance(records.change(record.id, { ...changes, ...trailOf(chain, record) } as Partial<T & Decided>)),
+          ),
 
         decide: (id: unknown, userId: number, answer: Answer, decision: Decision = {}): Record_ =>
           atomic(() => {
@@ -336,7 +396,9 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
             const lack = lacks?.(record, step)
             if (lack) refuse(lack)
             const steps = record.steps.map(it =>
-              it === step ? { ...it, userId, result: answer, time: getDate(), ...(auditOpinion ? { opinion: auditOpinion } : {}) } : it,
+              it === step
+                ? { ...it, userId, result: answer, time: getDate(), ...(auditOpinion ? { opinion: auditOpinion } : {}) }
+                : it,
             )
             const acted = [...new Set([...record.acted, userId])]
             const goesOn = answer === passed && steps.some(it => !it.isCopy && it.result !== passed)
@@ -345,9 +407,20 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
               return advance(change(record, { steps, acted, turn: turnOf(steps, record) }))
             }
             if (answer === passed && awaits?.({ ...record, steps })) {
-              const managers: Step = { id: nextId(store), userId: nobodyYet, organizationId: record.organizationId, result: 0 }
+              const managers: Step = {
+                id: nextId(store),
+                userId: nobodyYet,
+                organizationId: record.organizationId,
+                result: 0,
+              }
               notices.touch(record.id, record.userId)
-              return advance(change(record, { steps: [...steps.filter(({ isCopy }) => !isCopy), managers, ...steps.filter(({ isCopy }) => isCopy)], acted, turn: [] }))
+              return advance(
+                change(record, {
+                  steps: [...steps.filter(({ isCopy }) => !isCopy), managers, ...steps.filter(({ isCopy }) => isCopy)],
+                  acted,
+                  turn: [],
+                }),
+              )
             }
             // Who has left since it was filed reads nothing of it.
             const reads = (it: Step) => !!it.isCopy && answer === passed && isThere(it)
@@ -372,9 +445,13 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
           const done = record.steps.filter(step => !step.isCopy && step.result === passed)
           const asked = people.filter(({ id }) => !done.some(step => step.userId === id))
           // Who has agreed already does so once more, rather than nobody. Who was asked before may do it for another company now.
-          const waiting = (asked.length ? asked : people.slice(0, 1)).map(person => stepOf(record.organizationId)(person))
+          const waiting = (asked.length ? asked : people.slice(0, 1)).map(person =>
+            stepOf(record.organizationId)(person),
+          )
           notices.touch(record.id)
-          return advance(change(record, { steps: [...done, ...waiting, ...record.steps.filter(({ isCopy }) => isCopy)] }))
+          return advance(
+            change(record, { steps: [...done, ...waiting, ...record.steps.filter(({ isCopy }) => isCopy)] }),
+          )
         },
 
         /** Keeps what a step has to bring before it can agree. */
@@ -410,9 +487,12 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
         /** Who filed it, decides or reads along; the managers of its organization. The office's own matters stay there when somebody leaves. */
         maySee: (record: Record_, userId: number) =>
           (record.userId === userId && !(outlives && staff.leftBy(userId).includes(record.organizationId!))) ||
-          record.steps.some(step => step.userId === userId && isThere(step) && (!step.isCopy || record.status === passed)) ||
+          record.steps.some(
+            step => step.userId === userId && isThere(step) && (!step.isCopy || record.status === passed),
+          ) ||
           record.turn.includes(userId) ||
-          (record.organizationId !== null && staff.rolesOf(userId, record.organizationId).some(role => managers.includes(role))),
+          (record.organizationId !== null &&
+            staff.rolesOf(userId, record.organizationId).some(role => managers.includes(role))),
 
         /** The trail as pages read it. */
         trail: (record: Record_, userId: number) => ({
@@ -427,7 +507,10 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
               type: step.isCopy ? 2 : 1,
               // Where all act together nobody is waited for in particular.
               result: step.result === 3 && !record.isSequence ? 0 : step.result,
-              isMe: stepFor(record, userId) === step || (step.userId === userId && (step.result !== 3 || isThere(step))) ? 1 : 0,
+              isMe:
+                stepFor(record, userId) === step || (step.userId === userId && (step.result !== 3 || isThere(step)))
+                  ? 1
+                  : 0,
               ...(step.opinion ? { auditOpinion: step.opinion } : {}),
               updateTime: step.time ?? '',
               exectorName: name,
@@ -444,24 +527,45 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
          */
         changes<Proposal extends object>(
           title: string,
-          how: Subject<Proposal & { objectId: number }> & { many?: boolean; applied(record: Record_, proposal: Stored<Proposal & { objectId: number } & Decided>): Partial<T> },
+          how: Subject<Proposal & { objectId: number }> & {
+            many?: boolean
+            applied(record: Record_, proposal: Stored<Proposal & { objectId: number } & Decided>): Partial<T>
+          },
         ) {
-          const versions = kind<{ objectId: number; userId: number; time: string; content: T }>(store, `${name} version`, ['objectId'])
-          const proposals = decisions.chain<Proposal & { objectId: number }>(`${name} change`, ['objectId status', 'organizationId', 'pmProjectId'], {
-            ...how,
-            passed(proposal, by, decision) {
-              const record = records.get(proposal.objectId) ?? refuse('记录不存在', codes.notFound)
-              versions.add({ objectId: record.id, userId: record.userId, time: getDate(), content: record })
-              records.change(record.id, { ...how.applied(record, proposal), changedBy: proposal.userId, revision: (record.revision ?? 0) + 1 } as Partial<T & Decided>)
-              how.passed?.(proposal, by, decision)
+          const versions = kind<{ objectId: number; userId: number; time: string; content: T }>(
+            store,
+            `${name} version`,
+            ['objectId'],
+          )
+          const proposals = decisions.chain<Proposal & { objectId: number }>(
+            `${name} change`,
+            ['objectId status', 'organizationId', 'pmProjectId'],
+            {
+              ...how,
+              passed(proposal, by, decision) {
+                const record = records.get(proposal.objectId) ?? refuse('记录不存在', codes.notFound)
+                versions.add({ objectId: record.id, userId: record.userId, time: getDate(), content: record })
+                records.change(record.id, {
+                  ...how.applied(record, proposal),
+                  changedBy: proposal.userId,
+                  revision: (record.revision ?? 0) + 1,
+                } as Partial<T & Decided>)
+                how.passed?.(proposal, by, decision)
+              },
             },
-          })
-          const waiting = (objectId: number) => proposals.records.first({ objectId, status: pending } as Where<Proposal & { objectId: number } & Decided>)
+          )
+          const waiting = (objectId: number) =>
+            proposals.records.first({ objectId, status: pending } as Where<Proposal & { objectId: number } & Decided>)
           return {
             ...proposals,
             waiting,
             /** `revision` is the one that the proposal was written over: it mustn't undo what has passed since. */
-            propose(record: Record_, proposal: Proposal & Pick<Decided, 'userId' | 'organizationId'>, chain: Chain, revision = record.revision ?? 0) {
+            propose(
+              record: Record_,
+              proposal: Proposal & Pick<Decided, 'userId' | 'organizationId'>,
+              chain: Chain,
+              revision = record.revision ?? 0,
+            ) {
               if (record.status !== passed) refuse('尚未通过审批，无法变更')
               if (!how.many && waiting(record.id)) refuse(`当前${title}变更处于审批中状态！`)
               if (revision !== (record.revision ?? 0)) refuse(`${title}已有新变更，请核对后提交`)
@@ -477,7 +581,9 @@ export const openDecisions = ({ store, staff, notices }: Parts) => {
         /** How this person stands to it, for cards and buttons: as they decided, or others for them; 4 when nothing is left to them. */
         standing(record: Record_, userId: number) {
           if (record.status === pending && stepFor(record, userId)) return pending
-          const own = record.steps.findLast(step => step.userId === userId && !step.isCopy && (step.result === 1 || step.result === 2))
+          const own = record.steps.findLast(
+            step => step.userId === userId && !step.isCopy && (step.result === 1 || step.result === 2),
+          )
           return own?.result ?? (record.status === passed || record.status === rejected ? record.status : ended)
         },
       }

@@ -7,7 +7,12 @@ export const inBatches = <T>(all: T[], size: number, work: (one: T) => void) => 
 }
 
 /** A long read of many parts, with the others' turns in between. */
-export const readInBatches = async <T, Found>(name: string, all: T[], size: number, read: (some: T[]) => Found[]): Promise<Found[]> => {
+export const readInBatches = async <T, Found>(
+  name: string,
+  all: T[],
+  size: number,
+  read: (some: T[]) => Found[],
+): Promise<Found[]> => {
   const found = read(all.slice(0, size))
   for (let at = size; at < all.length; at += size) {
     await new Promise(resolve => setImmediate(resolve))

@@ -18,7 +18,11 @@ export interface LargeRead<Asked, Found> {
 const works = new Map<string, LargeRead<never, unknown>>()
 
 /** Stands beside the feature, where the thread finds it too. The work gets a store that only reads. */
-export const largeRead = <Asked, Found>(name: string, work: LargeRead<Asked, Found>['work'], thread = ''): LargeRead<Asked, Found> => {
+export const largeRead = <Asked, Found>(
+  name: string,
+  work: LargeRead<Asked, Found>['work'],
+  thread = '',
+): LargeRead<Asked, Found> => {
   const made = { name, work, thread }
   works.set(name, made as unknown as LargeRead<never, unknown>)
   return made
@@ -74,7 +78,8 @@ const openThread = (folder: string) => {
     // Out of memory, say: the next read starts another thread.
     const ended = (error: unknown) => {
       if (worker === started) worker = undefined
-      for (const { reject } of waiting.values()) reject(error instanceof Error ? error : new Error('the reading thread ended'))
+      for (const { reject } of waiting.values())
+        reject(error instanceof Error ? error : new Error('the reading thread ended'))
       waiting.clear()
     }
     started.on('error', ended)
@@ -94,7 +99,11 @@ const openThread = (folder: string) => {
 
 export const openReadThread = (store: Store, folder: string, measure: AccountLimits) => {
   const threads = new Map<string, ReturnType<typeof openThread>>()
-  const run = async <Asked, Found>({ name, thread, work }: LargeRead<Asked, Found>, asked: Asked, userId?: number): Promise<Found> => {
+  const run = async <Asked, Found>(
+    { name, thread, work }: LargeRead<Asked, Found>,
+    asked: Asked,
+    userId?: number,
+  ): Promise<Found> => {
     if (folder === ':memory:' || !existsSync(program)) return work(store, asked)
     const ask = threads.get(thread) ?? openThread(folder)
     threads.set(thread, ask)

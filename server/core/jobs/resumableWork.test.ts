@@ -11,7 +11,11 @@ test('work for many goes on in turns, after a restart too, and gives way to a ne
   const done: string[] = []
   const open = () => {
     const store = openStore(folder)
-    const order = openResumableWork(store, store.atomic)('work', 2, (items: number[], by: string, isLast) => void done.push(`${by} ${items}${isLast ? '.' : ''}`))
+    const order = openResumableWork(store, store.atomic)(
+      'work',
+      2,
+      (items: number[], by: string, isLast) => void done.push(`${by} ${items}${isLast ? '.' : ''}`),
+    )
     return { store, order }
   }
   const first = open()

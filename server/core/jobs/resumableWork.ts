@@ -15,14 +15,22 @@ interface Work {
  * What is left is written down in the same transaction: a restart goes on with it.
  */
 export const openResumableWork = (store: Store, atomic: (work: () => void) => void) => {
-  store.steps([{ name: 'work in portions', run: 'CREATE TABLE portion (name TEXT, subject TEXT, work TEXT NOT NULL, PRIMARY KEY (name, subject)) WITHOUT ROWID' }])
+  store.steps([
+    {
+      name: 'work in portions',
+      run: 'CREATE TABLE portion (name TEXT, subject TEXT, work TEXT NOT NULL, PRIMARY KEY (name, subject)) WITHOUT ROWID',
+    },
+  ])
   const works = new Map<string, Work>()
 
   const carry = (name: string, subject: string, { about, items }: Order<unknown>) => {
     const { size, run } = works.get(name)!
     const left = items.slice(size)
     run(items.slice(0, size), about as never, !left.length)
-    if (left.length) store.query('INSERT OR REPLACE INTO portion VALUES (?, ?, ?)').run(name, subject, JSON.stringify({ about, items: left }))
+    if (left.length)
+      store
+        .query('INSERT OR REPLACE INTO portion VALUES (?, ?, ?)')
+        .run(name, subject, JSON.stringify({ about, items: left }))
     else store.query('DELETE FROM portion WHERE name = ? AND subject = ?').run(name, subject)
     return left.length > 0
   }
@@ -38,7 +46,9 @@ export const openResumableWork = (store: Store, atomic: (work: () => void) => vo
     goesOn = false
     if (!store.sql.open) return
     const due = store
-      .query<{ name: string; subject: string; work: string }>(`SELECT * FROM portion WHERE name IN (SELECT value FROM json_each(?)) AND name || ' ' || subject NOT IN (SELECT value FROM json_each(?)) LIMIT 1`)
+      .query<{ name: string; subject: string; work: string }>(
+        `SELECT * FROM portion WHERE name IN (SELECT value FROM json_each(?)) AND name || ' ' || subject NOT IN (SELECT value FROM json_each(?)) LIMIT 1`,
+      )
       .get(JSON.stringify([...works.keys()]), JSON.stringify([...failed]))
     if (!due) return
     nowWorkingFor(due.name)
@@ -66,7 +76,9 @@ export const openResumableWork = (store: Store, atomic: (work: () => void) => vo
     return Object.assign(order, {
       /** At once: something follows that must find all of it done. */
       finish(isMeant: (about: About) => boolean = () => true) {
-        for (const { subject, work } of store.query<{ subject: string; work: string }>('SELECT subject, work FROM portion WHERE name = ?').all(name)) {
+        for (const { subject, work } of store
+          .query<{ subject: string; work: string }>('SELECT subject, work FROM portion WHERE name = ?')
+          .all(name)) {
           const { about, items } = JSON.parse(work) as Order<About>
           if (!isMeant(about)) continue
           atomic(() => {
@@ -74,7 +86,8 @@ export const openResumableWork = (store: Store, atomic: (work: () => void) => vo
           })
         }
       },
-      isDue: (subject: string | number) => !!store.query('SELECT 1 FROM portion WHERE name = ? AND subject = ?').get(name, String(subject)),
+      isDue: (subject: string | number) =>
+        !!store.query('SELECT 1 FROM portion WHERE name = ? AND subject = ?').get(name, String(subject)),
     })
   }
 }

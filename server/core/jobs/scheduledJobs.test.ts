@@ -11,7 +11,8 @@ test('a time of day passes once a day, whatever the span', () => {
     ['09:10', '2026-12-23 09:10', '2026-12-23 09:11', []],
     ['00:00', '2026-12-31 23:59', '2027-01-01 00:00', ['2027-01-01']],
     ['18:00', '2026-12-30 18:00', '2027-01-01 18:00', ['2026-12-31', '2027-01-01']],
-  ] as const) expect(daysAt(time, span(from, to)), `${time} ${from}`).toEqual(days)
+  ] as const)
+    expect(daysAt(time, span(from, to)), `${time} ${from}`).toEqual(days)
 })
 
 test('tasks miss and repeat nothing: after a restart, a failure, a late start, a clock that ran ahead', async () => {
@@ -62,7 +63,8 @@ test('as long as the hour may be wrong, only what ends something waits', async (
   const clock = openScheduledJobs(store, store.atomic)
   const begun = Math.floor(Date.now() / 60_000) * 60_000
   const done: Record<string, number[]> = { goesOn: [], ends: [] }
-  for (const name of ['goesOn', 'ends']) clock.at(name, { ends: name === 'ends', run: ({ to }) => void done[name].push((to - begun) / 60_000) })
+  for (const name of ['goesOn', 'ends'])
+    clock.at(name, { ends: name === 'ends', run: ({ to }) => void done[name].push((to - begun) / 60_000) })
   const tick = (after: number, isUnsure: boolean) => clock.tick(begun + after * 60_000, isUnsure)
   await tick(9000, true)
   expect(done).toEqual({ goesOn: [9000], ends: [] })
@@ -96,8 +98,13 @@ test('what is due for one and fails holds up none of the others, and is tried ag
 test('a clock that is ahead for some minutes is waited for, one that stays there is believed', () => {
   const [minute, day] = [60_000, 86_400_000]
   let [passed, ahead] = [0, 0]
-  const { isLeap, now } = openLeaps(0, () => passed + ahead, () => passed)
-  const minutes = (count: number) => Array.from({ length: count }, () => ((passed += minute), isLeap() ? 'waits' : 'goes on'))
+  const { isLeap, now } = openLeaps(
+    0,
+    () => passed + ahead,
+    () => passed,
+  )
+  const minutes = (count: number) =>
+    Array.from({ length: count }, () => ((passed += minute), isLeap() ? 'waits' : 'goes on'))
   const [goesOn, waits] = ['goes on', 'waits'].map(said => (count: number) => Array<string>(count).fill(said))
   expect(minutes(3)).toEqual(goesOn(3))
   ahead = 10 * day

@@ -61,7 +61,11 @@ export const openLeaps = (begun: number, wall = Date.now, real = () => performan
 export const daysAt = (time: string, { from, to }: Span): string[] => {
   const days: string[] = []
   const first = new Date(from)
-  for (let day = new Date(first.getFullYear(), first.getMonth(), first.getDate()); day.getTime() <= to; day.setDate(day.getDate() + 1)) {
+  for (
+    let day = new Date(first.getFullYear(), first.getMonth(), first.getDate());
+    day.getTime() <= to;
+    day.setDate(day.getDate() + 1)
+  ) {
     const at = readMoment(`${formatDate(day)} ${time}`).getTime()
     if (at > from && at <= to) days.push(formatDate(day))
   }
@@ -70,14 +74,17 @@ export const daysAt = (time: string, { from, to }: Span): string[] => {
 
 /** What happens by itself at a time. How far a task came is stored with what it did: nothing repeats, nothing is skipped. */
 export const openScheduledJobs = (store: Store, atomic: <T>(work: () => T) => T) => {
-  store.steps([{ name: 'clock', run: 'CREATE TABLE clock_task (name TEXT PRIMARY KEY, until INTEGER NOT NULL) WITHOUT ROWID' }])
+  store.steps([
+    { name: 'clock', run: 'CREATE TABLE clock_task (name TEXT PRIMARY KEY, until INTEGER NOT NULL) WITHOUT ROWID' },
+  ])
   const tasks = new Map<string, Task>()
   let timer: NodeJS.Timeout | undefined
   let leaps: ReturnType<typeof openLeaps> | undefined
   /** For how many ticks the machine's clock has been behind what was done. */
   let behind = 0
   let wasUnsure = false
-  const keep = (name: string, time: number) => store.query('UPDATE clock_task SET until = ? WHERE name = ?').run(time, name)
+  const keep = (name: string, time: number) =>
+    store.query('UPDATE clock_task SET until = ? WHERE name = ?').run(time, name)
 
   /** False as long as it isn't clear which time is wrong, the one before or the one now. */
   const isRight = (to: number) => {
@@ -112,7 +119,8 @@ export const openScheduledJobs = (store: Store, atomic: <T>(work: () => T) => T)
     now: () => leaps?.now() ?? Date.now(),
 
     /** How far a task has come. */
-    doneUntil: (name: string) => store.query<{ until: number }>('SELECT until FROM clock_task WHERE name = ?').get(name)?.until ?? 0,
+    doneUntil: (name: string) =>
+      store.query<{ until: number }>('SELECT until FROM clock_task WHERE name = ?').get(name)?.until ?? 0,
 
     /** `isUnsure`: the machine may have a wrong hour. */
     async tick(now = Date.now(), isUnsure = false) {

@@ -11,7 +11,8 @@ export const openChangeSignals = (after: (tell: () => void) => void, say: (userI
   const flush = () => {
     nowWorkingFor('what phones are told together')
     const isMany = waiting.size > many
-    for (const [userId, what] of waiting) say(userId, { say: 'changed', what: [...what], ...(isMany ? { within: 3000 } : {}) })
+    for (const [userId, what] of waiting)
+      say(userId, { say: 'changed', what: [...what], ...(isMany ? { within: 3000 } : {}) })
     waiting.clear()
   }
 

@@ -33,8 +33,12 @@ test('a notice that an earlier version hadn’t handed to everybody goes on afte
   const said = { typeCode: 'NOTICE', name: '请填写', linkId: 7 } as const
   openNotices(store).send([1], said, true)
   const { text } = store.query<{ text: number }>('SELECT text FROM notice').get()!
-  store.sql.exec(`DELETE FROM step WHERE name LIKE 'notices to many%'; CREATE TABLE notice_due (text INTEGER PRIMARY KEY, delivery TEXT NOT NULL)`)
-  store.query('INSERT INTO notice_due VALUES (?, ?)').run(text, JSON.stringify({ text, said, replaces: true, userIds: [2, 3] }))
+  store.sql.exec(
+    `DELETE FROM step WHERE name LIKE 'notices to many%'; CREATE TABLE notice_due (text INTEGER PRIMARY KEY, delivery TEXT NOT NULL)`,
+  )
+  store
+    .query('INSERT INTO notice_due VALUES (?, ?)')
+    .run(text, JSON.stringify({ text, said, replaces: true, userIds: [2, 3] }))
   store.query(`INSERT INTO step VALUES ('notices to many', 0)`).run()
   expect(openNotices(store).holders(7)).toEqual([1, 2, 3])
 })

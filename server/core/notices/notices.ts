@@ -45,7 +45,12 @@ export interface Notice extends Said {
 }
 
 /** Wants something of its readers: the others inform, which makes no sound. */
-export const asksSomething = ({ typeCode, ifInvite, ifUrging, asks }: Pick<Said, 'typeCode' | 'ifInvite' | 'ifUrging' | 'asks'>) =>
+export const asksSomething = ({
+  typeCode,
+  ifInvite,
+  ifUrging,
+  asks,
+}: Pick<Said, 'typeCode' | 'ifInvite' | 'ifUrging' | 'asks'>) =>
   !!(asks || ifInvite || ifUrging || typeCode === 'CLOCKED' || typeCode === 'MEETINGINVITATION')
 
 interface Row {
@@ -72,7 +77,12 @@ type Place = string | number | null | undefined
  * What the office tells people. The text is kept once, with a short row for each receiver: a bulletin goes to
  * thousands, and some millions gather in a few years.
  */
-export const openNotices = (store: Store, changes: (userIds: Iterable<number>) => void = () => {}, told: (userIds: Iterable<number>, said: Said) => void = () => {}, atomic = store.atomic) => {
+export const openNotices = (
+  store: Store,
+  changes: (userIds: Iterable<number>) => void = () => {},
+  told: (userIds: Iterable<number>, said: Said) => void = () => {},
+  atomic = store.atomic,
+) => {
   const { query } = store
   const rung = openRateLimits()
   const rows = kind<{ userId: number; code: Category }>(store, 'notice category', ['userId'])
@@ -88,7 +98,10 @@ export const openNotices = (store: Store, changes: (userIds: Iterable<number>) =
         if (!sql.prepare(`SELECT 1 FROM sqlite_master WHERE name = 'notice records'`).get()) return
         const text = sql.prepare('INSERT INTO notice_text VALUES (?, ?, ?, ?)')
         const receiver = sql.prepare('INSERT INTO notice VALUES (?, ?, ?, ?, ?, ?)')
-        for (const { id, data } of sql.prepare('SELECT id, data FROM "notice records"').all() as { id: number; data: string }[]) {
+        for (const { id, data } of sql.prepare('SELECT id, data FROM "notice records"').all() as {
+          id: number
+          data: string
+        }[]) {
           const { userId, read, params, ...said } = JSON.parse(data) as Notice & { read: boolean }
           text.run(id, said.linkId, JSON.stringify(said), JSON.stringify(params))
           receiver.run(userId, id, id, codes.indexOf(said.typeCode), said.organizationId, read ? 0 : 1)
@@ -123,7 +136,12 @@ export const openNotices = (store: Store, changes: (userIds: Iterable<number>) =
   const states: ((notice: Notice) => Params | undefined)[] = []
 
   const columns = 'n.id, n.userId, n.category, t.said, t.params FROM notice n JOIN notice_text t ON t.id = n.text'
-  const whole = ({ id, userId, said, params }: Row): Notice => ({ ...(JSON.parse(said) as Said), id, userId, params: JSON.parse(params) as Params })
+  const whole = ({ id, userId, said, params }: Row): Notice => ({
+    ...(JSON.parse(said) as Said),
+    id,
+    userId,
+    params: JSON.parse(params) as Params,
+  })
   /** Most pages are read far more often than they change: a notice is put together once, and again when it says more. */
   const cards = new Map<number, { text: number; notice: Notice; record: NoticeRecord }>()
   const card = (id: number, userId: number, text: number) => {
@@ -153,35 +171,66 @@ export const openNotices = (store: Store, changes: (userIds: Iterable<number>) =
     }
   }
   const dropUnheld = (texts: number[]) => {
-    for (const text of new Set(texts)) if (!deliver.isDue(text)) query('DELETE FROM notice_text WHERE id = ? AND NOT EXISTS (SELECT 1 FROM notice WHERE text = ?)').run(text, text)
+    for (const text of new Set(texts))
+      if (!deliver.isDue(text))
+        query('DELETE FROM notice_text WHERE id = ? AND NOT EXISTS (SELECT 1 FROM notice WHERE text = ?)').run(
+          text,
+          text,
+        )
   }
   const write = (said: Said) => {
     const { params, asks: _, ...fields } = said
     const text = nextId(store)
-    query('INSERT INTO notice_text VALUES (?, ?, ?, ?)').run(text, said.linkId, JSON.stringify(fields), JSON.stringify(params))
+    query('INSERT INTO notice_text VALUES (?, ?, ?, ?)').run(
+      text,
+      said.linkId,
+      JSON.stringify(fields),
+      JSON.stringify(params),
+    )
     return text
   }
   const remove = (condition: string, values: unknown[]) =>
     atomic(() => {
-      const gone = query<{ text: number; userId: number }>(`DELETE FROM notice AS n WHERE ${condition} RETURNING text, userId`).all(...values)
+      const gone = query<{ text: number; userId: number }>(
+        `DELETE FROM notice AS n WHERE ${condition} RETURNING text, userId`,
+      ).all(...values)
       dropUnheld(gone.map(({ text }) => text))
       changed(new Set(gone.map(({ userId }) => userId)))
     })
 
   /** Found by what they tell of, which few notices share, not through all that these people hold. */
-  const ofSubject = (same: string) => `text IN (SELECT id FROM notice_text WHERE ${same}) AND +n.userId IN (SELECT value FROM json_each(?))`
+  const ofSubject = (same: string) =>
+    `text IN (SELECT id FROM notice_text WHERE ${same}) AND +n.userId IN (SELECT value FROM json_each(?))`
 
-  const deliver = openResumableWork(store, atomic)('a notice to many', portion, (userIds: number[], { text, said, replaces }: Delivery) => {
-    const all = JSON.stringify(userIds)
-    const category = codes.indexOf(said.typeCode)
-    if (replaces) {
-      const same = `linkId IS ? AND id <> ? AND said ->> 'approvalType' IS ? AND said ->> 'operateType' IS ? AND said ->> 'ifUrging' = ?`
-      remove(`${ofSubject(same)} AND category = ?`, [said.linkId, text, said.approvalType, said.operateType, said.ifUrging, all, category])
-    }
-    query('INSERT INTO notice SELECT value, ? - key, ?, ?, ?, 1 FROM json_each(?)').run(nextId(store, userIds.length), text, category, said.organizationId, all)
-    changed(userIds)
-    told(userIds, said)
-  })
+  const deliver = openResumableWork(store, atomic)(
+    'a notice to many',
+    portion,
+    (userIds: number[], { text, said, replaces }: Delivery) => {
+      const all = JSON.stringify(userIds)
+      const category = codes.indexOf(said.typeCode)
+      if (replaces) {
+        const same = `linkId IS ? AND id <> ? AND said ->> 'approvalType' IS ? AND said ->> 'operateType' IS ? AND said ->> 'ifUrging' = ?`
+        remove(`${ofSubject(same)} AND category = ?`, [
+          said.linkId,
+          text,
+          said.approvalType,
+          said.operateType,
+          said.ifUrging,
+          all,
+          category,
+        ])
+      }
+      query('INSERT INTO notice SELECT value, ? - key, ?, ?, ?, 1 FROM json_each(?)').run(
+        nextId(store, userIds.length),
+        text,
+        category,
+        said.organizationId,
+        all,
+      )
+      changed(userIds)
+      told(userIds, said)
+    },
+  )
   store.steps([
     {
       name: 'notices to many with all work in portions',
@@ -194,7 +243,11 @@ export const openNotices = (store: Store, changes: (userIds: Iterable<number>) =
 
   const holders = (linkId: number) => {
     settle(linkId)
-    return query<{ userId: number }>('SELECT DISTINCT n.userId FROM notice_text t JOIN notice n ON n.text = t.id WHERE t.linkId = ?').all(linkId).map(({ userId }) => userId)
+    return query<{ userId: number }>(
+      'SELECT DISTINCT n.userId FROM notice_text t JOIN notice n ON n.text = t.id WHERE t.linkId = ?',
+    )
+      .all(linkId)
+      .map(({ userId }) => userId)
   }
 
   return {
@@ -244,7 +297,11 @@ export const openNotices = (store: Store, changes: (userIds: Iterable<number>) =
       const { id, userId, ...said } = notice
       atomic(() => {
         const { text } = query<{ text: number }>('SELECT text FROM notice WHERE userId = ? AND id = ?').get(userId, id)!
-        query('UPDATE notice SET text = ? WHERE userId = ? AND id = ?').run(write({ ...said, params: { ...said.params, ...params } }), userId, id)
+        query('UPDATE notice SET text = ? WHERE userId = ? AND id = ?').run(
+          write({ ...said, params: { ...said.params, ...params } }),
+          userId,
+          id,
+        )
         dropUnheld([text])
         changed([userId])
       })
@@ -260,7 +317,10 @@ export const openNotices = (store: Store, changes: (userIds: Iterable<number>) =
     leave(userId: number, organizationIds: number[]) {
       if (!organizationIds.length) return
       deliver.finish()
-      remove('n.userId = ? AND n.organizationId IN (SELECT value FROM json_each(?))', [userId, JSON.stringify(organizationIds)])
+      remove('n.userId = ? AND n.organizationId IN (SELECT value FROM json_each(?))', [
+        userId,
+        JSON.stringify(organizationIds),
+      ])
     },
 
     /** What they tell of is gone, and they with it; or it concerns these no more. */
@@ -282,7 +342,9 @@ export const openNotices = (store: Store, changes: (userIds: Iterable<number>) =
       const { text, values } = mine(userId, organizationId, code)
       const { size, from } = partOf(asked, mostOfPage)
       const { found, total } = remembered(userId, `page ${code} ${organizationId} ${size} ${from}`, () => ({
-        found: query<{ id: number; text: number }>(`SELECT id, text FROM notice n WHERE ${text} ORDER BY n.id DESC LIMIT ? OFFSET ?`).all(...values, size, from),
+        found: query<{ id: number; text: number }>(
+          `SELECT id, text FROM notice n WHERE ${text} ORDER BY n.id DESC LIMIT ? OFFSET ?`,
+        ).all(...values, size, from),
         total: query<{ n: number }>(`SELECT count(*) n FROM notice n WHERE ${text}`).get(...values)!.n,
       }))
       return { records: found.map(it => now(card(it.id, userId, it.text))), total }
@@ -292,12 +354,18 @@ export const openNotices = (store: Store, changes: (userIds: Iterable<number>) =
       const { text, values } = mine(userId, organizationId)
       const wanted = JSON.stringify(only.map(code => codes.indexOf(code)))
       const question = `SELECT count(*) n, max(id) id FROM notice n WHERE ${text} AND unread AND +category IN (SELECT value FROM json_each(?))`
-      return remembered(userId, `unread ${organizationId} ${wanted}`, () => query<{ n: number; id: number | null }>(question).get(...values, wanted)!)
+      return remembered(userId, `unread ${organizationId} ${wanted}`, () =>
+        query<{ n: number; id: number | null }>(question).get(...values, wanted)!,
+      )
     },
 
     markRead(userId: number, organizationId: Place, code: Category) {
       const { text, values } = mine(userId, organizationId, code)
-      const isNews = remembered(userId, `news ${code} ${organizationId}`, () => !!query(`SELECT 1 FROM notice n WHERE ${text} AND unread LIMIT 1`).get(...values))
+      const isNews = remembered(
+        userId,
+        `news ${code} ${organizationId}`,
+        () => !!query(`SELECT 1 FROM notice n WHERE ${text} AND unread LIMIT 1`).get(...values),
+      )
       if (!isNews) return
       atomic(() => {
         query(`UPDATE notice AS n SET unread = 0 WHERE ${text} AND unread`).run(...values)

@@ -46,7 +46,10 @@ const atOnce = 50
 const longestText = 300
 
 /** Notices to phones on which the app is closed, through the push services of their browsers. */
-export const openPush = (store: Store, settings: PushSettings = { keys: generateVAPIDKeys(), contact: 'mailto:office@example.com', hosts: [] }) => {
+export const openPush = (
+  store: Store,
+  settings: PushSettings = { keys: generateVAPIDKeys(), contact: 'mailto:office@example.com', hosts: [] },
+) => {
   store.steps([
     {
       name: 'push',
@@ -61,7 +64,8 @@ export const openPush = (store: Store, settings: PushSettings = { keys: generate
   const change = (text: string, ...values: unknown[]) => {
     if (query(text).run(...values).changes) reached = undefined
   }
-  const isService = (host: string) => [...services, ...settings.hosts].some(known => host === known || host.endsWith(`.${known}`))
+  const isService = (host: string) =>
+    [...services, ...settings.hosts].some(known => host === known || host.endsWith(`.${known}`))
 
   const read = (text: string) => {
     try {
@@ -105,7 +109,8 @@ export const openPush = (store: Store, settings: PushSettings = { keys: generate
       const { statusCode } = error as WebPushError
       if (!statusCode) unreached.add(clientId)
       // The browser has taken the subscription back.
-      if (statusCode === 404 || statusCode === 410) change('DELETE FROM push WHERE clientId = ? AND subscription = ?', clientId, text)
+      if (statusCode === 404 || statusCode === 410)
+        change('DELETE FROM push WHERE clientId = ? AND subscription = ?', clientId, text)
       else console.error('push', statusCode ?? error)
     }
   }
@@ -115,7 +120,8 @@ export const openPush = (store: Store, settings: PushSettings = { keys: generate
   const next = async () => {
     if (busy >= atOnce) return
     busy++
-    for (let work = waiting.shift(); work; work = waiting.shift()) await work().catch(error => console.error('push', error))
+    for (let work = waiting.shift(); work; work = waiting.shift())
+      await work().catch(error => console.error('push', error))
     busy--
   }
 
@@ -130,12 +136,25 @@ export const openPush = (store: Store, settings: PushSettings = { keys: generate
       change('DELETE FROM push WHERE clientId = ? AND userId <> ?', clientId, userId)
       change('DELETE FROM push WHERE userId = ? AND kind = ? AND clientId <> ?', userId, kind, clientId)
     },
-    reaches: (userId: number) => (reached ??= new Set(query<{ userId: number }>('SELECT userId FROM push').all().map(it => it.userId))).has(userId),
+    reaches: (userId: number) =>
+      (reached ??= new Set(
+        query<{ userId: number }>('SELECT userId FROM push')
+          .all()
+          .map(it => it.userId),
+      )).has(userId),
     /** On one device, or on all. */
-    forget: (userId: number, clientId?: string) => change('DELETE FROM push WHERE userId = ? AND (? IS NULL OR clientId = ?)', userId, clientId ?? null, clientId ?? null),
+    forget: (userId: number, clientId?: string) =>
+      change(
+        'DELETE FROM push WHERE userId = ? AND (? IS NULL OR clientId = ?)',
+        userId,
+        clientId ?? null,
+        clientId ?? null,
+      ),
     /** Tells the devices that are wanted, and answers which. */
     tell(userId: number, notice: Notice, isWanted: (clientId: string) => boolean = () => true): string[] {
-      const found = query<{ clientId: string; subscription: string }>('SELECT clientId, subscription FROM push WHERE userId = ?').all(userId)
+      const found = query<{ clientId: string; subscription: string }>(
+        'SELECT clientId, subscription FROM push WHERE userId = ?',
+      ).all(userId)
       const told = found.filter(({ clientId }) => isWanted(clientId))
       for (const { clientId, subscription } of told) {
         waiting.push(() => send(clientId, subscription, notice))

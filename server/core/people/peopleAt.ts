@@ -11,7 +11,10 @@ export interface Named {
 type Book = Pick<Staff, 'accounts' | 'people' | 'membership' | 'left' | 'placeNames'>
 
 /** Worked out once for the same people: the staff hands out the same list until one of them changes. */
-const known = new WeakMap<readonly Employee[], { here: Map<number, Employee>; placeName?: ReturnType<Staff['placeNames']> }>()
+const known = new WeakMap<
+  readonly Employee[],
+  { here: Map<number, Employee>; placeName?: ReturnType<Staff['placeNames']> }
+>()
 
 /** Who works somewhere today, and how people are told apart there: two may share a name, and one of them may have left. */
 export const peopleAt = (staff: Book, organizationId: number) => {
@@ -22,7 +25,20 @@ export const peopleAt = (staff: Book, organizationId: number) => {
   const absent = (userId: number): Employee | undefined => {
     const account = staff.accounts.get(userId)
     const place = staff.membership(userId, organizationId) ?? staff.left.first({ userId, organizationId }, '-id')
-    return account && { id: 0, organizationId, departmentId: null, roles: [], employeeType: 1, status: 1, joined: 0, ...place, userId, account }
+    return (
+      account && {
+        id: 0,
+        organizationId,
+        departmentId: null,
+        roles: [],
+        employeeType: 1,
+        status: 1,
+        joined: 0,
+        ...place,
+        userId,
+        account,
+      }
+    )
   }
   return {
     here,
@@ -35,17 +51,29 @@ export const peopleAt = (staff: Book, organizationId: number) => {
     named(userIds: Iterable<number>): Named[] {
       const found = [...userIds].flatMap(userId => here.get(userId) ?? absent(userId) ?? [])
       const others = found.filter(({ userId }) => !here.has(userId))
-      const placeName = others.length ? staff.placeNames([...people, ...others]) : (company.placeName ??= staff.placeNames(people))
+      const placeName = others.length
+        ? staff.placeNames([...people, ...others])
+        : (company.placeName ??= staff.placeNames(people))
       return found.map(person => {
         const { userId, account } = person
-        return { userId, name: account.name, avatar: account.avatar, departmentName: placeName(person), hasLeft: !here.has(userId) && !staff.membership(userId, organizationId) }
+        return {
+          userId,
+          name: account.name,
+          avatar: account.avatar,
+          departmentName: placeName(person),
+          hasLeft: !here.has(userId) && !staff.membership(userId, organizationId),
+        }
       })
     },
   }
 }
 
 /** What tells people of one list apart, by their ids: their department, and the company of guests from elsewhere in the group. */
-export const workplaces = (staff: Book & Pick<Staff, 'memberships' | 'organizations'>, organizationId: number | null, userIds: number[]) => {
+export const workplaces = (
+  staff: Book & Pick<Staff, 'memberships' | 'organizations'>,
+  organizationId: number | null,
+  userIds: number[],
+) => {
   const { here, named } = peopleAt(staff, organizationId ?? 0)
   const guests = userIds.flatMap(userId => {
     const place = here.has(userId) ? undefined : staff.memberships.first({ userId })
@@ -54,7 +82,12 @@ export const workplaces = (staff: Book & Pick<Staff, 'memberships' | 'organizati
   })
   const nameOf = staff.placeNames(guests)
   const places = new Map<number, { departmentName: string; organizationName?: string }>()
-  for (const { userId, departmentName } of named(userIds.filter(id => here.has(id)))) places.set(userId, { departmentName })
-  for (const guest of guests) places.set(guest.userId, { departmentName: nameOf(guest), organizationName: staff.organizations.get(guest.organizationId)?.name })
+  for (const { userId, departmentName } of named(userIds.filter(id => here.has(id))))
+    places.set(userId, { departmentName })
+  for (const guest of guests)
+    places.set(guest.userId, {
+      departmentName: nameOf(guest),
+      organizationName: staff.organizations.get(guest.organizationId)?.name,
+    })
   return (userId: number) => places.get(userId)
 }

@@ -2,8 +2,23 @@ import { expect, test } from 'vitest'
 import { openStore } from '../data/database'
 import { type Account, type Employee, type Membership, openStaff } from './staff'
 
-const account = (at: number): Account => ({ mobile: `138${String(at).padStart(8, '0')}`, name: `同事${at}`, avatar: '', isRealName: 0, imId: `u${at}`, state: 'active' })
-const place = (userId: number, organizationId: number): Membership => ({ userId, organizationId, departmentId: null, roles: [], employeeType: 1, status: 1, joined: 0 })
+const account = (at: number): Account => ({
+  mobile: `138${String(at).padStart(8, '0')}`,
+  name: `同事${at}`,
+  avatar: '',
+  isRealName: 0,
+  imId: `u${at}`,
+  state: 'active',
+})
+const place = (userId: number, organizationId: number): Membership => ({
+  userId,
+  organizationId,
+  departmentId: null,
+  roles: [],
+  employeeType: 1,
+  status: 1,
+  joined: 0,
+})
 
 test('who works where follows each change, also within a transaction and after one that was undone', () => {
   const store = openStore(':memory:')
@@ -12,13 +27,20 @@ test('who works where follows each change, also within a transaction and after o
   const ids = Array.from({ length: 12 }, (_, at) => accounts.add(account(at)).id)
   for (const id of ids) memberships.add(place(id, id % 3 ? here : there))
 
-  const read = (text: string, ...given: unknown[]) => store.query<{ id: number; data: string }>(text).all(...given).map(({ id, data }) => ({ ...JSON.parse(data), id }))
+  const read = (text: string, ...given: unknown[]) =>
+    store
+      .query<{ id: number; data: string }>(text)
+      .all(...given)
+      .map(({ id, data }) => ({ ...JSON.parse(data), id }))
   const check = () => {
     for (const organizationId of [here, there]) {
-      const all: Employee[] = read(`SELECT * FROM ${memberships.table} WHERE data ->> 'organizationId' = ? ORDER BY id`, organizationId)
-        .map(found => ({ ...found, account: read(`SELECT * FROM ${accounts.table} WHERE id = ?`, found.userId)[0] }))
+      const all: Employee[] = read(
+        `SELECT * FROM ${memberships.table} WHERE data ->> 'organizationId' = ? ORDER BY id`,
+        organizationId,
+      ).map(found => ({ ...found, account: read(`SELECT * FROM ${accounts.table} WHERE id = ?`, found.userId)[0] }))
       expect(people(organizationId)).toEqual(all.filter(({ account }) => account.state === 'active'))
-      for (const { account, ...member } of all) expect([membership(member.userId, organizationId), accounts.get(member.userId)]).toEqual([member, account])
+      for (const { account, ...member } of all)
+        expect([membership(member.userId, organizationId), accounts.get(member.userId)]).toEqual([member, account])
     }
   }
   const [ann, ben, cem, dora] = ids
@@ -33,7 +55,9 @@ test('who works where follows each change, also within a transaction and after o
     () => accounts.change(ben, { state: 'active' }),
     () => memberships.changeAll({ organizationId: here }, { position: '灯光' }),
     // More than anybody remembers one by one.
-    () => { for (let at = 0; at < 2500; at++) accounts.change(cem, { name: `第${at}次` }) },
+    () => {
+      for (let at = 0; at < 2500; at++) accounts.change(cem, { name: `第${at}次` })
+    },
   ]
   check()
   for (const change of changes) {

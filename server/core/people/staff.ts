@@ -121,14 +121,23 @@ export const openStaff = (store: Store) => {
       if (gone) dissolved.add({ departmentId: gone.id, name: gone.name })
       existing.remove(id)
     },
-    nameOf: (id: number | null | undefined) => (id ? (existing.get(id) ?? dissolved.first({ departmentId: id }))?.name ?? '' : ''),
+    nameOf: (id: number | null | undefined) =>
+      id ? ((existing.get(id) ?? dissolved.first({ departmentId: id }))?.name ?? '') : '',
   }
-  const places = kind<Membership>(store, 'membership', ['userId organizationId', 'organizationId', 'departmentId', 'roles[]', 'heads[]'])
+  const places = kind<Membership>(store, 'membership', [
+    'userId organizationId',
+    'organizationId',
+    'departmentId',
+    'roles[]',
+    'heads[]',
+  ])
   const left = kind<Left>(store, 'left membership', ['userId', 'organizationId', 'undone'])
   const fates = new Map<string, (place: Membership) => void>()
   /** Each by itself: what fails keeps nobody in a company that they leave. */
   const seeTo = (place: Stored<Left>, whats: Iterable<string>) => {
-    const undone = [...whats].filter(what => !store.attempt(`${what} of somebody who has left`, () => fates.get(what)?.(place)))
+    const undone = [...whats].filter(
+      what => !store.attempt(`${what} of somebody who has left`, () => fates.get(what)?.(place)),
+    )
     if (undone.length || place.undone) left.change(place.id, { undone: undone.length ? undone : undefined })
   }
   const memberships = {
@@ -149,7 +158,12 @@ export const openStaff = (store: Store) => {
     },
   }
   const files = kind<PersonFile>(store, 'person file', ['userId'])
-  store.steps([{ name: 'leavers keep their accounts', run: `UPDATE ${accounts.table} SET data = json_set(data, '$.state', 'active') WHERE data ->> 'state' = 'left'` }])
+  store.steps([
+    {
+      name: 'leavers keep their accounts',
+      run: `UPDATE ${accounts.table} SET data = json_set(data, '$.state', 'active') WHERE data ->> 'state' = 'left'`,
+    },
+  ])
   const listeners: ((userId: number) => void)[] = []
   /** Read by many lists: good until an account or a place changes. */
   let staffs = { turn: '', of: new Map<number, readonly Employee[]>() }
@@ -159,7 +173,9 @@ export const openStaff = (store: Store) => {
     const id = placeIds.get(organizationId)?.get(userId)
     const place = id === undefined ? undefined : memberships.get(id)
     // The id of a place that was undone goes to the next record, perhaps to somebody else's place.
-    return place?.userId === userId && place.organizationId === organizationId ? place : memberships.first({ userId, organizationId })
+    return place?.userId === userId && place.organizationId === organizationId
+      ? place
+      : memberships.first({ userId, organizationId })
   }
   const isActive = (userId: number) => accounts.get(userId)?.state === 'active'
 
@@ -195,11 +211,16 @@ export const openStaff = (store: Store) => {
   /** The managers of a holding may do for the companies below what a super administrator may do for all. */
   const leads = (userId: number, organizationId: number): boolean => {
     const parentId = organizations.get(organizationId)?.parentId
-    return parentId ? leads(userId, parentId) : rolesOf(userId, organizationId).some(role => role === 'ROLE_ORGANIZATION_MANAGER' || role === superAdmin)
+    return parentId
+      ? leads(userId, parentId)
+      : rolesOf(userId, organizationId).some(role => role === 'ROLE_ORGANIZATION_MANAGER' || role === superAdmin)
   }
 
   /** Companies where somebody has worked and does no more. */
-  const leftBy = (userId: number) => [...new Set(left.find({ userId }).map(place => place.organizationId))].filter(id => !membership(userId, id) && !rolesOf(userId).includes(superAdmin))
+  const leftBy = (userId: number) =>
+    [...new Set(left.find({ userId }).map(place => place.organizationId))].filter(
+      id => !membership(userId, id) && !rolesOf(userId).includes(superAdmin),
+    )
 
   /** The departments that somebody heads, with all below. */
   const headed = (userId: number, organizationId: number) => {
@@ -257,7 +278,14 @@ export const openStaff = (store: Store) => {
     },
     /** What failed of it, to be tried again; who has come back has it back. */
     undone: () =>
-      left.find({ undone: { from: '' } }).map(place => () => (membership(place.userId, place.organizationId) ? left.change(place.id, { undone: undefined }) : seeTo(place, place.undone!))),
+      left
+        .find({ undone: { from: '' } })
+        .map(
+          place => () =>
+            membership(place.userId, place.organizationId)
+              ? left.change(place.id, { undone: undefined })
+              : seeTo(place, place.undone!),
+        ),
 
     membership,
     isActive,
@@ -293,10 +321,12 @@ export const openStaff = (store: Store) => {
     absent(organizationId: number, since: number): (Employee & { time?: number })[] {
       const locked = memberships.some(memberships.ids({ organizationId })).filter(({ userId }) => !isActive(userId))
       const gone = new Map(left.find({ organizationId, time: { from: since } }).map(place => [place.userId, place]))
-      return [...locked, ...[...gone.values()].filter(({ userId }) => !membership(userId, organizationId))].flatMap(place => {
-        const account = accounts.get(place.userId)
-        return account ? [{ ...place, account }] : []
-      })
+      return [...locked, ...[...gone.values()].filter(({ userId }) => !membership(userId, organizationId))].flatMap(
+        place => {
+          const account = accounts.get(place.userId)
+          return account ? [{ ...place, account }] : []
+        },
+      )
     },
 
     /** Names the departments of these people; of two who share one and a name, the phone number tells who is who. */
@@ -318,8 +348,14 @@ export const openStaff = (store: Store) => {
       let all: Set<number> | undefined
       return (id: number, at?: number | null) => {
         // Of thousands each would be a question of its own.
-        if (!at && !everywhere && ++asked > 100) return (all ??= new Set([...own].flatMap(place => this.people(place).map(({ userId }) => userId)))).has(id)
-        return isActive(id) && memberships.find({ userId: id }).some(({ organizationId }) => (everywhere || own.has(organizationId)) && (!at || at === organizationId))
+        if (!at && !everywhere && ++asked > 100)
+          return (all ??= new Set([...own].flatMap(place => this.people(place).map(({ userId }) => userId)))).has(id)
+        return (
+          isActive(id) &&
+          memberships
+            .find({ userId: id })
+            .some(({ organizationId }) => (everywhere || own.has(organizationId)) && (!at || at === organizationId))
+        )
       }
     },
 
@@ -331,9 +367,24 @@ export const openStaff = (store: Store) => {
      * theirs, and what is over in one that they have left.
      */
     heardIn(userId: number, organizationId: number | undefined, isOver = true): { organizationId?: (number | null)[] } {
-      const others = organizationId ? memberships.find({ userId }).map(place => place.organizationId).filter(id => id !== organizationId) : []
+      const others = organizationId
+        ? memberships
+            .find({ userId })
+            .map(place => place.organizationId)
+            .filter(id => id !== organizationId)
+        : []
       const out = [...others, ...(isOver ? leftBy(userId) : [])]
-      return out.length ? { organizationId: [...organizations.find().map(({ id }) => id).filter(id => !out.includes(id)), null] } : {}
+      return out.length
+        ? {
+            organizationId: [
+              ...organizations
+                .find()
+                .map(({ id }) => id)
+                .filter(id => !out.includes(id)),
+              null,
+            ],
+          }
+        : {}
     },
 
     deciders,
@@ -347,13 +398,24 @@ export const openStaff = (store: Store) => {
         const place = membership(userId, organizationId)
         const roles = [...new Set([...(place?.roles ?? []), ...Object.keys(functions)])]
         if (place) memberships.change(place.id, { roles })
-        else memberships.add({ userId, organizationId, departmentId: null, roles, employeeType: 1, status: 1, joined: Date.now() })
+        else
+          memberships.add({
+            userId,
+            organizationId,
+            departmentId: null,
+            roles,
+            employeeType: 1,
+            status: 1,
+            joined: Date.now(),
+          })
       }
     },
 
     /** Which departments somebody may run: those that they head, or as a manager every one. */
     runs(userId: number, organizationId: number) {
-      const manages = rolesOf(userId, organizationId).some(role => managers.includes(role)) || deciders(organizationId).userIds.includes(userId)
+      const manages =
+        rolesOf(userId, organizationId).some(role => managers.includes(role)) ||
+        deciders(organizationId).userIds.includes(userId)
       const heads = headed(userId, organizationId)
       return (id: number) => manages || heads(id)
     },
@@ -365,8 +427,15 @@ export const openStaff = (store: Store) => {
     follows(userId: number, organizationId: number, ...roles: string[]): ((id: number) => boolean) | undefined {
       if (rolesOf(userId, organizationId).some(role => roles.includes(role))) return () => true
       const heads = headed(userId, organizationId)
-      const places = new Map([...left.find({ organizationId }), ...this.people(organizationId)].map(place => [place.userId, place.departmentId]))
-      const ids = new Set([...places].flatMap(([userId, departmentId]) => (departmentId !== null && heads(departmentId) ? [userId] : [])))
+      const places = new Map(
+        [...left.find({ organizationId }), ...this.people(organizationId)].map(place => [
+          place.userId,
+          place.departmentId,
+        ]),
+      )
+      const ids = new Set(
+        [...places].flatMap(([userId, departmentId]) => (departmentId !== null && heads(departmentId) ? [userId] : [])),
+      )
       return ids.size ? id => ids.has(id) : undefined
     },
   }

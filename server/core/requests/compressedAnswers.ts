@@ -18,18 +18,29 @@ const parcels = new WeakMap<object, Parcel>()
  * Sends an answer as `write` puts it. Large ones travel packed, and only to phones that don't hold them yet; a frozen
  * result is written and packed once for all who ask. Of small and `secret` ones nothing stays with the phone's browser.
  */
-export const sendCompressed = (request: FastifyRequest, reply: FastifyReply, result: unknown, write: () => string, secret = false) => {
+export const sendCompressed = (
+  request: FastifyRequest,
+  reply: FastifyReply,
+  result: unknown,
+  write: () => string,
+  secret = false,
+) => {
   const kept = result instanceof Object && Object.isFrozen(result) ? result : undefined
   let parcel = kept && parcels.get(kept)
   let text: string | undefined
   if (!parcel) {
     text = write()
-    if (text.length < large || request.method !== 'GET') return reply.type(json).header('cache-control', 'no-store').send(text)
+    if (text.length < large || request.method !== 'GET')
+      return reply.type(json).header('cache-control', 'no-store').send(text)
     parcel = { tag: `W/"${hash('sha1', text, 'base64url')}"` }
     if (kept) parcels.set(kept, parcel)
   }
 
-  reply.headers({ etag: parcel.tag, 'cache-control': secret ? 'no-store' : 'private, no-cache', vary: 'accept-encoding' })
+  reply.headers({
+    etag: parcel.tag,
+    'cache-control': secret ? 'no-store' : 'private, no-cache',
+    vary: 'accept-encoding',
+  })
   if (request.headers['if-none-match'] === parcel.tag) return reply.code(304).send()
   reply.type(json)
   if (!/\bgzip\b/.test(String(request.headers['accept-encoding']))) return reply.send(text ?? write())

@@ -3,12 +3,15 @@ import * as wire from '~/model/records/wire'
 import { type Field, isMissing } from '~/model/rules/fields'
 
 const codesOf = ({ options = [], sent }: Field) =>
-  options.map(({ code, name }, at) => String(sent === 'position' ? at + 1 : sent === 'position0' ? at : sent === 'name' ? name : code))
+  options.map(({ code, name }, at) =>
+    String(sent === 'position' ? at + 1 : sent === 'position0' ? at : sent === 'name' ? name : code),
+  )
 
 const among = (field: Field) => {
   const codes = new Set(codesOf(field))
   const isKnown = (value: unknown) => !field.options || codes.has(String(value))
-  const toCode = (value: unknown) => (/^\d+$/.test(String(value)) && field.sent !== 'name' ? Number(value) : value) as string | number
+  const toCode = (value: unknown) =>
+    (/^\d+$/.test(String(value)) && field.sent !== 'name' ? Number(value) : value) as string | number
   return { isKnown, toCode }
 }
 
@@ -32,7 +35,11 @@ const valueOf = (field: Field): z.ZodType => {
       return wire.flag.optional()
     case 'choice': {
       const { isKnown, toCode } = among(field)
-      return z.union([z.string(), z.number(), z.null()]).optional().refine(value => isMissing({ kind }, value) || isKnown(value)).transform(value => (isMissing({ kind }, value) ? undefined : toCode(value)))
+      return z
+        .union([z.string(), z.number(), z.null()])
+        .optional()
+        .refine(value => isMissing({ kind }, value) || isKnown(value))
+        .transform(value => (isMissing({ kind }, value) ? undefined : toCode(value)))
     }
     case 'several': {
       const { isKnown, toCode } = among(field)
@@ -49,7 +56,12 @@ const valueOf = (field: Field): z.ZodType => {
     case 'files':
       return wire.files
     case 'rows':
-      return wire.json(wire.many(schemaOf(columns), most).nullish().transform(rows => rows ?? []))
+      return wire.json(
+        wire
+          .many(schemaOf(columns), most)
+          .nullish()
+          .transform(rows => rows ?? []),
+      )
     case 'answers':
       return wire.json(wire.many(z.unknown(), 200).nullish())
     default:
@@ -69,7 +81,8 @@ export const schemaOf = (fields: Field[]): z.ZodType<Record<string, unknown>> =>
     for (const field of fields) {
       const { key, keys, need, kind, when } = field
       if (!need || (when && !when(values)) || !(keys ?? [key]).some(name => name in shape)) continue
-      if ((keys ?? [key]).some(name => isMissing({ kind }, values[name]))) context.addIssue({ code: 'custom', message: need, path: [key] })
+      if ((keys ?? [key]).some(name => isMissing({ kind }, values[name])))
+        context.addIssue({ code: 'custom', message: need, path: [key] })
     }
   })
 }

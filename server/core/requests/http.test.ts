@@ -10,14 +10,25 @@ import { codes } from '../refusal'
 
 const note = z.object({ title: text(5, '请输入标题'), owner: id })
 const bodies = { addNote: note, putNote: note, notes: z.object({ owner: count() }) }
-const noteApi = service<object, typeof bodies>()('', { addNote: 'POST note body', putNote: 'PUT note/{id} body', notes: 'GET note ?', seen: 'GET note/{id}/seen', sheet: 'GET note/sheet ?', book: 'GET note/book', pay: 'GET note/pay', drop: 'POST note/drop body' })
+const noteApi = service<object, typeof bodies>()('', {
+  addNote: 'POST note body',
+  putNote: 'PUT note/{id} body',
+  notes: 'GET note ?',
+  seen: 'GET note/{id}/seen',
+  sheet: 'GET note/sheet ?',
+  book: 'GET note/book',
+  pay: 'GET note/pay',
+  drop: 'POST note/drop body',
+})
 
 let office: Awaited<ReturnType<typeof openTestOffice>>
 let rights: string[]
 beforeAll(async () => {
   office = await openTestOffice({
     rooms({ app, office }) {
-      rights = [...served()].map(([door, { open, role }]) => `${door}: ${open ? 'open' : [role ?? 'logged in'].flat().join(' or ')}`)
+      rights = [...served()].map(
+        ([door, { open, role }]) => `${door}: ${open ? 'open' : [role ?? 'logged in'].flat().join(' or ')}`,
+      )
       const notes = kind<{ title: string; owner: number; seen?: boolean }>(office.store, 'note', ['owner'])
       server(app, office).serve(noteApi, bodies, {
         addNote: ({ body }) => notes.add(body).id,
@@ -50,23 +61,33 @@ test('a role is asked for before the body is read', async () => {
     return (await fetch(`${office.address}/api/v1/note/drop`, { method: 'POST', headers, body })).json()
   }
   expect(await drop('13800000003', '{')).toMatchObject({ code: codes.noRight })
-  expect([await drop('13800000001', '{'), await drop('13800000001', '{}')]).toMatchObject([{ code: 400 }, { data: 'dropped' }])
+  expect([await drop('13800000001', '{'), await drop('13800000001', '{}')]).toMatchObject([
+    { code: 400 },
+    { data: 'dropped' },
+  ])
 })
 
 test('a schema reads what a request brings, and refuses with its own text', async () => {
   const ask = office.as('13800000002')
   expect(await ask('POST', 'note', { title: ' ', owner: 3 })).toMatchObject({ code: 1000, msg: '请输入标题' })
-  expect(await ask('POST', 'note', { title: 'a', owner: 'x' })).toMatchObject({ code: 1000, msg: '提交的内容有误：owner' })
+  expect(await ask('POST', 'note', { title: 'a', owner: 'x' })).toMatchObject({
+    code: 1000,
+    msg: '提交的内容有误：owner',
+  })
   const { data } = await ask('POST', 'note', { title: ' a ', owner: '3' })
   await ask('POST', 'note', { title: 'b', owner: 3 })
   expect((await ask('GET', `note/${data}/seen`)).code).toBe(0)
-  expect((await ask('GET', 'note?owner=3&pageSize=1')).data).toEqual({ records: [{ id: data, title: 'a', owner: 3, seen: true }], total: 2 })
+  expect((await ask('GET', 'note?owner=3&pageSize=1')).data).toEqual({
+    records: [{ id: data, title: 'a', owner: 3, seen: true }],
+    total: 2,
+  })
 })
 
 test('what a colleague has changed stays, also in a record that lacked what every form needs today', async () => {
   const ask = office.as('13800000002')
   const { data } = await ask('POST', 'note', { title: 'a', owner: 7 })
-  const put = async (title: string, owner: number, opened: object) => (await ask('PUT', `note/${data}`, { title, owner, opened })).code
+  const put = async (title: string, owner: number, opened: object) =>
+    (await ask('PUT', `note/${data}`, { title, owner, opened })).code
   expect(await put('a', 8, { title: 'a', owner: 7 })).toBe(0)
   expect(await put('b', 7, { title: '', owner: 7 })).toBe(0)
   expect((await ask('GET', 'note?owner=8')).data).toMatchObject({ records: [{ title: 'b' }] })
@@ -78,33 +99,58 @@ test('what a colleague has changed stays, also in a record that lacked what ever
 test('what somebody’s own press has changed before its answer was lost is no colleague’s work, and can be taken back', async () => {
   const ask = office.as('13800000002')
   const { data } = await ask('POST', 'note', { title: 'a', owner: 11 })
-  const headers = { authorization: `Bearer ${office.token('13800000002')}`, 'content-type': 'application/json', once: 'change' }
+  const headers = {
+    authorization: `Bearer ${office.token('13800000002')}`,
+    'content-type': 'application/json',
+    once: 'change',
+  }
   const put = async (title: string) => {
-    const reply = await fetch(`${office.address}/api/v1/note/${data}`, { method: 'PUT', headers, body: JSON.stringify({ title, owner: 11, opened: { title: 'a', owner: 11 } }) })
+    const reply = await fetch(`${office.address}/api/v1/note/${data}`, {
+      method: 'PUT',
+      headers,
+      body: JSON.stringify({ title, owner: 11, opened: { title: 'a', owner: 11 } }),
+    })
     return [(await reply.json()).code, (await ask('GET', 'note?owner=11')).data.records[0].title]
   }
-  expect([await put('b'), await put('c'), await put('a')]).toEqual([[0, 'b'], [0, 'c'], [0, 'a']])
+  expect([await put('b'), await put('c'), await put('a')]).toEqual([
+    [0, 'b'],
+    [0, 'c'],
+    [0, 'a'],
+  ])
   await ask('PUT', `note/${data}`, { title: 'd', owner: 11 })
   expect(await put('e')).toEqual([1009, 'd'])
 })
 
 test('thousands of ids fit into an address, and a sheet comes as a file', async () => {
   const ids = '1234567,'.repeat(5000)
-  const reply = await fetch(`${office.address}/api/v1/note/sheet?ids=${ids}`, { headers: { authorization: `Bearer ${office.token('13800000002')}` } })
+  const reply = await fetch(`${office.address}/api/v1/note/sheet?ids=${ids}`, {
+    headers: { authorization: `Bearer ${office.token('13800000002')}` },
+  })
   expect(await reply.text()).toBe('40000')
   expect(decodeURIComponent(reply.headers.get('content-disposition')!)).toContain('通讯录.xlsx')
 })
 
 test('of secret answers nothing stays with the browser', async () => {
   const headers = { authorization: `Bearer ${office.token('13800000002')}` }
-  const kept = async (path: string) => (await fetch(`${office.address}/api/v1/${path}`, { headers })).headers.get('cache-control')
-  expect([await kept('note/book'), await kept('note/pay'), await kept('person/wages/own/list')]).toEqual(['private, no-cache', 'no-store', 'no-store'])
+  const kept = async (path: string) =>
+    (await fetch(`${office.address}/api/v1/${path}`, { headers })).headers.get('cache-control')
+  expect([await kept('note/book'), await kept('note/pay'), await kept('person/wages/own/list')]).toEqual([
+    'private, no-cache',
+    'no-store',
+    'no-store',
+  ])
 })
 
 test('a press that got no answer and comes again is done once', async () => {
   const press = async (once: string, mobile = '13800000002') => {
     const headers = { authorization: `Bearer ${office.token(mobile)}`, 'content-type': 'application/json', once }
-    return (await fetch(`${office.address}/api/v1/note`, { method: 'POST', headers, body: JSON.stringify({ title: 'c', owner: 4 }) })).json()
+    return (
+      await fetch(`${office.address}/api/v1/note`, {
+        method: 'POST',
+        headers,
+        body: JSON.stringify({ title: 'c', owner: 4 }),
+      })
+    ).json()
   }
   const first = await press('one')
   expect(await press('one')).toEqual(first)
@@ -115,7 +161,13 @@ test('a press that got no answer and comes again is done once', async () => {
 test('a form whose answer was lost weeks ago is filed once, and what was changed in it since is not taken for filed', async () => {
   const press = async (title: string, once = 'form-1') => {
     const headers = { authorization: `Bearer ${office.token('13800000002')}`, 'content-type': 'application/json', once }
-    return (await fetch(`${office.address}/api/v1/note`, { method: 'POST', headers, body: JSON.stringify({ title, owner: 6 }) })).json()
+    return (
+      await fetch(`${office.address}/api/v1/note`, {
+        method: 'POST',
+        headers,
+        body: JSON.stringify({ title, owner: 6 }),
+      })
+    ).json()
   }
   const first = await press('a')
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 20 * 86_400_000 })
@@ -130,7 +182,9 @@ test('a line that asks without waiting for answers ends; a few questions at once
   const answered = (times: number) =>
     new Promise<number>(resolve => {
       let heard = ''
-      const line = connect(Number(new URL(office.address).port), '127.0.0.1', () => line.write('GET /firm.json HTTP/1.1\r\nHost: office\r\n\r\n'.repeat(times)))
+      const line = connect(Number(new URL(office.address).port), '127.0.0.1', () =>
+        line.write('GET /firm.json HTTP/1.1\r\nHost: office\r\n\r\n'.repeat(times)),
+      )
       line.on('error', () => {})
       line.on('data', text => (heard += text).split('HTTP/1.1 200').length > times && line.end())
       line.on('close', () => resolve(heard.split('HTTP/1.1 200').length - 1))
@@ -142,7 +196,14 @@ test('brackets by the megabyte are never parsed, wherever they are sent', async 
   const deep = '['.repeat(1_500_000)
   const authorization = `Bearer ${office.token('13800000002')}`
   const send = async (path: string, body: string, headers = {}) => {
-    const reply = await fetch(office.address + path, { method: 'POST', headers: { 'content-type': 'application/json', ...headers }, body }).then(reply => reply.json(), () => ({ code: 'closed' }))
+    const reply = await fetch(office.address + path, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json', ...headers },
+      body,
+    }).then(
+      reply => reply.json(),
+      () => ({ code: 'closed' }),
+    )
     return reply.code
   }
   // Unfinished as they are, the parser would have refused them.

@@ -113,7 +113,8 @@ const present = (query: Record<string, unknown>) => {
   return found
 }
 
-export const bearer = (request: Pick<FastifyRequest, 'headers'>) => /^Bearer (.+)$/.exec(request.headers.authorization ?? '')?.[1] ?? ''
+export const bearer = (request: Pick<FastifyRequest, 'headers'>) =>
+  /^Bearer (.+)$/.exec(request.headers.authorization ?? '')?.[1] ?? ''
 
 interface Standing {
   turn: number
@@ -145,7 +146,8 @@ const standing = ({ staff }: Office, session: Session, named: number | undefined
 const little = 65_536
 const much = 2 * 1024 * 1024
 
-export const sessionOf = (office: Office, request: FastifyRequest) => office.sessions.find(bearer(request)) ?? refuse('登录过期，请重新登录', codes.ended)
+export const sessionOf = (office: Office, request: FastifyRequest) =>
+  office.sessions.find(bearer(request)) ?? refuse('登录过期，请重新登录', codes.ended)
 
 /** Before its body is read: what is large holds everybody up, and an account without a company is free. */
 const admit = (office: Office, request: FastifyRequest, ways: Ways) => {
@@ -165,7 +167,8 @@ export const whoAsks = (office: Office, request: FastifyRequest) => {
   const header = present({ id: request.headers.id }).id
   const named = Number(header ?? query.organizationId ?? session.organizationId) || undefined
   const { user, organizationId, roles } = standing(office, session, named)
-  const isMember = (id: number) => !!office.staff.membership(user.id, id) || office.staff.rolesOf(user.id).includes(superAdmin)
+  const isMember = (id: number) =>
+    !!office.staff.membership(user.id, id) || office.staff.rolesOf(user.id).includes(superAdmin)
   const belongs = (id: unknown) => (isMember(Number(id)) ? Number(id) : refuse('您不属于该组织机构', codes.noRight))
   return {
     token,
@@ -214,21 +217,31 @@ const openedBy = (schema: ZodType, said: object, sent: object, refused: unknown[
   const pick = (record: object) => Object.fromEntries(Object.entries(record).filter(([key]) => !odd.includes(key)))
   const { data, error } = schema.safeParse({ ...said, ...pick(sent) })
   if (!error) return odd.length ? pick(data as object) : (data as object)
-  return refused.length ? undefined : openedBy(schema, said, sent, error.issues.map(({ path }) => path[0]))
+  return refused.length
+    ? undefined
+    : openedBy(
+        schema,
+        said,
+        sent,
+        error.issues.map(({ path }) => path[0]),
+      )
 }
 /** `made`: what the same press has changed before, when its answer was lost. That is no colleague's work. */
-const changesFor = (asked: Asked, sent: object | undefined, said: object, schema: ZodType | undefined, made: object) => (stands: object, shown?: () => object) => {
-  const body = asked.body as Record<string, unknown>
-  const opened = sent && schema ? openedBy(schema, said, sent) : sent
-  if (!opened) return body
-  const { changes, clashes } = mergeChanges(stands, body, { ...opened, ...made })
-  if (!clashes.length) {
-    Object.assign(made, Object.fromEntries(Object.keys(changes).map(key => [key, body[key]])))
-    return changes
+const changesFor =
+  (asked: Asked, sent: object | undefined, said: object, schema: ZodType | undefined, made: object) =>
+  (stands: object, shown?: () => object) => {
+    const body = asked.body as Record<string, unknown>
+    const opened = sent && schema ? openedBy(schema, said, sent) : sent
+    if (!opened) return body
+    const { changes, clashes } = mergeChanges(stands, body, { ...opened, ...made })
+    if (!clashes.length) {
+      Object.assign(made, Object.fromEntries(Object.keys(changes).map(key => [key, body[key]])))
+      return changes
+    }
+    const now =
+      shown?.() ?? Object.fromEntries(Object.keys(body).map(key => [key, (stands as Record<string, unknown>)[key]]))
+    throw new Refusal('内容已被他人修改，请核对后提交', codes.changed, { clashes, now })
   }
-  const now = shown?.() ?? Object.fromEntries(Object.keys(body).map(key => [key, (stands as Record<string, unknown>)[key]]))
-  throw new Refusal('内容已被他人修改，请核对后提交', codes.changed, { clashes, now })
-}
 
 const toText = (reply: Envelope) => {
   const { records, total, ...more } = (reply.data ?? {}) as { records?: unknown[]; total?: number }
@@ -243,7 +256,8 @@ export const failure = (error: unknown, request: FastifyRequest): Envelope => {
   if (status && status < 500) return { code: 400, msg: '参数不正确！', data: null }
   // Phones hang up at any time. The path without its query: that may hold phone numbers.
   if (code !== 'ECONNRESET') console.error(request.method, request.url.split('?')[0], error)
-  if (code === 'ENOSPC' || code === 'SQLITE_FULL') return { code: codes.noRoom, msg: '服务器存储空间不足，请联系管理员', data: null }
+  if (code === 'ENOSPC' || code === 'SQLITE_FULL')
+    return { code: codes.noRoom, msg: '服务器存储空间不足，请联系管理员', data: null }
   return { code: 500, msg: '服务器内部错误！', data: null }
 }
 
@@ -281,16 +295,27 @@ export const server = (app: FastifyInstance, office: Office) => ({
     const [schemas, handlers] = second ? [first as Schemas, second] : [{}, first]
     for (const [name, way] of Object.entries(handlers)) {
       const { line } = (api as unknown as Api)[name]
-      const handler = { body: (schemas as Schemas)[name], ...(typeof way === 'function' ? { run: way } : (way as object)) } as Handler
+      const handler = {
+        body: (schemas as Schemas)[name],
+        ...(typeof way === 'function' ? { run: way } : (way as object)),
+      } as Handler
       doors.set(door(line), { line, ...handler })
       app.route({
         method: line.method,
-        url: `/${line.path.split('?')[0].replaceAll(':', '::').replace(/\{\.?(\w+)\}/g, ':$1')}`,
+        url: `/${line.path
+          .split('?')[0]
+          .replaceAll(':', '::')
+          .replace(/\{\.?(\w+)\}/g, ':$1')}`,
         // Strangers send little, and nothing that is read before they are known.
         bodyLimit: handler.open ? little : much,
-        onRequest: handler.open || line.method === 'GET' ? [] : (request, _, next) => next(void admit(office, request, handler)),
+        onRequest:
+          handler.open || line.method === 'GET' ? [] : (request, _, next) => next(void admit(office, request, handler)),
         handler(request: FastifyRequest, reply: FastifyReply) {
-          const asked = (handler.open ? { query: present(request.query as Record<string, unknown>) } : enter(office, request, handler)) as Asked
+          const asked = (
+            handler.open
+              ? { query: present(request.query as Record<string, unknown>) }
+              : enter(office, request, handler)
+          ) as Asked
           asked.params = request.params as Record<string, string>
           const { opened: form, ...said } = (request.body ?? {}) as { opened?: unknown }
           const opened = form instanceof Object && !Array.isArray(form) ? form : undefined
@@ -315,17 +340,20 @@ export const server = (app: FastifyInstance, office: Office) => ({
           const once = line.method === 'GET' ? '' : String(request.headers.once ?? '').slice(0, 100)
           const press = once && !handler.open ? `${asked.user.id} ${once}` : ''
           const before = press ? office.repeatedRequests.answerTo(press, request.body) : undefined
-          if (before?.isSame) return reply.type('application/json; charset=utf-8').header('cache-control', 'no-store').send(before.answer)
+          if (before?.isSame)
+            return reply.type('application/json; charset=utf-8').header('cache-control', 'no-store').send(before.answer)
           // Something new was made of what stood there then; a change is simply made once more.
           if (before && line.method === 'POST') refuse('上次的内容已提交成功，如需再提交修改后的内容，请重新点击提交')
           const made = { ...before?.changes }
           asked.changes = changesFor(asked, opened, said, handler.body, made)
           const write = () => {
             const result = handler.run(asked)
-            if (press && !(result instanceof Sheet) && !(result instanceof Promise)) office.repeatedRequests.keep(press, request.body, toText(answer(result, line)), made)
+            if (press && !(result instanceof Sheet) && !(result instanceof Promise))
+              office.repeatedRequests.keep(press, request.body, toText(answer(result, line)), made)
             return result
           }
-          const run = () => (handler.slow || (line.method === 'GET' && !handler.writes) ? handler.run(asked) : office.atomic(write))
+          const run = () =>
+            handler.slow || (line.method === 'GET' && !handler.writes) ? handler.run(asked) : office.atomic(write)
           const result = once && handler.open ? doOnce(once, run) : run()
           // Most answers are ready at once: a promise would only delay them.
           return result instanceof Promise ? result.then(send) : send(result)

@@ -4,12 +4,22 @@ import type { Staff } from '../people/staff'
 const day = 86_400_000
 
 /** One household or firm holds a whole block of IPv6 addresses: it counts as one. */
-export const networkOf = (address: string) => address.replace(/^::ffff:/i, '').split('::')[0].split(':').concat('0', '0', '0').slice(0, 4).join(':')
+export const networkOf = (address: string) =>
+  address
+    .replace(/^::ffff:/i, '')
+    .split('::')[0]
+    .split(':')
+    .concat('0', '0', '0')
+    .slice(0, 4)
+    .join(':')
 
 /** Where people are at home: there others can't use up their codes. */
 export const openKnownNetworks = (store: Store, { memberships }: Staff) => {
   store.steps([
-    { name: 'networks of logins', run: 'CREATE TABLE login_network (userId INTEGER NOT NULL, network TEXT NOT NULL, last INTEGER NOT NULL, PRIMARY KEY (userId, network)) WITHOUT ROWID' },
+    {
+      name: 'networks of logins',
+      run: 'CREATE TABLE login_network (userId INTEGER NOT NULL, network TEXT NOT NULL, last INTEGER NOT NULL, PRIMARY KEY (userId, network)) WITHOUT ROWID',
+    },
     { name: 'logins by network', run: 'CREATE INDEX login_by_network ON login_network(network)' },
   ])
   const { query } = store
@@ -17,10 +27,15 @@ export const openKnownNetworks = (store: Store, { memberships }: Staff) => {
   const seen = new Set<string>()
 
   const it = {
-    isKnown: (userId: number | undefined, network: string) => !!userId && !!query('SELECT 1 FROM login_network WHERE userId = ? AND network = ?').get(userId, network),
+    isKnown: (userId: number | undefined, network: string) =>
+      !!userId && !!query('SELECT 1 FROM login_network WHERE userId = ? AND network = ?').get(userId, network),
     /** Do people of a company come from there? */
-    isOffice: (network: string) => !!query(`SELECT 1 FROM login_network n JOIN ${memberships.table} m ON m.data ->> 'userId' = n.userId WHERE n.network = ? LIMIT 1`).get(network),
-    came: (userId: number, network: string) => void query('INSERT OR REPLACE INTO login_network VALUES (?, ?, ?)').run(userId, network, Date.now()),
+    isOffice: (network: string) =>
+      !!query(
+        `SELECT 1 FROM login_network n JOIN ${memberships.table} m ON m.data ->> 'userId' = n.userId WHERE n.network = ? LIMIT 1`,
+      ).get(network),
+    came: (userId: number, network: string) =>
+      void query('INSERT OR REPLACE INTO login_network VALUES (?, ?, ?)').run(userId, network, Date.now()),
     /** Phones stay logged in for months, and whoever has set up the office at home works here. */
     works(userId: number, address: string) {
       const key = `${userId} ${address}`

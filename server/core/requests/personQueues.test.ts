@@ -6,7 +6,7 @@ test('whoever asks much at once lets others come between', async () => {
   const answered: string[] = []
   const ask = (who: string) =>
     queue(who, () => {
-      for (const begun = performance.now(); performance.now() < begun + 3; );
+      for (const begun = performance.now(); performance.now() < begun + 3;);
       answered.push(who)
     })
   expect(['many', 'many', 'many', 'many', 'many'].map(ask)).toEqual([true, true, true, true, false])

@@ -22,7 +22,11 @@ export const openRateLimits = () => {
       const use = { end: now + span }
       for (const key of keys) uses.set(key, [...counted(key), use])
       return () => {
-        for (const key of keys) uses.set(key, counted(key).filter(other => other !== use))
+        for (const key of keys)
+          uses.set(
+            key,
+            counted(key).filter(other => other !== use),
+          )
       }
     },
 

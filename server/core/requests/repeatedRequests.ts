@@ -9,7 +9,10 @@ interface Press {
   changes: string | null
 }
 
-const digest = (body: unknown) => createHash('sha1').update(JSON.stringify(body ?? null)).digest('base64url')
+const digest = (body: unknown) =>
+  createHash('sha1')
+    .update(JSON.stringify(body ?? null))
+    .digest('base64url')
 
 /**
  * What the office has answered to each press, written with what the press did: a phone that got no answer asks again
@@ -31,12 +34,24 @@ export const openRepeatedRequests = (store: Store) => {
     /** `isSame`: the press brought then what it brings now. `changes`: what it has made of a record already. */
     answerTo(name: string, body: unknown) {
       const known = store.query<Press>('SELECT answer, body, changes FROM press WHERE name = ?').get(name)
-      return known && { answer: known.answer, isSame: !known.body || known.body === digest(body), changes: JSON.parse(known.changes ?? '{}') as object }
+      return (
+        known && {
+          answer: known.answer,
+          isSame: !known.body || known.body === digest(body),
+          changes: JSON.parse(known.changes ?? '{}') as object,
+        }
+      )
     },
     keep: (name: string, body: unknown, answer: string, changes: object) =>
       void store
         .query('INSERT OR REPLACE INTO press (name, answer, until, body, changes) VALUES (?, ?, ?, ?, ?)')
-        .run(name, answer, Date.now() + day * (name.includes(' form-') ? 30 : 1), digest(body), Object.keys(changes).length ? JSON.stringify(changes, (_, value: unknown) => value ?? null) : null),
+        .run(
+          name,
+          answer,
+          Date.now() + day * (name.includes(' form-') ? 30 : 1),
+          digest(body),
+          Object.keys(changes).length ? JSON.stringify(changes, (_, value: unknown) => value ?? null) : null,
+        ),
     dropOld: () => void store.query('DELETE FROM press WHERE until < ?').run(Date.now()),
   }
 }

@@ -20,8 +20,20 @@ test('what depends on the record or the question is refused, too, to whoever has
   const foreign = made('clockRule', { ...rule, ruleMembers: [], ruleWhiteList: [] })
   const submission = made('real name', { userId: idOf(boss), status: 0 })
   const customer = made('customer', { organizationId: other, userId: idOf(boss), name: '甲', phone: '1' })
-  const invitation = made('meeting invitation', { userId: idOf(boss), organizationId: home, invitees: [], meetingName: '甲', status: 0 })
-  const bulletin = made('bulletin', { organizationId: home, userId: idOf(boss), title: '甲', attachments: [], visible: [idOf(employee)] })
+  const invitation = made('meeting invitation', {
+    userId: idOf(boss),
+    organizationId: home,
+    invitees: [],
+    meetingName: '甲',
+    status: 0,
+  })
+  const bulletin = made('bulletin', {
+    organizationId: home,
+    userId: idOf(boss),
+    title: '甲',
+    attachments: [],
+    visible: [idOf(employee)],
+  })
   const course = made('course', { organizationId: home, partyBuildingType: 1, name: '甲' })
   const area = made('device area', { organizationId: home, name: '甲' })
   const [archive] = first('pm archives').documents as { rowId: number }[]
@@ -39,10 +51,24 @@ test('what depends on the record or the question is refused, too, to whoever has
     [employee, 'DELETE', `py/resources/admin/${first('learning resource').id}`],
     [employee, 'GET', `py/trainings/user/courses/${course}/chapters`],
     [another, 'DELETE', `pm/archives/file?archivesDetailIds=${archive.rowId}`],
-    [another, 'POST', `pm/progress/detail/${stage}/report`, { progressDetailStatus: 1, content: '甲', attachments: [] }],
+    [
+      another,
+      'POST',
+      `pm/progress/detail/${stage}/report`,
+      { progressDetailStatus: 1, content: '甲', attachments: [] },
+    ],
     [employee, 'PUT', `device/join/${area}?deviceIds=1`],
     [employee, 'POST', `department/apply/join/${first('department', { organizationId: other }).id}`],
-    ['13800000005', 'POST', 'person/wages', { userId: idOf('13800000005'), organizationId: other, ...Object.fromEntries(wageFields.map(({ key }) => [key, '1'])) }],
+    [
+      '13800000005',
+      'POST',
+      'person/wages',
+      {
+        userId: idOf('13800000005'),
+        organizationId: other,
+        ...Object.fromEntries(wageFields.map(({ key }) => [key, '1'])),
+      },
+    ],
     // She heads a department, and follows its people alone.
     [head, 'GET', `attendance/export?userIds=${idOf(employee)}&startDate=2026-12-01&endDate=2026-12-02`],
     [boss, 'POST', 'custom/own/inherit', { customIds: [customer], inheritUserId: idOf(employee) }],

@@ -37,7 +37,10 @@ export const openSessions = (store: Store, secret: string, time: () => number) =
               clientId TEXT, until INTEGER NOT NULL) WITHOUT ROWID;
             CREATE INDEX session_user ON session(userId);`,
     },
-    { name: 'sessions by login', run: 'ALTER TABLE session ADD COLUMN login TEXT; CREATE INDEX session_login ON session(login)' },
+    {
+      name: 'sessions by login',
+      run: 'ALTER TABLE session ADD COLUMN login TEXT; CREATE INDEX session_login ON session(login)',
+    },
     { name: 'times of logins', run: 'ALTER TABLE session ADD COLUMN since INTEGER NOT NULL DEFAULT 0' },
   ])
   const known = new Map<string, Session>()
@@ -45,7 +48,16 @@ export const openSessions = (store: Store, secret: string, time: () => number) =
   const write = (key: string, session: Session) => {
     store
       .query('INSERT OR REPLACE INTO session VALUES (?, ?, ?, ?, ?, ?, ?, ?)')
-      .run(key, session.userId, session.organizationId, session.deviceToken, session.clientId, session.until, session.login, session.since)
+      .run(
+        key,
+        session.userId,
+        session.organizationId,
+        session.deviceToken,
+        session.clientId,
+        session.until,
+        session.login,
+        session.since,
+      )
     known.delete(key)
   }
 
@@ -54,7 +66,12 @@ export const openSessions = (store: Store, secret: string, time: () => number) =
 
   const open = (token: string, session: Opened & Partial<Session>) => {
     const key = hash(token)
-    write(key, { ...session, login: session.login ?? key, since: session.since ?? time(), until: laterOf(time) + lasts })
+    write(key, {
+      ...session,
+      login: session.login ?? key,
+      since: session.since ?? time(),
+      until: laterOf(time) + lasts,
+    })
     return token
   }
   const isReplaced = ({ until }: Session) => until <= time() + afterRefresh
@@ -73,7 +90,8 @@ export const openSessions = (store: Store, secret: string, time: () => number) =
 
     find(token: string): Session | undefined {
       const key = hash(token)
-      let session = known.get(key) ?? unwritten.get(key) ?? store.query<Session>('SELECT * FROM session WHERE hash = ?').get(key)
+      let session =
+        known.get(key) ?? unwritten.get(key) ?? store.query<Session>('SELECT * FROM session WHERE hash = ?').get(key)
       const now = time()
       if (!session || session.until < now) return
       // What a transaction reads may yet be undone.
@@ -98,7 +116,9 @@ export const openSessions = (store: Store, secret: string, time: () => number) =
     renew(token: string, changes: Partial<Session>): string {
       const session = it.find(token) ?? refuse('登录过期，请重新登录', codes.ended)
       // Asked for the same again, since the first answer was lost on its way, the answer is the same.
-      const next = createHmac('sha256', secret).update(JSON.stringify([token, changes])).digest('base64url')
+      const next = createHmac('sha256', secret)
+        .update(JSON.stringify([token, changes]))
+        .digest('base64url')
       if (isReplaced(session)) return it.find(next) ? next : refuse('登录过期，请重新登录', codes.ended)
       const login = session.login ?? hash(token)
       write(hash(token), { ...session, login, until: time() + afterRefresh })

@@ -20,17 +20,33 @@ const document = 24
 /** Rooms, cars, goods and places of one's own; absences and money are owed to who has left, too. */
 const forOneself = new Set([21, 22, 25, 28, 29, 42, 43, 44])
 /** What fields of a type hold: people or copies, amounts, days and moments, hours. */
-const shapes: Record<number, RegExp> = { 3: /^\d{1,9}$/, 4: /^\d/, 5: /^\d{9,14}$/, 6: /^\d{9,14}$/, 7: /^\d{1,6}(\.\d+)?$/ }
+const shapes: Record<number, RegExp> = {
+  3: /^\d{1,9}$/,
+  4: /^\d/,
+  5: /^\d{9,14}$/,
+  6: /^\d{9,14}$/,
+  7: /^\d{1,6}(\.\d+)?$/,
+}
 const pictures = new Set(['png', 'jpg', 'jpeg', 'gif', 'webp', 'bmp', 'heic', 'heif', 'avif', 'svg', 'tif', 'tiff'])
 
 /** The chains of all applications. */
 export const openApplications = ({ staff, decisions, applicationEffects, notices }: Office) => {
   const nameOf = (userId: number) => staff.accounts.get(userId)?.name ?? ''
-  const results: Record<number, string> = { [passed]: '已通过', [rejected]: '被驳回', [ended]: '未能及时审批，已自动撤销' }
+  const results: Record<number, string> = {
+    [passed]: '已通过',
+    [rejected]: '被驳回',
+    [ended]: '未能及时审批，已自动撤销',
+  }
   const says = (record: Stored<Filed>, event: 'turn' | 'urged' | 'decided' | 'copied' | 'ended') => {
     const kind = kindOf(record.applicationType)
     const whose = `${nameOf(record.userId)}的${record.name}`
-    const titles = { turn: `${whose}等待您的审批`, urged: `${nameOf(record.userId)}催办：${record.name}`, decided: `您的${record.name}${results[record.status]}`, copied: `${whose}抄送给您`, ended: `${nameOf(record.userId)}已离职，其${record.name}已自动撤销` }
+    const titles = {
+      turn: `${whose}等待您的审批`,
+      urged: `${nameOf(record.userId)}催办：${record.name}`,
+      decided: `您的${record.name}${results[record.status]}`,
+      copied: `${whose}抄送给您`,
+      ended: `${nameOf(record.userId)}已离职，其${record.name}已自动撤销`,
+    }
     return {
       typeCode: 'APPROVAL' as const,
       name: titles[event],
@@ -47,19 +63,24 @@ export const openApplications = ({ staff, decisions, applicationEffects, notices
       },
     }
   }
-  const chain = decisions.chain<Application>('application', ['organizationId applicationType', 'applicationType status', 'createTime', 'userId organizationId'], {
-    byOthers: true,
-    endsWithPlace: ({ applicationType }) => forOneself.has(applicationType),
-    says,
-    check: applicationEffects.check,
-    awaits: applicationEffects.awaits,
-    passed: applicationEffects.apply,
-    lacks: (record, step) => (record.applicationType === document && !step.proof ? '请先进行签名确认！' : undefined),
-  })
+  const chain = decisions.chain<Application>(
+    'application',
+    ['organizationId applicationType', 'applicationType status', 'createTime', 'userId organizationId'],
+    {
+      byOthers: true,
+      endsWithPlace: ({ applicationType }) => forOneself.has(applicationType),
+      says,
+      check: applicationEffects.check,
+      awaits: applicationEffects.awaits,
+      passed: applicationEffects.apply,
+      lacks: (record, step) => (record.applicationType === document && !step.proof ? '请先进行签名确认！' : undefined),
+    },
+  )
   return {
     ...chain,
     /** Nobody decided while it could still be granted. */
-    expire: (record: Stored<Filed>) => notices.send([record.userId], { linkId: record.id, ...says(chain.end(record), 'decided') }),
+    expire: (record: Stored<Filed>) =>
+      notices.send([record.userId], { linkId: record.id, ...says(chain.end(record), 'decided') }),
   }
 }
 
@@ -111,7 +132,8 @@ export default ({ uploads, office, serve }: FeatureContext) => {
     return record && (chain.maySee(record, userId) || !!staff.membership(userId, record.organizationId!))
   })
 
-  const recallOf = (record: Stored<Filed>) => (record.status === passed ? office.applicationEffects.recall(record) : undefined)
+  const recallOf = (record: Stored<Filed>) =>
+    record.status === passed ? office.applicationEffects.recall(record) : undefined
 
   /** Numbers count anew each day. */
   const nextCode = () => {
@@ -120,7 +142,10 @@ export default ({ uploads, office, serve }: FeatureContext) => {
   }
 
   /** The form is checked by the same description as on the page. */
-  const checkForm = (kind: (typeof applications)[number], application: Pick<Application, 'params'> & Record<string, unknown>) => {
+  const checkForm = (
+    kind: (typeof applications)[number],
+    application: Pick<Application, 'params'> & Record<string, unknown>,
+  ) => {
     const fields = fieldsOf(kind)
     const codesSent = application.params.map(({ code }) => code)
     const expected = fields.filter(({ kind }) => !['pictures', 'files', 'note'].includes(kind)).map(({ key }) => key)
@@ -134,7 +159,9 @@ export default ({ uploads, office, serve }: FeatureContext) => {
     for (const [at, [code, type, title]] of kind.fields.entries()) {
       const value = paramOf(application, code)
       const { options } = fields[at]
-      const isOff = (shapes[type] && !shapes[type].test(value)) || (options && !options.some(option => String(option.code) === value))
+      const isOff =
+        (shapes[type] && !shapes[type].test(value)) ||
+        (options && !options.some(option => String(option.code) === value))
       const isLonger = type === 7 && Number(value) > (end - start) / 3_600_000 + 0.1
       if (value && (isOff || isLonger)) refuse(`${title}填写有误`)
     }
@@ -158,12 +185,29 @@ export default ({ uploads, office, serve }: FeatureContext) => {
   /** A text means people or kinds; where it may be either, the phone looks through the rows. */
   const sought = (keyword: string, among: number[]): Where<Filed> => {
     const people = keyword ? staff.accounts.find({ name: { like: keyword } }).map(({ id }) => id) : []
-    if (!applications.some(({ name }) => name.includes(keyword))) return { userId: among.length ? people.filter(id => among.includes(id)) : people }
+    if (!applications.some(({ name }) => name.includes(keyword)))
+      return { userId: among.length ? people.filter(id => among.includes(id)) : people }
     return { name: people.length ? undefined : { like: keyword }, userId: among.length > 1 ? among : among[0] }
   }
 
-  type Filter = { applicationType: number[]; jobCategory?: number; status: number[]; startDate?: string; endDate?: string; applicationUserIds: number[]; keyword: string }
-  const filter = ({ applicationType, jobCategory, status, startDate, endDate, applicationUserIds, keyword }: Filter): Where<Filed> => ({
+  type Filter = {
+    applicationType: number[]
+    jobCategory?: number
+    status: number[]
+    startDate?: string
+    endDate?: string
+    applicationUserIds: number[]
+    keyword: string
+  }
+  const filter = ({
+    applicationType,
+    jobCategory,
+    status,
+    startDate,
+    endDate,
+    applicationUserIds,
+    keyword,
+  }: Filter): Where<Filed> => ({
     ...(applicationType.some(Boolean) ? { applicationType } : {}),
     jobCategory: jobCategory || undefined,
     ...(status.length ? { status } : {}),
@@ -178,20 +222,31 @@ export default ({ uploads, office, serve }: FeatureContext) => {
 
   /** What days an application is for; without any, when it was filed. */
   const covers = (record: Filed, [from, to]: number[]) => {
-    const own = kindOf(record.applicationType)!.fields.flatMap(([code, type]) => ([5, 6].includes(type) ? Number(paramOf(record, code)) || [] : []))
+    const own = kindOf(record.applicationType)!.fields.flatMap(([code, type]) =>
+      [5, 6].includes(type) ? Number(paramOf(record, code)) || [] : [],
+    )
     const dates = own.length ? own : [readMoment(record.createTime).getTime()]
     return Math.min(...dates) <= to && Math.max(...dates) >= from
   }
 
-  const decide = (status: typeof passed | typeof rejected) => ({ body, user }: Asked<{ applicationId: number; auditId?: number; auditOpinion: string }>) => {
-    chain.decide(body.applicationId, user.id, status, { auditProcessId: body.auditId, auditOpinion: body.auditOpinion })
-    return done(status === passed ? '审批通过' : '审批驳回')
-  }
+  const decide =
+    (status: typeof passed | typeof rejected) =>
+    ({ body, user }: Asked<{ applicationId: number; auditId?: number; auditOpinion: string }>) => {
+      chain.decide(body.applicationId, user.id, status, {
+        auditProcessId: body.auditId,
+        auditOpinion: body.auditOpinion,
+      })
+      return done(status === passed ? '审批通过' : '审批驳回')
+    }
 
   serve(applicationApi, applicationBodies, {
     getTemplate: ({ query }) =>
       applications
-        .filter(kind => (!query.applicationType || kind.type === query.applicationType) && (!query.jobCategory || kind.category === query.jobCategory))
+        .filter(
+          kind =>
+            (!query.applicationType || kind.type === query.applicationType) &&
+            (!query.jobCategory || kind.category === query.jobCategory),
+        )
         .map(kind => ({
           name: kind.name,
           url: `/static/${kind.picture}.png`,
@@ -202,7 +257,8 @@ export default ({ uploads, office, serve }: FeatureContext) => {
         })),
 
     submit({ body, user, here, belongs }) {
-      const { applicationType, auditUser, copyUser, attchments, organizationId, meetingRoomId, clockTimeIntervalId } = body
+      const { applicationType, auditUser, copyUser, attchments, organizationId, meetingRoomId, clockTimeIntervalId } =
+        body
       const kind = kindOf(applicationType) ?? refuse('申请类型不存在')
       const details = checkForm(kind, body)
       if (!auditUser.length) refuse('审批人不能为空')
@@ -232,14 +288,30 @@ export default ({ uploads, office, serve }: FeatureContext) => {
     audit: ({ query, user }) => {
       const isOpen = query.result.some(result => result === 0 || result === 3)
       const where = isOpen ? { turn: { has: user.id }, status: pending } : { acted: { has: user.id } }
-      return list(query, { ...filter(query), ...where, ...staff.heardIn(user.id, query.organizationId, !isOpen) }, user.id)
+      return list(
+        query,
+        { ...filter(query), ...where, ...staff.heardIn(user.id, query.organizationId, !isOpen) },
+        user.id,
+      )
     },
     /** Copies go out when it has passed: its state tells no two apart. */
-    copy: ({ query, user }) => list(query, { ...filter({ ...query, status: [] }), copied: { has: user.id }, ...staff.heardIn(user.id, query.organizationId) }, user.id),
+    copy: ({ query, user }) =>
+      list(
+        query,
+        {
+          ...filter({ ...query, status: [] }),
+          copied: { has: user.id },
+          ...staff.heardIn(user.id, query.organizationId),
+        },
+        user.id,
+      ),
     /** Pages go by the day of filing; asked for some days without them, it is what these days are touched by. */
     myApplication({ query, user }) {
       const { startDate, endDate, ...others } = query
-      const where = (dates: Pick<Filter, 'startDate' | 'endDate'>) => ({ ...filter({ ...others, ...dates, applicationUserIds: [user.id] }), organizationId: query.organizationId })
+      const where = (dates: Pick<Filter, 'startDate' | 'endDate'>) => ({
+        ...filter({ ...others, ...dates, applicationUserIds: [user.id] }),
+        organizationId: query.organizationId,
+      })
       if (query.pageSize || !startDate || !endDate) return list(query, where({ startDate, endDate }), user.id)
       const range = [startDate, endDate].map(text => readMoment(text).getTime())
       const found = records.find(where({}), '-id').filter(record => covers(record, range))
@@ -248,7 +320,10 @@ export default ({ uploads, office, serve }: FeatureContext) => {
 
     auditDetail({ query, user }) {
       const record = open({ user }, query.applicationId)
-      return { ...shown(record, user.id), ...(record.userId === user.id && recallOf(record) ? { mayRecall: true } : {}) }
+      return {
+        ...shown(record, user.id),
+        ...(record.userId === user.id && recallOf(record) ? { mayRecall: true } : {}),
+      }
     },
     auditPass: decide(passed),
     auditReject: decide(rejected),
@@ -266,7 +341,9 @@ export default ({ uploads, office, serve }: FeatureContext) => {
 
     seesign({ query, user }) {
       const { steps } = open({ user }, query.applicationId)
-      const proof = (steps.findLast(step => step.userId === user.id && step.proof) ?? steps.findLast(step => step.proof))?.proof
+      const proof = (
+        steps.findLast(step => step.userId === user.id && step.proof) ?? steps.findLast(step => step.proof)
+      )?.proof
       const picture = files.attachments.get(proof) ?? refuse('暂无签名')
       return { url: files.address(picture) }
     },

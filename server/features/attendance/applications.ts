@@ -1,4 +1,12 @@
-import { type Day, dayAfter, momentAt, plainHours, reclockRefusal, reclockWaits, settingOf } from '~/model/rules/attendance'
+import {
+  type Day,
+  dayAfter,
+  momentAt,
+  plainHours,
+  reclockRefusal,
+  reclockWaits,
+  settingOf,
+} from '~/model/rules/attendance'
 import { formatDate, timestampToDateTimeString } from '~/model/rules/days'
 import { passed, pending } from '../../core/decisions/decisions'
 import { type Filed, paramOf, type Sent } from '../../core/decisions/applicationEffects'
@@ -16,7 +24,8 @@ const momentOf = (application: Sent, code = 'clockAgainDate') => Number(paramOf(
 const dayOf = (application: Sent) => application.clockDate ?? formatDate(new Date(momentOf(application)))
 /** A re-clock is for a moment, kept with the day of its shift: a night ends on the next one. */
 export const periodOf = (application: Sent) => {
-  if (application.applicationType !== 51) return { from: momentOf(application, 'startDate'), to: momentOf(application, 'endDate') }
+  if (application.applicationType !== 51)
+    return { from: momentOf(application, 'startDate'), to: momentOf(application, 'endDate') }
   const moment = momentOf(application)
   const from = moment + momentAt(dayOf(application), 0) - momentAt(formatDate(new Date(moment)), 0)
   return { from, to: from }
@@ -24,7 +33,12 @@ export const periodOf = (application: Sent) => {
 
 const leave = 11
 /** Nobody is away for two reasons at once, nor works overtime twice or on leave. */
-const excluding: Record<number, number[]> = { [leave]: [leave, 12, 13, 14], 12: [leave, 12, 13], 13: [leave, 12, 13], 14: [leave, 14] }
+const excluding: Record<number, number[]> = {
+  [leave]: [leave, 12, 13, 14],
+  12: [leave, 12, 13],
+  13: [leave, 12, 13],
+  14: [leave, 14],
+}
 /** What says how long it takes: of a car, too. */
 const durations = ['duration', 'userCarDuration']
 
@@ -44,10 +58,12 @@ export const bindApplications = ({ applicationEffects, store }: Office, rules: R
     const { from, to } = periodOf(application)
     const { userId, organizationId } = application
     const status = 'id' in application ? passed : [pending, passed]
-    const other = applications.find({ userId, organizationId, status, applicationType: excluding[application.applicationType] }).find(it => {
-      const period = periodOf(it)
-      return it.id !== (application as Partial<typeof it>).id && period.from < to && from < period.to
-    })
+    const other = applications
+      .find({ userId, organizationId, status, applicationType: excluding[application.applicationType] })
+      .find(it => {
+        const period = periodOf(it)
+        return it.id !== (application as Partial<typeof it>).id && period.from < to && from < period.to
+      })
     if (!other) return
     const [start, end] = Object.values(periodOf(other)).map(moment => timestampToDateTimeString(moment, false))
     refuse(`与${start}至${end}的${other.name}时间重叠`)
@@ -55,7 +71,13 @@ export const bindApplications = ({ applicationEffects, store }: Office, rules: R
   const fill = (application: Sent) => {
     if (periodOf(application).to - periodOf(application).from > longest * 86_400_000) return {}
     const hours = hoursOf(application)
-    return hours === undefined ? {} : { params: application.params.map(param => (durations.includes(param.code) ? { ...param, value: hours } : param)) }
+    return hours === undefined
+      ? {}
+      : {
+          params: application.params.map(param =>
+            durations.includes(param.code) ? { ...param, value: hours } : param,
+          ),
+        }
   }
   applicationEffects.on(25, { fill })
   for (const type of [leave, 12, 13, 14])
@@ -67,24 +89,43 @@ export const bindApplications = ({ applicationEffects, store }: Office, rules: R
         if (to - from > longest * 86_400_000) refuse(`时间跨度不能超过${longest}天`)
         refuseOverlap(application)
       },
-      apply: record => record.organizationId && days.excuse({ applicationId: record.id, userId: record.userId, organizationId: record.organizationId, type, ...periodOf(record), hours: Number(hoursOf(record) ?? paramOf(record, 'duration')) || 0 }),
+      apply: record =>
+        record.organizationId &&
+        days.excuse({
+          applicationId: record.id,
+          userId: record.userId,
+          organizationId: record.organizationId,
+          type,
+          ...periodOf(record),
+          hours: Number(hoursOf(record) ?? paramOf(record, 'duration')) || 0,
+        }),
     })
 
   const sideOf = (application: Sent) => (paramOf(application, 'repairType') === '1' ? 1 : 0)
   /** What may be mended: 1 missing or absent, 2 late, 3 early, 4 else. */
   const faultOf = (day: Day | undefined, application: Sent) => {
-    const detail = day?.details.find(({ span }) => !application.clockTimeIntervalId || Number(span.id) === application.clockTimeIntervalId)
+    const detail = day?.details.find(
+      ({ span }) => !application.clockTimeIntervalId || Number(span.id) === application.clockTimeIntervalId,
+    )
     const result = detail && (sideOf(application) ? detail.in : detail.out).result
     return { 3: 2, 4: 3, 5: 4, 6: 1 }[result ?? 0]
   }
   const departure = 44
-  applicationEffects.on(departure, { isUnderWay: ({ userId, organizationId }) => !!organizationId && days.isOnNightShift(userId, organizationId) })
+  applicationEffects.on(departure, {
+    isUnderWay: ({ userId, organizationId }) => !!organizationId && days.isOnNightShift(userId, organizationId),
+  })
   applicationEffects.on(51, {
     fill(application) {
       const { userId, organizationId } = application
       const [date, before] = [0, -1].map(step => dayAfter(formatDate(new Date(momentOf(application))), step))
       const night = !organizationId || sideOf(application) ? undefined : days.of(userId, organizationId, before)
-      const isOfNight = night?.details.some(({ span }) => Number(span.id) === application.clockTimeIntervalId && span.out >= 1440 && momentOf(application) < momentAt(before, span.out + 720)) && faultOf(night, application)
+      const isOfNight =
+        night?.details.some(
+          ({ span }) =>
+            Number(span.id) === application.clockTimeIntervalId &&
+            span.out >= 1440 &&
+            momentOf(application) < momentAt(before, span.out + 720),
+        ) && faultOf(night, application)
       return { clockDate: isOfNight ? before : date }
     },
     check(application) {
@@ -97,18 +138,44 @@ export const bindApplications = ({ applicationEffects, store }: Office, rules: R
       const rule = then ? days.ruleThen(then.id) : rules.forPerson(userId, organizationId).commute
       const filed = applications
         .find({ userId, applicationType: 51 })
-        .filter(other => other.status < 2 && other.organizationId === organizationId && dayOf(other).slice(0, 7) === date.slice(0, 7))
+        .filter(
+          other =>
+            other.status < 2 &&
+            other.organizationId === organizationId &&
+            dayOf(other).slice(0, 7) === date.slice(0, 7),
+        )
       const refused = reclockRefusal(rule, date, filed.length, Date.now())
       if (refused) refuse(refused)
-      if (filed.some(other => other.status === pending && dayOf(other) === date && sideOf(other) === sideOf(application) && other.clockTimeIntervalId === application.clockTimeIntervalId)) refuse(reclockWaits)
-      const fault = faultOf(days.of(userId, organizationId, date) ?? days.lost(userId, organizationId, date), application)
-      if (!fault || !settingOf(rule!, 'SPULLY_CLOCK_IN_TYPE', '1,2,3,4').split(',').includes(String(fault))) refuse('该异常类型不支持补卡')
+      if (
+        filed.some(
+          other =>
+            other.status === pending &&
+            dayOf(other) === date &&
+            sideOf(other) === sideOf(application) &&
+            other.clockTimeIntervalId === application.clockTimeIntervalId,
+        )
+      )
+        refuse(reclockWaits)
+      const fault = faultOf(
+        days.of(userId, organizationId, date) ?? days.lost(userId, organizationId, date),
+        application,
+      )
+      if (!fault || !settingOf(rule!, 'SPULLY_CLOCK_IN_TYPE', '1,2,3,4').split(',').includes(String(fault)))
+        refuse('该异常类型不支持补卡')
     },
     apply(record) {
       if (record.organizationId)
-        days.excuse({ applicationId: record.id, userId: record.userId, organizationId: record.organizationId, type: 51, ...periodOf(record), side: sideOf(record), spanId: record.clockTimeIntervalId, hours: 0 })
+        days.excuse({
+          applicationId: record.id,
+          userId: record.userId,
+          organizationId: record.organizationId,
+          type: 51,
+          ...periodOf(record),
+          side: sideOf(record),
+          spanId: record.clockTimeIntervalId,
+          hours: 0,
+        })
     },
   })
   return applications
 }
-

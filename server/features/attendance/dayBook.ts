@@ -1,5 +1,15 @@
 import type { RuleTerms } from '~/model/records/attendance'
-import { closesAt, type Day, dayAfter, type Duty, type Excuse, judge, momentAt, type Punch, turnsOf } from '~/model/rules/attendance'
+import {
+  closesAt,
+  type Day,
+  dayAfter,
+  type Duty,
+  type Excuse,
+  judge,
+  momentAt,
+  type Punch,
+  turnsOf,
+} from '~/model/rules/attendance'
 import { formatDate, getFormattedDate } from '~/model/rules/days'
 import type { Store } from '../../core/data/database'
 import { nextId } from '../../core/data/records'
@@ -84,20 +94,51 @@ export const steps = [
   },
   { name: 'attendance days with their departments', run: 'ALTER TABLE day ADD COLUMN departmentId INTEGER' },
   // Who was there is read from the index alone.
-  { name: 'punches by day and person', run: 'DROP INDEX punch_in; CREATE INDEX punch_in ON punch (organizationId, date, clockType, userId)' },
+  {
+    name: 'punches by day and person',
+    run: 'DROP INDEX punch_in; CREATE INDEX punch_in ON punch (organizationId, date, clockType, userId)',
+  },
 ]
 
 const termsText = new WeakMap<object, string>()
 const textOf = (rule: RuleTerms) => {
-  const { id, organizationId, name, clockType, selfChooseShift, festivalHolidayNoClock, ruleCommutingParams, clockPositions, clockShifts, specialDates, overtimes } = rule
-  const text = termsText.get(rule) ?? JSON.stringify({ id, organizationId, name, clockType, selfChooseShift, festivalHolidayNoClock, ruleCommutingParams, clockPositions, clockShifts, specialDates, overtimes } satisfies RuleTerms)
+  const {
+    id,
+    organizationId,
+    name,
+    clockType,
+    selfChooseShift,
+    festivalHolidayNoClock,
+    ruleCommutingParams,
+    clockPositions,
+    clockShifts,
+    specialDates,
+    overtimes,
+  } = rule
+  const text =
+    termsText.get(rule) ??
+    JSON.stringify({
+      id,
+      organizationId,
+      name,
+      clockType,
+      selfChooseShift,
+      festivalHolidayNoClock,
+      ruleCommutingParams,
+      clockPositions,
+      clockShifts,
+      specialDates,
+      overtimes,
+    } satisfies RuleTerms)
   termsText.set(rule, text)
   return text
 }
 
 /** A re-clock counts for its own day alone, leave for the night after it too. */
 const touches = ({ type, from: moment, to: until }: Excuse, from: string, to = from) =>
-  type === 51 ? moment >= momentAt(from, 0) && moment < momentAt(to, 1440) : until >= momentAt(from, 0) && moment < momentAt(to, 2 * 1440)
+  type === 51
+    ? moment >= momentAt(from, 0) && moment < momentAt(to, 1440)
+    : until >= momentAt(from, 0) && moment < momentAt(to, 2 * 1440)
 
 /** What is written down of everybody's days: what they asked, the punches, the applications that passed. */
 export const openDayBook = (store: Store) => {
@@ -107,7 +148,9 @@ export const openDayBook = (store: Store) => {
   const read = <T extends object>(table: 'duty' | 'terms') => {
     const known = new Map<number, T>()
     return (id: number) => {
-      const found = known.get(id) ?? (JSON.parse(query<{ text: string }>(`SELECT text FROM ${table} WHERE id = ?`).get(id)!.text) as T)
+      const found =
+        known.get(id) ??
+        (JSON.parse(query<{ text: string }>(`SELECT text FROM ${table} WHERE id = ?`).get(id)!.text) as T)
       // What is being written may yet be undone.
       if (!store.current()) known.set(id, found)
       return found
@@ -119,7 +162,11 @@ export const openDayBook = (store: Store) => {
     termsId: number | null
     departmentId: number | null
   }
-  const keptOf = ({ date, dutyId, termsId, departmentId }: StoredDay & { date: string }) => ({ duty: { ...dutyOf(dutyId), date }, terms: termsId === null ? undefined : termsOf(termsId), departmentId: departmentId ?? undefined })
+  const keptOf = ({ date, dutyId, termsId, departmentId }: StoredDay & { date: string }) => ({
+    duty: { ...dutyOf(dutyId), date },
+    terms: termsId === null ? undefined : termsOf(termsId),
+    departmentId: departmentId ?? undefined,
+  })
   const idOf = (table: 'duty' | 'terms', text: string) => {
     query(`INSERT OR IGNORE INTO ${table} (text) VALUES (?)`).run(text)
     return query<{ id: number }>(`SELECT id FROM ${table} WHERE text = ?`).get(text)!.id
@@ -127,7 +174,9 @@ export const openDayBook = (store: Store) => {
 
   // One person's rows are few: the plus keeps indexes of the organization from leading away from them.
   const punchesOf = (userId: number, organizationId: number, from: string, to = from) =>
-    query<PunchRow>('SELECT * FROM punch WHERE userId = ? AND date >= ? AND date <= ? AND +organizationId = ? ORDER BY time, id').all(userId, from, to, organizationId)
+    query<PunchRow>(
+      'SELECT * FROM punch WHERE userId = ? AND date >= ? AND date <= ? AND +organizationId = ? ORDER BY time, id',
+    ).all(userId, from, to, organizationId)
 
   interface StoredExcuse extends Omit<ExcuseRow, 'from' | 'to' | 'side' | 'spanId'> {
     since: number
@@ -135,32 +184,61 @@ export const openDayBook = (store: Store) => {
     side: 1 | 0 | null
     spanId: number | null
   }
-  const excuse = ({ since, until, side, spanId, ...more }: StoredExcuse): ExcuseRow => ({ ...more, from: since, to: until, side: side ?? undefined, spanId: spanId ?? undefined })
+  const excuse = ({ since, until, side, spanId, ...more }: StoredExcuse): ExcuseRow => ({
+    ...more,
+    from: since,
+    to: until,
+    side: side ?? undefined,
+    spanId: spanId ?? undefined,
+  })
 
   /** Passed applications that touch these days. */
   const excusesOf = (userId: number, organizationId: number, from: string, to = from): ExcuseRow[] =>
-    query<StoredExcuse>('SELECT * FROM excuse WHERE userId = ? AND until >= ? AND since < ? AND +organizationId = ? ORDER BY applicationId')
+    query<StoredExcuse>(
+      'SELECT * FROM excuse WHERE userId = ? AND until >= ? AND since < ? AND +organizationId = ? ORDER BY applicationId',
+    )
       .all(userId, momentAt(from, 0), momentAt(to, 2 * 1440), organizationId)
       .map(excuse)
       .filter(it => touches(it, from, to))
 
   const judged = (duty: Duty, punches: PunchRow[], applications: ExcuseRow[], now: number) =>
-    judge(duty, { punches: punches.filter(({ clockType }) => clockType !== outside) as Punch[], applications, wasElsewhere: punches.some(({ clockType }) => clockType === outside) }, now)
+    judge(
+      duty,
+      {
+        punches: punches.filter(({ clockType }) => clockType !== outside) as Punch[],
+        applications,
+        wasElsewhere: punches.some(({ clockType }) => clockType === outside),
+      },
+      now,
+    )
 
   return {
     punchesOf,
     /** Who was there, if only elsewhere. */
     clockedOn: (organizationId: number, date: string) =>
-      new Set(query<{ userId: number }>('SELECT DISTINCT userId FROM punch WHERE organizationId = ? AND date = ?').all(organizationId, date).map(({ userId }) => userId)),
+      new Set(
+        query<{ userId: number }>('SELECT DISTINCT userId FROM punch WHERE organizationId = ? AND date = ?')
+          .all(organizationId, date)
+          .map(({ userId }) => userId),
+      ),
     excusesOf,
     judged,
 
     day(userId: number, organizationId: number, date: string): KeptDay | undefined {
-      const found = query<StoredDay & { next: number | null }>('SELECT dutyId, termsId, departmentId, next FROM day WHERE userId = ? AND date = ? AND organizationId = ?').get(userId, date, organizationId)
+      const found = query<StoredDay & { next: number | null }>(
+        'SELECT dutyId, termsId, departmentId, next FROM day WHERE userId = ? AND date = ? AND organizationId = ?',
+      ).get(userId, date, organizationId)
       return found && { ...keptOf({ ...found, date }), isClosed: found.next === null }
     },
     /** Without a result the day asked nothing. */
-    keepDay(userId: number, organizationId: number, { date, ...duty }: Duty, { terms, departmentId }: Pick<KeptDay, 'terms' | 'departmentId'>, day: Day | undefined, now: number) {
+    keepDay(
+      userId: number,
+      organizationId: number,
+      { date, ...duty }: Duty,
+      { terms, departmentId }: Pick<KeptDay, 'terms' | 'departmentId'>,
+      day: Day | undefined,
+      now: number,
+    ) {
       const of = (result: number) => day?.detail.find(entry => entry.result === result)
       const times = [2, 3, 4, 5, 6].map(result => of(result)?.time ?? 0)
       const minutes = [2, 3, 5].map(result => of(result)?.duration ?? 0)
@@ -168,65 +246,157 @@ export const openDayBook = (store: Store) => {
       query(
         `INSERT OR REPLACE INTO day (organizationId, date, userId, ruleId, state, late, early, lack, absent, other, lateMinutes, earlyMinutes, absentMinutes, dutyId, termsId, next, departmentId)
          VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-      ).run(organizationId, date, userId, duty.ruleId, day ? day.isNormal : nothingAsked, ...times, ...minutes, idOf('duty', JSON.stringify(duty)), terms ? idOf('terms', textOf(terms)) : null, next, departmentId ?? null)
+      ).run(
+        organizationId,
+        date,
+        userId,
+        duty.ruleId,
+        day ? day.isNormal : nothingAsked,
+        ...times,
+        ...minutes,
+        idOf('duty', JSON.stringify(duty)),
+        terms ? idOf('terms', textOf(terms)) : null,
+        next,
+        departmentId ?? null,
+      )
     },
     /** Nobody has clocked yet, and something else is asked of the day. */
-    forget: (userId: number, organizationId: number, date: string) => void query('DELETE FROM day WHERE userId = ? AND date = ? AND organizationId = ? AND next IS NOT NULL').run(userId, date, organizationId),
+    forget: (userId: number, organizationId: number, date: string) =>
+      void query('DELETE FROM day WHERE userId = ? AND date = ? AND organizationId = ? AND next IS NOT NULL').run(
+        userId,
+        date,
+        organizationId,
+      ),
     /** What a rule that is gone said last. */
     lastTerms(ruleId: unknown) {
-      const found = query<{ id: number }>(`SELECT id FROM terms WHERE text ->> 'id' = ? ORDER BY id DESC LIMIT 1`).get(Number(ruleId))
+      const found = query<{ id: number }>(`SELECT id FROM terms WHERE text ->> 'id' = ? ORDER BY id DESC LIMIT 1`).get(
+        Number(ruleId),
+      )
       return found && termsOf(found.id)
     },
-    hasDaysBefore: (userId: number, organizationId: number, date: string) => !!query('SELECT 1 FROM day WHERE userId = ? AND date < ? AND organizationId = ? LIMIT 1').get(userId, date, organizationId),
+    hasDaysBefore: (userId: number, organizationId: number, date: string) =>
+      !!query('SELECT 1 FROM day WHERE userId = ? AND date < ? AND organizationId = ? LIMIT 1').get(
+        userId,
+        date,
+        organizationId,
+      ),
     /** Open days of which something has become certain. */
-    due: (now: number, amount: number) => query<{ userId: number; organizationId: number; date: string }>('SELECT userId, organizationId, date FROM day WHERE next <= ? LIMIT ?').all(now, amount),
+    due: (now: number, amount: number) =>
+      query<{ userId: number; organizationId: number; date: string }>(
+        'SELECT userId, organizationId, date FROM day WHERE next <= ? LIMIT ?',
+      ).all(now, amount),
 
     /** The office's clock was ahead: what it made of days to come never was. */
     turnBack(now: number) {
-      const { first, last } = query<{ first: number | null; last: number }>('SELECT min(time) first, max(time) last FROM punch WHERE time > ?').get(now + 60_000)!
-      if (first !== null && last - first > 86_400_000) throw new Error(`people clocked in until ${formatDate(new Date(last))}`)
+      const { first, last } = query<{ first: number | null; last: number }>(
+        'SELECT min(time) first, max(time) last FROM punch WHERE time > ?',
+      ).get(now + 60_000)!
+      if (first !== null && last - first > 86_400_000)
+        throw new Error(`people clocked in until ${formatDate(new Date(last))}`)
       const today = formatDate(new Date(now))
       for (const table of ['day', 'overtime']) query(`DELETE FROM ${table} WHERE date > ?`).run(today)
       query('DELETE FROM punch WHERE time > ?').run(now + 60_000)
-      for (const { userId, organizationId, date, dutyId } of query<{ userId: number; organizationId: number; date: string; dutyId: number }>('SELECT userId, organizationId, date, dutyId FROM day WHERE date >= ?').all(dayAfter(today, -1))) {
+      for (const { userId, organizationId, date, dutyId } of query<{
+        userId: number
+        organizationId: number
+        date: string
+        dutyId: number
+      }>('SELECT userId, organizationId, date, dutyId FROM day WHERE date >= ?').all(dayAfter(today, -1))) {
         if (closesAt({ ...dutyOf(dutyId), date }) <= now) continue
         const key = [userId, date, organizationId]
-        if (punchesOf(userId, organizationId, date).length) query('UPDATE day SET next = 0 WHERE userId = ? AND date = ? AND organizationId = ?').run(...key)
-        else for (const table of ['day', 'overtime']) query(`DELETE FROM ${table} WHERE userId = ? AND date = ? AND organizationId = ?`).run(...key)
+        if (punchesOf(userId, organizationId, date).length)
+          query('UPDATE day SET next = 0 WHERE userId = ? AND date = ? AND organizationId = ?').run(...key)
+        else
+          for (const table of ['day', 'overtime'])
+            query(`DELETE FROM ${table} WHERE userId = ? AND date = ? AND organizationId = ?`).run(...key)
       }
     },
 
     keepExcuse: ({ applicationId, userId, organizationId, type, from, to, side, spanId, hours }: ExcuseRow) =>
-      void query('INSERT OR REPLACE INTO excuse VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)').run(applicationId, organizationId, userId, type, from, to, side ?? null, spanId ?? null, hours),
+      void query('INSERT OR REPLACE INTO excuse VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)').run(
+        applicationId,
+        organizationId,
+        userId,
+        type,
+        from,
+        to,
+        side ?? null,
+        spanId ?? null,
+        hours,
+      ),
     /** Passed applications with a part in this range. */
     excusesIn: (organizationId: number, from: string, to: string, userId?: number): ExcuseRow[] =>
-      query<StoredExcuse>(`SELECT * FROM excuse WHERE ${userId === undefined ? 'organizationId = ?' : '+organizationId = ? AND userId = ?'} AND until >= ? AND since < ? ORDER BY applicationId`)
+      query<StoredExcuse>(
+        `SELECT * FROM excuse WHERE ${userId === undefined ? 'organizationId = ?' : '+organizationId = ? AND userId = ?'} AND until >= ? AND since < ? ORDER BY applicationId`,
+      )
         .all(organizationId, ...(userId === undefined ? [] : [userId]), momentAt(from, 0), momentAt(to, 1440))
         .map(excuse),
 
     /** Minutes by day. */
     overtimes: (userId: number, organizationId: number, from: string, to = from) =>
-      new Map(query<{ date: string; minutes: number }>('SELECT date, minutes FROM overtime WHERE userId = ? AND date >= ? AND date <= ? AND +organizationId = ?').all(userId, from, to, organizationId).map(({ date, minutes }) => [date, minutes])),
-    keepOvertime(userId: number, organizationId: number, date: string, found: { dateType: number; checkComputation: number; minutes: number } | undefined) {
-      if (found) query('INSERT OR REPLACE INTO overtime VALUES (?, ?, ?, ?, ?, ?)').run(organizationId, date, userId, found.dateType, found.checkComputation, found.minutes)
-      else query('DELETE FROM overtime WHERE userId = ? AND date = ? AND organizationId = ?').run(userId, date, organizationId)
+      new Map(
+        query<{ date: string; minutes: number }>(
+          'SELECT date, minutes FROM overtime WHERE userId = ? AND date >= ? AND date <= ? AND +organizationId = ?',
+        )
+          .all(userId, from, to, organizationId)
+          .map(({ date, minutes }) => [date, minutes]),
+      ),
+    keepOvertime(
+      userId: number,
+      organizationId: number,
+      date: string,
+      found: { dateType: number; checkComputation: number; minutes: number } | undefined,
+    ) {
+      if (found)
+        query('INSERT OR REPLACE INTO overtime VALUES (?, ?, ?, ?, ?, ?)').run(
+          organizationId,
+          date,
+          userId,
+          found.dateType,
+          found.checkComputation,
+          found.minutes,
+        )
+      else
+        query('DELETE FROM overtime WHERE userId = ? AND date = ? AND organizationId = ?').run(
+          userId,
+          date,
+          organizationId,
+        )
     },
 
     add(punch: Omit<PunchRow, 'id'>): PunchRow {
       const made = { id: nextId(store), ...punch }
       const { id, organizationId, userId, date, time, side, spanId, clockType, scope, ruleId, lat, lon, address } = made
-      query('INSERT INTO punch VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)').run(id, organizationId, userId, date, time, side, spanId, clockType, scope, ruleId, lat, lon, address)
+      query('INSERT INTO punch VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)').run(
+        id,
+        organizationId,
+        userId,
+        date,
+        time,
+        side,
+        spanId,
+        clockType,
+        scope,
+        ruleId,
+        lat,
+        lon,
+        address,
+      )
       return made
     },
     punch: (id: unknown) => query<PunchRow>('SELECT * FROM punch WHERE id = ?').get(Number(id)),
     punchesOutside: (organizationId: number, from: string, to: string, userIds?: number[]) =>
-      query<PunchRow>('SELECT * FROM punch WHERE organizationId = ? AND date >= ? AND date <= ? AND clockType = 2 ORDER BY time DESC')
+      query<PunchRow>(
+        'SELECT * FROM punch WHERE organizationId = ? AND date >= ? AND date <= ? AND clockType = 2 ORDER BY time DESC',
+      )
         .all(organizationId, from, to)
         .filter(({ userId }) => !userIds?.length || userIds.includes(userId)),
 
     /** By day: whose went wrong. */
     faulty: (organizationId: number, from: string, to: string) =>
-      query<{ date: string; people: string }>('SELECT date, json_group_array(userId) people FROM day WHERE organizationId = ? AND date >= ? AND date <= ? AND state = 0 GROUP BY date')
+      query<{ date: string; people: string }>(
+        'SELECT date, json_group_array(userId) people FROM day WHERE organizationId = ? AND date >= ? AND date <= ? AND state = 0 GROUP BY date',
+      )
         .all(organizationId, from, to)
         .map(({ date, people }) => ({ date, userIds: JSON.parse(people) as number[] })),
 
@@ -239,11 +409,20 @@ export const openDayBook = (store: Store) => {
         .map(({ userId }) => userId),
 
     /** One person's days that are certain and asked something. */
-    *kept(organizationId: number, from: string, to: string, userId: number, now = Date.now()): Generator<{ day: Day; terms?: RuleTerms; departmentId?: number; excuses: ExcuseRow[] }> {
+    *kept(
+      organizationId: number,
+      from: string,
+      to: string,
+      userId: number,
+      now = Date.now(),
+    ): Generator<{ day: Day; terms?: RuleTerms; departmentId?: number; excuses: ExcuseRow[] }> {
       const punches = new Map<string, PunchRow[]>()
-      for (const punch of punchesOf(userId, organizationId, from, to)) punches.set(punch.date, [...(punches.get(punch.date) ?? []), punch])
+      for (const punch of punchesOf(userId, organizationId, from, to))
+        punches.set(punch.date, [...(punches.get(punch.date) ?? []), punch])
       const excuses = excusesOf(userId, organizationId, from, to)
-      const rows = query<StoredDay & { date: string }>(`SELECT date, dutyId, termsId, departmentId FROM day WHERE userId = ? AND date >= ? AND date <= ? AND +organizationId = ? AND state < ${nothingAsked} ORDER BY date`)
+      const rows = query<StoredDay & { date: string }>(
+        `SELECT date, dutyId, termsId, departmentId FROM day WHERE userId = ? AND date >= ? AND date <= ? AND +organizationId = ? AND state < ${nothingAsked} ORDER BY date`,
+      )
       for (const row of rows.all(userId, from, to, organizationId)) {
         const { duty, ...then } = keptOf(row)
         const applications = excuses.filter(it => touches(it, row.date))

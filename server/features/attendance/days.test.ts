@@ -11,7 +11,14 @@ import { sumsOf } from './sums'
 
 const boss = '13800000001'
 const inside = { lat: 31.2345, lon: 121.4823, address: '海澜大剧院' }
-const times = { clockInTime: '09:00', clockOutTime: '18:00', clockInLimitStart: '04:00', clockInLimitEnd: '17:59', clockOutLimitStart: '09:01', clockOutLimitEnd: '23:59' }
+const times = {
+  clockInTime: '09:00',
+  clockOutTime: '18:00',
+  clockInLimitStart: '04:00',
+  clockInLimitEnd: '17:59',
+  clockOutLimitStart: '09:01',
+  clockOutLimitEnd: '23:59',
+}
 /* eslint-disable @typescript-eslint/no-explicit-any */
 
 let office: Awaited<ReturnType<typeof openTestOffice>>
@@ -34,7 +41,12 @@ const ruleOf = (name: string, ruleMembers: object[], more: object = {}) => {
     clockPositions: [{ name: '海澜大剧院', address: '', lat: inside.lat, lon: inside.lon, rangeLimit: 300 }],
     clockShifts: [{ week: '1,2,3,4,5', isWorkday: 1, clockShiftTimeIntervals: [times] }],
     // Measured by the punches on workdays.
-    overtimes: overtimes.map(it => ({ ...it, overtimeParams: listOfParams(it.overtimeParams), allowOvertime: 1, calculationType: it.dateType === 1 ? 2 : 1 })),
+    overtimes: overtimes.map(it => ({
+      ...it,
+      overtimeParams: listOfParams(it.overtimeParams),
+      allowOvertime: 1,
+      calculationType: it.dateType === 1 ? 2 : 1,
+    })),
     ...more,
   }
 }
@@ -53,22 +65,47 @@ interface Person {
   other: { objectType: number; objectId: number }
 }
 
-const dayOff = (specialDate: string) => ({ isNeedClock: 0, isTimeInterval: 0, specialDate, specialDateClockTimes: [{ clockInTime: '09:00', clockOutTime: '17:00' }], reason: '检修' })
+const dayOff = (specialDate: string) => ({
+  isNeedClock: 0,
+  isTimeInterval: 0,
+  specialDate,
+  specialDateClockTimes: [{ clockInTime: '09:00', clockOutTime: '17:00' }],
+  reason: '检修',
+})
 const change = ({ ruleId }: Person, body: object) => call('PUT', `clock/rule/${ruleId}`, body)
 
 /** On Thursday at ten everybody has clocked in at 08:50, when this happens; at 18:03 they clock out. */
-const events: { about: string; before?: (person: Person) => Promise<unknown>; event?: (person: Person) => Promise<unknown>; thursday?: string; friday?: string; past?: string; clocksOut?: boolean }[] = [
+const events: {
+  about: string
+  before?: (person: Person) => Promise<unknown>
+  event?: (person: Person) => Promise<unknown>
+  thursday?: string
+  friday?: string
+  past?: string
+  clocksOut?: boolean
+}[] = [
   { about: 'nothing' },
   { about: 'the rule is deleted', event: ({ ruleId }) => call('DELETE', `clock/rule/${ruleId}`), friday: '' },
-  { about: 'somebody else takes their place in the rule', event: person => change(person, { ruleMembers: [person.other] }), friday: '' },
+  {
+    about: 'somebody else takes their place in the rule',
+    event: person => change(person, { ruleMembers: [person.other] }),
+    friday: '',
+  },
   {
     about: 'the week gets a Saturday and a Sunday, and begins earlier',
     async event({ ruleId }) {
       const [{ id, ...set }] = (await get(`rule/clock/shift/list?ruleId=${ruleId}`)).records
-      await call('PUT', `rule/clock/shift/${id}`, { ...set, week: '0,1,2,3,4,5,6', clockShiftTimeIntervals: [{ ...set.clockShiftTimeIntervals[0], clockInTime: '08:00' }] })
+      await call('PUT', `rule/clock/shift/${id}`, {
+        ...set,
+        week: '0,1,2,3,4,5,6',
+        clockShiftTimeIntervals: [{ ...set.clockShiftTimeIntervals[0], clockInTime: '08:00' }],
+      })
     },
   },
-  { about: 'holidays aren\'t free any more', event: ({ ruleId }) => call('PUT', `rule/clock/${ruleId}/holiday?isHolidayNoClock=0`) },
+  {
+    about: "holidays aren't free any more",
+    event: ({ ruleId }) => call('PUT', `rule/clock/${ruleId}/holiday?isHolidayNoClock=0`),
+  },
   {
     about: 'an old day off is tidied away',
     before: ({ ruleId }) => call('POST', `rule/${ruleId}/clock/date/special`, dayOff('2026-10-13')),
@@ -78,17 +115,55 @@ const events: { about: string; before?: (person: Person) => Promise<unknown>; ev
     },
     past: '28 29 08 09 10 12 14',
   },
-  { about: 'the day is given off', event: ({ ruleId }) => call('POST', `rule/${ruleId}/clock/date/special`, dayOff('2026-10-15')), clocksOut: false },
-  { about: 'overtime counts by approval', event: async ({ ruleId }) => call('PUT', `rule/${ruleId}/overtime`, (await get(`rule/overtime/${ruleId}`)).map((it: object) => ({ ...it, calculationType: 1 }))) },
-  { about: 'they are put on the white list', event: person => change(person, { ruleWhiteList: [person] }), friday: '', clocksOut: false },
-  { about: 'they come off the white list', before: person => change(person, { ruleWhiteList: [person] }), event: person => change(person, { ruleWhiteList: [] }), past: '' },
-  { about: 'they change to a department without a rule', event: async ({ id }) => void moveTo(id, '市场营销部'), friday: '' },
-  { about: 'they join those who have had a rule for long', before: ({ id, ruleId }) => (moveTo(id, '市场营销部'), call('DELETE', `clock/rule/${ruleId}`)), event: async ({ id }) => void moveTo(id, '舞台技术组'), past: '' },
-  { about: 'they get their first rule', before: ({ id, ruleId }) => (moveTo(id, '市场营销部'), call('DELETE', `clock/rule/${ruleId}`)), event: async person => void (person.ruleId = await make(ruleOf('新规则', [person]))), past: '' },
+  {
+    about: 'the day is given off',
+    event: ({ ruleId }) => call('POST', `rule/${ruleId}/clock/date/special`, dayOff('2026-10-15')),
+    clocksOut: false,
+  },
+  {
+    about: 'overtime counts by approval',
+    event: async ({ ruleId }) =>
+      call(
+        'PUT',
+        `rule/${ruleId}/overtime`,
+        (await get(`rule/overtime/${ruleId}`)).map((it: object) => ({ ...it, calculationType: 1 })),
+      ),
+  },
+  {
+    about: 'they are put on the white list',
+    event: person => change(person, { ruleWhiteList: [person] }),
+    friday: '',
+    clocksOut: false,
+  },
+  {
+    about: 'they come off the white list',
+    before: person => change(person, { ruleWhiteList: [person] }),
+    event: person => change(person, { ruleWhiteList: [] }),
+    past: '',
+  },
+  {
+    about: 'they change to a department without a rule',
+    event: async ({ id }) => void moveTo(id, '市场营销部'),
+    friday: '',
+  },
+  {
+    about: 'they join those who have had a rule for long',
+    before: ({ id, ruleId }) => (moveTo(id, '市场营销部'), call('DELETE', `clock/rule/${ruleId}`)),
+    event: async ({ id }) => void moveTo(id, '舞台技术组'),
+    past: '',
+  },
+  {
+    about: 'they get their first rule',
+    before: ({ id, ruleId }) => (moveTo(id, '市场营销部'), call('DELETE', `clock/rule/${ruleId}`)),
+    event: async person => void (person.ruleId = await make(ruleOf('新规则', [person]))),
+    past: '',
+  },
 ]
 const moveTo = (id: number, name: string) => {
   const { staff } = office.office
-  staff.memberships.change(staff.membership(id, organizationId)!.id, { departmentId: staff.departments.first({ organizationId, name })!.id })
+  staff.memberships.change(staff.membership(id, organizationId)!.id, {
+    departmentId: staff.departments.first({ organizationId, name })!.id,
+  })
 }
 
 const people: Person[] = []
@@ -103,9 +178,17 @@ beforeAll(async () => {
   const group = staff.departments.first({ organizationId, name: '舞台技术组' })!
   for (const [turn, { about, before }] of events.entries()) {
     const { userId: id, account } = all[turn] ?? expect.unreachable('too few people')
-    const person: Person = { id, mobile: account.mobile, objectType: 4, objectId: id, ruleId: 0, other: { objectType: 4, objectId: other.userId } }
+    const person: Person = {
+      id,
+      mobile: account.mobile,
+      objectType: 4,
+      objectId: id,
+      ruleId: 0,
+      other: { objectType: 4, objectId: other.userId },
+    }
     const isByGroup = about.includes('department')
-    for (const { userId } of isByGroup ? staff.people(organizationId).filter(it => it.departmentId === group.id) : []) moveTo(userId, '市场营销部')
+    for (const { userId } of isByGroup ? staff.people(organizationId).filter(it => it.departmentId === group.id) : [])
+      moveTo(userId, '市场营销部')
     if (isByGroup) moveTo(id, group.name)
     person.ruleId = await make(ruleOf(`规则${turn}`, [isByGroup ? { objectType: 3, objectId: group.id } : person]))
     await before?.(person)
@@ -121,31 +204,77 @@ const span = (from: string, to: string) => `startDate=${from}%2000:00:00&endDate
 
 /** A column of the sheet, of days with faults unless all are asked for. */
 const columnOf = async (letter: string, id: number, range: string, result = 3) => {
-  const sheet = await office.app.inject({ url: `/api/v1/attendance/export?result=${result}&userIds=${id}&${range}`, headers: { authorization: `Bearer ${office.token(boss)}`, id: String(organizationId) } })
+  const sheet = await office.app.inject({
+    url: `/api/v1/attendance/export?result=${result}&userIds=${id}&${range}`,
+    headers: { authorization: `Bearer ${office.token(boss)}`, id: String(organizationId) },
+  })
   const files = unzipSync(new Uint8Array(sheet.rawPayload))
   const read = (name: string) => new TextDecoder().decode(files[name])
-  const texts = [...read('xl/sharedStrings.xml').matchAll(/<si>.*?<\/si>/g)].map(([text]) => text.replace(/<[^>]*>/g, ''))
+  const texts = [...read('xl/sharedStrings.xml').matchAll(/<si>.*?<\/si>/g)].map(([text]) =>
+    text.replace(/<[^>]*>/g, ''),
+  )
   const cells = [...read('xl/worksheets/sheet1.xml').matchAll(new RegExp(`<c r="${letter}\\d+"([^>]*)>(.*?)</c>`, 'g'))]
-  return cells.slice(1).map(([, , cell]) => cell.replace(/<[^>]*>/g, '')).map((text, at) => (cells[at + 1][1].includes('t="s"') ? texts[Number(text)] : text))
+  return cells
+    .slice(1)
+    .map(([, , cell]) => cell.replace(/<[^>]*>/g, ''))
+    .map((text, at) => (cells[at + 1][1].includes('t="s"') ? texts[Number(text)] : text))
 }
 const sheetOf = async (id: number, range: string) => (await columnOf('C', id, range)).map(date => date.slice(-2))
 
 /** Days with faults, as each side tells them. */
 const readBy = async ({ id }: Pick<Person, 'id'>, range = span('2026-09-28', '2026-10-16')) => {
-  const faults = (rows: { date: string; detail: { result: number }[] }[]) => rows.filter(({ detail }) => detail.length).map(({ date, detail }) => `${date.slice(-2)}${detail.map(({ result }) => (result === 5 ? '' : `:${result}`)).join('')}`).join(' ')
-  const view = (await get(`attendance/list?${range}&userIds=${id}`)).records.map(({ attendanceDate: date, detail }: any) => ({ date, detail }))
-  const list = (await get(`statistics/commuting/detail/me?${range}&userId=${id}`)).map(({ clockDate: date, detail }: any) => ({ date, detail }))
+  const faults = (rows: { date: string; detail: { result: number }[] }[]) =>
+    rows
+      .filter(({ detail }) => detail.length)
+      .map(
+        ({ date, detail }) =>
+          `${date.slice(-2)}${detail.map(({ result }) => (result === 5 ? '' : `:${result}`)).join('')}`,
+      )
+      .join(' ')
+  const view = (await get(`attendance/list?${range}&userIds=${id}`)).records.map(
+    ({ attendanceDate: date, detail }: any) => ({ date, detail }),
+  )
+  const list = (await get(`statistics/commuting/detail/me?${range}&userId=${id}`)).map(
+    ({ clockDate: date, detail }: any) => ({ date, detail }),
+  )
   const total = await get(`statistics/commuting/total/me?${range}&userId=${id}`)
-  const overtime = (await get(`statistics/overtime/detail/me?${range}&userIds=${id}`)).map((it: any) => `${it.attandanceDate.slice(-2)}:${it.duration}`).join(' ')
-  return { view: faults(view), list: faults(list), abnormal: total.abnormal, absent: total.absenteeism, lack: total.lackClock, sheet: (await sheetOf(id, range)).join(' '), overtime }
+  const overtime = (await get(`statistics/overtime/detail/me?${range}&userIds=${id}`))
+    .map((it: any) => `${it.attandanceDate.slice(-2)}:${it.duration}`)
+    .join(' ')
+  return {
+    view: faults(view),
+    list: faults(list),
+    abnormal: total.abnormal,
+    absent: total.absenteeism,
+    lack: total.lackClock,
+    sheet: (await sheetOf(id, range)).join(' '),
+    overtime,
+  }
 }
 
 /** Filed by the person, then passed by the boss; says what the office said. */
-const apply = async ({ id, mobile }: Pick<Person, 'id' | 'mobile'>, type: number, from: string, to: string, values: object) => {
-  const params = paramsOf(fieldsOf(kindOf(type)!), { startDate: `${from}:00`, endDate: `${to}:00`, duration: '0.1', ...values })
-  const filed = await office.as(mobile)('POST', 'application/submit', { applicationType: type, params, auditUser: [{ id: office.account(boss).id }] })
+const apply = async (
+  { id, mobile }: Pick<Person, 'id' | 'mobile'>,
+  type: number,
+  from: string,
+  to: string,
+  values: object,
+) => {
+  const params = paramsOf(fieldsOf(kindOf(type)!), {
+    startDate: `${from}:00`,
+    endDate: `${to}:00`,
+    duration: '0.1',
+    ...values,
+  })
+  const filed = await office.as(mobile)('POST', 'application/submit', {
+    applicationType: type,
+    params,
+    auditUser: [{ id: office.account(boss).id }],
+  })
   if (filed.code) return filed.msg
-  const [{ id: applicationId }] = (await get(`application/audit/list/me?result=0,3&pageSize=1&applicationUserIds=${id}`)).records
+  const [{ id: applicationId }] = (
+    await get(`application/audit/list/me?result=0,3&pageSize=1&applicationUserIds=${id}`)
+  ).records
   return (await call('PUT', 'audit/pass', { applicationId })).msg
 }
 
@@ -162,7 +291,8 @@ test('a day keeps what it asked, whatever happens in the middle, and all sides t
   at('2026-10-15T10:00:00')
   for (const [turn, { event }] of events.entries()) await event?.(people[turn])
   at('2026-10-15T18:03:00')
-  for (const [turn, { about, clocksOut = true }] of events.entries()) expect((await punch(people[turn].mobile)).msg, about).toBe(clocksOut ? '打卡成功' : '未到打卡时间')
+  for (const [turn, { about, clocksOut = true }] of events.entries())
+    expect((await punch(people[turn].mobile)).msg, about).toBe(clocksOut ? '打卡成功' : '未到打卡时间')
   await midnight('2026-10-16')
   await midnight('2026-10-17')
   at('2026-10-17T10:00:00')
@@ -172,12 +302,21 @@ test('a day keeps what it asked, whatever happens in the middle, and all sides t
       const days = [past, thursday, friday].filter(Boolean).join(' ')
       const amount = days ? days.split(' ').length : 0
       const overtime = past ? '30:2.25' : ''
-      expect(await readBy(people[turn]), `${about}, ${when}`).toEqual({ view: days, list: days, abnormal: amount, absent: amount, lack: 0, sheet: days, overtime })
+      expect(await readBy(people[turn]), `${about}, ${when}`).toEqual({
+        view: days,
+        list: days,
+        abnormal: amount,
+        absent: amount,
+        lack: 0,
+        sheet: days,
+        overtime,
+      })
     }
   }
   await checkAll('as the days closed')
   // An application that passes has all of them judged anew.
-  for (const person of people) expect(await apply(person, 14, '2026-09-28 22:00', '2026-10-16 23:00', { reason: '值班' })).toBe('审批通过')
+  for (const person of people)
+    expect(await apply(person, 14, '2026-09-28 22:00', '2026-10-16 23:00', { reason: '值班' })).toBe('审批通过')
   for (const [turn, { about, past = '28 29 08 09 10 12 13 14', friday = '16' }] of events.entries()) {
     const { overtime, ...sides } = await readBy(people[turn])
     const days = [past, friday].filter(Boolean).join(' ')
@@ -193,51 +332,111 @@ test('nobody misses what their new rule asked before it was theirs', async () =>
   for (const { id } of [late, joining]) moveTo(id, '舞台技术组')
   await call('DELETE', `clock/rule/${joining.ruleId}`)
   for (const date of ['21', '22']) await midnight(`2026-10-${date}`)
-  for (const { id } of [late, joining]) expect(await readBy({ id }, span('2026-10-20', '2026-10-21'))).toMatchObject({ view: '21', list: '21', absent: 1, sheet: '21' })
+  for (const { id } of [late, joining])
+    expect(await readBy({ id }, span('2026-10-20', '2026-10-21'))).toMatchObject({
+      view: '21',
+      list: '21',
+      absent: 1,
+      sheet: '21',
+    })
 })
 
 test('leave takes the hours that the days ask, in each month its own, and nobody is away twice', async () => {
   const [worker] = people
-  expect(await apply(worker, 11, '2026-10-30 13:00', '2026-11-02 18:00', { leaveType: '1', reason: '回家' })).toBe('审批通过')
-  const hours = async (from: string, to: string) => (await get(`statistics/attendance/detail/me?${span(from, to)}&userIds=${worker.id}&attendanceType=11`)).map(({ duration }: { duration: number }) => duration)
-  expect([await hours('2026-10-01', '2026-10-31'), await hours('2026-11-01', '2026-11-30'), await hours('2026-10-01', '2026-11-30')]).toEqual([[5], [9], [14]])
-  expect(await apply(worker, 12, '2026-11-02 17:00', '2026-11-03 18:00', { location: '南京', reason: '巡演' })).toBe('与10-30 13:00至11-02 18:00的请假时间重叠')
-  expect(await apply(worker, 12, '2026-11-02 18:00', '2026-11-03 18:00', { location: '南京', reason: '巡演' })).toBe('审批通过')
+  expect(await apply(worker, 11, '2026-10-30 13:00', '2026-11-02 18:00', { leaveType: '1', reason: '回家' })).toBe(
+    '审批通过',
+  )
+  const hours = async (from: string, to: string) =>
+    (await get(`statistics/attendance/detail/me?${span(from, to)}&userIds=${worker.id}&attendanceType=11`)).map(
+      ({ duration }: { duration: number }) => duration,
+    )
+  expect([
+    await hours('2026-10-01', '2026-10-31'),
+    await hours('2026-11-01', '2026-11-30'),
+    await hours('2026-10-01', '2026-11-30'),
+  ]).toEqual([[5], [9], [14]])
+  expect(await apply(worker, 12, '2026-11-02 17:00', '2026-11-03 18:00', { location: '南京', reason: '巡演' })).toBe(
+    '与10-30 13:00至11-02 18:00的请假时间重叠',
+  )
+  expect(await apply(worker, 12, '2026-11-02 18:00', '2026-11-03 18:00', { location: '南京', reason: '巡演' })).toBe(
+    '审批通过',
+  )
 })
 
 test('the last night of a month may be clocked out of in the next, and all sides know its leave', async () => {
   at('2026-10-30T12:00:00')
   const guard = people[2]
-  const night = { name: '夜班', isWorkday: 1, clockShiftTimeIntervals: [{ clockInTime: '22:00', clockOutTime: '06:00', clockInLimitStart: '21:00', clockInLimitEnd: '23:00', clockOutLimitStart: '05:00', clockOutLimitEnd: '08:00', clockOutLimitStartNextDay: 1, clockOutLimitEndNextDay: 1 }] }
+  const night = {
+    name: '夜班',
+    isWorkday: 1,
+    clockShiftTimeIntervals: [
+      {
+        clockInTime: '22:00',
+        clockOutTime: '06:00',
+        clockInLimitStart: '21:00',
+        clockInLimitEnd: '23:00',
+        clockOutLimitStart: '05:00',
+        clockOutLimitEnd: '08:00',
+        clockOutLimitStartNextDay: 1,
+        clockOutLimitEndNextDay: 1,
+      },
+    ],
+  }
   const ruleId = await make(ruleOf('夜里', [guard], { clockType: 3, clockShifts: [night] }))
   const [{ id: nightId }, { id: rest }] = (await get(`rule/clock/shift/list?ruleId=${ruleId}`)).records
-  const clockShiftSchedules = [{ shiftDate: '2026-10-31', shiftId: nightId }, { shiftDate: '2026-11-01', shiftId: rest }]
-  await call('POST', 'rule/clock/shift/schedule', { ruleId, startDate: '2026-10-31 00:00:00', endDate: '2026-11-30 23:59:59', userClockShiftSchedules: [{ userId: guard.id, clockShiftSchedules }] })
+  const clockShiftSchedules = [
+    { shiftDate: '2026-10-31', shiftId: nightId },
+    { shiftDate: '2026-11-01', shiftId: rest },
+  ]
+  await call('POST', 'rule/clock/shift/schedule', {
+    ruleId,
+    startDate: '2026-10-31 00:00:00',
+    endDate: '2026-11-30 23:59:59',
+    userClockShiftSchedules: [{ userId: guard.id, clockShiftSchedules }],
+  })
   const own = office.as(guard.mobile)
   const mustClock = async () => (await own('POST', 'clock/check', { ruleId, clockType: 3 })).data
   at('2026-10-31T21:50:00')
   expect((await own('POST', 'clock/in', inside)).msg).toBe('打卡成功')
   at('2026-11-01T00:30:00')
   expect(await mustClock(), 'before the window opens').toBe(true)
-  expect(await apply(guard, 11, '2026-11-01 03:00', '2026-11-01 07:00', { leaveType: '3', reason: '不适' })).toBe('审批通过')
+  expect(await apply(guard, 11, '2026-11-01 03:00', '2026-11-01 07:00', { leaveType: '3', reason: '不适' })).toBe(
+    '审批通过',
+  )
   at('2026-11-01T08:01:00')
   await office.office.scheduledJobs.tick()
   expect(await mustClock()).toBe(false)
-  expect(await readBy(guard, span('2026-10-31', '2026-10-31'))).toMatchObject({ view: '', list: '', abnormal: 0, sheet: '' })
+  expect(await readBy(guard, span('2026-10-31', '2026-10-31'))).toMatchObject({
+    view: '',
+    list: '',
+    abnormal: 0,
+    sheet: '',
+  })
 })
 
 test('leave that was taken before its shifts were planned counts what they ask, in each year its own', async () => {
   const guard = people[2]
-  expect(await apply(guard, 11, '2026-12-31 20:00', '2027-01-03 08:00', { leaveType: '3', reason: '回家' })).toBe('审批通过')
+  expect(await apply(guard, 11, '2026-12-31 20:00', '2027-01-03 08:00', { leaveType: '3', reason: '回家' })).toBe(
+    '审批通过',
+  )
   const rule = (await get('clock/rule/list?')).records.find(({ name }: { name: string }) => name === '夜里')
-  const clockShiftSchedules = ['2026-12-31', '2027-01-01'].map(shiftDate => ({ shiftDate, shiftId: rule.clockShifts[0].id }))
-  await call('POST', 'rule/clock/shift/schedule', { ruleId: rule.id, startDate: '2026-12-15 00:00:00', endDate: '2027-01-14 23:59:59', userClockShiftSchedules: [{ userId: guard.id, clockShiftSchedules }] })
-  const leave = (from: string, to: string) => get(`statistics/attendance/detail/me?${span(from, to)}&userIds=${guard.id}&attendanceType=11`)
+  const clockShiftSchedules = ['2026-12-31', '2027-01-01'].map(shiftDate => ({
+    shiftDate,
+    shiftId: rule.clockShifts[0].id,
+  }))
+  await call('POST', 'rule/clock/shift/schedule', {
+    ruleId: rule.id,
+    startDate: '2026-12-15 00:00:00',
+    endDate: '2027-01-14 23:59:59',
+    userClockShiftSchedules: [{ userId: guard.id, clockShiftSchedules }],
+  })
+  const leave = (from: string, to: string) =>
+    get(`statistics/attendance/detail/me?${span(from, to)}&userIds=${guard.id}&attendanceType=11`)
   expect(await leave('2026-12-01', '2026-12-31')).toMatchObject([{ attandanceDate: '2026-12-31', duration: 2 }])
   expect(await leave('2027-01-01', '2027-01-31')).toMatchObject([{ attandanceDate: '2027-01-01', duration: 14 }])
 })
 
-test('whoever has left is paid by a sheet, but is nobody\'s team', async () => {
+test("whoever has left is paid by a sheet, but is nobody's team", async () => {
   const { id, mobile } = people[3]
   const { staff } = office.office
   const before = await readBy({ id })
@@ -248,12 +447,14 @@ test('whoever has left is paid by a sheet, but is nobody\'s team', async () => {
   await midnight('2026-11-03')
   expect(await sheetOf(id, span('2026-11-02', '2026-11-03')), 'nobody clocks out after they have left').toEqual([])
   const range = span('2026-09-28', '2026-10-16')
-  expect((await get(`statistics/commuting/detail?${range}`)).map(({ clockUserId }: { clockUserId: number }) => clockUserId)).not.toContain(id)
+  expect(
+    (await get(`statistics/commuting/detail?${range}`)).map(({ clockUserId }: { clockUserId: number }) => clockUserId),
+  ).not.toContain(id)
   expect((await sheetOf(id, range)).join(' ')).toBe(before.sheet)
   expect((await get(`attendance/export/left?${range}`)).map(({ userId }: { userId: number }) => userId)).toEqual([id])
 })
 
-test('a clock that ran ahead leaves no faults on days that haven\'t been', async () => {
+test("a clock that ran ahead leaves no faults on days that haven't been", async () => {
   const [worker] = people
   at('2026-11-04T08:55:00')
   await office.office.scheduledJobs.tick()
@@ -276,14 +477,21 @@ test('a clock that ran ahead leaves no faults on days that haven\'t been', async
 
 test('a day that can’t be judged leaves nobody else’s open', async () => {
   const { store } = office.office
-  const isOpen = () => store.query<{ userId: number }>(`SELECT userId FROM day WHERE date = '2026-11-05' AND next IS NOT NULL`).all().map(({ userId }) => userId)
+  const isOpen = () =>
+    store
+      .query<{ userId: number }>(`SELECT userId FROM day WHERE date = '2026-11-05' AND next IS NOT NULL`)
+      .all()
+      .map(({ userId }) => userId)
   at('2026-11-05T08:55:00')
   await office.office.scheduledJobs.tick()
   for (const { mobile } of people) await office.as(mobile)('POST', 'clock/in', inside)
   const [first, ...others] = isOpen()
   expect(others.length).toBeGreaterThan(0)
-  const broken = store.query<{ dutyId: number }>(`SELECT dutyId FROM day WHERE date = '2026-11-05' AND userId = ?`).get(first)!
-  const put = (dutyId: number) => store.query(`UPDATE day SET dutyId = ? WHERE date = '2026-11-05' AND userId = ?`).run(dutyId, first)
+  const broken = store
+    .query<{ dutyId: number }>(`SELECT dutyId FROM day WHERE date = '2026-11-05' AND userId = ?`)
+    .get(first)!
+  const put = (dutyId: number) =>
+    store.query(`UPDATE day SET dutyId = ? WHERE date = '2026-11-05' AND userId = ?`).run(dutyId, first)
   put(0)
   const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
   await midnight('2026-11-06')
@@ -296,7 +504,8 @@ test('a day that can’t be judged leaves nobody else’s open', async () => {
 })
 
 test('a machine that starts in the past takes nothing back', async () => {
-  const all = () => office.office.store.query('SELECT (SELECT count(*) FROM punch) punches, (SELECT count(*) FROM day) days').get()
+  const all = () =>
+    office.office.store.query('SELECT (SELECT count(*) FROM punch) punches, (SELECT count(*) FROM day) days').get()
   const [before, { error }] = [all(), console]
   const said: unknown[] = []
   console.error = (text: unknown) => said.push(text)
@@ -311,10 +520,20 @@ test('a machine that starts in the past takes nothing back', async () => {
 test('an absent day of two intervals counts its minutes once', async () => {
   at('2026-11-05T12:00:00')
   const person = people[1]
-  const halves = [['08:30', '11:30', '04:00', '11:29', '08:31', '12:00'], ['13:30', '17:30', '12:01', '17:29', '13:31', '23:59']].map(
-    ([clockInTime, clockOutTime, clockInLimitStart, clockInLimitEnd, clockOutLimitStart, clockOutLimitEnd]) => ({ clockInTime, clockOutTime, clockInLimitStart, clockInLimitEnd, clockOutLimitStart, clockOutLimitEnd }),
+  const halves = [
+    ['08:30', '11:30', '04:00', '11:29', '08:31', '12:00'],
+    ['13:30', '17:30', '12:01', '17:29', '13:31', '23:59'],
+  ].map(([clockInTime, clockOutTime, clockInLimitStart, clockInLimitEnd, clockOutLimitStart, clockOutLimitEnd]) => ({
+    clockInTime,
+    clockOutTime,
+    clockInLimitStart,
+    clockInLimitEnd,
+    clockOutLimitStart,
+    clockOutLimitEnd,
+  }))
+  await make(
+    ruleOf('两段', [person], { clockShifts: [{ week: '1,2,3,4,5', isWorkday: 1, clockShiftTimeIntervals: halves }] }),
   )
-  await make(ruleOf('两段', [person], { clockShifts: [{ week: '1,2,3,4,5', isWorkday: 1, clockShiftTimeIntervals: halves }] }))
   await midnight('2026-11-06')
   await midnight('2026-11-07')
   const range = span('2026-11-05', '2026-11-06')
@@ -325,19 +544,41 @@ test('an absent day of two intervals counts its minutes once', async () => {
 test('overtime of a day off stands in the sheet; a day off that had to be worked can be mended', async () => {
   const person = people[1]
   const rule = (await get('clock/rule/list?')).records.find(({ name }: { name: string }) => name === '两段')
-  await call('POST', `rule/${rule.id}/clock/date/special`, { isNeedClock: 1, isTimeInterval: 0, specialDate: '2026-11-08', specialDateClockTimes: [{ clockInTime: '09:00', clockOutTime: '17:00' }], reason: '盘点' })
-  await call('PUT', `clock/rule/${rule.id}`, { ruleCommutingParams: [{ code: 'ALLOW_SPULLY_CLOCK_IN', name: '', value: '1' }] })
+  await call('POST', `rule/${rule.id}/clock/date/special`, {
+    isNeedClock: 1,
+    isTimeInterval: 0,
+    specialDate: '2026-11-08',
+    specialDateClockTimes: [{ clockInTime: '09:00', clockOutTime: '17:00' }],
+    reason: '盘点',
+  })
+  await call('PUT', `clock/rule/${rule.id}`, {
+    ruleCommutingParams: [{ code: 'ALLOW_SPULLY_CLOCK_IN', name: '', value: '1' }],
+  })
   await midnight('2026-11-08')
   await midnight('2026-11-09')
   at('2026-11-09T10:00:00')
   expect(await apply(person, 14, '2026-11-07 09:00', '2026-11-07 12:00', { reason: '装台' })).toBe('审批通过')
   const range = span('2026-11-07', '2026-11-08')
   expect(await readBy(person, range)).toMatchObject({ overtime: '07:3', absent: 1 })
-  expect([await columnOf('C', person.id, range, 1), await columnOf('N', person.id, range, 1)]).toEqual([['2026-11-07', '2026-11-08'], ['3']])
+  expect([await columnOf('C', person.id, range, 1), await columnOf('N', person.id, range, 1)]).toEqual([
+    ['2026-11-07', '2026-11-08'],
+    ['3'],
+  ])
 
   const [{ clockTimeIntervalId }] = await get(`statistics/commuting/detail/me?${range}&userId=${person.id}`)
-  const params = paramsOf(fieldsOf(kindOf(51)!), { repairType: '1', clockAgainDate: '2026-11-08 09:00:00', reason: '忘记打卡' })
-  expect(await office.as(person.mobile)('POST', 'application/submit', { applicationType: 51, params, clockTimeIntervalId, auditUser: [{ id: office.account(boss).id }] })).toMatchObject({ msg: '提交成功' })
+  const params = paramsOf(fieldsOf(kindOf(51)!), {
+    repairType: '1',
+    clockAgainDate: '2026-11-08 09:00:00',
+    reason: '忘记打卡',
+  })
+  expect(
+    await office.as(person.mobile)('POST', 'application/submit', {
+      applicationType: 51,
+      params,
+      clockTimeIntervalId,
+      auditUser: [{ id: office.account(boss).id }],
+    }),
+  ).toMatchObject({ msg: '提交成功' })
 })
 
 test('days of earlier versions stay as they were, with what their rule says at the change', () => {
@@ -346,16 +587,47 @@ test('days of earlier versions stay as they were, with what their rule says at t
   const rules = kind<{ name: string; ruleMembers: object[]; overtimes: object[] }>(store, 'clockRule')
   const rule = rules.add({ name: '上班', ruleMembers: [{}], overtimes: [{ dateType: 1 }] })
   store.steps(steps.slice(0, 2))
-  const duty = { ruleId: rule.id, clockType: 1, dateType: 1, rest: [], outside: 1, spans: [{ id: 1, shiftId: 1, in: 540, out: 1080, inWindow: [240, 1079], outWindow: [541, 1439], mustIn: true, mustOut: true }] }
+  const duty = {
+    ruleId: rule.id,
+    clockType: 1,
+    dateType: 1,
+    rest: [],
+    outside: 1,
+    spans: [
+      {
+        id: 1,
+        shiftId: 1,
+        in: 540,
+        out: 1080,
+        inWindow: [240, 1079],
+        outWindow: [541, 1439],
+        mustIn: true,
+        mustOut: true,
+      },
+    ],
+  }
   store.sql.prepare('INSERT INTO duty VALUES (1, ?)').run(JSON.stringify(duty))
-  for (const [date, ruleId, state] of [['2026-11-02', rule.id, 0], ['2026-11-03', 1e6, 0], ['2026-11-05', rule.id, 2]])
+  for (const [date, ruleId, state] of [
+    ['2026-11-02', rule.id, 0],
+    ['2026-11-03', 1e6, 0],
+    ['2026-11-05', rule.id, 2],
+  ])
     store.sql.prepare('INSERT INTO day VALUES (9, ?, 7, ?, ?, 0, 0, 0, 1, 0, 0, 0, 540, 1)').run(date, ruleId, state)
   const book = openDayBook(store)
   expect(['2026-11-02', '2026-11-03', '2026-11-05'].map(date => book.day(7, 9, date))).toMatchObject([
-    { duty: { date: '2026-11-02', ...duty }, terms: { id: rule.id, name: '上班', overtimes: [{ dateType: 1 }] }, isClosed: true },
+    {
+      duty: { date: '2026-11-02', ...duty },
+      terms: { id: rule.id, name: '上班', overtimes: [{ dateType: 1 }] },
+      isClosed: true,
+    },
     { terms: undefined, isClosed: true },
     { isClosed: false },
   ])
-  expect([...book.kept(9, '2026-11-01', '2026-11-03', 7)].map(({ day }) => day.detail)).toEqual([[{ result: 5, time: 1, duration: 540 }], [{ result: 5, time: 1, duration: 540 }]])
-  expect(sumsOf(store, { organizationId: 9, from: '2026-11-01', to: '2026-11-03' })).toMatchObject([{ abnormal: 2, absent: 2 }])
+  expect([...book.kept(9, '2026-11-01', '2026-11-03', 7)].map(({ day }) => day.detail)).toEqual([
+    [{ result: 5, time: 1, duration: 540 }],
+    [{ result: 5, time: 1, duration: 540 }],
+  ])
+  expect(sumsOf(store, { organizationId: 9, from: '2026-11-01', to: '2026-11-03' })).toMatchObject([
+    { abnormal: 2, absent: 2 },
+  ])
 })

@@ -1,5 +1,23 @@
 import type { RuleTerms } from '~/model/records/attendance'
-import { beginningOf, clockAt, closesAt, type Day, dayAfter, type Duty, dutyOf, extraSpan, freeDayType, judge, minutesOf, momentAt, overtimeOf, type Place, type Punch, spansOf, workBetween } from '~/model/rules/attendance'
+import {
+  beginningOf,
+  clockAt,
+  closesAt,
+  type Day,
+  dayAfter,
+  type Duty,
+  dutyOf,
+  extraSpan,
+  freeDayType,
+  judge,
+  minutesOf,
+  momentAt,
+  overtimeOf,
+  type Place,
+  type Punch,
+  spansOf,
+  workBetween,
+} from '~/model/rules/attendance'
 import { formatDate, readMoment } from '~/model/rules/days'
 import type { Office } from '../../core/office'
 import type { Stored } from '../../core/data/records'
@@ -31,7 +49,10 @@ const isWork = (duty: Duty | undefined): duty is Duty => !!duty?.spans.length &&
  * matters, that is until somebody clocks, misses a punch, or it is over; from then on it is kept with its own terms.
  * Once closed it is judged by nothing else.
  */
-export const openDays = ({ store, calendar, scheduledJobs }: Pick<Office, 'store' | 'calendar' | 'scheduledJobs'>, rules: Rules) => {
+export const openDays = (
+  { store, calendar, scheduledJobs }: Pick<Office, 'store' | 'calendar' | 'scheduledJobs'>,
+  rules: Rules,
+) => {
   const book: DayBook = openDayBook(store)
   const { punchesOf, excusesOf } = book
 
@@ -54,29 +75,55 @@ export const openDays = ({ store, calendar, scheduledJobs }: Pick<Office, 'store
   const extra = (commute: Stored<KeptRule>, userId: number, date: string, around: Parameters<typeof dutyOf>[2]) => {
     const rule = commute.overtimes.find(({ dateType }) => dateType === freeDayType(calendar(date)))
     if (!rule?.allowOvertime || rule.calculationType === 1 || around.isSpared) return
-    const isApproved = () => excusesOf(userId, commute.organizationId, date).some(({ type, from, to }) => type === 14 && from < momentAt(date, 1440) && to > momentAt(date, 0))
+    const isApproved = () =>
+      excusesOf(userId, commute.organizationId, date).some(
+        ({ type, from, to }) => type === 14 && from < momentAt(date, 1440) && to > momentAt(date, 0),
+      )
     return rule.calculationType === 2 || isApproved() ? dutyOf(date, commute, { ...around, isExtra: true }) : undefined
   }
 
   /** They have left, or their rule gives the day off after all. Without it, or under another one, the day goes on as it began. */
-  const isCalledOff = ({ duty }: KeptDay, userId: number, organizationId: number, own: Own, current: Duty | undefined) =>
-    !rules.employed(userId, organizationId) || (own.commute?.id === Number(duty.ruleId) && (!current?.spans.length || (isExtra(current) && !isExtra(duty))))
+  const isCalledOff = (
+    { duty }: KeptDay,
+    userId: number,
+    organizationId: number,
+    own: Own,
+    current: Duty | undefined,
+  ) =>
+    !rules.employed(userId, organizationId) ||
+    (own.commute?.id === Number(duty.ruleId) && (!current?.spans.length || (isExtra(current) && !isExtra(duty))))
 
   /** The day's state: as it was kept, else as the rule says now. */
-  const stateOf = (userId: number, organizationId: number, date: string, now: number, own: Own, isDue = false): { kept?: KeptDay; duty?: Duty; terms?: RuleTerms } => {
+  const stateOf = (
+    userId: number,
+    organizationId: number,
+    date: string,
+    now: number,
+    own: Own,
+    isDue = false,
+  ): { kept?: KeptDay; duty?: Duty; terms?: RuleTerms } => {
     const kept = book.day(userId, organizationId, date)
     if (kept?.isClosed) return { kept, ...kept }
     // Whose leaving was agreed late has worked all the same.
     const current = asked(kept ? { ...own, lastDay: undefined } : own, userId, date, now)
-    if (kept) return { kept, ...kept, duty: { ...kept.duty, isOff: isCalledOff(kept, userId, organizationId, own, current) || undefined } }
+    if (kept)
+      return {
+        kept,
+        ...kept,
+        duty: { ...kept.duty, isOff: isCalledOff(kept, userId, organizationId, own, current) || undefined },
+      }
     // A day that went by without being kept asked nothing.
     const isPast = !isDue && closesAt(current ?? { date, spans: [] }) <= Math.min(now, scheduledJobs.doneUntil(task))
     return isPast ? {} : { duty: current, terms: own.commute }
   }
 
-  const anew = (userId: number, organizationId: number): Own => ({ ...rules.forPerson(userId, organizationId), since: undefined })
+  const anew = (userId: number, organizationId: number): Own => ({
+    ...rules.forPerson(userId, organizationId),
+    since: undefined,
+  })
   /** 1 a workday, 2 a day off, 3 a public holiday: as the day was kept, whatever the calendar says since. */
-  const kindOf = (date: string, duty: Duty | undefined, isFree = !isWork(duty)) => (!duty ? freeDayType(calendar(date)) : duty.dateType === 3 ? 3 : isFree ? 2 : 1)
+  const kindOf = (date: string, duty: Duty | undefined, isFree = !isWork(duty)) =>
+    !duty ? freeDayType(calendar(date)) : duty.dateType === 3 ? 3 : isFree ? 2 : 1
 
   const it = {
     ...book,
@@ -85,14 +132,27 @@ export const openDays = ({ store, calendar, scheduledJobs }: Pick<Office, 'store
     ruleThen: (id: unknown) => rules.rules.get(id) ?? book.lastTerms(id),
 
     /** A day as it stands; undefined where nothing was asked. */
-    of(userId: number, organizationId: number, date: string, now = Date.now(), own: Own = rules.forPerson(userId, organizationId)): Day | undefined {
+    of(
+      userId: number,
+      organizationId: number,
+      date: string,
+      now = Date.now(),
+      own: Own = rules.forPerson(userId, organizationId),
+    ): Day | undefined {
       const { kept, duty } = stateOf(userId, organizationId, date, now, own)
       if (!duty || (kept && !duty.spans.length)) return
       return book.judged(duty, punchesOf(userId, organizationId, date), excusesOf(userId, organizationId, date), now)
     },
 
     /** Judges a day anew and keeps what is certain; `isDue` when its time has just come. */
-    refresh(userId: number, organizationId: number, date: string, now = Date.now(), own: Own = rules.forPerson(userId, organizationId), isDue = false): Day | undefined {
+    refresh(
+      userId: number,
+      organizationId: number,
+      date: string,
+      now = Date.now(),
+      own: Own = rules.forPerson(userId, organizationId),
+      isDue = false,
+    ): Day | undefined {
       const { kept, duty, terms } = stateOf(userId, organizationId, date, now, own, isDue)
       const all = punchesOf(userId, organizationId, date)
       const punches = all.filter(({ clockType }) => clockType !== outside) as Punch[]
@@ -101,12 +161,26 @@ export const openDays = ({ store, calendar, scheduledJobs }: Pick<Office, 'store
       const spans = duty && (punches.length || !isExtra(duty)) ? duty.spans : []
       const isOver = now >= closesAt({ date, spans })
       const isFree = !day || (!punches.length && (isExtra(day.duty) || !!day.duty.isOff))
-      const freeDay = (): Duty => ({ date, ruleId: duty?.ruleId ?? terms!.id, clockType: duty?.clockType ?? terms!.clockType, dateType: kindOf(date, duty, true), spans: [], rest: [], outside: 3 })
+      const freeDay = (): Duty => ({
+        date,
+        ruleId: duty?.ruleId ?? terms!.id,
+        clockType: duty?.clockType ?? terms!.clockType,
+        dateType: kindOf(date, duty, true),
+        spans: [],
+        rest: [],
+        outside: 3,
+      })
       const then = { terms, departmentId: kept ? kept.departmentId : (own.departmentId ?? 0) }
       if (day && !(isFree && isOver)) {
         if (kept || punches.length || day.isNormal !== 2) book.keepDay(userId, organizationId, day.duty, then, day, now)
       } else if (isOver && (kept || terms)) book.keepDay(userId, organizationId, freeDay(), then, undefined, now)
-      if (isOver) for (const excuse of applications) if (excuse.type === leave) book.keepExcuse({ ...excuse, hours: it.workHours(userId, organizationId, excuse.from, excuse.to, now) ?? excuse.hours })
+      if (isOver)
+        for (const excuse of applications)
+          if (excuse.type === leave)
+            book.keepExcuse({
+              ...excuse,
+              hours: it.workHours(userId, organizationId, excuse.from, excuse.to, now) ?? excuse.hours,
+            })
       countOvertime(userId, organizationId, date, now, day, kindOf(date, duty), punches, applications, terms, own)
       return day
     },
@@ -115,8 +189,14 @@ export const openDays = ({ store, calendar, scheduledJobs }: Pick<Office, 'store
     around(userId: number, organizationId: number, now = Date.now()): Day[] {
       const today = formatDate(new Date(now))
       const own = rules.forPerson(userId, organizationId)
-      const [yesterday, current, tomorrow] = [-1, 0, 1].map(days => it.of(userId, organizationId, dayAfter(today, days), now, own))
-      return [yesterday, current, tomorrow?.duty.spans.some(({ inWindow }) => inWindow[0] < 0) ? tomorrow : undefined].filter(day => day !== undefined)
+      const [yesterday, current, tomorrow] = [-1, 0, 1].map(days =>
+        it.of(userId, organizationId, dayAfter(today, days), now, own),
+      )
+      return [
+        yesterday,
+        current,
+        tomorrow?.duty.spans.some(({ inWindow }) => inWindow[0] < 0) ? tomorrow : undefined,
+      ].filter(day => day !== undefined)
     },
     /** Yesterday's shift isn't over yet. */
     isOnNightShift(userId: number, organizationId: number, now = Date.now()) {
@@ -124,19 +204,32 @@ export const openDays = ({ store, calendar, scheduledJobs }: Pick<Office, 'store
       return isWork(duty) && now < closesAt(duty)
     },
     /** Where a punch of this moment belongs. */
-    place: (userId: number, organizationId: number, now: number): Place | undefined => clockAt(it.around(userId, organizationId, now), now),
+    place: (userId: number, organizationId: number, now: number): Place | undefined =>
+      clockAt(it.around(userId, organizationId, now), now),
 
     /** The rule by which somebody clocks on a day: their own of now, until the day is kept. */
-    termsOn: (userId: number, organizationId: number, date: string, now = Date.now()): RuleTerms | undefined => stateOf(userId, organizationId, date, now, rules.forPerson(userId, organizationId)).terms,
+    termsOn: (userId: number, organizationId: number, date: string, now = Date.now()): RuleTerms | undefined =>
+      stateOf(userId, organizationId, date, now, rules.forPerson(userId, organizationId)).terms,
 
     /** Their rule as the phone shows it: a day that has begun goes on with its own places and ways of clocking. */
-    clockingRule(userId: number, organizationId: number, current: KeptRule | undefined, now = Date.now()): RuleTerms | undefined {
+    clockingRule(
+      userId: number,
+      organizationId: number,
+      current: KeptRule | undefined,
+      now = Date.now(),
+    ): RuleTerms | undefined {
       const today = formatDate(new Date(now))
       const date = it.place(userId, organizationId, now)?.date
-      const open = [date ?? today, today, dayAfter(today, -1)].map(date => book.day(userId, organizationId, date)).find(kept => kept?.terms && !kept.isClosed)?.terms
+      const open = [date ?? today, today, dayAfter(today, -1)]
+        .map(date => book.day(userId, organizationId, date))
+        .find(kept => kept?.terms && !kept.isClosed)?.terms
       if (!current || !open) return current ?? open
       const own = open.ruleCommutingParams.filter(({ code }) => clocking.includes(code))
-      return { ...current, clockPositions: open.clockPositions, ruleCommutingParams: [...own, ...current.ruleCommutingParams.filter(({ code }) => !clocking.includes(code))] }
+      return {
+        ...current,
+        clockPositions: open.clockPositions,
+        ruleCommutingParams: [...own, ...current.ruleCommutingParams.filter(({ code }) => !clocking.includes(code))],
+      }
     },
 
     /** Somebody had no rule on a day gone by: what the one asks that they have now. */
@@ -152,12 +245,16 @@ export const openDays = ({ store, calendar, scheduledJobs }: Pick<Office, 'store
       book.keepExcuse(excuse)
       const { userId, organizationId, from, to } = excuse
       const date = formatDate(new Date(from))
-      if (excuse.type === reclock && it.lost(userId, organizationId, date, now)) return void it.refresh(userId, organizationId, date, now, anew(userId, organizationId), true)
+      if (excuse.type === reclock && it.lost(userId, organizationId, date, now))
+        return void it.refresh(userId, organizationId, date, now, anew(userId, organizationId), true)
       const last = formatDate(new Date(Math.min(to, now)))
-      for (let date = dayAfter(formatDate(new Date(from)), -1); date <= last; date = dayAfter(date)) it.refresh(userId, organizationId, date, now)
+      for (let date = dayAfter(formatDate(new Date(from)), -1); date <= last; date = dayAfter(date))
+        it.refresh(userId, organizationId, date, now)
     },
     isAway: (userId: number, organizationId: number, now: number) =>
-      excusesOf(userId, organizationId, formatDate(new Date(now))).some(({ type, from, to }) => away.includes(type) && from <= now && now <= to),
+      excusesOf(userId, organizationId, formatDate(new Date(now))).some(
+        ({ type, from, to }) => away.includes(type) && from <= now && now <= to,
+      ),
 
     /** Hours of work between two moments, by what the days asked or will ask; undefined without a rule. */
     workHours(userId: number, organizationId: number, from: number, to: number, now = Date.now()): number | undefined {
@@ -165,7 +262,11 @@ export const openDays = ({ store, calendar, scheduledJobs }: Pick<Office, 'store
       const duties: Duty[] = []
       let isKnown = !!commute
       // The night before may reach into the first morning.
-      for (let date = dayAfter(formatDate(new Date(from)), -1); date <= formatDate(new Date(to)); date = dayAfter(date)) {
+      for (
+        let date = dayAfter(formatDate(new Date(from)), -1);
+        date <= formatDate(new Date(to));
+        date = dayAfter(date)
+      ) {
         const { kept, duty } = stateOf(userId, organizationId, date, now, { commute }, true)
         isKnown ||= !!kept
         if (isWork(duty)) duties.push(duty)
@@ -175,8 +276,13 @@ export const openDays = ({ store, calendar, scheduledJobs }: Pick<Office, 'store
     /** No clock says whether they work on this day: it isn't planned yet, or they needn't clock; then it is as the calendar has it. */
     isUntold(userId: number, organizationId: number, date: string, now = Date.now()) {
       const { commute, isSpared } = rules.forPerson(userId, organizationId)
-      if (!commute || isSpared) return (calendar(date)?.isHoliday ?? Number([0, 6].includes(readMoment(date).getDay()))) === 0
-      return commute.clockType === 3 && date > formatDate(new Date(now)) && !rules.schedule(commute.id, date, '9999', userId).length
+      if (!commute || isSpared)
+        return (calendar(date)?.isHoliday ?? Number([0, 6].includes(readMoment(date).getDay()))) === 0
+      return (
+        commute.clockType === 3 &&
+        date > formatDate(new Date(now)) &&
+        !rules.schedule(commute.id, date, '9999', userId).length
+      )
     },
     /** Leave is often taken before anybody has planned its shifts, or changed its times: its hours are certain once its days are over. */
     hoursOf(excuse: ExcuseRow, now = Date.now()) {
@@ -187,22 +293,44 @@ export const openDays = ({ store, calendar, scheduledJobs }: Pick<Office, 'store
 
     /** Moments at which something becomes certain for people under a rule: a window ends, the day is over. */
     turns({ clockShifts, clockType }: KeptRule, date: string) {
-      const ends = clockShifts.flatMap(({ id, clockShiftTimeIntervals = [] }) => spansOf(clockShiftTimeIntervals, id).flatMap(({ inWindow, outWindow }) => [inWindow[1] + 1, outWindow[1] + 1]))
-      const newDay = clockType === 4 ? clockShifts.map(({ startNewDayClockTime = '00:00' }) => 1440 + minutesOf(startNewDayClockTime)) : []
+      const ends = clockShifts.flatMap(({ id, clockShiftTimeIntervals = [] }) =>
+        spansOf(clockShiftTimeIntervals, id).flatMap(({ inWindow, outWindow }) => [inWindow[1] + 1, outWindow[1] + 1]),
+      )
+      const newDay =
+        clockType === 4
+          ? clockShifts.map(({ startNewDayClockTime = '00:00' }) => 1440 + minutesOf(startNewDayClockTime))
+          : []
       return [...new Set([...ends, ...newDay, 1440])].map(minute => momentAt(date, minute))
     },
   }
 
-  const countOvertime = (userId: number, organizationId: number, date: string, now: number, day: Day | undefined, type: 1 | 2 | 3, punches: Punch[], applications: ExcuseRow[], terms: RuleTerms | undefined, own: Own) => {
+  const countOvertime = (
+    userId: number,
+    organizationId: number,
+    date: string,
+    now: number,
+    day: Day | undefined,
+    type: 1 | 2 | 3,
+    punches: Punch[],
+    applications: ExcuseRow[],
+    terms: RuleTerms | undefined,
+    own: Own,
+  ) => {
     const reach = (): [number, number] => {
-      const [before, current, next] = [-1, 0, 1].map(days => stateOf(userId, organizationId, dayAfter(date, days), now, own, true).duty).map(duty => (isWork(duty) ? duty : undefined))
+      const [before, current, next] = [-1, 0, 1]
+        .map(days => stateOf(userId, organizationId, dayAfter(date, days), now, own, true).duty)
+        .map(duty => (isWork(duty) ? duty : undefined))
       return [beginningOf(current, before), 1440 + beginningOf(next, current)]
     }
     const worked = { day: day && isWork(day.duty) ? day : undefined, punches, applications, reach }
     if (terms) return book.keepOvertime(userId, organizationId, date, overtimeOf(date, type, terms.overtimes, worked))
     // Days that earlier versions didn't keep know no rule of their own: more may be approved for them, nothing is lost.
-    const found = own.commute && (own.since ?? 0) < momentAt(date, 1440) ? overtimeOf(date, type, own.commute.overtimes, worked) : undefined
-    if (found && found.minutes > (book.overtimes(userId, organizationId, date).get(date) ?? 0)) book.keepOvertime(userId, organizationId, date, found)
+    const found =
+      own.commute && (own.since ?? 0) < momentAt(date, 1440)
+        ? overtimeOf(date, type, own.commute.overtimes, worked)
+        : undefined
+    if (found && found.minutes > (book.overtimes(userId, organizationId, date).get(date) ?? 0))
+      book.keepOvertime(userId, organizationId, date, found)
   }
   return it
 }
@@ -224,11 +352,21 @@ export const settleDays = ({ scheduledJobs, store }: Office, rules: Rules, days:
     run({ from, to }) {
       if (waiting?.to !== to) {
         const dates: string[] = []
-        for (let date = dayAfter(formatDate(new Date(from)), -2); date <= formatDate(new Date(to)); date = dayAfter(date)) dates.push(date)
+        for (
+          let date = dayAfter(formatDate(new Date(from)), -2);
+          date <= formatDate(new Date(to));
+          date = dayAfter(date)
+        )
+          dates.push(date)
         const due = rules.rules.find().flatMap(rule => {
-          const closing = rule.clockType === outside ? [] : dates.filter(date => days.turns(rule, date).some(moment => moment > from && moment <= to))
+          const closing =
+            rule.clockType === outside
+              ? []
+              : dates.filter(date => days.turns(rule, date).some(moment => moment > from && moment <= to))
           const people = closing.length ? rules.covered(rule) : []
-          return closing.flatMap(date => people.map(({ userId }) => ({ userId, organizationId: rule.organizationId, date })))
+          return closing.flatMap(date =>
+            people.map(({ userId }) => ({ userId, organizationId: rule.organizationId, date })),
+          )
         })
         waiting = { to, people: due, failed: new Set() }
       }
@@ -237,7 +375,12 @@ export const settleDays = ({ scheduledJobs, store }: Office, rules: Rules, days:
       const now = people.length ? people.splice(0, 200) : days.due(to, 200).filter(day => !failed.has(keyOf(day)))
       for (const day of now)
         // One day that can't be judged must not leave everybody's open.
-        if (!store.attempt(`the day of ${keyOf(day)}`, () => days.refresh(day.userId, day.organizationId, day.date, to, undefined, true))) failed.add(keyOf(day))
+        if (
+          !store.attempt(`the day of ${keyOf(day)}`, () =>
+            days.refresh(day.userId, day.organizationId, day.date, to, undefined, true),
+          )
+        )
+          failed.add(keyOf(day))
       return now.length > 0
     },
     back: days.turnBack,

@@ -9,7 +9,14 @@ import type { Rules } from './rules'
 
 const weeks = 9
 const interval = (clockInTime: string, clockOutTime: string, inWindow: string[], outWindow: string[], nextDay = 0) => ({
-  clockInTime, clockOutTime, clockInLimitStart: inWindow[0], clockInLimitEnd: inWindow[1], clockOutLimitStart: outWindow[0], clockOutLimitEnd: outWindow[1], clockOutLimitStartNextDay: nextDay, clockOutLimitEndNextDay: nextDay,
+  clockInTime,
+  clockOutTime,
+  clockInLimitStart: inWindow[0],
+  clockInLimitEnd: inWindow[1],
+  clockOutLimitStart: outWindow[0],
+  clockOutLimitEnd: outWindow[1],
+  clockOutLimitStartNextDay: nextDay,
+  clockOutLimitEndNextDay: nextDay,
 })
 
 /** Rules of each sort, and two months of coming and going. */
@@ -20,58 +27,122 @@ export const furnishAttendance = ({ store, staff }: Office, rules: Rules, days: 
   const since = momentAt(start, 0)
 
   /** As the picker gives a department: itself with everybody below it. */
-  const listed = (organizationId: number, id: number, name: string): { objectType: number; objectId: number; objectName: string }[] => [
+  const listed = (
+    organizationId: number,
+    id: number,
+    name: string,
+  ): { objectType: number; objectId: number; objectName: string }[] => [
     { objectType: 3, objectId: id, objectName: name },
-    ...staff.people(organizationId).filter(({ departmentId }) => departmentId === id).map(({ userId, account }) => ({ objectType: 4, objectId: userId, objectName: account.name })),
-    ...staff.departments.find({ organizationId, parentId: id }).flatMap(below => listed(organizationId, below.id, below.name)),
+    ...staff
+      .people(organizationId)
+      .filter(({ departmentId }) => departmentId === id)
+      .map(({ userId, account }) => ({ objectType: 4, objectId: userId, objectName: account.name })),
+    ...staff.departments
+      .find({ organizationId, parentId: id })
+      .flatMap(below => listed(organizationId, below.id, below.name)),
   ]
-  const make = (organizationId: number, name: string, clockType: number, departments: string[], clockShifts: object[], params: Record<string, string> = {}) => {
+  const make = (
+    organizationId: number,
+    name: string,
+    clockType: number,
+    departments: string[],
+    clockShifts: object[],
+    params: Record<string, string> = {},
+  ) => {
     const { overtimes, ruleCommutingParams, ...template } = ruleTemplate()
     const body = attendanceBodies.addRule.parse({
       ...template,
       name,
       clockType,
-      ruleMembers: departments.flatMap(name => listed(organizationId, staff.departments.first({ organizationId, name })!.id, name)),
+      ruleMembers: departments.flatMap(name =>
+        listed(organizationId, staff.departments.first({ organizationId, name })!.id, name),
+      ),
       ruleCommutingParams: ruleCommutingParams.map(param => ({ ...param, value: params[param.code] ?? param.value })),
-      clockPositions: [{ name: organizationId === stage ? '海澜大剧院' : '海澜湖景区', address: '上海市黄浦区人民大道300号', lat: 31.2345, lon: 121.4823, rangeLimit: 500 }],
+      clockPositions: [
+        {
+          name: organizationId === stage ? '海澜大剧院' : '海澜湖景区',
+          address: '上海市黄浦区人民大道300号',
+          lat: 31.2345,
+          lon: 121.4823,
+          rangeLimit: 500,
+        },
+      ],
       clockShifts,
-      overtimes: overtimes.map(it => ({ ...it, overtimeParams: listOfParams(it.overtimeParams), calculationType: it.dateType === 1 ? 2 : 1 })),
+      overtimes: overtimes.map(it => ({
+        ...it,
+        overtimeParams: listOfParams(it.overtimeParams),
+        calculationType: it.dateType === 1 ? 2 : 1,
+      })),
     })
     const made = rules.create(body, organizationId)
     return rules.rules.change(made.id, { ruleMembers: made.ruleMembers.map(member => ({ ...member, since })) })
   }
 
-  const office = { week: '1,2,3,4,5', enableRestTime: 1, clockShiftTimeIntervals: [interval('09:00', '18:00', ['04:00', '17:59'], ['09:01', '23:59'])] }
+  const office = {
+    week: '1,2,3,4,5',
+    enableRestTime: 1,
+    clockShiftTimeIntervals: [interval('09:00', '18:00', ['04:00', '17:59'], ['09:01', '23:59'])],
+  }
   const mending = { ALLOW_SPULLY_CLOCK_IN: '1', ALLOW_SPULLY_CLOCK_IN_FREQUENCY_MONTH_LIMIT: '3' }
-  make(stage, '总部办公考勤', 1, ['总经理办公室', '人力资源部', '市场营销部', '工程设备部', '票务组'], [office], mending)
+  make(
+    stage,
+    '总部办公考勤',
+    1,
+    ['总经理办公室', '人力资源部', '市场营销部', '工程设备部', '票务组'],
+    [office],
+    mending,
+  )
   const halls = make(
-    stage, '舞台技术排班', 3, ['舞台技术组'],
+    stage,
+    '舞台技术排班',
+    3,
+    ['舞台技术组'],
     [
       { name: '日场', clockShiftTimeIntervals: [interval('09:30', '17:30', ['08:00', '12:00'], ['13:00', '21:00'])] },
-      { name: '夜场', clockShiftTimeIntervals: [interval('15:00', '00:30', ['13:30', '18:00'], ['00:00', '03:00'], 1)] },
+      {
+        name: '夜场',
+        clockShiftTimeIntervals: [interval('15:00', '00:30', ['13:30', '18:00'], ['00:00', '03:00'], 1)],
+      },
     ],
     { ...mending, OUT_CIRCLE_AREA_CLOCK_RESULT: '2' },
   )
   make(park, '景区办公考勤', 1, ['总经理办公室', '游客服务组', '后勤保障部', '项目管理部'], [office], mending)
-  const guards = make(park, '安全巡查排班', 3, ['安全巡查组'], [
-    { name: '日班', clockShiftTimeIntervals: [interval('08:00', '20:00', ['07:00', '10:00'], ['19:00', '22:00'])] },
-    { name: '夜班', clockShiftTimeIntervals: [interval('20:00', '08:00', ['19:00', '22:00'], ['07:00', '10:00'], 1)] },
-  ])
+  const guards = make(
+    park,
+    '安全巡查排班',
+    3,
+    ['安全巡查组'],
+    [
+      { name: '日班', clockShiftTimeIntervals: [interval('08:00', '20:00', ['07:00', '10:00'], ['19:00', '22:00'])] },
+      {
+        name: '夜班',
+        clockShiftTimeIntervals: [interval('20:00', '08:00', ['19:00', '22:00'], ['07:00', '10:00'], 1)],
+      },
+    ],
+  )
   rules.rules.change(halls.id, { selfChooseShift: 1 })
 
   for (const rule of [halls, guards]) {
     const [day, night, rest] = rule.clockShifts.map(({ id }) => Number(id))
     const pattern = [day, day, night, night, rest, rest]
-    rules.saveCycle(rules.rules.get(rule.id)!, { id: undefined, ruleId: rule.id, name: rule === halls ? '四天两休' : '两日两夜', clockShiftCycleDays: pattern.map(shiftId => ({ shiftId })) })
+    rules.saveCycle(rules.rules.get(rule.id)!, {
+      id: undefined,
+      ruleId: rule.id,
+      name: rule === halls ? '四天两休' : '两日两夜',
+      clockShiftCycleDays: pattern.map(shiftId => ({ shiftId })),
+    })
     rules.covered(rule).forEach(({ userId }, at) => {
-      for (let step = 0; step < 7 * (weeks + 4); step++) rules.setShift(rule.id, userId, dayAfter(start, step), pattern[(step + at * 2) % 6])
+      for (let step = 0; step < 7 * (weeks + 4); step++)
+        rules.setShift(rule.id, userId, dayAfter(start, step), pattern[(step + at * 2) % 6])
     })
   }
 
   for (const organizationId of [stage, park]) {
     const elsewhere = rules.outsideRule(organizationId)
     const departments = staff.departments.find({ organizationId, parentId: organizationId })
-    rules.rules.change(elsewhere.id, { ruleMembers: departments.map(({ id, name }) => ({ objectType: 3, objectId: id, objectName: name, since })) })
+    rules.rules.change(elsewhere.id, {
+      ruleMembers: departments.map(({ id, name }) => ({ objectType: 3, objectId: id, objectName: name, since })),
+    })
   }
 
   /** Most come a little early; now and then somebody is late, leaves early, forgets one punch or both. */
@@ -79,7 +150,12 @@ export const furnishAttendance = ({ store, staff }: Office, rules: Rules, days: 
     const luck = ((person * 37 + step * 53 + ((person * step) % 29) * 7) % 100) + (person % 3 ? 0 : 100)
     const late = luck < 6 ? 4 + luck * 5 : -2 - (luck % 14)
     const early = luck >= 94 && luck < 97 ? 25 : luck % 25 === 12 ? -150 : -1 - (luck % 20)
-    return { late, early, comes: luck !== 50 && luck !== 20, leaves: luck !== 50 && luck !== 20 && luck !== 33 && luck !== 71 }
+    return {
+      late,
+      early,
+      comes: luck !== 50 && luck !== 20,
+      leaves: luck !== 50 && luck !== 20 && luck !== 33 && luck !== 71,
+    }
   }
 
   store.atomic(() => {
@@ -94,16 +170,44 @@ export const furnishAttendance = ({ store, staff }: Office, rules: Rules, days: 
           const [span] = days.asked(own, userId, date, momentAt(date, 0))?.spans ?? []
           if (!span || Number(span.id) < 0) continue
           const { late, early, comes, leaves } = habit(userId, step)
-          const away = days.excusesOf(userId, organizationId, date).some(({ from, to }) => from <= momentAt(date, span.in) && to >= momentAt(date, span.out))
+          const away = days
+            .excusesOf(userId, organizationId, date)
+            .some(({ from, to }) => from <= momentAt(date, span.in) && to >= momentAt(date, span.out))
           const punch = (side: 1 | 0, minute: number) => {
             const time = momentAt(date, minute) + (userId % 60) * 1000
             if (!away && time < Date.now())
-              days.add({ organizationId, userId, date, time, side, spanId: Number(span.id), clockType: own.commute!.clockType, scope: 3, ruleId: own.commute!.id, lat: 31.2345, lon: 121.4823, address: '上海市黄浦区人民大道300号' })
+              days.add({
+                organizationId,
+                userId,
+                date,
+                time,
+                side,
+                spanId: Number(span.id),
+                clockType: own.commute!.clockType,
+                scope: 3,
+                ruleId: own.commute!.id,
+                lat: 31.2345,
+                lon: 121.4823,
+                address: '上海市黄浦区人民大道300号',
+              })
           }
           if (comes) punch(1, span.in + late)
           if (leaves) punch(0, span.out - early)
           if (own.outside && (userId + step) % 41 === 0 && date < today)
-            days.add({ organizationId, userId, date, time: momentAt(date, 14 * 60 + 20), side: null, spanId: null, clockType: 2, scope: 2, ruleId: own.outside.id, lat: 31.2172, lon: 121.4454, address: '上海市静安区延安中路1000号' })
+            days.add({
+              organizationId,
+              userId,
+              date,
+              time: momentAt(date, 14 * 60 + 20),
+              side: null,
+              spanId: null,
+              clockType: 2,
+              scope: 2,
+              ruleId: own.outside.id,
+              lat: 31.2172,
+              lon: 121.4454,
+              address: '上海市静安区延安中路1000号',
+            })
           days.refresh(userId, organizationId, date, Date.now(), own, true)
         }
       }

@@ -8,7 +8,8 @@ const usual = 0.5
 export const openFaces = ({ store, settings }: Pick<Office, 'store' | 'settings'>) => {
   store.steps([{ name: 'faces', run: 'CREATE TABLE face (userId INTEGER PRIMARY KEY, measure TEXT NOT NULL)' }])
   const { query } = store
-  const known = (userId: number) => query<{ measure: string }>('SELECT measure FROM face WHERE userId = ?').get(userId)?.measure
+  const known = (userId: number) =>
+    query<{ measure: string }>('SELECT measure FROM face WHERE userId = ?').get(userId)?.measure
 
   return {
     has: (userId: number) => known(userId) !== undefined,
@@ -18,7 +19,8 @@ export const openFaces = ({ store, settings }: Pick<Office, 'store' | 'settings'
     check(userId: number, measure: number[] | undefined) {
       const own = JSON.parse(known(userId) ?? refuse('您还未录入人脸信息')) as number[]
       if (!measure) return refuse('照片中未检测到人脸，请重新拍照')
-      if (Math.hypot(...own.map((value, at) => value - measure[at])) > (settings.faceDistance ?? usual)) refuse('人脸与录入信息不符，请重新拍照')
+      if (Math.hypot(...own.map((value, at) => value - measure[at])) > (settings.faceDistance ?? usual))
+        refuse('人脸与录入信息不符，请重新拍照')
     },
   }
 }

@@ -1,7 +1,16 @@
 import { attendanceApi } from '~/model/api'
 import { attendanceBodies } from '~/model/bodies/attendance'
 import type { CalendarDay, ClockShift } from '~/model/records/attendance'
-import { closesAt, dayAfter, type DayDetail, dutyOf, momentAt, settingOf, type Side, timeText } from '~/model/rules/attendance'
+import {
+  closesAt,
+  dayAfter,
+  type DayDetail,
+  dutyOf,
+  momentAt,
+  settingOf,
+  type Side,
+  timeText,
+} from '~/model/rules/attendance'
 import { distance } from '~/model/rules/coordinates'
 import { getFormattedDate, timestampToDateTimeString } from '~/model/rules/days'
 import type { FeatureContext } from '../../core/featureContext'
@@ -40,7 +49,8 @@ export default (rooms: FeatureContext) => {
   const datesOf = ({ startDate, endDate }: { startDate?: string; endDate?: string }, last = '9999') => {
     const [from, to] = [startDate ?? getFormattedDate(), endDate ?? getFormattedDate()].map(text => text.slice(0, 10))
     const dates: string[] = []
-    for (let date = from; date <= to && date <= last; date = dayAfter(date)) if (dates.push(date) > longest) refuse('日期范围过大')
+    for (let date = from; date <= to && date <= last; date = dayAfter(date))
+      if (dates.push(date) > longest) refuse('日期范围过大')
     return dates
   }
 
@@ -48,7 +58,12 @@ export default (rooms: FeatureContext) => {
     const organizationId = here()
     const follows = followedBy(office.staff, user.id, organizationId)
     const there = userIds.length > 100 ? peopleAt(office.staff, organizationId).here : undefined
-    if (userIds.some(id => id !== user.id && !(follows?.(id) && (there?.has(id) || office.staff.membership(id, organizationId))))) refuse('权限不足', codes.noRight)
+    if (
+      userIds.some(
+        id => id !== user.id && !(follows?.(id) && (there?.has(id) || office.staff.membership(id, organizationId))),
+      )
+    )
+      refuse('权限不足', codes.noRight)
   }
 
   /** What still waits excuses nothing, but its days show it. */
@@ -64,18 +79,28 @@ export default (rooms: FeatureContext) => {
       if (!record || [withdrawn, ended].includes(record.status)) return []
       const { turn: _, acted: __, copied: ___, steps: ____, ...shown } = record
       const applicant = office.staff.accounts.get(record.userId)
-      return [{ ...shown, auditId: record.auditProcessId, creatorName: applicant?.name ?? '', creatorAvatar: applicant?.avatar ?? '' }]
+      return [
+        {
+          ...shown,
+          auditId: record.auditProcessId,
+          creatorName: applicant?.name ?? '',
+          creatorAvatar: applicant?.avatar ?? '',
+        },
+      ]
     })
 
   /** The day as lists show it; undefined where there is nothing to tell. */
   const rowOf = (userId: number, organizationId: number, date: string, waiting: ReturnType<typeof waitingOf>) => {
     const day = days.of(userId, organizationId, date)
-    const isThen = ({ from, to }: { from: number; to: number }) => from < momentAt(date, 1440) && to >= momentAt(date, 0)
+    const isThen = ({ from, to }: { from: number; to: number }) =>
+      from < momentAt(date, 1440) && to >= momentAt(date, 0)
     const touching = days.excusesOf(userId, organizationId, date).filter(isThen)
     const filed = [...touching, ...waiting.filter(isThen)].map(({ applicationId }) => applicationId)
     // Who had no rule for some days finds them here, to mend them; nobody counts them.
-    const shown = day ?? (days.hasDaysBefore(userId, organizationId, date) ? days.lost(userId, organizationId, date) : undefined)
-    const details = (shown?.duty.isOff && !shown.details.some(it => it.in.time ?? it.out.time) ? undefined : shown)?.details ?? []
+    const shown =
+      day ?? (days.hasDaysBefore(userId, organizationId, date) ? days.lost(userId, organizationId, date) : undefined)
+    const details =
+      (shown?.duty.isOff && !shown.details.some(it => it.in.time ?? it.out.time) ? undefined : shown)?.details ?? []
     if (!details.length && !filed.length) return
     const { commute } = rules.forPerson(userId, organizationId)
     const rule = day ? days.ruleThen(day.duty.ruleId) : commute
@@ -93,7 +118,13 @@ export default (rooms: FeatureContext) => {
       ...side(first, 'In'),
       ...side(last, 'Out'),
       applicationVos: recordsOf(
-        touching.filter(({ type, from, to, spanId }) => (type === 51 ? !spanId || Number(spanId) === Number(span.id) : from < momentAt(date, span.out) && to > momentAt(date, span.in))).map(({ applicationId }) => applicationId),
+        touching
+          .filter(({ type, from, to, spanId }) =>
+            type === 51
+              ? !spanId || Number(spanId) === Number(span.id)
+              : from < momentAt(date, span.out) && to > momentAt(date, span.in),
+          )
+          .map(({ applicationId }) => applicationId),
       ),
     })
     return {
@@ -108,14 +139,20 @@ export default (rooms: FeatureContext) => {
       applicationVos: recordsOf(filed),
     }
   }
-  const rowsOf = (userIds: number[], organizationId: number, query: Parameters<typeof datesOf>[0] & Parameters<typeof pageOf>[1]) => {
+  const rowsOf = (
+    userIds: number[],
+    organizationId: number,
+    query: Parameters<typeof datesOf>[0] & Parameters<typeof pageOf>[1],
+  ) => {
     const today = getFormattedDate()
     const dates = datesOf(query, dayAfter(today))
     if (userIds.length * dates.length > 10 * longest) refuse('查询范围过大，请减少人员或天数')
     const found = userIds.flatMap(id => {
       const waiting = waitingOf(id, organizationId)
       // Tomorrow counts once it was clocked, this evening.
-      return dates.filter(date => date <= today || days.punchesOf(id, organizationId, date).length).flatMap(date => rowOf(id, organizationId, date, waiting) ?? [])
+      return dates
+        .filter(date => date <= today || days.punchesOf(id, organizationId, date).length)
+        .flatMap(date => rowOf(id, organizationId, date, waiting) ?? [])
     })
     return pageOf(found, query.pageSize ? query : { pageSize: -1 })
   }
@@ -126,30 +163,67 @@ export default (rooms: FeatureContext) => {
     const details = side === null ? [] : (days.of(userId, organizationId, date)?.details ?? [])
     const found = details.flatMap(detail => [detail.in, detail.out]).find(other => other.id === id)
     const range = found?.scope ?? scope
-    return { id, userId, result: found?.result ?? 1, clockDirection: side ?? undefined, outScopeResult: range, inScopeResult: range, createTime: textOf(time), clockDate: date, lat, lon, address }
+    return {
+      id,
+      userId,
+      result: found?.result ?? 1,
+      clockDirection: side ?? undefined,
+      outScopeResult: range,
+      inScopeResult: range,
+      createTime: textOf(time),
+      clockDate: date,
+      lat,
+      lon,
+      address,
+    }
   }
   const punchList = (punches: PunchRow[], query: Parameters<typeof pageOf>[1]) => {
     const { records, total } = pageOf(punches, query.pageSize ? query : { pageSize: -1 })
     return { records: records.map(punchRecord), total }
   }
 
-  const hasClocked = (userId: number, organizationId: number, date: string) => days.punchesOf(userId, organizationId, date).some(({ clockType }) => clockType !== 2)
+  const hasClocked = (userId: number, organizationId: number, date: string) =>
+    days.punchesOf(userId, organizationId, date).some(({ clockType }) => clockType !== 2)
 
   /** Some shift of tomorrow may be clocked already. */
   const opensTonight = (rule: KeptRule, shifts = rule.clockShifts) => {
     const tomorrow = dayAfter(getFormattedDate())
-    return rule.clockType === 3 && shifts.some(schedule => dutyOf(tomorrow, rule, { calendar, schedule })?.spans.some(({ inWindow }) => momentAt(tomorrow, inWindow[0]) <= Date.now()))
+    return (
+      rule.clockType === 3 &&
+      shifts.some(schedule =>
+        dutyOf(tomorrow, rule, { calendar, schedule })?.spans.some(
+          ({ inWindow }) => momentAt(tomorrow, inWindow[0]) <= Date.now(),
+        ),
+      )
+    )
   }
-  const mayChoose = ({ id }: { id: number }, userId: number, date: string) => rules.scheduled(id, userId, date) === undefined || rules.chosenShift(id, userId, date) !== undefined
+  const mayChoose = ({ id }: { id: number }, userId: number, date: string) =>
+    rules.scheduled(id, userId, date) === undefined || rules.chosenShift(id, userId, date) !== undefined
 
   const clockOutside = ({ body, user, here }: Asked<{ lat?: number; lon?: number; address: string }>) => {
     const organizationId = here()
     const now = Date.now()
     const rule = rules.forPerson(user.id, organizationId).outside ?? refuse('您不在外出打卡的可见范围内')
-    if (Number(settingOf(rule, 'OUT_CLOCK_NEED_APPROVAL', '0')) !== 0 && !days.isAway(user.id, organizationId, now)) refuse('外出打卡需要提交审批')
+    if (Number(settingOf(rule, 'OUT_CLOCK_NEED_APPROVAL', '0')) !== 0 && !days.isAway(user.id, organizationId, now))
+      refuse('外出打卡需要提交审批')
     const { lat = null, lon = null, address } = body
     if (lat === null || lon === null) refuse('位置信息获取失败')
-    return punchRecord(days.add({ organizationId, userId: user.id, date: getFormattedDate(), time: now, side: null, spanId: null, clockType: 2, scope: 2, ruleId: rule.id, lat, lon, address }))
+    return punchRecord(
+      days.add({
+        organizationId,
+        userId: user.id,
+        date: getFormattedDate(),
+        time: now,
+        side: null,
+        spanId: null,
+        clockType: 2,
+        scope: 2,
+        ruleId: rule.id,
+        lat,
+        lon,
+        address,
+      }),
+    )
   }
 
   serve(attendanceApi, attendanceBodies, {
@@ -165,21 +239,46 @@ export default (rooms: FeatureContext) => {
       const duty = held.find(({ date }) => date === today)
       const extra = duty?.spans.filter(({ id }) => Number(id) < 0) ?? []
       const front: ClockShift[] = extra.length
-        ? [{
-            id: extra[0].shiftId,
-            isWorkday: 1,
-            week: String(new Date(momentAt(today, 0)).getDay()),
-            clockShiftTimeIntervals: extra.map(({ id, shiftId, in: start, out, inWindow, outWindow }) => ({
-              id, shiftId, clockInTime: timeText(start), clockOutTime: timeText(out), clockInLimitStart: timeText(inWindow[0]), clockInLimitEnd: timeText(inWindow[1]), clockOutLimitStart: timeText(outWindow[0]), clockOutLimitEnd: timeText(outWindow[1]),
-            })),
-          }]
+        ? [
+            {
+              id: extra[0].shiftId,
+              isWorkday: 1,
+              week: String(new Date(momentAt(today, 0)).getDay()),
+              clockShiftTimeIntervals: extra.map(({ id, shiftId, in: start, out, inWindow, outWindow }) => ({
+                id,
+                shiftId,
+                clockInTime: timeText(start),
+                clockOutTime: timeText(out),
+                clockInLimitStart: timeText(inWindow[0]),
+                clockInLimitEnd: timeText(inWindow[1]),
+                clockOutLimitStart: timeText(outWindow[0]),
+                clockOutLimitEnd: timeText(outWindow[1]),
+              })),
+            },
+          ]
         : []
-      const rule = { clockShiftCycles: [], ...withoutPeople(commute), clockShifts: [...front, ...commute.clockShifts], days: held }
-      const chosenShiftId = current && !hasClocked(user.id, organizationId, today) ? rules.chosenShift(current.id, user.id, today) : undefined
+      const rule = {
+        clockShiftCycles: [],
+        ...withoutPeople(commute),
+        clockShifts: [...front, ...commute.clockShifts],
+        days: held,
+      }
+      const chosenShiftId =
+        current && !hasClocked(user.id, organizationId, today)
+          ? rules.chosenShift(current.id, user.id, today)
+          : undefined
       const tomorrow = dayAfter(today)
-      const choosesNext = !!current?.selfChooseShift && opensTonight(current) && mayChoose(current, user.id, tomorrow) && !hasClocked(user.id, organizationId, tomorrow)
-      const nextShift = choosesNext ? { date: tomorrow, shiftId: rules.chosenShift(current.id, user.id, tomorrow) } : undefined
-      return own && !query.clockType ? [{ ...rule, chosenShiftId, nextShift }, own] : [{ ...rule, chosenShiftId, nextShift }]
+      const choosesNext =
+        !!current?.selfChooseShift &&
+        opensTonight(current) &&
+        mayChoose(current, user.id, tomorrow) &&
+        !hasClocked(user.id, organizationId, tomorrow)
+      const nextShift = choosesNext
+        ? { date: tomorrow, shiftId: rules.chosenShift(current.id, user.id, tomorrow) }
+        : undefined
+      return own && !query.clockType
+        ? [{ ...rule, chosenShiftId, nextShift }, own]
+        : [{ ...rule, chosenShiftId, nextShift }]
     },
     getEgress({ user, here }) {
       const { outside } = rules.forPerson(user.id, here())
@@ -189,9 +288,15 @@ export default (rooms: FeatureContext) => {
       const organizationId = here()
       if (body.clockType === 2) return !!rules.forPerson(user.id, organizationId).outside
       const now = Date.now()
-      const [yesterday, today] = [dayAfter(getFormattedDate(), -1), getFormattedDate()].map(date => days.of(user.id, organizationId, date)?.duty)
+      const [yesterday, today] = [dayAfter(getFormattedDate(), -1), getFormattedDate()].map(
+        date => days.of(user.id, organizationId, date)?.duty,
+      )
       // A night may still be clocked out of, however long that takes.
-      return (!!today && !today.isOff) || (!!yesterday?.spans.length && !yesterday.isOff && now < closesAt(yesterday)) || !!days.place(user.id, organizationId, now)
+      return (
+        (!!today && !today.isOff) ||
+        (!!yesterday?.spans.length && !yesterday.isOff && now < closesAt(yesterday)) ||
+        !!days.place(user.id, organizationId, now)
+      )
     },
 
     /** Where, when and which way is decided here: the phone only shows it. */
@@ -204,14 +309,26 @@ export default (rooms: FeatureContext) => {
       const rule = days.termsOn(user.id, organizationId, place.date) ?? refuse('未到打卡时间')
       const { lat, lon, address } = body
       if (lat === undefined || lon === undefined) return refuse('位置信息获取失败')
-      const isInside = rule.clockPositions.some(position => distance([lon, lat], [Number(position.lon), Number(position.lat)]) <= Number(position.rangeLimit))
+      const isInside = rule.clockPositions.some(
+        position => distance([lon, lat], [Number(position.lon), Number(position.lat)]) <= Number(position.rangeLimit),
+      )
       const option = Number(settingOf(rule, 'OUT_CIRCLE_AREA_CLOCK_RESULT', '1'))
       const isAway = !isInside && days.isAway(user.id, organizationId, now)
       if (!isInside && option === 3 && !isAway) refuse('未到打卡范围')
       if (settingOf(rule, 'CLOCK_IN_TAKE_PHOTOS', '0') === '1') faces.check(user.id, body.faceMeasure)
       const punch = days.add({
-        organizationId, userId: user.id, date: place.date, time: now, side: place.side, spanId: Number(place.span.id),
-        clockType: rule.clockType, scope: isInside ? 3 : isAway ? 2 : option, ruleId: Number(rule.id), lat, lon, address,
+        organizationId,
+        userId: user.id,
+        date: place.date,
+        time: now,
+        side: place.side,
+        spanId: Number(place.span.id),
+        clockType: rule.clockType,
+        scope: isInside ? 3 : isAway ? 2 : option,
+        ruleId: Number(rule.id),
+        lat,
+        lon,
+        address,
       })
       const day = days.refresh(user.id, organizationId, place.date, now)
       // Who presses again in the morning still has clocked in at that time.
@@ -248,13 +365,19 @@ export default (rooms: FeatureContext) => {
       maySee(asked, [userId])
       const dates = datesOf(asked.query)
       const punches = dates.length ? days.punchesOf(userId, asked.here(), dates[0], dates.at(-1)) : []
-      return punchList(punches.filter(({ clockType }) => (clockType === 2) === (asked.query.clockType === 2)), asked.query)
+      return punchList(
+        punches.filter(({ clockType }) => (clockType === 2) === (asked.query.clockType === 2)),
+        asked.query,
+      )
     },
     getAttendanceRecordList(asked) {
       const userIds = asked.query.userIds.length ? asked.query.userIds : [asked.user.id]
       maySee(asked, userIds)
       const dates = datesOf(asked.query)
-      return punchList(dates.length ? days.punchesOutside(asked.here(), dates[0], dates.at(-1)!, userIds) : [], asked.query)
+      return punchList(
+        dates.length ? days.punchesOutside(asked.here(), dates[0], dates.at(-1)!, userIds) : [],
+        asked.query,
+      )
     },
 
     /** As it holds for who asks, and held on days gone by: public days, their rule's switch, its special dates. */
@@ -267,7 +390,11 @@ export default (rooms: FeatureContext) => {
         const rule = (kept?.isClosed && kept.terms) || commute
         if (!rule || rule.clockType === 3) return known ? [known] : []
         const asks = !!dutyOf(date, rule, { calendar })
-        const usually = !!dutyOf(date, { ...rule, specialDates: [], festivalHolidayNoClock: 0 }, { calendar: () => undefined })
+        const usually = !!dutyOf(
+          date,
+          { ...rule, specialDates: [], festivalHolidayNoClock: 0 },
+          { calendar: () => undefined },
+        )
         const isHoliday = asks ? (usually ? undefined : 0) : usually || known?.isHoliday ? 1 : undefined
         return isHoliday === undefined ? [] : [{ ...known, exactDate: date, isHoliday }]
       })
@@ -281,7 +408,18 @@ export default (rooms: FeatureContext) => {
       const scheduled = dates.length ? rules.schedule(commute.id, dates[0], dates.at(-1)!, user.id) : []
       const clockShiftSchedules = scheduled.flatMap(({ date, shiftId }) => {
         const shift = commute.clockShifts.find(({ id }) => Number(id) === shiftId)
-        return shift ? [{ userId: user.id, shiftDate: date, shiftId, shiftName: shift.name ?? '', isWorkday: shift.isWorkday, clockShiftTimeIntervals: shift.clockShiftTimeIntervals ?? [] }] : []
+        return shift
+          ? [
+              {
+                userId: user.id,
+                shiftDate: date,
+                shiftId,
+                shiftName: shift.name ?? '',
+                isWorkday: shift.isWorkday,
+                clockShiftTimeIntervals: shift.clockShiftTimeIntervals ?? [],
+              },
+            ]
+          : []
       })
       return { userClockShiftChedules: clockShiftSchedules.length ? [{ userId: user.id, clockShiftSchedules }] : [] }
     },
@@ -289,10 +427,12 @@ export default (rooms: FeatureContext) => {
       const { commute } = rules.forPerson(user.id, here())
       const today = getFormattedDate()
       const tomorrow = dayAfter(today)
-      if (commute?.clockType !== 3 || commute.id !== body.ruleId || !commute.selfChooseShift) return refuse('暂不支持自选班次')
+      if (commute?.clockType !== 3 || commute.id !== body.ruleId || !commute.selfChooseShift)
+        return refuse('暂不支持自选班次')
       const shift = commute.clockShifts.find(({ id }) => Number(id) === body.shiftId) ?? refuse('班次不存在')
       // Who takes the shift of midnight in the evening means the one that begins now.
-      const date = opensTonight(commute, [shift]) || (body.shiftDate === tomorrow && opensTonight(commute)) ? tomorrow : today
+      const date =
+        opensTonight(commute, [shift]) || (body.shiftDate === tomorrow && opensTonight(commute)) ? tomorrow : today
       if (body.shiftDate && ![today, date].includes(body.shiftDate)) refuse('只能选择今日的班次')
       if (!mayChoose(commute, user.id, date)) refuse(date === today ? '今日已排班' : '明日已排班')
       if (hasClocked(user.id, here(), date)) refuse('今日已打卡，不能更换班次')

@@ -11,11 +11,21 @@ const [hr, head, tech, brand] = ['13800000001', '13800000002', '13800000003', '1
 const id = (mobile: string) => office.account(mobile).id
 
 const file = async (leaveType: string, from: string, to: string, duration: number, who = brand) => {
-  const params = paramsOf(fieldsOf(kindOf(11)!), { leaveType, startDate: `${from}:00`, endDate: `${to}:00`, duration: String(duration), reason: '休息' })
-  return (await office.as(who)('POST', 'application/submit', { applicationType: 11, params, auditUser: [{ id: id(head) }] })).msg as string
+  const params = paramsOf(fieldsOf(kindOf(11)!), {
+    leaveType,
+    startDate: `${from}:00`,
+    endDate: `${to}:00`,
+    duration: String(duration),
+    reason: '休息',
+  })
+  return (
+    await office.as(who)('POST', 'application/submit', { applicationType: 11, params, auditUser: [{ id: id(head) }] })
+  ).msg as string
 }
 const limit = (leaveType: number, year: number, leaveUnit: number, duration: number, who = brand) =>
-  office.as(hr)('POST', 'leave/member', { members: [{ userId: id(who), year, leaveType, isLimit: 1, leaveUnit, duration, seen: '' }] })
+  office.as(hr)('POST', 'leave/member', {
+    members: [{ userId: id(who), year, leaveType, isLimit: 1, leaveUnit, duration, seen: '' }],
+  })
 
 test('leave ends at the limit of its calendar year, whatever waits counted; what is withdrawn or refused is free again', async () => {
   expect((await limit(0, 2031, 1, 2)).msg).toBe('设置成功')
@@ -26,9 +36,14 @@ test('leave ends at the limit of its calendar year, whatever waits counted; what
   const [{ id: waiting }] = (await office.as(brand)('GET', 'application/list/me?applicationType=11')).data.records
   await office.as(brand)('PUT', `application/${waiting}/revoke`, {})
   expect(await file('1', '2031-03-05 09:00', '2031-03-05 18:00', 9)).toBe('提交成功')
-  expect(await file('2', '2031-03-06 09:00', '2031-03-07 18:00', 18), 'another kind has hours of its own').toBe('2031年事假限额10小时，连同本次已申请18小时')
+  expect(await file('2', '2031-03-06 09:00', '2031-03-07 18:00', 18), 'another kind has hours of its own').toBe(
+    '2031年事假限额10小时，连同本次已申请18小时',
+  )
   expect(await file('3', '2031-03-10 09:00', '2031-03-21 18:00', 90), 'without a limit').toBe('提交成功')
-  expect(await file('1', '2032-12-30 09:00', '2033-01-04 18:00', 36), 'what was set last holds on, for each year by itself').toBe('提交成功')
+  expect(
+    await file('1', '2032-12-30 09:00', '2033-01-04 18:00', 36),
+    'what was set last holds on, for each year by itself',
+  ).toBe('提交成功')
 })
 
 test('leave from shifts that nobody has planned yet counts as from working days', async () => {
@@ -36,13 +51,17 @@ test('leave from shifts that nobody has planned yet counts as from working days'
   await limit(1, 2031, 0, 12, tech)
   expect(await file('1', '2031-03-03 09:00', '2031-03-05 18:00', 27, tech)).toBe('2031年年假限额2天，连同本次已申请3天')
   expect(await file('1', '2031-03-03 09:00', '2031-03-04 18:00', 18, tech)).toBe('提交成功')
-  expect(await file('2', '2031-03-06 09:00', '2031-03-07 18:00', 18, tech)).toBe('2031年事假限额12小时，连同本次已申请16小时')
+  expect(await file('2', '2031-03-06 09:00', '2031-03-07 18:00', 18, tech)).toBe(
+    '2031年事假限额12小时，连同本次已申请16小时',
+  )
   expect(await file('2', '2031-03-06 09:00', '2031-03-06 12:00', 3, tech)).toBe('提交成功')
 })
 
-test('a limit binds who needn\'t clock, too, without their weekends', async () => {
+test("a limit binds who needn't clock, too, without their weekends", async () => {
   const { staff } = office.office
-  staff.memberships.change(staff.membership(id(tech), staff.organizationsOf(id(tech))[0].id)!.id, { departmentId: null })
+  staff.memberships.change(staff.membership(id(tech), staff.organizationsOf(id(tech))[0].id)!.id, {
+    departmentId: null,
+  })
   await limit(2, 2031, 1, 2, tech)
   expect(await file('3', '2031-03-14 09:00', '2031-03-18 18:00', 27, tech)).toBe('2031年病假限额2天，连同本次已申请3天')
   expect(await file('3', '2031-03-14 09:00', '2031-03-17 18:00', 18, tech)).toBe('提交成功')

@@ -17,7 +17,12 @@ const freeDay = 480
 const takenOf = (duty: Duty, from: number, to: number, inDays: boolean) => {
   const { spans, workDuration } = duty
   const hours = workBetween(from, to, [{ ...duty, workDuration: undefined }])
-  const minutes = workDuration === undefined ? spans.reduce((sum, span) => sum + span.out - span.in, 0) : workDuration > 0 ? workDuration : freeDay
+  const minutes =
+    workDuration === undefined
+      ? spans.reduce((sum, span) => sum + span.out - span.in, 0)
+      : workDuration > 0
+        ? workDuration
+        : freeDay
   return inDays ? Math.min(1, (hours * 60) / minutes) : hours
 }
 
@@ -29,7 +34,11 @@ const takenOfUntold = (date: string, from: number, to: number, inDays: boolean) 
 }
 
 /** Nobody files more leave than their company grants them in a calendar year. */
-export const limitLeave = ({ store, applicationEffects }: Pick<Office, 'store' | 'applicationEffects'>, applications: Kind<Filed>, days: Days) => {
+export const limitLeave = (
+  { store, applicationEffects }: Pick<Office, 'store' | 'applicationEffects'>,
+  applications: Kind<Filed>,
+  days: Days,
+) => {
   const quotas = kind<Quota>(store, 'leave quota')
 
   const takenIn = (year: number, inDays: boolean, application: Filed) => {
@@ -56,17 +65,24 @@ export const limitLeave = ({ store, applicationEffects }: Pick<Office, 'store' |
       if ('id' in application || !organizationId) return
       const typeOf = (other: Filed) => Number(paramOf(other, 'leaveType')) - 1
       const leaveType = typeOf(application)
-      const [first, last] = ['startDate', 'endDate'].map(code => new Date(Number(paramOf(application, code))).getFullYear())
+      const [first, last] = ['startDate', 'endDate'].map(code =>
+        new Date(Number(paramOf(application, code))).getFullYear(),
+      )
       for (let year = first; year <= last; year++) {
         const quota = quotas.find({ userId, organizationId, leaveType, year: { to: year } }, '-year')[0]
         if (!quota?.isLimit) continue
         const inDays = quota.leaveUnit === 1
-        const others = applications.find({ userId, applicationType: leave, status: [pending, passed] }).filter(other => other.organizationId === organizationId && typeOf(other) === leaveType)
+        const others = applications
+          .find({ userId, applicationType: leave, status: [pending, passed] })
+          .filter(other => other.organizationId === organizationId && typeOf(other) === leaveType)
         const round = (amount: number) => Math.round(amount * 10) / 10
         const own = takenIn(year, inDays, application)
         const wanted = round(others.reduce((sum, other) => sum + takenIn(year, inDays, other), own))
         const unit = inDays ? '天' : '小时'
-        if (own && wanted > Number(quota.duration)) refuse(`${year}年${options['请假类型'][leaveType]}限额${Number(quota.duration)}${unit}，连同本次已申请${wanted}${unit}`)
+        if (own && wanted > Number(quota.duration))
+          refuse(
+            `${year}年${options['请假类型'][leaveType]}限额${Number(quota.duration)}${unit}，连同本次已申请${wanted}${unit}`,
+          )
       }
     },
   })

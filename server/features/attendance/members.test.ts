@@ -15,7 +15,11 @@ test('a white list follows its departments until somebody of them has to clock a
   const entry = (id: number, objectType = 4) => ({ objectType, objectId: id, objectName: '' })
   const keys = (list: { objectId: unknown }[]) => list.map(({ objectId }) => objectId)
 
-  const whole = members.spared([], { came: [entry(department.id, 3), entry(ann.userId), entry(ben.userId)] }, organizationId)
+  const whole = members.spared(
+    [],
+    { came: [entry(department.id, 3), entry(ann.userId), entry(ben.userId)] },
+    organizationId,
+  )
   expect(keys(whole)).toEqual([department.id])
   const rest = members.spared(whole, { went: [entry(ann.userId)] }, organizationId)
   expect(keys(rest)).toEqual([ben.userId])
@@ -27,7 +31,10 @@ test('who needn’t clock still needn’t after their account was locked for a w
   const { id: organizationId } = staff.organizations.first({ name: '海澜演艺有限公司' })!
   const members = openMembers(staff)
   const [team, other] = ['票务组', '舞台技术组'].map(name => staff.departments.first({ organizationId, name })!.id)
-  const [ann] = staff.people(organizationId).filter(({ departmentId }) => departmentId === team).map(({ userId }) => userId)
+  const [ann] = staff
+    .people(organizationId)
+    .filter(({ departmentId }) => departmentId === team)
+    .map(({ userId }) => userId)
   const entry = (id: number, objectType = 3) => ({ objectType, objectId: id, objectName: '' })
   const known = members.rebound(members.bound([entry(team)], organizationId), { went: [entry(ann, 4)] }, organizationId)
   expect(known.leftOut).toEqual([ann])

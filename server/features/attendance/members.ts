@@ -43,7 +43,8 @@ export const openMembers = (staff: Office['staff']) => {
   /** The nearest first, up to the organization itself. */
   const departmentsOf = (organizationId: number, departmentId: number | null | undefined) => {
     const found: number[] = []
-    for (let at = departmentId ?? undefined; at && at !== organizationId; at = staff.departments.get(at)?.parentId) found.push(at)
+    for (let at = departmentId ?? undefined; at && at !== organizationId; at = staff.departments.get(at)?.parentId)
+      found.push(at)
     return [...found, organizationId]
   }
 
@@ -62,7 +63,13 @@ export const openMembers = (staff: Office['staff']) => {
           ? staff.organizations.get(id)?.name
           : staff.departments.first({ organizationId, id })?.name
       const key = keyOf(member)
-      if (name) found.set(key, { objectType: isPerson(member) ? 4 : 3, objectId: id, objectName: name, since: known.get(key) ?? now })
+      if (name)
+        found.set(key, {
+          objectType: isPerson(member) ? 4 : 3,
+          objectId: id,
+          objectName: name,
+          since: known.get(key) ?? now,
+        })
     }
     return [...found.values()]
   }
@@ -72,7 +79,9 @@ export const openMembers = (staff: Office['staff']) => {
     const listed = new Map(members.filter(member => !isPerson(member)).map(member => [Number(member.objectId), member]))
     const found = new Map<number, Member>()
     if (!listed.size) return found
-    const nearOf = byPlace(departmentId => listed.get(departmentsOf(organizationId, departmentId).find(id => listed.has(id))!))
+    const nearOf = byPlace(departmentId =>
+      listed.get(departmentsOf(organizationId, departmentId).find(id => listed.has(id))!),
+    )
     for (const { userId, departmentId } of staff.people(organizationId)) {
       const near = nearOf(departmentId)
       if (near) found.set(userId, near)
@@ -84,12 +93,22 @@ export const openMembers = (staff: Office['staff']) => {
   const isAway = (id: number, organizationId: number) => !staff.isActive(id) && !!staff.membership(id, organizationId)
 
   /** The list with everybody whom its departments mean. */
-  const whole = ({ ruleMembers, leftOut = [], arrived = {} }: Partial<Bound> & Pick<Bound, 'ruleMembers'>, organizationId: number) => {
+  const whole = (
+    { ruleMembers, leftOut = [], arrived = {} }: Partial<Bound> & Pick<Bound, 'ruleMembers'>,
+    organizationId: number,
+  ) => {
     const without = new Set(leftOut)
     const { here } = peopleAt(staff, organizationId)
     const people = [...below(ruleMembers, organizationId)].filter(([id]) => !without.has(id))
-    const members = people.map(([id, { since }]): Member => ({ objectType: 4, objectId: id, objectName: here.get(id)?.account.name, since: Math.max(since, arrived[id] ?? 0) }))
-    const own = ruleMembers.map(member => (isPerson(member) ? { ...member, since: Math.max(member.since, arrived[Number(member.objectId)] ?? 0) } : member))
+    const members = people.map(([id, { since }]): Member => ({
+      objectType: 4,
+      objectId: id,
+      objectName: here.get(id)?.account.name,
+      since: Math.max(since, arrived[id] ?? 0),
+    }))
+    const own = ruleMembers.map(member =>
+      isPerson(member) ? { ...member, since: Math.max(member.since, arrived[Number(member.objectId)] ?? 0) } : member,
+    )
     return [...new Map([...members, ...own].map(member => [keyOf(member), member])).values()]
   }
 
@@ -99,13 +118,20 @@ export const openMembers = (staff: Office['staff']) => {
     return {
       ruleMembers: members.filter(member => !isPerson(member) || !inside.has(Number(member.objectId))),
       leftOut: [...inside.keys()].filter(id => !named.has(id)),
-      arrived: Object.fromEntries([...inside].flatMap(([id, { since }]) => ((named.get(id) ?? 0) > since ? [[id, named.get(id)!]] : []))),
+      arrived: Object.fromEntries(
+        [...inside].flatMap(([id, { since }]) => ((named.get(id) ?? 0) > since ? [[id, named.get(id)!]] : [])),
+      ),
     }
   }
 
   const changed = (before: Member[], { came, went }: MemberChanges, organizationId: number) => {
     const gone = new Set(flatMembers(went as RuleMember[]).map(keyOf))
-    const all = new Map([...whole({ ruleMembers: from(came, organizationId) }, organizationId), ...before].map(member => [keyOf(member), member]))
+    const all = new Map(
+      [...whole({ ruleMembers: from(came, organizationId) }, organizationId), ...before].map(member => [
+        keyOf(member),
+        member,
+      ]),
+    )
     return [...all.values()].filter(member => !gone.has(keyOf(member)))
   }
 
@@ -123,24 +149,40 @@ export const openMembers = (staff: Office['staff']) => {
     bound(given: MemberBody[] | null | undefined, organizationId: number, before?: Member[]): Bound {
       const members = from(given, organizationId, before)
       const inside = below(members, organizationId)
-      return settled(members.some(member => isPerson(member) && inside.has(Number(member.objectId))) ? members : whole({ ruleMembers: members }, organizationId), organizationId)
+      return settled(
+        members.some(member => isPerson(member) && inside.has(Number(member.objectId)))
+          ? members
+          : whole({ ruleMembers: members }, organizationId),
+        organizationId,
+      )
     },
     rebound(known: Bound, changes: MemberChanges, organizationId: number): Bound {
       const bound = settled(changed(whole(known, organizationId), changes, organizationId), organizationId)
-      return { ...bound, leftOut: [...bound.leftOut, ...(known.leftOut ?? []).filter(id => isAway(id, organizationId))] }
+      return {
+        ...bound,
+        leftOut: [...bound.leftOut, ...(known.leftOut ?? []).filter(id => isAway(id, organizationId))],
+      }
     },
 
     /** A white list leaves nobody out: a department that isn't spared whole gives way to those of it who are. */
     spared(before: Member[], changes: MemberChanges, organizationId: number) {
       const members = changed(whole({ ruleMembers: before }, organizationId), changes, organizationId)
       const named = new Set(members.filter(isPerson).map(({ objectId }) => Number(objectId)))
-      const places = new Set(staff.people(organizationId).flatMap(({ userId, departmentId }) => (named.has(userId) ? [] : [departmentId])))
+      const places = new Set(
+        staff.people(organizationId).flatMap(({ userId, departmentId }) => (named.has(userId) ? [] : [departmentId])),
+      )
       const broken = new Set([...places].flatMap(departmentId => departmentsOf(organizationId, departmentId)))
-      return settled(members.filter(member => isPerson(member) || !broken.has(Number(member.objectId))), organizationId).ruleMembers
+      return settled(
+        members.filter(member => isPerson(member) || !broken.has(Number(member.objectId))),
+        organizationId,
+      ).ruleMembers
     },
     /** Coming off the white list counts like coming under the rule. */
     unspared(before: Member[], now: Member[], organizationId: number): Record<number, number> {
-      const people = (ruleMembers: Member[]) => whole({ ruleMembers }, organizationId).filter(isPerson).map(({ objectId }) => Number(objectId))
+      const people = (ruleMembers: Member[]) =>
+        whole({ ruleMembers }, organizationId)
+          .filter(isPerson)
+          .map(({ objectId }) => Number(objectId))
       const spared = new Set(people(now))
       return Object.fromEntries(people(before).flatMap(id => (spared.has(id) ? [] : [[id, Date.now()]])))
     },

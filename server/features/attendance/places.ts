@@ -29,7 +29,9 @@ export const addressOf = (found: Point, places: ClockPosition[]): string => {
   const { place, metres } = nearest(at, places, ({ lon, lat }) => [Number(lon), Number(lat)])
   if (place && metres <= near) {
     const name = place.name || place.address
-    return metres <= Number(place.rangeLimit) ? [place.address, place.name].filter(Boolean).join(' ') : `距${name}约${Math.round(metres / 10) * 10}米`
+    return metres <= Number(place.rangeLimit)
+      ? [place.address, place.name].filter(Boolean).join(' ')
+      : `距${name}约${Math.round(metres / 10) * 10}米`
   }
   const region = nearest(at, regions, ([, centre]) => centre)
   if (region.place && region.metres <= far) return `${nameOf(region.place[0])}附近`

@@ -11,11 +11,19 @@ import { someOf } from './serveRules'
 const day = 1440
 
 /** In time for the next punch, for days that can still be mended, and what was clocked elsewhere. */
-export const remind = ({ store, scheduledJobs, notices, staff }: Pick<Office, 'store' | 'scheduledJobs' | 'notices' | 'staff'>, rules: Rules, days: Days) => {
+export const remind = (
+  { store, scheduledJobs, notices, staff }: Pick<Office, 'store' | 'scheduledJobs' | 'notices' | 'staff'>,
+  rules: Rules,
+  days: Days,
+) => {
   /** Each replaces the last one of its own kind. */
   const kinds = { in: 1, out: 2, mend: 3, outside: 4, alone: 5 }
   const tell = (kind: keyof typeof kinds, userIds: number[], organizationId: number, name: string) =>
-    notices.send(userIds, { typeCode: 'NOTICE', approvalType: 31, operateType: kinds[kind], name, organizationId }, true)
+    notices.send(
+      userIds,
+      { typeCode: 'NOTICE', approvalType: 31, operateType: kinds[kind], name, organizationId },
+      true,
+    )
   const commuting = () => rules.rules.find().filter(({ clockType }) => clockType !== 2)
 
   const isIn = ({ from, to }: Span, moment: number) => moment > from && moment <= to
@@ -28,11 +36,22 @@ export const remind = ({ store, scheduledJobs, notices, staff }: Pick<Office, 's
         // Dates that must be clocked have times of their own.
         const periods: Pick<ClockInterval, 'clockInTime' | 'clockOutTime' | 'clockOutNextDay'>[] = [
           ...rule.clockShifts.flatMap(({ clockShiftTimeIntervals = [] }) => clockShiftTimeIntervals),
-          ...rule.specialDates.flatMap(({ isNeedClock, specialDateClockTimes }) => (isNeedClock ? specialDateClockTimes : [])),
+          ...rule.specialDates.flatMap(({ isNeedClock, specialDateClockTimes }) =>
+            isNeedClock ? specialDateClockTimes : [],
+          ),
         ]
-        const times = periods.map(it => (side === 'in' ? minutesOf(it.clockInTime) : minutesOf(it.clockOutTime) + day * Number(it.clockOutNextDay ?? 0)) + offset)
-        const dates = [-1, 0, 1].map(days => dayAfter(today, days)).filter(date => times.some(time => isIn(span, momentAt(date, time))))
-        return dates.length ? [{ rule, side, offset, dates, people: rules.covered(rule).map(({ userId }) => userId) }] : []
+        const times = periods.map(
+          it =>
+            (side === 'in'
+              ? minutesOf(it.clockInTime)
+              : minutesOf(it.clockOutTime) + day * Number(it.clockOutNextDay ?? 0)) + offset,
+        )
+        const dates = [-1, 0, 1]
+          .map(days => dayAfter(today, days))
+          .filter(date => times.some(time => isIn(span, momentAt(date, time))))
+        return dates.length
+          ? [{ rule, side, offset, dates, people: rules.covered(rule).map(({ userId }) => userId) }]
+          : []
       }),
     )
   }
@@ -75,14 +94,25 @@ export const remind = ({ store, scheduledJobs, notices, staff }: Pick<Office, 's
           const month = monthToMend(settingOf(rule, 'SPULLY_CLOCK_IN_REMINDER_DATE', '0,30'), date)
           if (!month) continue
           const [first, last] = [month, new Date(month.getFullYear(), month.getMonth() + 1, 0)].map(formatDate)
-          const open = new Set(days.faulty(rule.organizationId, first, last).flatMap(found => (reclockRefusal(rule, found.date, 0, span.to) ? [] : found.userIds)))
-          tell('mend', rules.covered(rule).flatMap(({ userId }) => (open.has(userId) ? [userId] : [])), rule.organizationId, '您有考勤异常待处理，请及时补卡')
+          const open = new Set(
+            days
+              .faulty(rule.organizationId, first, last)
+              .flatMap(found => (reclockRefusal(rule, found.date, 0, span.to) ? [] : found.userIds)),
+          )
+          tell(
+            'mend',
+            rules.covered(rule).flatMap(({ userId }) => (open.has(userId) ? [userId] : [])),
+            rule.organizationId,
+            '您有考勤异常待处理，请及时补卡',
+          )
         }
     },
   })
 
   /** Who had no rule when it was last looked. */
-  const unruled = kind<{ organizationId: number; userIds: number[] }>(store, 'people without a clock rule', ['organizationId'])
+  const unruled = kind<{ organizationId: number; userIds: number[] }>(store, 'people without a clock rule', [
+    'organizationId',
+  ])
   scheduledJobs.at('people without a clock rule', {
     run(span) {
       if (!['09:00', '17:00'].some(time => daysAt(time, span).length)) return
@@ -97,7 +127,13 @@ export const remind = ({ store, scheduledJobs, notices, staff }: Pick<Office, 's
         else unruled.add({ organizationId, userIds })
         // Whoever never had one is as the managers wanted it.
         const came = people.filter(({ userId }) => known && !before.has(userId)).map(({ account }) => account.name)
-        if (came.length) tell('alone', staff.holders(organizationId, 'ROLE_PERSONNEL_MANAGER'), organizationId, `${someOf(came)}没有打卡规则，请为其安排`)
+        if (came.length)
+          tell(
+            'alone',
+            staff.holders(organizationId, 'ROLE_PERSONNEL_MANAGER'),
+            organizationId,
+            `${someOf(came)}没有打卡规则，请为其安排`,
+          )
       }
     },
   })
@@ -111,7 +147,12 @@ export const remind = ({ store, scheduledJobs, notices, staff }: Pick<Office, 's
           const punches = days.punchesOutside(rule.organizationId, before, before)
           if (!punches.length) continue
           const people = new Set(punches.map(({ userId }) => userId)).size
-          tell('outside', staff.holders(rule.organizationId, 'ROLE_PERSONNEL_MANAGER'), rule.organizationId, `昨日外出打卡：${people}人，共${punches.length}次`)
+          tell(
+            'outside',
+            staff.holders(rule.organizationId, 'ROLE_PERSONNEL_MANAGER'),
+            rule.organizationId,
+            `昨日外出打卡：${people}人，共${punches.length}次`,
+          )
         }
     },
   })

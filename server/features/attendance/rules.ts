@@ -18,7 +18,13 @@ export interface KeptRule extends ClockRule, Bound {
   ruleWhiteList: Member[]
 }
 /** Who else is bound by it or spared is for managers. */
-export const withoutPeople = <Rule extends object>(rule: Rule) => ({ ...rule, ruleMembers: [], ruleWhiteList: [], leftOut: undefined, arrived: undefined })
+export const withoutPeople = <Rule extends object>(rule: Rule) => ({
+  ...rule,
+  ruleMembers: [],
+  ruleWhiteList: [],
+  leftOut: undefined,
+  arrived: undefined,
+})
 
 type Body<Name extends keyof typeof attendanceBodies> = output<(typeof attendanceBodies)[Name]>
 
@@ -26,9 +32,14 @@ const outside = 2
 const holidaySwitch = 'FESTIVAL_AND_HOLIDAY_NEED_CLOCK_SWITCH'
 
 /** Times that end at midnight or pass it, whatever flags came with them. */
-const intervalOf = (given: ShiftBody['clockShiftTimeIntervals'][number], id: number, shiftId: number): ClockInterval => {
+const intervalOf = (
+  given: ShiftBody['clockShiftTimeIntervals'][number],
+  id: number,
+  shiftId: number,
+): ClockInterval => {
   const next = Number(minutesOf(given.clockOutTime) <= minutesOf(given.clockInTime))
-  const until = (start: string, end: string, startNext = 0, endNext = 0) => (end === '00:00' && start > end && !startNext ? 1 : endNext)
+  const until = (start: string, end: string, startNext = 0, endNext = 0) =>
+    end === '00:00' && start > end && !startNext ? 1 : endNext
   return {
     ...given,
     id,
@@ -37,22 +48,49 @@ const intervalOf = (given: ShiftBody['clockShiftTimeIntervals'][number], id: num
     clockInTimeNextDay: 0,
     clockOutNextDay: next,
     clockOutTimeNextDay: next,
-    clockInLimitEndNextDay: beginsBefore(given) ? 0 : until(given.clockInLimitStart, given.clockInLimitEnd, given.clockInLimitStartNextDay, given.clockInLimitEndNextDay),
-    clockOutLimitEndNextDay: until(given.clockOutLimitStart, given.clockOutLimitEnd, given.clockOutLimitStartNextDay, given.clockOutLimitEndNextDay),
+    clockInLimitEndNextDay: beginsBefore(given)
+      ? 0
+      : until(
+          given.clockInLimitStart,
+          given.clockInLimitEnd,
+          given.clockInLimitStartNextDay,
+          given.clockInLimitEndNextDay,
+        ),
+    clockOutLimitEndNextDay: until(
+      given.clockOutLimitStart,
+      given.clockOutLimitEnd,
+      given.clockOutLimitStartNextDay,
+      given.clockOutLimitEndNextDay,
+    ),
   } as ClockInterval
 }
 /** Cycles say their shifts by the names of now. */
 const named = (cycle: Omit<ClockShiftCycle, 'clockShiftCycleDaysName'>, shifts: ClockShift[]): ClockShiftCycle => {
   const names = new Map(shifts.map(({ id, name }) => [Number(id), name ?? '']))
-  const days = cycle.clockShiftCycleDays.map(day => ({ ...day, shiftName: names.get(Number(day.shiftId)) ?? day.shiftName }))
-  return { ...cycle, clockShiftCycleDays: days, clockShiftCycleDaysName: days.map(({ shiftName }) => shiftName).join('、') }
+  const days = cycle.clockShiftCycleDays.map(day => ({
+    ...day,
+    shiftName: names.get(Number(day.shiftId)) ?? day.shiftName,
+  }))
+  return {
+    ...cycle,
+    clockShiftCycleDays: days,
+    clockShiftCycleDaysName: days.map(({ shiftName }) => shiftName).join('、'),
+  }
 }
-const summaryOf = (intervals: ClockInterval[]) => intervals.map(it => `${it.clockInTime}-${it.clockOutNextDay ? '次日' : ''}${it.clockOutTime}`).join('、')
+const summaryOf = (intervals: ClockInterval[]) =>
+  intervals.map(it => `${it.clockInTime}-${it.clockOutNextDay ? '次日' : ''}${it.clockOutTime}`).join('、')
 
 /** The rules by which people clock in, with all their parts, and who works which shift when. */
 export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => {
   const rules = kind<KeptRule>(store, 'clockRule', ['organizationId', 'clockShifts[].id', 'clockShiftCycles[].id'])
-  store.steps([{ name: 'scheduled shifts', run: 'CREATE TABLE shift_day (ruleId INTEGER, userId INTEGER, date TEXT, shiftId INTEGER, PRIMARY KEY (ruleId, userId, date)) WITHOUT ROWID' }, { name: 'shifts that people chose', run: 'ALTER TABLE shift_day ADD COLUMN isOwn INTEGER' }, { name: 'shifts by their day', run: 'CREATE INDEX shift_day_date ON shift_day (ruleId, date, userId, shiftId)' }])
+  store.steps([
+    {
+      name: 'scheduled shifts',
+      run: 'CREATE TABLE shift_day (ruleId INTEGER, userId INTEGER, date TEXT, shiftId INTEGER, PRIMARY KEY (ruleId, userId, date)) WITHOUT ROWID',
+    },
+    { name: 'shifts that people chose', run: 'ALTER TABLE shift_day ADD COLUMN isOwn INTEGER' },
+    { name: 'shifts by their day', run: 'CREATE INDEX shift_day_date ON shift_day (ruleId, date, userId, shiftId)' },
+  ])
   const { query } = store
   const members = openMembers(staff)
   const { departmentsOf } = members
@@ -68,9 +106,14 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
     },
   ])
 
-  const employed = (userId: number, organizationId: number): (Employed & Pick<Membership, 'joined' | 'before' | 'departmentId' | 'lastDay'>) | undefined => {
+  const employed = (
+    userId: number,
+    organizationId: number,
+  ): (Employed & Pick<Membership, 'joined' | 'before' | 'departmentId' | 'lastDay'>) | undefined => {
     const place = staff.membership(userId, organizationId)
-    return place && staff.isActive(userId) ? { ...place, id: userId, departments: departmentsOf(organizationId, place.departmentId) } : undefined
+    return place && staff.isActive(userId)
+      ? { ...place, id: userId, departments: departmentsOf(organizationId, place.departmentId) }
+      : undefined
   }
 
   const of = (organizationId: number) => rules.find({ organizationId })
@@ -87,11 +130,23 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
     const known = worked.of.get(organizationId)
     if (known) return known
     const all = of(organizationId)
-    const named = new Set(all.flatMap(({ ruleMembers, leftOut = [] }) => [...ruleMembers.map(({ objectId }) => Number(objectId)), ...leftOut]))
+    const named = new Set(
+      all.flatMap(({ ruleMembers, leftOut = [] }) => [
+        ...ruleMembers.map(({ objectId }) => Number(objectId)),
+        ...leftOut,
+      ]),
+    )
     const departments = byPlace(departmentId => departmentsOf(organizationId, departmentId))
     const others = byPlace(departmentId => ruleFor({ id: 0, departments: departments(departmentId) }, all))
     const found = new Map(
-      staff.people(organizationId).map(({ userId, departmentId }) => [userId, named.has(userId) ? ruleFor({ id: userId, departments: departments(departmentId) }, all) : others(departmentId)]),
+      staff
+        .people(organizationId)
+        .map(({ userId, departmentId }) => [
+          userId,
+          named.has(userId)
+            ? ruleFor({ id: userId, departments: departments(departmentId) }, all)
+            : others(departmentId),
+        ]),
     )
     worked.of.set(organizationId, found)
     return found
@@ -109,13 +164,23 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
   const shiftFrom = (given: ShiftBody, ruleId: number, before?: ClockShift): ClockShift => {
     const id = Number(before?.id ?? nextId(store))
     const known = new Set(before?.clockShiftTimeIntervals?.map(it => Number(it.id)))
-    const intervals = given.clockShiftTimeIntervals.map(it => intervalOf(it, it.id && known.has(it.id) ? it.id : nextId(store), id))
-    return { ...given, id, ruleId, clockShiftTimeIntervals: intervals, ...(intervals.length ? { clockTime: summaryOf(intervals) } : {}) } as ClockShift
+    const intervals = given.clockShiftTimeIntervals.map(it =>
+      intervalOf(it, it.id && known.has(it.id) ? it.id : nextId(store), id),
+    )
+    return {
+      ...given,
+      id,
+      ruleId,
+      clockShiftTimeIntervals: intervals,
+      ...(intervals.length ? { clockTime: summaryOf(intervals) } : {}),
+    } as ClockShift
   }
-  const withIds = <T extends object>(list: T[], ruleId: number) => list.map(entry => ({ ...entry, id: nextId(store), ruleCommutingId: ruleId }))
+  const withIds = <T extends object>(list: T[], ruleId: number) =>
+    list.map(entry => ({ ...entry, id: nextId(store), ruleCommutingId: ruleId }))
 
   const checkShift = (shift: ShiftBody, clockType: number, others: Pick<ClockShift, 'week'>[] = []) => {
-    if (clockType === 4 ? !shift.week : shift.isWorkday && !shift.clockShiftTimeIntervals.length) refuse(clockType === 4 ? '请设置工作日' : '请设置打卡时间')
+    if (clockType === 4 ? !shift.week : shift.isWorkday && !shift.clockShiftTimeIntervals.length)
+      refuse(clockType === 4 ? '请设置工作日' : '请设置打卡时间')
     if (clockType === 3 && !shift.name) refuse('请输入班次名称')
     if (clockType !== 1) return
     if (!shift.week) refuse('请设置星期')
@@ -134,7 +199,10 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
       if (!commute) alone.push(account.name)
       else if (commute.id !== id) came.set(commute, [...(came.get(commute) ?? []), userId])
     }
-    for (const [rule, ids] of came) rules.change(rule.id, { arrived: { ...rule.arrived, ...Object.fromEntries(ids.map(userId => [userId, Date.now()])) } })
+    for (const [rule, ids] of came)
+      rules.change(rule.id, {
+        arrived: { ...rule.arrived, ...Object.fromEntries(ids.map(userId => [userId, Date.now()])) },
+      })
     return alone
   }
 
@@ -145,20 +213,30 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
     const heirs = new Map<number, { bound: Member[]; spared: Member[] }>()
     for (const { userId, account } of staff.people(organizationId).filter(({ departmentId }) => departmentId === id)) {
       const person = employed(userId, organizationId)!
-      const heir = (since: number): Member => ({ objectType: 4, objectId: userId, objectName: account.name, since, isHeir: true })
-      const [then, now] = [departments, [organizationId]].map(places => ruleFor({ id: userId, departments: places }, all))
+      const heir = (since: number): Member => ({
+        objectType: 4,
+        objectId: userId,
+        objectName: account.name,
+        since,
+        isHeir: true,
+      })
+      const [then, now] = [departments, [organizationId]].map(places =>
+        ruleFor({ id: userId, departments: places }, all),
+      )
       for (const name of ['commute', 'outside'] as const) {
         const rule = then[name]
         if (!rule) continue
         const of = heirs.get(rule.id) ?? { bound: [], spared: [] }
         heirs.set(rule.id, of)
         if (now[name]?.id !== rule.id) of.bound.push(heir(it.since(person, rule)))
-        if (isSpared(rule, person) && !isSpared(rule, { ...person, departments: [organizationId] })) of.spared.push(heir(0))
+        if (isSpared(rule, person) && !isSpared(rule, { ...person, departments: [organizationId] }))
+          of.spared.push(heir(0))
       }
     }
     for (const [ruleId, { bound, spared }] of heirs) {
       const { ruleMembers, ruleWhiteList } = rules.get(ruleId)!
-      if (bound.length || spared.length) rules.change(ruleId, { ruleMembers: [...ruleMembers, ...bound], ruleWhiteList: [...ruleWhiteList, ...spared] })
+      if (bound.length || spared.length)
+        rules.change(ruleId, { ruleMembers: [...ruleMembers, ...bound], ruleWhiteList: [...ruleWhiteList, ...spared] })
     }
   })
 
@@ -172,8 +250,22 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
     outsideRule: (organizationId: number): Stored<KeptRule> =>
       of(organizationId).find(({ clockType }) => clockType === outside) ??
       rules.add({
-        id: 0, organizationId, projectId: 1, name: '外出打卡规则', description: '', clockType: outside, selfChooseShift: 0, ruleCommutingParams: outsideParams,
-        ruleMembers: [], ruleWhiteList: [], leftOut: [], clockPositions: [], clockShifts: [], clockShiftCycles: [], specialDates: [], overtimes: [],
+        id: 0,
+        organizationId,
+        projectId: 1,
+        name: '外出打卡规则',
+        description: '',
+        clockType: outside,
+        selfChooseShift: 0,
+        ruleCommutingParams: outsideParams,
+        ruleMembers: [],
+        ruleWhiteList: [],
+        leftOut: [],
+        clockPositions: [],
+        clockShifts: [],
+        clockShiftCycles: [],
+        specialDates: [],
+        overtimes: [],
       }),
 
     create(body: Body<'addRule'>, organizationId: number) {
@@ -204,7 +296,13 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
       const shifts = body.clockShifts.map(shift => shiftFrom(shift, made.id))
       return rules.change(made.id, {
         // Cycles and the schedule need a shift for the days off.
-        clockShifts: clockType === 3 ? [...shifts, { id: nextId(store), ruleId: made.id, name: '休息', isWorkday: 0, clockShiftTimeIntervals: [] }] : shifts,
+        clockShifts:
+          clockType === 3
+            ? [
+                ...shifts,
+                { id: nextId(store), ruleId: made.id, name: '休息', isWorkday: 0, clockShiftTimeIntervals: [] },
+              ]
+            : shifts,
         clockPositions: withIds(body.clockPositions, made.id),
         specialDates: withIds(body.specialDates ?? [], made.id) as SpecialDate[],
       })
@@ -238,12 +336,23 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
         ruleWhiteList: whiteList,
         arrived: { ...(bound ?? known).arrived, ...members.unspared(known.ruleWhiteList, whiteList, organizationId) },
         ruleCommutingParams: known.ruleCommutingParams.map(param => given.get(param.code) ?? param),
-        ...(workdays ? { clockShifts: [shiftFrom(workdays, known.id, known.clockShifts.find(({ isWorkday }) => isWorkday))] } : {}),
+        ...(workdays
+          ? {
+              clockShifts: [
+                shiftFrom(
+                  workdays,
+                  known.id,
+                  known.clockShifts.find(({ isWorkday }) => isWorkday),
+                ),
+              ],
+            }
+          : {}),
       })
       return release(people, made)
     },
 
-    setHolidays: (known: Stored<KeptRule>, isFree: boolean) => rules.change(known.id, { festivalHolidayNoClock: isFree ? 1 : 0 }),
+    setHolidays: (known: Stored<KeptRule>, isFree: boolean) =>
+      rules.change(known.id, { festivalHolidayNoClock: isFree ? 1 : 0 }),
 
     /** Answers who is left without any. */
     remove(known: Stored<KeptRule>) {
@@ -258,20 +367,38 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
     // ——— Shifts, cycles, schedule
 
     ofShift: (shiftId: unknown, organizationId: number) => {
-      const found = rules.first({ organizationId, clockShifts: { has: Number(shiftId) } }) ?? refuse('班次不存在', codes.notFound)
+      const found =
+        rules.first({ organizationId, clockShifts: { has: Number(shiftId) } }) ?? refuse('班次不存在', codes.notFound)
       return { rule: found, shift: found.clockShifts.find(({ id }) => Number(id) === Number(shiftId))! }
     },
     saveShift(known: Stored<KeptRule>, given: ShiftBody, before?: ClockShift) {
       const { clockShifts, clockShiftCycles } = known
-      checkShift(given, known.clockType, clockShifts.filter(other => other !== before))
-      const shift = shiftFrom({ ...given, isWorkday: before ? (before.isWorkday ? 1 : 0) : given.isWorkday }, known.id, before)
+      checkShift(
+        given,
+        known.clockType,
+        clockShifts.filter(other => other !== before),
+      )
+      const shift = shiftFrom(
+        { ...given, isWorkday: before ? (before.isWorkday ? 1 : 0) : given.isWorkday },
+        known.id,
+        before,
+      )
       const shifts = before ? clockShifts.map(other => (other === before ? shift : other)) : [...clockShifts, shift]
-      rules.change(known.id, { clockShifts: shifts, clockShiftCycles: clockShiftCycles.map(cycle => named(cycle, shifts)) })
+      rules.change(known.id, {
+        clockShifts: shifts,
+        clockShiftCycles: clockShiftCycles.map(cycle => named(cycle, shifts)),
+      })
     },
     removeShift(known: Stored<KeptRule>, shift: ClockShift) {
       const isUsed =
-        known.clockShiftCycles.some(cycle => cycle.clockShiftCycleDays.some(({ shiftId }) => Number(shiftId) === Number(shift.id))) ||
-        !!query('SELECT 1 FROM shift_day WHERE ruleId = ? AND shiftId = ? AND date >= ? LIMIT 1').get(known.id, shift.id, getFormattedDate())
+        known.clockShiftCycles.some(cycle =>
+          cycle.clockShiftCycleDays.some(({ shiftId }) => Number(shiftId) === Number(shift.id)),
+        ) ||
+        !!query('SELECT 1 FROM shift_day WHERE ruleId = ? AND shiftId = ? AND date >= ? LIMIT 1').get(
+          known.id,
+          shift.id,
+          getFormattedDate(),
+        )
       if (isUsed) refuse('该班次已用于排班或排班周期，不能删除')
       if (known.clockType === 3 && !shift.isWorkday) refuse('休息班次不能删除')
       if (known.clockType !== 3 && known.clockShifts.length === 1) refuse('至少需要一个班次')
@@ -279,27 +406,59 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
     },
 
     ofCycle: (cycleId: unknown, organizationId: number) =>
-      rules.first({ organizationId, clockShiftCycles: { has: Number(cycleId) } }) ?? refuse('排班周期不存在', codes.notFound),
+      rules.first({ organizationId, clockShiftCycles: { has: Number(cycleId) } }) ??
+      refuse('排班周期不存在', codes.notFound),
     saveCycle(known: Stored<KeptRule>, body: Body<'addshiftCycle'>, id?: number) {
       const shifts = new Set(known.clockShifts.map(shift => Number(shift.id)))
       if (body.clockShiftCycleDays.some(({ shiftId }) => !shifts.has(shiftId))) refuse('班次不存在')
-      const days = body.clockShiftCycleDays.map(({ shiftId }, at) => ({ name: `第${at + 1}天`, shiftId, shiftName: '', serialNumber: at }))
-      const cycle = named({ id: id ?? nextId(store), ruleId: known.id, name: body.name, clockShiftCycleDays: days }, known.clockShifts)
+      const days = body.clockShiftCycleDays.map(({ shiftId }, at) => ({
+        name: `第${at + 1}天`,
+        shiftId,
+        shiftName: '',
+        serialNumber: at,
+      }))
+      const cycle = named(
+        { id: id ?? nextId(store), ruleId: known.id, name: body.name, clockShiftCycleDays: days },
+        known.clockShifts,
+      )
       const others = known.clockShiftCycles
-      rules.change(known.id, { clockShiftCycles: id ? others.map(other => (Number(other.id) === id ? cycle : other)) : [...others, cycle] })
+      rules.change(known.id, {
+        clockShiftCycles: id ? others.map(other => (Number(other.id) === id ? cycle : other)) : [...others, cycle],
+      })
     },
 
-    scheduled: (ruleId: number, userId: number, date: string) => query<{ shiftId: number }>('SELECT shiftId FROM shift_day WHERE ruleId = ? AND userId = ? AND date = ?').get(ruleId, userId, date)?.shiftId,
+    scheduled: (ruleId: number, userId: number, date: string) =>
+      query<{ shiftId: number }>('SELECT shiftId FROM shift_day WHERE ruleId = ? AND userId = ? AND date = ?').get(
+        ruleId,
+        userId,
+        date,
+      )?.shiftId,
     schedule: (ruleId: number, from: string, to: string, userId?: number) =>
       query<{ userId: number; date: string; shiftId: number }>(
-        userId ? 'SELECT userId, date, shiftId FROM shift_day WHERE ruleId = ? AND date >= ? AND date <= ? AND userId = ?' : 'SELECT userId, date, shiftId FROM shift_day WHERE ruleId = ? AND date >= ? AND date <= ?',
+        userId
+          ? 'SELECT userId, date, shiftId FROM shift_day WHERE ruleId = ? AND date >= ? AND date <= ? AND userId = ?'
+          : 'SELECT userId, date, shiftId FROM shift_day WHERE ruleId = ? AND date >= ? AND date <= ?',
       ).all(...[ruleId, from, to, ...(userId ? [userId] : [])]),
     setShift: (ruleId: number, userId: number, date: string, shiftId: number, isOwn = false) =>
-      void query('INSERT OR REPLACE INTO shift_day (ruleId, userId, date, shiftId, isOwn) VALUES (?, ?, ?, ?, ?)').run(ruleId, userId, date, shiftId, Number(isOwn)),
+      void query('INSERT OR REPLACE INTO shift_day (ruleId, userId, date, shiftId, isOwn) VALUES (?, ?, ?, ?, ?)').run(
+        ruleId,
+        userId,
+        date,
+        shiftId,
+        Number(isOwn),
+      ),
     /** Chosen by themselves, where nobody had planned one. */
     chosenShift: (ruleId: number, userId: number, date: string) =>
-      query<{ shiftId: number }>('SELECT shiftId FROM shift_day WHERE ruleId = ? AND userId = ? AND date = ? AND isOwn = 1').get(ruleId, userId, date)?.shiftId,
-    clearShifts: (ruleId: number, userId: number, from: string, to: string) => void query('DELETE FROM shift_day WHERE ruleId = ? AND userId = ? AND date >= ? AND date <= ?').run(ruleId, userId, from, to),
+      query<{ shiftId: number }>(
+        'SELECT shiftId FROM shift_day WHERE ruleId = ? AND userId = ? AND date = ? AND isOwn = 1',
+      ).get(ruleId, userId, date)?.shiftId,
+    clearShifts: (ruleId: number, userId: number, from: string, to: string) =>
+      void query('DELETE FROM shift_day WHERE ruleId = ? AND userId = ? AND date >= ? AND date <= ?').run(
+        ruleId,
+        userId,
+        from,
+        to,
+      ),
 
     // ——— Whom a rule concerns
 
@@ -308,31 +467,74 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
       const person = employed(userId, organizationId)
       if (!person) return {}
       const { commute, outside: elsewhere } = ruleFor(person, of(organizationId))
-      return { commute, outside: elsewhere, since: commute && it.since(person, commute), isSpared: !!commute && isSpared(commute, person), departmentId: person.departmentId, lastDay: person.lastDay }
+      return {
+        commute,
+        outside: elsewhere,
+        since: commute && it.since(person, commute),
+        isSpared: !!commute && isSpared(commute, person),
+        departmentId: person.departmentId,
+        lastDay: person.lastDay,
+      }
     },
-    since({ id, departments, joined, before }: NonNullable<ReturnType<typeof employed>>, { id: ruleId, organizationId, ruleMembers, arrived }: KeptRule) {
+    since(
+      { id, departments, joined, before }: NonNullable<ReturnType<typeof employed>>,
+      { id: ruleId, organizationId, ruleMembers, arrived }: KeptRule,
+    ) {
       const entries = entriesOf(ruleMembers)
-      const near = [`4:${id}`, ...departments.map(department => `3:${department}`)].map(key => entries.get(key)).find(member => member)
+      const near = [`4:${id}`, ...departments.map(department => `3:${department}`)]
+        .map(key => entries.get(key))
+        .find(member => member)
       const since = Math.max(near?.since ?? 0, arrived?.[Number(id)] ?? 0, joined)
-      const isNew = before && before.until > since && ruleFor({ id, departments: departmentsOf(organizationId, before.departmentId) }, of(organizationId)).commute?.id !== ruleId
+      const isNew =
+        before &&
+        before.until > since &&
+        ruleFor({ id, departments: departmentsOf(organizationId, before.departmentId) }, of(organizationId)).commute
+          ?.id !== ruleId
       return isNew ? before.until : since
     },
     /** With the people of now: without those who have left, with those who joined a listed department since. */
     current(known: Stored<KeptRule>): Stored<KeptRule> {
       const { organizationId, ruleMembers, ruleWhiteList } = known
       const listed = new Set(ruleMembers.map(keyOf))
-      const joined = known.clockType === outside ? [] : it.covered(known).flatMap((person): Member[] => {
-        const member = { objectType: 4, objectId: person.userId }
-        return listed.has(keyOf(member)) ? [] : [{ ...member, since: it.since({ ...person, id: person.userId, departments: departmentsOf(organizationId, person.departmentId) }, known) }]
-      })
+      const joined =
+        known.clockType === outside
+          ? []
+          : it.covered(known).flatMap((person): Member[] => {
+              const member = { objectType: 4, objectId: person.userId }
+              return listed.has(keyOf(member))
+                ? []
+                : [
+                    {
+                      ...member,
+                      since: it.since(
+                        {
+                          ...person,
+                          id: person.userId,
+                          departments: departmentsOf(organizationId, person.departmentId),
+                        },
+                        known,
+                      ),
+                    },
+                  ]
+            })
       const there = (list: Member[]) => members.from(list as MemberBody[], organizationId, list)
-      return { ...known, ruleMembers: there([...ruleMembers, ...joined]), ruleWhiteList: there(members.whole({ ruleMembers: ruleWhiteList }, organizationId)) }
+      return {
+        ...known,
+        ruleMembers: there([...ruleMembers, ...joined]),
+        ruleWhiteList: there(members.whole({ ruleMembers: ruleWhiteList }, organizationId)),
+      }
     },
     /** Whom it will ask once their agreed entry or transfer takes effect. */
     coming(known: Stored<KeptRule>) {
       const all = of(known.organizationId)
       const people = staff.coming(known.organizationId)
-      return people.filter(({ userId, departmentId }) => ruleFor({ id: userId, departments: departmentsOf(known.organizationId, departmentId) }, all).commute?.id === known.id).map(({ userId }) => userId)
+      return people
+        .filter(
+          ({ userId, departmentId }) =>
+            ruleFor({ id: userId, departments: departmentsOf(known.organizationId, departmentId) }, all).commute?.id ===
+            known.id,
+        )
+        .map(({ userId }) => userId)
     },
     /** Who works here and has no rule; undefined where nobody has one. */
     alone(organizationId: number) {
@@ -350,7 +552,9 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
     /** Everybody whom this rule asks to clock in. */
     covered: (known: Stored<KeptRule>) => {
       const now = everybody(known.organizationId)
-      return staff.people(known.organizationId).filter(({ userId }) => now.get(userId)?.commute?.id === known.id || now.get(userId)?.outside?.id === known.id)
+      return staff
+        .people(known.organizationId)
+        .filter(({ userId }) => now.get(userId)?.commute?.id === known.id || now.get(userId)?.outside?.id === known.id)
     },
   }
   return it

@@ -16,7 +16,8 @@ const personnel = ['ROLE_PERSONNEL_MANAGER', superAdmin]
 const dayOf = (moment: string | undefined) => moment?.slice(0, 10) ?? getFormattedDate()
 
 /** The first names of many. */
-export const someOf = (names: string[]) => (names.length > 3 ? `${names.slice(0, 3).join('、')}等${names.length}人` : names.join('、'))
+export const someOf = (names: string[]) =>
+  names.length > 3 ? `${names.slice(0, 3).join('、')}等${names.length}人` : names.join('、')
 
 /** How managers make the rules. */
 export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days: Days) => {
@@ -32,27 +33,50 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
   const openToday = ({ id, organizationId }: Stored<KeptRule>) => {
     const today = getFormattedDate()
     let closed: Set<number> | undefined
-    return (userId: number) => !(closed ??= new Set([...rules.schedule(id, today, today).map(({ userId }) => userId), ...days.clockedOn(organizationId, today)])).has(userId)
+    return (userId: number) =>
+      !(closed ??= new Set([
+        ...rules.schedule(id, today, today).map(({ userId }) => userId),
+        ...days.clockedOn(organizationId, today),
+      ])).has(userId)
   }
-  const withAlone = (said: string, alone: string[]) => (alone.length ? `${said}，${someOf(alone)}现在没有打卡规则` : said)
-  const all = <T>(records: T[], query: Parameters<typeof pageOf>[1]) => pageOf(records, query.pageSize ? query : { pageSize: -1 })
+  const withAlone = (said: string, alone: string[]) =>
+    alone.length ? `${said}，${someOf(alone)}现在没有打卡规则` : said
+  const all = <T>(records: T[], query: Parameters<typeof pageOf>[1]) =>
+    pageOf(records, query.pageSize ? query : { pageSize: -1 })
 
   const partOf = <Name extends 'clockPositions' | 'specialDates'>(known: Stored<KeptRule>, name: Name, id: unknown) =>
-    (known[name] as KeptRule[Name][number][]).find(entry => String(entry.id) === String(id)) ?? refuse('记录不存在', codes.notFound)
+    (known[name] as KeptRule[Name][number][]).find(entry => String(entry.id) === String(id)) ??
+    refuse('记录不存在', codes.notFound)
   const part = (known: Stored<KeptRule>, name: 'clockPositions' | 'specialDates', id: unknown, made?: object) => {
     const before = partOf(known, name, id)
     const list: object[] = known[name]
-    rules.rules.change(known.id, { [name]: made ? list.map(entry => (entry === before ? { ...before, ...made, id: before.id } : entry)) : list.filter(entry => entry !== before) })
+    rules.rules.change(known.id, {
+      [name]: made
+        ? list.map(entry => (entry === before ? { ...before, ...made, id: before.id } : entry))
+        : list.filter(entry => entry !== before),
+    })
   }
   const addPart = (known: Stored<KeptRule>, name: 'clockPositions' | 'specialDates', made: object) =>
-    void rules.rules.change(known.id, { [name]: [...known[name], { ...made, id: nextId(office.store), ruleCommutingId: known.id }] })
+    void rules.rules.change(known.id, {
+      [name]: [...known[name], { ...made, id: nextId(office.store), ruleCommutingId: known.id }],
+    })
 
   /** No two single dates share a day, and a new range covers none. */
-  const checkDate = (known: KeptRule, date: Pick<SpecialDate, 'specialDate' | 'isTimeInterval' | 'isRepeat'>, own?: SpecialDate) => {
+  const checkDate = (
+    known: KeptRule,
+    date: Pick<SpecialDate, 'specialDate' | 'isTimeInterval' | 'isRepeat'>,
+    own?: SpecialDate,
+  ) => {
     const tooLate = specialRefusal(date, getFormattedDate(), own)
     if (tooLate) refuse(tooLate)
     const [first, last = first] = date.specialDate.split(',')
-    const taken = known.specialDates.find(other => !other.specialDate.includes(',') && other.specialDate !== own?.specialDate && first <= other.specialDate && other.specialDate <= last)
+    const taken = known.specialDates.find(
+      other =>
+        !other.specialDate.includes(',') &&
+        other.specialDate !== own?.specialDate &&
+        first <= other.specialDate &&
+        other.specialDate <= last,
+    )
     if (taken) refuse(`${taken.specialDate}已被占用`)
   }
 
@@ -65,14 +89,18 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
       if (query.ruleId) return all([shown(readable(asked, query.ruleId))], query)
       if (isManager) office.atomic(() => rules.outsideRule(organizationId))
       const own = rules.forPerson(user.id, organizationId)
-      const found = isManager ? rules.of(organizationId) : [own.commute, own.outside].flatMap(rule => (rule ? withoutPeople(rule) : []))
+      const found = isManager
+        ? rules.of(organizationId)
+        : [own.commute, own.outside].flatMap(rule => (rule ? withoutPeople(rule) : []))
       return all(query.clockType ? found.filter(({ clockType }) => clockType === query.clockType) : found, query)
     },
     getClockMember: {
       role: personnel,
       run({ here }) {
         const bound = rules.of(here()).filter(({ clockType }) => clockType !== 2)
-        return bound.flatMap(({ id, ruleMembers }) => ruleMembers.filter(({ isHeir }) => !isHeir).map(({ since: _, ...member }) => ({ ...member, ruleId: id })))
+        return bound.flatMap(({ id, ruleMembers }) =>
+          ruleMembers.filter(({ isHeir }) => !isHeir).map(({ since: _, ...member }) => ({ ...member, ruleId: id })),
+        )
       },
     },
     getUnruled: {
@@ -80,7 +108,12 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
       run({ here }) {
         const people = rules.alone(here()) ?? []
         const placeOf = office.staff.placeNames(people)
-        return { records: people.slice(0, 500).map(person => ({ userId: person.userId, name: person.account.name, place: placeOf(person) })), total: people.length }
+        return {
+          records: people
+            .slice(0, 500)
+            .map(person => ({ userId: person.userId, name: person.account.name, place: placeOf(person) })),
+          total: people.length,
+        }
       },
     },
     addRule: {
@@ -94,17 +127,27 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
       run(asked) {
         const rule = managed(asked, asked.params.id)
         const { ruleMembers, ruleWhiteList, changed } = asked.body
-        return done(withAlone('修改成功', rules.update(rule, { ...asked.changes(rule), ruleMembers, ruleWhiteList, changed })))
+        return done(
+          withAlone('修改成功', rules.update(rule, { ...asked.changes(rule), ruleMembers, ruleWhiteList, changed })),
+        )
       },
     },
     putLeaveClock: {
       role: personnel,
       run(asked) {
         const read = attendanceBodies.putClockAll.safeParse(asked.body)
-        return done(withAlone('修改成功', rules.update(managed(asked, asked.params.id), read.success ? read.data : refuse('提交的内容有误'))))
+        return done(
+          withAlone(
+            '修改成功',
+            rules.update(managed(asked, asked.params.id), read.success ? read.data : refuse('提交的内容有误')),
+          ),
+        )
       },
     },
-    delRule: { role: personnel, run: asked => done(withAlone('删除成功', rules.remove(managed(asked, asked.params.id)))) },
+    delRule: {
+      role: personnel,
+      run: asked => done(withAlone('删除成功', rules.remove(managed(asked, asked.params.id)))),
+    },
     putHolidays: {
       role: personnel,
       run(asked) {
@@ -115,7 +158,10 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
     },
 
     inquireLocation: asked => all(readable(asked, asked.query.ruleId).clockPositions, asked.query),
-    addLocation: { role: personnel, run: asked => (addPart(managed(asked, asked.params.ruleId), 'clockPositions', asked.body), done('添加成功')) },
+    addLocation: {
+      role: personnel,
+      run: asked => (addPart(managed(asked, asked.params.ruleId), 'clockPositions', asked.body), done('添加成功')),
+    },
     putLocation: {
       role: personnel,
       run(asked) {
@@ -125,7 +171,13 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
         return done('修改成功')
       },
     },
-    deLocation: { role: personnel, run: asked => (part(managed(asked, asked.params.ruleId), 'clockPositions', asked.params.positionId), done('删除成功')) },
+    deLocation: {
+      role: personnel,
+      run: asked => (
+        part(managed(asked, asked.params.ruleId), 'clockPositions', asked.params.positionId),
+        done('删除成功')
+      ),
+    },
 
     inquireSpecialDates: asked => all(readable(asked, asked.query.ruleId).specialDates, asked.query),
     addSpecialDates: {
@@ -148,7 +200,10 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
         return done('修改成功')
       },
     },
-    delSpecialDates: { role: personnel, run: asked => (part(managed(asked, asked.params.ruleId), 'specialDates', asked.params.dateId), done('删除成功')) },
+    delSpecialDates: {
+      role: personnel,
+      run: asked => (part(managed(asked, asked.params.ruleId), 'specialDates', asked.params.dateId), done('删除成功')),
+    },
 
     getOvertimeRule: asked => readable(asked, asked.params.ruleId).overtimes,
     putOverTime: {
@@ -162,9 +217,17 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
 
     inquireTime(asked) {
       const { clockShifts } = readable(asked, asked.query.ruleId)
-      return all(asked.query.isWorkday === undefined ? clockShifts : clockShifts.filter(({ isWorkday }) => isWorkday === asked.query.isWorkday), asked.query)
+      return all(
+        asked.query.isWorkday === undefined
+          ? clockShifts
+          : clockShifts.filter(({ isWorkday }) => isWorkday === asked.query.isWorkday),
+        asked.query,
+      )
     },
-    addTime: { role: personnel, run: asked => (rules.saveShift(managed(asked, asked.body.ruleId), asked.body), done('添加成功')) },
+    addTime: {
+      role: personnel,
+      run: asked => (rules.saveShift(managed(asked, asked.body.ruleId), asked.body), done('添加成功')),
+    },
     putTime: {
       role: personnel,
       run(asked) {
@@ -186,13 +249,20 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
     },
 
     shiftCycleList: asked => all(readable(asked, asked.query.ruleId).clockShiftCycles, asked.query),
-    addshiftCycle: { role: personnel, run: asked => (rules.saveCycle(managed(asked, asked.body.ruleId), asked.body), done('添加成功')) },
+    addshiftCycle: {
+      role: personnel,
+      run: asked => (rules.saveCycle(managed(asked, asked.body.ruleId), asked.body), done('添加成功')),
+    },
     putshiftCycle: {
       role: personnel,
       run(asked) {
         const rule = rules.ofCycle(asked.params.id, asked.here())
         const cycle = rule.clockShiftCycles.find(({ id }) => String(id) === asked.params.id)!
-        rules.saveCycle(rule, { ...asked.body, ...cycle, ...asked.changes(cycle) } as typeof asked.body, Number(cycle.id))
+        rules.saveCycle(
+          rule,
+          { ...asked.body, ...cycle, ...asked.changes(cycle) } as typeof asked.body,
+          Number(cycle.id),
+        )
         return done('修改成功')
       },
     },
@@ -200,7 +270,9 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
       role: personnel,
       run(asked) {
         const rule = rules.ofCycle(asked.params.id, asked.here())
-        rules.rules.change(rule.id, { clockShiftCycles: rule.clockShiftCycles.filter(({ id }) => String(id) !== asked.params.id) })
+        rules.rules.change(rule.id, {
+          clockShiftCycles: rule.clockShiftCycles.filter(({ id }) => String(id) !== asked.params.id),
+        })
         return done('删除成功')
       },
     },
@@ -219,7 +291,11 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
           planned.get(userId)?.push({ userId, shiftDate: date, shiftId, shiftName: names.get(shiftId) ?? '' })
         const isOpenToday = openToday(rule)
         return {
-          userClockShiftChedules: [...planned].map(([userId, clockShiftSchedules]) => ({ userId, clockShiftSchedules, isOpenToday: !coming.includes(userId) && isOpenToday(userId) })),
+          userClockShiftChedules: [...planned].map(([userId, clockShiftSchedules]) => ({
+            userId,
+            clockShiftSchedules,
+            isOpenToday: !coming.includes(userId) && isOpenToday(userId),
+          })),
           coming: coming.map(userId => ({ userId, name: office.staff.accounts.get(userId)!.name })),
         }
       },
@@ -242,7 +318,8 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
           if (!office.staff.membership(userId, rule.organizationId) && !coming.has(userId)) continue
           const isOpen = (date: string) => (from <= date && date <= to) || (date === today && isOpenToday(userId))
           const named = changed && new Set(changed.filter(date => date && isOpen(date)))
-          for (const [first, last] of named ? [...named].map(date => [date, date]) : [[from, to]]) rules.clearShifts(rule.id, userId, first!, last!)
+          for (const [first, last] of named ? [...named].map(date => [date, date]) : [[from, to]])
+            rules.clearShifts(rule.id, userId, first!, last!)
           for (const { shiftDate, shiftId } of clockShiftSchedules) {
             if (!shiftDate || (named ? !named.has(shiftDate) : shiftDate < from || shiftDate > to)) continue
             if (!shifts.has(shiftId)) refuse('班次不存在，请刷新后重试')

@@ -1,5 +1,14 @@
 import { options } from '~/model/rules/applications'
-import { attendanceResults, type DayDetail, type Duty, extraSpan, minuteIn, momentAt, timeText, workBetween } from '~/model/rules/attendance'
+import {
+  attendanceResults,
+  type DayDetail,
+  type Duty,
+  extraSpan,
+  minuteIn,
+  momentAt,
+  timeText,
+  workBetween,
+} from '~/model/rules/attendance'
 import { timestampToDateTimeString } from '~/model/rules/days'
 import { largeRead } from '../../core/jobs/readThread'
 import { type Filed, paramOf } from '../../core/decisions/applicationEffects'
@@ -33,78 +42,128 @@ interface Line {
 }
 
 /** A line for each interval of each day, for thousands of people. */
-export const attendanceSheet = largeRead('attendance sheet', (store, { organizationId, from, to, userIds, result }: SheetAsked) => {
-  const staff = openStaff(store)
-  const days = openDayBook(store)
-  const names = new Map(openRules({ store, staff }).of(organizationId).map(({ id, name }) => [id, name]))
-  const places = new Map([...staff.absent(organizationId, 0), ...staff.people(organizationId)].map(person => [person.userId, person]))
-  // Two of one name are told apart in every department that either was in.
-  const everywhere = [...places.values()].map((person): Employee => ({ ...person, departmentId: null }))
-  const tail = staff.placeNames(everywhere, () => '')
-  const applications = kind<Filed>(store, 'application')
-  const leaveOf = (id: number) => {
-    const application = applications.get(id)
-    return (application && options['请假类型'][Number(paramOf(application, 'leaveType')) - 1]) ?? kinds[11]
-  }
-  /** Leave with its kind and hours: some of it is paid. */
-  const said = (excuses: ExcuseRow[], { date, spans, workDuration }: Pick<Duty, 'date' | 'spans' | 'workDuration'>) => {
-    /** Free hours end in the night, but leave counts from the day on which it begins. */
-    const asked = (from: number) =>
-      workDuration === undefined ? spans : from >= momentAt(date, 1440) ? [] : spans.map(span => ({ ...span, in: from < momentAt(date, 0) ? span.in : Math.min(span.in, minuteIn(date, from)) }))
-    const end = Math.max(1440, ...spans.map(({ out }) => out))
-    const found = new Map<string, number>()
-    for (const { type, applicationId, from, to } of excuses) {
-      const hours = type === 11 ? workBetween(from, to, [{ date, spans: asked(from).filter(({ id }) => id !== extraSpan) } as Duty]) : 0
-      if (hours) found.set(leaveOf(applicationId), hours + (found.get(leaveOf(applicationId)) ?? 0))
-      else if (type !== 11 && from < momentAt(date, end) && (from === to || to > momentAt(date, 0))) found.set(kinds[type], 0)
+export const attendanceSheet = largeRead(
+  'attendance sheet',
+  (store, { organizationId, from, to, userIds, result }: SheetAsked) => {
+    const staff = openStaff(store)
+    const days = openDayBook(store)
+    const names = new Map(
+      openRules({ store, staff })
+        .of(organizationId)
+        .map(({ id, name }) => [id, name]),
+    )
+    const places = new Map(
+      [...staff.absent(organizationId, 0), ...staff.people(organizationId)].map(person => [person.userId, person]),
+    )
+    // Two of one name are told apart in every department that either was in.
+    const everywhere = [...places.values()].map((person): Employee => ({ ...person, departmentId: null }))
+    const tail = staff.placeNames(everywhere, () => '')
+    const applications = kind<Filed>(store, 'application')
+    const leaveOf = (id: number) => {
+      const application = applications.get(id)
+      return (application && options['请假类型'][Number(paramOf(application, 'leaveType')) - 1]) ?? kinds[11]
     }
-    return [...found].map(([name, hours]) => (hours ? `${name} ${Math.round(hours * 10) / 10}小时` : name)).join('、')
-  }
+    /** Leave with its kind and hours: some of it is paid. */
+    const said = (
+      excuses: ExcuseRow[],
+      { date, spans, workDuration }: Pick<Duty, 'date' | 'spans' | 'workDuration'>,
+    ) => {
+      /** Free hours end in the night, but leave counts from the day on which it begins. */
+      const asked = (from: number) =>
+        workDuration === undefined
+          ? spans
+          : from >= momentAt(date, 1440)
+            ? []
+            : spans.map(span => ({
+                ...span,
+                in: from < momentAt(date, 0) ? span.in : Math.min(span.in, minuteIn(date, from)),
+              }))
+      const end = Math.max(1440, ...spans.map(({ out }) => out))
+      const found = new Map<string, number>()
+      for (const { type, applicationId, from, to } of excuses) {
+        const hours =
+          type === 11
+            ? workBetween(from, to, [{ date, spans: asked(from).filter(({ id }) => id !== extraSpan) } as Duty])
+            : 0
+        if (hours) found.set(leaveOf(applicationId), hours + (found.get(leaveOf(applicationId)) ?? 0))
+        else if (type !== 11 && from < momentAt(date, end) && (from === to || to > momentAt(date, 0)))
+          found.set(kinds[type], 0)
+      }
+      return [...found].map(([name, hours]) => (hours ? `${name} ${Math.round(hours * 10) / 10}小时` : name)).join('、')
+    }
 
-  async function* lines(): AsyncGenerator<Line> {
-    for (const [turn, userId] of [...userIds].sort((one, other) => one - other).entries()) {
-      // Others read in this thread, too.
-      if (turn % 50 === 49) await new Promise(resolve => setImmediate(resolve))
-      const place = places.get(userId)
-      const name = `${staff.accounts.get(userId)?.name ?? ''}${staff.membership(userId, organizationId) ? '' : '（已离职）'}`
-      const who = (departmentId = place?.departmentId) => ({ name, department: [staff.departments.nameOf(departmentId), place && tail({ ...place, departmentId: null })].filter(Boolean).join(' · ') })
-      const overtimes = days.overtimes(userId, organizationId, from, to)
-      const found: Line[] = []
-      for (const { day, terms, excuses, departmentId } of days.kept(organizationId, from, to, userId)) {
-        const { date, ruleId } = day.duty
-        // What a day has once stands on its first line: columns are summed up for payroll.
-        const once = { absent: day.detail.find(entry => entry.result === 5)?.duration, overtime: overtimes.get(date) }
-        overtimes.delete(date)
-        if ((result === 2 && day.isNormal !== 1) || (result === 3 && day.isNormal !== 0)) continue
-        for (const [at, detail] of day.details.entries())
-          found.push({ ...who(departmentId), rule: terms?.name ?? names.get(Number(ruleId)), date, detail, applications: said(excuses, { ...day.duty, spans: [detail.span] }), ...(at ? {} : once) })
+    async function* lines(): AsyncGenerator<Line> {
+      for (const [turn, userId] of [...userIds].sort((one, other) => one - other).entries()) {
+        // Others read in this thread, too.
+        if (turn % 50 === 49) await new Promise(resolve => setImmediate(resolve))
+        const place = places.get(userId)
+        const name = `${staff.accounts.get(userId)?.name ?? ''}${staff.membership(userId, organizationId) ? '' : '（已离职）'}`
+        const who = (departmentId = place?.departmentId) => ({
+          name,
+          department: [staff.departments.nameOf(departmentId), place && tail({ ...place, departmentId: null })]
+            .filter(Boolean)
+            .join(' · '),
+        })
+        const overtimes = days.overtimes(userId, organizationId, from, to)
+        const found: Line[] = []
+        for (const { day, terms, excuses, departmentId } of days.kept(organizationId, from, to, userId)) {
+          const { date, ruleId } = day.duty
+          // What a day has once stands on its first line: columns are summed up for payroll.
+          const once = { absent: day.detail.find(entry => entry.result === 5)?.duration, overtime: overtimes.get(date) }
+          overtimes.delete(date)
+          if ((result === 2 && day.isNormal !== 1) || (result === 3 && day.isNormal !== 0)) continue
+          for (const [at, detail] of day.details.entries())
+            found.push({
+              ...who(departmentId),
+              rule: terms?.name ?? names.get(Number(ruleId)),
+              date,
+              detail,
+              applications: said(excuses, { ...day.duty, spans: [detail.span] }),
+              ...(at ? {} : once),
+            })
+        }
+        // Days off ask nothing, but their overtime is paid.
+        for (const [date, overtime] of result === 1 ? overtimes : []) {
+          const { duty, terms, departmentId } = days.day(userId, organizationId, date) ?? {}
+          found.push({
+            ...who(departmentId),
+            rule: terms?.name ?? names.get(Number(duty?.ruleId)),
+            date,
+            overtime,
+            applications: said(days.excusesOf(userId, organizationId, date), { date, spans: [] }),
+          })
+        }
+        yield* found.sort((one, other) => one.date.localeCompare(other.date))
       }
-      // Days off ask nothing, but their overtime is paid.
-      for (const [date, overtime] of result === 1 ? overtimes : []) {
-        const { duty, terms, departmentId } = days.day(userId, organizationId, date) ?? {}
-        found.push({ ...who(departmentId), rule: terms?.name ?? names.get(Number(duty?.ruleId)), date, overtime, applications: said(days.excusesOf(userId, organizationId, date), { date, spans: [] }) })
-      }
-      yield* found.sort((one, other) => one.date.localeCompare(other.date))
     }
-  }
-  const time = (side: 'in' | 'out') => ({ detail }: Line) => (detail?.[side].time === undefined ? '' : timestampToDateTimeString(detail[side].time).slice(5, 16))
-  const outcome = (side: 'in' | 'out') => ({ detail }: Line) => detail && attendanceResults[(detail[side].result ?? 6) - 1]
-  const columns: Column<Line>[] = [
-    { header: '姓名', value: line => line.name },
-    { header: '部门', width: 16, value: line => line.department },
-    { header: '日期', value: line => line.date },
-    { header: '考勤规则', width: 18, value: line => line.rule },
-    { header: '上班时间', value: ({ detail }) => detail && clock(detail.span.in) },
-    { header: '下班时间', value: ({ detail }) => detail && clock(detail.span.out) },
-    { header: '上班打卡', value: time('in') },
-    { header: '上班结果', value: outcome('in') },
-    { header: '下班打卡', value: time('out') },
-    { header: '下班结果', value: outcome('out') },
-    { header: '迟到（分钟）', value: ({ detail }) => (detail?.in.result === 3 ? detail.in.minutes : undefined) },
-    { header: '早退（分钟）', value: ({ detail }) => (detail?.out.result === 4 ? detail.out.minutes : undefined) },
-    { header: '旷工（分钟）', value: ({ absent }) => absent },
-    { header: '加班（小时）', value: ({ overtime }) => (overtime ? Math.round((overtime / 60) * 100) / 100 : undefined) },
-    { header: '假勤', width: 16, value: line => line.applications },
-  ]
-  return sheetOf('考勤', columns, lines())
-})
+    const time =
+      (side: 'in' | 'out') =>
+      ({ detail }: Line) =>
+        detail?.[side].time === undefined ? '' : timestampToDateTimeString(detail[side].time).slice(5, 16)
+    const outcome =
+      (side: 'in' | 'out') =>
+      ({ detail }: Line) =>
+        detail && attendanceResults[(detail[side].result ?? 6) - 1]
+    const columns: Column<Line>[] = [
+      { header: '姓名', value: line => line.name },
+      { header: '部门', width: 16, value: line => line.department },
+      { header: '日期', value: line => line.date },
+      { header: '考勤规则', width: 18, value: line => line.rule },
+      { header: '上班时间', value: ({ detail }) => detail && clock(detail.span.in) },
+      { header: '下班时间', value: ({ detail }) => detail && clock(detail.span.out) },
+      { header: '上班打卡', value: time('in') },
+      { header: '上班结果', value: outcome('in') },
+      { header: '下班打卡', value: time('out') },
+      { header: '下班结果', value: outcome('out') },
+      { header: '迟到（分钟）', value: ({ detail }) => (detail?.in.result === 3 ? detail.in.minutes : undefined) },
+      { header: '早退（分钟）', value: ({ detail }) => (detail?.out.result === 4 ? detail.out.minutes : undefined) },
+      { header: '旷工（分钟）', value: ({ absent }) => absent },
+      {
+        header: '加班（小时）',
+        value: ({ overtime }) => (overtime ? Math.round((overtime / 60) * 100) / 100 : undefined),
+      },
+      { header: '假勤', width: 16, value: line => line.applications },
+    ]
+    return sheetOf('考勤', columns, lines())
+  },
+)

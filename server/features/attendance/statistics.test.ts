@@ -15,34 +15,67 @@ const id = (mobile: string) => office.account(mobile).id
 type Row = { isNormal: number; detail: { result: number; time: number }[]; clockUserId: number }
 
 test('totals, lists and sheets count the same', async () => {
-  const get = async (mobile: string, path: string) => (await office.as(mobile)('GET', `statistics/${path}?${range}`)).data
+  const get = async (mobile: string, path: string) =>
+    (await office.as(mobile)('GET', `statistics/${path}?${range}`)).data
   const total = await get(clerk, 'commuting/total/me')
   const rows: Row[] = await get(clerk, 'commuting/detail/me')
-  const timesOf = (list: Row[], result: number) => list.flatMap(({ detail }) => detail).filter(entry => entry.result === result).reduce((sum, { time }) => sum + time, 0)
+  const timesOf = (list: Row[], result: number) =>
+    list
+      .flatMap(({ detail }) => detail)
+      .filter(entry => entry.result === result)
+      .reduce((sum, { time }) => sum + time, 0)
   expect(rows.length).toBeGreaterThan(20)
-  expect(total).toMatchObject({ normal: rows.filter(row => row.isNormal !== 0).length, abnormal: rows.filter(row => row.isNormal === 0).length, lateCLock: timesOf(rows, 2), lackClock: timesOf(rows, 4), absenteeism: timesOf(rows, 5) })
+  expect(total).toMatchObject({
+    normal: rows.filter(row => row.isNormal !== 0).length,
+    abnormal: rows.filter(row => row.isNormal === 0).length,
+    lateCLock: timesOf(rows, 2),
+    lackClock: timesOf(rows, 4),
+    absenteeism: timesOf(rows, 5),
+  })
 
   const team = await get(boss, 'commuting/total')
   const people: Row[] = await get(boss, 'commuting/detail')
   expect(team.normal + team.abnormal).toBe(people.length)
   expect(team.lateCLock).toBe(people.filter(({ detail }) => detail.some(({ result }) => result === 2)).length)
-  expect(people.find(({ clockUserId }) => clockUserId === office.account(clerk).id)?.detail.reduce((sum, { time }) => sum + time, 0)).toBe([2, 3, 4, 5, 6].reduce((sum, result) => sum + timesOf(rows, result), 0))
+  expect(
+    people
+      .find(({ clockUserId }) => clockUserId === office.account(clerk).id)
+      ?.detail.reduce((sum, { time }) => sum + time, 0),
+  ).toBe([2, 3, 4, 5, 6].reduce((sum, result) => sum + timesOf(rows, result), 0))
 
-  const sheet = await office.app.inject({ url: `/api/v1/attendance/export/me?result=3&${range}`, headers: { authorization: `Bearer ${office.token(clerk)}` } })
+  const sheet = await office.app.inject({
+    url: `/api/v1/attendance/export/me?result=3&${range}`,
+    headers: { authorization: `Bearer ${office.token(clerk)}` },
+  })
   expect(sheet.headers['content-disposition']).toContain('.xlsx')
   const lines = new TextDecoder().decode(unzipSync(new Uint8Array(sheet.rawPayload))['xl/worksheets/sheet1.xml'])
   expect(lines.match(/<row /g)).toHaveLength(total.abnormal + 1)
 })
 
 test('a sheet names leave on its own days alone', async () => {
-  const sheet = await office.app.inject({ url: `/api/v1/attendance/export/me?${range}`, headers: { authorization: `Bearer ${office.token(clerk)}` } })
+  const sheet = await office.app.inject({
+    url: `/api/v1/attendance/export/me?${range}`,
+    headers: { authorization: `Bearer ${office.token(clerk)}` },
+  })
   const files = unzipSync(new Uint8Array(sheet.rawPayload))
   const read = (name: string) => new TextDecoder().decode(files[name])
-  const texts = [...read('xl/sharedStrings.xml').matchAll(/<si>.*?<\/si>/g)].map(([text]) => text.replace(/<[^>]*>/g, ''))
-  const rows = [...read('xl/worksheets/sheet1.xml').matchAll(/<row .*?<\/row>/g)].map(([row]) => [...row.matchAll(/t="s"><v>(\d+)/g)].map(([, at]) => texts[Number(at)]))
-  const leave = new Set((await office.as(clerk)('GET', `statistics/attendance/detail/me?attendanceType=11&${range}`)).data.map((it: { attandanceDate: string }) => it.attandanceDate))
+  const texts = [...read('xl/sharedStrings.xml').matchAll(/<si>.*?<\/si>/g)].map(([text]) =>
+    text.replace(/<[^>]*>/g, ''),
+  )
+  const rows = [...read('xl/worksheets/sheet1.xml').matchAll(/<row .*?<\/row>/g)].map(([row]) =>
+    [...row.matchAll(/t="s"><v>(\d+)/g)].map(([, at]) => texts[Number(at)]),
+  )
+  const leave = new Set(
+    (await office.as(clerk)('GET', `statistics/attendance/detail/me?attendanceType=11&${range}`)).data.map(
+      (it: { attandanceDate: string }) => it.attandanceDate,
+    ),
+  )
   expect(leave.size).toBeGreaterThan(0)
-  for (const row of rows.slice(1)) expect(row.some(cell => /^年假 \d+小时$/.test(cell)), row[2]).toBe(leave.has(row[2]))
+  for (const row of rows.slice(1))
+    expect(
+      row.some(cell => /^年假 \d+小时$/.test(cell)),
+      row[2],
+    ).toBe(leave.has(row[2]))
 })
 
 test('figures of others are for those who run their department', async () => {
@@ -53,11 +86,19 @@ test('figures of others are for those who run their department', async () => {
   expect((await office.as(boss)('GET', theirs(clerk))).code).toBe(0)
   const { staff } = office.office
   const overseer = staff.membership(id('13800000003'), staff.organizationsOf(id(clerk))[0].id)!
-  const days = () => Promise.all(['attendance/list', 'clock/record/list'].map(async path => (await office.as('13800000003')('GET', `${path}?${range}&userIds=${id(clerk)}`)).code))
+  const days = () =>
+    Promise.all(
+      ['attendance/list', 'clock/record/list'].map(
+        async path => (await office.as('13800000003')('GET', `${path}?${range}&userIds=${id(clerk)}`)).code,
+      ),
+    )
   expect(await days()).toEqual([403, 403])
   staff.memberships.change(overseer.id, { roles: ['ROLE_GENERAL_MANAGER'] })
   expect(await days(), 'whose list names somebody, opens their days').toEqual([0, 0])
-  const own = async () => (await office.as(head)('GET', `statistics/commuting/detail?${range}`)).data.map(({ clockUserName }: { clockUserName: string }) => clockUserName)
+  const own = async () =>
+    (await office.as(head)('GET', `statistics/commuting/detail?${range}`)).data.map(
+      ({ clockUserName }: { clockUserName: string }) => clockUserName,
+    )
   expect(await own()).toEqual(['林晓雯', '唐一鸣', '叶思琪'])
 
   const leaver = id('13900000005')
@@ -69,9 +110,12 @@ test('figures of others are for those who run their department', async () => {
 
 test('in all lists of a team people of one name can be told apart', async () => {
   const { staff } = office.office
-  for (const { userId } of staff.people(staff.organizationsOf(id(boss))[0].id)) staff.accounts.change(userId, { name: '王芳' })
+  for (const { userId } of staff.people(staff.organizationsOf(id(boss))[0].id))
+    staff.accounts.change(userId, { name: '王芳' })
   for (const path of ['commuting/detail', 'attendance/detail/group', 'overtime/detail/group', 'egress/detail/group']) {
-    const rows: (Partial<Row> & { applicationUserId?: number; departmentName: string })[] = (await office.as(boss)('GET', `statistics/${path}?${range}`)).data
+    const rows: (Partial<Row> & { applicationUserId?: number; departmentName: string })[] = (
+      await office.as(boss)('GET', `statistics/${path}?${range}`)
+    ).data
     const people = new Set(rows.map(({ clockUserId, applicationUserId }) => clockUserId ?? applicationUserId))
     expect(people.size, path).toBeGreaterThan(1)
     expect(new Set(rows.map(({ departmentName }) => departmentName)).size, path).toBe(people.size)

@@ -35,7 +35,8 @@ export const faultsOf = ({ in: first, out: last }: DayDetail, { detail }: Day) =
   ].filter(({ time }) => time)
 }
 /** Whose days somebody may see: managers everybody's, heads of departments those of their own people. */
-export const followedBy = (staff: Staff, userId: number, organizationId: number) => staff.follows(userId, organizationId, 'ROLE_GENERAL_MANAGER', ...managers)
+export const followedBy = (staff: Staff, userId: number, organizationId: number) =>
+  staff.follows(userId, organizationId, 'ROLE_GENERAL_MANAGER', ...managers)
 const hours = (minutes: number) => Math.round((minutes / 60) * 100) / 100
 const textOf = (time: number | undefined) => (time === undefined ? undefined : timestampToDateTimeString(time))
 
@@ -58,7 +59,8 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
       organizationId,
       has: (userId: number) => ids.has(userId),
       /** Who has left since, or lost their phone, must still be paid for the days that they had. */
-      left: (from: string, to: string) => days.peopleIn(organizationId, from, to).filter(userId => !ids.has(userId) && follows(userId)),
+      left: (from: string, to: string) =>
+        days.peopleIn(organizationId, from, to).filter(userId => !ids.has(userId) && follows(userId)),
     }
   }
   /** Somebody's own figures, or those of one of their people. */
@@ -75,14 +77,20 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
 
   /** Everybody's lines say who is meant: two may share a name. */
   const told = <Row extends { userId: number }>(organizationId: number, rows: Row[]) => {
-    const names = new Map(peopleAt(staff, organizationId).named(new Set(rows.map(({ userId }) => userId))).map(({ userId, departmentName }) => [userId, departmentName]))
+    const names = new Map(
+      peopleAt(staff, organizationId)
+        .named(new Set(rows.map(({ userId }) => userId)))
+        .map(({ userId, departmentName }) => [userId, departmentName]),
+    )
     return rows.map(({ userId, ...row }) => ({ ...personOf(userId), departmentName: names.get(userId) ?? '', ...row }))
   }
 
   /** Many days of many people are read where nobody waits for them. */
   const teamSums = async (organizationId: number, from: string, to: string) => {
     const amount = (1 + (momentAt(to, 0) - momentAt(from, 0)) / 86_400_000) * staff.people(organizationId).length
-    return amount > 10_000 ? office.inReadThread(daySums, { organizationId, from, to }) : daySums.work(office.store, { organizationId, from, to })
+    return amount > 10_000
+      ? office.inReadThread(daySums, { organizationId, from, to })
+      : daySums.work(office.store, { organizationId, from, to })
   }
 
   const kinds = [
@@ -99,18 +107,28 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
     const own = days.hoursOf(excuse)
     const [start, end] = [Math.max(from, momentAt(first, 0)), Math.min(to, momentAt(last, 1440))]
     if (start === from && end === to) return own
-    const work = (since: number, until: number) => (type === 11 && days.workHours(userId, organizationId, since, until)) || 0
+    const work = (since: number, until: number) =>
+      (type === 11 && days.workHours(userId, organizationId, since, until)) || 0
     const whole = work(from, to)
     const share = whole ? work(start, end) / whole : Math.max(0, end - start) / Math.max(1, to - from)
     return Math.round(own * share * 10) / 10
   }
   const isAttendance = (type: number) => [11, 12, 13, 51].includes(type)
 
-  const sheet = async (by: number, organizationId: number, { result = 1, ...range }: output<typeof sheetQuery>, userIds: number[]) => {
+  const sheet = async (
+    by: number,
+    organizationId: number,
+    { result = 1, ...range }: output<typeof sheetQuery>,
+    userIds: number[],
+  ) => {
     const [from, to] = rangeOf(range)
     // Five thousand people for a month; more than that the reading thread can't hold.
-    if (userIds.length * (momentAt(to, 0) - momentAt(from, 0)) > 200_000 * 86_400_000) refuse('导出范围过大，请减少人员或天数')
-    return file(`考勤报表${from}至${to}.xlsx`, await office.inReadThread(attendanceSheet, { organizationId, from, to, userIds, result }, by))
+    if (userIds.length * (momentAt(to, 0) - momentAt(from, 0)) > 200_000 * 86_400_000)
+      refuse('导出范围过大，请减少人员或天数')
+    return file(
+      `考勤报表${from}至${to}.xlsx`,
+      await office.inReadThread(attendanceSheet, { organizationId, from, to, userIds, result }, by),
+    )
   }
   serve(
     sheets,
@@ -130,20 +148,34 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
 
   serve(attendanceApi, attendanceBodies, {
     /** Whose days a sheet may still tell, though they aren't in the address book any more. */
-    getLeavers: asked => team(asked).left(...rangeOf(asked.query)).map(userId => ({ userId, name: `${staff.accounts.get(userId)?.name ?? ''}${staff.isActive(userId) ? '' : '（账号已停用）'}` })),
+    getLeavers: asked =>
+      team(asked)
+        .left(...rangeOf(asked.query))
+        .map(userId => ({
+          userId,
+          name: `${staff.accounts.get(userId)?.name ?? ''}${staff.isActive(userId) ? '' : '（账号已停用）'}`,
+        })),
 
     getAbnormal(asked) {
       const { userId, organizationId } = one(asked, asked.query.userId)
       const [from, to] = rangeOf(asked.query)
       const [found] = sumsOf(office.store, { organizationId, from, to, userId })
       // A day that runs well so far is no fault.
-      return { normal: (found?.normal ?? 0) + (found?.running ?? 0), abnormal: found?.abnormal ?? 0, ...Object.fromEntries(kinds.map(({ key, times }) => [key, found?.[times] ?? 0])) }
+      return {
+        normal: (found?.normal ?? 0) + (found?.running ?? 0),
+        abnormal: found?.abnormal ?? 0,
+        ...Object.fromEntries(kinds.map(({ key, times }) => [key, found?.[times] ?? 0])),
+      }
     },
     async getAbnormalAll(asked) {
       const { organizationId, has } = team(asked)
       const found = (await teamSums(organizationId, ...rangeOf(asked.query))).filter(({ userId }) => has(userId))
       const abnormal = found.filter(person => person.abnormal).length
-      return { normal: found.length - abnormal, abnormal, ...Object.fromEntries(kinds.map(({ key, times }) => [key, found.filter(person => person[times]).length])) }
+      return {
+        normal: found.length - abnormal,
+        abnormal,
+        ...Object.fromEntries(kinds.map(({ key, times }) => [key, found.filter(person => person[times]).length])),
+      }
     },
 
     /** A line for each interval of each day; an absent day is one. */
@@ -182,32 +214,46 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
       const [from, to] = rangeOf(asked.query)
       const sums = (await teamSums(organizationId, from, to)).filter(({ userId }) => has(userId))
       const rules = new Map([...new Set(sums.map(({ ruleId }) => ruleId))].map(id => [id, days.ruleThen(id)]))
-      return told(organizationId, sums.map(found => {
-        const rule = rules.get(found.ruleId)
-        return {
-          userId: found.userId,
-          clockDate: from,
-          standardDate: from,
-          isNormal: found.abnormal ? 0 : found.normal ? 1 : 2,
-          clockType: rule?.clockType,
-          ruleId: found.ruleId,
-          ruleCommutingVo: rule && { name: rule.name },
-          detail: kinds.filter(({ times }) => found[times]).map(({ result, times, minutes }) => ({ result, time: found[times], duration: minutes ? found[minutes] : 0 })),
-        }
-      }))
+      return told(
+        organizationId,
+        sums.map(found => {
+          const rule = rules.get(found.ruleId)
+          return {
+            userId: found.userId,
+            clockDate: from,
+            standardDate: from,
+            isNormal: found.abnormal ? 0 : found.normal ? 1 : 2,
+            clockType: rule?.clockType,
+            ruleId: found.ruleId,
+            ruleCommutingVo: rule && { name: rule.name },
+            detail: kinds
+              .filter(({ times }) => found[times])
+              .map(({ result, times, minutes }) => ({
+                result,
+                time: found[times],
+                duration: minutes ? found[minutes] : 0,
+              })),
+          }
+        }),
+      )
     },
 
     getAttendanceList(asked) {
       const { userId, organizationId } = one(asked, asked.query.userId)
       const found = days.excusesIn(organizationId, ...rangeOf(asked.query), userId)
-      return [11, 51, 12, 13].map(attandanceType => ({ attandanceType, time: found.filter(({ type }) => type === attandanceType).length }))
+      return [11, 51, 12, 13].map(attandanceType => ({
+        attandanceType,
+        time: found.filter(({ type }) => type === attandanceType).length,
+      }))
     },
     getAttendanceListAll(asked) {
       const { organizationId, has } = team(asked)
       const found = days.excusesIn(organizationId, ...rangeOf(asked.query))
       return [11, 51, 12, 13].map(attandanceType => ({
         attandanceType,
-        popleNumber: new Set(found.filter(({ type, userId }) => type === attandanceType && has(userId)).map(({ userId }) => userId)).size,
+        popleNumber: new Set(
+          found.filter(({ type, userId }) => type === attandanceType && has(userId)).map(({ userId }) => userId),
+        ).size,
       }))
     },
     getAttendance(asked) {
@@ -217,7 +263,11 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
       return days
         .excusesIn(organizationId, from, to, userId)
         .filter(({ type }) => isAttendance(type) && (!attendanceType.length || attendanceType.includes(type)))
-        .map(it => ({ attandanceDate: timestampToDateTimeString(Math.max(it.from, momentAt(from, 0))).slice(0, 10), attandanceType: it.type, ...(it.type === 51 ? { time: 1 } : { duration: hoursIn(it, from, to) }) }))
+        .map(it => ({
+          attandanceDate: timestampToDateTimeString(Math.max(it.from, momentAt(from, 0))).slice(0, 10),
+          attandanceType: it.type,
+          ...(it.type === 51 ? { time: 1 } : { duration: hoursIn(it, from, to) }),
+        }))
     },
     getAttendanceAll(asked) {
       const { organizationId, has } = team(asked)
@@ -225,33 +275,60 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
       const { attendanceType } = asked.query
       const found = new Map<string, { userId: number; type: number; totalDuration: number; totalTime: number }>()
       for (const it of days.excusesIn(organizationId, from, to)) {
-        if (!has(it.userId) || !isAttendance(it.type) || (attendanceType.length && !attendanceType.includes(it.type))) continue
+        if (!has(it.userId) || !isAttendance(it.type) || (attendanceType.length && !attendanceType.includes(it.type)))
+          continue
         const key = `${it.userId} ${it.type}`
         const known = found.get(key) ?? { userId: it.userId, type: it.type, totalDuration: 0, totalTime: 0 }
-        found.set(key, { ...known, totalDuration: Math.round((known.totalDuration + hoursIn(it, from, to)) * 10) / 10, totalTime: known.totalTime + 1 })
+        found.set(key, {
+          ...known,
+          totalDuration: Math.round((known.totalDuration + hoursIn(it, from, to)) * 10) / 10,
+          totalTime: known.totalTime + 1,
+        })
       }
-      return told(organizationId, [...found.values()]).map(({ clockUserId, clockUserName, clockUserAvatar, type, ...more }) => ({
-        applicationUserId: clockUserId, applicationUserName: clockUserName, applicationUserAvatar: clockUserAvatar, attandanceType: type, attendanceType: type, ...more,
-      }))
+      return told(organizationId, [...found.values()]).map(
+        ({ clockUserId, clockUserName, clockUserAvatar, type, ...more }) => ({
+          applicationUserId: clockUserId,
+          applicationUserName: clockUserName,
+          applicationUserAvatar: clockUserAvatar,
+          attandanceType: type,
+          attendanceType: type,
+          ...more,
+        }),
+      )
     },
 
     getOvertimeTotal(asked) {
       const { userId, organizationId } = one(asked, asked.query.userId)
-      const { minutes } = sql<{ minutes: number | null }>('SELECT sum(minutes) minutes FROM overtime WHERE userId = ? AND date >= ? AND date <= ? AND +organizationId = ?').get(userId, ...rangeOf(asked.query), organizationId)!
+      const { minutes } = sql<{ minutes: number | null }>(
+        'SELECT sum(minutes) minutes FROM overtime WHERE userId = ? AND date >= ? AND date <= ? AND +organizationId = ?',
+      ).get(userId, ...rangeOf(asked.query), organizationId)!
       return { duration: hours(minutes ?? 0) }
     },
     getOvertimeTotalAll(asked) {
       const { organizationId, has } = team(asked)
-      const found = sql<{ userId: number }>('SELECT DISTINCT userId FROM overtime WHERE organizationId = ? AND date >= ? AND date <= ?').all(organizationId, ...rangeOf(asked.query))
+      const found = sql<{ userId: number }>(
+        'SELECT DISTINCT userId FROM overtime WHERE organizationId = ? AND date >= ? AND date <= ?',
+      ).all(organizationId, ...rangeOf(asked.query))
       return { popleNumber: found.filter(({ userId }) => has(userId)).length }
     },
     getOvertimeDetail(asked) {
       const { userId, organizationId } = one(asked, asked.query.userIds[0])
       const { dateTypes, checkComputation } = asked.query
-      return sql<{ date: string; dateType: number; checkComputation: number; minutes: number }>('SELECT * FROM overtime WHERE userId = ? AND date >= ? AND date <= ? AND +organizationId = ? ORDER BY date')
+      return sql<{ date: string; dateType: number; checkComputation: number; minutes: number }>(
+        'SELECT * FROM overtime WHERE userId = ? AND date >= ? AND date <= ? AND +organizationId = ? ORDER BY date',
+      )
         .all(userId, ...rangeOf(asked.query), organizationId)
-        .filter(it => (!dateTypes.length || dateTypes.includes(it.dateType)) && (!checkComputation.length || checkComputation.includes(it.checkComputation)))
-        .map(({ date, minutes, dateType, checkComputation }) => ({ attandanceDate: date, dateType, checkComputation, duration: hours(minutes) }))
+        .filter(
+          it =>
+            (!dateTypes.length || dateTypes.includes(it.dateType)) &&
+            (!checkComputation.length || checkComputation.includes(it.checkComputation)),
+        )
+        .map(({ date, minutes, dateType, checkComputation }) => ({
+          attandanceDate: date,
+          dateType,
+          checkComputation,
+          duration: hours(minutes),
+        }))
     },
     getOvertimeDetailAll(asked) {
       const { organizationId, has } = team(asked)
@@ -260,20 +337,38 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
         `SELECT userId, dateType, sum(minutes) minutes FROM overtime WHERE organizationId = ? AND date >= ? AND date <= ?
          AND (? OR dateType IN (SELECT value FROM json_each(?))) AND (? OR checkComputation IN (SELECT value FROM json_each(?))) GROUP BY userId, dateType`,
       )
-        .all(organizationId, ...rangeOf(asked.query), ...[dateTypes, checkComputation].flatMap(list => [Number(!list.length), JSON.stringify(list)]))
+        .all(
+          organizationId,
+          ...rangeOf(asked.query),
+          ...[dateTypes, checkComputation].flatMap(list => [Number(!list.length), JSON.stringify(list)]),
+        )
         .filter(({ userId }) => has(userId))
-      return told(organizationId, found.map(({ minutes, ...row }) => ({ ...row, duration: hours(minutes) })))
+      return told(
+        organizationId,
+        found.map(({ minutes, ...row }) => ({ ...row, duration: hours(minutes) })),
+      )
     },
 
     getEgressTotal(asked) {
       const { organizationId, has } = team(asked)
-      return { pepoleNumber: new Set(days.punchesOutside(organizationId, ...rangeOf(asked.query)).filter(({ userId }) => has(userId)).map(({ userId }) => userId)).size }
+      return {
+        pepoleNumber: new Set(
+          days
+            .punchesOutside(organizationId, ...rangeOf(asked.query))
+            .filter(({ userId }) => has(userId))
+            .map(({ userId }) => userId),
+        ).size,
+      }
     },
     getEgressDetail(asked) {
       const { organizationId, has } = team(asked)
       const times = new Map<number, number>()
-      for (const { userId } of days.punchesOutside(organizationId, ...rangeOf(asked.query))) if (has(userId)) times.set(userId, (times.get(userId) ?? 0) + 1)
-      return told(organizationId, [...times].map(([userId, time]) => ({ userId, time })))
+      for (const { userId } of days.punchesOutside(organizationId, ...rangeOf(asked.query)))
+        if (has(userId)) times.set(userId, (times.get(userId) ?? 0) + 1)
+      return told(
+        organizationId,
+        [...times].map(([userId, time]) => ({ userId, time })),
+      )
     },
   })
 }

@@ -16,7 +16,9 @@ interface Sums {
   earlyMinutes: number
   absentMinutes: number
 }
-const sums = ['late', 'early', 'lack', 'absent', 'other', 'lateMinutes', 'earlyMinutes', 'absentMinutes'].map(name => `sum(${name}) ${name}`).join(', ')
+const sums = ['late', 'early', 'lack', 'absent', 'other', 'lateMinutes', 'earlyMinutes', 'absentMinutes']
+  .map(name => `sum(${name}) ${name}`)
+  .join(', ')
 /** Days that asked nothing count for nobody. */
 const asked = 'state < 3'
 const counted = `max(ruleId) ruleId, sum(state = 0) abnormal, sum(state = 1) normal, sum(state = 2) running, ${sums}`
@@ -30,7 +32,15 @@ interface Asked {
 /** What the days of each person came to. */
 export const sumsOf = (store: Store, { organizationId, from, to, userId }: Asked) =>
   userId === undefined
-    ? store.query<Sums>(`SELECT userId, ${counted} FROM day WHERE organizationId = ? AND date >= ? AND date <= ? AND ${asked} GROUP BY userId`).all(organizationId, from, to)
-    : store.query<Sums>(`SELECT userId, ${counted} FROM day WHERE +organizationId = ? AND userId = ? AND date >= ? AND date <= ? AND ${asked} GROUP BY userId`).all(organizationId, userId, from, to)
+    ? store
+        .query<Sums>(
+          `SELECT userId, ${counted} FROM day WHERE organizationId = ? AND date >= ? AND date <= ? AND ${asked} GROUP BY userId`,
+        )
+        .all(organizationId, from, to)
+    : store
+        .query<Sums>(
+          `SELECT userId, ${counted} FROM day WHERE +organizationId = ? AND userId = ? AND date >= ? AND date <= ? AND ${asked} GROUP BY userId`,
+        )
+        .all(organizationId, userId, from, to)
 
 export const daySums = largeRead('sums of days', sumsOf)

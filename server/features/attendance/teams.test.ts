@@ -13,16 +13,27 @@ const at = async (text: string) => {
   vi.setSystemTime(new Date(`${text}+08:00`))
   await office?.office.scheduledJobs.tick()
 }
-const call = (mobile: string, method: string, path: string, body?: object): Promise<{ code: number; msg: string; data: any }> => office.as(mobile)(method, path, body)
+const call = (
+  mobile: string,
+  method: string,
+  path: string,
+  body?: object,
+): Promise<{ code: number; msg: string; data: any }> => office.as(mobile)(method, path, body)
 const get = async (path: string) => (await call(boss, 'GET', path)).data
 const id = (mobile: string) => office.account(mobile).id
 const member = (mobile: string) => ({ objectType: 4, objectId: id(mobile) })
 const department = (name: string) => office.office.staff.departments.first({ organizationId, name })!.id
-const rulesOf = async (mobile: string) => (await call(mobile, 'GET', 'clock/rule/match/me?')).data.map(({ name }: { name: string }) => name)
+const rulesOf = async (mobile: string) =>
+  (await call(mobile, 'GET', 'clock/rule/match/me?')).data.map(({ name }: { name: string }) => name)
 const punch = async (mobile: string) => (await call(mobile, 'POST', 'clock/in', inside)).msg
 const apply = async (mobile: string, type: number, values: object, more: object = {}) => {
   const params = paramsOf(fieldsOf(kindOf(type)!), { reason: '-', handover: '-', position: '-', ...values })
-  const filed = await call(mobile, 'POST', 'application/submit', { applicationType: type, params, ...more, auditUser: [{ id: id(boss) }] })
+  const filed = await call(mobile, 'POST', 'application/submit', {
+    applicationType: type,
+    params,
+    ...more,
+    auditUser: [{ id: id(boss) }],
+  })
   if (filed.code) return filed.msg
   const [{ id: applicationId }] = (await get(`application/audit/list/me?result=0,3&pageSize=1`)).records
   return (await call(boss, 'PUT', 'audit/pass', { applicationId })).msg
@@ -31,7 +42,10 @@ const day = async (mobile: string, date: string) => {
   const { records } = await get(`attendance/list?startDate=${date}&endDate=${date}&userIds=${id(mobile)}`)
   return records[0]?.attendanceDetails.map((it: any) => `${it.clockInResult}/${it.clockOutResult}`).join(' ')
 }
-const said = async () => (await call(boss, 'GET', 'message/notice/list?typeCode=NOTICE&pageSize=100')).data.records.map(({ name }: { name: string }) => name)
+const said = async () =>
+  (await call(boss, 'GET', 'message/notice/list?typeCode=NOTICE&pageSize=100')).data.records.map(
+    ({ name }: { name: string }) => name,
+  )
 
 beforeAll(async () => {
   vi.useFakeTimers({ toFake: ['Date'] })
@@ -48,9 +62,15 @@ test('a deleted department leaves its rule to its people, until another one has 
   const [worker, other] = ['13800000003', '13800000004']
   const { staff } = office.office
   const { data: made } = await call(boss, 'POST', 'department', { name: '道具组', organizationId })
-  for (const mobile of [worker, other]) staff.memberships.change(staff.membership(id(mobile), organizationId)!.id, { departmentId: made })
+  for (const mobile of [worker, other])
+    staff.memberships.change(staff.membership(id(mobile), organizationId)!.id, { departmentId: made })
   await call(boss, 'POST', 'clock/rule/', clockRule('道具考勤', [{ objectType: 3, objectId: made }]))
-  await call(boss, 'POST', 'clock/rule/', clockRule('市场考勤', [{ objectType: 3, objectId: department('市场营销部') }]))
+  await call(
+    boss,
+    'POST',
+    'clock/rule/',
+    clockRule('市场考勤', [{ objectType: 3, objectId: department('市场营销部') }]),
+  )
   await at('2026-11-02T09:00:30')
   await at('2026-11-03T08:50:00')
   await punch(worker)
@@ -87,22 +107,56 @@ test('newcomers of a shift team are planned before they come, or on the day itse
   const [first, second] = ['13900000014', '13900000015']
   const team = department('舞台技术组')
   const { staff } = office.office
-  for (const mobile of [first, second]) staff.memberships.change(staff.membership(id(mobile), organizationId)!.id, { departmentId: department('票务组') })
-  const { data: { id: ruleId } } = await call(boss, 'POST', 'clock/rule/', clockRule('三班', [{ objectType: 3, objectId: team }], { clockType: 3, selfChooseShift: 1, clockShifts: Object.values(shifts) }))
+  for (const mobile of [first, second])
+    staff.memberships.change(staff.membership(id(mobile), organizationId)!.id, { departmentId: department('票务组') })
+  const {
+    data: { id: ruleId },
+  } = await call(
+    boss,
+    'POST',
+    'clock/rule/',
+    clockRule('三班', [{ objectType: 3, objectId: team }], {
+      clockType: 3,
+      selfChooseShift: 1,
+      clockShifts: Object.values(shifts),
+    }),
+  )
   const [morning, , midnight] = (await get(`rule/clock/shift/list?ruleId=${ruleId}`)).records
   await at('2026-11-09T10:00:00')
   const newDepartment = [{ name: '舞台技术组', id: team }]
-  for (const mobile of [first, second]) expect(await apply(mobile, 43, { newDepartment, newDirectSuperior: [], TransferType: '1', transferDate: '2026-11-11' })).toBe('审批通过')
+  for (const mobile of [first, second])
+    expect(
+      await apply(mobile, 43, { newDepartment, newDirectSuperior: [], TransferType: '1', transferDate: '2026-11-11' }),
+    ).toBe('审批通过')
   const grid = () => get(`rule/clock/shift/schedule/all?ruleId=${ruleId}&startDate=2026-11-01&endDate=2026-11-30`)
   expect((await grid()).coming.map(({ userId }: { userId: number }) => userId)).toEqual([first, second].map(id))
   const plan = (mobile: string, shiftDate: string, shiftId: number) =>
-    call(boss, 'POST', 'rule/clock/shift/schedule', { ruleId, startDate: '2026-11-12 00:00:00', endDate: '2026-12-31 23:59:59', userClockShiftSchedules: [{ userId: id(mobile), days: [shiftDate], clockShiftSchedules: [{ shiftDate, shiftId }] }] })
-  await call(boss, 'POST', 'rule/clock/shift/schedule', { ruleId, startDate: '2026-11-10 00:00:00', endDate: '2026-12-31 23:59:59', userClockShiftSchedules: [{ userId: id(first), days: ['2026-11-11'], clockShiftSchedules: [{ shiftDate: '2026-11-11', shiftId: morning.id }] }] })
+    call(boss, 'POST', 'rule/clock/shift/schedule', {
+      ruleId,
+      startDate: '2026-11-12 00:00:00',
+      endDate: '2026-12-31 23:59:59',
+      userClockShiftSchedules: [
+        { userId: id(mobile), days: [shiftDate], clockShiftSchedules: [{ shiftDate, shiftId }] },
+      ],
+    })
+  await call(boss, 'POST', 'rule/clock/shift/schedule', {
+    ruleId,
+    startDate: '2026-11-10 00:00:00',
+    endDate: '2026-12-31 23:59:59',
+    userClockShiftSchedules: [
+      {
+        userId: id(first),
+        days: ['2026-11-11'],
+        clockShiftSchedules: [{ shiftDate: '2026-11-11', shiftId: morning.id }],
+      },
+    ],
+  })
 
   await at('2026-11-11T07:50:00')
   expect(await punch(first)).toBe('打卡成功')
   expect(await punch(second)).toBe('未到打卡时间')
-  const isOpen = async (mobile: string) => (await grid()).userClockShiftChedules.find(({ userId }: { userId: number }) => userId === id(mobile)).isOpenToday
+  const isOpen = async (mobile: string) =>
+    (await grid()).userClockShiftChedules.find(({ userId }: { userId: number }) => userId === id(mobile)).isOpenToday
   expect([await isOpen(first), await isOpen(second)]).toEqual([false, true])
   await plan(second, '2026-11-11', morning.id)
   await plan(first, '2026-11-11', midnight.id)
@@ -112,23 +166,46 @@ test('newcomers of a shift team are planned before they come, or on the day itse
 
   // Whoever chooses for themselves does it in the evening, when the shift of midnight opens.
   await at('2026-11-11T22:50:00')
-  const choose = async (shiftDate: string, { id: shiftId }: { id: number }) => (await call(second, 'POST', 'rule/clock/shift/schedule/choose/me', { ruleId, shiftDate, shiftId })).msg
+  const choose = async (shiftDate: string, { id: shiftId }: { id: number }) =>
+    (await call(second, 'POST', 'rule/clock/shift/schedule/choose/me', { ruleId, shiftDate, shiftId })).msg
   expect(await choose('2026-11-12', midnight)).toBe('只能选择今日的班次')
   await at('2026-11-11T23:45:00')
   expect((await call(second, 'GET', 'clock/rule/match/me?')).data[0].nextShift).toEqual({ date: '2026-11-12' })
   expect(await choose('2026-11-11', midnight)).toBe('选择成功')
   expect(await punch(second)).toBe('打卡成功')
   await at('2026-11-13T00:00:10')
-  expect([await day(first, '2026-11-11'), await day(second, '2026-11-11'), await day(second, '2026-11-12')]).toEqual(['1/1', '1/1', '1/6'])
+  expect([await day(first, '2026-11-11'), await day(second, '2026-11-11'), await day(second, '2026-11-12')]).toEqual([
+    '1/1',
+    '1/1',
+    '1/6',
+  ])
 })
 
 test('a last day ends with its shift', async () => {
   const [worker, absent] = ['13900000016', '13900000017']
-  const { data: { id: ruleId } } = await call(boss, 'POST', 'clock/rule/', clockRule('夜里', [worker, absent].map(member), { clockType: 3, clockShifts: [shifts.night] }))
+  const {
+    data: { id: ruleId },
+  } = await call(
+    boss,
+    'POST',
+    'clock/rule/',
+    clockRule('夜里', [worker, absent].map(member), { clockType: 3, clockShifts: [shifts.night] }),
+  )
   const [{ id: shiftId }] = (await get(`rule/clock/shift/list?ruleId=${ruleId}`)).records
-  const userClockShiftSchedules = [worker, absent].map(mobile => ({ userId: id(mobile), clockShiftSchedules: ['2026-11-16', '2026-11-17'].map(shiftDate => ({ shiftDate, shiftId })) }))
-  await call(boss, 'POST', 'rule/clock/shift/schedule', { ruleId, startDate: '2026-11-14 00:00:00', endDate: '2026-12-31 23:59:59', userClockShiftSchedules })
-  for (const mobile of [worker, absent]) expect(await apply(mobile, 44, { department: [{ name: '-' }], leaveOfficeDate: '2026-11-16', leaveOfficeReason: '1' })).toBe('审批通过')
+  const userClockShiftSchedules = [worker, absent].map(mobile => ({
+    userId: id(mobile),
+    clockShiftSchedules: ['2026-11-16', '2026-11-17'].map(shiftDate => ({ shiftDate, shiftId })),
+  }))
+  await call(boss, 'POST', 'rule/clock/shift/schedule', {
+    ruleId,
+    startDate: '2026-11-14 00:00:00',
+    endDate: '2026-12-31 23:59:59',
+    userClockShiftSchedules,
+  })
+  for (const mobile of [worker, absent])
+    expect(
+      await apply(mobile, 44, { department: [{ name: '-' }], leaveOfficeDate: '2026-11-16', leaveOfficeReason: '1' }),
+    ).toBe('审批通过')
   await at('2026-11-16T21:50:00')
   await punch(worker)
   await at('2026-11-17T00:00:10')
@@ -138,13 +215,22 @@ test('a last day ends with its shift', async () => {
   const left = () => [worker, absent].map(mobile => !office.office.staff.membership(id(mobile), organizationId))
   expect(left()).toEqual([true, true])
   await at('2026-11-18T12:00:00')
-  const rows = office.office.store.query('SELECT userId, date, state, absentMinutes FROM day WHERE date >= ? AND userId IN (?, ?) AND state < 3 ORDER BY userId').all('2026-11-16', id(worker), id(absent))
-  expect(rows).toEqual([{ userId: id(worker), date: '2026-11-16', state: 1, absentMinutes: 0 }, { userId: id(absent), date: '2026-11-16', state: 0, absentMinutes: 480 }])
+  const rows = office.office.store
+    .query(
+      'SELECT userId, date, state, absentMinutes FROM day WHERE date >= ? AND userId IN (?, ?) AND state < 3 ORDER BY userId',
+    )
+    .all('2026-11-16', id(worker), id(absent))
+  expect(rows).toEqual([
+    { userId: id(worker), date: '2026-11-16', state: 1, absentMinutes: 0 },
+    { userId: id(absent), date: '2026-11-16', state: 0, absentMinutes: 480 },
+  ])
 })
 
 test('a past day is mended by the rule under which it was', async () => {
   const worker = '13900000018'
-  const { data: { id: ruleId } } = await call(boss, 'POST', 'clock/rule/', clockRule('可补卡', [member(worker)], {}, { ALLOW_SPULLY_CLOCK_IN: '1' }))
+  const {
+    data: { id: ruleId },
+  } = await call(boss, 'POST', 'clock/rule/', clockRule('可补卡', [member(worker)], {}, { ALLOW_SPULLY_CLOCK_IN: '1' }))
   await at('2026-11-19T12:00:00')
   await at('2026-11-20T00:00:10')
   await call(boss, 'DELETE', `clock/rule/${ruleId}`)
@@ -156,8 +242,16 @@ test('a past day is mended by the rule under which it was', async () => {
 
 test('the office counts for itself how long a car is away', async () => {
   await call('13800000005', 'POST', 'application/submit', {
-    applicationType: 25, auditUser: [{ id: id(boss) }],
-    params: paramsOf(fieldsOf(kindOf(25)!), { reason: '-', startDate: '2026-11-23 09:00:00', endDate: '2026-11-23 18:00:00', userCarDuration: '0.1', userCarDestination: '-', carType: '1' }),
+    applicationType: 25,
+    auditUser: [{ id: id(boss) }],
+    params: paramsOf(fieldsOf(kindOf(25)!), {
+      reason: '-',
+      startDate: '2026-11-23 09:00:00',
+      endDate: '2026-11-23 18:00:00',
+      userCarDuration: '0.1',
+      userCarDestination: '-',
+      carType: '1',
+    }),
   })
   const [{ params }] = (await get('application/audit/list/me?result=0,3&pageSize=1')).records
   expect(params.find(({ code }: { code: string }) => code === 'userCarDuration').value).toBe('9')
@@ -165,9 +259,33 @@ test('the office counts for itself how long a car is away', async () => {
 
 test('payroll reads leave of free hours on the day on which it begins, though days end in the night', async () => {
   const worker = '13800000004'
-  expect(await call(boss, 'POST', 'clock/rule/', clockRule('自由', [member(worker)], { clockType: 4, clockShifts: [{ week: '1,2,3,4,5', isWorkday: 1, workDuration: 480, startNewDayClockTime: '05:00' }] }))).toMatchObject({ code: 0 })
-  expect(await apply(worker, 11, { startDate: '2026-12-02 00:00:00', endDate: '2026-12-03 00:00:00', leaveType: '3', duration: '24' })).toBe('审批通过')
+  expect(
+    await call(
+      boss,
+      'POST',
+      'clock/rule/',
+      clockRule('自由', [member(worker)], {
+        clockType: 4,
+        clockShifts: [{ week: '1,2,3,4,5', isWorkday: 1, workDuration: 480, startNewDayClockTime: '05:00' }],
+      }),
+    ),
+  ).toMatchObject({ code: 0 })
+  expect(
+    await apply(worker, 11, {
+      startDate: '2026-12-02 00:00:00',
+      endDate: '2026-12-03 00:00:00',
+      leaveType: '3',
+      duration: '24',
+    }),
+  ).toBe('审批通过')
   await at('2026-12-05T12:00:00')
-  const sheet = await office.app.inject({ url: `/api/v1/attendance/export?startDate=2026-12-01&endDate=2026-12-03&userIds=${id(worker)}`, headers: { authorization: `Bearer ${office.token(boss)}`, id: String(organizationId) } })
-  expect(linesOf(sheet.rawPayload).map(line => [line.日期, line['旷工（分钟）'], line.假勤])).toEqual([['2026-12-01', '480', undefined], ['2026-12-02', undefined, '病假 24小时'], ['2026-12-03', '480', undefined]])
+  const sheet = await office.app.inject({
+    url: `/api/v1/attendance/export?startDate=2026-12-01&endDate=2026-12-03&userIds=${id(worker)}`,
+    headers: { authorization: `Bearer ${office.token(boss)}`, id: String(organizationId) },
+  })
+  expect(linesOf(sheet.rawPayload).map(line => [line.日期, line['旷工（分钟）'], line.假勤])).toEqual([
+    ['2026-12-01', '480', undefined],
+    ['2026-12-02', undefined, '病假 24小时'],
+    ['2026-12-03', '480', undefined],
+  ])
 })

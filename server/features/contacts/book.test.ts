@@ -15,20 +15,36 @@ test('a large book travels packed, and again only when it has changed', async ()
   const organizationId = organizations.first({ name: '海澜演艺有限公司' })!.id
   const added = Array.from({ length: 200 }, (_, at) => {
     const account = office.office.staff.addAccount({ mobile: String(15_000_000_000 + at), name: `员工${at}` })
-    memberships.add({ userId: account.id, organizationId, departmentId: null, roles: [], employeeType: 1, status: 1, joined: 0 })
+    memberships.add({
+      userId: account.id,
+      organizationId,
+      departmentId: null,
+      roles: [],
+      employeeType: 1,
+      status: 1,
+      joined: 0,
+    })
     return account
   })
 
   /** As a browser asks that holds the answer of `tag`. */
   const ask = (mobile: string, tag = '') =>
     new Promise<{ status?: number; tag: string; names: string[]; own: string[] }>((resolve, reject) => {
-      const headers = { authorization: `Bearer ${office.token(mobile)}`, 'accept-encoding': 'gzip', 'if-none-match': tag }
-      const sent = request(`${office.address}/api/v1/address/book/list/tree/${organizationId}`, { headers }, async reply => {
-        const bytes = Buffer.concat(await reply.toArray())
-        const nodes: AddressBookNode[] = bytes.length ? JSON.parse(gunzipSync(bytes).toString()).data : []
-        const own = nodes.filter(node => node.type === 3 && node.ifDepartmentManager).map(({ name }) => name)
-        resolve({ status: reply.statusCode, tag: reply.headers.etag!, names: nodes.map(({ name }) => name), own })
-      })
+      const headers = {
+        authorization: `Bearer ${office.token(mobile)}`,
+        'accept-encoding': 'gzip',
+        'if-none-match': tag,
+      }
+      const sent = request(
+        `${office.address}/api/v1/address/book/list/tree/${organizationId}`,
+        { headers },
+        async reply => {
+          const bytes = Buffer.concat(await reply.toArray())
+          const nodes: AddressBookNode[] = bytes.length ? JSON.parse(gunzipSync(bytes).toString()).data : []
+          const own = nodes.filter(node => node.type === 3 && node.ifDepartmentManager).map(({ name }) => name)
+          resolve({ status: reply.statusCode, tag: reply.headers.etag!, names: nodes.map(({ name }) => name), own })
+        },
+      )
       sent.on('error', reject).end()
     })
 

@@ -6,7 +6,8 @@ import { derivedCache } from '../../core/data/derivedCache'
 import { pageOf, type Stored } from '../../core/data/records'
 import type { Department, Employee } from '../../core/people/staff'
 
-const flat = (nodes: AddressBookNode[]): AddressBookNode[] => nodes.flatMap(node => [node, ...flat(node.children ?? [])])
+const flat = (nodes: AddressBookNode[]): AddressBookNode[] =>
+  nodes.flatMap(node => [node, ...flat(node.children ?? [])])
 
 const pathOf = (all: Map<number, Stored<Department>>, id: number | null): string => {
   const found = id === null ? undefined : all.get(id)
@@ -51,7 +52,16 @@ export const openBook = ({ office }: Pick<FeatureContext, 'office'>) => {
         const below = new Map<number, AddressBookNode[]>([[organizationId, []]])
         for (const { id } of all.values()) below.set(id, [])
         for (const { id, name, parentId } of all.values())
-          below.get(parentId)?.push({ id, type: 3, name, parentId, path: pathOf(all, parentId), organizationId, ifDepartmentManager: own.has(id), children: below.get(id) })
+          below.get(parentId)?.push({
+            id,
+            type: 3,
+            name,
+            parentId,
+            path: pathOf(all, parentId),
+            organizationId,
+            ifDepartmentManager: own.has(id),
+            children: below.get(id),
+          })
         for (const node of staff) (below.get(Number(node.parentId)) ?? below.get(organizationId)!).push(node)
         return Object.freeze(below.get(organizationId)!)
       })
@@ -68,8 +78,21 @@ export const openBook = ({ office }: Pick<FeatureContext, 'office'>) => {
         const staff = people(organizationId)
         const [placeName, organizationName] = [placeNames(staff), organizations.get(organizationId)?.name ?? '']
         return staff.map(member => {
-          const { userId, employeeType: type, account: { name, avatar, mobile, imId } } = member
-          return Object.freeze({ userId, name, avatar, mobile, imId, departmentName: placeName(member), organizationName, type })
+          const {
+            userId,
+            employeeType: type,
+            account: { name, avatar, mobile, imId },
+          } = member
+          return Object.freeze({
+            userId,
+            name,
+            avatar,
+            mobile,
+            imId,
+            departmentName: placeName(member),
+            organizationName,
+            type,
+          })
         })
       })
       return found.filter(it => it.name.includes(name) && (!type || it.type === type))
@@ -91,7 +114,8 @@ export const serveBook = ({ office, serve }: FeatureContext) => {
       const organizationId = query.organizationId ? belongs(query.organizationId) : here()
       return pageOf(book.search(organizationId, query.name ?? '', runs(user.id, organizationId)), query, mostOfPage)
     },
-    getPeopleAll: ({ query, here }) => pageOf(book.employees(here(), query.name, Number(query.type) || undefined), query),
+    getPeopleAll: ({ query, here }) =>
+      pageOf(book.employees(here(), query.name, Number(query.type) || undefined), query),
     belongList: ({ user }) => organizationsOf(user.id),
     getPeopleOrganizationIm({ user }) {
       if (!organizationsOf(user.id).length) return []

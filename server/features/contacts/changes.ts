@@ -20,10 +20,18 @@ interface Change {
   status: number
 }
 const [entry, regular, transfer, departure] = [41, 42, 43, 44]
-const days: Record<number, string> = { [entry]: 'joinDate', [regular]: 'toRegularWorker', [transfer]: 'transferDate', [departure]: 'leaveOfficeDate' }
+const days: Record<number, string> = {
+  [entry]: 'joinDate',
+  [regular]: 'toRegularWorker',
+  [transfer]: 'transferDate',
+  [departure]: 'leaveOfficeDate',
+}
 
 /** What approved applications change in who works where, on the day that they name. */
-export const bindChanges = ({ office }: Pick<FeatureContext, 'office'>, { joins, letIn, welcome, requests, settle, passOn, leave: endRequests }: Requests) => {
+export const bindChanges = (
+  { office }: Pick<FeatureContext, 'office'>,
+  { joins, letIn, welcome, requests, settle, passOn, leave: endRequests }: Requests,
+) => {
   const { staff, store, applicationEffects, notices, scheduledJobs } = office
   const { accounts, departments, memberships, membership } = staff
   const changes = kind<Change>(store, 'staff change', ['status date'])
@@ -34,37 +42,71 @@ export const bindChanges = ({ office }: Pick<FeatureContext, 'office'>, { joins,
       run() {
         for (const { userId, organizationId, date } of changes.find({ status: passed, type: departure }))
           if (!membership(userId, organizationId) && !staff.left.first({ userId, organizationId }))
-            staff.left.add({ userId, organizationId, departmentId: null, roles: [], employeeType: 1, status: 1, joined: 0, time: readMoment(`${date} 23:59:59`).getTime() })
+            staff.left.add({
+              userId,
+              organizationId,
+              departmentId: null,
+              roles: [],
+              employeeType: 1,
+              status: 1,
+              joined: 0,
+              time: readMoment(`${date} 23:59:59`).getTime(),
+            })
       },
     },
   ])
 
   const tell = (organizationId: number, name: string, others: number[] = []) =>
-    notices.send([...staff.deciders(organizationId).userIds, ...others], { typeCode: 'NOTICE', name, approvalType: 64, organizationId, params: { createTime: Date.now() } })
+    notices.send([...staff.deciders(organizationId).userIds, ...others], {
+      typeCode: 'NOTICE',
+      name,
+      approvalType: 64,
+      organizationId,
+      params: { createTime: Date.now() },
+    })
 
   /** Earlier forms sent names alone: only one that is there once says who is meant. */
   const only = <T>(found: T[]) => (found.length === 1 ? found[0] : undefined)
   /** `null`: directly under the organization; `undefined`: there is no such department. */
   const departmentIn = (application: Filed, code: string) => {
-    const [organizationId, name, id] = [application.organizationId!, paramOf(application, code), chosenIn(application, code)]
+    const [organizationId, name, id] = [
+      application.organizationId!,
+      paramOf(application, code),
+      chosenIn(application, code),
+    ]
     if (name === noDepartment) return null
     const found = id ? departments.get(id) : only(departments.find({ organizationId, name }))
     return found?.organizationId === organizationId ? found.id : undefined
   }
   const superiorIn = (application: Filed, code: string) => {
-    const [people, name, id] = [staff.people(application.organizationId!), paramOf(application, code), chosenIn(application, code)]
-    return (id ? people.find(({ userId }) => userId === id) : name ? only(people.filter(({ account }) => account.name === name)) : undefined)?.userId
+    const [people, name, id] = [
+      staff.people(application.organizationId!),
+      paramOf(application, code),
+      chosenIn(application, code),
+    ]
+    return (
+      id
+        ? people.find(({ userId }) => userId === id)
+        : name
+          ? only(people.filter(({ account }) => account.name === name))
+          : undefined
+    )?.userId
   }
   /** What an approval couldn't settle is left to the managers. */
   const leaveOpen = (application: Filed, event: string, department: string, superior: string) => {
-    for (const [code, found, what] of [[department, departmentIn, '部门'], [superior, superiorIn, '直属上级']] as const) {
+    for (const [code, found, what] of [
+      [department, departmentIn, '部门'],
+      [superior, superiorIn, '直属上级'],
+    ] as const) {
       const name = paramOf(application, code)
-      if (name && found(application, code) === undefined) tell(application.organizationId!, `${event}，请为其安排${what}：${name}`)
+      if (name && found(application, code) === undefined)
+        tell(application.organizationId!, `${event}，请为其安排${what}：${name}`)
     }
   }
 
   /** Any colleague may be named as approver: only managers and HR settle who works where. */
-  const letsIn = (organizationId: number) => (id: number) => staff.runs(id, organizationId)(organizationId) || staff.rolesOf(id, organizationId).includes('ROLE_HUMAN_MANAGER')
+  const letsIn = (organizationId: number) => (id: number) =>
+    staff.runs(id, organizationId)(organizationId) || staff.rolesOf(id, organizationId).includes('ROLE_HUMAN_MANAGER')
 
   /** What people tell of themselves stays theirs. */
   const accountOf = (application: Filed) => {
@@ -76,7 +118,10 @@ export const bindChanges = ({ office }: Pick<FeatureContext, 'office'>, { joins,
     return made
   }
 
-  const enter = ({ organizationId, approvers, isGranted = approvers.some(letsIn(organizationId)), date }: Change, application: Stored<Filed>) => {
+  const enter = (
+    { organizationId, approvers, isGranted = approvers.some(letsIn(organizationId)), date }: Change,
+    application: Stored<Filed>,
+  ) => {
     const param = (code: string) => paramOf(application, code)
     const { id, isRealName } = accountOf(application)
     const departmentId = departmentIn(application, 'department')
@@ -95,7 +140,16 @@ export const bindChanges = ({ office }: Pick<FeatureContext, 'office'>, { joins,
       if (isNew) welcome(id, organizationId)
       leaveOpen(application, `${param('employeeName')}已入职`, 'department', 'directSuperior')
     } else if (!membership(id, organizationId)) {
-      const asked = joins.ask({ what: 'organization', userId: id, organizationId, departmentId: null, originalName: '', nowName: staff.organizations.get(organizationId)!.name, status: pending, created: Date.now() })
+      const asked = joins.ask({
+        what: 'organization',
+        userId: id,
+        organizationId,
+        departmentId: null,
+        originalName: '',
+        nowName: staff.organizations.get(organizationId)!.name,
+        status: pending,
+        created: Date.now(),
+      })
       requests.change(asked.id, { place })
     }
   }
@@ -106,8 +160,10 @@ export const bindChanges = ({ office }: Pick<FeatureContext, 'office'>, { joins,
     memberships.remove(place.id)
     endRequests(place)
     // Should they come back, an old transfer doesn't follow them.
-    for (const { id, type } of changes.find({ status: pending, userId, organizationId })) if (type !== entry) changes.remove(id)
-    for (const other of memberships.find({ organizationId })) if (other.superiorId === userId) memberships.change(other.id, { superiorId: undefined })
+    for (const { id, type } of changes.find({ status: pending, userId, organizationId }))
+      if (type !== entry) changes.remove(id)
+    for (const other of memberships.find({ organizationId }))
+      if (other.superiorId === userId) memberships.change(other.id, { superiorId: undefined })
     office.after(() => staff.changed(userId))
   }
 
@@ -126,7 +182,9 @@ export const bindChanges = ({ office }: Pick<FeatureContext, 'office'>, { joins,
     const superiorId = superiorIn(application, 'newDirectSuperior')
     memberships.change(place.id, {
       // The superior of before isn't theirs any more: unless one is named, the new department's head is.
-      ...(departmentId !== undefined && departmentId !== place.departmentId ? { departmentId, heads: [], superiorId } : {}),
+      ...(departmentId !== undefined && departmentId !== place.departmentId
+        ? { departmentId, heads: [], superiorId }
+        : {}),
       ...(superiorId ? { superiorId } : {}),
       ...(paramOf(application, 'position') ? { position: paramOf(application, 'position') } : {}),
     })
@@ -138,38 +196,50 @@ export const bindChanges = ({ office }: Pick<FeatureContext, 'office'>, { joins,
   /** The last day is still a working one, with its night. */
   const isWorking = ({ date, applicationId }: Change) => {
     const application = applications.get(applicationId)
-    return date >= formatDate(new Date(scheduledJobs.now())) || (!!application && applicationEffects.isUnderWay(application))
+    return (
+      date >= formatDate(new Date(scheduledJobs.now())) || (!!application && applicationEffects.isUnderWay(application))
+    )
   }
 
   /** Who comes back the day after their last one has to be gone first. */
   const isStillLeaving = ({ date, applicationId, organizationId }: Change) => {
     const application = applications.get(applicationId)
     const userId = application && accounts.first({ mobile: paramOf(application, 'mobile') })?.id
-    return !!userId && changes.find({ status: pending, type: departure, userId, organizationId }).some(leaves => leaves.date < date)
+    return (
+      !!userId &&
+      changes.find({ status: pending, type: departure, userId, organizationId }).some(leaves => leaves.date < date)
+    )
   }
 
   staff.coming = organizationId =>
-    changes.find({ status: pending, type: [entry, transfer], organizationId }).flatMap(({ type, userId, isGranted, applicationId }) => {
-      const application = applications.get(applicationId)
-      const newcomer = application && type === entry && isGranted ? accounts.first({ mobile: paramOf(application, 'mobile') })?.id : undefined
-      const departmentId = application && departmentIn(application, type === entry ? 'department' : 'newDepartment')
-      const who = type === entry ? newcomer : userId
-      return who && departmentId !== undefined ? [{ userId: who, departmentId }] : []
-    })
+    changes
+      .find({ status: pending, type: [entry, transfer], organizationId })
+      .flatMap(({ type, userId, isGranted, applicationId }) => {
+        const application = applications.get(applicationId)
+        const newcomer =
+          application && type === entry && isGranted
+            ? accounts.first({ mobile: paramOf(application, 'mobile') })?.id
+            : undefined
+        const departmentId = application && departmentIn(application, type === entry ? 'department' : 'newDepartment')
+        const who = type === entry ? newcomer : userId
+        return who && departmentId !== undefined ? [{ userId: who, departmentId }] : []
+      })
 
   /** Without one nobody is let in any more, and nobody can name another. */
   const isLastManager = ({ userId, organizationId }: Pick<Filed, 'userId' | 'organizationId'>) => {
     const all = organizationId ? staff.holders(organizationId, 'ROLE_ORGANIZATION_MANAGER') : []
     return all.includes(userId) && !all.some(id => id !== userId && !membership(id, organizationId!)?.lastDay)
   }
-  const isMisnamed = ({ id, value }: Filed['params'][number]) => !!id && id > 0 && (accounts.get(id) ?? departments.get(id))?.name !== value
+  const isMisnamed = ({ id, value }: Filed['params'][number]) =>
+    !!id && id > 0 && (accounts.get(id) ?? departments.get(id))?.name !== value
 
   for (const type of [entry, regular, transfer, departure])
     applicationEffects.on(type, {
       check(application) {
         if (type === departure && isLastManager(application)) refuse('请先移交组织机构管理员')
         // Approvers read the name, the office goes by the id.
-        if (application.status === pending && application.params.some(isMisnamed)) refuse('所选人员或部门已变更，请重新选择')
+        if (application.status === pending && application.params.some(isMisnamed))
+          refuse('所选人员或部门已变更，请重新选择')
         if (type !== entry) return
         const mobile = paramOf(application, 'mobile')
         if (!/^1\d{10}$/.test(mobile)) refuse('请输入正确的手机号')
@@ -180,7 +250,10 @@ export const bindChanges = ({ office }: Pick<FeatureContext, 'office'>, { joins,
       // For an entry they are asked whether to let the newcomer in.
       awaits({ userId, organizationId, steps }) {
         if (type === entry || !organizationId) return false
-        const isGranted = steps.some(step => !step.isCopy && step.result === passed && step.userId !== userId && letsIn(organizationId)(step.userId))
+        const isGranted = steps.some(
+          step =>
+            !step.isCopy && step.result === passed && step.userId !== userId && letsIn(organizationId)(step.userId),
+        )
         return !isGranted && staff.deciders(organizationId).userIds.some(id => id !== userId)
       },
       apply(record) {
@@ -188,12 +261,29 @@ export const bindChanges = ({ office }: Pick<FeatureContext, 'office'>, { joins,
         const sent = Number(paramOf(record, days[type]))
         // Days travel as their ms in UTC.
         const day = sent ? new Date(sent).toISOString().slice(0, 10) : getFormattedDate()
-        const approvers = record.steps.filter((step: Step) => !step.isCopy && step.result === passed).map(({ userId }) => userId)
+        const approvers = record.steps
+          .filter((step: Step) => !step.isCopy && step.result === passed)
+          .map(({ userId }) => userId)
         const isGranted = approvers.some(letsIn(record.organizationId))
-        const change = changes.add({ type, date: day, applicationId: record.id, userId: record.userId, organizationId: record.organizationId, approvers, isGranted, status: pending })
+        const change = changes.add({
+          type,
+          date: day,
+          applicationId: record.id,
+          userId: record.userId,
+          organizationId: record.organizationId,
+          approvers,
+          isGranted,
+          status: pending,
+        })
         if (type === departure) {
           // Who leaves later than first agreed stays until then.
-          for (const { id } of changes.find({ status: pending, type, userId: record.userId, organizationId: record.organizationId })) if (id !== change.id) changes.remove(id)
+          for (const { id } of changes.find({
+            status: pending,
+            type,
+            userId: record.userId,
+            organizationId: record.organizationId,
+          }))
+            if (id !== change.id) changes.remove(id)
           const place = membership(record.userId, record.organizationId)
           if (place) memberships.change(place.id, { lastDay: day })
         }
@@ -202,25 +292,35 @@ export const bindChanges = ({ office }: Pick<FeatureContext, 'office'>, { joins,
         else if (type === entry && isGranted) accountOf(record)
       },
       recall(record) {
-        const waiting = type === departure && changes.find({ status: pending, userId: record.userId }).find(({ applicationId }) => applicationId === record.id)
+        const waiting =
+          type === departure &&
+          changes
+            .find({ status: pending, userId: record.userId })
+            .find(({ applicationId }) => applicationId === record.id)
         if (!waiting) return
         return () => {
           changes.remove(waiting.id)
           const place = membership(waiting.userId, waiting.organizationId)
           if (place) memberships.change(place.id, { lastDay: undefined })
-          tell(waiting.organizationId, `${accounts.get(waiting.userId)?.name}已撤回离职申请，继续在职`, [...waiting.approvers, ...record.copied])
+          tell(waiting.organizationId, `${accounts.get(waiting.userId)?.name}已撤回离职申请，继续在职`, [
+            ...waiting.approvers,
+            ...record.copied,
+          ])
         }
       },
     })
 
   scheduledJobs.at('staff changes', {
     run({ to }) {
-      const waits = (change: Change) => (change.type === departure ? isWorking(change) : change.type === entry && isStillLeaving(change))
-      const due = changes.find({ status: pending, date: { to: formatDate(new Date(to)) } }, 'date').map(({ id }) => () => {
-        // Who has just left takes their other changes along.
-        const change = changes.get(id)
-        if (change?.status === pending && !waits(change)) carryOut(change)
-      })
+      const waits = (change: Change) =>
+        change.type === departure ? isWorking(change) : change.type === entry && isStillLeaving(change)
+      const due = changes
+        .find({ status: pending, date: { to: formatDate(new Date(to)) } }, 'date')
+        .map(({ id }) => () => {
+          // Who has just left takes their other changes along.
+          const change = changes.get(id)
+          if (change?.status === pending && !waits(change)) carryOut(change)
+        })
       return [...staff.undone(), ...due]
     },
   })

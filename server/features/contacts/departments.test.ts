@@ -7,11 +7,21 @@ let office: Awaited<ReturnType<typeof openTestOffice>>
 beforeAll(async () => void (office = await openTestOffice()))
 afterAll(() => office.close())
 
-const [manager, head, technician, brand, both] = ['13800000001', '13800000002', '13800000003', '13800000004', '13800000005']
+const [manager, head, technician, brand, both] = [
+  '13800000001',
+  '13800000002',
+  '13800000003',
+  '13800000004',
+  '13800000005',
+]
 const organization = (name = '海澜演艺有限公司') => office.office.staff.organizations.first({ name })!.id
 const department = (name: string) => office.office.staff.departments.first({ name, organizationId: organization() })!.id
-const tree = async (mobile = manager): Promise<AddressBookNode[]> => (await office.as(mobile)('GET', `address/book/list/tree/${organization()}`)).data
-const inside = async (id: number) => findDataById(await tree(), id)!.children!.filter(({ type }) => type === 4).map(({ name }) => name)
+const tree = async (mobile = manager): Promise<AddressBookNode[]> =>
+  (await office.as(mobile)('GET', `address/book/list/tree/${organization()}`)).data
+const inside = async (id: number) =>
+  findDataById(await tree(), id)!
+    .children!.filter(({ type }) => type === 4)
+    .map(({ name }) => name)
 /** The newest notice that somebody finds in their list. */
 const notice = async (mobile: string) => {
   const { data } = await office.as(mobile)('GET', 'message/notice/list?typeCode=NOTICE&pageNumber=1&pageSize=10')
@@ -23,9 +33,13 @@ test('managers add departments at the top, a head inside their own, nobody else 
     office.as(mobile)('POST', 'department', { name, parentId, projectId: 1, organizationId: organization() })
   const [top, own, other] = [organization(), department('人力资源部'), department('市场营销部')]
   const tries: [who: string, where: number, allowed: boolean][] = [
-    [manager, top, true], [manager, other, true],
-    [head, top, false], [head, own, true], [head, other, false],
-    [technician, top, false], [technician, own, false],
+    [manager, top, true],
+    [manager, other, true],
+    [head, top, false],
+    [head, own, true],
+    [head, other, false],
+    [technician, top, false],
+    [technician, own, false],
   ]
   for (const [at, [who, where, allowed]] of tries.entries())
     expect((await add(who, `新部门${at}`, where)).code === 0, `try ${at}`).toBe(allowed)
@@ -54,13 +68,17 @@ test('an invitation moves the person once they agree, and is answered once', asy
   expect((await answer(brand, 'pass')).code).toBe(0)
   expect((await answer(brand, 'refuse')).msg).toBe('该申请已处理')
   expect(JSON.parse((await notice(brand)).paramsJSON).status).toBe(1)
-  expect([await inside(from), await inside(to)]).toEqual([expect.not.arrayContaining(['何雨桐']), expect.arrayContaining(['何雨桐'])])
+  expect([await inside(from), await inside(to)]).toEqual([
+    expect.not.arrayContaining(['何雨桐']),
+    expect.arrayContaining(['何雨桐']),
+  ])
 })
 
 test('an application goes to the head; a refused one may be made again', async () => {
   const to = department('人力资源部')
   const apply = () => office.as(technician)('POST', `department/apply/join/${to}`)
-  const decide = async (how: string) => office.as(head)('PUT', `department/apply/join/${(await notice(head)).id}/audit:${how}`)
+  const decide = async (how: string) =>
+    office.as(head)('PUT', `department/apply/join/${(await notice(head)).id}/audit:${how}`)
   expect((await apply()).code).toBe(0)
   expect((await apply()).msg, 'the head is told anew').toBe('申请正在审核中，已再次提醒')
   expect((await decide('refuse')).code).toBe(0)
@@ -74,11 +92,19 @@ test('who has got another place since they applied stays there', async () => {
   const [wanted, given] = [department('市场营销部'), department('品牌组')]
   expect((await office.as(technician)('POST', `department/apply/join/${wanted}`)).code).toBe(0)
   const asked = await notice(manager)
-  await office.as(manager)('POST', 'department/invite/join', { departmentId: given, userIds: [office.account(technician).id] })
-  expect((await office.as(technician)('PUT', `department/invite/join/${(await notice(technician)).id}/audit:pass`)).code).toBe(0)
+  await office.as(manager)('POST', 'department/invite/join', {
+    departmentId: given,
+    userIds: [office.account(technician).id],
+  })
+  expect(
+    (await office.as(technician)('PUT', `department/invite/join/${(await notice(technician)).id}/audit:pass`)).code,
+  ).toBe(0)
   expect((await office.as(manager)('PUT', `department/apply/join/${asked.id}/audit:pass`)).msg).toBe('该申请已处理')
   expect(await inside(given)).toContain('周子昂')
-  await office.as(manager)('POST', 'department/invite/join', { departmentId: department('人力资源部'), userIds: [office.account(technician).id] })
+  await office.as(manager)('POST', 'department/invite/join', {
+    departmentId: department('人力资源部'),
+    userIds: [office.account(technician).id],
+  })
   await office.as(technician)('PUT', `department/invite/join/${(await notice(technician)).id}/audit:pass`)
 })
 
@@ -86,7 +112,9 @@ test('with a disabled head, applications go to the managers', async () => {
   const { id } = office.account(head)
   office.office.staff.accounts.change(id, { state: 'disabled' })
   expect((await office.as('13900000014')('POST', `department/apply/join/${department('人力资源部')}`)).code).toBe(0)
-  expect((await office.as(manager)('PUT', `department/apply/join/${(await notice(manager)).id}/audit:refuse`)).code).toBe(0)
+  expect(
+    (await office.as(manager)('PUT', `department/apply/join/${(await notice(manager)).id}/audit:refuse`)).code,
+  ).toBe(0)
   office.office.staff.accounts.change(id, { state: 'active' })
 })
 
@@ -96,7 +124,14 @@ test('a new head takes over once they agree, and the old one runs the department
   expect((await apply()).code).toBe(0)
   const asked = async () => (await notice(head))?.name === '彭思远申请加入人力资源部'
   expect(await asked()).toBe(true)
-  expect((await office.as(head)('POST', 'department/made/head', { departmentId: place, headUserId: office.account(both).id })).code).toBe(0)
+  expect(
+    (
+      await office.as(head)('POST', 'department/made/head', {
+        departmentId: place,
+        headUserId: office.account(both).id,
+      })
+    ).code,
+  ).toBe(0)
   const { id, approvalType } = await notice(both)
   expect(approvalType).toBe(39)
   expect((await office.as(both)('PUT', `department/made/head/${id}/audit:pass`)).code).toBe(0)
@@ -116,7 +151,12 @@ test('a new head takes over once they agree, and the old one runs the department
 
 test('a search looks into the named organization and finds departments with what they hold', async () => {
   const search = async (name: string, where: string) =>
-    (await office.as(both)('GET', `address/book/list?pageNumber=1&pageSize=10&organizationId=${organization(where)}&name=${encodeURIComponent(name)}`)).data.records as AddressBookNode[]
+    (
+      await office.as(both)(
+        'GET',
+        `address/book/list?pageNumber=1&pageSize=10&organizationId=${organization(where)}&name=${encodeURIComponent(name)}`,
+      )
+    ).data.records as AddressBookNode[]
   const [found] = await search('日班', '海澜文旅有限公司')
   expect(found).toMatchObject({ type: 3, name: '日班', ifDepartmentManager: false })
   expect(found.children!.map(({ name }) => name)).toEqual(['石磊', '龙飞'])

@@ -11,7 +11,10 @@ import type { Request, Requests } from './requests'
 
 const id = z.coerce.number().int()
 
-export const serveDepartments = ({ office, serve }: FeatureContext, { requests, invitations, applications, heads, placeOf, byNotice }: Requests) => {
+export const serveDepartments = (
+  { office, serve }: FeatureContext,
+  { requests, invitations, applications, heads, placeOf, byNotice }: Requests,
+) => {
   const { departments, memberships, membership, accounts, isActive } = office.staff
 
   const department = (wanted: unknown) => departments.get(wanted) ?? refuse('部门不存在', codes.notFound)
@@ -36,23 +39,29 @@ export const serveDepartments = ({ office, serve }: FeatureContext, { requests, 
   }
 
   /** Decisions on departments come by the id of the notice that asked for them. */
-  const answer = (what: Request['what'], { decide }: Requests['heads'], status: typeof passed | typeof rejected) => ({ params, user }: Asked) => {
-    decide(byNotice(params.id, user.id, what), user.id, status)
-    return done(status === passed ? '已同意' : '已拒绝')
-  }
-
-  const invite = office.resumableWork('invitations to a department', 15, (userIds: number[], { departmentId, by }: { departmentId: number; by: number }) => {
-    const place = departments.get(departmentId)
-    for (const userId of place ? userIds : []) {
-      const member = membership(userId, place!.organizationId)
-      // Whoever has left or come there meanwhile needs none.
-      if (!member || !isActive(userId) || member.departmentId === departmentId) continue
-      const invitation = { ...about('invitation', userId, place!), by }
-      const waiting = invitations.waiting(invitation)
-      if (waiting) requests.change(waiting.id, { by })
-      invitations.ask(invitation)
+  const answer =
+    (what: Request['what'], { decide }: Requests['heads'], status: typeof passed | typeof rejected) =>
+    ({ params, user }: Asked) => {
+      decide(byNotice(params.id, user.id, what), user.id, status)
+      return done(status === passed ? '已同意' : '已拒绝')
     }
-  })
+
+  const invite = office.resumableWork(
+    'invitations to a department',
+    15,
+    (userIds: number[], { departmentId, by }: { departmentId: number; by: number }) => {
+      const place = departments.get(departmentId)
+      for (const userId of place ? userIds : []) {
+        const member = membership(userId, place!.organizationId)
+        // Whoever has left or come there meanwhile needs none.
+        if (!member || !isActive(userId) || member.departmentId === departmentId) continue
+        const invitation = { ...about('invitation', userId, place!), by }
+        const waiting = invitations.waiting(invitation)
+        if (waiting) requests.change(waiting.id, { by })
+        invitations.ask(invitation)
+      }
+    },
+  )
 
   /** Nobody could agree to what still asks for a place in a department that is gone. */
   const end = office.resumableWork('requests of a department that is gone', 100, (ids: number[]) => {
@@ -65,7 +74,11 @@ export const serveDepartments = ({ office, serve }: FeatureContext, { requests, 
 
   serve(addressBookApi, {
     addepartment: checked(
-      z.object({ name: z.string().trim().min(1, '部门中文名称不能为空').max(50, '部门名称过长'), parentId: id.nullish(), organizationId: id.nullish() }),
+      z.object({
+        name: z.string().trim().min(1, '部门中文名称不能为空').max(50, '部门名称过长'),
+        parentId: id.nullish(),
+        organizationId: id.nullish(),
+      }),
       ({ body, user, here, belongs }) => {
         const organizationId = body.organizationId ? belongs(body.organizationId) : here()
         const above = body.parentId && body.parentId !== organizationId ? department(body.parentId) : undefined
@@ -88,7 +101,10 @@ export const serveDepartments = ({ office, serve }: FeatureContext, { requests, 
         office.staff.dissolve(gone)
         const members = memberships.find({ departmentId: id })
         for (const member of members) memberships.change(member.id, { departmentId: null, heads: [] })
-        office.signalChange(members.map(({ userId }) => userId), 'me')
+        office.signalChange(
+          members.map(({ userId }) => userId),
+          'me',
+        )
         end(id, requests.ids({ departmentId: id, status: pending }), {})
         departments.remove(id)
       }
@@ -127,7 +143,8 @@ export const serveDepartments = ({ office, serve }: FeatureContext, { requests, 
       const candidate = employee(body.headUserId, place, '该成员不在本组织机构')
       if (candidate.heads?.includes(place.id)) refuse(`${accounts.get(candidate.userId)?.name}已是该部门负责人`)
       // A new proposal ends the one before: two heads can't both agree.
-      for (const earlier of requests.find({ what: 'head', departmentId: place.id, status: pending })) if (earlier.userId !== candidate.userId) heads.end(earlier)
+      for (const earlier of requests.find({ what: 'head', departmentId: place.id, status: pending }))
+        if (earlier.userId !== candidate.userId) heads.end(earlier)
       heads.ask(about('head', candidate.userId, place))
       return done('邀请发送成功')
     }),

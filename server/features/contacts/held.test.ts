@@ -9,7 +9,13 @@ import type { Filed } from '../../core/decisions/applicationEffects'
 import { kind } from '../../core/data/records'
 import { lockAccounts } from '../login/locks'
 
-const [boss, colleague, leaver, unlucky, stranger] = ['13800000001', '13800000003', '13800000004', '13800000002', '13900000022']
+const [boss, colleague, leaver, unlucky, stranger] = [
+  '13800000001',
+  '13800000003',
+  '13800000004',
+  '13800000002',
+  '13900000022',
+]
 let office: Awaited<ReturnType<typeof openTestOffice>>
 beforeAll(async () => void (office = await openTestOffice({ scenes: true })))
 afterAll(() => office.close())
@@ -23,7 +29,19 @@ const need = async (who: string, method: string, path: string, body?: object) =>
 
 /** As anybody would type it. */
 const typed = ({ key, kind, options }: Field) => {
-  const known: Partial<Record<FieldKind, unknown>> = { day: day(9), moment: `${day(9)} ${/end|leave/.test(key) ? 12 : 10}:00:00`, digits: '1', money: '1', stepper: 1, computed: '0.1', choice: options?.[0].code, phone: '13700000001', people: [], pictures: [], files: [] }
+  const known: Partial<Record<FieldKind, unknown>> = {
+    day: day(9),
+    moment: `${day(9)} ${/end|leave/.test(key) ? 12 : 10}:00:00`,
+    digits: '1',
+    money: '1',
+    stepper: 1,
+    computed: '0.1',
+    choice: options?.[0].code,
+    phone: '13700000001',
+    people: [],
+    pictures: [],
+    files: [],
+  }
   return kind in known ? known[kind] : '-'
 }
 const valuesFor = (fields: Field[]) => Object.fromEntries(fields.map(field => [field.key, typed(field)]))
@@ -31,7 +49,13 @@ const valuesFor = (fields: Field[]) => Object.fromEntries(fields.map(field => [f
 const file = async (who: string, type: number, own: Values = {}, more: object = {}) => {
   const [fields, detail] = [fieldsOf(kindOf(type)!), rows[type]]
   const details = detail ? { [detail.key]: [valuesFor(detail.columns!)] } : {}
-  await need(who, 'POST', 'application/submit', { applicationType: type, params: paramsOf(fields, { ...valuesFor(fields), ...own }), auditUser: [{ id: idOf(boss) }], ...details, ...more })
+  await need(who, 'POST', 'application/submit', {
+    applicationType: type,
+    params: paramsOf(fields, { ...valuesFor(fields), ...own }),
+    auditUser: [{ id: idOf(boss) }],
+    ...details,
+    ...more,
+  })
   return (await need(who, 'GET', 'application/list/me?pageSize=1')).records[0].id as number
 }
 
@@ -43,45 +67,86 @@ test('what somebody holds stays theirs while they are locked out; when they leav
   const { store, atomic } = office.office
   const filed = kind<Filed>(store, 'application')
   const room = (await need(boss, 'GET', 'meeting/room')).find(({ status }: { status: number }) => !status)
-  const item = (await need(boss, 'GET', 'material/list?type=1')).records.find(({ stockQuantity }: { stockQuantity: number }) => stockQuantity > 1)
+  const item = (await need(boss, 'GET', 'material/list?type=1')).records.find(
+    ({ stockQuantity }: { stockQuantity: number }) => stockQuantity > 1,
+  )
   const on = (from: number) => ({ startDate: `${day(from)} 10:00:00`, endDate: `${day(from)} 12:00:00` })
   const own: Record<number, [Values, object?]> = {
     12: [on(10)],
     13: [on(11)],
     14: [on(12)],
     21: [{ meetingRoom: room.name, scheduleTime: '10:00-11:00' }, { meetingRoomId: room.id }],
-    22: [{}, { itemDetails: [{ materialId: item.id, name: item.name, quantity: 1, url: '', stockQuantity: item.stockQuantity }] }],
+    22: [
+      {},
+      {
+        itemDetails: [
+          { materialId: item.id, name: item.name, quantity: 1, url: '', stockQuantity: item.stockQuantity },
+        ],
+      },
+    ],
   }
   const ids = new Map<number, number>()
   for (const type of [...owed, ...forThemselves]) ids.set(type, await file(leaver, type, ...(own[type] ?? [])))
   const statusOf = (types: number[]) => () => [...new Set(types.map(type => filed.get(ids.get(type))!.status))]
 
-  const disk = (who: string, method: string, path: string, body?: object) => need(who, method, `cloud/disk${path}`, body)
-    const newSpace = async (name: string, ...members: string[]) => {
+  const disk = (who: string, method: string, path: string, body?: object) =>
+    need(who, method, `cloud/disk${path}`, body)
+  const newSpace = async (name: string, ...members: string[]) => {
     await disk(leaver, 'POST', '', { diskType: 1, spaceType: 2, partyBuildingType: -1, name })
     const [{ id }] = (await disk(leaver, 'GET', '/list/member/me?diskType=1&spaceType=2&partyBuildingType=-1')).records
-    await disk(leaver, 'PUT', `/${id}/member`, [leaver, ...members].map(mobile => ({ memberId: idOf(mobile) })))
+    await disk(
+      leaver,
+      'PUT',
+      `/${id}/member`,
+      [leaver, ...members].map(mobile => ({ memberId: idOf(mobile) })),
+    )
     await disk(leaver, 'POST', '/file', { cloudDiskId: id, files: [{ name: '往年', parentId: -1, isDir: 1 }] })
     return id
   }
   const [shared, alone] = [await newSpace('两人的', colleague), await newSpace('一人的')]
   const [organizationId, userId] = [office.office.staff.organizationsOf(idOf(leaver))[0].id, idOf(leaver)]
   const shares = kind<{ isCancel: number }>(store, 'disk share')
-  const share = shares.add({ entryId: 0, userId, organizationId, members: [idOf(colleague)], readTimes: {}, isCancel: 0 } as never).id
+  const share = shares.add({
+    entryId: 0,
+    userId,
+    organizationId,
+    members: [idOf(colleague)],
+    readTimes: {},
+    isCancel: 0,
+  } as never).id
 
-  await need(boss, 'POST', 'material/distribute', { employees: [{ userId }], distributeDetails: [{ materialId: item.id, quantity: 1 }] })
-  const waitOut = async () => (await need(boss, 'GET', 'material/list?type=1')).records.find(({ id }: { id: number }) => id === item.id).waitOutQuantity - item.waitOutQuantity
+  await need(boss, 'POST', 'material/distribute', {
+    employees: [{ userId }],
+    distributeDetails: [{ materialId: item.id, quantity: 1 }],
+  })
+  const waitOut = async () =>
+    (await need(boss, 'GET', 'material/list?type=1')).records.find(({ id }: { id: number }) => id === item.id)
+      .waitOutQuantity - item.waitOutQuantity
 
   const trainings = kind<{ startTime: string }>(store, 'training')
   const [begun, toCome] = [-1, 5].map(from => {
-    const { id } = trainings.add({ organizationId, partyBuildingType: 1, name: '-', startTime: `${day(from)} 00:00:00`, endTime: `${day(9)} 00:00:00`, courses: [] } as never)
+    const { id } = trainings.add({
+      organizationId,
+      partyBuildingType: 1,
+      name: '-',
+      startTime: `${day(from)} 00:00:00`,
+      endTime: `${day(9)} 00:00:00`,
+      courses: [],
+    } as never)
     store.query('INSERT INTO asked VALUES (?, ?)').run(id, userId)
     return id
   })
-  const learns = (id: number) => () => !!store.query('SELECT 1 FROM asked WHERE recordId = ? AND userId = ?').get(id, userId)
+  const learns = (id: number) => () =>
+    !!store.query('SELECT 1 FROM asked WHERE recordId = ? AND userId = ?').get(id, userId)
 
   const start = Date.now() + 5 * 86_400_000
-  await need(boss, 'POST', 'meeting/invitation', { meetingName: '-', meetingAddress: '-', startTime: start, endTime: start + 3_600_000, userBaseVos: [{ id: userId }] })
+  await need(boss, 'POST', 'meeting/invitation', {
+    meetingName: '-',
+    meetingAddress: '-',
+    startTime: start,
+    endTime: start + 3_600_000,
+    userBaseVos: [{ id: userId }],
+  })
   const place = office.office.staff.membership(userId, organizationId)!
   office.office.staff.memberships.change(place.id, { roles: [...place.roles, 'ROLE_PERSONNEL_MANAGER'] })
   await need(stranger, 'POST', `organization/join?organizationId=${organizationId}`)
@@ -89,7 +154,8 @@ test('what somebody holds stays theirs while they are locked out; when they leav
   const [invitation, request] = [newest('meeting invitation'), newest('request')]
   const reads = (linkId: number) => () => office.office.notices.holders(linkId).includes(userId)
 
-  const ownerOf = (id: number) => () => office.office.staff.accounts.get(kind<{ ownerId: number }>(store, 'disk space').get(id)!.ownerId)!.mobile
+  const ownerOf = (id: number) => () =>
+    office.office.staff.accounts.get(kind<{ ownerId: number }>(store, 'disk space').get(id)!.ownerId)!.mobile
 
   const table: [what: string, state: () => unknown, held: unknown, left: unknown][] = [
     ['what is owed to them', statusOf(owed), [pending], [pending]],
@@ -103,7 +169,8 @@ test('what somebody holds stays theirs while they are locked out; when they leav
     ['a training that has begun', learns(begun), true, true],
     ['a training to come', learns(toCome), true, false],
   ]
-  const read = async () => Object.fromEntries(await Promise.all(table.map(async ([what, state]) => [what, await state()])))
+  const read = async () =>
+    Object.fromEntries(await Promise.all(table.map(async ([what, state]) => [what, await state()])))
   const held = Object.fromEntries(table.map(([what, , held]) => [what, held]))
   expect(await read()).toEqual(held)
   atomic(() => lockAccounts(office.office, [leaver]))
@@ -136,11 +203,17 @@ test('what somebody holds stays theirs while they are locked out; when they leav
   logged.mockRestore()
   vi.useRealTimers()
 
-  const told = async (who: string, typeCode: string) => (await need(who, 'GET', `message/notice/list?typeCode=${typeCode}&pageSize=100`)).records.map(({ name }: { name: string }) => name)
+  const told = async (who: string, typeCode: string) =>
+    (await need(who, 'GET', `message/notice/list?typeCode=${typeCode}&pageSize=100`)).records.map(
+      ({ name }: { name: string }) => name,
+    )
   const name = office.account(leaver).name
   expect(await told(boss, 'NOTICE')).toContain(`${name}已离职，共享空间“一人的”由您接管`)
-  expect((await told(boss, 'APPROVAL')).filter((it: string) => it.startsWith(`${name}已离职`))).toHaveLength(forThemselves.length)
+  expect((await told(boss, 'APPROVAL')).filter((it: string) => it.startsWith(`${name}已离职`))).toHaveLength(
+    forThemselves.length,
+  )
   const document = 24
-  for (const type of owed.filter(type => type !== document)) await need(boss, 'PUT', 'audit/pass', { applicationId: ids.get(type) })
+  for (const type of owed.filter(type => type !== document))
+    await need(boss, 'PUT', 'audit/pass', { applicationId: ids.get(type) })
   expect(await told(leaver, 'APPROVAL')).toContain('您的报销已通过')
 })

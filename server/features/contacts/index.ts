@@ -16,5 +16,7 @@ export default (rooms: FeatureContext) => {
   serveRealNames(rooms)
   serveRoles(rooms)
   bindChanges(rooms, requests)
-  rooms.office.scheduledJobs.at('unanswered questions', { run: span => void (daysAt('09:00', span).length && rooms.office.decisions.remind()) })
+  rooms.office.scheduledJobs.at('unanswered questions', {
+    run: span => void (daysAt('09:00', span).length && rooms.office.decisions.remind()),
+  })
 }

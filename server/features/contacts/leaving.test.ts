@@ -17,20 +17,43 @@ const day = (from: number) => dayAfter(getFormattedDate(), from)
 let answer: { code: number; msg: string }
 
 const file = (who: string, type: number, values: object, approver = boss, copyUser: object[] = []) => {
-  const params = paramsOf(fieldsOf(kindOf(type)!), { reason: '-', summary: '-', handover: '-', TransferType: '1', leaveOfficeReason: '1', ...values })
-  return office.as(who)('POST', 'application/submit', { applicationType: type, params, auditUser: [{ id: idOf(approver) }], copyUser })
+  const params = paramsOf(fieldsOf(kindOf(type)!), {
+    reason: '-',
+    summary: '-',
+    handover: '-',
+    TransferType: '1',
+    leaveOfficeReason: '1',
+    ...values,
+  })
+  return office.as(who)('POST', 'application/submit', {
+    applicationType: type,
+    params,
+    auditUser: [{ id: idOf(approver) }],
+    copyUser,
+  })
 }
 /** Filed and agreed to; the id of the application. */
-const pass = async (who: string, type: number, values: object, approver = boss, copyUser: object[] = []): Promise<number> => {
+const pass = async (
+  who: string,
+  type: number,
+  values: object,
+  approver = boss,
+  copyUser: object[] = [],
+): Promise<number> => {
   answer = await file(who, type, values, approver, copyUser)
   expect(answer.msg).toBe('提交成功')
   const [waiting] = (await office.as(approver)('GET', 'application/audit/list/me?result=0,3&pageSize=1')).data.records
   answer = await office.as(approver)('PUT', 'audit/pass', { applicationId: waiting.id })
   return waiting.id
 }
-const leave = (who: string, leaveOfficeDate = day(-2)) => pass(who, 44, { department: [{ name: '品牌组' }], leaveOfficeDate })
+const leave = (who: string, leaveOfficeDate = day(-2)) =>
+  pass(who, 44, { department: [{ name: '品牌组' }], leaveOfficeDate })
 const login = async (mobile: string) => {
-  const reply = await office.app.inject({ method: 'POST', url: '/api/v1/oauth/sms', payload: { mobile, code: 'halvo-demo' } })
+  const reply = await office.app.inject({
+    method: 'POST',
+    url: '/api/v1/oauth/sms',
+    payload: { mobile, code: 'halvo-demo' },
+  })
   return reply.json()
 }
 
@@ -38,12 +61,15 @@ const login = async (mobile: string) => {
 const reads = async (mobile: string) => {
   const [{ code, data }, hr, userId] = [await login(mobile), office.as(boss), idOf(mobile)]
   const row = (await hr('GET', 'person/wages/manager/user')).data.find((it: { userId: number }) => it.userId === userId)
-  const own = async (path: string) => (await office.app.inject({ url: `/api/v1/${path}`, headers: { authorization: `Bearer ${data?.token}` } })).json()
+  const own = async (path: string) =>
+    (await office.app.inject({ url: `/api/v1/${path}`, headers: { authorization: `Bearer ${data?.token}` } })).json()
   return {
     login: code,
     works: data?.ifBelongToEnterprise,
     pay: !row ? 'none' : row.hasLeft ? 'left' : 'here',
-    book: (await hr('GET', 'employee/list?pageSize=100')).data.records.some((it: { userId: number }) => it.userId === userId),
+    book: (await hr('GET', 'employee/list?pageSize=100')).data.records.some(
+      (it: { userId: number }) => it.userId === userId,
+    ),
     slips: code ? undefined : (await own('person/wages/own/list')).data.length,
     waits: code ? undefined : (await own('application/list/me?status=0')).data.total,
   }
@@ -68,12 +94,23 @@ test('who leaves, stays elsewhere, comes back or is locked: what each side reads
   const gone = { login: 0, works: false, pay: 'left', book: false }
   for (const mobile of [brand, both]) {
     await payFor(mobile, '11月工资条')
-    expect((await file(mobile, 42, { department: [{ name: '品牌组' }], joinDate: day(-9), toRegularWorker: day(9) })).code).toBe(0)
+    expect(
+      (await file(mobile, 42, { department: [{ name: '品牌组' }], joinDate: day(-9), toRegularWorker: day(9) })).code,
+    ).toBe(0)
   }
   expect(await reads(brand)).toMatchObject({ ...here, slips: 1, waits: 1 })
 
   const session = office.as(brand)
-  office.office.files.attachments.add({ key: 'film', fileName: 'film.mp4', contentType: '', size: 60_000_000, bizCode: '', bizId: '', organizationId: null, userId: idOf(brand) })
+  office.office.files.attachments.add({
+    key: 'film',
+    fileName: 'film.mp4',
+    contentType: '',
+    size: 60_000_000,
+    bizCode: '',
+    bizId: '',
+    organizationId: null,
+    userId: idOf(brand),
+  })
   await leave(brand)
   expect((await session('GET', 'user/person')).msg).toBe('您已离职请重新登录')
   expect(await reads(brand)).toMatchObject({ ...gone, slips: 1, waits: 0 })
@@ -84,10 +121,27 @@ test('who leaves, stays elsewhere, comes back or is locked: what each side reads
   await leave(both)
   expect(await reads(both)).toMatchObject({ ...gone, works: true, slips: 1 })
 
-  await pass(boss, 41, { employeeName: '-', gender: '1', employeeType: '1', department: [{ id: -1, name: '无' }], directSuperior: [], position: '-', mobile: brand, joinDate: day(-1) }, boss)
+  await pass(
+    boss,
+    41,
+    {
+      employeeName: '-',
+      gender: '1',
+      employeeType: '1',
+      department: [{ id: -1, name: '无' }],
+      directSuperior: [],
+      position: '-',
+      mobile: brand,
+      joinDate: day(-1),
+    },
+    boss,
+  )
   expect(await reads(brand)).toMatchObject({ ...here, slips: 2 })
   const [told] = (await office.as(brand)('GET', 'message/notice/list?typeCode=NOTICE')).data.records
-  expect([told.name, JSON.parse(told.paramsJSON)]).toMatchObject(['您已加入海澜演艺有限公司', { status: 1, ifJoinOrganization: 0 }])
+  expect([told.name, JSON.parse(told.paramsJSON)]).toMatchObject([
+    '您已加入海澜演艺有限公司',
+    { status: 1, ifJoinOrganization: 0 },
+  ])
 
   const lock = (mobiles: string[]) => office.office.atomic(() => lockAccounts(office.office, mobiles))
   const stolen = office.as(tech)
@@ -102,7 +156,8 @@ test('who leaves, stays elsewhere, comes back or is locked: what each side reads
 test('a company keeps a manager, or the operator names one', async () => {
   const { staff } = office.office
   const managers = () => staff.holders(staff.organizationsOf(idOf(boss))[0].id, 'ROLE_ORGANIZATION_MANAGER')
-  const name = (userIds: number[]) => office.as(boss)('POST', 'authorize/organize', { code: 'ROLE_ORGANIZATION_MANAGER', userIds })
+  const name = (userIds: number[]) =>
+    office.as(boss)('POST', 'authorize/organize', { code: 'ROLE_ORGANIZATION_MANAGER', userIds })
   await name([idOf(boss)])
   expect(managers()).toEqual([idOf(boss)])
   const departure = { department: [{ name: '品牌组' }], leaveOfficeDate: day(9) }
@@ -112,7 +167,15 @@ test('a company keeps a manager, or the operator names one', async () => {
   expect((await file(boss, 44, departure, brand)).msg, 'the other one leaves, too').toBe('请先移交组织机构管理员')
   expect((await name([idOf(tech)])).msg).toBe('所选人员即将离职，请再选择一人')
 
-  const first = { port: 0, data: ':memory:', timeZone: 'Asia/Shanghai', demo: false, demoPassword: 'halvo-demo', secret: 'test', adminMobile: '15500000001' }
+  const first = {
+    port: 0,
+    data: ':memory:',
+    timeZone: 'Asia/Shanghai',
+    demo: false,
+    demoPassword: 'halvo-demo',
+    secret: 'test',
+    adminMobile: '15500000001',
+  }
   const small = openOffice(first)
   await furnish(small)
   const [place] = small.staff.memberships.find()
@@ -124,14 +187,19 @@ test('a company keeps a manager, or the operator names one', async () => {
 })
 
 test('an agreed departure can be taken back until its day', async () => {
-  const id = await pass(tech, 44, { department: [{ name: '品牌组' }], leaveOfficeDate: day(5) }, boss, [{ id: idOf(brand) }])
+  const id = await pass(tech, 44, { department: [{ name: '品牌组' }], leaveOfficeDate: day(5) }, boss, [
+    { id: idOf(brand) },
+  ])
   const own = office.as(tech)
   const state = async () => (await own('GET', `audit/detail?applicationId=${id}`)).data
   expect(await state()).toMatchObject({ status: 1, mayRecall: true })
   expect((await office.as(boss)('PUT', `application/${id}/revoke`)).code).not.toBe(0)
   expect((await own('PUT', `application/${id}/revoke`)).msg).toBe('撤回成功')
   expect((await state()).status).toBe(3)
-  expect((await office.as(brand)('GET', 'message/notice/list?typeCode=NOTICE')).data.records[0]?.name, 'who has read that they leave').toBe('周子昂已撤回离职申请，继续在职')
+  expect(
+    (await office.as(brand)('GET', 'message/notice/list?typeCode=NOTICE')).data.records[0]?.name,
+    'who has read that they leave',
+  ).toBe('周子昂已撤回离职申请，继续在职')
   expect((await own('PUT', `application/${id}/revoke`)).msg).toBe('该申请已处理')
   expect((await own('GET', 'employee/own')).data.resignationDate).toBe('')
 })
@@ -141,9 +209,17 @@ test('of two people or departments of one name the chosen one counts; without a 
   const organizationId = staff.organizationsOf(idOf(tech))[0].id
   const [one, two] = staff.people(organizationId).filter(({ userId }) => ![boss, tech].map(idOf).includes(userId))
   for (const { userId } of [one, two]) staff.accounts.change(userId, { name: '王五' })
-  const [left, right] = ['甲', '乙'].map(() => staff.departments.add({ name: '后勤', organizationId, parentId: organizationId }).id)
+  const [left, right] = ['甲', '乙'].map(
+    () => staff.departments.add({ name: '后勤', organizationId, parentId: organizationId }).id,
+  )
   const own = () => staff.membership(idOf(tech), organizationId)!
-  const move = (department: object, superior: object) => pass(tech, 43, { newDepartment: [{ name: '后勤', ...department }], newDirectSuperior: [{ name: '王五', ...superior }], transferDate: day(-1), position: '-' })
+  const move = (department: object, superior: object) =>
+    pass(tech, 43, {
+      newDepartment: [{ name: '后勤', ...department }],
+      newDirectSuperior: [{ name: '王五', ...superior }],
+      transferDate: day(-1),
+      position: '-',
+    })
   await move({ id: right }, { id: two.userId })
   expect(own()).toMatchObject({ departmentId: right, superiorId: two.userId })
   await move({ id: left }, {})
@@ -151,18 +227,32 @@ test('of two people or departments of one name the chosen one counts; without a 
   expect(own().superiorId).toBeUndefined()
   const [told] = (await office.as(boss)('GET', 'message/notice/list?typeCode=NOTICE')).data.records
   expect(told.name).toContain('请为其安排直属上级：王五')
-  const forged = await file(tech, 43, { newDepartment: [{ name: '后勤', id: left }], newDirectSuperior: [{ name: '王五', id: idOf(boss) }], transferDate: day(-1), position: '-' })
+  const forged = await file(tech, 43, {
+    newDepartment: [{ name: '后勤', id: left }],
+    newDirectSuperior: [{ name: '王五', id: idOf(boss) }],
+    transferDate: day(-1),
+    position: '-',
+  })
   expect(forged.msg).toBe('所选人员或部门已变更，请重新选择')
 })
 
 test('what colleagues agree to among themselves takes effect once a manager agrees, too', async () => {
   const worker = '13900000013'
-  const place = () => office.office.staff.membership(idOf(worker), office.office.staff.organizationsOf(idOf(worker))[0].id)!
+  const place = () =>
+    office.office.staff.membership(idOf(worker), office.office.staff.organizationsOf(idOf(worker))[0].id)!
   const before = place().position
-  const id = await pass(worker, 43, { newDepartment: [{ name: '品牌组' }], newDirectSuperior: [], transferDate: day(-1), position: '副总' }, '13900000014')
+  const id = await pass(
+    worker,
+    43,
+    { newDepartment: [{ name: '品牌组' }], newDirectSuperior: [], transferDate: day(-1), position: '副总' },
+    '13900000014',
+  )
   expect([answer.code, place().position]).toEqual([0, before])
   const trail = (await office.as(worker)('GET', `audit/detail?applicationId=${id}`)).data
-  expect([trail.status, trail.auditProcess.auditProcessDetails.map((step: { auditName: string }) => step.auditName)]).toEqual([0, ['彭思远', '管理员']])
+  expect([
+    trail.status,
+    trail.auditProcess.auditProcessDetails.map((step: { auditName: string }) => step.auditName),
+  ]).toEqual([0, ['彭思远', '管理员']])
   expect((await office.as(boss)('PUT', 'audit/pass', { applicationId: id })).code).toBe(0)
   expect(place().position).toBe('副总')
 })

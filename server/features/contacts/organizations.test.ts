@@ -6,13 +6,25 @@ let office: Awaited<ReturnType<typeof openTestOffice>>
 beforeAll(async () => void (office = await openTestOffice()))
 afterAll(() => office.close())
 
-const [manager, staff, superAdmin, newcomer, otherManager] = ['13800000001', '13800000003', '13800000007', '13800000009', '13900000022']
+const [manager, staff, superAdmin, newcomer, otherManager] = [
+  '13800000001',
+  '13800000003',
+  '13800000007',
+  '13800000009',
+  '13900000022',
+]
 const organization = (name: string) => office.office.staff.organizations.first({ name })!
 const notices = async (mobile: string, typeCode: string) => {
   const place = office.office.staff.organizationsOf(office.account(mobile).id)[0]?.id ?? ''
-  return (await office.as(mobile)('GET', `message/notice/list?typeCode=${typeCode}&organizationId=${place}&pageSize=10`)).data.records as { name: string; paramsJSON: string }[]
+  return (
+    await office.as(mobile)('GET', `message/notice/list?typeCode=${typeCode}&organizationId=${place}&pageSize=10`)
+  ).data.records as { name: string; paramsJSON: string }[]
 }
-const joins = async (mobile: string) => (await office.as(mobile)('GET', 'organization/join/list?status=0')).data.records as { organizationUserId: number; organizationName: string }[]
+const joins = async (mobile: string) =>
+  (await office.as(mobile)('GET', 'organization/join/list?status=0')).data.records as {
+    organizationUserId: number
+    organizationName: string
+  }[]
 
 test('somebody hears of every application to join: the managers, else the super administrators', async () => {
   const { accounts, organizations } = office.office.staff
@@ -27,7 +39,10 @@ test('somebody hears of every application to join: the managers, else the super 
   expect((await notices(superAdmin, 'APPLICATION'))[0].name).toBe('许静怡申请加入海澜影业有限公司')
   const asked = (await joins(superAdmin)).find(it => it.organizationName === '海澜影业有限公司')!
   expect((await office.as(superAdmin)('PUT', `organization/join/${asked.organizationUserId}/audit:fail`)).code).toBe(0)
-  expect((await office.as(newcomer)('GET', 'organization/join/own')).data).toMatchObject({ organizationName: '海澜影业有限公司', status: 2 })
+  expect((await office.as(newcomer)('GET', 'organization/join/own')).data).toMatchObject({
+    organizationName: '海澜影业有限公司',
+    status: 2,
+  })
 
   accounts.change(office.account(superAdmin).id, { state: 'disabled' })
   expect((await apply(lonely)).msg).toBe('该组织机构暂无管理员，无法审核申请')
@@ -38,8 +53,12 @@ test('however often somebody presses, they read what they always read, and nobod
   const rung = vi.spyOn(office.office.im, 'tellClosed')
   const { id } = office.office.staff.organizations.add({ name: '海澜音像', parentId: null })
   const said = []
-  for (let press = 0; press < 4; press++) said.push((await office.as(staff)('POST', `organization/join?organizationId=${id}`)).msg)
-  expect([said, rung.mock.calls.length]).toEqual([['提交成功，请等待管理员审核', ...Array(3).fill('申请正在审核中，已再次提醒管理员')], 1])
+  for (let press = 0; press < 4; press++)
+    said.push((await office.as(staff)('POST', `organization/join?organizationId=${id}`)).msg)
+  expect([said, rung.mock.calls.length]).toEqual([
+    ['提交成功，请等待管理员审核', ...Array(3).fill('申请正在审核中，已再次提醒管理员')],
+    1,
+  ])
 })
 
 test('nobody waits for an answer that no notice asks for any more', async () => {
@@ -60,20 +79,32 @@ test('nobody waits for an answer that no notice asks for any more', async () => 
   staff.memberships.change(manager.id, { roles: [] })
   staff.memberships.change(staff.membership(successor, place)!.id, { roles: role })
   decisions.remind()
-  expect((await notices('13900000023', 'APPLICATION')).map(({ name }) => name)).toEqual(['许静怡申请加入海澜文旅有限公司'])
+  expect((await notices('13900000023', 'APPLICATION')).map(({ name }) => name)).toEqual([
+    '许静怡申请加入海澜文旅有限公司',
+  ])
   staff.memberships.change(manager.id, { roles: manager.roles })
 })
 
 test('the edition for projects finds joins among its system notices', async () => {
   const id = organization('海澜演艺有限公司').id
   expect((await office.as(newcomer)('POST', `organization/project/join?organizationId=${id}`)).code).toBe(0)
-  const listed = (await office.as(manager)('GET', 'message/type/list?type=1&pageSize=-1')).data.records as { code: string }[]
+  const listed = (await office.as(manager)('GET', 'message/type/list?type=1&pageSize=-1')).data.records as {
+    code: string
+  }[]
   expect(listed.map(({ code }) => code)).toContain('SYSTEMNOTICE')
-  expect(JSON.parse((await notices(manager, 'SYSTEMNOTICE'))[0].paramsJSON)).toMatchObject({ applicationNoticeType: 1, ifJoinApply: 1, status: 0 })
+  expect(JSON.parse((await notices(manager, 'SYSTEMNOTICE'))[0].paramsJSON)).toMatchObject({
+    applicationNoticeType: 1,
+    ifJoinApply: 1,
+    status: 0,
+  })
 
   const [{ organizationUserId }] = await joins(manager)
   expect((await office.as(manager)('PUT', `organization/project/join/${organizationUserId}/audit:pass`)).code).toBe(0)
-  expect(JSON.parse((await notices(newcomer, 'SYSTEMNOTICE'))[0].paramsJSON)).toMatchObject({ ifJoinApply: 0, joinOrganizationId: id, status: 1 })
+  expect(JSON.parse((await notices(newcomer, 'SYSTEMNOTICE'))[0].paramsJSON)).toMatchObject({
+    ifJoinApply: 0,
+    joinOrganizationId: id,
+    status: 1,
+  })
 })
 
 test('managers rename their own organization, and move none', async () => {
@@ -88,13 +119,18 @@ test('managers rename their own organization, and move none', async () => {
   expect(await rename(manager, own, own.parentId)).toBe(true)
   expect(await shown()).toBe('海澜剧院')
   expect(organization('海澜剧院')).toMatchObject({ id: own.id, parentId: own.parentId })
-  expect((await office.as(staff)('POST', `common/token/refresh?organizationId=${own.id}`)).data.organization.name, 'every phone hears it').toBe('海澜剧院')
+  expect(
+    (await office.as(staff)('POST', `common/token/refresh?organizationId=${own.id}`)).data.organization.name,
+    'every phone hears it',
+  ).toBe('海澜剧院')
 })
 
 test('whoever was real-named from the start has passed, and is asked for no card', async () => {
   const me = office.as(staff)
   expect((await me('GET', 'real/own/detail')).data).toMatchObject({ name: '周子昂', status: 1 })
-  expect((await me('POST', 'real', { name: '周子昂', idNo: '110101199003078515', ids: [1, 2] })).msg).toBe('您已通过实名认证')
+  expect((await me('POST', 'real', { name: '周子昂', idNo: '110101199003078515', ids: [1, 2] })).msg).toBe(
+    '您已通过实名认证',
+  )
 })
 
 test('whoever leaves one of their companies hears it, and goes on in the other', async () => {
@@ -111,14 +147,29 @@ test('whoever leaves one of their companies hears it, and goes on in the other',
 })
 
 test('an office of several companies: its first manager has all of them, founds more and decides where nobody else does', async () => {
-  const settings = { port: 0, data: ':memory:', timeZone: 'Asia/Shanghai', demo: false, demoPassword: 'halvo-demo', secret: 'test', adminMobile: '15500000001', companies: ['远山集团', '远山剧院'], firm: { mail: 'data@yuanshan.example', phone: '' } }
+  const settings = {
+    port: 0,
+    data: ':memory:',
+    timeZone: 'Asia/Shanghai',
+    demo: false,
+    demoPassword: 'halvo-demo',
+    secret: 'test',
+    adminMobile: '15500000001',
+    companies: ['远山集团', '远山剧院'],
+    firm: { mail: 'data@yuanshan.example', phone: '' },
+  }
   const own = await openTestOffice({ settings })
   const { staff } = own.office
   const boss = own.account('15500000001')
   const names = () => staff.organizationsOf(boss.id).map(({ name }) => name)
   expect(names()).toEqual(['远山集团', '远山剧院'])
   const firm = (await own.app.inject('/firm.json')).json()
-  expect(firm, 'nobody agrees to a contract with the demo').toEqual({ name: '远山集团', group: '远山集团', mail: 'data@yuanshan.example', phone: '' })
+  expect(firm, 'nobody agrees to a contract with the demo').toEqual({
+    name: '远山集团',
+    group: '远山集团',
+    mail: 'data@yuanshan.example',
+    phone: '',
+  })
   own.office.settings.firm!.phone = '010-88886666'
 
   // Renamed, it is no new company of the next start.
@@ -131,7 +182,10 @@ test('an office of several companies: its first manager has all of them, founds 
   own.office.settings.adminMobile = '15500000009'
   own.office.settings.companies = ['远山集团', '远山酒店']
   staff.accounts.change(boss.id, { state: 'disabled', isLocked: true })
-  expect(await furnish(own.office), 'a number that nobody has gets no company, though the manager is locked out').toContain("doesn't know 15500000009")
+  expect(
+    await furnish(own.office),
+    'a number that nobody has gets no company, though the manager is locked out',
+  ).toContain("doesn't know 15500000009")
   staff.accounts.change(boss.id, { state: 'active', isLocked: false })
 
   const as = own.as('15500000001')
@@ -140,9 +194,16 @@ test('an office of several companies: its first manager has all of them, founds 
   expect([travel.parentId, names().at(-1)]).toEqual([holding.id, '远山文旅'])
 
   const guest = staff.addAccount({ mobile: '15500000003', name: '林溪', isRealName: 1 })
-  const waiting = async () => (await as('GET', 'organization/join/list?status=0')).data.records as { organizationUserId: number; userName: string }[]
+  const waiting = async () =>
+    (await as('GET', 'organization/join/list?status=0')).data.records as {
+      organizationUserId: number
+      userName: string
+    }[]
   expect((await own.as('15500000003')('POST', `organization/join?organizationId=${travel.id}`)).code).toBe(0)
-  expect((await as('GET', `message/notice/unread/count?organizationId=${holding.id}`)).data.message, 'at work in another of their companies').toBe('林溪申请加入远山文旅')
+  expect(
+    (await as('GET', `message/notice/unread/count?organizationId=${holding.id}`)).data.message,
+    'at work in another of their companies',
+  ).toBe('林溪申请加入远山文旅')
   expect((await as('PUT', `organization/join/${(await waiting())[0].organizationUserId}/audit:fail`)).code).toBe(0)
 
   // Somebody else manages the theatre: there the first manager is staff, but still has a say on the company itself.

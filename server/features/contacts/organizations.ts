@@ -16,7 +16,8 @@ const fields = z.object({
 const none = -1
 
 export const serveOrganizations = ({ office, serve }: FeatureContext, { requests, joins }: Requests) => {
-  const { organizations, organizationsOf, membership, accounts, people, deciders, leads, manage, changed } = office.staff
+  const { organizations, organizationsOf, membership, accounts, people, deciders, leads, manage, changed } =
+    office.staff
 
   /** The organization above; never the organization itself or one below it. */
   const above = (parentId: number | null | undefined, id?: number) => {
@@ -26,31 +27,35 @@ export const serveOrganizations = ({ office, serve }: FeatureContext, { requests
     return organizations.get(parentId)?.id ?? refuse('上级组织机构不存在', codes.notFound)
   }
 
-  const join = (isProject = false) => ({ query, user }: Asked) => {
-    const organization = organizations.get(query.organizationId) ?? refuse('组织机构不存在', codes.notFound)
-    if (!user.isRealName) refuse('请先进行实名')
-    if (membership(user.id, organization.id)) refuse('您已在该组织机构')
-    const request: Request = {
-      what: 'organization',
-      userId: user.id,
-      organizationId: organization.id,
-      departmentId: null,
-      originalName: organizations.get(query.nowOrganizationId)?.name ?? '',
-      nowName: organization.name,
-      status: pending,
-      created: Date.now(),
-      ...(isProject ? { isProject } : {}),
+  const join =
+    (isProject = false) =>
+    ({ query, user }: Asked) => {
+      const organization = organizations.get(query.organizationId) ?? refuse('组织机构不存在', codes.notFound)
+      if (!user.isRealName) refuse('请先进行实名')
+      if (membership(user.id, organization.id)) refuse('您已在该组织机构')
+      const request: Request = {
+        what: 'organization',
+        userId: user.id,
+        organizationId: organization.id,
+        departmentId: null,
+        originalName: organizations.get(query.nowOrganizationId)?.name ?? '',
+        nowName: organization.name,
+        status: pending,
+        created: Date.now(),
+        ...(isProject ? { isProject } : {}),
+      }
+      const isWaiting = joins.waiting(request)
+      joins.ask(request)
+      return done(isWaiting ? '申请正在审核中，已再次提醒管理员' : '提交成功，请等待管理员审核')
     }
-    const isWaiting = joins.waiting(request)
-    joins.ask(request)
-    return done(isWaiting ? '申请正在审核中，已再次提醒管理员' : '提交成功，请等待管理员审核')
-  }
 
-  const decision = (status: typeof passed | typeof rejected) => ({ params, user }: Asked) => {
-    if (requests.get(params.id)?.what !== 'organization') refuse('申请不存在', codes.notFound)
-    joins.decide(params.id, user.id, status)
-    return done(status === passed ? '同意成功' : '驳回成功')
-  }
+  const decision =
+    (status: typeof passed | typeof rejected) =>
+    ({ params, user }: Asked) => {
+      if (requests.get(params.id)?.what !== 'organization') refuse('申请不存在', codes.notFound)
+      joins.decide(params.id, user.id, status)
+      return done(status === passed ? '同意成功' : '驳回成功')
+    }
 
   const record = ({ id, userId, nowName, status }: Stored<Request>) => ({
     organizationUserId: id,
@@ -80,7 +85,12 @@ export const serveOrganizations = ({ office, serve }: FeatureContext, { requests
       const organizationId = roles.includes(superAdmin) ? undefined : own
       const { records, total } = requests.page(
         query,
-        { what: 'organization', organizationId, status: Number(query.status ?? 0), nowName: { like: query.name ?? '' } },
+        {
+          what: 'organization',
+          organizationId,
+          status: Number(query.status ?? 0),
+          nowName: { like: query.name ?? '' },
+        },
         '-id',
       )
       return { records: records.map(record), total }
@@ -107,11 +117,15 @@ export const serveOrganizations = ({ office, serve }: FeatureContext, { requests
       const organization = organizations.get(params.id) ?? refuse('组织机构不存在', codes.notFound)
       const parentId = body.parentId == null ? organization.parentId : above(body.parentId, organization.id)
       const roles = office.staff.rolesOf(user.id, organization.id)
-      const mayMove = roles.includes(superAdmin) || (parentId && leads(user.id, organization.id) && leads(user.id, parentId))
+      const mayMove =
+        roles.includes(superAdmin) || (parentId && leads(user.id, organization.id) && leads(user.id, parentId))
       const mayRename = roles.includes('ROLE_ORGANIZATION_MANAGER') && parentId === organization.parentId
       if (!mayRename && !mayMove) refuse('权限不足', codes.noRight)
       organizations.change(organization.id, { name: body.name, parentId })
-      office.signalChange(people(organization.id).map(({ userId }) => userId), 'me')
+      office.signalChange(
+        people(organization.id).map(({ userId }) => userId),
+        'me',
+      )
       return done('修改成功')
     }),
   })

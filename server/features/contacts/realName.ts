@@ -48,7 +48,11 @@ export const serveRealNames = ({ uploads, office, serve }: FeatureContext) => {
     const here = new Set(own.map(member => member.organizationId))
     return (userId: number) => {
       const places = memberships.find({ userId })
-      return everywhere || !places.length || places.some(({ organizationId }) => here.has(organizationId) || deciders(organizationId).userIds.includes(user))
+      return (
+        everywhere ||
+        !places.length ||
+        places.some(({ organizationId }) => here.has(organizationId) || deciders(organizationId).userIds.includes(user))
+      )
     }
   }
 
@@ -65,7 +69,11 @@ export const serveRealNames = ({ uploads, office, serve }: FeatureContext) => {
       const places = memberships.find({ userId }).map(place => place.organizationId)
       return {
         userIds: (places.length ? places : organizations.find().map(it => it.id)).flatMap(it => deciders(it).userIds),
-        says: { typeCode: 'APPLICATION', name: `${name}提交了实名认证`, params: { audits: true, applicationNoticeType: 0, name, createTime: Date.now() } },
+        says: {
+          typeCode: 'APPLICATION',
+          name: `${name}提交了实名认证`,
+          params: { audits: true, applicationNoticeType: 0, name, createTime: Date.now() },
+        },
       }
     },
     mayDecide: ({ userId }, who) => !!audits(who)?.(userId),
@@ -75,7 +83,11 @@ export const serveRealNames = ({ uploads, office, serve }: FeatureContext) => {
     },
     tells: ({ userId, reason }, status) => ({
       userIds: [userId],
-      says: { typeCode: 'NOTICE', name: titles[status], params: { applicationNoticeType: 0, status, reason, createTime: Date.now() } },
+      says: {
+        typeCode: 'NOTICE',
+        name: titles[status],
+        params: { applicationNoticeType: 0, status, reason, createTime: Date.now() },
+      },
     }),
   })
 
@@ -97,7 +109,8 @@ export const serveRealNames = ({ uploads, office, serve }: FeatureContext) => {
     getReal({ user }) {
       const latest = submissions.first({ userId: user.id }, '-id')
       // The demo's staff and the first administrator never handed in a card.
-      if (hasName(user) && latest?.status !== passed) return { id: user.id, name: user.name, idNo: user.idNo ?? '', status: passed, attachments: [] }
+      if (hasName(user) && latest?.status !== passed)
+        return { id: user.id, name: user.name, idNo: user.idNo ?? '', status: passed, attachments: [] }
       return latest ? record(latest) : null
     },
 
@@ -105,7 +118,11 @@ export const serveRealNames = ({ uploads, office, serve }: FeatureContext) => {
       z.object({
         name: z.string().trim().min(1, '请输入姓名').max(40),
         idNo: z.string().length(18, '身份证号格式不正确'),
-        ids: many(z.coerce.number().int(), 2, { least: 2, need: '请上传身份证正反面照片', tooMany: '请上传身份证正反面照片' }),
+        ids: many(z.coerce.number().int(), 2, {
+          least: 2,
+          need: '请上传身份证正反面照片',
+          tooMany: '请上传身份证正反面照片',
+        }),
       }),
       ({ body, user }) => {
         const latest = submissions.first({ userId: user.id }, '-id')

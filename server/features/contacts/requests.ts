@@ -29,7 +29,11 @@ export interface Request {
 export const openRequests = ({ office }: FeatureContext) => {
   const { staff, notices, decisions } = office
   const { accounts, departments, memberships, membership } = staff
-  const requests = kind<Request>(office.store, 'request', ['organizationId status', 'userId organizationId status', 'departmentId'])
+  const requests = kind<Request>(office.store, 'request', [
+    'organizationId status',
+    'userId organizationId status',
+    'departmentId',
+  ])
   const nameOf = (userId: number) => accounts.get(userId)?.name ?? ''
 
   notices.withState(notice => {
@@ -37,7 +41,12 @@ export const openRequests = ({ office }: FeatureContext) => {
     return request && { status: request.status }
   })
 
-  const same = ({ what, userId, organizationId, departmentId }: Request) => ({ what, userId, organizationId, departmentId })
+  const same = ({ what, userId, organizationId, departmentId }: Request) => ({
+    what,
+    userId,
+    organizationId,
+    departmentId,
+  })
 
   /** A person stands in one department per organization: a new place ends the old one. */
   const move = ({ userId, organizationId, departmentId }: Request, heads: number[] = []) => {
@@ -54,7 +63,8 @@ export const openRequests = ({ office }: FeatureContext) => {
     // The department may have gone since.
     const place = { ...settled, departmentId: departments.get(settled.departmentId)?.id ?? null }
     const known = membership(userId, organizationId)
-    if (!known) memberships.add({ userId, organizationId, roles: [], employeeType: 1, status: 0, joined: Date.now(), ...place })
+    if (!known)
+      memberships.add({ userId, organizationId, roles: [], employeeType: 1, status: 0, joined: Date.now(), ...place })
     else if (!known.departmentId && !known.status) {
       memberships.change(known.id, place)
       if (place.departmentId) it.settle(known)
@@ -68,7 +78,13 @@ export const openRequests = ({ office }: FeatureContext) => {
   }
 
   /** From such a notice its reader goes to work there. */
-  const leadsTo = (joinOrganizationId: number) => ({ applicationNoticeType: 1, ifJoinApply: 0, joinOrganizationId, ifJoinOrganization: 0, createTime: Date.now() })
+  const leadsTo = (joinOrganizationId: number) => ({
+    applicationNoticeType: 1,
+    ifJoinApply: 0,
+    joinOrganizationId,
+    ifJoinOrganization: 0,
+    createTime: Date.now(),
+  })
 
   const card = (request: Stored<Request>, name: string, joinType: number, more: object = {}) => ({
     typeCode: 'NOTICE' as const,
@@ -94,16 +110,22 @@ export const openRequests = ({ office }: FeatureContext) => {
 
     /** They may work elsewhere, and read it there. */
     welcome: (userId: number, organizationId: number) =>
-      notices.send([userId], { typeCode: 'NOTICE', name: `您已加入${staff.organizations.get(organizationId)!.name}`, params: { status: passed, ...leadsTo(organizationId) } }),
+      notices.send([userId], {
+        typeCode: 'NOTICE',
+        name: `您已加入${staff.organizations.get(organizationId)!.name}`,
+        params: { status: passed, ...leadsTo(organizationId) },
+      }),
 
     /** They have got another place since they applied: an old card must not take them away from it. */
     settle({ userId, organizationId }: Pick<Membership, 'userId' | 'organizationId'>) {
-      for (const waiting of requests.find({ what: 'application', userId, organizationId, status: pending })) it.applications.end(waiting)
+      for (const waiting of requests.find({ what: 'application', userId, organizationId, status: pending }))
+        it.applications.end(waiting)
     },
 
     /** What waited for somebody in an organization that they have left ends; what they had to decide goes to others. */
     leave({ userId, organizationId, heads = [] }: Membership) {
-      for (const waiting of requests.find({ userId, organizationId, status: pending })) if (waiting.what !== 'organization') it.heads.end(waiting)
+      for (const waiting of requests.find({ userId, organizationId, status: pending }))
+        if (waiting.what !== 'organization') it.heads.end(waiting)
       it.passOn(heads)
     },
 
@@ -111,7 +133,13 @@ export const openRequests = ({ office }: FeatureContext) => {
     passOn(departmentIds: number[]) {
       if (!departmentIds.length) return
       // Once it is certain: who answers for a place is known to all of them then, and nobody waits for the answer.
-      office.after(() => inBatches(requests.ids({ what: 'application', departmentId: departmentIds, status: pending }), 20, it.applications.renew))
+      office.after(() =>
+        inBatches(
+          requests.ids({ what: 'application', departmentId: departmentIds, status: pending }),
+          20,
+          it.applications.renew,
+        ),
+      )
     },
 
     /** One's own department, for the card and the request. */
@@ -122,7 +150,10 @@ export const openRequests = ({ office }: FeatureContext) => {
 
     invitations: decisions.once(requests, {
       same,
-      asks: it => ({ userIds: [it.userId], says: card(it, `${it.by ? `${nameOf(it.by)}邀请您` : '您被邀请'}加入${it.nowName}`, 1) }),
+      asks: it => ({
+        userIds: [it.userId],
+        says: card(it, `${it.by ? `${nameOf(it.by)}邀请您` : '您被邀请'}加入${it.nowName}`, 1),
+      }),
       mayDecide: isAsked,
       passed: it => move(it),
     }),
@@ -131,8 +162,12 @@ export const openRequests = ({ office }: FeatureContext) => {
       same,
       waits: { what: 'application' },
       asks(it) {
-        const heads = memberships.find({ heads: { has: it.departmentId! } }).filter(({ userId }) => staff.isActive(userId))
-        const { organizationId, userIds } = heads.length ? { ...it, userIds: heads.map(member => member.userId) } : staff.deciders(it.organizationId)
+        const heads = memberships
+          .find({ heads: { has: it.departmentId! } })
+          .filter(({ userId }) => staff.isActive(userId))
+        const { organizationId, userIds } = heads.length
+          ? { ...it, userIds: heads.map(member => member.userId) }
+          : staff.deciders(it.organizationId)
         return { userIds, says: card(it, `${nameOf(it.userId)}申请加入${it.nowName}`, 2, { organizationId }) }
       },
       nobody: '该部门暂无负责人，请联系管理员',
@@ -140,7 +175,13 @@ export const openRequests = ({ office }: FeatureContext) => {
       passed: it => move(it),
       tells: (it, status) => ({
         userIds: [it.userId],
-        says: { typeCode: 'NOTICE', name: status === passed ? `您已加入${it.nowName}` : `您加入${it.nowName}的申请未通过`, approvalType: 64, ifInvite: 1, organizationId: it.organizationId },
+        says: {
+          typeCode: 'NOTICE',
+          name: status === passed ? `您已加入${it.nowName}` : `您加入${it.nowName}的申请未通过`,
+          approvalType: 64,
+          ifInvite: 1,
+          organizationId: it.organizationId,
+        },
       }),
     }),
 
@@ -149,7 +190,9 @@ export const openRequests = ({ office }: FeatureContext) => {
       // One proposal for a department at a time: see where it is made.
       same,
       asks(it) {
-        const headed = (membership(it.userId, it.organizationId)?.heads ?? []).flatMap(id => departments.get(id)?.name ?? [])
+        const headed = (membership(it.userId, it.organizationId)?.heads ?? []).flatMap(
+          id => departments.get(id)?.name ?? [],
+        )
         const says = card(it, `您被邀请担任${it.nowName}负责人`, 0, { approvalType: 39 })
         return { userIds: [it.userId], says: { ...says, params: { ...says.params, headed: headed.join('、') } } }
       },
@@ -173,7 +216,14 @@ export const openRequests = ({ office }: FeatureContext) => {
           says: {
             typeCode: it.isProject ? 'SYSTEMNOTICE' : 'APPLICATION',
             name: `${nameOf(it.userId)}申请加入${it.nowName}`,
-            params: { request: true, audits: true, applicationNoticeType: 1, ifJoinApply: 1, name: nameOf(it.userId), createTime: it.created },
+            params: {
+              request: true,
+              audits: true,
+              applicationNoticeType: 1,
+              ifJoinApply: 1,
+              name: nameOf(it.userId),
+              createTime: it.created,
+            },
           },
         }
       },

@@ -6,12 +6,20 @@ let office: Awaited<ReturnType<typeof openTestOffice>>
 beforeAll(async () => void (office = await openTestOffice()))
 afterAll(() => office.close())
 
-const [manager, head, staff, foreigner, stranger] = ['13800000001', '13800000002', '13800000003', '13900000022', '13800000009']
+const [manager, head, staff, foreigner, stranger] = [
+  '13800000001',
+  '13800000002',
+  '13800000003',
+  '13900000022',
+  '13800000009',
+]
 
 test('exactly those who are named hold a function, in their own company', async () => {
   const code = 'ROLE_LOGISTICS_SUPEWRVISOR_MANAGER'
-  const give = (who: string, to: string[], role = code) => office.as(who)('POST', 'authorize/organize', { code: role, userIds: to.map(mobile => office.account(mobile).id) })
-  const holders = async (who = manager) => (await office.as(who)('GET', `user/role?code=${code}`)).data?.map(({ id }: { id: number }) => id)
+  const give = (who: string, to: string[], role = code) =>
+    office.as(who)('POST', 'authorize/organize', { code: role, userIds: to.map(mobile => office.account(mobile).id) })
+  const holders = async (who = manager) =>
+    (await office.as(who)('GET', `user/role?code=${code}`)).data?.map(({ id }: { id: number }) => id)
   const id = (mobile: string) => office.account(mobile).id
 
   expect((await office.as(manager)('GET', 'role/manager/list')).data).toContainEqual({ code, name: '物品管理员' })
@@ -19,7 +27,10 @@ test('exactly those who are named hold a function, in their own company', async 
   expect((await give(manager, [head, staff])).code).toBe(0)
   expect(await holders()).toEqual([id(head), id(staff)])
   expect(await holders(foreigner), 'elsewhere nothing has changed').toEqual([id(foreigner)])
-  expect((await office.as(staff)('GET', 'material/stock/list?pageNumber=1&pageSize=10')).code, 'it counts at once').toBe(0)
+  expect(
+    (await office.as(staff)('GET', 'material/stock/list?pageNumber=1&pageSize=10')).code,
+    'it counts at once',
+  ).toBe(0)
 
   const later = { code, userIds: [id(manager), id(staff)], seen: [id(staff)] }
   expect((await office.as(manager)('POST', 'authorize/organize', later)).code).toBe(0)
@@ -32,11 +43,18 @@ test('exactly those who are named hold a function, in their own company', async 
     [manager, [foreigner]],
     [manager, [stranger]],
     [manager, [staff], 'ROLE_SUPPER_ADMIN'],
-  ] as const) expect((await give(who, [...to], role)).code).not.toBe(0)
+  ] as const)
+    expect((await give(who, [...to], role)).code).not.toBe(0)
   expect(await holders()).toEqual([id(head), id(staff)])
 
-  const withdraw = async (who: string, role = code) => (await office.as(who)('DELETE', `authorize/organize/${role}`)).code
-  expect([await withdraw(staff), await withdraw(manager, 'ROLE_ORGANIZATION_MANAGER'), await withdraw(manager, 'ROLE_SUPPER_ADMIN'), await withdraw(manager)]).toEqual([403, 1000, 1000, 0])
+  const withdraw = async (who: string, role = code) =>
+    (await office.as(who)('DELETE', `authorize/organize/${role}`)).code
+  expect([
+    await withdraw(staff),
+    await withdraw(manager, 'ROLE_ORGANIZATION_MANAGER'),
+    await withdraw(manager, 'ROLE_SUPPER_ADMIN'),
+    await withdraw(manager),
+  ]).toEqual([403, 1000, 1000, 0])
   expect([await holders(), await holders(foreigner)]).toEqual([[], [id(foreigner)]])
 
   await give(manager, [staff])
@@ -48,8 +66,13 @@ test('exactly those who are named hold a function, in their own company', async 
 })
 
 test('what waits for the managers waits for whoever is one now', async () => {
-  const [code, { id: organizationId }] = ['ROLE_PERSONNEL_MANAGER', office.office.staff.organizations.first({ name: '海澜演艺有限公司' })!]
-  const chain = office.office.decisions.chain('waiting matter', ['organizationId'], { says: () => ({ typeCode: 'NOTICE', name: '待审批' }) })
+  const [code, { id: organizationId }] = [
+    'ROLE_PERSONNEL_MANAGER',
+    office.office.staff.organizations.first({ name: '海澜演艺有限公司' })!,
+  ]
+  const chain = office.office.decisions.chain('waiting matter', ['organizationId'], {
+    says: () => ({ typeCode: 'NOTICE', name: '待审批' }),
+  })
   const { id } = chain.file({ userId: office.account(staff).id, organizationId }, { approvers: [] })
   const decides = (mobile: string) => chain.records.get(id)!.turn.includes(office.account(mobile).id)
   const reads = (mobile: string) => office.office.notices.holders(id).includes(office.account(mobile).id)
@@ -71,11 +94,18 @@ test('questions leave who may answer them no more, and stay with the others', as
     return kind(office.office.store, 'request').first({}, '-id')!.id
   }
   const held = (ids: number[]) => ids.map(id => [chief, former].filter(userId => notices.holders(id).includes(userId)))
-  const give = (userIds: number[]) => office.as(manager)('POST', 'authorize/organize', { code: 'ROLE_PERSONNEL_MANAGER', userIds })
+  const give = (userIds: number[]) =>
+    office.as(manager)('POST', 'authorize/organize', { code: 'ROLE_PERSONNEL_MANAGER', userIds })
 
   await give([chief, former])
-  const asked = [await ask(stranger, `organization/join?organizationId=${organizationId}`), await ask('13800000004', `department/apply/join/${department.id}`)]
-  expect(held(asked)).toEqual([[chief, former], [chief, former]])
+  const asked = [
+    await ask(stranger, `organization/join?organizationId=${organizationId}`),
+    await ask('13800000004', `department/apply/join/${department.id}`),
+  ]
+  expect(held(asked)).toEqual([
+    [chief, former],
+    [chief, former],
+  ])
   await give([chief])
   await expect.poll(() => held(asked)).toEqual([[chief], [chief]])
 })

@@ -14,7 +14,11 @@ const code = z.string().refine(role => role in functions, '职能不存在')
 const bodies = {
   roleallocation: z.object({ code }),
   /** `seen` are the holders from whom the choice began. */
-  addrole: z.object({ code, userIds: many(id, most, { least: 1, need: '分配对象不能为空!', tooMany: `最多分配${most}人` }), seen: many(id, most).optional() }),
+  addrole: z.object({
+    code,
+    userIds: many(id, most, { least: 1, need: '分配对象不能为空!', tooMany: `最多分配${most}人` }),
+    seen: many(id, most).optional(),
+  }),
 }
 
 /** Organization managers say who else may do what. */
@@ -27,20 +31,30 @@ export const serveRoles = ({ office, serve }: FeatureContext) => {
     /** Who decided until then. */
     before: number[]
   }
-  const order = office.resumableWork('functions of many', 100, (places: [id: number, holds: boolean][], { code, organizationId, before }: Given, isLast) => {
-    const others = places.flatMap(([id, holds]) => {
-      const place = memberships.get(id)
-      if (!place || place.roles.includes(code) === holds) return []
-      memberships.change(id, { roles: holds ? [...place.roles, code] : place.roles.filter(role => role !== code) })
-      return place.userId
-    })
-    office.signalChange(others, 'me')
-    if (isLast && managers.includes(code)) office.after(() => office.decisions.handOver(organizationId, before))
-  })
+  const order = office.resumableWork(
+    'functions of many',
+    100,
+    (places: [id: number, holds: boolean][], { code, organizationId, before }: Given, isLast) => {
+      const others = places.flatMap(([id, holds]) => {
+        const place = memberships.get(id)
+        if (!place || place.roles.includes(code) === holds) return []
+        memberships.change(id, { roles: holds ? [...place.roles, code] : place.roles.filter(role => role !== code) })
+        return place.userId
+      })
+      office.signalChange(others, 'me')
+      if (isLast && managers.includes(code)) office.after(() => office.decisions.handOver(organizationId, before))
+    },
+  )
   const give = (organizationId: number, staff: readonly Stored<Membership>[], code: string, holders: Set<number>) => {
-    const others = staff.filter(({ userId, roles }) => roles.includes(code) !== holders.has(userId)).map(({ id, userId }): [number, boolean] => [id, holders.has(userId)])
+    const others = staff
+      .filter(({ userId, roles }) => roles.includes(code) !== holders.has(userId))
+      .map(({ id, userId }): [number, boolean] => [id, holders.has(userId)])
     // The new ones first: somebody holds it at any moment.
-    order(`${organizationId} ${code}`, others.sort(([, one], [, other]) => Number(other) - Number(one)), { code, organizationId, before: deciders(organizationId).userIds })
+    order(
+      `${organizationId} ${code}`,
+      others.sort(([, one], [, other]) => Number(other) - Number(one)),
+      { code, organizationId, before: deciders(organizationId).userIds },
+    )
   }
 
   serve(roleManagerApi, bodies, {
@@ -63,10 +77,14 @@ export const serveRoles = ({ office, serve }: FeatureContext) => {
         const others = seen ? staff.filter(({ userId, roles }) => roles.includes(code) && !known.has(userId)) : []
         const holders = new Set([...userIds, ...others.map(({ userId }) => userId)])
         // Who leaves soon would leave the company without any.
-        if (code === manager && staff.every(({ userId, lastDay }) => !holders.has(userId) || lastDay)) refuse('所选人员即将离职，请再选择一人')
+        if (code === manager && staff.every(({ userId, lastDay }) => !holders.has(userId) || lastDay))
+          refuse('所选人员即将离职，请再选择一人')
         const there = new Set(staff.map(({ userId }) => userId))
         const gone = userIds.filter(userId => !there.has(userId))
-        if (gone.length) refuse(`${gone.map(userId => accounts.get(userId)?.name ?? '所选人员').join('、')}已不在组织机构中，请重新选择`)
+        if (gone.length)
+          refuse(
+            `${gone.map(userId => accounts.get(userId)?.name ?? '所选人员').join('、')}已不在组织机构中，请重新选择`,
+          )
         give(organizationId, staff, code, holders)
         return done('分配成功')
       },

@@ -7,21 +7,33 @@ let office: Awaited<ReturnType<typeof openTestOffice>>
 beforeAll(async () => void (office = await openTestOffice()))
 afterAll(() => office.close())
 
-const [boss, head, tech, brand, both, sister] = ['13800000001', '13800000002', '13800000003', '13800000004', '13800000005', '13900000022']
+const [boss, head, tech, brand, both, sister] = [
+  '13800000001',
+  '13800000002',
+  '13800000003',
+  '13800000004',
+  '13800000005',
+  '13900000022',
+]
 const id = (mobile: string) => office.account(mobile).id
 const company = () => office.office.staff.organizationsOf(id(boss))[0].id
 
 const form = { name: '周海宁', phone: '13505712088', belongCompany: '云栖旅行社', position: '', comment: '' }
-const add = (who: string, more: object = {}) => office.as(who)('POST', 'custom/own/add', { ...form, projectId: 1, organizationId: company(), ...more })
-const list = async (who: string, query = 'origin=1') => (await office.as(who)('GET', `custom/own/list?${query}`)).data as { records: OwnCustom[]; total: number } | null
+const add = (who: string, more: object = {}) =>
+  office.as(who)('POST', 'custom/own/add', { ...form, projectId: 1, organizationId: company(), ...more })
+const list = async (who: string, query = 'origin=1') =>
+  (await office.as(who)('GET', `custom/own/list?${query}`)).data as { records: OwnCustom[]; total: number } | null
 /** The company is named in the address alone, as the app does. */
 const asks = async (who: string, path: string) => {
-  const reply = await fetch(`${office.address}/api/v1/${path}&organizationId=${company()}`, { headers: { authorization: `Bearer ${office.token(who)}` } })
+  const reply = await fetch(`${office.address}/api/v1/${path}&organizationId=${company()}`, {
+    headers: { authorization: `Bearer ${office.token(who)}` },
+  })
   return ((await reply.json()) as { code: number }).code
 }
 const names = async (who: string, query?: string) => (await list(who, query))?.records.map(({ name }) => name)
 const waiting = 'origin=0&isOffice=1'
-const handOver = (who: string, customIds: unknown[], inheritUserId: number) => office.as(who)('POST', 'custom/own/inherit', { projectId: 1, organizationId: company(), customIds, inheritUserId })
+const handOver = (who: string, customIds: unknown[], inheritUserId: number) =>
+  office.as(who)('POST', 'custom/own/inherit', { projectId: 1, organizationId: company(), customIds, inheritUserId })
 
 /** Out of one company, as an approved departure would do it. */
 const leave = (mobile: string, organizationId = company()) => {
@@ -41,10 +53,12 @@ test('only the owner and the managers change a customer, and a number that stand
     [{ phone: '' }, '请输入联系方式！'],
     [{}, '添加成功！'],
     [{ name: '周经理', gender: 1 }, '添加成功！客户“周海宁”也是这个联系方式'],
-  ] as const) expect((await add(tech, more)).msg).toBe(msg)
+  ] as const)
+    expect((await add(tech, more)).msg).toBe(msg)
   const [second, first] = (await list(tech))!.records
   expect([first.gender, second.gender]).toEqual([undefined, 1])
-  const change = (who: string) => office.as(who)('PUT', `custom/own/${first.id}`, { ...form, phone: '0571-8100', gender: 0 })
+  const change = (who: string) =>
+    office.as(who)('PUT', `custom/own/${first.id}`, { ...form, phone: '0571-8100', gender: 0 })
   for (const who of [brand, sister]) {
     expect((await change(who)).code).toBe(403)
     expect((await office.as(who)('DELETE', `custom/own/${first.id}`)).code).toBe(403)
@@ -74,14 +88,25 @@ test('a leaver’s customers wait for a successor, and the hand-over is kept as 
   leave(both)
   const [{ id: customer }] = (await list(boss, waiting))!.records
   expect((await handOver(brand, [customer], id(brand))).code).toBe(403)
-  for (const who of [both, sister]) expect((await handOver(boss, [customer], id(who))).msg).toBe('所选人员已不在该组织机构，请重新选择')
+  for (const who of [both, sister])
+    expect((await handOver(boss, [customer], id(who))).msg).toBe('所选人员已不在该组织机构，请重新选择')
   expect((await handOver(boss, [customer], id(brand))).msg).toBe('分配成功！')
-  expect((await handOver(boss, [customer], id(head))).msg, 'another manager was first').toBe('所选客户已由他人跟进，请重新选择')
+  expect((await handOver(boss, [customer], id(head))).msg, 'another manager was first').toBe(
+    '所选客户已由他人跟进，请重新选择',
+  )
   expect([await names(brand), await names(head), await names(boss, waiting)]).toEqual([['苏文静'], [], []])
 
   await office.as(brand)('PUT', `custom/own/${customer}`, { ...form, name: '苏总' })
-  const records = async (who: string, query: string) => (await office.as(who)('GET', `custom/own/inherit/list?${query}`)).data?.records as CustomInheritance[] | undefined
-  const kept = { name: '苏文静', phone: '13738146620', gender: 0, originalUserName: '宋嘉宁', inheritName: '何雨桐', inheritUserId: id(brand) }
+  const records = async (who: string, query: string) =>
+    (await office.as(who)('GET', `custom/own/inherit/list?${query}`)).data?.records as CustomInheritance[] | undefined
+  const kept = {
+    name: '苏文静',
+    phone: '13738146620',
+    gender: 0,
+    originalUserName: '宋嘉宁',
+    inheritName: '何雨桐',
+    inheritUserId: id(brand),
+  }
   expect([await records(boss, 'origin=0'), await records(brand, 'origin=1')]).toMatchObject([[kept], [kept]])
   expect(await records(brand, 'origin=0'), 'the managers’ to read').toBeUndefined()
   expect((await office.as(brand)('GET', 'custom/own/inherit/quantity')).data).toBe(1)

@@ -37,21 +37,54 @@ type Typed = Pick<Customer, 'name' | 'phone' | 'gender' | 'belongCompany' | 'pos
 
 /** Customers, each with an owner; those of a leaver wait for the next one. */
 export const openCustomers = ({ store, staff, notices }: Pick<Office, 'store' | 'staff' | 'notices'>) => {
-  const customers = kind<Customer>(store, 'customer', ['userId organizationId', 'userId organizationId createTime', 'userId organizationId words', 'organizationId userId', 'organizationId words'])
-  store.steps([{ name: 'customers of a company by their words', run: 'DROP INDEX IF EXISTS "customer by organizationId"; DROP INDEX IF EXISTS "customer by organizationId isOffice"' }])
+  const customers = kind<Customer>(store, 'customer', [
+    'userId organizationId',
+    'userId organizationId createTime',
+    'userId organizationId words',
+    'organizationId userId',
+    'organizationId words',
+  ])
+  store.steps([
+    {
+      name: 'customers of a company by their words',
+      run: 'DROP INDEX IF EXISTS "customer by organizationId"; DROP INDEX IF EXISTS "customer by organizationId isOffice"',
+    },
+  ])
   const deleted = kind<Customer & { customerId: number; deletedBy: number }>(store, 'deleted customer')
-  const handOvers = kind<HandOver>(store, 'customer hand-over', ['organizationId', 'inheritUserId organizationId', 'customerId'])
+  const handOvers = kind<HandOver>(store, 'customer hand-over', [
+    'organizationId',
+    'inheritUserId organizationId',
+    'customerId',
+  ])
   const nameOf = (userId: number) => staff.accounts.get(userId)?.name ?? ''
 
   const written = ({ name, phone, gender, belongCompany, position, comment }: Typed) => ({
-    name, phone, gender, belongCompany, position, comment, words: `${name} ${phone} ${belongCompany}`,
+    name,
+    phone,
+    gender,
+    belongCompany,
+    position,
+    comment,
+    words: `${name} ${phone} ${belongCompany}`,
   })
   const tell = (userIds: number[], organizationId: number, name: string, inherits: boolean) =>
-    notices.send(userIds, { typeCode: 'NOTICE', approvalType: customerNotice, name, organizationId, params: { inherits, createTime: Date.now() } })
+    notices.send(userIds, {
+      typeCode: 'NOTICE',
+      approvalType: customerNotice,
+      name,
+      organizationId,
+      params: { inherits, createTime: Date.now() },
+    })
 
   const waits = (userId: number, organizationId: number) => {
     const count = customers.count({ userId, organizationId })
-    if (count) tell(staff.holders(organizationId, ...heirs), organizationId, `${nameOf(userId)}已离职，有${count}位客户待分配`, false)
+    if (count)
+      tell(
+        staff.holders(organizationId, ...heirs),
+        organizationId,
+        `${nameOf(userId)}已离职，有${count}位客户待分配`,
+        false,
+      )
   }
   staff.whenLeaving('customers', place => waits(place.userId, place.organizationId))
 
@@ -61,7 +94,10 @@ export const openCustomers = ({ store, staff, notices }: Pick<Office, 'store' | 
     nameOf,
     waits,
     /** Whose customers wait for somebody else: whoever comes back finds those that nobody has taken over. */
-    leavers: (organizationId: number) => customers.sums(['userId'], [], { organizationId }).flatMap(({ userId }) => (staff.membership(userId, organizationId) ? [] : userId)),
+    leavers: (organizationId: number) =>
+      customers
+        .sums(['userId'], [], { organizationId })
+        .flatMap(({ userId }) => (staff.membership(userId, organizationId) ? [] : userId)),
 
     add: (typed: Typed, userId: number, organizationId: number, createTime = getDate()) =>
       customers.add({ ...written(typed), userId, organizationId, createTime }),
@@ -74,20 +110,39 @@ export const openCustomers = ({ store, staff, notices }: Pick<Office, 'store' | 
     },
 
     handOver(ids: number[], inheritUserId: number, organizationId: number, userId: number) {
-      if (!staff.isActive(inheritUserId) || !staff.membership(inheritUserId, organizationId)) refuse('所选人员已不在该组织机构，请重新选择')
+      if (!staff.isActive(inheritUserId) || !staff.membership(inheritUserId, organizationId))
+        refuse('所选人员已不在该组织机构，请重新选择')
       const inheritName = nameOf(inheritUserId)
       const from = new Map<string, number>()
       for (const id of ids) {
         const customer = customers.get(id)
         if (customer && customer.organizationId !== organizationId) refuse('权限不足', codes.noRight)
-        if (!customer || staff.membership(customer.userId, organizationId)) return refuse('所选客户已由他人跟进，请重新选择')
+        if (!customer || staff.membership(customer.userId, organizationId))
+          return refuse('所选客户已由他人跟进，请重新选择')
         const { name, phone, gender, userId: originalUserId } = customer
         const originalUserName = nameOf(originalUserId)
         customers.change(id, { userId: inheritUserId })
-        handOvers.add({ organizationId, customerId: id, name, phone, gender, originalUserId, originalUserName, inheritUserId, inheritName, userId, createTime: getDate() })
+        handOvers.add({
+          organizationId,
+          customerId: id,
+          name,
+          phone,
+          gender,
+          originalUserId,
+          originalUserName,
+          inheritUserId,
+          inheritName,
+          userId,
+          createTime: getDate(),
+        })
         from.set(originalUserName, (from.get(originalUserName) ?? 0) + 1)
       }
-      tell([inheritUserId], organizationId, `您继承了${[...from].map(([name, count]) => `${name}的${count}位客户`).join('、')}`, true)
+      tell(
+        [inheritUserId],
+        organizationId,
+        `您继承了${[...from].map(([name, count]) => `${name}的${count}位客户`).join('、')}`,
+        true,
+      )
     },
   }
 }

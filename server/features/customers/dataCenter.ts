@@ -11,8 +11,12 @@ const overseers = ['ROLE_ORGANIZATION_MANAGER', 'ROLE_GENERAL_MANAGER', superAdm
 export const serveDataCenter = ({ office, serve }: Pick<FeatureContext, 'office' | 'serve'>) => {
   const { staff } = office
 
-  const managed = (userId: number) => staff.organizations.find().filter(({ id }) => staff.rolesOf(userId, id).some(role => overseers.includes(role)))
-  const asked = (userId: number, { organizationId, startTime, endTime }: { organizationId?: number; startTime?: string; endTime?: string }) => {
+  const managed = (userId: number) =>
+    staff.organizations.find().filter(({ id }) => staff.rolesOf(userId, id).some(role => overseers.includes(role)))
+  const asked = (
+    userId: number,
+    { organizationId, startTime, endTime }: { organizationId?: number; startTime?: string; endTime?: string },
+  ) => {
     const own = managed(userId).map(({ id }) => id)
     const wanted = organizationId ? own.filter(id => id === organizationId) : own
     if (!wanted.length) refuse('权限不足', codes.noRight)
@@ -23,6 +27,8 @@ export const serveDataCenter = ({ office, serve }: Pick<FeatureContext, 'office'
   serve(dataCenterApi, dataCenterBodies, {
     queryorganize: ({ user }) => managed(user.id).map(({ id, name }) => ({ id, name })),
     queryreport: ({ user, query }) => office.inReadThread(salesFigures, asked(user.id, query), user.id),
-    queryperform: async ({ user, query }) => ({ performDetails: await office.inReadThread(performanceFigures, asked(user.id, query), user.id) }),
+    queryperform: async ({ user, query }) => ({
+      performDetails: await office.inReadThread(performanceFigures, asked(user.id, query), user.id),
+    }),
   })
 }

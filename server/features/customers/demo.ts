@@ -2,7 +2,14 @@ import { timestampToDateTimeString } from '~/model/rules/days'
 import type { Office } from '../../core/office'
 import type { Customers } from './customers'
 
-type Row = [name: string, phone: string, gender: number | undefined, belongCompany: string, position: string, comment?: string]
+type Row = [
+  name: string,
+  phone: string,
+  gender: number | undefined,
+  belongCompany: string,
+  position: string,
+  comment?: string,
+]
 
 const own: Record<string, Row[]> = {
   何雨桐: [
@@ -30,9 +37,15 @@ export const furnishCustomers = ({ staff }: Office, { add, waits, handOver }: Cu
   const organizationId = staff.organizations.first({ name: '海澜演艺有限公司' })!.id
   const id = (name: string) => staff.accounts.first({ name })!.id
   const record = (userId: number, [name, phone, gender, belongCompany, position, comment = '']: Row, days = 90) =>
-    add({ name, phone, gender, belongCompany, position, comment }, userId, organizationId, timestampToDateTimeString(Date.now() - days * 86_400_000)).id
+    add(
+      { name, phone, gender, belongCompany, position, comment },
+      userId,
+      organizationId,
+      timestampToDateTimeString(Date.now() - days * 86_400_000),
+    ).id
 
-  for (const [who, rows] of Object.entries(own)) for (const [at, row] of rows.entries()) record(id(who), row, 12 * (rows.length - 1 - at))
+  for (const [who, rows] of Object.entries(own))
+    for (const [at, row] of rows.entries()) record(id(who), row, 12 * (rows.length - 1 - at))
   const former = staff.addAccount({ mobile: '13900000099', name: '贺明轩', isRealName: 1 }).id
   const ids = left.map(row => record(former, row))
   waits(former, organizationId)

@@ -16,14 +16,46 @@ export default ({ office, serve }: FeatureContext) => {
   const book = openCustomers(office)
   const { customers, handOvers, nameOf } = book
 
-  const shown = ({ id, name, phone, gender, belongCompany, position, comment, userId }: Stored<Customer>): OwnCustom => ({
-    id, name, phone, gender, belongCompany, position, comment, ownerName: nameOf(userId), originalUserName: handOvers.first({ customerId: id }, '-id')?.originalUserName,
+  const shown = ({
+    id,
+    name,
+    phone,
+    gender,
+    belongCompany,
+    position,
+    comment,
+    userId,
+  }: Stored<Customer>): OwnCustom => ({
+    id,
+    name,
+    phone,
+    gender,
+    belongCompany,
+    position,
+    comment,
+    ownerName: nameOf(userId),
+    originalUserName: handOvers.first({ customerId: id }, '-id')?.originalUserName,
   })
-  const inherited = ({ id, inheritUserId, inheritName, originalUserName, name, phone, gender }: Stored<HandOver>): CustomInheritance => ({
-    id, inheritUserId, inheritName, originalUserName, name, phone, gender,
+  const inherited = ({
+    id,
+    inheritUserId,
+    inheritName,
+    originalUserName,
+    name,
+    phone,
+    gender,
+  }: Stored<HandOver>): CustomInheritance => ({
+    id,
+    inheritUserId,
+    inheritName,
+    originalUserName,
+    name,
+    phone,
+    gender,
   })
 
-  const manages = (userId: number, organizationId: number) => staff.rolesOf(userId, organizationId).some(role => managers.includes(role))
+  const manages = (userId: number, organizationId: number) =>
+    staff.rolesOf(userId, organizationId).some(role => managers.includes(role))
   /** The owner's while they work there, and the managers'. */
   const open = ({ params, user }: Pick<Asked, 'params' | 'user'>) => {
     const customer = customers.get(params.id) ?? refuse('该客户已被删除')
@@ -40,14 +72,22 @@ export default ({ office, serve }: FeatureContext) => {
     querycustom({ query, user, here, needs }) {
       const organizationId = here()
       if (query.origin !== 1) needs(...managers)
-      const whose = query.origin === 1 ? { userId: user.id } : query.isOffice ? { userId: book.leavers(organizationId) } : {}
+      const whose =
+        query.origin === 1 ? { userId: user.id } : query.isOffice ? { userId: book.leavers(organizationId) } : {}
       // Those of one leaver stand together.
-      const { records, total } = customers.page(query, { organizationId, ...whose, ...(query.name ? { words: { like: query.name } } : {}) }, query.isOffice ? '-userId' : '-id')
+      const { records, total } = customers.page(
+        query,
+        { organizationId, ...whose, ...(query.name ? { words: { like: query.name } } : {}) },
+        query.isOffice ? '-userId' : '-id',
+      )
       return { records: records.map(shown), total }
     },
     queryquantity({ user, here }) {
       const own = { userId: user.id, organizationId: here() }
-      return { totalNumber: customers.count(own), todayNewNumber: customers.count({ ...own, createTime: { from: getFormattedDate() } }) }
+      return {
+        totalNumber: customers.count(own),
+        todayNewNumber: customers.count({ ...own, createTime: { from: getFormattedDate() } }),
+      }
     },
     addowncustom({ body, user, here, belongs }) {
       return saved('添加成功！', book.add(body, user.id, body.organizationId ? belongs(body.organizationId) : here()))
@@ -70,7 +110,11 @@ export default ({ office, serve }: FeatureContext) => {
     },
     queryinheritcustom({ query, user, here, needs }) {
       if (query.origin !== 1) needs(...managers)
-      const { records, total } = handOvers.page(query, { organizationId: here(), ...(query.origin === 1 ? { inheritUserId: user.id } : {}) }, '-id')
+      const { records, total } = handOvers.page(
+        query,
+        { organizationId: here(), ...(query.origin === 1 ? { inheritUserId: user.id } : {}) },
+        '-id',
+      )
       return { records: records.map(inherited), total }
     },
     queryowninheritquantity: ({ user, here }) => handOvers.count({ inheritUserId: user.id, organizationId: here() }),

@@ -9,12 +9,17 @@ beforeAll(async () => void (office = await openTestOffice()))
 afterAll(() => office.close())
 
 const idOf = (mobile: string) => office.account(mobile).id
-const call = async (who: string, method: string, path: string, body?: object) => office.as(who)(method, `cloud/disk${path}`, body)
+const call = async (who: string, method: string, path: string, body?: object) =>
+  office.as(who)(method, `cloud/disk${path}`, body)
 const upload = async (who: string, name = '合同.pdf', bizCode = '10102') => {
   const body = new FormData()
   body.append('bizCode', bizCode)
   body.append('file', new Blob([`bytes of ${name}`]), name)
-  const reply = await fetch(`${office.address}/api/v1/attachment/upload`, { method: 'POST', headers: { authorization: `Bearer ${office.token(who)}` }, body })
+  const reply = await fetch(`${office.address}/api/v1/attachment/upload`, {
+    method: 'POST',
+    headers: { authorization: `Bearer ${office.token(who)}` },
+    body,
+  })
   return (await reply.json()).data as { id: number; url: string; name: string }
 }
 const opens = async (who: string, url: string) => (await fetch(office.address + url, { headers: office.pass(who) })).ok
@@ -22,10 +27,17 @@ const opens = async (who: string, url: string) => (await fetch(office.address + 
 const spaceOf = async (who: string, name: string, ...members: string[]) => {
   await call(who, 'POST', '', { diskType: 1, spaceType: 2, partyBuildingType: -1, name })
   const [space] = (await call(who, 'GET', '/list/member/me?diskType=1&spaceType=2&partyBuildingType=-1')).data.records
-  await call(who, 'PUT', `/${space.id}/member`, [who, ...members].map(mobile => ({ userId: idOf(mobile), memberId: idOf(mobile) })))
+  await call(
+    who,
+    'PUT',
+    `/${space.id}/member`,
+    [who, ...members].map(mobile => ({ userId: idOf(mobile), memberId: idOf(mobile) })),
+  )
   return space.id as number
 }
-const inFolder = async (who: string, cloudDiskId: number, parentId = -1) => (await call(who, 'GET', `/file/list/member/me?cloudDiskId=${cloudDiskId}&parentId=${parentId}&pageSize=20`)).data?.records ?? []
+const inFolder = async (who: string, cloudDiskId: number, parentId = -1) =>
+  (await call(who, 'GET', `/file/list/member/me?cloudDiskId=${cloudDiskId}&parentId=${parentId}&pageSize=20`)).data
+    ?.records ?? []
 const put = async (who: string, cloudDiskId: number, name: string, parentId = -1, isDir = 0) => {
   const file = isDir ? { name } : await upload(who, name)
   await call(who, 'POST', '/file', { cloudDiskId, files: [{ ...file, parentId, isDir }] })
@@ -66,15 +78,32 @@ test('a closed folder is there for its people alone, in lists, in searches and b
   const folder = await put(owner, space, '报价', -1, 1)
   const file = await put(owner, space, '灯光报价.pdf', folder.id)
   expect(file).toMatchObject({ contentType: 'application/pdf', isOwner: 1, creatorId: idOf(owner) })
-  const found = async (who: string) => (await call(who, 'GET', `/file/list/member/me?name=${encodeURIComponent('灯光报价')}&isDir=0&partyBuildingType=-1`)).data.total
-  const reads = async (who: string) => [(await inFolder(who, space)).length, (await inFolder(who, space, folder.id)).length, await found(who), await opens(who, file.url)]
-  expect([await reads(member), await reads(other), await reads(stranger)]).toEqual([[1, 1, 1, true], [1, 1, 1, true], [0, 0, 0, false]])
+  const found = async (who: string) =>
+    (await call(who, 'GET', `/file/list/member/me?name=${encodeURIComponent('灯光报价')}&isDir=0&partyBuildingType=-1`))
+      .data.total
+  const reads = async (who: string) => [
+    (await inFolder(who, space)).length,
+    (await inFolder(who, space, folder.id)).length,
+    await found(who),
+    await opens(who, file.url),
+  ]
+  expect([await reads(member), await reads(other), await reads(stranger)]).toEqual([
+    [1, 1, 1, true],
+    [1, 1, 1, true],
+    [0, 0, 0, false],
+  ])
 
-  const named = (...who: string[]) => who.map(mobile => ({ memberId: idOf(mobile), memberName: office.account(mobile).name, type: 4 }))
+  const named = (...who: string[]) =>
+    who.map(mobile => ({ memberId: idOf(mobile), memberName: office.account(mobile).name, type: 4 }))
   expect((await call(member, 'PUT', `/file/${folder.id}/member`, named(member))).msg).toBe('权限不足')
-  expect((await call(owner, 'PUT', `/file/${folder.id}/member`, named(stranger))).msg).toContain('不是空间成员，请使用转发')
+  expect((await call(owner, 'PUT', `/file/${folder.id}/member`, named(stranger))).msg).toContain(
+    '不是空间成员，请使用转发',
+  )
   expect((await call(owner, 'PUT', `/file/${folder.id}/member`, named(member))).code).toBe(0)
-  expect([await reads(member), await reads(other)]).toEqual([[1, 1, 1, true], [0, 0, 0, false]])
+  expect([await reads(member), await reads(other)]).toEqual([
+    [1, 1, 1, true],
+    [0, 0, 0, false],
+  ])
   await call(owner, 'PUT', `/file/${folder.id}/member`, named(owner, member, other))
   expect(await reads(other)).toEqual([1, 1, 1, true])
 
@@ -93,7 +122,10 @@ test('a search in a space finds files in all its folders, without a word too, an
   const folder = await put(owner, space, '往年', -1, 1)
   const long = `${'演出设备租赁采购合同'.repeat(19)}.pdf`
   expect(await put(owner, space, long, folder.id)).toMatchObject({ name: long })
-  const found = async (word: string) => (await call(owner, 'GET', `/file/list?cloudDiskId=${space}&name=${encodeURIComponent(word)}&isDir=0`)).data.records.map(({ name }: { name: string }) => name)
+  const found = async (word: string) =>
+    (
+      await call(owner, 'GET', `/file/list?cloudDiskId=${space}&name=${encodeURIComponent(word)}&isDir=0`)
+    ).data.records.map(({ name }: { name: string }) => name)
   expect([await found('租赁'), await found('')]).toEqual([[long], [long]])
 })
 
@@ -107,7 +139,11 @@ test('of members of one name each says where they work, guests also for which co
   for (const [id, name] of names) staff.accounts.change(id, { name })
   expect(new Set(members.map(({ memberName }) => memberName)).size).toBe(1)
   const [own, other, foreign] = members
-  expect([own.departmentName !== other.departmentName, own.organizationName, other.organizationName]).toEqual([true, undefined, undefined])
+  expect([own.departmentName !== other.departmentName, own.organizationName, other.organizationName]).toEqual([
+    true,
+    undefined,
+    undefined,
+  ])
   expect(foreign.organizationName).toBe(staff.organizationsOf(idOf(guest))[0].name)
 })
 
@@ -118,33 +154,62 @@ test('a guest from a sister company leaves a space with their own company', asyn
   expect(await opens(guest, file.url)).toBe(true)
   const { staff } = office.office
   for (const { id } of staff.memberships.find({ userId: idOf(guest) })) staff.memberships.remove(id)
-  expect([await opens(guest, file.url), (await call(host, 'GET', `/detail/${space}`)).data.members.length]).toEqual([false, 1])
+  expect([await opens(guest, file.url), (await call(host, 'GET', `/detail/${space}`)).data.members.length]).toEqual([
+    false,
+    1,
+  ])
 })
 
 test('the cover of an album shows its newest pictures, and none that is closed to whoever looks', async () => {
   await call(owner, 'POST', '', { diskType: 2, spaceType: 2, partyBuildingType: -1, name: '首演' })
-  const albums = async (who: string) => (await call(who, 'GET', '/list/member/me?diskType=2&partyBuildingType=-1')).data.records
+  const albums = async (who: string) =>
+    (await call(who, 'GET', '/list/member/me?diskType=2&partyBuildingType=-1')).data.records
   const [{ id }] = await albums(owner)
-  await call(owner, 'PUT', `/${id}/member`, [owner, member].map(mobile => ({ memberId: idOf(mobile) })))
+  await call(
+    owner,
+    'PUT',
+    `/${id}/member`,
+    [owner, member].map(mobile => ({ memberId: idOf(mobile) })),
+  )
   for (const at of [1, 2, 3, 4, 5]) await put(owner, id, `${at}.jpg`)
   const covers = async (who: string) => (await albums(who))[0].files.map(({ name }: { name: string }) => name)
   expect(await covers(member)).toEqual(['5.jpg', '4.jpg', '3.jpg', '2.jpg'])
   const [newest] = await inFolder(owner, id)
   await call(owner, 'PUT', `/file/${newest.id}/member`, [{ memberId: idOf(owner) }])
-  expect([await covers(owner), await covers(member)]).toEqual([['5.jpg', '4.jpg', '3.jpg', '2.jpg'], ['4.jpg', '3.jpg', '2.jpg', '1.jpg']])
+  expect([await covers(owner), await covers(member)]).toEqual([
+    ['5.jpg', '4.jpg', '3.jpg', '2.jpg'],
+    ['4.jpg', '3.jpg', '2.jpg', '1.jpg'],
+  ])
 })
 
 test('a share opens its one file until it is closed, or the file removed', async () => {
   const own = (await call(owner, 'GET', '/list/me?diskType=1&spaceType=1&partyBuildingType=-1')).data.records[0].id
   const [file, secret] = [await put(owner, own, '方案.pdf'), await put(owner, own, '日记.pdf')]
-  const share = (id: number) => call(owner, 'POST', '/file/share', { cloudDiskFileId: id, url: '/files/other/x', name: 'x', members: [{ memberId: idOf(member) }] })
+  const share = (id: number) =>
+    call(owner, 'POST', '/file/share', {
+      cloudDiskFileId: id,
+      url: '/files/other/x',
+      name: 'x',
+      members: [{ memberId: idOf(member) }],
+    })
   const mine = async () => (await call(member, 'GET', '/file/share/list/member/me?isCancel=0')).data.records
   expect((await share(file.id)).code).toBe(0)
   const [{ id, url, name }] = await mine()
-  expect([url, name, await opens(member, url), await opens(member, secret.url), await opens(other, url)]).toEqual([file.url, '方案.pdf', true, false, false])
-  expect((await call(member, 'POST', '/file/share', { cloudDiskFileId: file.id, members: [{ memberId: idOf(other) }] })).msg).toBe('权限不足')
+  expect([url, name, await opens(member, url), await opens(member, secret.url), await opens(other, url)]).toEqual([
+    file.url,
+    '方案.pdf',
+    true,
+    false,
+    false,
+  ])
+  expect(
+    (await call(member, 'POST', '/file/share', { cloudDiskFileId: file.id, members: [{ memberId: idOf(other) }] })).msg,
+  ).toBe('权限不足')
   await call(member, 'PUT', `/file/share/${id}/member/me/Read`)
-  expect((await call(owner, 'GET', `/file/share/${id}/detail`)).data).toMatchObject({ readQuantity: 1, noReadQuantity: 0 })
+  expect((await call(owner, 'GET', `/file/share/${id}/detail`)).data).toMatchObject({
+    readQuantity: 1,
+    noReadQuantity: 0,
+  })
   await call(owner, 'PUT', `/file/share/${id}/cancel`)
   expect([await mine(), await opens(member, url)]).toEqual([[], false])
   await share(file.id)
@@ -155,15 +220,23 @@ test('a share opens its one file until it is closed, or the file removed', async
 test('nobody removes what is of others, puts in foreign files, or throws people out of spaces that aren’t theirs', async () => {
   const space = await spaceOf(owner, '巡演', member, other)
   const folder = await put(member, space, '行程', -1, 1)
-  const [mine, theirs] = [await put(member, space, '车票.pdf', folder.id), await put(other, space, '酒店.pdf', folder.id)]
+  const [mine, theirs] = [
+    await put(member, space, '车票.pdf', folder.id),
+    await put(other, space, '酒店.pdf', folder.id),
+  ]
   expect((await call(member, 'DELETE', `/file/${folder.id}`)).msg).toBe('文件夹内有他人的文件')
-  expect((await call(member, 'DELETE', '/file/batch', { ids: [mine.id, theirs.id] })).msg).toBe('只能删除自己上传的图片')
+  expect((await call(member, 'DELETE', '/file/batch', { ids: [mine.id, theirs.id] })).msg).toBe(
+    '只能删除自己上传的图片',
+  )
   expect(await inFolder(owner, space, folder.id)).toHaveLength(2)
-  expect((await call(member, 'PUT', `/${space}/member`, [{ memberId: idOf(member) }])).msg).toBe('只有空间所有者可以移除成员')
+  expect((await call(member, 'PUT', `/${space}/member`, [{ memberId: idOf(member) }])).msg).toBe(
+    '只有空间所有者可以移除成员',
+  )
   expect((await call(member, 'DELETE', `/${space}`)).msg).toBe('权限不足')
 
   const file = await upload(owner)
-  const add = (who: string) => call(who, 'POST', '/file', { cloudDiskId: space, files: [{ ...file, parentId: -1, isDir: 0 }] })
+  const add = (who: string) =>
+    call(who, 'POST', '/file', { cloudDiskId: space, files: [{ ...file, parentId: -1, isDir: 0 }] })
   expect((await add(member)).msg).toBe('附件不存在，请重新上传')
   expect([(await add(owner)).code, (await add(owner)).code, (await inFolder(owner, space)).length]).toEqual([0, 0, 2])
 
@@ -179,15 +252,23 @@ test('nobody removes what is of others, puts in foreign files, or throws people 
 test('a list of members keeps what others changed while its picker stood open, and one sent back as it came changes nothing', async () => {
   const [host, guest, late] = ['13800000001', member, other]
   const space = await spaceOf(host, '排期', guest)
-  const members = async () => (await call(host, 'GET', `/detail/${space}`)).data.members.map(({ memberId }: { memberId: number }) => memberId)
+  const members = async () =>
+    (await call(host, 'GET', `/detail/${space}`)).data.members.map(({ memberId }: { memberId: number }) => memberId)
   const send = (who: string, path: string, wanted: string[], opened: string[]) =>
-    call(who, 'PUT', `${path}/member`, wanted.map((mobile, at) => ({ memberId: idOf(mobile), type: 4, ...(at ? {} : { opened: opened.map(idOf) }) })))
+    call(
+      who,
+      'PUT',
+      `${path}/member`,
+      wanted.map((mobile, at) => ({ memberId: idOf(mobile), type: 4, ...(at ? {} : { opened: opened.map(idOf) }) })),
+    )
   expect((await send(guest, `/${space}`, [host, guest, late], [host, guest])).code).toBe(0)
   expect((await send(host, `/${space}`, [host, guest, '13800000005'], [host, guest])).code).toBe(0)
   expect(await members()).toEqual([host, guest, late, '13800000005'].map(idOf))
   // Whoever has been removed meanwhile doesn't come back with an older list.
   await send(host, `/${space}`, [host, guest, '13800000005'], [host, guest, late, '13800000005'])
-  expect((await send(guest, `/${space}`, [host, guest, late, '13800000005'], [host, guest, late, '13800000005'])).code).toBe(0)
+  expect(
+    (await send(guest, `/${space}`, [host, guest, late, '13800000005'], [host, guest, late, '13800000005'])).code,
+  ).toBe(0)
   expect(await members()).toEqual([host, guest, '13800000005'].map(idOf))
 
   const pay = await put(host, space, '薪酬.pdf')
@@ -213,7 +294,10 @@ test('the last member’s space goes to a manager, who hears of it; what they ha
   const { staff } = office.office
   staff.memberships.remove(staff.membership(idOf(leaver), staff.organizationsOf(idOf(boss))[0].id)!.id)
   expect([await mine(), await opens(reader, file.url), await opens(boss, file.url)]).toEqual([0, false, true])
-  expect((await call(boss, 'GET', `/detail/${space}`)).data).toMatchObject({ isOwner: 1, members: [{ memberId: idOf(boss) }] })
+  expect((await call(boss, 'GET', `/detail/${space}`)).data).toMatchObject({
+    isOwner: 1,
+    members: [{ memberId: idOf(boss) }],
+  })
   const [told] = (await office.as(boss)('GET', 'message/notice/list?typeCode=NOTICE')).data.records
   expect(told.name).toMatch(/^宋嘉宁已离职，共享空间.*“票务合同”由您接管$/)
 })
@@ -221,7 +305,8 @@ test('the last member’s space goes to a manager, who hears of it; what they ha
 test('an upload sent again into another folder stands there too', async () => {
   const [from, to] = [await spaceOf(member, '误传'), await spaceOf(member, '归档')]
   const file = await upload(member, '大合同.pdf')
-  const add = async (cloudDiskId: number) => (await call(member, 'POST', '/file', { cloudDiskId, files: [{ ...file, parentId: -1, isDir: 0 }] })).msg
+  const add = async (cloudDiskId: number) =>
+    (await call(member, 'POST', '/file', { cloudDiskId, files: [{ ...file, parentId: -1, isDir: 0 }] })).msg
   expect([await add(from), await add(to), await add(to)]).toEqual(['上传成功', '上传成功', '上传成功'])
   const [wrong] = await inFolder(member, from)
   await call(member, 'DELETE', `/file/${wrong.id}`)

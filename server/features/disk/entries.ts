@@ -64,25 +64,51 @@ const deepest = 20
 
 /** Spaces, what lies in them, and who may do what with it. */
 export const openDisk = ({ store, staff, files }: Office) => {
-  const spaces = kind<Space>(store, 'disk space', ['members[]', 'ownerId spaceType', 'organizationId partyBuildingType'])
-  const entries = kind<Entry>(store, 'disk entry', ['spaceId parentId', 'spaceId isClosed', 'attachmentId', 'removed', 'path[]'])
+  const spaces = kind<Space>(store, 'disk space', [
+    'members[]',
+    'ownerId spaceType',
+    'organizationId partyBuildingType',
+  ])
+  const entries = kind<Entry>(store, 'disk entry', [
+    'spaceId parentId',
+    'spaceId isClosed',
+    'attachmentId',
+    'removed',
+    'path[]',
+  ])
   const shares = kind<Share>(store, 'disk share', ['entryId', 'userId isCancel', 'members[]'])
   // A search walks through the names of whole spaces: they lie close together.
-  store.steps([{ name: 'disk names', run: 'CREATE TABLE disk_name (spaceId INTEGER NOT NULL, id INTEGER NOT NULL, name TEXT NOT NULL, path TEXT NOT NULL, PRIMARY KEY (spaceId, id)) WITHOUT ROWID' }])
-  const isNamed = ({ id, spaceId, name, path }: Stored<Entry>) => void store.query('INSERT OR REPLACE INTO disk_name VALUES (?, ?, ?, ?)').run(spaceId, id, name.toLowerCase(), path.join())
+  store.steps([
+    {
+      name: 'disk names',
+      run: 'CREATE TABLE disk_name (spaceId INTEGER NOT NULL, id INTEGER NOT NULL, name TEXT NOT NULL, path TEXT NOT NULL, PRIMARY KEY (spaceId, id)) WITHOUT ROWID',
+    },
+  ])
+  const isNamed = ({ id, spaceId, name, path }: Stored<Entry>) =>
+    void store
+      .query('INSERT OR REPLACE INTO disk_name VALUES (?, ?, ?, ?)')
+      .run(spaceId, id, name.toLowerCase(), path.join())
 
-  const me = (userId: number, { organizationId }: Pick<Space, 'organizationId'>): Me => ({ id: userId, isManager: staff.rolesOf(userId, organizationId).includes(partyManager) })
+  const me = (userId: number, { organizationId }: Pick<Space, 'organizationId'>): Me => ({
+    id: userId,
+    isManager: staff.rolesOf(userId, organizationId).includes(partyManager),
+  })
   const isThere = (space: Stored<Space> | undefined): space is Stored<Space> => !!space && !space.removed
   const pathOf = (entry: Stored<Entry>) => [...entry.path.map(id => entries.get(id)!), entry]
   /** Nobody hands on what they may not read themselves. */
   const isSharedWith = (userId: number, entry: Stored<Entry>) =>
-    shares.find({ entryId: entry.id, isCancel: 0 }).some(share => share.members.includes(userId) && disk.right(share.userId, entry, false) > 0)
-  const managerOf = ({ organizationId }: Space) => [...staff.holders(organizationId, 'ROLE_ORGANIZATION_MANAGER'), ...staff.deciders(organizationId).userIds][0]
+    shares
+      .find({ entryId: entry.id, isCancel: 0 })
+      .some(share => share.members.includes(userId) && disk.right(share.userId, entry, false) > 0)
+  const managerOf = ({ organizationId }: Space) =>
+    [...staff.holders(organizationId, 'ROLE_ORGANIZATION_MANAGER'), ...staff.deciders(organizationId).userIds][0]
   /** Folders and spaces may hold thousands: all of it at once. */
   const takeAway = (spaceId: number, where: Where<Entry>) => {
     const gone = entries.ids({ ...where, removed: null })
     entries.changeAll({ id: gone }, { removed: Date.now() })
-    store.query('DELETE FROM disk_name WHERE spaceId = ? AND id IN (SELECT value FROM json_each(?))').run(spaceId, JSON.stringify(gone))
+    store
+      .query('DELETE FROM disk_name WHERE spaceId = ? AND id IN (SELECT value FROM json_each(?))')
+      .run(spaceId, JSON.stringify(gone))
     shares.changeAll({ entryId: gone, isCancel: 0 }, { isCancel: 1 })
   }
 
@@ -92,7 +118,10 @@ export const openDisk = ({ store, staff, files }: Office) => {
     shares,
 
     /** At the root of a space. The files of a branch are for everybody in the company. */
-    rightIn: (userId: number, space: Stored<Space>) => (space.partyBuildingType > 0 && !staff.membership(userId, space.organizationId) ? 0 : rightOf(me(userId, space), space)),
+    rightIn: (userId: number, space: Stored<Space>) =>
+      space.partyBuildingType > 0 && !staff.membership(userId, space.organizationId)
+        ? 0
+        : rightOf(me(userId, space), space),
     right(userId: number, entry: Stored<Entry>, withShares = true): Right {
       const space = spaces.get(entry.spaceId)
       if (!isThere(space) || entry.removed) return 0
@@ -122,7 +151,11 @@ export const openDisk = ({ store, staff, files }: Office) => {
     /** Closed entries that don't name somebody; what lies below them is hidden, too. */
     hidden: (userId: number, some: Stored<Space>[]) =>
       some.flatMap(space =>
-        disk.rightIn(userId, space) === 3 ? [] : entries.find({ spaceId: space.id, isClosed: 1 }).flatMap(({ id, creatorId, members }) => (creatorId === userId || members!.includes(userId) ? [] : id)),
+        disk.rightIn(userId, space) === 3
+          ? []
+          : entries
+              .find({ spaceId: space.id, isClosed: 1 })
+              .flatMap(({ id, creatorId, members }) => (creatorId === userId || members!.includes(userId) ? [] : id)),
       ),
 
     /** What a folder shows: folders first, then the newest. */
@@ -139,19 +172,42 @@ export const openDisk = ({ store, staff, files }: Office) => {
     /** Files whose names hold a word, wherever they lie in these spaces. */
     search(userId: number, some: Stored<Space>[], word: string, asked: Asked) {
       const found = store
-        .query<{ id: number; path: string }>('SELECT id, path FROM disk_name WHERE spaceId IN (SELECT value FROM json_each(?)) AND instr(name, ?) > 0')
+        .query<{ id: number; path: string }>(
+          'SELECT id, path FROM disk_name WHERE spaceId IN (SELECT value FROM json_each(?)) AND instr(name, ?) > 0',
+        )
         .all(JSON.stringify(some.map(({ id }) => id)), word.toLowerCase())
       const out = new Set(disk.hidden(userId, some))
-      const open = out.size ? found.filter(({ id, path }) => !out.has(id) && !(path && path.split(',').some(above => out.has(Number(above))))) : found
+      const open = out.size
+        ? found.filter(
+            ({ id, path }) => !out.has(id) && !(path && path.split(',').some(above => out.has(Number(above)))),
+          )
+        : found
       const { size, from } = partOf(asked, mostOfPage)
-      return { records: open.sort((one, other) => other.id - one.id).slice(from, from + size).map(({ id }) => entries.get(id)!), total: open.length }
+      return {
+        records: open
+          .sort((one, other) => other.id - one.id)
+          .slice(from, from + size)
+          .map(({ id }) => entries.get(id)!),
+        total: open.length,
+      }
     },
 
     addFolder(userId: number, space: Stored<Space>, parentId: number, name: string) {
       const above = disk.folder(userId, space, parentId, 2)
       const path = above ? [...above.path, above.id] : []
       if (path.length >= deepest) refuse(`文件夹最多${deepest}层`)
-      return entries.add({ spaceId: space.id, parentId, path, isDir: 1, name, creatorId: userId, createTime: getDate(), url: '', size: 0, contentType: '' })
+      return entries.add({
+        spaceId: space.id,
+        parentId,
+        path,
+        isDir: 1,
+        name,
+        creatorId: userId,
+        createTime: getDate(),
+        url: '',
+        size: 0,
+        contentType: '',
+      })
     },
     /** The same upload twice is one file in each folder: what was sent into a wrong one isn't sent again. */
     addFile(userId: number, space: Stored<Space>, parentId: number, file: Stored<Attachment>, name: string) {
@@ -161,8 +217,17 @@ export const openDisk = ({ store, staff, files }: Office) => {
       const path = above ? [...above.path, above.id] : []
       const { id: attachmentId, fileName, size } = file
       const entry = entries.add({
-        spaceId: space.id, parentId, path, isDir: 0, name: name || fileName, creatorId: userId, createTime: getDate(),
-        attachmentId, url: files.address({ ...file, secret: false }), size, contentType: typeOf(fileName),
+        spaceId: space.id,
+        parentId,
+        path,
+        isDir: 0,
+        name: name || fileName,
+        creatorId: userId,
+        createTime: getDate(),
+        attachmentId,
+        url: files.address({ ...file, secret: false }),
+        size,
+        contentType: typeOf(fileName),
       })
       isNamed(entry)
       return entry
@@ -176,7 +241,8 @@ export const openDisk = ({ store, staff, files }: Office) => {
     remove(userId: number, entry: Stored<Entry>) {
       const { id, spaceId, isDir } = entry
       const creators = isDir ? entries.sums(['creatorId'], [], { path: { has: id }, removed: null }) : []
-      const isForeign = disk.rightIn(userId, spaces.get(spaceId)!) < 3 && creators.some(({ creatorId }) => creatorId !== userId)
+      const isForeign =
+        disk.rightIn(userId, spaces.get(spaceId)!) < 3 && creators.some(({ creatorId }) => creatorId !== userId)
       if (isForeign) refuse('文件夹内有他人的文件')
       takeAway(spaceId, { id })
       if (isDir) takeAway(spaceId, { path: { has: id } })
@@ -187,9 +253,11 @@ export const openDisk = ({ store, staff, files }: Office) => {
       spaces.change(id, { removed: Date.now() })
     },
     /** Of a whole space. */
-    filesIn: ({ id }: Stored<Space>) => store.query<{ count: number }>('SELECT count(*) count FROM disk_name WHERE spaceId = ?').get(id)!.count,
+    filesIn: ({ id }: Stored<Space>) =>
+      store.query<{ count: number }>('SELECT count(*) count FROM disk_name WHERE spaceId = ?').get(id)!.count,
 
-    isEmpty: ({ id, spaceId, isDir }: Stored<Entry>) => !!isDir && !entries.first({ spaceId, parentId: id, removed: null }),
+    isEmpty: ({ id, spaceId, isDir }: Stored<Entry>) =>
+      !!isDir && !entries.first({ spaceId, parentId: id, removed: null }),
 
     /** With their right to a file ends what these people have shared of it. */
     endShares(spaceId: number, userIds: number[]) {
@@ -208,17 +276,23 @@ export const openDisk = ({ store, staff, files }: Office) => {
     leave({ userId, organizationId }: Pick<Membership, 'userId' | 'organizationId'>) {
       const isColleague = (id: number) => staff.organizationsOf(id).some(shared => staff.membership(userId, shared.id))
       // Guests from a sister company go with their last tie to the host.
-      const isOut = (here: number, hostId: number) => here === organizationId || (hostId !== userId && !staff.membership(userId, here) && !isColleague(hostId))
+      const isOut = (here: number, hostId: number) =>
+        here === organizationId || (hostId !== userId && !staff.membership(userId, here) && !isColleague(hostId))
       const inherited = new Map<number, string[]>()
       for (const space of spaces.find({ members: { has: userId }, spaceType: 2, removed: null })) {
         if (!isOut(space.organizationId, space.ownerId)) continue
-        const next = space.ownerId === userId ? space.members.find(id => staff.isActive(id) && staff.membership(id, space.organizationId)) : space.ownerId
+        const next =
+          space.ownerId === userId
+            ? space.members.find(id => staff.isActive(id) && staff.membership(id, space.organizationId))
+            : space.ownerId
         const heir = next ?? managerOf(space)
         if (heir !== next) inherited.set(heir, [...(inherited.get(heir) ?? []), space.name])
         disk.expel(space, [userId], heir)
       }
       shares.changeAll({ userId, organizationId, isCancel: 0 }, { isCancel: 1 })
-      for (const share of shares.find({ members: { has: userId }, isCancel: 0 })) if (isOut(share.organizationId, share.userId)) shares.change(share.id, { members: share.members.filter(id => id !== userId) })
+      for (const share of shares.find({ members: { has: userId }, isCancel: 0 }))
+        if (isOut(share.organizationId, share.userId))
+          shares.change(share.id, { members: share.members.filter(id => id !== userId) })
       return inherited
     },
 
@@ -238,7 +312,8 @@ export const openDisk = ({ store, staff, files }: Office) => {
       run() {
         for (const space of spaces.find({ removed: { from: 1 } })) {
           const ownerId = managerOf(space)
-          if (ownerId && entries.first({ spaceId: space.id, parentId: -1, removed: null })) spaces.change(space.id, { removed: undefined, ownerId, members: [ownerId] })
+          if (ownerId && entries.first({ spaceId: space.id, parentId: -1, removed: null }))
+            spaces.change(space.id, { removed: undefined, ownerId, members: [ownerId] })
         }
         for (const { id, entryId, userId } of shares.find({ isCancel: 0 })) {
           const entry = entries.get(entryId)

@@ -37,7 +37,13 @@ export default ({ office, serve }: FeatureContext) => {
     for (const [heir, names] of disk.leave(place)) {
       const some = names.slice(-3).map(name => `“${name}”`)
       const name = `${personOf(place.userId).name}已离职，共享空间${some.join('、')}${names.length > some.length ? `等${names.length}个` : ''}由您接管`
-      notices.send([heir], { typeCode: 'NOTICE', approvalType: spaceNotice, name, organizationId: place.organizationId, params: { createTime: Date.now() } })
+      notices.send([heir], {
+        typeCode: 'NOTICE',
+        approvalType: spaceNotice,
+        name,
+        organizationId: place.organizationId,
+        params: { createTime: Date.now() },
+      })
     }
   })
   scheduledJobs.at('removed disk files', { ends: true, run: span => !!daysAt('03:00', span).length && disk.tidy() })
@@ -54,12 +60,29 @@ export default ({ office, serve }: FeatureContext) => {
     })
   }
 
-  const spaceRow = ({ id, name, diskType, spaceType, partyBuildingType }: Stored<Space>, right: number) => ({ id, name, diskType, spaceType, partyBuildingType, isOwner: right === 3 ? 1 : 0 })
+  const spaceRow = ({ id, name, diskType, spaceType, partyBuildingType }: Stored<Space>, right: number) => ({
+    id,
+    name,
+    diskType,
+    spaceType,
+    partyBuildingType,
+    isOwner: right === 3 ? 1 : 0,
+  })
   const fileRow = (entry: Stored<Entry>, userId: number) => {
     const { id, name, isDir, parentId, url, size, contentType, createTime, creatorId } = entry
     const creator = personOf(creatorId)
     return {
-      id, name, isDir, parentId, url, size, contentType, createTime, creatorId, creatorName: creator.name, creatorAvatar: creator.avatar,
+      id,
+      name,
+      isDir,
+      parentId,
+      url,
+      size,
+      contentType,
+      createTime,
+      creatorId,
+      creatorName: creator.name,
+      creatorAvatar: creator.avatar,
       isOwner: disk.right(userId, entry, false) === 3 ? 1 : 0,
       ...(isDir ? { isEmpty: disk.isEmpty(entry) ? 1 : 0 } : {}),
     }
@@ -72,20 +95,60 @@ export default ({ office, serve }: FeatureContext) => {
 
   /** Made when it is first asked for. */
   const ownSpace = (userId: number, organizationId: number) =>
-    spaces.first({ ownerId: userId, spaceType: 1 }) ?? spaces.add({ name: '我的空间', diskType: 1, spaceType: 1, partyBuildingType: -1, organizationId, ownerId: userId, members: [userId] })
+    spaces.first({ ownerId: userId, spaceType: 1 }) ??
+    spaces.add({
+      name: '我的空间',
+      diskType: 1,
+      spaceType: 1,
+      partyBuildingType: -1,
+      organizationId,
+      ownerId: userId,
+      members: [userId],
+    })
   const branchSpace = (partyBuildingType: number, organizationId: number) =>
     spaces.first({ organizationId, partyBuildingType }) ??
-    spaces.add({ name: branches[partyBuildingType]?.name ?? refuse('空间不存在或已解散'), diskType: 1, spaceType: 2, partyBuildingType, organizationId, ownerId: 0, members: [] })
-  const spacesOf = (userId: number) => [...spaces.find({ members: { has: userId }, spaceType: 2, removed: null }), ...spaces.find({ ownerId: userId, spaceType: 1 })]
+    spaces.add({
+      name: branches[partyBuildingType]?.name ?? refuse('空间不存在或已解散'),
+      diskType: 1,
+      spaceType: 2,
+      partyBuildingType,
+      organizationId,
+      ownerId: 0,
+      members: [],
+    })
+  const spacesOf = (userId: number) => [
+    ...spaces.find({ members: { has: userId }, spaceType: 2, removed: null }),
+    ...spaces.find({ ownerId: userId, spaceType: 1 }),
+  ]
 
-  type Query = { cloudDiskId?: number; parentId?: number; name?: string; isDir?: number; pageNumber?: string; pageSize?: string }
+  type Query = {
+    cloudDiskId?: number
+    parentId?: number
+    name?: string
+    isDir?: number
+    pageNumber?: string
+    pageSize?: string
+  }
   const list = ({ query, user }: { query: Query; user: { id: number } }) => {
     const { cloudDiskId, parentId = -1, name, isDir } = query
     const space = cloudDiskId ? disk.space(user.id, cloudDiskId) : undefined
     // Whoever asks for files alone wants them from all folders, also without a word.
     const isSearch = !!name || !space || isDir === 0
-    const { records, total } = isSearch ? disk.search(user.id, space ? [space] : spacesOf(user.id).filter(({ diskType }) => diskType === 1), name ?? '', query) : disk.inside(user.id, space, parentId, query)
-    return { records: records.map(entry => ({ ...fileRow(entry, user.id), ...(isSearch ? { cloudDiskName: spaces.get(entry.spaceId)!.name } : {}) })), total }
+    const { records, total } = isSearch
+      ? disk.search(
+          user.id,
+          space ? [space] : spacesOf(user.id).filter(({ diskType }) => diskType === 1),
+          name ?? '',
+          query,
+        )
+      : disk.inside(user.id, space, parentId, query)
+    return {
+      records: records.map(entry => ({
+        ...fileRow(entry, user.id),
+        ...(isSearch ? { cloudDiskName: spaces.get(entry.spaceId)!.name } : {}),
+      })),
+      total,
+    }
   }
 
   type Member = { id: number; name: string }
@@ -96,13 +159,23 @@ export default ({ office, serve }: FeatureContext) => {
   }
   const idsOf = (members: Member[]) => [...new Set(members.map(({ id }) => id))]
   /** Who is to be on a list once this choice counts: whom others have added or removed meanwhile stays so. */
-  const wantedOf = ({ members, opened }: { members: Member[]; opened?: number[] }, now: number[]) => mergeChanges({ ids: now }, { ids: idsOf(members) }, { ids: opened ?? now }).changes.ids ?? now
+  const wantedOf = ({ members, opened }: { members: Member[]; opened?: number[] }, now: number[]) =>
+    mergeChanges({ ids: now }, { ids: idsOf(members) }, { ids: opened ?? now }).changes.ids ?? now
 
   serve(cloudDiskApi, diskBodies, {
     createShareSpace({ body, user, here, belongs }) {
       const organizationId = body.organizationId ? belongs(body.organizationId) : here()
-      if (spaces.count({ ownerId: user.id, spaceType: 2, removed: null }) >= mostOwned) refuse(`每人最多创建${mostOwned}个共享空间和相册`)
-      spaces.add({ name: body.name, diskType: body.diskType ?? 1, spaceType: 2, partyBuildingType: -1, organizationId, ownerId: user.id, members: [user.id] })
+      if (spaces.count({ ownerId: user.id, spaceType: 2, removed: null }) >= mostOwned)
+        refuse(`每人最多创建${mostOwned}个共享空间和相册`)
+      spaces.add({
+        name: body.name,
+        diskType: body.diskType ?? 1,
+        spaceType: 2,
+        partyBuildingType: -1,
+        organizationId,
+        ownerId: user.id,
+        members: [user.id],
+      })
       return done('创建成功')
     },
     putShareSpace({ params, user, changes }) {
@@ -119,7 +192,12 @@ export default ({ office, serve }: FeatureContext) => {
     },
     getSpaceDetail({ params, user }) {
       const space = disk.space(user.id, params.id)
-      return { ...spaceRow(space, disk.rightIn(user.id, space)), ownerId: space.ownerId, members: membersOf(space.members, space.organizationId), fileQuantity: disk.filesIn(space) }
+      return {
+        ...spaceRow(space, disk.rightIn(user.id, space)),
+        ownerId: space.ownerId,
+        members: membersOf(space.members, space.organizationId),
+        fileQuantity: disk.filesIn(space),
+      }
     },
     membereExit: {
       writes: true,
@@ -138,18 +216,41 @@ export default ({ office, serve }: FeatureContext) => {
       const gone = space.members.filter(id => id !== space.ownerId && !wanted.includes(id))
       if (gone.length && space.ownerId !== user.id) refuse('只有空间所有者可以移除成员')
       const added = wanted.filter(id => !space.members.includes(id))
-      checkColleagues(asked, body.members.filter(({ id }) => added.includes(id)))
+      checkColleagues(
+        asked,
+        body.members.filter(({ id }) => added.includes(id)),
+      )
       // In the order in which they came.
       disk.expel(spaces.change(space.id, { members: [...space.members, ...added] }), gone)
       return done('设置成功')
     },
 
     getSpaceList({ query, user }) {
-      const { records, total } = spaces.page(query, { members: { has: user.id }, spaceType: 2, diskType: query.diskType ?? 1, partyBuildingType: -1, removed: null }, '-id')
-      const pictures = (space: Stored<Space>) => disk.inside(user.id, space, -1, { pageSize: cover }).records.map(entry => fileRow(entry, user.id))
-      return { records: records.map(space => ({ ...spaceRow(space, disk.rightIn(user.id, space)), ...(space.diskType === 2 ? { files: pictures(space) } : {}) })), total }
+      const { records, total } = spaces.page(
+        query,
+        {
+          members: { has: user.id },
+          spaceType: 2,
+          diskType: query.diskType ?? 1,
+          partyBuildingType: -1,
+          removed: null,
+        },
+        '-id',
+      )
+      const pictures = (space: Stored<Space>) =>
+        disk.inside(user.id, space, -1, { pageSize: cover }).records.map(entry => fileRow(entry, user.id))
+      return {
+        records: records.map(space => ({
+          ...spaceRow(space, disk.rightIn(user.id, space)),
+          ...(space.diskType === 2 ? { files: pictures(space) } : {}),
+        })),
+        total,
+      }
     },
-    getSpaceListMe: { writes: true, run: ({ user, here }) => ({ records: [spaceRow(ownSpace(user.id, here()), 3)], total: 1 }) },
+    getSpaceListMe: {
+      writes: true,
+      run: ({ user, here }) => ({ records: [spaceRow(ownSpace(user.id, here()), 3)], total: 1 }),
+    },
     getSpaceListParty: {
       writes: true,
       run({ query, user, here }: Asked<unknown, { partyBuildingType?: number }>) {
@@ -184,7 +285,11 @@ export default ({ office, serve }: FeatureContext) => {
 
     getSpaceFileDetail({ params, user }) {
       const entry = disk.entry(user.id, params.id)
-      return { ...fileRow(entry, user.id), ownerId: entry.creatorId, members: membersOf(readersOf(entry), spaces.get(entry.spaceId)!.organizationId) }
+      return {
+        ...fileRow(entry, user.id),
+        ownerId: entry.creatorId,
+        members: membersOf(readersOf(entry), spaces.get(entry.spaceId)!.organizationId),
+      }
     },
     setSpaceFileMember({ params, body, user }) {
       const entry = disk.entry(user.id, params.id, 3)
@@ -222,7 +327,15 @@ export default ({ office, serve }: FeatureContext) => {
       const members = idsOf(body.members).filter(id => id !== user.id)
       if (!members.length) refuse('请选择人员')
       checkColleagues(asked, body.members)
-      shares.add({ entryId: entry.id, userId: user.id, organizationId: body.organizationId ? belongs(body.organizationId) : here(), createTime: getDate(), members, readTimes: {}, isCancel: 0 })
+      shares.add({
+        entryId: entry.id,
+        userId: user.id,
+        organizationId: body.organizationId ? belongs(body.organizationId) : here(),
+        createTime: getDate(),
+        members,
+        readTimes: {},
+        isCancel: 0,
+      })
       return done('转发成功')
     },
     getfileShareListMe({ query, user }) {
@@ -236,12 +349,20 @@ export default ({ office, serve }: FeatureContext) => {
     getfileShareMeDateil({ params, user }) {
       const { members, readTimes, organizationId } = ownShare(params.id, user.id)
       const readers = members.filter(id => readTimes[id])
-      return { readQuantity: readers.length, noReadQuantity: members.length - readers.length, memberDetails: membersOf(members, organizationId).map(member => ({ ...member, updateTime: readTimes[member.memberId] ?? '' })) }
+      return {
+        readQuantity: readers.length,
+        noReadQuantity: members.length - readers.length,
+        memberDetails: membersOf(members, organizationId).map(member => ({
+          ...member,
+          updateTime: readTimes[member.memberId] ?? '',
+        })),
+      }
     },
     readfileShare({ params, user }) {
       const share = shares.get(params.id)
       if (!share || share.isCancel || !share.members.includes(user.id)) return refuse('分享已关闭')
-      if (!share.readTimes[user.id]) shares.change(share.id, { readTimes: { ...share.readTimes, [user.id]: getDate() } })
+      if (!share.readTimes[user.id])
+        shares.change(share.id, { readTimes: { ...share.readTimes, [user.id]: getDate() } })
     },
     cancelfileShare({ params, user }) {
       shares.change(ownShare(params.id, user.id).id, { isCancel: 1 })

@@ -22,7 +22,8 @@ export const rightOf = (me: Me, space: Place, path: readonly Step[] = [], isShar
   const isParty = space.partyBuildingType > 0
   if (isParty ? me.isManager : space.ownerId === me.id) return 3
   const isInside = isParty || (space.spaceType === 2 && space.members.includes(me.id))
-  const isOpen = isInside && path.every(step => !step.members || step.creatorId === me.id || step.members.includes(me.id))
+  const isOpen =
+    isInside && path.every(step => !step.members || step.creatorId === me.id || step.members.includes(me.id))
   if (!isOpen) return isShared ? 1 : 0
   return path.at(-1)?.creatorId === me.id ? 3 : isParty ? 1 : 2
 }

@@ -19,7 +19,16 @@ beforeEach(() => {
 afterEach(() => vi.useRealTimers())
 
 const add = (deviceType: number, name: string, limits?: Device['limits']) =>
-  book.devices.add({ organizationId, deviceType, name, mountAddress: '一层', agreementType: 1, groups: [], isHaveRule: limits ? 1 : 0, limits } as Partial<Device> as Device)
+  book.devices.add({
+    organizationId,
+    deviceType,
+    name,
+    mountAddress: '一层',
+    agreementType: 1,
+    groups: [],
+    isHaveRule: limits ? 1 : 0,
+    limits,
+  } as Partial<Device> as Device)
 const later = (minutes: number) => vi.setSystemTime(Date.now() + minutes * 60_000)
 const minuteEnds = () => {
   later(1)
@@ -31,7 +40,8 @@ const told = () => {
   office.notices.removeAll(guard, undefined, 'NOTICE')
   return records.map(({ name }) => name!.replace(/^.*?：/, '')).reverse()
 }
-const records = (deviceId: number) => book.alarms.find({ deviceId }).map(alarm => `${alarmText(alarm)} ${alarm.isHandle}`)
+const records = (deviceId: number) =>
+  book.alarms.find({ deviceId }).map(alarm => `${alarmText(alarm)} ${alarm.isHandle}`)
 
 test('each fire is told at once, whatever else was reported before', () => {
   const [hall, store] = [add(2, '展厅'), add(2, '库房')]
@@ -87,7 +97,9 @@ test('however many burn at once, all are told; a device that babbles has no more
   burn()
   expect(told()).toHaveLength(100)
   minuteEnds()
-  expect(told()).toEqual([`大厅 另有10条告警：${Array.from({ length: 10 }, (_, at) => `探头${at + 100}-火警`).join('、')}`])
+  expect(told()).toEqual([
+    `大厅 另有10条告警：${Array.from({ length: 10 }, (_, at) => `探头${at + 100}-火警`).join('、')}`,
+  ])
   burn()
   minuteEnds()
   expect(told()).toEqual([])
@@ -178,7 +190,19 @@ test('alarms of earlier versions go on', () => {
   const [hall, tank] = [add(2, '旧楼'), add(9, '旧水箱', { waterLevelUpperValue: 200 })]
   office.store.query("DELETE FROM step WHERE name = 'alarms know whether they were told'").run()
   const old = (deviceId: number, deviceType: number, point: string, ruleType: number | null, content: object) =>
-    void book.alarms.add({ organizationId, deviceId, deviceType, deviceName: '旧', deviceMountAddress: '', type: 2, ruleType, content: JSON.stringify(content), point, isHandle: 0, createTime: '2026-01-01 08:00:00' } as never)
+    void book.alarms.add({
+      organizationId,
+      deviceId,
+      deviceType,
+      deviceName: '旧',
+      deviceMountAddress: '',
+      type: 2,
+      ruleType,
+      content: JSON.stringify(content),
+      point,
+      isHandle: 0,
+      createTime: '2026-01-01 08:00:00',
+    } as never)
   old(hall.id, 2, '东侧', null, { address: '东侧', command: '故障' })
   old(tank.id, 9, 'waterLevel', 1, { type: 1 })
   for (let at = 0; at < 120; at++) old(hall.id, 2, `探头${at}`, null, { address: `探头${at}`, command: '故障' })

@@ -21,7 +21,10 @@ const sides = [
 ]
 
 /** Each open alarm is one row, which knows whether it was told: a fire at once, of other kinds what follows the first within a minute together. */
-export const openAlarms = ({ staff, notices, atomic }: Pick<Office, 'staff' | 'notices' | 'atomic'>, { alarms }: Devices) => {
+export const openAlarms = (
+  { staff, notices, atomic }: Pick<Office, 'staff' | 'notices' | 'atomic'>,
+  { alarms }: Devices,
+) => {
   /** Readings in a row beyond a limit. */
   const streaks = new Map<string, number>()
   /** Companies and kinds of which this minute has told already. */
@@ -33,11 +36,26 @@ export const openAlarms = ({ staff, notices, atomic }: Pick<Office, 'staff' | 'n
   const tell = (organizationId: number, name: string, params = {}) => {
     const own = staff.holders(organizationId, manager)
     const guards = own.length ? { userIds: own, organizationId } : staff.deciders(organizationId)
-    notices.send(guards.userIds, { typeCode: 'NOTICE', approvalType: notice, name, organizationId: guards.organizationId, asks: true, params })
+    notices.send(guards.userIds, {
+      typeCode: 'NOTICE',
+      approvalType: notice,
+      name,
+      organizationId: guards.organizationId,
+      asks: true,
+      params,
+    })
   }
-  const tellOf = ({ organizationId, deviceType, deviceName, createTime }: Pick<Alarm, 'organizationId' | 'deviceType' | 'deviceName' | 'createTime'>, text: string) =>
-    tell(organizationId, `${kinds[deviceType]?.tab ?? '设备'}：${deviceName} ${text}`, { deviceType, createTime })
-  const groupOf = ({ organizationId, deviceType }: Pick<Alarm, 'organizationId' | 'deviceType'>) => `${organizationId} ${deviceType}`
+  const tellOf = (
+    {
+      organizationId,
+      deviceType,
+      deviceName,
+      createTime,
+    }: Pick<Alarm, 'organizationId' | 'deviceType' | 'deviceName' | 'createTime'>,
+    text: string,
+  ) => tell(organizationId, `${kinds[deviceType]?.tab ?? '设备'}：${deviceName} ${text}`, { deviceType, createTime })
+  const groupOf = ({ organizationId, deviceType }: Pick<Alarm, 'organizationId' | 'deviceType'>) =>
+    `${organizationId} ${deviceType}`
 
   /** The clock may have been ahead: what is to come is no less long ago. */
   const isLongAgo = (time: number, long = patience) => Math.abs(Date.now() - time) >= long
@@ -45,7 +63,8 @@ export const openAlarms = ({ staff, notices, atomic }: Pick<Office, 'staff' | 'n
   const hasRoom = (alarm: Pick<Alarm, 'deviceId' | 'deviceType' | 'content'>) => {
     const open = alarms.find({ deviceId: alarm.deviceId, isHandle: 0 })
     if (open.length < most) return true
-    const past = open.find(({ heard }) => isLongAgo(heard)) ?? (isFire(alarm) ? open.find(other => !isFire(other)) : undefined)
+    const past =
+      open.find(({ heard }) => isLongAgo(heard)) ?? (isFire(alarm) ? open.find(other => !isFire(other)) : undefined)
     if (past) alarms.change(past.id, { isHandle: 1 })
     return !!past
   }
@@ -65,18 +84,35 @@ export const openAlarms = ({ staff, notices, atomic }: Pick<Office, 'staff' | 'n
   const crowd = (device: StoredDevice, text: string) => {
     const own = crowded.get(device.id) ?? { device, said: new Map() }
     crowded.set(device.id, own)
-    if (own.said.has(text) || own.said.size < 10 * most) own.said.set(text, { ...own.said.get(text), heard: Date.now() })
+    if (own.said.has(text) || own.said.size < 10 * most)
+      own.said.set(text, { ...own.said.get(text), heard: Date.now() })
   }
 
   /** `last` is the alarm that this may go on with. */
-  const raise = (device: StoredDevice, last: Stored<Alarm> | undefined, said: Pick<Alarm, 'point' | 'type' | 'ruleType'> & { content: AlarmContent }) => {
+  const raise = (
+    device: StoredDevice,
+    last: Stored<Alarm> | undefined,
+    said: Pick<Alarm, 'point' | 'type' | 'ruleType'> & { content: AlarmContent },
+  ) => {
     const heard = Date.now()
     if (last && !isLongAgo(last.heard)) {
-      if (!last.isHandle && (last.isOver || isLongAgo(last.heard, patience / 3))) alarms.change(last.id, { heard, isOver: undefined })
+      if (!last.isHandle && (last.isOver || isLongAgo(last.heard, patience / 3)))
+        alarms.change(last.id, { heard, isOver: undefined })
       return
     }
     const { id: deviceId, organizationId, deviceType, name: deviceName, mountAddress: deviceMountAddress } = device
-    const alarm = { organizationId, deviceId, deviceType, deviceName, deviceMountAddress, ...said, content: JSON.stringify(said.content), isHandle: 0, createTime: getDate(), heard }
+    const alarm = {
+      organizationId,
+      deviceId,
+      deviceType,
+      deviceName,
+      deviceMountAddress,
+      ...said,
+      content: JSON.stringify(said.content),
+      isHandle: 0,
+      createTime: getDate(),
+      heard,
+    }
     const group = groupOf(alarm)
     atomic(() => {
       if (!hasRoom(alarm)) return crowd(device, alarmText(alarm))
@@ -88,7 +124,8 @@ export const openAlarms = ({ staff, notices, atomic }: Pick<Office, 'staff' | 'n
   }
 
   const isOpen = (deviceId: number) => alarms.count({ deviceId, isHandle: 0 }) > 0
-  const newest = (deviceId: number, point: string, isHandle?: number) => alarms.first({ deviceId, point, isHandle }, '-id')
+  const newest = (deviceId: number, point: string, isHandle?: number) =>
+    alarms.first({ deviceId, point, isHandle }, '-id')
 
   /** Also a figure that is said but once, as it doesn't change, is beyond its limit: it counts by the minute. */
   const judge = (device: StoredDevice, { isPipeTemp = 0 }: State, figures: State, weight = 1) => {
@@ -107,7 +144,12 @@ export const openAlarms = ({ staff, notices, atomic }: Pick<Office, 'staff' | 'n
           streaks.set(key, (streak ?? 0) + weight)
           if (streaks.get(key)! < 2) continue
           const last = newest(device.id, point)
-          raise(device, last?.isHandle && last.isOver ? undefined : last, { point, type: single.has(device.deviceType) ? 1 : 2, ruleType, content: { type: at + 1, isPipeTemp } })
+          raise(device, last?.isHandle && last.isOver ? undefined : last, {
+            point,
+            type: single.has(device.deviceType) ? 1 : 2,
+            ruleType,
+            content: { type: at + 1, isPipeTemp },
+          })
         } else if (streak !== 0 && ((streak ?? 2) < 2 || -beyond >= Math.abs(limit) * 0.02)) {
           streaks.set(key, 0)
           const last = newest(device.id, point)
@@ -134,23 +176,41 @@ export const openAlarms = ({ staff, notices, atomic }: Pick<Office, 'staff' | 'n
       if (device.deviceType !== fire && device.deviceType !== camera) return
       const text = (value: unknown) => (value instanceof Object ? '' : String(value ?? '')).slice(0, 200)
       const now = new Date()
-      const time = [now.getFullYear(), now.getMonth() + 1, now.getDate(), now.getHours(), now.getMinutes()].map(part => String(part).padStart(2, '0')).join()
-      const content = device.deviceType === fire ? { address: text(alarm.address), command: text(alarm.command), typeName: text(alarm.typeName), time } : { tempAlarmName: text(alarm.tempAlarmName), tempLevel: text(alarm.tempLevel) }
-      const point = device.deviceType === fire ? `${content.address} ${content.command}` : `${content.tempAlarmName} ${content.tempLevel}`
-      const said = { deviceId: device.id, deviceType: device.deviceType, type: 2, ruleType: null, content: JSON.stringify(content) }
+      const time = [now.getFullYear(), now.getMonth() + 1, now.getDate(), now.getHours(), now.getMinutes()]
+        .map(part => String(part).padStart(2, '0'))
+        .join()
+      const content =
+        device.deviceType === fire
+          ? { address: text(alarm.address), command: text(alarm.command), typeName: text(alarm.typeName), time }
+          : { tempAlarmName: text(alarm.tempAlarmName), tempLevel: text(alarm.tempLevel) }
+      const point =
+        device.deviceType === fire
+          ? `${content.address} ${content.command}`
+          : `${content.tempAlarmName} ${content.tempLevel}`
+      const said = {
+        deviceId: device.id,
+        deviceType: device.deviceType,
+        type: 2,
+        ruleType: null,
+        content: JSON.stringify(content),
+      }
       if (babbles(said)) return crowd(device, alarmText(said))
       const last = newest(device.id, point, 0)
       raise(device, last?.isOver ? undefined : last, { point, type: 2, ruleType: null, content })
       // What burns again after that is another fire.
       const [, before] = /^(.*)恢复/.exec(content.command ?? '') ?? []
-      if (before !== undefined) for (const other of alarms.find({ deviceId: device.id, isHandle: 0 })) if (other.point !== point && other.point.startsWith(`${content.address} ${before}`)) alarms.change(other.id, { isOver: 1 })
+      if (before !== undefined)
+        for (const other of alarms.find({ deviceId: device.id, isHandle: 0 }))
+          if (other.point !== point && other.point.startsWith(`${content.address} ${before}`))
+            alarms.change(other.id, { isOver: 1 })
     },
 
     /** The end of a minute: what it hasn't told yet, one notice for each company and kind. */
     sumUp() {
       busy.clear()
       const groups = new Map<string, Stored<Alarm>[]>()
-      for (const alarm of alarms.find({ told: 0 })) groups.set(groupOf(alarm), [...(groups.get(groupOf(alarm)) ?? []), alarm])
+      for (const alarm of alarms.find({ told: 0 }))
+        groups.set(groupOf(alarm), [...(groups.get(groupOf(alarm)) ?? []), alarm])
       for (const [group, all] of groups) {
         for (const { id } of all) alarms.change(id, { told: 1 })
         tellOf(all[0], `${alarmText(all[0])}${all.length > 1 ? ` 等${all.length}条告警` : ''}`)
@@ -161,14 +221,22 @@ export const openAlarms = ({ staff, notices, atomic }: Pick<Office, 'staff' | 'n
         if (!said.size) crowded.delete(deviceId)
         const news = [...said].filter(([, { isTold }]) => !isTold)
         for (const [, one] of news) one.isTold = true
-        const first = news.slice(0, most).map(([text]) => text).join('、')
-        if (first) tellOf({ ...device, deviceName: device.name, createTime: getDate() }, `另有${news.length}条告警：${first}${news.length > most ? '…' : ''}`)
+        const first = news
+          .slice(0, most)
+          .map(([text]) => text)
+          .join('、')
+        if (first)
+          tellOf(
+            { ...device, deviceName: device.name, createTime: getDate() },
+            `另有${news.length}条告警：${first}${news.length > most ? '…' : ''}`,
+          )
       }
     },
 
     reset(deviceIds: number[], userId: number) {
       for (const deviceId of deviceIds) {
-        for (const { id } of alarms.find({ deviceId, isHandle: 0 })) alarms.change(id, { isHandle: 1, told: 1, heard: Date.now(), handledBy: userId, handleTime: getDate() })
+        for (const { id } of alarms.find({ deviceId, isHandle: 0 }))
+          alarms.change(id, { isHandle: 1, told: 1, heard: Date.now(), handledBy: userId, handleTime: getDate() })
         crowded.delete(deviceId)
       }
     },

@@ -6,7 +6,16 @@ import { refuse } from '../../core/refusal'
 import type { Room } from './room'
 
 /** Areas, and which devices belong to them. */
-export const serveAreas = ({ serve, book: { devices, areas }, managed, seen, areaOf, ordered, ofArea, recordOf }: Room) => {
+export const serveAreas = ({
+  serve,
+  book: { devices, areas },
+  managed,
+  seen,
+  areaOf,
+  ordered,
+  ofArea,
+  recordOf,
+}: Room) => {
   serve(deviceApi, equipmentBodies, {
     getdevicegrouplist({ here }) {
       const records = areas
@@ -31,7 +40,9 @@ export const serveAreas = ({ serve, book: { devices, areas }, managed, seen, are
       const { id, organizationId } = areaOf(asked, asked.params.id)
       const others = devices.find({ organizationId, removed: null }).filter(({ groups }) => !groups.includes(id))
       return Object.entries(kinds).flatMap(([type, { name }]) => {
-        const deviceList = ordered(others.filter(({ deviceType }) => deviceType === Number(type))).map(({ id, name }) => ({ id, name }))
+        const deviceList = ordered(others.filter(({ deviceType }) => deviceType === Number(type))).map(
+          ({ id, name }) => ({ id, name }),
+        )
         return deviceList.length ? [{ deviceType: Number(type), deviceTypeName: name, deviceList }] : []
       })
     },
@@ -47,7 +58,9 @@ export const serveAreas = ({ serve, book: { devices, areas }, managed, seen, are
     },
     detachdevicegroup(asked) {
       const area = areaOf(asked, asked.params.id, true)
-      for (const device of devices.find({ groups: { has: area.id } })) if (asked.query.deviceIds.includes(device.id)) devices.change(device.id, { groups: device.groups.filter(id => id !== area.id) })
+      for (const device of devices.find({ groups: { has: area.id } }))
+        if (asked.query.deviceIds.includes(device.id))
+          devices.change(device.id, { groups: device.groups.filter(id => id !== area.id) })
       return done('移除设备成功！')
     },
   })

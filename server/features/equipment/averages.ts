@@ -15,14 +15,19 @@ const hoursStay = 40 * 24 * hour
 /** Nobody reads more at once. */
 const longest = 10 * 366 * 24 * hour
 
-const merged = (one: { count: number; points: Points } | undefined, other: { count: number; points: Points }): { count: number; points: Points } => {
+const merged = (
+  one: { count: number; points: Points } | undefined,
+  other: { count: number; points: Points },
+): { count: number; points: Points } => {
   if (!one) return other
   const count = one.count + other.count
   const points = { ...one.points }
-  for (const [key, value] of Object.entries(other.points)) points[key] = key in one.points ? (one.points[key] * one.count + value * other.count) / count : value
+  for (const [key, value] of Object.entries(other.points))
+    points[key] = key in one.points ? (one.points[key] * one.count + value * other.count) / count : value
   return { count, points }
 }
-const rounded = (points: Points) => Object.fromEntries(Object.entries(points).map(([key, value]) => [key, Math.round(value * 1000) / 1000]))
+const rounded = (points: Points) =>
+  Object.fromEntries(Object.entries(points).map(([key, value]) => [key, Math.round(value * 1000) / 1000]))
 
 /** What devices have measured, by the hour and by the day: a year's chart reads twelve months out of days. */
 export const openAverages = (store: Store) => {
@@ -34,9 +39,15 @@ export const openAverages = (store: Store) => {
   ])
   const read = (row: Row | undefined) => row && { count: row.count, points: JSON.parse(row.points) as Points }
   const add = (deviceId: number, step: number, at: number, more: { count: number; points: Points }) => {
-    const before = read(store.query<Row>('SELECT at, count, points FROM average WHERE deviceId = ? AND step = ? AND at = ?').get(deviceId, step, at))
+    const before = read(
+      store
+        .query<Row>('SELECT at, count, points FROM average WHERE deviceId = ? AND step = ? AND at = ?')
+        .get(deviceId, step, at),
+    )
     const { count, points } = merged(before, more)
-    store.query('INSERT OR REPLACE INTO average VALUES (?, ?, ?, ?, ?)').run(deviceId, step, at, count, JSON.stringify(rounded(points)))
+    store
+      .query('INSERT OR REPLACE INTO average VALUES (?, ?, ?, ?, ?)')
+      .run(deviceId, step, at, count, JSON.stringify(rounded(points)))
   }
 
   return {
@@ -47,7 +58,9 @@ export const openAverages = (store: Store) => {
     },
     /** By device: all hours of all devices are too many to look through. */
     tidy(deviceId: number) {
-      store.query('DELETE FROM average WHERE deviceId = ? AND step = ? AND at < ?').run(deviceId, steps.hour, Date.now() - hoursStay)
+      store
+        .query('DELETE FROM average WHERE deviceId = ? AND step = ? AND at < ?')
+        .run(deviceId, steps.hour, Date.now() - hoursStay)
     },
 
     /** 1 by the hour, 2 and 3 by the day, 4 by the month: a slot without readings has no figures. */
@@ -55,7 +68,11 @@ export const openAverages = (store: Store) => {
       const step = type === 1 ? steps.hour : steps.day
       const last = Math.min(to, Date.now())
       const from = Math.max(start, last - (type === 1 ? hoursStay : longest))
-      const rows = store.query<Row>('SELECT at, count, points FROM average WHERE deviceId = ? AND step = ? AND at BETWEEN ? AND ? ORDER BY at').all(deviceId, step, from, to)
+      const rows = store
+        .query<Row>(
+          'SELECT at, count, points FROM average WHERE deviceId = ? AND step = ? AND at BETWEEN ? AND ? ORDER BY at',
+        )
+        .all(deviceId, step, from, to)
       const nameOf = (at: number) => {
         const date = new Date(at)
         if (type === 1) return `${String(date.getHours()).padStart(2, '0')}:00`
@@ -63,11 +80,18 @@ export const openAverages = (store: Store) => {
       }
       const slots = new Map<string, { count: number; points: Points } | undefined>()
       if (type === 1) for (let at = from; at <= last; at += hour) slots.set(nameOf(at), undefined)
-      else for (let day = formatDate(new Date(from)); momentAt(day, 0) <= last; day = dayAfter(day)) slots.set(nameOf(momentAt(day, 0)), undefined)
+      else
+        for (let day = formatDate(new Date(from)); momentAt(day, 0) <= last; day = dayAfter(day))
+          slots.set(nameOf(momentAt(day, 0)), undefined)
       for (const row of rows) slots.set(nameOf(row.at), merged(slots.get(nameOf(row.at)), read(row)!))
       return [...slots].map(([currentDate, found]) => ({
         currentDate,
-        dataJSON: Object.fromEntries(Object.entries(rounded(found?.points ?? {})).map(([key, value]) => [`${key.replace(/Value$/, '')}AverageValue`, value])),
+        dataJSON: Object.fromEntries(
+          Object.entries(rounded(found?.points ?? {})).map(([key, value]) => [
+            `${key.replace(/Value$/, '')}AverageValue`,
+            value,
+          ]),
+        ),
       }))
     },
   }

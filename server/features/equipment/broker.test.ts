@@ -4,7 +4,16 @@ import { overBroker } from './broker'
 import type { StoredDevice } from './devices'
 import type { Said } from './gateway'
 
-const device = (name: string, more: Partial<StoredDevice> = {}) => ({ id: 1, agreementType: 1, name, number: name, subTopic: `hear/${name}`, pubTopic: `say/${name}`, ...more }) as StoredDevice
+const device = (name: string, more: Partial<StoredDevice> = {}) =>
+  ({
+    id: 1,
+    agreementType: 1,
+    name,
+    number: name,
+    subTopic: `hear/${name}`,
+    pubTopic: `say/${name}`,
+    ...more,
+  }) as StoredDevice
 afterEach(() => vi.useRealTimers())
 
 test('a topic that the broker doesn’t like keeps no other device away', async () => {
@@ -17,7 +26,14 @@ test('a topic that the broker doesn’t like keeps no other device away', async 
   const heard: [name: string, said: Said][] = []
   const adapter = overBroker({ url }, { hear: ({ name }, said) => !!heard.push([name, said]), away: () => {} })
   // The last one's number was taken by an earlier version.
-  adapter.hear([device('odd'), device('forbidden'), device('door'), device('left', { pubTopic: 'say/gates', subTopic: 'hear/gates' }), device('right', { pubTopic: 'say/gates', subTopic: 'hear/gates' }), device('1#', { agreementType: 2, isPassengerFlow: 1 })])
+  adapter.hear([
+    device('odd'),
+    device('forbidden'),
+    device('door'),
+    device('left', { pubTopic: 'say/gates', subTopic: 'hear/gates' }),
+    device('right', { pubTopic: 'say/gates', subTopic: 'hear/gates' }),
+    device('1#', { agreementType: 2, isPassengerFlow: 1 }),
+  ])
   await expect
     .poll(
       () => {
@@ -28,12 +44,20 @@ test('a topic that the broker doesn’t like keeps no other device away', async 
       { timeout: 20_000, interval: 200 },
     )
     .toEqual(['door', 'right'])
-  await expect.poll(() => lines.mock.calls.map(([text]) => String(text)), { timeout: 20_000 }).toEqual(expect.arrayContaining([expect.stringContaining('"say/odd"'), expect.stringContaining('"say/forbidden"')]))
+  await expect
+    .poll(() => lines.mock.calls.map(([text]) => String(text)), { timeout: 20_000 })
+    .toEqual(expect.arrayContaining([expect.stringContaining('"say/odd"'), expect.stringContaining('"say/forbidden"')]))
   heard.length = 0
   await expect.poll(() => (say('say/door', {}), heard.length), { timeout: 10_000 }).toBeGreaterThan(0)
-  for (const one of [device('door'), device('left', { pubTopic: 'say/gates', subTopic: 'hear/gates' })]) expect(adapter.wish(one, { accessStatus: 0 })).toBe(true)
+  for (const one of [device('door'), device('left', { pubTopic: 'say/gates', subTopic: 'hear/gates' })])
+    expect(adapter.wish(one, { accessStatus: 0 })).toBe(true)
   // A number says whom it is for, where several hear.
-  await expect.poll(() => wishes).toEqual([['hear/door', { accessStatus: 0 }], ['hear/gates', { accessStatus: 0, number: 'left' }]])
+  await expect
+    .poll(() => wishes)
+    .toEqual([
+      ['hear/door', { accessStatus: 0 }],
+      ['hear/gates', { accessStatus: 0, number: 'left' }],
+    ])
   adapter.close()
   await close()
 }, 60_000)
@@ -41,7 +65,10 @@ test('a topic that the broker doesn’t like keeps no other device away', async 
 test('who looks after devices learns that nothing has been heard for a minute', () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const missed: string[][] = []
-  const adapter = overBroker({ url: 'mqtt://127.0.0.1:1' }, { hear: () => true, away: devices => missed.push(devices.map(({ name }) => name)) })
+  const adapter = overBroker(
+    { url: 'mqtt://127.0.0.1:1' },
+    { hear: () => true, away: devices => missed.push(devices.map(({ name }) => name)) },
+  )
   adapter.hear([device('door')])
   vi.advanceTimersByTime(59_000)
   expect(missed).toEqual([])

@@ -85,21 +85,33 @@ export const overBroker = ({ url, user, password }: Broker, { hear, away }: Ears
   const read = (topic: string, bytes: Buffer) => {
     const text = bytes.toString()
     const said = readJson(bytes) as Said | undefined
-    if (!said || typeof said !== 'object' || Array.isArray(said) || said.number instanceof Object) return complain(topic, 'this is no message of a device', text)
+    if (!said || typeof said !== 'object' || Array.isArray(said) || said.number instanceof Object)
+      return complain(topic, 'this is no message of a device', text)
     const devices = byTopic.get(topic) ?? []
     if (said.number === undefined) numbered.delete(topic)
     else numbered.add(topic)
     // Many may speak through one controller, each with its number.
     const meant = said.number === undefined ? devices : devices.filter(({ number }) => number === String(said.number))
     if (devices.length && !meant.length) complain(topic, 'no device has this number', text)
-    for (const device of meant) if (!hear(device, said)) complain(topic, `of this ${device.name} says nothing that can be read`, text)
+    for (const device of meant)
+      if (!hear(device, said)) complain(topic, `of this ${device.name} says nothing that can be read`, text)
   }
 
   miss()
   void import('mqtt').then(({ connect }) => {
     if (isClosed) return
     // A command that waits for a broker would open a door hours later, and one on a line that hangs as soon as it goes on: such a line is given up after some seconds.
-    client = connect(url, { username: user, password, reconnectPeriod: 3000, reconnectOnConnackError: true, connectTimeout: 10_000, keepalive: 5, queueQoSZero: false, clean: true, resubscribe: false })
+    client = connect(url, {
+      username: user,
+      password,
+      reconnectPeriod: 3000,
+      reconnectOnConnackError: true,
+      connectTimeout: 10_000,
+      keepalive: 5,
+      queueQoSZero: false,
+      clean: true,
+      resubscribe: false,
+    })
     let isTold = false
     client.on('connect', () => {
       isTold = false

@@ -10,44 +10,65 @@ const login = { username: 'eye', password: "o'pen/@:sesame" }
 
 type Office = Awaited<ReturnType<typeof openTestOffice>>
 const form = {
-  agreementType: 2, name: '正门', addressIP: '127.0.0.1', port: '554', channelNum: '101', isReplay: 1, directorName: '周子昂', directorPhone: '13800000003', mountAddress: '正门',
-  isPassengerFlow: 0, isThermalLmaging: 0, marking: '', manufacturer: '', extranetIP: '', extranetPort: '', ...login,
+  agreementType: 2,
+  name: '正门',
+  addressIP: '127.0.0.1',
+  port: '554',
+  channelNum: '101',
+  isReplay: 1,
+  directorName: '周子昂',
+  directorPhone: '13800000003',
+  mountAddress: '正门',
+  isPassengerFlow: 0,
+  isThermalLmaging: 0,
+  marking: '',
+  manufacturer: '',
+  extranetIP: '',
+  extranetPort: '',
+  ...login,
 }
 let number = 0
-const adding = (office: Office) => async (more: object = {}, isSimulated?: 1) => {
-  await office.as(boss)('POST', 'device', { ...form, number: ++number, ...more })
-  const { devices } = openDevices(office.office.store)
-  const { id } = devices.find({}).at(-1)!
-  if (isSimulated) devices.change(id, { isSimulated })
-  return id
-}
-const watching = (office: Office) => async (who: string, id: number, path = 'live') => {
-  const abort = new AbortController()
-  const reply = await fetch(`${office.address}/api/v1/device/camera/${id}/${path}`, { headers: { authorization: `Bearer ${office.token(who)}` }, signal: abort.signal })
-  const isFilm = reply.headers.get('content-type')!.startsWith('video/')
-  const { code, msg } = isFilm ? { code: 0, msg: '' } : ((await reply.json()) as { code: number; msg: string })
-  const reader = isFilm ? reply.body!.getReader() : undefined
-  return {
-    code,
-    msg,
-    type: reply.headers.get('content-type')!,
-    async bytes(least: number) {
-      let bytes = Buffer.alloc(0)
-      while (bytes.length < least) bytes = Buffer.concat([bytes, (await reader!.read()).value!])
-      return bytes
-    },
-    /** True once the film has come to its end, false when it was broken off. */
-    async ends() {
-      try {
-        while (!(await reader!.read()).done);
-        return true
-      } catch {
-        return false
-      }
-    },
-    leave: () => abort.abort(),
+const adding =
+  (office: Office) =>
+  async (more: object = {}, isSimulated?: 1) => {
+    await office.as(boss)('POST', 'device', { ...form, number: ++number, ...more })
+    const { devices } = openDevices(office.office.store)
+    const { id } = devices.find({}).at(-1)!
+    if (isSimulated) devices.change(id, { isSimulated })
+    return id
   }
-}
+const watching =
+  (office: Office) =>
+  async (who: string, id: number, path = 'live') => {
+    const abort = new AbortController()
+    const reply = await fetch(`${office.address}/api/v1/device/camera/${id}/${path}`, {
+      headers: { authorization: `Bearer ${office.token(who)}` },
+      signal: abort.signal,
+    })
+    const isFilm = reply.headers.get('content-type')!.startsWith('video/')
+    const { code, msg } = isFilm ? { code: 0, msg: '' } : ((await reply.json()) as { code: number; msg: string })
+    const reader = isFilm ? reply.body!.getReader() : undefined
+    return {
+      code,
+      msg,
+      type: reply.headers.get('content-type')!,
+      async bytes(least: number) {
+        let bytes = Buffer.alloc(0)
+        while (bytes.length < least) bytes = Buffer.concat([bytes, (await reader!.read()).value!])
+        return bytes
+      },
+      /** True once the film has come to its end, false when it was broken off. */
+      async ends() {
+        try {
+          while (!(await reader!.read()).done);
+          return true
+        } catch {
+          return false
+        }
+      },
+      leave: () => abort.abort(),
+    }
+  }
 const replay = (from: string, to: string) => `replay?from=2026-11-02 ${from}&to=2026-11-02 ${to}`
 
 describe('the demo’s picture', () => {
@@ -69,10 +90,12 @@ describe('the demo’s picture', () => {
       // An H.264 picture that needs no other one is of kind 5.
       const from = film.indexOf('mdat') + 4
       const kinds = []
-      for (let at = from; at + 5 < film.length && kinds.length < 4; at += 4 + film.readUInt32BE(at)) kinds.push(film[at + 4] & 31)
+      for (let at = from; at + 5 < film.length && kinds.length < 4; at += 4 + film.readUInt32BE(at))
+        kinds.push(film[at + 4] & 31)
       expect(kinds).toContain(5)
       const numbers: number[] = []
-      for (let at = film.indexOf('mfhd'); at >= 0 && at + 12 < film.length; at = film.indexOf('mfhd', at + 4)) numbers.push(film.readUInt32BE(at + 8))
+      for (let at = film.indexOf('mfhd'); at >= 0 && at + 12 < film.length; at = film.indexOf('mfhd', at + 4))
+        numbers.push(film.readUInt32BE(at + 8))
       expect(numbers.length).toBeGreaterThan(5)
       expect(numbers).toEqual(numbers.map((_, at) => numbers[0] + at))
     }
@@ -82,12 +105,22 @@ describe('the demo’s picture', () => {
 
   test('an address that is none, a span that is none, and a camera without a recorder reach no network', async () => {
     const [add, watch] = [adding(office), watching(office)]
-    for (const addressIP of ["x' /etc/passwd", 'file:///etc/passwd', '127.0.0.1/x', 'a@b', "a'\noption x y", '127.0.0.1:80'])
+    for (const addressIP of [
+      "x' /etc/passwd",
+      'file:///etc/passwd',
+      '127.0.0.1/x',
+      'a@b',
+      "a'\noption x y",
+      '127.0.0.1:80',
+    ])
       expect((await watch(boss, await add({ addressIP }))).msg).toBe('摄像头地址不正确，请修改设备')
     const id = await add()
     expect((await watch(boss, id, replay('08:00:00', '09:00:00'))).msg).toBe('未配置录像机，无法回放')
-    for (const span of [replay('09:00:00', '09:00:00'), replay('x', 'y'), 'replay']) expect((await watch(boss, id, span)).msg).toBe('结束时间需晚于开始时间')
-    expect((await watch(boss, await add({ isReplay: 0 }), replay('08:00:00', '09:00:00'))).msg).toBe('该摄像头不支持回放')
+    for (const span of [replay('09:00:00', '09:00:00'), replay('x', 'y'), 'replay'])
+      expect((await watch(boss, id, span)).msg).toBe('结束时间需晚于开始时间')
+    expect((await watch(boss, await add({ isReplay: 0 }), replay('08:00:00', '09:00:00'))).msg).toBe(
+      '该摄像头不支持回放',
+    )
   })
 })
 
@@ -96,7 +129,12 @@ describe.runIf(hasTool)('a camera behind a login', () => {
   let office: Office
   beforeAll(async () => {
     camera = await openCamera({ user: login.username, password: login.password })
-    const recorder = { host: `127.0.0.1:${camera.port}`, user: login.username, password: encodeURIComponent(login.password).replace("'", '%27'), path: '/tracks/{channel}/?starttime={start}&endtime={end}' }
+    const recorder = {
+      host: `127.0.0.1:${camera.port}`,
+      user: login.username,
+      password: encodeURIComponent(login.password).replace("'", '%27'),
+      path: '/tracks/{channel}/?starttime={start}&endtime={end}',
+    }
     office = await openTestOffice({ cameras: { livePort: camera.port, livePath: '/main', replay: recorder } })
   })
   afterAll(async () => {
@@ -123,7 +161,10 @@ describe.runIf(hasTool)('a camera behind a login', () => {
 
   test('whoever gives up waiting takes the picture from nobody', async () => {
     const id = await adding(office)()
-    const impatient = fetch(`${office.address}/api/v1/device/camera/${id}/live`, { headers: { authorization: `Bearer ${office.token(boss)}` }, signal: AbortSignal.timeout(200) }).catch(() => {})
+    const impatient = fetch(`${office.address}/api/v1/device/camera/${id}/live`, {
+      headers: { authorization: `Bearer ${office.token(boss)}` },
+      signal: AbortSignal.timeout(200),
+    }).catch(() => {})
     const patient = await watching(office)(tech, id)
     await impatient
     const end = Date.now() + 7000
@@ -147,7 +188,9 @@ describe.runIf(hasTool)('a camera behind a login', () => {
     const id = await adding(office)()
     const first = await watching(office)(boss, id, replay('08:00:00', '09:30:05'))
     await first.bytes(20_000)
-    expect(camera.seen.asked.at(-1)).toBe(`rtsp://127.0.0.1:${camera.port}/tracks/101/?starttime=20261102T080000Z&endtime=20261102T093005Z`)
+    expect(camera.seen.asked.at(-1)).toBe(
+      `rtsp://127.0.0.1:${camera.port}/tracks/101/?starttime=20261102T080000Z&endtime=20261102T093005Z`,
+    )
     const second = await watching(office)(boss, id, replay('08:30:00', '09:30:05'))
     expect(await first.ends()).toBe(false)
     await second.bytes(20_000)

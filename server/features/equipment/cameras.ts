@@ -43,22 +43,56 @@ const isHost = (host: string) => /^[\w.-]+$|^\[?[\da-fA-F:]+\]?$/.test(host)
 /** The recorder's own way: wall clock, with a fixed Z. */
 const recorderTime = (time: number) => `${timestampToDateTimeString(time).replaceAll(/[-:]/g, '').replace(' ', 'T')}Z`
 
-const out = ['-movflags', '+empty_moov+default_base_moof+frag_keyframe', '-frag_duration', '200000', '-flush_packets', '1', '-f', 'mp4', 'pipe:1']
+const out = [
+  '-movflags',
+  '+empty_moov+default_base_moof+frag_keyframe',
+  '-frag_duration',
+  '200000',
+  '-flush_packets',
+  '1',
+  '-f',
+  'mp4',
+  'pipe:1',
+]
 const quiet = ['-hide_banner', '-loglevel', 'error', '-nostdin']
 
 /** A camera's stream is pulled once for all who watch, and repacked into what browsers play. */
-export const serveCameras = ({ app, office }: Pick<FeatureContext, 'app' | 'office'>, { devices }: Devices, { livePort, livePath, replay }: Cameras) => {
+export const serveCameras = (
+  { app, office }: Pick<FeatureContext, 'app' | 'office'>,
+  { devices }: Devices,
+  { livePort, livePath, replay }: Cameras,
+) => {
   const { decrypt } = encryptionWith(office.settings.secret)
   const pulls = new Map<string, Pull>()
 
   /** The address goes in by stdin: no login among the arguments, no text of a user either. */
   const overNetwork = (address: string) => {
     const process = spawn('ffmpeg', [
-      ...quiet.slice(0, 3), '-f', 'concat', '-safe', '0', '-protocol_whitelist', 'pipe,rtsp,tcp,udp,rtp', '-i', 'pipe:0',
-      '-map', '0:v:0', '-map', '0:a:0?', '-c:v', 'copy', '-c:a', 'aac', '-b:a', '48k', ...out,
+      ...quiet.slice(0, 3),
+      '-f',
+      'concat',
+      '-safe',
+      '0',
+      '-protocol_whitelist',
+      'pipe,rtsp,tcp,udp,rtp',
+      '-i',
+      'pipe:0',
+      '-map',
+      '0:v:0',
+      '-map',
+      '0:a:0?',
+      '-c:v',
+      'copy',
+      '-c:a',
+      'aac',
+      '-b:a',
+      '48k',
+      ...out,
     ])
     process.stdin.on('error', () => {})
-    process.stdin.end(`ffconcat version 1.0\nfile '${address.replaceAll("'", '%27')}'\noption rtsp_transport tcp\noption fpsprobesize 0\n`)
+    process.stdin.end(
+      `ffconcat version 1.0\nfile '${address.replaceAll("'", '%27')}'\noption rtsp_transport tcp\noption fpsprobesize 0\n`,
+    )
     return process
   }
   /** The demo's: a moving picture with the time that is meant. */
@@ -66,8 +100,30 @@ export const serveCameras = ({ app, office }: Pick<FeatureContext, 'app' | 'offi
     const seconds = Math.floor(from / 1000) - new Date(from).getTimezoneOffset() * 60
     const clock = `drawtext=text='%{pts\\:gmtime\\:${seconds}}':x=24:y=h-64:fontsize=34:fontcolor=white:box=1:boxcolor=black@0.6:boxborderw=8`
     return spawn('ffmpeg', [
-      ...quiet, '-re', '-f', 'lavfi', '-i', `testsrc2=size=960x540:rate=15,${clock}`, ...(to ? ['-t', String((to - from) / 1000)] : []),
-      '-c:v', 'libx264', '-preset', 'ultrafast', '-tune', 'zerolatency', '-pix_fmt', 'yuv420p', '-g', '30', '-b:v', '2M', '-maxrate', '2M', '-bufsize', '1M', ...out,
+      ...quiet,
+      '-re',
+      '-f',
+      'lavfi',
+      '-i',
+      `testsrc2=size=960x540:rate=15,${clock}`,
+      ...(to ? ['-t', String((to - from) / 1000)] : []),
+      '-c:v',
+      'libx264',
+      '-preset',
+      'ultrafast',
+      '-tune',
+      'zerolatency',
+      '-pix_fmt',
+      'yuv420p',
+      '-g',
+      '30',
+      '-b:v',
+      '2M',
+      '-maxrate',
+      '2M',
+      '-bufsize',
+      '1M',
+      ...out,
     ])
   }
 
@@ -77,7 +133,10 @@ export const serveCameras = ({ app, office }: Pick<FeatureContext, 'app' | 'offi
       return `rtsp://${encodeURIComponent(username)}:${encodeURIComponent(decrypt(password))}@${addressIP}:${livePort}${livePath}`
     }
     if (!replay) return refuse('未配置录像机，无法回放')
-    const path = replay.path.replace('{channel}', encodeURIComponent(channelNum)).replace('{start}', recorderTime(from)).replace('{end}', recorderTime(to!))
+    const path = replay.path
+      .replace('{channel}', encodeURIComponent(channelNum))
+      .replace('{start}', recorderTime(from))
+      .replace('{end}', recorderTime(to!))
     return `rtsp://${replay.user}:${replay.password}@${replay.host}${path}`
   }
 
@@ -94,7 +153,13 @@ export const serveCameras = ({ app, office }: Pick<FeatureContext, 'app' | 'offi
   /** Of what is live a slow phone misses some; what was kept waits for it. */
   const start = (key: string, process: ChildProcess, isLive: boolean): Pull => {
     let [ready, fail]: [(value?: unknown) => void, (error: Error) => void] = [() => {}, () => {}]
-    const pull: Pull = { process, recent: [], watchers: new Set(), guests: 0, ready: new Promise((resolve, reject) => ([ready, fail] = [resolve, reject])) }
+    const pull: Pull = {
+      process,
+      recent: [],
+      watchers: new Set(),
+      guests: 0,
+      ready: new Promise((resolve, reject) => ([ready, fail] = [resolve, reject])),
+    }
     pull.ready.catch(() => {})
     const film = process.stdout!
     const silence = setTimeout(() => (film.isPaused() ? silence.refresh() : process.kill('SIGKILL')), patience)
@@ -156,7 +221,12 @@ export const serveCameras = ({ app, office }: Pick<FeatureContext, 'app' | 'offi
     const type = typeOf(pull.head!) || refuse('该画面不是 H.264 格式，手机无法播放，请联系管理员')
     if (raw.destroyed) return
     reply.hijack()
-    raw.writeHead(200, { 'content-type': type, 'cache-control': 'no-store', 'x-accel-buffering': 'no', 'x-content-type-options': 'nosniff' })
+    raw.writeHead(200, {
+      'content-type': type,
+      'cache-control': 'no-store',
+      'x-accel-buffering': 'no',
+      'x-content-type-options': 'nosniff',
+    })
     for (const bytes of [pull.head!, ...pull.recent]) raw.write(bytes)
     watcher.isBehind = !pull.recent.length
     pull.watchers.add(watcher)
@@ -190,7 +260,9 @@ export const serveCameras = ({ app, office }: Pick<FeatureContext, 'app' | 'offi
 
   route('live', (request, reply) => {
     const { device } = seen(request)
-    return watch(request, reply, `live ${device.id}`, () => (device.isSimulated ? testPicture(Date.now()) : overNetwork(addressOf(device))))
+    return watch(request, reply, `live ${device.id}`, () =>
+      device.isSimulated ? testPicture(Date.now()) : overNetwork(addressOf(device)),
+    )
   })
   route('replay', (request, reply) => {
     const { device, userId } = seen(request)
@@ -200,7 +272,9 @@ export const serveCameras = ({ app, office }: Pick<FeatureContext, 'app' | 'offi
     if (!(start < end)) refuse('结束时间需晚于开始时间')
     // One for each person: another search breaks the last one off. Ended, a second page would take it back at once.
     for (const [key, pull] of pulls) if (key.startsWith(`replay ${userId} `)) finish(key, pull, out => out.destroy())
-    return watch(request, reply, `replay ${userId} ${start} ${end} ${device.id}`, () => (device.isSimulated ? testPicture(start, end) : overNetwork(addressOf(device, start, end))))
+    return watch(request, reply, `replay ${userId} ${start} ${end} ${device.id}`, () =>
+      device.isSimulated ? testPicture(start, end) : overNetwork(addressOf(device, start, end)),
+    )
   })
 
   app.addHook('preClose', finished => {

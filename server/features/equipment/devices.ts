@@ -96,8 +96,15 @@ export type Devices = ReturnType<typeof openDevices>
 export type StoredDevice = Stored<Device>
 
 /** Cameras have no topics on their form, and only some have something to say. */
-export const topicOf = ({ agreementType, pubTopic, number, isPassengerFlow, isThermalLmaging }: Pick<Device, 'agreementType' | 'pubTopic' | 'number' | 'isPassengerFlow' | 'isThermalLmaging'>): string =>
+export const topicOf = ({
+  agreementType,
+  pubTopic,
+  number,
+  isPassengerFlow,
+  isThermalLmaging,
+}: Pick<Device, 'agreementType' | 'pubTopic' | 'number' | 'isPassengerFlow' | 'isThermalLmaging'>): string =>
   agreementType === 2 ? (isPassengerFlow || isThermalLmaging ? `office/camera/${number}` : '') : pubTopic
 
 /** A device that is said to have no rule keeps its limits, but they don't count. */
-export const limitsOf = ({ isHaveRule, limits }: Pick<Device, 'isHaveRule' | 'limits'>): Record<string, number> => (isHaveRule && limits) || {}
+export const limitsOf = ({ isHaveRule, limits }: Pick<Device, 'isHaveRule' | 'limits'>): Record<string, number> =>
+  (isHaveRule && limits) || {}

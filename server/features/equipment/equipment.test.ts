@@ -1,5 +1,11 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import type { DeviceAlarmRecord, DeviceDetail, DeviceRow, DeviceRule, DeviceStatistics } from '~/model/records/equipment'
+import type {
+  DeviceAlarmRecord,
+  DeviceDetail,
+  DeviceRow,
+  DeviceRule,
+  DeviceStatistics,
+} from '~/model/records/equipment'
 import { formatDate } from '~/model/rules/days'
 import { openBroker } from '~/tests/broker'
 import { openTestOffice } from '~/tests/office'
@@ -16,29 +22,56 @@ afterAll(async () => {
 })
 
 const [boss, tech, sister] = ['13800000001', '13800000003', '13900000022']
-const ask = async <T = unknown>(who: string, method: string, path: string, body?: object) => (await office.as(who)(method, `device${path}`, body)) as { code: number; msg: string; data: T }
+const ask = async <T = unknown>(who: string, method: string, path: string, body?: object) =>
+  (await office.as(who)(method, `device${path}`, body)) as { code: number; msg: string; data: T }
 const form = (name: string, deviceType: number, more: object = {}) => ({
-  agreementType: 1, deviceType, name, number: name, addressIP: '192.0.2.1', directorName: '周', directorPhone: '1380', mountAddress: '一层',
-  clientId: name, subTopic: `hear/${name}`, pubTopic: `say/${name}`, isHaveRule: 0, revertType: 0, orderNo: null, marking: '', manufacturer: '', ...more,
+  agreementType: 1,
+  deviceType,
+  name,
+  number: name,
+  addressIP: '192.0.2.1',
+  directorName: '周',
+  directorPhone: '1380',
+  mountAddress: '一层',
+  clientId: name,
+  subTopic: `hear/${name}`,
+  pubTopic: `say/${name}`,
+  isHaveRule: 0,
+  revertType: 0,
+  orderNo: null,
+  marking: '',
+  manufacturer: '',
+  ...more,
 })
-const rows = async (who: string, type: number) => (await ask<Record<string, DeviceRow[]>>(who, 'GET', `/screen/list?deviceTypes=${type}`)).data[type]
-const row = async (name: string, type: number) => (await rows(boss, type)).find(({ deviceName }) => deviceName === name)!
+const rows = async (who: string, type: number) =>
+  (await ask<Record<string, DeviceRow[]>>(who, 'GET', `/screen/list?deviceTypes=${type}`)).data[type]
+const row = async (name: string, type: number) =>
+  (await rows(boss, type)).find(({ deviceName }) => deviceName === name)!
 const add = async (name: string, type: number, more?: object) => {
   expect((await ask(boss, 'POST', '', form(name, type, more))).msg).toBe('添加成功')
   return (await row(name, type)).deviceId
 }
 /** The office listens a moment after a device is there. */
 const says = async (name: string, type: number, said: object) => {
-  await expect.poll(async () => {
-    broker.say(`say/${name}`, said)
-    await new Promise(resolve => setTimeout(resolve, 260))
-    return (await row(name, type)).status
-  }).toBe(1)
+  await expect
+    .poll(async () => {
+      broker.say(`say/${name}`, said)
+      await new Promise(resolve => setTimeout(resolve, 260))
+      return (await row(name, type)).status
+    })
+    .toBe(1)
 }
 
 test('a door does what those who may command it want, as long as it is so as they think', async () => {
   const id = await add('后门', 7)
-  const operate = (who: string, type: number, more: object = {}) => ask(who, 'POST', '/operate', { deviceId: id, type, subTheme: 'hear/other', msgContent: '{"accessStatus":9}', ...more })
+  const operate = (who: string, type: number, more: object = {}) =>
+    ask(who, 'POST', '/operate', {
+      deviceId: id,
+      type,
+      subTheme: 'hear/other',
+      msgContent: '{"accessStatus":9}',
+      ...more,
+    })
   expect((await operate(boss, 6)).msg).toBe('设备离线，请稍后再试')
   await says('后门', 7, { accessStatus: 0, temperature: 99, extra: 'x' })
   expect((await operate(tech, 6)).code).toBe(403)
@@ -49,8 +82,12 @@ test('a door does what those who may command it want, as long as it is so as the
   // Topic and content are the office's own.
   await expect.poll(() => broker.heard).toEqual([['hear/后门', { accessStatus: 1 }]])
 
-  const details = async (who: string) => (await ask<DeviceDetail[]>(who, 'GET', '/screen/list/detail?deviceTypes=7&agreementType=1')).data
-  expect((await details(boss))[0]).toMatchObject({ basicDataJSON: { accessStatus: 0, status: 1 }, deviceCommandList: [{ type: 6 }, { type: 7 }] })
+  const details = async (who: string) =>
+    (await ask<DeviceDetail[]>(who, 'GET', '/screen/list/detail?deviceTypes=7&agreementType=1')).data
+  expect((await details(boss))[0]).toMatchObject({
+    basicDataJSON: { accessStatus: 0, status: 1 },
+    deviceCommandList: [{ type: 6 }, { type: 7 }],
+  })
   expect((await details(tech))[0].deviceCommandList).toEqual([])
   expect((await details(boss))[0].basicDataJSON).not.toHaveProperty('temperature')
 })
@@ -65,9 +102,17 @@ test('a door that hasn’t said how it stands is neither opened nor closed', asy
 test('a cooler that its own remote has set beyond the range comes back by whole degrees', async () => {
   const id = await add('机房空调', 5)
   await says('机房空调', 5, { condMode: 1, coolCondTemp: 28 })
-  const set = async (figure: number) => (await ask(boss, 'POST', '/operate', { deviceId: id, type: 8, condMode: 1, figure })).msg
-  expect([await set(29), await set(27), await set(9), await set(21.5)]).toEqual(['设置温度超出范围', '操作成功', '设置温度超出范围', '操作成功'])
-  await expect.poll(() => broker.heard.filter(([topic]) => topic === 'hear/机房空调').map(([, wish]) => wish)).toEqual([{ coolCondTemp: 27 }, { coolCondTemp: 22 }])
+  const set = async (figure: number) =>
+    (await ask(boss, 'POST', '/operate', { deviceId: id, type: 8, condMode: 1, figure })).msg
+  expect([await set(29), await set(27), await set(9), await set(21.5)]).toEqual([
+    '设置温度超出范围',
+    '操作成功',
+    '设置温度超出范围',
+    '操作成功',
+  ])
+  await expect
+    .poll(() => broker.heard.filter(([topic]) => topic === 'hear/机房空调').map(([, wish]) => wish))
+    .toEqual([{ coolCondTemp: 27 }, { coolCondTemp: 22 }])
 })
 
 test('a wish is no answer, also where a door speaks and hears on one topic', async () => {
@@ -83,13 +128,18 @@ test('a wish is no answer, also where a door speaks and hears on one topic', asy
 test('a figure beyond its limit raises one alarm, until somebody has seen to it', async () => {
   const id = await add('水池', 9)
   await says('水池', 9, { waterLevelValue: 100 })
-  const rule = (limits: object) => ask(boss, 'POST', '/rule', { name: '水位', deviceId: id, content: JSON.stringify(limits) })
+  const rule = (limits: object) =>
+    ask(boss, 'POST', '/rule', { name: '水位', deviceId: id, content: JSON.stringify(limits) })
   expect((await rule({ waterLevelUpperValue: 'hoch' })).msg).toBe('限值必须为数字')
   expect((await rule({ waterLevelUpperValue: 10, waterLevelLowerValue: 20 })).msg).toBe('下限值不能高于上限值')
   expect((await rule({ waterLevelUpperValue: '150' })).msg).toBe('保存成功')
-  expect((await ask<DeviceRule>(boss, 'GET', `/rule/${id}`)).data.limits).toEqual({ waterLevelUpperValue: 150, waterLevelLowerValue: null })
+  expect((await ask<DeviceRule>(boss, 'GET', `/rule/${id}`)).data.limits).toEqual({
+    waterLevelUpperValue: 150,
+    waterLevelLowerValue: null,
+  })
 
-  const alarms = async () => (await ask<{ records: DeviceAlarmRecord[] }>(boss, 'GET', `/police/list?deviceIds=${id}&pageSize=-1`)).data.records
+  const alarms = async () =>
+    (await ask<{ records: DeviceAlarmRecord[] }>(boss, 'GET', `/police/list?deviceIds=${id}&pageSize=-1`)).data.records
   for (const value of [151, 149.9, 160, 161, 162, 170]) broker.say('say/水池', { waterLevelValue: value })
   await expect.poll(async () => (await alarms()).length).toBe(1)
   await expect.poll(async () => (await row('水池', 9)).warningStatus).toBe(0)
@@ -106,7 +156,13 @@ test('a figure beyond its limit raises one alarm, until somebody has seen to it'
   const now = new Date()
   const day = `${now.getFullYear()}-${String(now.getMonth() + 1).padStart(2, '0')}-${String(now.getDate()).padStart(2, '0')}`
   await office.office.scheduledJobs.tick(Math.ceil(Date.now() / 300_000) * 300_000)
-  const { deviceStatisticsDetailDataVOS: hours } = (await ask<DeviceStatistics>(boss, 'GET', `/statistics/detail?deviceId=${id}&type=1&startTime=${day} 00:00:00&endTime=${day} 23:59:59`)).data
+  const { deviceStatisticsDetailDataVOS: hours } = (
+    await ask<DeviceStatistics>(
+      boss,
+      'GET',
+      `/statistics/detail?deviceId=${id}&type=1&startTime=${day} 00:00:00&endTime=${day} 23:59:59`,
+    )
+  ).data
   expect(hours[0].currentDate).toBe('00:00')
   expect(hours.at(-1)!.dataJSON.waterLevelAverageValue).toBeGreaterThan(0)
 })
@@ -115,7 +171,12 @@ test('two who set limits both keep theirs; of the same one the second is asked',
   const id = await add('高位水箱', 9)
   const [name, low, high] = ['水位', 'waterLevelLowerValue', 'waterLevelUpperValue']
   const set = async (limits: object, opened?: object) => {
-    const { msg, data } = await ask(boss, 'POST', '/rule', { name, deviceId: id, content: JSON.stringify(limits), ...(opened && { opened: { name: '', content: JSON.stringify(opened) } }) })
+    const { msg, data } = await ask(boss, 'POST', '/rule', {
+      name,
+      deviceId: id,
+      content: JSON.stringify(limits),
+      ...(opened && { opened: { name: '', content: JSON.stringify(opened) } }),
+    })
     return data ?? msg
   }
   const limits = async () => (await ask<DeviceRule>(boss, 'GET', `/rule/${id}`)).data.limits
@@ -123,7 +184,10 @@ test('two who set limits both keep theirs; of the same one the second is asked',
   await set({ [high]: '200' }, empty)
   expect(await set({ [low]: '50' }, empty)).toBe('保存成功')
   expect(await limits()).toEqual({ [low]: 50, [high]: 200 })
-  expect(await set({ [high]: '300' }, empty)).toEqual({ clashes: [high], now: { ruleName: name, [low]: 50, [high]: 200 } })
+  expect(await set({ [high]: '300' }, empty)).toEqual({
+    clashes: [high],
+    now: { ruleName: name, [low]: 50, [high]: 200 },
+  })
   expect(await set({ [low]: '', [high]: '300' }, { [low]: '50', [high]: '200' })).toBe('保存成功')
   expect(await limits()).toEqual({ [low]: null, [high]: 300 })
 })
@@ -135,7 +199,9 @@ test('alarms reach the company’s managers when nobody looks after its devices 
   await says('顶层烟感', 2, { loop: 1 })
   staff.memberships.change(place.id, { roles: place.roles.filter(role => role !== 'ROLE_OPERATION_MANAGER') })
   broker.say('say/顶层烟感', { alarm: { address: '顶层', command: '火警' } })
-  await expect.poll(() => notices.page({}, office.account(boss).id, undefined, 'NOTICE').records[0].name).toMatch('顶层烟感')
+  await expect
+    .poll(() => notices.page({}, office.account(boss).id, undefined, 'NOTICE').records[0].name)
+    .toMatch('顶层烟感')
   staff.memberships.change(place.id, { roles: place.roles })
 })
 
@@ -156,7 +222,14 @@ test('a device is registered once; one that comes back has its past', async () =
   const cold = (await row('会议室', 4)).deviceId
   await ask(boss, 'DELETE', `/${cold}`)
   expect(await add('会议室', 4, { number: '1' })).not.toBe(cold)
-  const chart = async (from: string, type: number) => (await ask<DeviceStatistics>(boss, 'GET', `/statistics/detail?deviceId=${id}&type=${type}&startTime=${from} 00:00:00`)).data.deviceStatisticsDetailDataVOS
+  const chart = async (from: string, type: number) =>
+    (
+      await ask<DeviceStatistics>(
+        boss,
+        'GET',
+        `/statistics/detail?deviceId=${id}&type=${type}&startTime=${from} 00:00:00`,
+      )
+    ).data.deviceStatisticsDetailDataVOS
   expect((await chart(formatDate(new Date()), 1)).at(-1)!.dataJSON).toEqual({ temperatureAverageValue: -18 })
   // Nobody waits for somebody's fifty years.
   expect((await chart('1975-01-01', 4)).length).toBeLessThan(130)
@@ -188,25 +261,40 @@ test('commands never wait for a broker, old messages are no news, and odd ones h
   await add('旧门', 7)
   const odd = { toString: 1 }
   await add('烟感', 2)
-  for (const said of [{ number: odd }, { alarm: { address: odd } }, { alarm: null }, [], 'x']) broker.say('say/烟感', said as object)
+  for (const said of [{ number: odd }, { alarm: { address: odd } }, { alarm: null }, [], 'x'])
+    broker.say('say/烟感', said as object)
   await says('烟感', 2, { loop: 2 })
   expect((await row('旧门', 7)).status).toBe(0)
 }, 30_000)
 
 test('nobody registers what is none of theirs, and logins of cameras never leave the office', async () => {
   await add('泵', 13)
-  for (const pubTopic of ['say/#', 'say/a\tb', `say${'/'.repeat(20)}`]) expect((await ask(boss, 'POST', '', form('偷听', 7, { pubTopic }))).msg).toMatch('主题不能包含')
+  for (const pubTopic of ['say/#', 'say/a\tb', `say${'/'.repeat(20)}`])
+    expect((await ask(boss, 'POST', '', form('偷听', 7, { pubTopic }))).msg).toMatch('主题不能包含')
   expect((await ask(tech, 'POST', '', form('别人', 7))).code).toBe(403)
   const { staff } = office.office
   const place = staff.membership(office.account(sister).id, staff.organizationsOf(office.account(sister).id)[0].id)!
   staff.memberships.change(place.id, { roles: [...place.roles, 'ROLE_OPERATION_MANAGER'] })
   expect((await ask(sister, 'POST', '', form('泵', 13))).msg).toBe('该主题已被其他设备使用')
 
-  const eye = form('正门', 6, { agreementType: 2, username: 'eye', password: 'se:cret', port: '554', isReplay: 1, channelNum: '101', isPassengerFlow: 1, isThermalLmaging: 0 })
+  const eye = form('正门', 6, {
+    agreementType: 2,
+    username: 'eye',
+    password: 'se:cret',
+    port: '554',
+    isReplay: 1,
+    channelNum: '101',
+    isPassengerFlow: 1,
+    isThermalLmaging: 0,
+  })
   expect((await ask(boss, 'POST', '', { ...eye, number: '1#' })).msg).toMatch('设备编号不能包含')
   await ask(boss, 'POST', '', eye)
   expect((await ask(sister, 'POST', '', eye)).msg).toBe('该编号已被集团内其他公司的摄像头使用，请换一个')
-  const listed = await ask<{ records: { id: number; name: string }[] }>(tech, 'GET', '/list?agreementType=2&deviceTypeValues=6&pageSize=-1')
+  const listed = await ask<{ records: { id: number; name: string }[] }>(
+    tech,
+    'GET',
+    '/list?agreementType=2&deviceTypeValues=6&pageSize=-1',
+  )
   expect(JSON.stringify(listed)).toMatch('正门')
   expect(JSON.stringify(listed)).not.toMatch(/eye|cret|password/)
   expect(JSON.stringify(office.office.store.query('SELECT data FROM "device records"').all())).not.toMatch('cret')
@@ -215,7 +303,12 @@ test('nobody registers what is none of theirs, and logins of cameras never leave
 test('a camera’s login is changed by who doesn’t see it; left empty, it stays', async () => {
   const eye = { ...form('侧厅', 6, { agreementType: 2, port: '554' }), username: '', password: '' }
   await ask(boss, 'POST', '', { ...eye, username: 'eye', password: 'secret' })
-  const stored = () => office.office.store.query<{ id: number; username: string; port: string }>(`SELECT id, data ->> 'username' username, data ->> 'port' port FROM "device records" WHERE data ->> 'name' = '侧厅'`).get()!
+  const stored = () =>
+    office.office.store
+      .query<{ id: number; username: string; port: string }>(
+        `SELECT id, data ->> 'username' username, data ->> 'port' port FROM "device records" WHERE data ->> 'name' = '侧厅'`,
+      )
+      .get()!
   const { id } = stored()
   const change = async (more: object) => {
     expect((await ask(boss, 'PUT', `/${id}`, { ...eye, ...more, opened: eye })).msg).toBe('修改成功')
@@ -226,11 +319,31 @@ test('a camera’s login is changed by who doesn’t see it; left empty, it stay
 })
 
 test('who has passed a camera stays counted without it', async () => {
-  const eye = (number: string) => form(`${number}号口`, 6, { agreementType: 2, number, addressIP: `192.0.2.${number}`, username: 'eye', password: 'secret', port: '554', isReplay: 0, isPassengerFlow: 1, isThermalLmaging: 0 })
+  const eye = (number: string) =>
+    form(`${number}号口`, 6, {
+      agreementType: 2,
+      number,
+      addressIP: `192.0.2.${number}`,
+      username: 'eye',
+      password: 'secret',
+      port: '554',
+      isReplay: 0,
+      isPassengerFlow: 1,
+      isThermalLmaging: 0,
+    })
   const flow = async () => (await ask<{ records: object[] }>(tech, 'GET', '/passenger/flow/list')).data.records[0]
   await ask(boss, 'POST', '', eye('61'))
-  await expect.poll(async () => (broker.say('office/camera/61', { enter: '3', leave: 0 }), await flow())).not.toEqual({ enterPeopleTotal: 0, leavePeopleTotal: 0 })
-  const cameras = async () => (await ask<{ records: { id: number; number: string }[] }>(boss, 'GET', '/list?agreementType=2&deviceTypeValues=6&pageSize=-1')).data.records
+  await expect
+    .poll(async () => (broker.say('office/camera/61', { enter: '3', leave: 0 }), await flow()))
+    .not.toEqual({ enterPeopleTotal: 0, leavePeopleTotal: 0 })
+  const cameras = async () =>
+    (
+      await ask<{ records: { id: number; number: string }[] }>(
+        boss,
+        'GET',
+        '/list?agreementType=2&deviceTypeValues=6&pageSize=-1',
+      )
+    ).data.records
   await ask(boss, 'DELETE', `/${(await cameras()).find(({ number }) => number === '61')!.id}`)
   const before = await flow()
   expect((before as { enterPeopleTotal: number }).enterPeopleTotal % 3).toBe(0)
@@ -243,7 +356,9 @@ test('plain staff read what a device is, but no way to it; a new one stands behi
   await says('二号管', 4, { isPipeTemp: 1, temperature: 60 })
   expect((await rows(tech, 4)).at(-1)!.deviceName).toBe('二号管')
   await ask(boss, 'POST', '/group', { name: '管廊', regionX: '0', regionY: '0', regionZ: '0' })
-  const area = (await ask<{ records: { id: number }[] }>(boss, 'GET', '/group/list?pageSize=-1')).data.records.at(-1)!.id
+  const area = (await ask<{ records: { id: number }[] }>(boss, 'GET', '/group/list?pageSize=-1')).data.records.at(
+    -1,
+  )!.id
   await ask(boss, 'PUT', `/join/${area}?deviceIds=${id}`)
   const listed = await ask<object[]>(tech, 'GET', `/region/${area}`)
   expect(listed.data).toEqual([expect.objectContaining({ name: '二号管', isPipeTemp: 1 })])

@@ -11,8 +11,18 @@ const box = (type: string, size: number) => {
 test('a film comes whole, however it is cut, and pieces that no camera makes end it', () => {
   const heads: number[] = []
   const pieces: number[] = []
-  const read = openFragments(head => heads.push(head.length), ({ bytes }) => pieces.push(bytes.length))
-  const film = Buffer.concat([box('ftyp', 20), box('moov', 40), box('moof', 30), box('mdat', 15_000_000), box('moof', 30), box('mdat', 9)])
+  const read = openFragments(
+    head => heads.push(head.length),
+    ({ bytes }) => pieces.push(bytes.length),
+  )
+  const film = Buffer.concat([
+    box('ftyp', 20),
+    box('moov', 40),
+    box('moof', 30),
+    box('mdat', 15_000_000),
+    box('moof', 30),
+    box('mdat', 9),
+  ])
   const joined = vi.spyOn(Buffer, 'concat')
   for (let at = 0; at < film.length; at += 8191) expect(read(film.subarray(at, at + 8191))).toBe(true)
   expect([heads, pieces]).toEqual([[60], [15_000_030, 39]])

@@ -8,7 +8,7 @@ interface Box {
 }
 const boxesIn = (bytes: Buffer, from = 0, to = bytes.length) => {
   const found: Box[] = []
-  for (let at = from; at + 8 <= to; ) {
+  for (let at = from; at + 8 <= to;) {
     const size = bytes.readUInt32BE(at)
     if (size < 8 || at + size > to) break
     found.push({ type: bytes.toString('latin1', at + 4, at + 8), from: at + 8, to: at + size })
@@ -37,7 +37,8 @@ const beginsWhole = (moof: Buffer) => {
   if (runs & 0x400) return !(moof.readUInt32BE(own + (runs & 0x100 ? 4 : 0) + (runs & 0x200 ? 4 : 0)) & isDependent)
   const defaults = moof.readUInt32BE(tfhd.from) & 0xffffff
   if (!(defaults & 0x20)) return false
-  const at = tfhd.from + 8 + (defaults & 1 ? 8 : 0) + (defaults & 2 ? 4 : 0) + (defaults & 8 ? 4 : 0) + (defaults & 0x10 ? 4 : 0)
+  const at =
+    tfhd.from + 8 + (defaults & 1 ? 8 : 0) + (defaults & 2 ? 4 : 0) + (defaults & 8 ? 4 : 0) + (defaults & 0x10 ? 4 : 0)
   return !(moof.readUInt32BE(at) & isDependent)
 }
 

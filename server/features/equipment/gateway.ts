@@ -63,7 +63,9 @@ export const openGateway = (broker: Broker | undefined, cameraPort: number, { he
     }
   }
   const heard: Heard = (device, said) => safe(`a message of the device ${device.id}:`, () => hear(device, said)) ?? true
-  const real = broker && overBroker(broker, { hear: heard, away: devices => safe('the devices’ broker is away:', () => away(devices)) })
+  const real =
+    broker &&
+    overBroker(broker, { hear: heard, away: devices => safe('the devices’ broker is away:', () => away(devices)) })
   const cameras = knocking(cameraPort, heard)
   const made = simulated(heard)
   return {
@@ -72,7 +74,8 @@ export const openGateway = (broker: Broker | undefined, cameraPort: number, { he
       cameras.hear(devices.filter(({ deviceType, isSimulated }) => deviceType === camera && !isSimulated))
       made.hear(devices.filter(({ isSimulated }) => isSimulated))
     },
-    wish: (device: StoredDevice, state: Record<string, unknown>) => (device.isSimulated ? made.wish(device, state) : !!real?.wish(device, state)),
+    wish: (device: StoredDevice, state: Record<string, unknown>) =>
+      device.isSimulated ? made.wish(device, state) : !!real?.wish(device, state),
     close() {
       real?.close()
       cameras.close()

@@ -9,8 +9,30 @@ import type { Room } from './room'
 
 const day = 86_400_000
 const msOf = (time: string | undefined, otherwise: number) => (time ? readMoment(time).getTime() : otherwise)
-const alarmRow = ({ id, deviceId, deviceName, deviceType, deviceMountAddress, type, ruleType, content, isHandle, createTime, updateTime = createTime }: Stored<Alarm>): DeviceAlarmRecord => ({
-  id, deviceId, deviceName, deviceType, deviceMountAddress, type, ruleType, content, isHandle, createTime, updateTime,
+const alarmRow = ({
+  id,
+  deviceId,
+  deviceName,
+  deviceType,
+  deviceMountAddress,
+  type,
+  ruleType,
+  content,
+  isHandle,
+  createTime,
+  updateTime = createTime,
+}: Stored<Alarm>): DeviceAlarmRecord => ({
+  id,
+  deviceId,
+  deviceName,
+  deviceType,
+  deviceMountAddress,
+  type,
+  ruleType,
+  content,
+  isHandle,
+  createTime,
+  updateTime,
 })
 
 /** What devices have measured, what went wrong, and who has passed. */
@@ -29,7 +51,14 @@ export const serveHistory = ({ serve, book, live, alarms, averages, people, seen
     },
     getdeviceIdDetail(asked) {
       const { deviceId, startTime, endTime, type = 1 } = asked.query
-      return { deviceStatisticsDetailDataVOS: averages.between(seen(asked, deviceId).id, msOf(startTime, Date.now() - day), msOf(endTime, Date.now()), type) }
+      return {
+        deviceStatisticsDetailDataVOS: averages.between(
+          seen(asked, deviceId).id,
+          msOf(startTime, Date.now() - day),
+          msOf(endTime, Date.now()),
+          type,
+        ),
+      }
     },
     getDevicesHistory(asked) {
       const { deviceIds, startTime, endTime } = asked.query
@@ -45,13 +74,22 @@ export const serveHistory = ({ serve, book, live, alarms, averages, people, seen
     },
     getdeviceIdPolice(asked) {
       const { deviceIds, groupId, isHandle, startTime, endTime } = asked.query
-      const wanted = groupId ? ofArea(areaOf(asked, groupId).id).map(({ id }) => id) : deviceIds.map(id => seen(asked, id).id)
+      const wanted = groupId
+        ? ofArea(areaOf(asked, groupId).id).map(({ id }) => id)
+        : deviceIds.map(id => seen(asked, id).id)
       if (!wanted.length) return { records: [], total: 0 }
-      const { records, total } = book.alarms.page(asked.query, { deviceId: wanted, isHandle, createTime: { from: startTime, to: endTime } }, '-id')
+      const { records, total } = book.alarms.page(
+        asked.query,
+        { deviceId: wanted, isHandle, createTime: { from: startTime, to: endTime } },
+        '-id',
+      )
       return { records: records.map(alarmRow), total }
     },
     warningReset(asked) {
-      alarms.reset(asked.query.deviceIds.map(id => seen(asked, id, true).id), asked.user.id)
+      alarms.reset(
+        asked.query.deviceIds.map(id => seen(asked, id, true).id),
+        asked.user.id,
+      )
       return done('重置成功')
     },
     getpassengerflow({ query, here }) {

@@ -36,7 +36,8 @@ export default ({ app, office, serve }: FeatureContext) => {
       return isRead
     },
     away(away) {
-      for (const organizationId of new Set(away.map(device => device.organizationId))) alarms.tell(organizationId, '设备网关已断开：收不到设备状态和告警，也无法操作设备，请尽快检查')
+      for (const organizationId of new Set(away.map(device => device.organizationId)))
+        alarms.tell(organizationId, '设备网关已断开：收不到设备状态和告警，也无法操作设备，请尽快检查')
     },
   })
   const listen = () => gateway.hear(devices.find({ removed: null }))
@@ -51,15 +52,36 @@ export default ({ app, office, serve }: FeatureContext) => {
   })
   office.scheduledJobs.at('averages of devices', {
     run(span) {
-      for (const device of devices.find({ removed: null })) if (live.isOnline(device.id)) alarms.stand(device, live.stateOf(device.id))
+      for (const device of devices.find({ removed: null }))
+        if (live.isOnline(device.id)) alarms.stand(device, live.stateOf(device.id))
       alarms.sumUp()
       people.flush()
       if (span.to % (5 * 60_000) === 0) live.flush()
     },
   })
-  office.scheduledJobs.at('old averages of devices', { ends: true, run: span => (daysAt('03:10', span).length ? devices.find().map(({ id }) => () => averages.tidy(id)) : []) })
+  office.scheduledJobs.at('old averages of devices', {
+    ends: true,
+    run: span =>
+      daysAt('03:10', span).length
+        ? devices.find().map(
+            ({ id }) =>
+              () =>
+                averages.tidy(id),
+          )
+        : [],
+  })
 
-  const room = openRoom({ office, serve, book, live, alarms, averages, people, gateway, changed: () => office.after(listen) })
+  const room = openRoom({
+    office,
+    serve,
+    book,
+    live,
+    alarms,
+    averages,
+    people,
+    gateway,
+    changed: () => office.after(listen),
+  })
   for (const part of [serveTables, serveRegistration, serveAreas, serveLimits, serveHistory, serveCommands]) part(room)
   serveCameras({ app, office }, book, cameras)
 

@@ -10,8 +10,13 @@ import type { Room } from './room'
 export const serveLimits = ({ serve, book: { devices }, live, changed, seen }: Room) => {
   const ruleOf = (device: StoredDevice) => {
     const limits = limitsOf(device)
-    const keys = measuredOf(device.deviceType, live.stateOf(device.id).isPipeTemp).flatMap(measured => (measured ? [`${measured.limit}UpperValue`, `${measured.limit}LowerValue`] : []))
-    return { ruleName: (device.isHaveRule && device.ruleName) || '', limits: Object.fromEntries(keys.map(key => [key, limits[key] ?? null])) }
+    const keys = measuredOf(device.deviceType, live.stateOf(device.id).isPipeTemp).flatMap(measured =>
+      measured ? [`${measured.limit}UpperValue`, `${measured.limit}LowerValue`] : [],
+    )
+    return {
+      ruleName: (device.isHaveRule && device.ruleName) || '',
+      limits: Object.fromEntries(keys.map(key => [key, limits[key] ?? null])),
+    }
   }
 
   serve(deviceApi, equipmentBodies, {
@@ -30,7 +35,9 @@ export const serveLimits = ({ serve, book: { devices }, live, changed, seen }: R
         if (text) limits[key] = Number(text)
         else delete limits[key]
       }
-      for (const key of Object.keys(limits)) if (key.endsWith('UpperValue') && limits[key] < limits[key.replace('UpperValue', 'LowerValue')]) refuse('下限值不能高于上限值')
+      for (const key of Object.keys(limits))
+        if (key.endsWith('UpperValue') && limits[key] < limits[key.replace('UpperValue', 'LowerValue')])
+          refuse('下限值不能高于上限值')
       devices.change(device.id, { ruleName, limits, isHaveRule: 1 })
       changed()
       return done('保存成功')

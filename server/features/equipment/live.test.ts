@@ -5,7 +5,11 @@ import { openLive } from './live'
 
 test('a reading keeps how its device stood then, and a mean counts what it knows', () => {
   const kept: object[] = []
-  const live = openLive(openStore(':memory:'), { add: (...one: unknown[]) => void kept.push(one[2] as object) } as never, (_, { temperature }) => temperature < 30)
+  const live = openLive(
+    openStore(':memory:'),
+    { add: (...one: unknown[]) => void kept.push(one[2] as object) } as never,
+    (_, { temperature }) => temperature < 30,
+  )
   const device = { id: 1, deviceType: 4 } as StoredDevice
   const start = new Date(2026, 4, 14, 9).getTime()
   const said = [{ temperature: 20 }, { temperature: 20 }, { temperature: 50, humidity: 40 }]
@@ -21,7 +25,10 @@ test('a reading keeps how its device stood then, and a mean counts what it knows
 test('a device that repeats only what has changed stands after a restart as before', () => {
   const store = openStore(':memory:')
   const open = () => openLive(store, { add: () => {} } as never, () => true)
-  const [door, sensor] = [{ id: 1, deviceType: 7 }, { id: 2, deviceType: 4 }] as StoredDevice[]
+  const [door, sensor] = [
+    { id: 1, deviceType: 7 },
+    { id: 2, deviceType: 4 },
+  ] as StoredDevice[]
   const before = open()
   before.hear(door, { accessStatus: 1 })
   before.hear(sensor, { isPipeTemp: 1, temperature: '60.128', twoWayTemp: 41 })
@@ -31,7 +38,11 @@ test('a device that repeats only what has changed stands after a restart as befo
   const after = open()
   expect(after.isOnline(1)).toBe(false)
   after.hear(door, {})
-  expect([after.isOnline(1), after.stateOf(1), after.stateOf(2)]).toEqual([true, { accessStatus: 1 }, { isPipeTemp: 1, temperature: 60.13, twoWayTemp: 41 }])
+  expect([after.isOnline(1), after.stateOf(1), after.stateOf(2)]).toEqual([
+    true,
+    { accessStatus: 1 },
+    { isPipeTemp: 1, temperature: 60.13, twoWayTemp: 41 },
+  ])
   after.forget(1)
   expect(open().stateOf(1)).toEqual({})
 })

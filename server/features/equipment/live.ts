@@ -22,22 +22,34 @@ const remembered = 10 * 60_000
 const apart = 2500
 
 /** No figures, but how a device stands and what it is: it may not say so again for months. */
-const lasting = new Set([...Object.values(commands).flatMap(command => Object.keys({ ...command.while, ...command.wish })), ...Object.values(setPoints).map(({ key }) => key), 'isPipeTemp', 'isOperable', 'loop'])
+const lasting = new Set([
+  ...Object.values(commands).flatMap(command => Object.keys({ ...command.while, ...command.wish })),
+  ...Object.values(setPoints).map(({ key }) => key),
+  'isPipeTemp',
+  'isOperable',
+  'loop',
+])
 lasting.delete('read')
 
 const notMeasured = new Set(['status', 'warningStatus', 'deviceNum', 'setPoint'])
 const known = new Map<number, Set<string>>()
 /** What a kind of device may report. */
 const fieldsOf = (deviceType: number) => {
-  const found = known.get(deviceType) ?? new Set([
-    ...(['table', 'popup', 'card', 'history'] as const).flatMap(place => columnsOf(deviceType, place).map(({ key }) => key)).filter(key => !notMeasured.has(key)),
-    ...[0, 1].flatMap(isPipeTemp => measuredOf(deviceType, isPipeTemp).flatMap(measured => measured?.reading ?? [])),
-    ...Object.values(commands).flatMap(command => (command.deviceType === deviceType ? Object.keys({ ...command.while, ...command.wish }) : [])),
-    ...(deviceType === 5 ? [...Object.values(setPoints).map(({ key }) => key), 'getCondTemp'] : []),
-    ...(deviceType === 4 ? ['isPipeTemp', 'inletTemp', 'outletTemp'] : []),
-    ...(deviceType === 13 ? ['isOperable'] : []),
-    ...(deviceType === fire ? ['loop'] : []),
-  ])
+  const found =
+    known.get(deviceType) ??
+    new Set([
+      ...(['table', 'popup', 'card', 'history'] as const)
+        .flatMap(place => columnsOf(deviceType, place).map(({ key }) => key))
+        .filter(key => !notMeasured.has(key)),
+      ...[0, 1].flatMap(isPipeTemp => measuredOf(deviceType, isPipeTemp).flatMap(measured => measured?.reading ?? [])),
+      ...Object.values(commands).flatMap(command =>
+        command.deviceType === deviceType ? Object.keys({ ...command.while, ...command.wish }) : [],
+      ),
+      ...(deviceType === 5 ? [...Object.values(setPoints).map(({ key }) => key), 'getCondTemp'] : []),
+      ...(deviceType === 4 ? ['isPipeTemp', 'inletTemp', 'outletTemp'] : []),
+      ...(deviceType === 13 ? ['isOperable'] : []),
+      ...(deviceType === fire ? ['loop'] : []),
+    ])
   found.delete('read')
   known.set(deviceType, found)
   return found
@@ -51,10 +63,29 @@ export const figureIn = (value: unknown) => {
 const short = (figure: number) => Math.round(figure * 100) / 100
 
 /** How all devices stand now, with the averages on their way to the disk. `judge` hears each news, and says whether all is well. */
-export const openLive = (store: Store, averages: Averages, judge: (device: StoredDevice, state: State, news: State) => boolean) => {
-  store.steps([{ name: 'last states of devices', run: 'CREATE TABLE device_state (deviceId INTEGER PRIMARY KEY, state TEXT NOT NULL)' }])
-  const nothing = (state: State = {}): Own => ({ heard: -Infinity, state, readings: [], sum: { at: 0, count: 0, points: {} } })
-  const states = new Map(store.query<{ deviceId: number; state: string }>('SELECT deviceId, state FROM device_state').all().map(({ deviceId, state }) => [deviceId, nothing(JSON.parse(state) as State)]))
+export const openLive = (
+  store: Store,
+  averages: Averages,
+  judge: (device: StoredDevice, state: State, news: State) => boolean,
+) => {
+  store.steps([
+    {
+      name: 'last states of devices',
+      run: 'CREATE TABLE device_state (deviceId INTEGER PRIMARY KEY, state TEXT NOT NULL)',
+    },
+  ])
+  const nothing = (state: State = {}): Own => ({
+    heard: -Infinity,
+    state,
+    readings: [],
+    sum: { at: 0, count: 0, points: {} },
+  })
+  const states = new Map(
+    store
+      .query<{ deviceId: number; state: string }>('SELECT deviceId, state FROM device_state')
+      .all()
+      .map(({ deviceId, state }) => [deviceId, nothing(JSON.parse(state) as State)]),
+  )
   let turn = 0
 
   /** Devices whose state the disk doesn't know. */
@@ -64,7 +95,10 @@ export const openLive = (store: Store, averages: Averages, judge: (device: Store
     clearTimeout(saving)
     saving = undefined
     store.atomic(() => {
-      for (const deviceId of changed) store.query('INSERT OR REPLACE INTO device_state VALUES (?, ?)').run(deviceId, JSON.stringify(states.get(deviceId)!.state))
+      for (const deviceId of changed)
+        store
+          .query('INSERT OR REPLACE INTO device_state VALUES (?, ?)')
+          .run(deviceId, JSON.stringify(states.get(deviceId)!.state))
     })
     changed.clear()
   }
@@ -81,7 +115,11 @@ export const openLive = (store: Store, averages: Averages, judge: (device: Store
   const flush = (deviceId: number) => {
     const own = states.get(deviceId)!
     const { at, count, points } = own.sum
-    if (count) averages.add(deviceId, at, { count, points: Object.fromEntries(Object.entries(points).map(([key, sum]) => [key, sum / count])) })
+    if (count)
+      averages.add(deviceId, at, {
+        count,
+        points: Object.fromEntries(Object.entries(points).map(([key, sum]) => [key, sum / count])),
+      })
     own.sum = { at: 0, count: 0, points: {} }
   }
   const hourOf = (at: number) => Math.floor(at / 3_600_000)
@@ -126,7 +164,8 @@ export const openLive = (store: Store, averages: Averages, judge: (device: Store
         if (own.sum.count && hourOf(own.sum.at) !== hourOf(now)) flush(device.id)
         own.sum.at = now
         // What it hasn't named before counts as if it had been so.
-        for (const [key, value] of Object.entries(own.state)) own.sum.points[key] = (own.sum.points[key] ?? value * own.sum.count) + value
+        for (const [key, value] of Object.entries(own.state))
+          own.sum.points[key] = (own.sum.points[key] ?? value * own.sum.count) + value
         own.sum.count++
       }
       const others = Object.keys(said).filter(key => !['number', 'status', 'alarm', 'enter', 'leave'].includes(key))

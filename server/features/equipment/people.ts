@@ -10,12 +10,21 @@ const count = (value: unknown) => {
 
 /** Who has passed the cameras that count, by ten minutes; summed up here until the next minute. */
 export const openPeople = (store: Store) => {
-  store.steps([{ name: 'passengers', run: 'CREATE TABLE passengers (deviceId INTEGER NOT NULL, at INTEGER NOT NULL, entered INTEGER NOT NULL, gone INTEGER NOT NULL, PRIMARY KEY (deviceId, at)) WITHOUT ROWID' }])
+  store.steps([
+    {
+      name: 'passengers',
+      run: 'CREATE TABLE passengers (deviceId INTEGER NOT NULL, at INTEGER NOT NULL, entered INTEGER NOT NULL, gone INTEGER NOT NULL, PRIMARY KEY (deviceId, at)) WITHOUT ROWID',
+    },
+  ])
   const waiting = new Map<string, { deviceId: number; at: number; entered: number; gone: number }>()
   const flush = () =>
     store.atomic(() => {
       for (const { deviceId, at, entered, gone } of waiting.values())
-        store.query('INSERT INTO passengers VALUES (?, ?, ?, ?) ON CONFLICT DO UPDATE SET entered = entered + excluded.entered, gone = gone + excluded.gone').run(deviceId, at, entered, gone)
+        store
+          .query(
+            'INSERT INTO passengers VALUES (?, ?, ?, ?) ON CONFLICT DO UPDATE SET entered = entered + excluded.entered, gone = gone + excluded.gone',
+          )
+          .run(deviceId, at, entered, gone)
       waiting.clear()
     })
 
@@ -31,7 +40,9 @@ export const openPeople = (store: Store) => {
     between(deviceIds: number[], from: number, to: number) {
       if (waiting.size) flush()
       const { entered, gone } = store
-        .query<{ entered: number | null; gone: number | null }>('SELECT sum(entered) entered, sum(gone) gone FROM passengers WHERE deviceId IN (SELECT value FROM json_each(?)) AND at BETWEEN ? AND ?')
+        .query<{ entered: number | null; gone: number | null }>(
+          'SELECT sum(entered) entered, sum(gone) gone FROM passengers WHERE deviceId IN (SELECT value FROM json_each(?)) AND at BETWEEN ? AND ?',
+        )
         .get(JSON.stringify(deviceIds), slotOf(from), to)!
       return { enterPeopleTotal: entered ?? 0, leavePeopleTotal: gone ?? 0 }
     },

@@ -8,18 +8,44 @@ import { encryptionWith } from '../../core/data/encryption'
 import { type Device, type StoredDevice, topicOf } from './devices'
 import type { Room } from './room'
 
-type Sent = Partial<Record<keyof Device, unknown>> & { agreementType?: number; deviceType?: number; password: string; subTopic: string; pubTopic: string; organizationId?: number }
+type Sent = Partial<Record<keyof Device, unknown>> & {
+  agreementType?: number
+  deviceType?: number
+  password: string
+  subTopic: string
+  pubTopic: string
+  organizationId?: number
+}
 
 /** Where the office finds a device. */
-const addressOf = ({ agreementType, addressIP, pubTopic }: Pick<Device, 'agreementType' | 'addressIP' | 'pubTopic'>) => (agreementType === 2 ? addressIP : pubTopic)
+const addressOf = ({ agreementType, addressIP, pubTopic }: Pick<Device, 'agreementType' | 'addressIP' | 'pubTopic'>) =>
+  agreementType === 2 ? addressIP : pubTopic
 
 /** What devices are, and how the office reaches them. */
-export const serveRegistration = ({ office, serve, book: { devices }, live, alarms, changed, managed, seen, recordOf }: Room) => {
+export const serveRegistration = ({
+  office,
+  serve,
+  book: { devices },
+  live,
+  alarms,
+  changed,
+  managed,
+  seen,
+  recordOf,
+}: Room) => {
   const { encrypt } = encryptionWith(office.settings.secret)
 
-  const same = (device: Pick<Device, 'organizationId' | 'deviceType' | 'number' | 'agreementType' | 'addressIP' | 'pubTopic'>) =>
-    devices.find({ organizationId: device.organizationId, deviceType: device.deviceType, number: device.number }).filter(other => addressOf(other) === addressOf(device))
-  const registered = ({ organizationId: _, password, ...sent }: Sent, organizationId: number, before?: StoredDevice) => {
+  const same = (
+    device: Pick<Device, 'organizationId' | 'deviceType' | 'number' | 'agreementType' | 'addressIP' | 'pubTopic'>,
+  ) =>
+    devices
+      .find({ organizationId: device.organizationId, deviceType: device.deviceType, number: device.number })
+      .filter(other => addressOf(other) === addressOf(device))
+  const registered = (
+    { organizationId: _, password, ...sent }: Sent,
+    organizationId: number,
+    before?: StoredDevice,
+  ) => {
     const agreementType = sent.agreementType ?? 1
     const deviceType = agreementType === 2 ? camera : (sent.deviceType ?? refuse('请选择设备类型！'))
     if (!(deviceType in kinds) || (agreementType === 1 && deviceType === camera)) refuse('请选择设备类型！')
@@ -27,10 +53,17 @@ export const serveRegistration = ({ office, serve, book: { devices }, live, alar
       for (const [key, label] of fields) if (!sent[key]) refuse(`${label}不能为空！`)
     }
     if (agreementType === 1) {
-      need([['clientId', '客户端Id'], ['subTopic', '订阅主题'], ['pubTopic', '发布主题']])
+      need([
+        ['clientId', '客户端Id'],
+        ['subTopic', '订阅主题'],
+        ['pubTopic', '发布主题'],
+      ])
       for (const topic of [sent.subTopic, sent.pubTopic]) {
         if (!isTopic(topic)) refuse('主题不能包含 +、# 或不可见字符，不能以 $ 开头，最多20级')
-        const others = [...devices.find({ pubTopic: topic, removed: null }), ...devices.find({ subTopic: topic, removed: null })]
+        const others = [
+          ...devices.find({ pubTopic: topic, removed: null }),
+          ...devices.find({ subTopic: topic, removed: null }),
+        ]
         if (others.some(other => other.organizationId !== organizationId)) refuse('该主题已被其他设备使用')
       }
     } else {
@@ -55,8 +88,15 @@ export const serveRegistration = ({ office, serve, book: { devices }, live, alar
       // It speaks under its number.
       if (!isTopic(topicOf(device))) refuse('统计客流量或热成像的摄像头，设备编号不能包含 +、# 或不可见字符')
       // Each would count the other's people.
-      const other = devices.find({ deviceType, number: device.number, removed: null }).find(({ id, ...other }) => id !== before?.id && topicOf(other))
-      if (other) refuse(other.organizationId === organizationId ? '该设备编号已被其他摄像头使用' : '该编号已被集团内其他公司的摄像头使用，请换一个')
+      const other = devices
+        .find({ deviceType, number: device.number, removed: null })
+        .find(({ id, ...other }) => id !== before?.id && topicOf(other))
+      if (other)
+        refuse(
+          other.organizationId === organizationId
+            ? '该设备编号已被其他摄像头使用'
+            : '该编号已被集团内其他公司的摄像头使用，请换一个',
+        )
     }
     if (same(device).some(({ id, removed }) => !removed && id !== before?.id)) refuse('该设备已添加，请勿重复添加')
     return device

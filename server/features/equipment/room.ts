@@ -32,7 +32,8 @@ export const openRoom = (parts: Parts) => {
   const { office, book, live, alarms } = parts
   const { devices, areas } = book
 
-  const runs = (userId: number, organizationId: number) => office.staff.rolesOf(userId, organizationId).includes(manager)
+  const runs = (userId: number, organizationId: number) =>
+    office.staff.rolesOf(userId, organizationId).includes(manager)
   const managed = ({ user, here, belongs }: Who, named?: number) => {
     const organizationId = named ? belongs(named) : here()
     return runs(user.id, organizationId) ? organizationId : refuse('权限不足', codes.noRight)
@@ -50,9 +51,14 @@ export const openRoom = (parts: Parts) => {
     return changes && !runs(user.id, area.organizationId) ? refuse('权限不足', codes.noRight) : area
   }
 
-  const ordered = (found: StoredDevice[]) => [...found].sort((one, other) => placeOf(one.orderNo) - placeOf(other.orderNo) || one.id - other.id)
-  const standing = (device: StoredDevice) => ({ status: live.isOnline(device.id) ? 1 : 0, warningStatus: alarms.isOpen(device.id) ? 0 : 1 })
-  const pipesOf = ({ id, deviceType }: StoredDevice) => (deviceType === 4 ? { isPipeTemp: live.stateOf(id).isPipeTemp ?? 0 } : {})
+  const ordered = (found: StoredDevice[]) =>
+    [...found].sort((one, other) => placeOf(one.orderNo) - placeOf(other.orderNo) || one.id - other.id)
+  const standing = (device: StoredDevice) => ({
+    status: live.isOnline(device.id) ? 1 : 0,
+    warningStatus: alarms.isOpen(device.id) ? 0 : 1,
+  })
+  const pipesOf = ({ id, deviceType }: StoredDevice) =>
+    deviceType === 4 ? { isPipeTemp: live.stateOf(id).isPipeTemp ?? 0 } : {}
 
   return {
     ...parts,
@@ -61,7 +67,8 @@ export const openRoom = (parts: Parts) => {
     seen,
     areaOf,
     ordered,
-    ofTypes: (organizationId: number, deviceTypes: number[]) => (deviceTypes.length ? ordered(devices.find({ organizationId, deviceType: deviceTypes, removed: null })) : []),
+    ofTypes: (organizationId: number, deviceTypes: number[]) =>
+      deviceTypes.length ? ordered(devices.find({ organizationId, deviceType: deviceTypes, removed: null })) : [],
     ofArea: (id: number) => ordered(devices.find({ groups: { has: id } })),
 
     rowOf(device: StoredDevice): DeviceRow {
@@ -79,13 +86,38 @@ export const openRoom = (parts: Parts) => {
         ...pipesOf(device),
         ...(deviceType === fire ? { deviceLoopNum: loop ?? 1 } : {}),
         ...(device.revertType ? { belongValue: device.revertType } : {}),
-        content: [fire, door, 13].includes(deviceType) ? JSON.stringify({ ...now, ...(deviceType === 13 ? { isOperable: isOperable ?? 1 } : {}) }) : '{}',
+        content: [fire, door, 13].includes(deviceType)
+          ? JSON.stringify({ ...now, ...(deviceType === 13 ? { isOperable: isOperable ?? 1 } : {}) })
+          : '{}',
       }
     },
     /** Logins stay here, and the ways to a device with those who look after it. */
     recordOf(device: StoredDevice, withWays = false): DeviceRecord {
-      const { username: _, password: __, organizationId: ___, groups: ____, limits: _____, isSimulated: ______, orderNo = null, clientId, subTopic, pubTopic, port, channelNum, extranetIP, extranetPort, ...record } = device
-      return { ...record, ...(withWays ? { clientId, subTopic, pubTopic, port, channelNum, extranetIP, extranetPort } : {}), orderNo, deviceId: device.id, ...standing(device), ...pipesOf(device) }
+      const {
+        username: _,
+        password: __,
+        organizationId: ___,
+        groups: ____,
+        limits: _____,
+        isSimulated: ______,
+        orderNo = null,
+        clientId,
+        subTopic,
+        pubTopic,
+        port,
+        channelNum,
+        extranetIP,
+        extranetPort,
+        ...record
+      } = device
+      return {
+        ...record,
+        ...(withWays ? { clientId, subTopic, pubTopic, port, channelNum, extranetIP, extranetPort } : {}),
+        orderNo,
+        deviceId: device.id,
+        ...standing(device),
+        ...pipesOf(device),
+      }
     },
   }
 }

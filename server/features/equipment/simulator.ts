@@ -6,11 +6,26 @@ type State = Record<string, number>
 
 /** Around which figure a measure moves, and how far. */
 const around: [word: RegExp, middle: number, swing: number][] = [
-  [/^(os|ts|tsHotWater)Temp/, 68, 6], [/^(noce|bis|bisHotWater)Temp/, 46, 4], [/Pressure|pressureValue/, 0.62, 0.05], [/Feedback/, 55, 12],
-  [/accrue/, 18_400, 30], [/instant/, 12.5, 3], [/inWaterTemp/, 11.5, 1], [/outWaterTemp/, 7.4, 1], [/getCondTemp/, 23, 2],
-  [/^temperature/, 22.5, 2.5], [/twoWayTemp|inletTemp/, 20.5, 2], [/outletTemp/, 24, 2], [/humidity/, 46, 8], [/waterLevelValue/, 182, 9],
-  [/Voltage/, 223, 3], [/ElectricCurrent|currentValue/, 34, 14], [/PowerFactor/, 0.94, 0.02], [/gridFrequency/, 50, 0.03],
-  [/Electricity/, 52_000, 40], [/Power/, 7.6, 3],
+  [/^(os|ts|tsHotWater)Temp/, 68, 6],
+  [/^(noce|bis|bisHotWater)Temp/, 46, 4],
+  [/Pressure|pressureValue/, 0.62, 0.05],
+  [/Feedback/, 55, 12],
+  [/accrue/, 18_400, 30],
+  [/instant/, 12.5, 3],
+  [/inWaterTemp/, 11.5, 1],
+  [/outWaterTemp/, 7.4, 1],
+  [/getCondTemp/, 23, 2],
+  [/^temperature/, 22.5, 2.5],
+  [/twoWayTemp|inletTemp/, 20.5, 2],
+  [/outletTemp/, 24, 2],
+  [/humidity/, 46, 8],
+  [/waterLevelValue/, 182, 9],
+  [/Voltage/, 223, 3],
+  [/ElectricCurrent|currentValue/, 34, 14],
+  [/PowerFactor/, 0.94, 0.02],
+  [/gridFrequency/, 50, 0.03],
+  [/Electricity/, 52_000, 40],
+  [/Power/, 7.6, 3],
 ]
 /** Figures follow the day: nights are calm. */
 export const figureAt = (key: string, device: Pick<StoredDevice, 'id'>, at: number) => {
@@ -21,15 +36,20 @@ export const figureAt = (key: string, device: Pick<StoredDevice, 'id'>, at: numb
   return Math.round((middle + (seed - 8) * swing * 0.04 + wave * swing) * 100) / 100
 }
 
-const control: Record<number, State> = { 5: { condStatus: 1, condMode: 1, coolCondTemp: 20, hotCondTemp: 30 }, [door]: { accessStatus: 0 }, 13: { firingStatus: 0, isOperable: 1 } }
-export const measuresOf = (deviceType: number) => [
-  ...new Set([
-    ...(deviceType === 4 ? [] : measuredOf(deviceType).flatMap(measured => measured?.reading ?? [])),
-    ...columnsOf(deviceType, 'table').map(({ key }) => key),
-    ...columnsOf(deviceType, 'card').map(({ key }) => key),
-    ...(deviceType === 5 ? ['getCondTemp'] : []),
-  ]),
-].filter(key => around.some(([word]) => word.test(key)) && !(key in (control[deviceType] ?? {})))
+const control: Record<number, State> = {
+  5: { condStatus: 1, condMode: 1, coolCondTemp: 20, hotCondTemp: 30 },
+  [door]: { accessStatus: 0 },
+  13: { firingStatus: 0, isOperable: 1 },
+}
+export const measuresOf = (deviceType: number) =>
+  [
+    ...new Set([
+      ...(deviceType === 4 ? [] : measuredOf(deviceType).flatMap(measured => measured?.reading ?? [])),
+      ...columnsOf(deviceType, 'table').map(({ key }) => key),
+      ...columnsOf(deviceType, 'card').map(({ key }) => key),
+      ...(deviceType === 5 ? ['getCondTemp'] : []),
+    ]),
+  ].filter(key => around.some(([word]) => word.test(key)) && !(key in (control[deviceType] ?? {})))
 
 const beat = 3000
 /** A device takes a moment to do as it is told. */
@@ -43,7 +63,12 @@ export const simulated = (heard: Heard) => {
   let clock: NodeJS.Timeout | undefined
 
   const stateOf = (device: StoredDevice) => {
-    const known = states.get(device.id) ?? { ...control[device.deviceType], ...(device.deviceType === fire ? { loop: (devices.filter(({ deviceType }) => deviceType === fire).indexOf(device) % 4) + 1 } : {}) }
+    const known = states.get(device.id) ?? {
+      ...control[device.deviceType],
+      ...(device.deviceType === fire
+        ? { loop: (devices.filter(({ deviceType }) => deviceType === fire).indexOf(device) % 4) + 1 }
+        : {}),
+    }
     states.set(device.id, known)
     return known
   }
@@ -59,7 +84,10 @@ export const simulated = (heard: Heard) => {
     const state = stateOf(device)
     if (device.deviceType === 13) state.isOperable = isOperable(device)
     const figures = Object.fromEntries(measuresOf(device.deviceType).map(key => [key, figureAt(key, device, now)]))
-    const passing = device.deviceType === camera && device.isPassengerFlow ? { enter: Math.random() < 0.3 ? 1 : 0, leave: Math.random() < 0.25 ? 1 : 0 } : {}
+    const passing =
+      device.deviceType === camera && device.isPassengerFlow
+        ? { enter: Math.random() < 0.3 ? 1 : 0, leave: Math.random() < 0.25 ? 1 : 0 }
+        : {}
     heard(device, { ...figures, ...state, ...passing })
   }
   const beatAll = () => {
@@ -81,7 +109,8 @@ export const simulated = (heard: Heard) => {
         // Two may have been started in the same moment.
         if (state.firingStatus === 1 && !isOperable(device)) return
         Object.assign(stateOf(device), state)
-        for (const other of devices) if (other.id === device.id || (device.deviceType === 13 && other.deviceType === 13)) speak(other)
+        for (const other of devices)
+          if (other.id === device.id || (device.deviceType === 13 && other.deviceType === 13)) speak(other)
       }, delay).unref()
       timers.add(timer)
       return true

@@ -17,7 +17,9 @@ export const serveTables = ({ serve, book, live, runs, ofTypes, rowOf, recordOf 
     const heard = live.turn()
     const turn = `${book.devices.turn()} ${book.alarms.turn()}`
     if (known?.turn === turn && Math.abs(now - known.at) < (known.heard === heard ? 10_000 : fresh)) return known.found
-    const found = Object.freeze(Object.fromEntries(deviceTypes.map(type => [type, ofTypes(organizationId, [type]).map(rowOf)])))
+    const found = Object.freeze(
+      Object.fromEntries(deviceTypes.map(type => [type, ofTypes(organizationId, [type]).map(rowOf)])),
+    )
     if (lists.size > 500) lists.clear()
     lists.set(key, { at: now, heard, turn, found })
     return found
@@ -28,7 +30,13 @@ export const serveTables = ({ serve, book, live, runs, ofTypes, rowOf, recordOf 
       const records = Object.entries(kinds).map(([value, { name }]) => ({ value: Number(value), name }))
       return { records, total: records.length }
     },
-    getdevicelist: ({ query, here }) => listOf(here(), Object.keys(kinds).map(Number).filter(type => query.deviceTypes.includes(type))),
+    getdevicelist: ({ query, here }) =>
+      listOf(
+        here(),
+        Object.keys(kinds)
+          .map(Number)
+          .filter(type => query.deviceTypes.includes(type)),
+      ),
     getdevicesdetail({ query, user, here }) {
       const organizationId = here()
       const may = runs(user.id, organizationId)
@@ -37,11 +45,19 @@ export const serveTables = ({ serve, book, live, runs, ofTypes, rowOf, recordOf 
         .map(device => ({
           deviceType: device.deviceType,
           basicDataJSON: { ...rowOf(device), id: device.id },
-          deviceCommandList: may ? Object.entries(commands).flatMap(([type, { deviceType }]) => (deviceType === device.deviceType ? [{ type: Number(type), subTheme: '', deviceId: device.id, commandValue: '' }] : [])) : [],
+          deviceCommandList: may
+            ? Object.entries(commands).flatMap(([type, { deviceType }]) =>
+                deviceType === device.deviceType
+                  ? [{ type: Number(type), subTheme: '', deviceId: device.id, commandValue: '' }]
+                  : [],
+              )
+            : [],
         }))
     },
     getjklist({ query, here }) {
-      const records = ofTypes(here(), [camera]).filter(({ name }) => name.includes(query.name)).map(device => ({ ...recordOf(device), addressIP: '' }))
+      const records = ofTypes(here(), [camera])
+        .filter(({ name }) => name.includes(query.name))
+        .map(device => ({ ...recordOf(device), addressIP: '' }))
       return { records, total: records.length }
     },
   })

@@ -37,9 +37,17 @@ const agent = new Agent({ keepAlive: true, maxSockets: 1 })
 const send = async (mobile: string, body: FormData, path = '/api/v1/attachment/upload') => {
   const form = new Response(body)
   const bytes = Buffer.from(await form.arrayBuffer())
-  const headers = { authorization: `Bearer ${office.token(mobile)}`, 'content-type': form.headers.get('content-type')!, 'content-length': bytes.length }
+  const headers = {
+    authorization: `Bearer ${office.token(mobile)}`,
+    'content-type': form.headers.get('content-type')!,
+    'content-length': bytes.length,
+  }
   return new Promise<{ code: number; msg: string; data: { id: number; url: string } }>((resolve, reject) => {
-    const sent = ask(office.address + path, { method: 'POST', headers, agent }, reply => void text(reply).then(said => resolve(JSON.parse(said))))
+    const sent = ask(
+      office.address + path,
+      { method: 'POST', headers, agent },
+      reply => void text(reply).then(said => resolve(JSON.parse(said))),
+    )
     sent.on('error', reject)
     sent.end(bytes)
   })
@@ -58,7 +66,8 @@ const isThere = (id: number) => {
 test('only owners and the managers of a file’s own company delete it, and nothing that is still shown', async () => {
   const { im, staff } = office.office
   const organizationId = String(staff.organizationsOf(office.account(colleague).id)[0].id)
-  const upload = async (fields = {}) => (await send(colleague, formOf(10, undefined, { organizationId, ...fields }))).data
+  const upload = async (fields = {}) =>
+    (await send(colleague, formOf(10, undefined, { organizationId, ...fields }))).data
   const drop = async (mobile: string, id: number) => (await office.as(mobile)('DELETE', `attachment/${id}`)).code
 
   const { id } = await upload()
@@ -71,7 +80,13 @@ test('only owners and the managers of a file’s own company delete it, and noth
   expect([await drop(manager, picture.id), await drop(colleague, picture.id)]).toEqual([403, 403])
 
   const sent = await upload()
-  office.office.atomic(() => im.send(office.account(colleague).imId, { type: 0, target: office.account(manager).imId, line: 0 }, { type: 3, remoteMediaUrl: `http://office${sent.url}` }))
+  office.office.atomic(() =>
+    im.send(
+      office.account(colleague).imId,
+      { type: 0, target: office.account(manager).imId, line: 0 },
+      { type: 3, remoteMediaUrl: `http://office${sent.url}` },
+    ),
+  )
   expect(await drop(colleague, sent.id)).toBe(0)
   expect(isThere(sent.id)).toBe(true)
 })
@@ -99,15 +114,29 @@ test('a portrait is an own, open picture, stored by its short address', async ()
 })
 
 test('files of forms are for colleagues, portraits for everybody', async () => {
-  const opens = async (url: string, mobile?: string) => (await fetch(office.address + url, { headers: mobile ? office.pass(mobile) : {} })).ok
+  const opens = async (url: string, mobile?: string) =>
+    (await fetch(office.address + url, { headers: mobile ? office.pass(mobile) : {} })).ok
   const contract = (await send(colleague, formOf(3, '合同.pdf'))).data.url
   const card = (await send(stranger, formOf(3))).data.url
-  expect([await opens(contract), await opens(contract, manager), await opens(contract, stranger)]).toEqual([false, true, false])
+  expect([await opens(contract), await opens(contract, manager), await opens(contract, stranger)]).toEqual([
+    false,
+    true,
+    false,
+  ])
   expect([await opens(card, stranger), await opens(office.account(colleague).avatar)]).toEqual([true, true])
   const portrait = office.office.files.attachments.first({ key: office.account(colleague).avatar.split('/')[2] })!
-  writeFileSync(office.office.files.path(portrait), await drawnAsJpeg('<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>'))
-  const tile = (url: string) => fetch(`${office.address}/people/avatar/group?request=${encodeURIComponent(JSON.stringify({ members: [{ avatarUrl: url }] }))}`).then(reply => reply.text())
-  expect([(await tile(card)).includes('base64'), (await tile(office.account(colleague).avatar)).includes('base64')]).toEqual([false, true])
+  writeFileSync(
+    office.office.files.path(portrait),
+    await drawnAsJpeg('<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>'),
+  )
+  const tile = (url: string) =>
+    fetch(
+      `${office.address}/people/avatar/group?request=${encodeURIComponent(JSON.stringify({ members: [{ avatarUrl: url }] }))}`,
+    ).then(reply => reply.text())
+  expect([
+    (await tile(card)).includes('base64'),
+    (await tile(office.account(colleague).avatar)).includes('base64'),
+  ]).toEqual([false, true])
 })
 
 test('who has left one of two companies opens its files no more, but their own, and those that the other one shows', async () => {
@@ -118,23 +147,46 @@ test('who has left one of two companies opens its files no more, but their own, 
   const files = [await upload(manager), await upload(manager), await upload(leaver)]
   const urls = files.map(({ url }) => url)
   // Somebody of the first company has a part in the work of the other one.
-  kind<{ organizationId: number; attachments: object[] }>(store, 'material').add({ organizationId: stays, attachments: [files[1]] })
-  const opened = async () => Promise.all(urls.map(async url => (await fetch(office.address + url, { headers: office.pass(leaver) })).ok))
+  kind<{ organizationId: number; attachments: object[] }>(store, 'material').add({
+    organizationId: stays,
+    attachments: [files[1]],
+  })
+  const opened = async () =>
+    Promise.all(urls.map(async url => (await fetch(office.address + url, { headers: office.pass(leaver) })).ok))
   expect(await opened()).toEqual([true, true, true])
   staff.memberships.remove(staff.membership(office.account(leaver).id, left)!.id)
   expect(await opened()).toEqual([false, true, true])
   // An address gives no right, wherever it is written.
   const { imId } = office.account(leaver)
-  const { code } = await office.as(leaver)('POST', 'custom/own/add', { organizationId: stays, name: '客户', phone: '13900001111', comment: `${office.address}${urls[0]}` })
-  office.office.atomic(() => office.office.im.send(imId, { type: 0, target: imId, line: 0 }, { type: 1, searchableContent: urls[0] }))
+  const { code } = await office.as(leaver)('POST', 'custom/own/add', {
+    organizationId: stays,
+    name: '客户',
+    phone: '13900001111',
+    comment: `${office.address}${urls[0]}`,
+  })
+  office.office.atomic(() =>
+    office.office.im.send(imId, { type: 0, target: imId, line: 0 }, { type: 1, searchableContent: urls[0] }),
+  )
   staff.accounts.change(office.account(leaver).id, { name: urls[0] })
   expect([code, await opened(), (await fetch(office.address + urls[0])).ok]).toEqual([0, [false, true, true], false])
 })
 
 test('people without a company store 50 MB, however many files come at once; a flood of fields stops nobody', async () => {
-  const replies = await Promise.all([1, 2, 3].map(() => fetch(`${office.address}/api/v1/attachment/upload`, { method: 'POST', headers: { authorization: `Bearer ${office.token(stranger)}` }, body: formOf(20e6) }).then(reply => reply.json())))
+  const replies = await Promise.all(
+    [1, 2, 3].map(() =>
+      fetch(`${office.address}/api/v1/attachment/upload`, {
+        method: 'POST',
+        headers: { authorization: `Bearer ${office.token(stranger)}` },
+        body: formOf(20e6),
+      }).then(reply => reply.json()),
+    ),
+  )
   expect(replies.filter(({ code }) => !code)).toHaveLength(2)
-  const many = formOf(10, undefined, Object.fromEntries(Array.from({ length: 60 }, (_, at) => [`field ${at}`, 'x'.repeat(1e6)])))
+  const many = formOf(
+    10,
+    undefined,
+    Object.fromEntries(Array.from({ length: 60 }, (_, at) => [`field ${at}`, 'x'.repeat(1e6)])),
+  )
   expect((await send(stranger, many)).msg).toBe('提交的内容过大')
   expect((await send(stranger, formOf(10))).code).toBe(0)
 })
@@ -148,12 +200,24 @@ test('thousands of empty files end, too, and at work those that nothing shows', 
   const notes = kind<{ text: string }>(office.office.store, 'note')
   const afterFour = async (mobile: string, isShown: boolean) => {
     for (const at of [1, 2, 3, 4]) {
-      office.office.files.attachments.add({ key: `${mobile}-${at}`, fileName: 'a', contentType: '', size: 1, bizCode: '', bizId: '', organizationId: null, userId: office.account(mobile).id })
+      office.office.files.attachments.add({
+        key: `${mobile}-${at}`,
+        fileName: 'a',
+        contentType: '',
+        size: 1,
+        bizCode: '',
+        bizId: '',
+        organizationId: null,
+        userId: office.account(mobile).id,
+      })
       if (isShown) notes.add({ text: `/files/${mobile}-${at}/a` })
     }
     return (await send(mobile, formOf(0))).msg
   }
-  expect([await afterFour('13800000003', true), await afterFour('13800000004', false)]).toEqual(['上传成功', '未提交的附件过多，请先提交或删除'])
+  expect([await afterFour('13800000003', true), await afterFour('13800000004', false)]).toEqual([
+    '上传成功',
+    '未提交的附件过多，请先提交或删除',
+  ])
   allowances.employee.stored = stored
 })
 
@@ -187,23 +251,50 @@ test('at night goes what was never sent, in a chat or by a form; what is shown, 
     utimesSync(files.path(files.attachments.get(id)!), time, time)
     return id
   }
-  const [unsent, young, card, shown] = [await upload(), await upload({}, undefined, new Date()), await upload({}, '/api/v1/real/idcard/upload'), await upload()]
+  const [unsent, young, card, shown] = [
+    await upload(),
+    await upload({}, undefined, new Date()),
+    await upload({}, '/api/v1/real/idcard/upload'),
+    await upload(),
+  ]
   const [kept, packed, forgotten] = [1, 2, 3].map(at => {
-    const { id, key } = files.attachments.add({ key: `${at}`.repeat(24), fileName: '图.png', contentType: '', size: 3, bizCode: 'im', bizId: '', organizationId: null, userId: office.account(colleague).id, secret: true })
+    const { id, key } = files.attachments.add({
+      key: `${at}`.repeat(24),
+      fileName: '图.png',
+      contentType: '',
+      size: 3,
+      bizCode: 'im',
+      bizId: '',
+      organizationId: null,
+      userId: office.account(colleague).id,
+      secret: true,
+    })
     mkdirSync(dirname(files.path({ key })), { recursive: true })
     writeFileSync(files.path({ key }), 'abc')
     utimesSync(files.path({ key }), month, month)
     return { id, url: `/files/${key}/a.png` }
   })
-  const say = (content: object) => office.office.atomic(() => im.send(office.account(colleague).imId, { type: 0, target: office.account(manager).imId, line: 0 }, content as { type: number }))
+  const say = (content: object) =>
+    office.office.atomic(() =>
+      im.send(
+        office.account(colleague).imId,
+        { type: 0, target: office.account(manager).imId, line: 0 },
+        content as { type: number },
+      ),
+    )
   say({ type: 3, remoteMediaUrl: kept.url })
-  say({ type: 11, binaryContent: Buffer.from(JSON.stringify({ ms: [{ remoteMediaUrl: packed.url }] })).toString('base64') })
+  say({
+    type: 11,
+    binaryContent: Buffer.from(JSON.stringify({ ms: [{ remoteMediaUrl: packed.url }] })).toString('base64'),
+  })
   await office.as(colleague)('PUT', 'user/avatar', { avarter: files.address(files.attachments.get(shown)!) })
   const half = files.arriving('half')
   writeFileSync(half, '')
   utimesSync(half, month, month)
 
   await scheduledJobs.tick(Date.now() + 24 * 3_600_000)
-  await vi.waitFor(() => expect([isThere(unsent), isThere(forgotten.id), existsSync(half)]).toEqual([false, false, false]))
+  await vi.waitFor(() =>
+    expect([isThere(unsent), isThere(forgotten.id), existsSync(half)]).toEqual([false, false, false]),
+  )
   expect([young, card, kept.id, packed.id, shown].map(isThere)).toEqual([true, true, true, true, true])
 })

@@ -23,7 +23,9 @@ export const receiveOne = async (
   const asked = whoAsks(office, request)
   const file = (await request.file()) ?? refuse('请选择文件')
   const fields = Object.fromEntries(
-    Object.entries(file.fields).flatMap(([name, field]) => (field && 'value' in field ? [[name, String((field as MultipartValue).value)]] : [])),
+    Object.entries(file.fields).flatMap(([name, field]) =>
+      field && 'value' in field ? [[name, String((field as MultipartValue).value)]] : [],
+    ),
   )
   const saved = await office.files.receive(file.file, {
     fileName: file.filename,
@@ -49,11 +51,18 @@ export default (rooms: FeatureContext) => {
     const { id, fileName, contentType, size } = saved
     return { id, url: office.files.address(saved), fileName, contentType, size }
   }
-  uploads.post('/api/v1/attachment/upload', async request => ({ code: 0, msg: '上传成功', data: shown(await receiveOne({ office }, request)) }))
+  uploads.post('/api/v1/attachment/upload', async request => ({
+    code: 0,
+    msg: '上传成功',
+    data: shown(await receiveOne({ office }, request)),
+  }))
   serveRests(rooms, shown)
 
   const tidy = () => void office.files.tidy().catch(error => console.error('files:', error))
-  office.scheduledJobs.at('unused files', { ends: true, run: span => void (daysAt('03:00', span).length && office.after(tidy)) })
+  office.scheduledJobs.at('unused files', {
+    ends: true,
+    run: span => void (daysAt('03:00', span).length && office.after(tidy)),
+  })
 
   let told = -Infinity
   /** Before nobody can work any more. */
@@ -62,17 +71,30 @@ export default (rooms: FeatureContext) => {
     if (free > 0.15 || Date.now() < told + week) return
     told = Date.now()
     const name = `服务器存储空间仅剩${Math.floor(free * 100)}%，请联系运维人员扩容或清理`
-    notices.send(staff.holders(undefined, superAdmin, 'ROLE_ORGANIZATION_MANAGER'), { typeCode: 'NOTICE', approvalType: 64, name, params: { createTime: Date.now() } })
+    notices.send(staff.holders(undefined, superAdmin, 'ROLE_ORGANIZATION_MANAGER'), {
+      typeCode: 'NOTICE',
+      approvalType: 64,
+      name,
+      params: { createTime: Date.now() },
+    })
   }
-  office.scheduledJobs.at('room on the disk', { run: span => void (daysAt('09:00', span).length && office.after(() => void warn().catch(error => console.error('disk:', error)))) })
+  office.scheduledJobs.at('room on the disk', {
+    run: span =>
+      void (
+        daysAt('09:00', span).length && office.after(() => void warn().catch(error => console.error('disk:', error)))
+      ),
+  })
 
   serve(applicationApi, {
     delAttachment({ params, user }) {
       const found = office.files.attachments.get(params.id) ?? refuse('文件不存在', codes.notFound)
       const { userId, organizationId } = found
-      const isOwn = userId === user.id || (!!organizationId && office.staff.rolesOf(user.id, organizationId).includes('ROLE_ORGANIZATION_MANAGER'))
+      const isOwn =
+        userId === user.id ||
+        (!!organizationId && office.staff.rolesOf(user.id, organizationId).includes('ROLE_ORGANIZATION_MANAGER'))
       // Those of chats end with their messages.
-      if (!isOwn || (found.secret && !office.files.guarded.has(found.bizCode)) || found.bizCode === 'im') refuse('权限不足', codes.noRight)
+      if (!isOwn || (found.secret && !office.files.guarded.has(found.bizCode)) || found.bizCode === 'im')
+        refuse('权限不足', codes.noRight)
       // Forms delete at once, before they are saved: what a stored record still shows stays on disk.
       if (!isFileShown(office.store, found.key)) office.files.remove(found.id)
       return done('删除成功')

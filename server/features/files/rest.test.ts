@@ -13,14 +13,27 @@ afterAll(() => office.close())
 
 const [owner, other, stranger] = ['13800000002', '13800000003', '13800000009']
 const bytes = randomBytes(24 * 1024 * 1024)
-const begin = (mobile: string, mark: string, size = bytes.length) => office.as(mobile)('POST', 'attachment/rest', { mark, size, fileName: '片.mp4', bizCode: 1001 })
+const begin = (mobile: string, mark: string, size = bytes.length) =>
+  office.as(mobile)('POST', 'attachment/rest', { mark, size, fileName: '片.mp4', bizCode: 1001 })
 
 /** Sends from there on, `until` a byte where the phone falls silent. */
 const rest = (mobile: string, key: string, from: number, until = bytes.length) => {
   let sent!: ClientRequest
   const reply = new Promise<{ code: number; data: { id: number; from?: number } } | undefined>(resolve => {
-    const headers = { authorization: `Bearer ${office.token(mobile)}`, 'content-type': 'application/octet-stream', 'content-length': bytes.length - from }
-    sent = ask(`${office.address}/api/v1/attachment/rest/${key}?from=${from}`, { method: 'PATCH', headers }, reply => void text(reply).then(said => resolve(JSON.parse(said)), () => resolve(undefined)))
+    const headers = {
+      authorization: `Bearer ${office.token(mobile)}`,
+      'content-type': 'application/octet-stream',
+      'content-length': bytes.length - from,
+    }
+    sent = ask(
+      `${office.address}/api/v1/attachment/rest/${key}?from=${from}`,
+      { method: 'PATCH', headers },
+      reply =>
+        void text(reply).then(
+          said => resolve(JSON.parse(said)),
+          () => resolve(undefined),
+        ),
+    )
     sent.on('error', () => resolve(undefined))
     sent.write(bytes.subarray(from, until))
     if (until === bytes.length) sent.end()

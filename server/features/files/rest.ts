@@ -49,11 +49,20 @@ export const serveRests = ({ uploads, office }: FeatureContext, shown: (saved: S
     return mine
   }
 
-  const sizeOf = (key: string) => stat(files.arriving(key)).then(({ size }) => size, () => 0)
+  const sizeOf = (key: string) =>
+    stat(files.arriving(key)).then(
+      ({ size }) => size,
+      () => 0,
+    )
 
   const finished = async (key: string, userId: number) => {
     const saved = files.attachments.first({ userId, upload: key }, '-id')
-    const time = saved && (await stat(files.path(saved)).then(({ mtimeMs }) => mtimeMs, () => 0))
+    const time =
+      saved &&
+      (await stat(files.path(saved)).then(
+        ({ mtimeMs }) => mtimeMs,
+        () => 0,
+      ))
     return time && time > Date.now() - remembered ? saved : undefined
   }
 
@@ -74,8 +83,16 @@ export const serveRests = ({ uploads, office }: FeatureContext, shown: (saved: S
     const read = begun.safeParse(request.body)
     if (!read.success) return refuse(explain(read.error))
     const { mark, fileName, size, bizCode, organizationId } = read.data
-    const about = { fileName, bizCode, bizId: '', organizationId: organizationId ? asked.belongs(organizationId) : null, userId }
-    const key = createHash('sha256').update(JSON.stringify([userId, mark, size, bizCode, organizationId])).digest('base64url')
+    const about = {
+      fileName,
+      bizCode,
+      bizId: '',
+      organizationId: organizationId ? asked.belongs(organizationId) : null,
+      userId,
+    }
+    const key = createHash('sha256')
+      .update(JSON.stringify([userId, mark, size, bizCode, organizationId]))
+      .digest('base64url')
     const half = halves.get(key) ?? { about: { ...about, upload: key }, size }
     halves.set(key, half)
     if (halves.size > 1000) for (const [old, { quiet }] of halves) if (!quiet && old !== key) halves.delete(old)
@@ -88,28 +105,35 @@ export const serveRests = ({ uploads, office }: FeatureContext, shown: (saved: S
     })
   })
 
-  uploads.patch<{ Params: { key: string }; Querystring: { from?: string } }>('/api/v1/attachment/rest/:key', async request => {
-    const { raw, params, query } = request
-    const half = halves.get(params.key)
-    const userId = whoAsks(office, request).user.id
-    if (half?.about.userId !== userId) return refuse('请重新上传', codes.notFound)
-    const answer = alone(half, async () => {
-      const from = await sizeOf(params.key)
-      if (from === Number(query.from)) {
-        if (!(Number(raw.headers['content-length']) <= half.size - from)) refuse('文件已改变，请重新选择')
-        // Never at the end of what lies there: that would double bytes if anything had come in between.
-        const file = createWriteStream(files.arriving(params.key), { flags: from ? 'r+' : 'w', start: from, flush: true })
-        const closed = new Promise<void>(resolve => file.once('close', () => resolve()))
-        try {
-          // Not ended with the file: on a full disk the phone still reads why.
-          await pipeline(files.paced(userId, raw.iterator({ destroyOnReturn: false })), file)
-        } finally {
-          await closed
+  uploads.patch<{ Params: { key: string }; Querystring: { from?: string } }>(
+    '/api/v1/attachment/rest/:key',
+    async request => {
+      const { raw, params, query } = request
+      const half = halves.get(params.key)
+      const userId = whoAsks(office, request).user.id
+      if (half?.about.userId !== userId) return refuse('请重新上传', codes.notFound)
+      const answer = alone(half, async () => {
+        const from = await sizeOf(params.key)
+        if (from === Number(query.from)) {
+          if (!(Number(raw.headers['content-length']) <= half.size - from)) refuse('文件已改变，请重新选择')
+          // Never at the end of what lies there: that would double bytes if anything had come in between.
+          const file = createWriteStream(files.arriving(params.key), {
+            flags: from ? 'r+' : 'w',
+            start: from,
+            flush: true,
+          })
+          const closed = new Promise<void>(resolve => file.once('close', () => resolve()))
+          try {
+            // Not ended with the file: on a full disk the phone still reads why.
+            await pipeline(files.paced(userId, raw.iterator({ destroyOnReturn: false })), file)
+          } finally {
+            await closed
+          }
         }
-      }
-      return standing(params.key, half)
-    })
-    half.cut = () => raw.destroy(Object.assign(new Error('another request goes on'), { code: 'ECONNRESET' }))
-    return answer
-  })
+        return standing(params.key, half)
+      })
+      half.cut = () => raw.destroy(Object.assign(new Error('another request goes on'), { code: 'ECONNRESET' }))
+      return answer
+    },
+  )
 }

@@ -8,13 +8,32 @@ import { codes, refuse } from '../../core/refusal'
 import type { FeatureContext } from '../../core/featureContext'
 import { type Made, manager, newCode, type Patrols, type Point, type Route, type Task } from './patrols'
 
-export const pointRow = ({ id, code, name, location, distance, pointType, checkItems, picture, createTime }: Stored<Point>) => ({
-  id, code, name, location, distance: distance ?? '', pointType, checkItems, picture: JSON.stringify(picture), createdTime: createTime,
+export const pointRow = ({
+  id,
+  code,
+  name,
+  location,
+  distance,
+  pointType,
+  checkItems,
+  picture,
+  createTime,
+}: Stored<Point>) => ({
+  id,
+  code,
+  name,
+  location,
+  distance: distance ?? '',
+  pointType,
+  checkItems,
+  picture: JSON.stringify(picture),
+  createdTime: createTime,
 })
 
 /** First what is on, then what has just ended and may still be reported, what comes next, and what is long over. */
 const byUrgency = (now: number) => {
-  const rank = ({ opens, ends }: Task) => (opens > now ? [2, opens] : ends > now ? [0, 0] : [ends > now - 86_400_000 ? 1 : 3, -ends])
+  const rank = ({ opens, ends }: Task) =>
+    opens > now ? [2, opens] : ends > now ? [0, 0] : [ends > now - 86_400_000 ? 1 : 3, -ends]
   return (one: Task, other: Task) => {
     const [[group, at], [otherGroup, otherAt]] = [rank(one), rank(other)]
     return group - otherGroup || at - otherAt
@@ -27,7 +46,8 @@ export const serveAdmin = ({ office, serve }: Pick<FeatureContext, 'office' | 's
   const { points, routes, tasks, personOf, worksIn } = book
 
   type Who = Pick<Asked, 'user' | 'here' | 'belongs'>
-  const manages = (userId: number, organizationId: number) => (staff.rolesOf(userId, organizationId).includes(manager) ? organizationId : refuse('权限不足', codes.noRight))
+  const manages = (userId: number, organizationId: number) =>
+    staff.rolesOf(userId, organizationId).includes(manager) ? organizationId : refuse('权限不足', codes.noRight)
   const managed = ({ user, here, belongs }: Who, named?: number) => manages(user.id, named ? belongs(named) : here())
   const own = <T extends Made>({ user }: Pick<Who, 'user'>, found: Stored<T> | undefined, what: string) => {
     if (!found || found.removed) return refuse(`${what}不存在或已删除`)
@@ -36,13 +56,46 @@ export const serveAdmin = ({ office, serve }: Pick<FeatureContext, 'office' | 's
   }
 
   const routeRow = ({ id, name, duration, description, points: ids, createTime }: Stored<Route>) => ({
-    id, name, duration: duration ?? '', description, points: ids.map(id => pointRow(points.get(id)!)), createdTime: createTime,
+    id,
+    name,
+    duration: duration ?? '',
+    description,
+    points: ids.map(id => pointRow(points.get(id)!)),
+    createdTime: createTime,
   })
   const taskRow = (task: Stored<Task>) => {
-    const { id, name, routeId, frequency, timeInterval, timeUnit, method, checkType, startDate, endDate, startTime, endTime, patrolman, organizationId, createTime } = task
+    const {
+      id,
+      name,
+      routeId,
+      frequency,
+      timeInterval,
+      timeUnit,
+      method,
+      checkType,
+      startDate,
+      endDate,
+      startTime,
+      endTime,
+      patrolman,
+      organizationId,
+      createTime,
+    } = task
     const { name: route, duration } = routes.get(routeId)!
     return {
-      id, name, routeId, route: { name: route, duration: duration ?? '' }, frequency, timeInterval, timeUnit, method, checkType, startDate, endDate, startTime, endTime,
+      id,
+      name,
+      routeId,
+      route: { name: route, duration: duration ?? '' },
+      frequency,
+      timeInterval,
+      timeUnit,
+      method,
+      checkType,
+      startDate,
+      endDate,
+      startTime,
+      endTime,
       patrolman: patrolman.filter(userId => worksIn(userId, organizationId)).map(personOf),
       createdTime: createTime,
     }
@@ -57,9 +110,24 @@ export const serveAdmin = ({ office, serve }: Pick<FeatureContext, 'office' | 's
     return { name, duration, description, points: ids }
   }
 
-  type SentTask = { [Key in 'frequency' | 'timeInterval' | 'timeUnit' | 'method' | 'checkType' | 'routeId']?: number } & { name: string; startDate?: string; endDate?: string; startTime: string; endTime: string; patrolman: number[] }
+  type SentTask = {
+    [Key in 'frequency' | 'timeInterval' | 'timeUnit' | 'method' | 'checkType' | 'routeId']?: number
+  } & { name: string; startDate?: string; endDate?: string; startTime: string; endTime: string; patrolman: number[] }
   const planned = (sent: SentTask, organizationId: number) => {
-    const { name, routeId, frequency, timeInterval, timeUnit = 1, method, checkType, startDate, endDate, startTime, endTime, patrolman } = sent
+    const {
+      name,
+      routeId,
+      frequency,
+      timeInterval,
+      timeUnit = 1,
+      method,
+      checkType,
+      startDate,
+      endDate,
+      startTime,
+      endTime,
+      patrolman,
+    } = sent
     const route = routes.get(routeId)
     if (!routeId) return refuse('线路不能为空')
     if (route?.organizationId !== organizationId || route.removed) return refuse('所选线路不存在或已删除，请重新选择')
@@ -87,21 +155,51 @@ export const serveAdmin = ({ office, serve }: Pick<FeatureContext, 'office' | 's
   const inform = (task: Stored<Task>, before?: Task) => {
     const isOn = ({ opens, ends }: Task) => opens <= Date.now() && Date.now() < ends
     const told = before && isOn(before) ? before.patrolman : []
-    if (isOn(task)) book.remind(task, 'opens', task.patrolman.filter(userId => !told.includes(userId)))
+    if (isOn(task))
+      book.remind(
+        task,
+        'opens',
+        task.patrolman.filter(userId => !told.includes(userId)),
+      )
   }
 
-  type SentPoint = { name: string; location: string; distance?: number; pointType: string; checkItems: string; picture: { id: number; name?: string }[] }
-  const placed = ({ name, location, distance, pointType, checkItems, picture }: SentPoint, userId: number, before?: Point) => ({
-    name, location, distance, pointType, checkItems, picture: files.taken(picture, userId, before?.picture),
+  type SentPoint = {
+    name: string
+    location: string
+    distance?: number
+    pointType: string
+    checkItems: string
+    picture: { id: number; name?: string }[]
+  }
+  const placed = (
+    { name, location, distance, pointType, checkItems, picture }: SentPoint,
+    userId: number,
+    before?: Point,
+  ) => ({
+    name,
+    location,
+    distance,
+    pointType,
+    checkItems,
+    picture: files.taken(picture, userId, before?.picture),
   })
 
   serve(inspectionApi, inspectionBodies, {
     getPointList(asked) {
-      const { records, total } = points.page(asked.query, { organizationId: managed(asked, asked.query.organizationId), removed: null }, '-id')
+      const { records, total } = points.page(
+        asked.query,
+        { organizationId: managed(asked, asked.query.organizationId), removed: null },
+        '-id',
+      )
       return { records: records.map(pointRow), total }
     },
     addPoint(asked) {
-      points.add({ organizationId: managed(asked, asked.body.organizationId), code: newCode(), createTime: getDate(), ...placed(asked.body, asked.user.id) })
+      points.add({
+        organizationId: managed(asked, asked.body.organizationId),
+        code: newCode(),
+        createTime: getDate(),
+        ...placed(asked.body, asked.user.id),
+      })
       return done('添加成功')
     },
     putPoint(asked) {
@@ -118,7 +216,11 @@ export const serveAdmin = ({ office, serve }: Pick<FeatureContext, 'office' | 's
     },
 
     getLineList(asked) {
-      const { records, total } = routes.page(asked.query, { organizationId: managed(asked, asked.query.organizationId), removed: null }, '-id')
+      const { records, total } = routes.page(
+        asked.query,
+        { organizationId: managed(asked, asked.query.organizationId), removed: null },
+        '-id',
+      )
       return { records: records.map(routeRow), total }
     },
     addLine(asked) {
@@ -128,7 +230,10 @@ export const serveAdmin = ({ office, serve }: Pick<FeatureContext, 'office' | 's
     },
     putLine(asked) {
       const route = own(asked, routes.get(asked.params.id), '路线')
-      book.changeRoute(route.id, drawn({ ...route, ...asked.changes(route, () => routeRow(route)) }, route.organizationId))
+      book.changeRoute(
+        route.id,
+        drawn({ ...route, ...asked.changes(route, () => routeRow(route)) }, route.organizationId),
+      )
       return done('修改成功')
     },
     delLine(asked) {
@@ -141,7 +246,11 @@ export const serveAdmin = ({ office, serve }: Pick<FeatureContext, 'office' | 's
     },
 
     getTaskList(asked) {
-      const { records, total } = tasks.page(asked.query, { organizationId: managed(asked, asked.query.organizationId), removed: null }, '-id')
+      const { records, total } = tasks.page(
+        asked.query,
+        { organizationId: managed(asked, asked.query.organizationId), removed: null },
+        '-id',
+      )
       return { records: records.map(task => ({ ...taskRow(task), ...book.stateOf(task) })), total }
     },
     addTask(asked) {
@@ -153,7 +262,9 @@ export const serveAdmin = ({ office, serve }: Pick<FeatureContext, 'office' | 's
       const stands = { ...task, patrolman: task.patrolman.filter(userId => worksIn(userId, task.organizationId)) }
       const plan = planned({ ...stands, ...asked.changes(stands, () => taskRow(task)) }, task.organizationId)
       // Forms don't show those whose account is locked: they come back.
-      const away = task.patrolman.filter(userId => !staff.isActive(userId) && staff.membership(userId, task.organizationId))
+      const away = task.patrolman.filter(
+        userId => !staff.isActive(userId) && staff.membership(userId, task.organizationId),
+      )
       inform(book.changeTask(task.id, { ...plan, patrolman: [...plan.patrolman, ...away] }), task)
       return done('修改成功')
     },
@@ -165,7 +276,12 @@ export const serveAdmin = ({ office, serve }: Pick<FeatureContext, 'office' | 's
     },
 
     getTaskListMe({ query, user, here }) {
-      const { records, total } = pageOf(tasks.find({ patrolman: { has: user.id }, organizationId: here(), removed: null }, '-id').sort(byUrgency(Date.now())), query)
+      const { records, total } = pageOf(
+        tasks
+          .find({ patrolman: { has: user.id }, organizationId: here(), removed: null }, '-id')
+          .sort(byUrgency(Date.now())),
+        query,
+      )
       return { records: records.map(task => ({ ...taskRow(task), ...book.stateOf(task) })), total }
     },
   })

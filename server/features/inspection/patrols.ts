@@ -1,7 +1,21 @@
 import { randomInt } from 'node:crypto'
 import { dayAfter } from '~/model/rules/attendance'
 import { getDate, timestampToDateTimeString } from '~/model/rules/days'
-import { changedBy, counts, missingIn, nearOf, type Patrol, placeOf, type Plan, type Run, runFor, spanOf, statusOf, type Visit, withVisit } from '~/model/rules/patrols'
+import {
+  changedBy,
+  counts,
+  missingIn,
+  nearOf,
+  type Patrol,
+  placeOf,
+  type Plan,
+  type Run,
+  runFor,
+  spanOf,
+  statusOf,
+  type Visit,
+  withVisit,
+} from '~/model/rules/patrols'
 import type { Taken } from '~/model/records/files'
 import type { CheckItem, PatrolPerson } from '~/model/records/inspection'
 import type { Office } from '../../core/office'
@@ -104,7 +118,10 @@ const taskNotice = 91
 
 /** Late check-ins may still tell of this time. */
 export const recent = 8 * 86_400_000
-const asOf = <T extends Kept<object>>(record: T, at: number): T => ({ ...record, ...record.earlier?.find(({ until }) => at < until) })
+const asOf = <T extends Kept<object>>(record: T, at: number): T => ({
+  ...record,
+  ...record.earlier?.find(({ until }) => at < until),
+})
 const mostKept = 30
 /** With what held until now. */
 const keeping = <T extends object>({ earlier = [] }: Kept<T>, was: T) => {
@@ -113,9 +130,23 @@ const keeping = <T extends object>({ earlier = [] }: Kept<T>, was: T) => {
 }
 const changesSince = (task: Task, at: number) => {
   const since = (task.earlier ?? []).filter(({ until }) => at < until)
-  return since.map(({ until, ...was }, turn): [before: Task, after: Task, at: number] => [{ ...task, ...was }, { ...task, ...since[turn + 1] }, until])
+  return since.map(({ until, ...was }, turn): [before: Task, after: Task, at: number] => [
+    { ...task, ...was },
+    { ...task, ...since[turn + 1] },
+    until,
+  ])
 }
-const termsOf = ({ frequency, timeInterval, timeUnit, startDate, endDate, startTime, endTime, routeId, patrolman }: Terms): Terms => ({ frequency, timeInterval, timeUnit, startDate, endDate, startTime, endTime, routeId, patrolman })
+const termsOf = ({
+  frequency,
+  timeInterval,
+  timeUnit,
+  startDate,
+  endDate,
+  startTime,
+  endTime,
+  routeId,
+  patrolman,
+}: Terms): Terms => ({ frequency, timeInterval, timeUnit, startDate, endDate, startTime, endTime, routeId, patrolman })
 
 /** Of finished walks without a report: whoever reports the last ones finds the others. */
 const mostOwed = 3
@@ -133,12 +164,22 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
   const points = kind<Point>(store, 'inspection point', ['organizationId', 'code'])
   const routes = kind<Route>(store, 'inspection route', ['organizationId', 'points[]'])
   const tasks = kind<Task>(store, 'inspection task', ['organizationId', 'routeId', 'patrolman[]', 'opens', 'ends'])
-  const walks = kind<Walk>(store, 'patrol run', ['taskId until', 'taskId day count', 'taskId awaits day', 'taskId count', 'organizationId count until', 'organizationId reportTime', 'people[]', 'copyUsers[]'])
+  const walks = kind<Walk>(store, 'patrol run', [
+    'taskId until',
+    'taskId day count',
+    'taskId awaits day',
+    'taskId count',
+    'organizationId count until',
+    'organizationId reportTime',
+    'people[]',
+    'copyUsers[]',
+  ])
   const logs = kind<Log>(store, 'point log', ['taskId pointId', 'userId key', 'runId pointId'])
   const faults = kind<Fault>(store, 'inspection fault', ['organizationId repairId', 'userId key', 'runId pointId'])
   const repairs = kind<Repair>(store, 'inspection repair', ['organizationId'])
 
-  const worksIn = (userId: number, organizationId: number) => staff.isActive(userId) && !!staff.membership(userId, organizationId)
+  const worksIn = (userId: number, organizationId: number) =>
+    staff.isActive(userId) && !!staff.membership(userId, organizationId)
   /** Reported runs are numbered through, and none goes: the last one says how many there are. */
   const lastCount = (taskId: number) => walks.find({ taskId, count: { from: 1 } }, '-count', 1)[0]?.count ?? 0
   const patrolOf = (task: Stored<Task>, at = Date.now()): Patrol<Stored<Walk>> => {
@@ -148,14 +189,17 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
     const near = nearOf(plan, at)
     const day = { from: task.startDate }
     const runs = walks.find({ taskId, until: { from: near.from } }).filter(({ from }) => from <= near.to)
-    const owed = walks.find({ taskId, awaits: 1 }, '-day', mostOwed).filter(({ id }) => !runs.some(run => run.id === id))
+    const owed = walks
+      .find({ taskId, awaits: 1 }, '-day', mostOwed)
+      .filter(({ id }) => !runs.some(run => run.id === id))
     runs.push(...owed)
     const known = runs.filter(run => run.awaits && counts(task, run)).length
     return {
       plan,
       points: route.points,
       runs: runs.sort((one, other) => one.from - other.from || one.id - other.id),
-      reported: lastCount(taskId) - walks.count({ taskId, day: { to: dayAfter(task.startDate, -1) }, count: { from: 1 } }),
+      reported:
+        lastCount(taskId) - walks.count({ taskId, day: { to: dayAfter(task.startDate, -1) }, count: { from: 1 } }),
       owed: walks.count({ taskId, awaits: 1, day }) - known,
     }
   }
@@ -189,22 +233,36 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
     },
 
     /** Patrolmen hear when the first window of a task opens, and when the last one has ended. */
-    remind({ id, name, organizationId, patrolman, opens, ends }: Stored<Task>, when: 'opens' | 'ends', whom = patrolman) {
+    remind(
+      { id, name, organizationId, patrolman, opens, ends }: Stored<Task>,
+      when: 'opens' | 'ends',
+      whom = patrolman,
+    ) {
       const said = (at: number) => timestampToDateTimeString(at).slice(0, 16)
       notices.send(
         whom.filter(userId => worksIn(userId, organizationId)),
         {
-          typeCode: 'NOTICE', approvalType: taskNotice, name: '巡检任务提醒', linkId: id, organizationId, asks: when === 'opens',
-          params: { taskName: name, ...(when === 'opens' ? { isStart: 1, startTime: said(opens) } : { endTime: said(ends) }) },
+          typeCode: 'NOTICE',
+          approvalType: taskNotice,
+          name: '巡检任务提醒',
+          linkId: id,
+          organizationId,
+          asks: when === 'opens',
+          params: {
+            taskName: name,
+            ...(when === 'opens' ? { isStart: 1, startTime: said(opens) } : { endTime: said(ends) }),
+          },
         },
       )
     },
 
-    addTask: (task: Omit<Task, 'opens' | 'ends' | 'createTime'>) => tasks.add({ ...task, createTime: getDate(), ...spanFields(task) }),
+    addTask: (task: Omit<Task, 'opens' | 'ends' | 'createTime'>) =>
+      tasks.add({ ...task, createTime: getDate(), ...spanFields(task) }),
     changeTask(id: number, task: Omit<Task, 'opens' | 'ends' | 'createTime'>) {
       const before = tasks.get(id)!
       const now = Date.now()
-      for (const run of walks.find({ taskId: id, until: { from: now } })) walks.change(run.id, changedBy(before, task, run, now))
+      for (const run of walks.find({ taskId: id, until: { from: now } }))
+        walks.change(run.id, changedBy(before, task, run, now))
       return tasks.change(id, { ...task, ...spanFields(task), ...keeping(before, termsOf(before)) })
     },
     changeRoute(id: number, route: Partial<Route>) {
@@ -222,19 +280,41 @@ export const openPatrols = ({ store, staff, notices }: Pick<Office, 'store' | 's
     },
 
     /** Where a check-in is written down, judged by its own moment, or why there is no such run. */
-    visit(task: Stored<Task>, visit: Visit & { userId: number; pointId: number }, isLate = false): { runId?: number } | { refused: string } {
+    visit(
+      task: Stored<Task>,
+      visit: Visit & { userId: number; pointId: number },
+      isLate = false,
+    ): { runId?: number } | { refused: string } {
       const place = placeOf(patrolOf(task, visit.at), visit, isLate)
       if ('refused' in place) return place
       if ('isOver' in place) return {}
       if ('begins' in place) {
         const { id: taskId, routeId, organizationId } = task
         // Told late, it is what the changes since have left of it.
-        const begins = changesSince(tasks.get(taskId)!, visit.at).reduce((run, [before, plan, at]) => ({ ...run, ...changedBy(before, plan, run, at) }), place.begins)
-        return { runId: walks.add({ ...begins, points: begins.points.map(Number), ...completeness(begins), taskId, routeId, organizationId, people: [visit.userId], copyUsers: [] }).id }
+        const begins = changesSince(tasks.get(taskId)!, visit.at).reduce(
+          (run, [before, plan, at]) => ({ ...run, ...changedBy(before, plan, run, at) }),
+          place.begins,
+        )
+        return {
+          runId: walks.add({
+            ...begins,
+            points: begins.points.map(Number),
+            ...completeness(begins),
+            taskId,
+            routeId,
+            organizationId,
+            people: [visit.userId],
+            copyUsers: [],
+          }).id,
+        }
       }
       const { run } = place
       const visits = withVisit(run, visit)
-      walks.change(run.id, { visits, people: [...new Set([...run.people, visit.userId])], ...completeness({ ...run, visits }) })
+      walks.change(run.id, {
+        visits,
+        people: [...new Set([...run.people, visit.userId])],
+        ...completeness({ ...run, visits }),
+      })
       return { runId: run.id }
     },
 

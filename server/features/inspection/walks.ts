@@ -1,6 +1,13 @@
 import { inspectionApi } from '~/model/api'
 import { inspectionBodies } from '~/model/bodies/inspection'
-import type { InspectionFault, InspectionLog, InspectionRepair, PatrolState, PointLog, TaskPoint } from '~/model/records/inspection'
+import type {
+  InspectionFault,
+  InspectionLog,
+  InspectionRepair,
+  PatrolState,
+  PointLog,
+  TaskPoint,
+} from '~/model/records/inspection'
 import { getDate, timestampToDateTimeString } from '~/model/rules/days'
 import { checkItemsOf } from '~/model/rules/inspection'
 import { counts, hintFor, missingIn, type Patrol, runFor, type Visit } from '~/model/rules/patrols'
@@ -36,7 +43,8 @@ export const serveWalks = ({ office, serve }: Pick<FeatureContext, 'office' | 's
     return point && (isThere(patrol) || patrol.runs.some(isThere)) ? point : refuse('该点位不属于当前任务')
   }
 
-  const arrivalOf = ({ arrived }: { arrived?: number }) => (arrived ? { arrivedTime: timestampToDateTimeString(arrived) } : {})
+  const arrivalOf = ({ arrived }: { arrived?: number }) =>
+    arrived ? { arrivedTime: timestampToDateTimeString(arrived) } : {}
   const logRow = (log: Stored<Log>, index = 1): PointLog => {
     const { name, mobile } = personOf(log.userId)
     return {
@@ -71,11 +79,49 @@ export const serveWalks = ({ office, serve }: Pick<FeatureContext, 'office' | 's
       checkCategory: JSON.stringify(fault.checkCategory),
     }
   }
-  const repairRow = ({ id, taskName, pointName, repairTime, description, picture, repairName, repairPhone, createTime }: Stored<Repair>): InspectionRepair => ({
-    id, task: { name: taskName }, point: { name: pointName }, repairTime, description, picture, repairName, repairPhone, status: 1, createdTime: createTime,
+  const repairRow = ({
+    id,
+    taskName,
+    pointName,
+    repairTime,
+    description,
+    picture,
+    repairName,
+    repairPhone,
+    createTime,
+  }: Stored<Repair>): InspectionRepair => ({
+    id,
+    task: { name: taskName },
+    point: { name: pointName },
+    repairTime,
+    description,
+    picture,
+    repairName,
+    repairPhone,
+    status: 1,
+    createdTime: createTime,
   })
-  const walkRow = ({ id, taskId, taskName = '', routeName = '', count = 0, reporterId = 0, copyUsers, status = 1, reportTime = '' }: Stored<Walk>): InspectionLog => ({
-    id, taskId, name: taskName, task: { name: taskName }, route: { name: routeName }, count, createUser: { name: nameOf(reporterId) }, copyUsers: copyUsers.map(id => ({ name: nameOf(id) })), status, createdTime: reportTime,
+  const walkRow = ({
+    id,
+    taskId,
+    taskName = '',
+    routeName = '',
+    count = 0,
+    reporterId = 0,
+    copyUsers,
+    status = 1,
+    reportTime = '',
+  }: Stored<Walk>): InspectionLog => ({
+    id,
+    taskId,
+    name: taskName,
+    task: { name: taskName },
+    route: { name: routeName },
+    count,
+    createUser: { name: nameOf(reporterId) },
+    copyUsers: copyUsers.map(id => ({ name: nameOf(id) })),
+    status,
+    createdTime: reportTime,
   })
   const pageOfWalks = (asked: Parameters<typeof walks.page>[0], where: Parameters<typeof walks.page>[1]) => {
     const { records, total } = walks.page(asked, { ...where, reportTime: { from: '0' } }, '-reportTime')
@@ -83,29 +129,60 @@ export const serveWalks = ({ office, serve }: Pick<FeatureContext, 'office' | 's
   }
   /** A reported run, for those who walked it, were told of it, or manage patrols. */
   const reported = (userId: number, taskId: unknown, count?: number) => {
-    const run = count ? walks.first({ taskId: Number(taskId), count }) : walks.find({ taskId: Number(taskId), count: { from: 1 } }, '-count', 1)[0]
+    const run = count
+      ? walks.first({ taskId: Number(taskId), count })
+      : walks.find({ taskId: Number(taskId), count: { from: 1 } }, '-count', 1)[0]
     if (!run) return refuse('巡检记录不存在')
-    const isTold = (run.people.includes(userId) || run.copyUsers.includes(userId)) && worksIn(userId, run.organizationId)
+    const isTold =
+      (run.people.includes(userId) || run.copyUsers.includes(userId)) && worksIn(userId, run.organizationId)
     return isTold || manages(userId, run.organizationId) ? run : refuse('权限不足', codes.noRight)
   }
 
   /** Earlier versions also filed here what came after the report. */
-  const foundOn = <T extends Log | Fault>({ visits }: Walk, found: T[]) => found.filter(({ userId, at }) => visits.some(visit => visit.at === at && visit.userId === userId))
-  const seen = (visit?: Visit) => ({ check: !!visit, name: visit ? nameOf(Number(visit.userId)) : '', time: visit ? timestampToDateTimeString(visit.at) : '', ...arrivalOf(visit ?? {}) })
+  const foundOn = <T extends Log | Fault>({ visits }: Walk, found: T[]) =>
+    found.filter(({ userId, at }) => visits.some(visit => visit.at === at && visit.userId === userId))
+  const seen = (visit?: Visit) => ({
+    check: !!visit,
+    name: visit ? nameOf(Number(visit.userId)) : '',
+    time: visit ? timestampToDateTimeString(visit.at) : '',
+    ...arrivalOf(visit ?? {}),
+  })
   /** All that a phone needs to go on alone: of what is over, only that it was. */
   const told = ({ plan, points, runs, reported, owed = 0 }: Patrol<Stored<Walk>>, shown?: Walk): PatrolState => {
-    const [near, past] = [true, false].map(isNear => runs.filter(run => (run === shown || run.until > Date.now()) === isNear))
+    const [near, past] = [true, false].map(isNear =>
+      runs.filter(run => (run === shown || run.until > Date.now()) === isNear),
+    )
     return {
       points: [...points],
-      runs: near.map(({ day, from, to, until, hours, points, visits, count }) => ({ day, from, to, until, hours, points, visits: count ? [] : visits, count })),
+      runs: near.map(({ day, from, to, until, hours, points, visits, count }) => ({
+        day,
+        from,
+        to,
+        until,
+        hours,
+        points,
+        visits: count ? [] : visits,
+        count,
+      })),
       reported,
       owed: owed + past.filter(run => run.awaits && counts(plan, run)).length,
     }
   }
 
-  type Sent = { taskId: number; pointCode: string; description: string; picture: { id: number; name?: string }[]; checkCategory: { name: string; value: boolean }[]; waited?: number }
+  type Sent = {
+    taskId: number
+    pointCode: string
+    description: string
+    picture: { id: number; name?: string }[]
+    checkCategory: { name: string; value: boolean }[]
+    waited?: number
+  }
   /** What somebody found at a point, at the moment when they were there. */
-  const found = ({ taskId, pointCode, description, picture, checkCategory, waited = 0 }: Sent, userId: number, key: string) => {
+  const found = (
+    { taskId, pointCode, description, picture, checkCategory, waited = 0 }: Sent,
+    userId: number,
+    key: string,
+  ) => {
     const [now, isLate] = [Date.now(), waited > late]
     const at = now - waited
     const task = taskOf(userId, taskId, at)
@@ -114,7 +191,16 @@ export const serveWalks = ({ office, serve }: Pick<FeatureContext, 'office' | 's
     return {
       task,
       place: book.visit(task, visit, isLate),
-      fields: { ...visit, taskId: task.id, pointName: point.name, organizationId: task.organizationId, key, description, picture: files.taken(picture, userId), checkCategory },
+      fields: {
+        ...visit,
+        taskId: task.id,
+        pointName: point.name,
+        organizationId: task.organizationId,
+        key,
+        description,
+        picture: files.taken(picture, userId),
+        checkCategory,
+      },
     }
   }
 
@@ -125,7 +211,8 @@ export const serveWalks = ({ office, serve }: Pick<FeatureContext, 'office' | 's
       const now = Date.now()
       const run = runFor(patrol, user.id, now)
       const open = new Map<number, Stored<Fault>>()
-      for (const fault of book.openFaults(task.organizationId)) if (!open.has(fault.pointId)) open.set(fault.pointId, fault)
+      for (const fault of book.openFaults(task.organizationId))
+        if (!open.has(fault.pointId)) open.set(fault.pointId, fault)
       const last = new Map(run?.visits.map(visit => [visit.pointId, visit]))
       const records = (run ?? patrol).points.map((id): TaskPoint => {
         const { code, name, checkItems } = points.get(id)!
@@ -138,7 +225,13 @@ export const serveWalks = ({ office, serve }: Pick<FeatureContext, 'office' | 's
           status: fault ? 1 : 0,
           ...seen(visit),
           checkItems: checkItemsOf(checkItems),
-          ...(fault ? { faultTime: timestampToDateTimeString(fault.at), inGroup: keepers.includes(user.id), faultUser: { name: nameOf(keepers[0]) } } : {}),
+          ...(fault
+            ? {
+                faultTime: timestampToDateTimeString(fault.at),
+                inGroup: keepers.includes(user.id),
+                faultUser: { name: nameOf(keepers[0]) },
+              }
+            : {}),
         }
       })
       return { records, total: records.length, hint: hintFor(patrol, user.id, now), patrol: told(patrol, run) }
@@ -148,7 +241,9 @@ export const serveWalks = ({ office, serve }: Pick<FeatureContext, 'office' | 's
     },
     getPointsCheckItems({ query, user }) {
       const point = query.pointCode ? points.first({ code: query.pointCode }) : undefined
-      return point && worksIn(user.id, point.organizationId) ? checkItemsOf(point.checkItems) : refuse('点位不存在或已删除')
+      return point && worksIn(user.id, point.organizationId)
+        ? checkItemsOf(point.checkItems)
+        : refuse('点位不存在或已删除')
     },
 
     sumbitPointLogs({ body, user }) {
@@ -180,11 +275,19 @@ export const serveWalks = ({ office, serve }: Pick<FeatureContext, 'office' | 's
       const stranger = body.copyUsers.find(id => !worksIn(id, task.organizationId))
       if (stranger) refuse(`${nameOf(stranger) || '所选人员'}已不在组织机构中，请重新选择`)
       const { id, reportTime } = book.report(task, run, user.id, body.copyUsers)
-      notices.send(body.copyUsers, { typeCode: 'NOTICE', approvalType: reportNotice, name: '巡检汇报', linkId: id, organizationId: task.organizationId, params: { taskName: task.name, creatorName: nameOf(user.id), createTime: reportTime } })
+      notices.send(body.copyUsers, {
+        typeCode: 'NOTICE',
+        approvalType: reportNotice,
+        name: '巡检汇报',
+        linkId: id,
+        organizationId: task.organizationId,
+        params: { taskName: task.name, creatorName: nameOf(user.id), createTime: reportTime },
+      })
       return done('汇报成功')
     },
 
-    getRecordListMe: ({ query, user, here }) => pageOfWalks(query, { people: { has: user.id }, organizationId: here() }),
+    getRecordListMe: ({ query, user, here }) =>
+      pageOfWalks(query, { people: { has: user.id }, organizationId: here() }),
     getCopyMe: ({ query, user, here }) => pageOfWalks(query, { copyUsers: { has: user.id }, organizationId: here() }),
     getTasklistALL: {
       role: manager,
@@ -196,7 +299,12 @@ export const serveWalks = ({ office, serve }: Pick<FeatureContext, 'office' | 's
       const run = reported(user.id, params.id, query.count)
       const last = new Map(run.visits.map(visit => [visit.pointId, visit]))
       const broken = new Set(foundOn(run, faults.find({ runId: run.id })).map(({ pointId }) => pointId))
-      const records = run.points.map((id, at) => ({ id, pointName: run.pointNames![at], status: broken.has(id) ? 1 : 0, ...seen(last.get(id)) }))
+      const records = run.points.map((id, at) => ({
+        id,
+        pointName: run.pointNames![at],
+        status: broken.has(id) ? 1 : 0,
+        ...seen(last.get(id)),
+      }))
       return { records, total: records.length }
     },
     getCopyMeDetail({ query, user }) {
@@ -207,7 +315,13 @@ export const serveWalks = ({ office, serve }: Pick<FeatureContext, 'office' | 's
       // Two may have found something: what is still broken comes first.
       const fault = broken.find(({ repairId }) => !repairId) ?? broken[0]
       const repair = repairs.get(fault?.repairId)
-      return { task: { name: run.taskName }, route: { name: run.routeName }, ...(log ? { log: logRow(log) } : {}), ...(fault ? { fault: faultRow(fault) } : {}), ...(repair ? { repair: repairRow(repair) } : {}) }
+      return {
+        task: { name: run.taskName },
+        route: { name: run.routeName },
+        ...(log ? { log: logRow(log) } : {}),
+        ...(fault ? { fault: faultRow(fault) } : {}),
+        ...(repair ? { repair: repairRow(repair) } : {}),
+      }
     },
     getHistoryList({ query, user }) {
       const task = tasks.get(query.taskId) ?? refuse('任务不存在或已删除')
@@ -234,8 +348,17 @@ export const serveWalks = ({ office, serve }: Pick<FeatureContext, 'office' | 's
       if (!body.picture.length) refuse('现场照片不能为空')
       const { repairTime, description, repairName, repairPhone } = body
       const { id } = repairs.add({
-        faultId: fault.id, organizationId: fault.organizationId, userId: user.id, taskName: fault.taskName, pointName: fault.pointName,
-        repairTime, description, picture: files.taken(body.picture, user.id), repairName, repairPhone, createTime: getDate(),
+        faultId: fault.id,
+        organizationId: fault.organizationId,
+        userId: user.id,
+        taskName: fault.taskName,
+        pointName: fault.pointName,
+        repairTime,
+        description,
+        picture: files.taken(body.picture, user.id),
+        repairName,
+        repairPhone,
+        createTime: getDate(),
       })
       faults.change(fault.id, { repairId: id })
       return done('提交成功')

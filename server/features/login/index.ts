@@ -64,7 +64,9 @@ export default ({ app, office, serve }: FeatureContext) => {
   const passesWord = async (mobile: string, word: string, from: string, account: Stored<Account> | undefined) => {
     const tooOften = '登录过于频繁，请稍后再试'
     // A guest in the building's network locks out nobody who is at home there.
-    const others: RateLimit[] = knownNetworks.isKnown(account?.id, from) ? [] : [[`wrong words from ${from}`, 1000, 10 * minute, tooOften]]
+    const others: RateLimit[] = knownNetworks.isKnown(account?.id, from)
+      ? []
+      : [[`wrong words from ${from}`, 1000, 10 * minute, tooOften]]
     const forgive = use(...others, [`wrong words ${mobile} ${from}`, 10, 10 * minute, tooOften])
     if (!(await share(from, () => isPassword(word, account?.password)))) refuse('账号或密码错误')
     forgive()
@@ -72,12 +74,21 @@ export default ({ app, office, serve }: FeatureContext) => {
 
   /** Codes to numbers that nobody knows cost the company money: on its first morning all its people, elsewhere some. */
   const newcomers = (from: string, text: string): RateLimit[] => {
-    if (knownNetworks.isOffice(from)) return [[`sms from ${from}`, 600, 60 * minute, text], [`sms day from ${from}`, 5000, day, text]]
+    if (knownNetworks.isOffice(from))
+      return [
+        [`sms from ${from}`, 600, 60 * minute, text],
+        [`sms day from ${from}`, 5000, day, text],
+      ]
     if (isReached('sms to strangers', 500) && !isReached('sms to strangers are told', 1)) {
       count(day, 'sms to strangers are told')
-      console.warn('SMS: 500 codes went to new numbers within a day, from networks where nobody works. Such numbers get none until it is over.')
+      console.warn(
+        'SMS: 500 codes went to new numbers within a day, from networks where nobody works. Such numbers get none until it is over.',
+      )
     }
-    return [[`sms from ${from}`, 30, 60 * minute, text], ['sms to strangers', 500, day, text]]
+    return [
+      [`sms from ${from}`, 30, 60 * minute, text],
+      ['sms to strangers', 500, day, text],
+    ]
   }
 
   serve(loginApi, {
@@ -101,7 +112,10 @@ export default ({ app, office, serve }: FeatureContext) => {
         const id = randomBytes(18).toString('base64url')
         // Somebody else may have asked just before: the code that the owner reads counts for them.
         const isOver = isReached(justSent(mobile), 1) || (!isFree && isReached(all[0], all[1]))
-        const sent = account && isOver && [...tickets.values()].findLast(ticket => ticket.mobile === mobile && ticket.until > Date.now())
+        const sent =
+          account &&
+          isOver &&
+          [...tickets.values()].findLast(ticket => ticket.mobile === mobile && ticket.until > Date.now())
         if (sent) {
           use(own)
           tickets.set(id, { ...sent, tries: 0 })
@@ -170,13 +184,22 @@ export default ({ app, office, serve }: FeatureContext) => {
       run({ token, user, query, session, belongs }) {
         const organizationId = query.organizationId ? belongs(query.organizationId) : session.organizationId
         const notice = query.joinMessageId ? office.notices.get(query.joinMessageId, user.id) : undefined
-        if (notice) unlessFull(() => office.notices.amend(notice, { ifJoinOrganization: 1 }), () => {})
+        if (notice)
+          unlessFull(
+            () => office.notices.amend(notice, { ifJoinOrganization: 1 }),
+            () => {},
+          )
         const deviceToken = query.deviceToken ?? session.deviceToken
         // Asked again for its roles alone, a phone keeps its token: other requests of it may be on their way.
         const isSame = organizationId === session.organizationId && deviceToken === session.deviceToken
         return {
           // Requests name their organization themselves.
-          token: isSame ? token : unlessFull(() => office.sessions.renew(token, { organizationId, deviceToken }), () => token),
+          token: isSame
+            ? token
+            : unlessFull(
+                () => office.sessions.renew(token, { organizationId, deviceToken }),
+                () => token,
+              ),
           roles: office.staff.rolesOf(user.id, organizationId ?? undefined),
           userId: user.id,
           // It may have another name by now.
@@ -195,7 +218,11 @@ export default ({ app, office, serve }: FeatureContext) => {
       slow: true,
       run({ user, query, token, session }) {
         const clientId = session.clientId ?? query.clientId ?? ''
-        if (session.clientId === null) unlessFull(() => office.sessions.bind(token, clientId), () => {})
+        if (session.clientId === null)
+          unlessFull(
+            () => office.sessions.bind(token, clientId),
+            () => {},
+          )
         return { token: imToken(user.id, clientId, Number(query.platform) || 0, session.since) }
       },
     },

@@ -12,6 +12,7 @@ export const lockAccounts = ({ staff, sessions, im, after }: Office, mobiles: st
       staff.changed(id)
     })
   }
-  for (const { id, mobile, isLocked } of accounts.find({ state: 'disabled' })) if (isLocked && !mobiles.includes(mobile)) lock(id, false)
+  for (const { id, mobile, isLocked } of accounts.find({ state: 'disabled' }))
+    if (isLocked && !mobiles.includes(mobile)) lock(id, false)
   for (const { id } of accounts.find({ mobile: mobiles, state: 'active' })) lock(id, true)
 }

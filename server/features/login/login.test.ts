@@ -17,19 +17,35 @@ afterAll(async () => {
   await office.close()
 })
 
-const ask = async (url: string, payload?: object, remoteAddress = '10.0.0.1', method: 'POST' | 'PUT' = 'POST', token = '') =>
-  (await office.app.inject({ method, url: `/api/v1/${url}`, payload, remoteAddress, headers: token ? { authorization: `Bearer ${token}` } : {} })).json()
+const ask = async (
+  url: string,
+  payload?: object,
+  remoteAddress = '10.0.0.1',
+  method: 'POST' | 'PUT' = 'POST',
+  token = '',
+) =>
+  (
+    await office.app.inject({
+      method,
+      url: `/api/v1/${url}`,
+      payload,
+      remoteAddress,
+      headers: token ? { authorization: `Bearer ${token}` } : {},
+    })
+  ).json()
 const ticketOf = async (mobile: string, from?: string) => {
   later += 51_000
   return ask(`common/sms/ticket?mobile=${mobile}`, undefined, from)
 }
-const login = (mobile: string, code: string, ticket?: string, from?: string) => ask('oauth/sms', { mobile, code, ticket, clientId: 'phone', platform: 2 }, from)
+const login = (mobile: string, code: string, ticket?: string, from?: string) =>
+  ask('oauth/sms', { mobile, code, ticket, clientId: 'phone', platform: 2 }, from)
 
 test('only the whole code logs in, and only once', async () => {
   const mobile = '13700000009'
   const { data: ticket } = await ticketOf(mobile)
   const code = codes.get(mobile)!
-  for (const wrong of [`${code}1`, code.slice(1), '一二三四五六']) expect((await login(mobile, wrong, ticket)).msg).toBe('验证码错误')
+  for (const wrong of [`${code}1`, code.slice(1), '一二三四五六'])
+    expect((await login(mobile, wrong, ticket)).msg).toBe('验证码错误')
   expect((await login(mobile, code, ticket)).code).toBe(0)
   expect((await login(mobile, code, ticket)).code).not.toBe(0)
 })
@@ -42,7 +58,15 @@ test('codes are guessed twenty times a day, whatever else is asked; the owner st
       const { data: ticket } = await ticketOf(mobile, from)
       if (!ticket) break
       // Many made-up numbers make nothing forgotten.
-      await Promise.all(Array.from({ length: 50 }, (_, at) => ask(`common/sms/ticket?mobile=137${tickets}${String(at).padStart(8 - String(tickets).length, '0')}`, undefined, from)))
+      await Promise.all(
+        Array.from({ length: 50 }, (_, at) =>
+          ask(
+            `common/sms/ticket?mobile=137${tickets}${String(at).padStart(8 - String(tickets).length, '0')}`,
+            undefined,
+            from,
+          ),
+        ),
+      )
       const wrong = codes.get(mobile) === '000000' ? '111111' : '000000'
       while ((await login(mobile, wrong, ticket, from)).msg.startsWith('验证码错误')) tried++
     }
@@ -68,12 +92,17 @@ test('wrong passwords lock out neither the owner elsewhere nor an SMS code', asy
 test('others who ask for codes all day keep nobody out, be it at home or on the way', async () => {
   const [mobile, home] = ['13800000007', '10.7.7.7']
   expect((await login(mobile, 'halvo-demo', undefined, home)).code).toBe(0)
-  for (const from of ['6.6.7.1', '6.6.7.2', '6.6.7.3', '6.6.7.4']) for (let at = 0; at < 10; at++) await ticketOf(mobile, from)
+  for (const from of ['6.6.7.1', '6.6.7.2', '6.6.7.3', '6.6.7.4'])
+    for (let at = 0; at < 10; at++) await ticketOf(mobile, from)
   const away = '6.6.7.5'
   const onTheWay = await ticketOf(mobile, away)
   // Somebody else had it sent: it is as good.
   const sentBefore = await ask(`common/sms/ticket?mobile=${mobile}`, undefined, '6.6.7.6')
-  expect([onTheWay.code, sentBefore.code, (await login(mobile, codes.get(mobile)!, sentBefore.data, '6.6.7.6')).code]).toEqual([0, 0, 0])
+  expect([
+    onTheWay.code,
+    sentBefore.code,
+    (await login(mobile, codes.get(mobile)!, sentBefore.data, '6.6.7.6')).code,
+  ]).toEqual([0, 0, 0])
   const asked = []
   for (let at = 0; at < 5; at++) asked.push((await ticketOf(mobile, away)).msg)
   expect(new Set(asked)).toEqual(new Set(['验证码已发送']))
@@ -87,9 +116,17 @@ test('others who ask for codes all day keep nobody out, be it at home or on the 
 
 test('a guest in the building locks out nobody who has logged in there', async () => {
   const [mobile, building] = ['13800000004', '10.8.8.8']
-  const get = async () => [(await ticketOf(mobile, building)).code, (await login(mobile, 'halvo-demo', undefined, building)).code]
+  const get = async () => [
+    (await ticketOf(mobile, building)).code,
+    (await login(mobile, 'halvo-demo', undefined, building)).code,
+  ]
   expect(await get()).toEqual([0, 0])
-  for (let at = 0; at < 1000; at++) office.office.rateLimits.count(86_400_000, `wrong codes from ${building}:0:0:0`, `wrong words from ${building}:0:0:0`)
+  for (let at = 0; at < 1000; at++)
+    office.office.rateLimits.count(
+      86_400_000,
+      `wrong codes from ${building}:0:0:0`,
+      `wrong words from ${building}:0:0:0`,
+    )
   expect(await get()).toEqual([0, 0])
   expect((await ticketOf('13800000003', building)).code).not.toBe(0)
   expect((await login('13800000003', 'halvo-demo', undefined, building)).code).not.toBe(0)
@@ -97,7 +134,8 @@ test('a guest in the building locks out nobody who has logged in there', async (
 
 test('whoever has codes sent to made-up numbers costs the company little', async () => {
   let sent = 0
-  for (let at = 0; at < 40; at++) if (!(await ask(`common/sms/ticket?mobile=135000000${10 + at}`, undefined, '6.6.8.1')).code) sent++
+  for (let at = 0; at < 40; at++)
+    if (!(await ask(`common/sms/ticket?mobile=135000000${10 + at}`, undefined, '6.6.8.1')).code) sent++
   expect(sent).toBe(30)
 })
 
@@ -112,7 +150,9 @@ test('a failed SMS is said, and can be asked for again at once', async () => {
 })
 
 test('a company behind one address gets in on its first morning', async () => {
-  const replies = await Promise.all(Array.from({ length: 500 }, (_, at) => ask(`common/sms/ticket?mobile=13600000${String(at).padStart(3, '0')}`)))
+  const replies = await Promise.all(
+    Array.from({ length: 500 }, (_, at) => ask(`common/sms/ticket?mobile=13600000${String(at).padStart(3, '0')}`)),
+  )
   expect(replies.filter(({ code }) => code)).toEqual([])
 })
 
@@ -133,9 +173,12 @@ test('where somebody of the company uses the app all others get in, though each 
 
 test('a logout ends every token of its login, and no other login', async () => {
   const mobile = '13800000005'
-  const [phone, other] = [await login(mobile, 'halvo-demo'), await login(mobile, 'halvo-demo')].map(({ data }) => data.token as string)
+  const [phone, other] = [await login(mobile, 'halvo-demo'), await login(mobile, 'halvo-demo')].map(
+    ({ data }) => data.token as string,
+  )
   const [here, there] = office.office.staff.organizationsOf(office.account(mobile).id)
-  const refresh = (token: string, id?: number) => ask(`common/token/refresh${id ? `?organizationId=${id}` : ''}`, undefined, undefined, 'POST', token)
+  const refresh = (token: string, id?: number) =>
+    ask(`common/token/refresh${id ? `?organizationId=${id}` : ''}`, undefined, undefined, 'POST', token)
   const first = (await refresh(phone, here.id)).data.token
   const second = (await refresh(first, there.id)).data.token
   expect(new Set([phone, first, second]).size).toBe(3)
@@ -146,7 +189,10 @@ test('a logout ends every token of its login, and no other login', async () => {
   expect((await refresh(second, there.id)).data.token).toBe(second)
 
   const message = (await ask('im/login?clientId=elsewhere', undefined, undefined, 'POST', second)).data.token
-  expect(office.office.im.tokens.find(message)).toMatchObject({ clientId: 'phone', since: office.office.sessions.find(phone)!.since })
+  expect(office.office.im.tokens.find(message)).toMatchObject({
+    clientId: 'phone',
+    since: office.office.sessions.find(phone)!.since,
+  })
   expect((await ask('wx/quit/login', undefined, undefined, 'PUT', second)).code).toBe(0)
   for (const token of [phone, first, second]) expect((await refresh(token)).code).toBe(10013)
   expect(office.office.im.tokens.find(message)).toBeUndefined()
@@ -154,7 +200,14 @@ test('a logout ends every token of its login, and no other login', async () => {
 })
 
 test('a ticket that got lost on its way comes again', async () => {
-  const press = async () => (await office.app.inject({ method: 'POST', url: '/api/v1/common/sms/ticket?mobile=13700000077', headers: { once: 'a press' } })).json()
+  const press = async () =>
+    (
+      await office.app.inject({
+        method: 'POST',
+        url: '/api/v1/common/sms/ticket?mobile=13700000077',
+        headers: { once: 'a press' },
+      })
+    ).json()
   const { data: ticket } = await press()
   expect((await press()).data).toBe(ticket)
   expect((await login('13700000077', codes.get('13700000077')!, ticket)).code).toBe(0)
@@ -164,13 +217,27 @@ test('on a full disk people still log in, choose their company and read', async 
   const { sql } = office.office.store
   sql.exec('CREATE TABLE filler (text)')
   sql.pragma(`max_page_count = ${sql.pragma('page_count', { simple: true })}`)
-  for (const size of [3000, 1]) try { for (;;) sql.prepare('INSERT INTO filler VALUES (zeroblob(?))').run(size) } catch { /* Full. */ }
+  for (const size of [3000, 1])
+    try {
+      for (;;) sql.prepare('INSERT INTO filler VALUES (zeroblob(?))').run(size)
+    } catch {
+      /* Full. */
+    }
   const replies = []
-  for (let turn = 0; turn < 60; turn++) replies.push(await login('13800000003', 'halvo-demo', undefined, `10.9.${turn}.1`))
+  for (let turn = 0; turn < 60; turn++)
+    replies.push(await login('13800000003', 'halvo-demo', undefined, `10.9.${turn}.1`))
   const [company] = office.office.staff.organizationsOf(office.account('13800000003').id)
   const { data } = replies.at(-1)
-  const chosen = await ask(`common/token/refresh?organizationId=${company.id}`, undefined, undefined, 'POST', data.token)
-  const { token } = await ask('im/login?platform=2', undefined, undefined, 'POST', chosen.data.token).then(it => it.data)
+  const chosen = await ask(
+    `common/token/refresh?organizationId=${company.id}`,
+    undefined,
+    undefined,
+    'POST',
+    data.token,
+  )
+  const { token } = await ask('im/login?platform=2', undefined, undefined, 'POST', chosen.data.token).then(
+    it => it.data,
+  )
   sql.pragma('max_page_count = 1073741823')
   sql.exec('DROP TABLE filler')
   expect(new Set(replies.map(({ msg }) => msg))).toEqual(new Set(['登录成功']))

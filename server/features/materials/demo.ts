@@ -5,18 +5,46 @@ import type { Distribution, KeptMaterial } from './index'
 
 interface Warehouse {
   materials: Kind<KeptMaterial>
-  move(material: Stored<KeptMaterial>, quantity: number, stockType: number, userId: number, organizationId: number, createTime: string): unknown
+  move(
+    material: Stored<KeptMaterial>,
+    quantity: number,
+    stockType: number,
+    userId: number,
+    organizationId: number,
+    createTime: string,
+  ): unknown
   newCode(start: string): string
-  handOut(organizationId: number, ownerId: number, userId: number, type: number, details: Distribution['materialDistributeDetails']): unknown
-  reserve(wanted: { materialId: number; quantity: number }[], times: number, organizationId: number): Distribution['materialDistributeDetails']
+  handOut(
+    organizationId: number,
+    ownerId: number,
+    userId: number,
+    type: number,
+    details: Distribution['materialDistributeDetails'],
+  ): unknown
+  reserve(
+    wanted: { materialId: number; quantity: number }[],
+    times: number,
+    organizationId: number,
+  ): Distribution['materialDistributeDetails']
 }
 
 /** A stocked warehouse, and something to collect. */
-export const furnishMaterials = ({ staff, store }: Office, { materials, move, newCode, handOut, reserve }: Warehouse) => {
+export const furnishMaterials = (
+  { staff, store }: Office,
+  { materials, move, newCode, handOut, reserve }: Warehouse,
+) => {
   const organizationId = staff.organizations.first({ name: '海澜演艺有限公司' })!.id
   const [boss, tech, brand] = ['陈立远', '周子昂', '何雨桐'].map(name => staff.accounts.first({ name })!.id)
   const createTime = timestampToDateTimeString(Date.now() - 6 * 86_400_000)
-  const things: [name: string, unit: string, specification: string, brand: string, price: string, shelves: string, quantity: number][] = [
+  const things: [
+    name: string,
+    unit: string,
+    specification: string,
+    brand: string,
+    price: string,
+    shelves: string,
+    quantity: number,
+  ][] = [
     ['矿泉水', '箱', '550ml×24', '山泉', '36.00', 'A-01', 60],
     ['抽纸', '提', '3层×10包', '柔棉', '25.90', 'A-02', 45],
     ['5号电池', '盒', '24粒', '长能', '48.00', 'B-03', 30],
@@ -24,12 +52,48 @@ export const furnishMaterials = ({ staff, store }: Office, { materials, move, ne
     ['对讲机耳麦', '个', 'K型接口', '讯通', '68.00', 'C-01', 16],
     ['舞台地贴', '卷', '50mm×33m', '恒力', '22.00', 'C-04', 0],
   ]
-  const picture = { id: nextId(store), url: '/static/other/cangku.png', name: '仓库.png', fileName: '仓库.png', contentType: 'image/png', size: 0 }
+  const picture = {
+    id: nextId(store),
+    url: '/static/other/cangku.png',
+    name: '仓库.png',
+    fileName: '仓库.png',
+    contentType: 'image/png',
+    size: 0,
+  }
   const made = things.map(([name, unit, specification, brandName, price, shelves, quantity]) => {
     const code = newCode('WP')
-    const material = materials.add({ organizationId, code, name, unit, specification, brand: brandName, price, startDate: '', endDate: '', shelves, url: picture.url, attachments: [picture], stockQuantity: quantity, waitOutQuantity: 0 })
+    const material = materials.add({
+      organizationId,
+      code,
+      name,
+      unit,
+      specification,
+      brand: brandName,
+      price,
+      startDate: '',
+      endDate: '',
+      shelves,
+      url: picture.url,
+      attachments: [picture],
+      stockQuantity: quantity,
+      waitOutQuantity: 0,
+    })
     if (quantity) move(material, quantity, 1, boss, organizationId, createTime)
     return material.id
   })
-  for (const owner of [tech, brand]) handOut(organizationId, owner, boss, 1, reserve([{ materialId: made[0], quantity: 1 }, { materialId: made[2], quantity: 1 }], 1, organizationId))
+  for (const owner of [tech, brand])
+    handOut(
+      organizationId,
+      owner,
+      boss,
+      1,
+      reserve(
+        [
+          { materialId: made[0], quantity: 1 },
+          { materialId: made[2], quantity: 1 },
+        ],
+        1,
+        organizationId,
+      ),
+    )
 }

@@ -14,9 +14,24 @@ import { codes, refuse } from '../../core/refusal'
 import { furnishMaterials } from './demo'
 import { materialSheet, sheetNames } from './sheets'
 
-export type KeptMaterial = Omit<Material, 'id' | 'attachments'> & { attachments: Taken[]; organizationId: number; /** Taken out of the catalogue; old records still name it. */ gone?: boolean }
-export type Distribution = Omit<MaterialDistribution, 'id' | 'ownerName' | 'ownerAvatar' | 'creatorName'> & { organizationId: number; ownerId: number; userId: number; /** What a search looks through. */ words: string }
-export type Movement = Omit<StockMovement, 'id' | 'creatorName'> & { organizationId: number; materialId: number; userId: number; /** 1 in, 0 out */ stockType: number; words: string }
+export type KeptMaterial = Omit<Material, 'id' | 'attachments'> & {
+  attachments: Taken[]
+  organizationId: number
+  /** Taken out of the catalogue; old records still name it. */ gone?: boolean
+}
+export type Distribution = Omit<MaterialDistribution, 'id' | 'ownerName' | 'ownerAvatar' | 'creatorName'> & {
+  organizationId: number
+  ownerId: number
+  userId: number
+  /** What a search looks through. */ words: string
+}
+export type Movement = Omit<StockMovement, 'id' | 'creatorName'> & {
+  organizationId: number
+  materialId: number
+  userId: number
+  /** 1 in, 0 out */ stockType: number
+  words: string
+}
 type Wanted = { materialId: number; quantity: number }
 
 const manager = 'ROLE_LOGISTICS_SUPEWRVISOR_MANAGER'
@@ -32,8 +47,17 @@ const sheetQuery = z.object({ type: count(1, 3), name: text(100) })
 export default ({ office, serve }: FeatureContext) => {
   const { staff, store, applicationEffects, files, notices } = office
   const materials = kind<KeptMaterial>(store, 'material', ['organizationId', 'code'])
-  const distributions = kind<Distribution>(store, 'material distribution', ['organizationId', 'organizationId words', 'ownerId organizationId status', 'code organizationId'])
-  const movements = kind<Movement>(store, 'stock movement', ['organizationId', 'organizationId stockType', 'organizationId stockType words'])
+  const distributions = kind<Distribution>(store, 'material distribution', [
+    'organizationId',
+    'organizationId words',
+    'ownerId organizationId status',
+    'code organizationId',
+  ])
+  const movements = kind<Movement>(store, 'stock movement', [
+    'organizationId',
+    'organizationId stockType',
+    'organizationId stockType words',
+  ])
   const nameOf = (id: number) => staff.accounts.get(id)?.name ?? ''
   store.steps([
     {
@@ -44,7 +68,10 @@ export default ({ office, serve }: FeatureContext) => {
     },
   ])
 
-  store.steps([{ name: 'handed-out goods by their words', run: 'DROP INDEX IF EXISTS "material distribution by ownerId status"' }, { name: 'handed-out goods by code and company', run: 'DROP INDEX IF EXISTS "material distribution by code"' }])
+  store.steps([
+    { name: 'handed-out goods by their words', run: 'DROP INDEX IF EXISTS "material distribution by ownerId status"' },
+    { name: 'handed-out goods by code and company', run: 'DROP INDEX IF EXISTS "material distribution by code"' },
+  ])
 
   const material = (id: unknown, organizationId: number) => {
     const found = materials.get(id)
@@ -70,7 +97,10 @@ export default ({ office, serve }: FeatureContext) => {
     wanted.map(({ materialId, quantity }) => {
       const found = material(materialId, organizationId)
       if (quantity * times > found.stockQuantity) refuse(`${found.name}库存不足`)
-      materials.change(found.id, { stockQuantity: found.stockQuantity - quantity * times, waitOutQuantity: found.waitOutQuantity + quantity * times })
+      materials.change(found.id, {
+        stockQuantity: found.stockQuantity - quantity * times,
+        waitOutQuantity: found.waitOutQuantity + quantity * times,
+      })
       return { materialId: found.id, name: found.name, url: found.url, quantity }
     })
   const merged = (wanted: Wanted[]) => {
@@ -78,38 +108,88 @@ export default ({ office, serve }: FeatureContext) => {
     for (const { materialId, quantity } of wanted) found.set(materialId, (found.get(materialId) ?? 0) + quantity)
     return [...found].map(([materialId, quantity]) => ({ materialId, quantity }))
   }
-  const handOut = (organizationId: number, ownerId: number, userId: number, distributeType: number, materialDistributeDetails: Distribution['materialDistributeDetails']) => {
+  const handOut = (
+    organizationId: number,
+    ownerId: number,
+    userId: number,
+    distributeType: number,
+    materialDistributeDetails: Distribution['materialDistributeDetails'],
+  ) => {
     const code = newCode('FF')
     const name = distributeType === 1 ? '物资分发' : '物资领用'
     const content = materialDistributeDetails.map(({ name, quantity }) => `${name}×${quantity}`).join('、')
     const words = [name, content, code, nameOf(ownerId)].join(' ')
-    return distributions.add({ organizationId, ownerId, userId, distributeType, status: 0, code, name, content, words, createTime: getDate(), materialDistributeDetails })
+    return distributions.add({
+      organizationId,
+      ownerId,
+      userId,
+      distributeType,
+      status: 0,
+      code,
+      name,
+      content,
+      words,
+      createTime: getDate(),
+      materialDistributeDetails,
+    })
   }
   /** What wasn't collected goes back into the stock. */
   const takeBack = (found: Stored<Distribution>) => {
     for (const { materialId, quantity } of found.materialDistributeDetails) {
       const item = materials.get(materialId)!
-      materials.change(item.id, { stockQuantity: item.stockQuantity + quantity, waitOutQuantity: item.waitOutQuantity - quantity })
+      materials.change(item.id, {
+        stockQuantity: item.stockQuantity + quantity,
+        waitOutQuantity: item.waitOutQuantity - quantity,
+      })
     }
     distributions.remove(found.id)
     notices.touch(found.id)
   }
-  const move = ({ id: materialId, name, code }: Stored<KeptMaterial>, quantity: number, stockType: number, userId: number, organizationId: number, createTime = getDate()) =>
-    movements.add({ organizationId, materialId, name, code, quantity, stockType, userId, words: `${name} ${code}`, createTime })
+  const move = (
+    { id: materialId, name, code }: Stored<KeptMaterial>,
+    quantity: number,
+    stockType: number,
+    userId: number,
+    organizationId: number,
+    createTime = getDate(),
+  ) =>
+    movements.add({
+      organizationId,
+      materialId,
+      name,
+      code,
+      quantity,
+      stockType,
+      userId,
+      words: `${name} ${code}`,
+      createTime,
+    })
 
   serve(materialApi, materialBodies, {
     /** Who applies for things sees what the warehouse has. */
     getWriteList({ query, needs, here }) {
       if (query.type !== 2) needs(manager)
       const organizationId = here()
-      return pageOf(materials.find({ organizationId, code: query.code || undefined }, '-id').filter(it => !it.gone && (!query.name || has(query.name, it.name, it.code))), query)
+      return pageOf(
+        materials
+          .find({ organizationId, code: query.code || undefined }, '-id')
+          .filter(it => !it.gone && (!query.name || has(query.name, it.name, it.code))),
+        query,
+      )
     },
     addWrite: {
       role: manager,
       run(asked) {
         const organizationId = asked.here()
         const { body, user } = asked
-        materials.add({ ...body, ...pictureOf(body.attachments, user.id), organizationId, code: newCode('WP'), stockQuantity: 0, waitOutQuantity: 0 })
+        materials.add({
+          ...body,
+          ...pictureOf(body.attachments, user.id),
+          organizationId,
+          code: newCode('WP'),
+          stockQuantity: 0,
+          waitOutQuantity: 0,
+        })
         return done('添加成功')
       },
     },
@@ -137,8 +217,15 @@ export default ({ office, serve }: FeatureContext) => {
       role: manager,
       run(asked) {
         const { stockType, name } = asked.query
-        const { records, total } = movements.page(asked.query, { organizationId: asked.here(), stockType, words: { like: name } }, '-id')
-        return { records: records.map(({ userId, words: _, ...more }) => ({ ...more, creatorName: nameOf(userId) })), total }
+        const { records, total } = movements.page(
+          asked.query,
+          { organizationId: asked.here(), stockType, words: { like: name } },
+          '-id',
+        )
+        return {
+          records: records.map(({ userId, words: _, ...more }) => ({ ...more, creatorName: nameOf(userId) })),
+          total,
+        }
       },
     },
     addMaterial: {
@@ -158,11 +245,19 @@ export default ({ office, serve }: FeatureContext) => {
       run(asked) {
         const organizationId = asked.here()
         const { employees, distributeDetails } = asked.body
-        if (employees.some(id => !staff.membership(id, organizationId) || !staff.isActive(id))) refuse('分发人员已不在组织机构中')
+        if (employees.some(id => !staff.membership(id, organizationId) || !staff.isActive(id)))
+          refuse('分发人员已不在组织机构中')
         const details = reserve(merged(distributeDetails), employees.length, organizationId)
         for (const id of employees) {
           const { id: linkId, content } = handOut(organizationId, id, asked.user.id, 1, details)
-          notices.send([id], { typeCode: 'NOTICE', approvalType: collectNotice, name: `您有物资待领取：${content}`, linkId, organizationId, params: { createTime: Date.now() } })
+          notices.send([id], {
+            typeCode: 'NOTICE',
+            approvalType: collectNotice,
+            name: `您有物资待领取：${content}`,
+            linkId,
+            organizationId,
+            params: { createTime: Date.now() },
+          })
         }
         return done('分发成功')
       },
@@ -175,7 +270,13 @@ export default ({ office, serve }: FeatureContext) => {
         if (found?.organizationId !== organizationId) return refuse('分发记录不存在', codes.notFound)
         if (found.status) refuse('该物资已领取，不能取消')
         takeBack(found)
-        notices.send([found.ownerId], { typeCode: 'NOTICE', approvalType: 64, name: `您的物资领取已取消：${found.content}`, organizationId, params: { createTime: Date.now() } })
+        notices.send([found.ownerId], {
+          typeCode: 'NOTICE',
+          approvalType: 64,
+          name: `您的物资领取已取消：${found.content}`,
+          organizationId,
+          params: { createTime: Date.now() },
+        })
         return done('取消成功')
       },
     },
@@ -183,12 +284,25 @@ export default ({ office, serve }: FeatureContext) => {
       role: manager,
       run(asked) {
         const { name, code, distributeType } = asked.query
-        const { records, total } = distributions.page(asked.query, { organizationId: asked.here(), code: code || undefined, distributeType: distributeType || undefined, words: { like: name } }, '-id')
+        const { records, total } = distributions.page(
+          asked.query,
+          {
+            organizationId: asked.here(),
+            code: code || undefined,
+            distributeType: distributeType || undefined,
+            words: { like: name },
+          },
+          '-id',
+        )
         return { records: records.map(shown), total }
       },
     },
     getDistributeOwnerList({ query, user, here }) {
-      const { records, total } = distributions.page(query, { organizationId: here(), ownerId: user.id, status: query.status }, '-id')
+      const { records, total } = distributions.page(
+        query,
+        { organizationId: here(), ownerId: user.id, status: query.status },
+        '-id',
+      )
       return { records: records.map(shown), total }
     },
     /** Once: the second scanner is told so. */
@@ -211,23 +325,34 @@ export default ({ office, serve }: FeatureContext) => {
     },
   })
 
-  serve(records, { sheet: sheetQuery }, {
-    sheet: {
-      role: manager,
-      async run({ query: { type = 1, name }, here, user }) {
-        return file(`${sheetNames[type]}.xlsx`, await office.inReadThread(materialSheet, { type, organizationId: here(), words: name }, user.id))
+  serve(
+    records,
+    { sheet: sheetQuery },
+    {
+      sheet: {
+        role: manager,
+        async run({ query: { type = 1, name }, here, user }) {
+          return file(
+            `${sheetNames[type]}.xlsx`,
+            await office.inReadThread(materialSheet, { type, organizationId: here(), words: name }, user.id),
+          )
+        },
       },
     },
-  })
+  )
 
   /** Nobody comes for them any more. */
   const takeBackOf = (where: { ownerId?: number; organizationId?: number } = {}) => {
-    for (const found of distributions.find({ ...where, status: 0 })) if (!staff.membership(found.ownerId, found.organizationId)) takeBack(found)
+    for (const found of distributions.find({ ...where, status: 0 }))
+      if (!staff.membership(found.ownerId, found.organizationId)) takeBack(found)
   }
-  staff.whenLeaving('goods to collect', ({ userId: ownerId, organizationId }) => takeBackOf({ ownerId, organizationId }))
+  staff.whenLeaving('goods to collect', ({ userId: ownerId, organizationId }) =>
+    takeBackOf({ ownerId, organizationId }),
+  )
   store.steps([{ name: 'what leavers never collected', run: () => takeBackOf() }])
 
-  const wantedIn = (details: Record<string, unknown>[] = []) => merged(details.map(({ materialId, quantity }) => ({ materialId: Number(materialId), quantity: Number(quantity) })))
+  const wantedIn = (details: Record<string, unknown>[] = []) =>
+    merged(details.map(({ materialId, quantity }) => ({ materialId: Number(materialId), quantity: Number(quantity) })))
   applicationEffects.on(requisition, {
     fill: ({ itemDetails, organizationId }) => ({
       itemDetails: wantedIn(itemDetails).map(({ materialId, quantity }) => {
@@ -243,7 +368,14 @@ export default ({ office, serve }: FeatureContext) => {
       }
     },
     apply(record, by) {
-      if (record.organizationId) handOut(record.organizationId, record.userId, by, 2, reserve(wantedIn(record.itemDetails), 1, record.organizationId))
+      if (record.organizationId)
+        handOut(
+          record.organizationId,
+          record.userId,
+          by,
+          2,
+          reserve(wantedIn(record.itemDetails), 1, record.organizationId),
+        )
     },
   })
 

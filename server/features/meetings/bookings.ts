@@ -34,22 +34,37 @@ export interface Booking extends Booked {
 /** Rooms and who has them when. */
 export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | 'staff' | 'notices'>) => {
   const rooms = kind<Room>(store, 'meeting room', ['organizationId'])
-  const bookings = kind<Booking>(store, 'meeting room booking', ['roomId meetingStartTime', 'participants[].userId', 'userId'])
+  const bookings = kind<Booking>(store, 'meeting room booking', [
+    'roomId meetingStartTime',
+    'participants[].userId',
+    'userId',
+  ])
   const applications = kind<Filed>(store, 'application')
   const nameOf = (userId: number) => staff.accounts.get(userId)?.name ?? ''
 
   /** Nothing goes on past midnight: what begins in the range is all that lies in it. */
-  const between = (roomId: number, from?: string, to?: string) => (from && to ? bookings.find({ roomId, meetingStartTime: { from, to } }, 'meetingStartTime') : [])
+  const between = (roomId: number, from?: string, to?: string) =>
+    from && to ? bookings.find({ roomId, meetingStartTime: { from, to } }, 'meetingStartTime') : []
 
   const says = (booking: Stored<Booking>) => {
     const { title, meetingStartTime, meetingEndTime, roomId } = booking
     return { title, meetingStartTime, meetingEndTime, roomName: rooms.get(roomId)?.name ?? '' }
   }
   /** Whoever books may change it; the others find it in their plans. */
-  const tell = (userIds: number[], booking: Stored<Booking>, name: string, typeCode: 'MEETINGROOM' | 'ITINERARY' = 'ITINERARY') =>
-    notices.send(userIds, { typeCode, name, linkId: booking.id, organizationId: booking.organizationId, params: says(booking) }, true)
+  const tell = (
+    userIds: number[],
+    booking: Stored<Booking>,
+    name: string,
+    typeCode: 'MEETINGROOM' | 'ITINERARY' = 'ITINERARY',
+  ) =>
+    notices.send(
+      userIds,
+      { typeCode, name, linkId: booking.id, organizationId: booking.organizationId, params: says(booking) },
+      true,
+    )
   /** Of a booking only those know who made it or take part. */
-  const concerns = (booking: Booking, userId: number) => booking.userId === userId || booking.participants.some(it => it.userId === userId)
+  const concerns = (booking: Booking, userId: number) =>
+    booking.userId === userId || booking.participants.some(it => it.userId === userId)
   notices.withState(({ typeCode, linkId, userId }) => {
     if (typeCode !== 'MEETINGROOM' && typeCode !== 'ITINERARY') return
     const booking = bookings.get(linkId)
@@ -61,13 +76,15 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
     notices.touch(booking.id)
     return changed
   }
-  const othersThan = (userId: number, { participants }: Pick<Booking, 'participants'>) => participants.map(it => it.userId).filter(id => id !== userId)
+  const othersThan = (userId: number, { participants }: Pick<Booking, 'participants'>) =>
+    participants.map(it => it.userId).filter(id => id !== userId)
 
   /** The organizer stays if they are there, and so do the answers of those who are named again. */
   const invited = ({ userId, participants, organizationId, roomId }: Booking, userIds: number[]) => {
     const known = participants.filter(it => it.userId === userId || userIds.includes(it.userId))
     const added = userIds.filter(id => !known.some(it => it.userId === id))
-    if (added.some(id => !staff.isActive(id) || !staff.membership(id, organizationId))) refuse('所选人员已不在该组织机构，请重新选择')
+    if (added.some(id => !staff.isActive(id) || !staff.membership(id, organizationId)))
+      refuse('所选人员已不在该组织机构，请重新选择')
     const room = rooms.get(roomId)!
     const coming = known.filter(it => it.status !== declined).length + added.length
     if (added.length && coming > room.containNumber) refuse(`参会人数超限，${room.name}最多容纳${room.containNumber}人`)
@@ -86,7 +103,9 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
     titleOf: (userId: number) => `${nameOf(userId)}预定的会议室`,
 
     checkFree(roomId: number, day: string, span: Span, own?: number) {
-      const taken = between(roomId, `${day} 00:00:00`, `${day} 23:59:59`).find(booking => booking.id !== own && overlaps(spanOn(day, booking), span))
+      const taken = between(roomId, `${day} 00:00:00`, `${day} 23:59:59`).find(
+        booking => booking.id !== own && overlaps(spanOn(day, booking), span),
+      )
       if (taken) refuse(`该时段已被${nameOf(taken.userId)}预定，请重新选择`)
     },
 
@@ -110,20 +129,37 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
       const participants = invited(booking, userIds)
       const starts = meetingStartTime !== booking.meetingStartTime
       // An answer was given for the time that it names.
-      const asked = starts ? participants.map(it => (it.userId === userId ? it : { ...it, status: undecided })) : participants
+      const asked = starts
+        ? participants.map(it => (it.userId === userId ? it : { ...it, status: undecided }))
+        : participants
       const changed = change(booking, { ...changes, participants: asked })
       if (isOver(changed)) return changed
       const [before, now] = [booking, changed].map(it => othersThan(userId, it))
-      tell(now.filter(id => !before.includes(id)), changed, `${nameOf(userId)}邀请您参加会议`)
-      tell(before.filter(id => !now.includes(id)), changed, `${nameOf(userId)}取消了您的参会邀请`)
-      if (starts || meetingEndTime !== booking.meetingEndTime) tell(now.filter(id => before.includes(id)), changed, starts ? '会议时间有变更，请重新确认' : '会议时间有变更')
+      tell(
+        now.filter(id => !before.includes(id)),
+        changed,
+        `${nameOf(userId)}邀请您参加会议`,
+      )
+      tell(
+        before.filter(id => !now.includes(id)),
+        changed,
+        `${nameOf(userId)}取消了您的参会邀请`,
+      )
+      if (starts || meetingEndTime !== booking.meetingEndTime)
+        tell(
+          now.filter(id => before.includes(id)),
+          changed,
+          starts ? '会议时间有变更，请重新确认' : '会议时间有变更',
+        )
       return changed
     },
 
     answer(booking: Stored<Booking>, userId: number, status: number) {
       if (!booking.participants.some(it => it.userId === userId)) refuse('您不是该会议的参与人')
       if (isOver(booking)) refuse('会议已结束')
-      change(booking, { participants: booking.participants.map(it => (it.userId === userId ? { userId, status } : it)) })
+      change(booking, {
+        participants: booking.participants.map(it => (it.userId === userId ? { userId, status } : it)),
+      })
     },
 
     leave(booking: Stored<Booking>, userId: number) {
@@ -139,16 +175,29 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
 
     /** Whoever has the room in days to come, or waits for it, reads what has become of it. */
     tellBookers(roomId: number, name: string) {
-      for (const booking of bookings.find({ roomId, meetingStartTime: { from: getDate() } })) tell([booking.userId], booking, name, 'MEETINGROOM')
+      for (const booking of bookings.find({ roomId, meetingStartTime: { from: getDate() } }))
+        tell([booking.userId], booking, name, 'MEETINGROOM')
       const { organizationId, name: room, status, removed } = rooms.get(roomId)!
-      const waiting = applications.find({ applicationType: 21, status: pending }).filter(({ meetingRoomId }) => meetingRoomId === roomId)
-      const said = status || removed ? `${room}已停用，请撤销待审批的预定，另选会议室` : `${room}恢复使用，您的预定等待审批`
-      notices.send(new Set(waiting.map(({ userId }) => userId)), { typeCode: 'NOTICE', approvalType: 64, name: said, organizationId, params: { createTime: Date.now() } })
+      const waiting = applications
+        .find({ applicationType: 21, status: pending })
+        .filter(({ meetingRoomId }) => meetingRoomId === roomId)
+      const said =
+        status || removed ? `${room}已停用，请撤销待审批的预定，另选会议室` : `${room}恢复使用，您的预定等待审批`
+      notices.send(new Set(waiting.map(({ userId }) => userId)), {
+        typeCode: 'NOTICE',
+        approvalType: 64,
+        name: said,
+        organizationId,
+        params: { createTime: Date.now() },
+      })
     },
 
     /** What somebody booked or takes part in, wherever they are, or in one organization. */
     of(userId: number, where: Parameters<typeof bookings.find>[0]) {
-      const found = [...bookings.find({ ...where, userId }), ...bookings.find({ ...where, participants: { has: userId } })]
+      const found = [
+        ...bookings.find({ ...where, userId }),
+        ...bookings.find({ ...where, participants: { has: userId } }),
+      ]
       return [...new Map(found.map(booking => [booking.id, booking])).values()]
     },
   }
@@ -157,18 +206,28 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
   staff.whenLeaving('booked rooms', ({ userId, organizationId }) => {
     for (const booking of it.of(userId, { organizationId, meetingEndTime: { from: getDate() } })) {
       const participants = booking.participants.filter(it => it.userId !== userId)
-      const [heir] = participants.filter(it => it.status !== declined && staff.isActive(it.userId)).sort((one, other) => one.status - other.status)
+      const [heir] = participants
+        .filter(it => it.status !== declined && staff.isActive(it.userId))
+        .sort((one, other) => one.status - other.status)
       if (booking.userId !== userId) change(booking, { participants })
-      else if (heir) tell([heir.userId], change(booking, { participants, userId: heir.userId }), `${nameOf(userId)}已离职，会议改由您组织`, 'MEETINGROOM')
+      else if (heir)
+        tell(
+          [heir.userId],
+          change(booking, { participants, userId: heir.userId }),
+          `${nameOf(userId)}已离职，会议改由您组织`,
+          'MEETINGROOM',
+        )
       else it.cancel(booking)
     }
   })
 
-  const dayOf = (application: Filed) => new Date(Number(paramOf(application, 'scheduleDate'))).toISOString().slice(0, 10)
+  const dayOf = (application: Filed) =>
+    new Date(Number(paramOf(application, 'scheduleDate'))).toISOString().slice(0, 10)
   /** What an application asks for; whoever agrees late still finds the rest of the time of use. */
   const wanted = (application: Filed) => {
     const room = rooms.get(application.meetingRoomId)
-    if (!room || room.removed || room.organizationId !== application.organizationId) return refuse('会议室不存在，请重新选择')
+    if (!room || room.removed || room.organizationId !== application.organizationId)
+      return refuse('会议室不存在，请重新选择')
     if (room.status) refuse(`${room.name}已停用，请重新选择`)
     const day = dayOf(application)
     const span = readSpan(paramOf(application, 'scheduleTime')) ?? refuse('预定时间填写有误')
@@ -197,7 +256,8 @@ export const openBookings = ({ store, staff, notices }: Pick<Office, 'store' | '
     /** The times of an edited booking, when they can be had. */
     moved(booking: Stored<Booking>, start: string | undefined, end: string | undefined): Booked {
       const { meetingStartTime, meetingEndTime } = booking
-      if (!start || !end || (start === meetingStartTime && end === meetingEndTime)) return { meetingStartTime, meetingEndTime }
+      if (!start || !end || (start === meetingStartTime && end === meetingEndTime))
+        return { meetingStartTime, meetingEndTime }
       const room = rooms.get(booking.roomId)!
       if (room.status || room.removed) refuse(`${room.name}已停用，请取消预定后另选会议室`)
       const day = formatTimestamp(start)

@@ -18,7 +18,8 @@ export default ({ office, serve }: FeatureContext) => {
   office.applicationEffects.on(21, plan.effect)
 
   const needsManager = ({ user }: Pick<Asked, 'user'>, organizationId: number) => {
-    if (!staff.rolesOf(user.id, organizationId).some(role => roomManagers.includes(role))) refuse('权限不足', codes.noRight)
+    if (!staff.rolesOf(user.id, organizationId).some(role => roomManagers.includes(role)))
+      refuse('权限不足', codes.noRight)
   }
   const roomAt = (id: unknown) => {
     const room = rooms.get(id)
@@ -34,14 +35,23 @@ export default ({ office, serve }: FeatureContext) => {
       return done(msg)
     }
 
-  const scheduled = (userId: number) => (booking: Stored<Booking>): RoomSchedule => ({
-    id: booking.id,
-    meetingStartTime: booking.meetingStartTime,
-    meetingEndTime: booking.meetingEndTime,
-    ifSelfCreate: booking.userId === userId ? 1 : 0,
-    organizerName: plan.nameOf(booking.userId),
+  const scheduled =
+    (userId: number) =>
+    (booking: Stored<Booking>): RoomSchedule => ({
+      id: booking.id,
+      meetingStartTime: booking.meetingStartTime,
+      meetingEndTime: booking.meetingEndTime,
+      ifSelfCreate: booking.userId === userId ? 1 : 0,
+      organizerName: plan.nameOf(booking.userId),
+    })
+  const shownRoom = ({ id, name, containNumber, position, deviceType, status }: Stored<Room>): MeetingRoom => ({
+    id,
+    name,
+    containNumber,
+    position,
+    deviceType,
+    status,
   })
-  const shownRoom = ({ id, name, containNumber, position, deviceType, status }: Stored<Room>): MeetingRoom => ({ id, name, containNumber, position, deviceType, status })
 
   const shown = (booking: Stored<Booking>, userId: number): BookingRecord => ({
     id: booking.id,
@@ -62,7 +72,11 @@ export default ({ office, serve }: FeatureContext) => {
   }
   const people = (booking: Booking) => {
     const company = staff.organizations.get(booking.organizationId)?.name ?? ''
-    const placeOf = workplaces(staff, booking.organizationId, booking.participants.map(({ userId }) => userId))
+    const placeOf = workplaces(
+      staff,
+      booking.organizationId,
+      booking.participants.map(({ userId }) => userId),
+    )
     return booking.participants.map(({ userId, status }) => ({
       userId,
       name: plan.nameOf(userId),
@@ -81,7 +95,13 @@ export default ({ office, serve }: FeatureContext) => {
       if (before) return { ...before, fileName: name ?? before.fileName }
       const file = files.attachments.get(id)
       if (!file || file.userId !== userId || file.secret) return refuse('附件不存在，请重新上传')
-      return { id, fileName: name ?? file.fileName, url: files.address(file), contentType: file.contentType, size: file.size }
+      return {
+        id,
+        fileName: name ?? file.fileName,
+        url: files.address(file),
+        contentType: file.contentType,
+        size: file.size,
+      }
     })
 
   const answer = (status: number, msg: string) => (asked: Asked) => {
@@ -90,16 +110,21 @@ export default ({ office, serve }: FeatureContext) => {
   }
 
   serve(meetingApi, meetingBodies, {
-    getmeetList: ({ query, here }) => rooms.find({ organizationId: here(), status: query.status, removed: null }).map(shownRoom),
+    getmeetList: ({ query, here }) =>
+      rooms.find({ organizationId: here(), status: query.status, removed: null }).map(shownRoom),
     querymeet({ query, here, user }) {
       const { records, total } = rooms.page(query, { organizationId: here(), status: query.status, removed: null })
-      const roomSchedules = (id: number) => plan.between(id, query.roomStartTime, query.roomEndTime).map(scheduled(user.id))
+      const roomSchedules = (id: number) =>
+        plan.between(id, query.roomStartTime, query.roomEndTime).map(scheduled(user.id))
       return { records: records.map(room => ({ ...shownRoom(room), roomSchedules: roomSchedules(room.id) })), total }
     },
     meetdetail({ params, query, belongs, user }) {
       const room = roomAt(params.id)
       belongs(room.organizationId)
-      return { ...shownRoom(room), roomSchedules: plan.between(room.id, query.roomStartTime, query.roomEndTime).map(scheduled(user.id)) }
+      return {
+        ...shownRoom(room),
+        roomSchedules: plan.between(room.id, query.roomStartTime, query.roomEndTime).map(scheduled(user.id)),
+      }
     },
 
     createmeet({ body, here, belongs, user }) {
@@ -119,8 +144,13 @@ export default ({ office, serve }: FeatureContext) => {
 
     /** One's own, and those that one takes part in: what comes next, then what is over, the latest first. */
     queryschedule({ query, user }) {
-      const found = plan.of(user.id, { organizationId: query.organizationId }).sort((one, other) => other.meetingStartTime.localeCompare(one.meetingStartTime))
-      const { records, total } = pageOf([...found.filter(it => !plan.isOver(it)).reverse(), ...found.filter(plan.isOver)], query)
+      const found = plan
+        .of(user.id, { organizationId: query.organizationId })
+        .sort((one, other) => other.meetingStartTime.localeCompare(one.meetingStartTime))
+      const { records, total } = pageOf(
+        [...found.filter(it => !plan.isOver(it)).reverse(), ...found.filter(plan.isOver)],
+        query,
+      )
       return { records: records.map(booking => shown(booking, user.id)), total }
     },
     scheduledetail({ params, user }): BookingDetail | null {
@@ -146,7 +176,13 @@ export default ({ office, serve }: FeatureContext) => {
       // Who has said meanwhile that they don't come isn't asked again.
       const { partakeUserIds = now } = asked.changes({ ...booking, partakeUserIds: now })
       const annex = annexs ? attached(booking, annexs, user.id) : booking.annex
-      plan.invite(booking, partakeUserIds, { title, location, description, annex, ...plan.moved(booking, body.meetingStartTime, body.meetingEndTime) })
+      plan.invite(booking, partakeUserIds, {
+        title,
+        location,
+        description,
+        annex,
+        ...plan.moved(booking, body.meetingStartTime, body.meetingEndTime),
+      })
       return done('修改会议成功！')
     },
     delschedule(asked) {

@@ -26,7 +26,11 @@ const [unanswered, agreed, declined, revoked] = [0, 1, 2, 3]
 
 /** Meetings that people are invited to, wherever they take place. */
 export const openInvitations = ({ store, staff, notices }: Pick<Office, 'store' | 'staff' | 'notices'>) => {
-  const records = kind<Invitation>(store, 'meeting invitation', ['userId organizationId', 'organizationId', 'invitees[].userId'])
+  const records = kind<Invitation>(store, 'meeting invitation', [
+    'userId organizationId',
+    'organizationId',
+    'invitees[].userId',
+  ])
   const nameOf = (userId: number) => staff.accounts.get(userId)?.name ?? ''
   const ms = (moment: string) => readMoment(moment).getTime()
   const find = (id: unknown) => records.get(id) ?? refuse('会议邀请不存在', codes.notFound)
@@ -46,7 +50,8 @@ export const openInvitations = ({ store, staff, notices }: Pick<Office, 'store' 
   /** Nobody else can call off what somebody leaves behind, and nobody waits for the answer of who has gone. */
   staff.whenLeaving('meetings to come', ({ userId, organizationId }) => {
     const toCome = { status: 1, endTime: { from: getDate() } }
-    for (const invitation of records.find({ ...toCome, userId, organizationId })) end(invitation, `${nameOf(userId)}已离职，会议“${invitation.meetingName}”已取消`)
+    for (const invitation of records.find({ ...toCome, userId, organizationId }))
+      end(invitation, `${nameOf(userId)}已离职，会议“${invitation.meetingName}”已取消`)
     for (const { id, userId: inviter, invitees } of records.find({ ...toCome, invitees: { has: userId } })) {
       if (staff.colleagues(inviter)(userId)) continue
       records.change(id, { invitees: invitees.filter(it => it.userId !== userId) })
@@ -55,19 +60,31 @@ export const openInvitations = ({ store, staff, notices }: Pick<Office, 'store' 
     }
   })
 
-  notices.withState(({ typeCode, linkId }) => (typeCode === 'MEETINGINVITATION' && records.get(linkId)?.status === 0 ? { isCancelled: true } : undefined))
+  notices.withState(({ typeCode, linkId }) =>
+    typeCode === 'MEETINGINVITATION' && records.get(linkId)?.status === 0 ? { isCancelled: true } : undefined,
+  )
 
   return {
     records,
     find,
     send(invitation: Omit<Invitation, 'status' | 'invitees'>, userIds: number[]) {
-      const made = records.add({ ...invitation, status: 1, invitees: userIds.map(userId => ({ userId, status: unanswered, reason: '' })) })
+      const made = records.add({
+        ...invitation,
+        status: 1,
+        invitees: userIds.map(userId => ({ userId, status: unanswered, reason: '' })),
+      })
       const { id, userId, meetingName, meetingAddress, startTime, endTime } = made
       notices.send(userIds, {
         typeCode: 'MEETINGINVITATION',
         name: `${nameOf(userId)}邀请您参加会议`,
         linkId: id,
-        params: { meetingInvitationId: id, meetingName, meetingAddress, startTime: ms(startTime), endTime: ms(endTime) },
+        params: {
+          meetingInvitationId: id,
+          meetingName,
+          meetingAddress,
+          startTime: ms(startTime),
+          endTime: ms(endTime),
+        },
       })
       return made
     },
@@ -75,11 +92,14 @@ export const openInvitations = ({ store, staff, notices }: Pick<Office, 'store' 
     /** Each answers once. */
     answer(id: unknown, userId: number, status: typeof agreed | typeof declined, reason: string) {
       const invitation = find(id)
-      const own = invitation.invitees.find(it => it.userId === userId) ?? refuse('您不在该会议的邀请名单中', codes.noRight)
+      const own =
+        invitation.invitees.find(it => it.userId === userId) ?? refuse('您不在该会议的邀请名单中', codes.noRight)
       checkOpen(invitation)
       if (own.status !== unanswered) refuse('您已答复过该会议邀请')
       if (status === declined && !reason) refuse('理由不能为空')
-      records.change(invitation.id, { invitees: invitation.invitees.map(it => (it === own ? { userId, status, reason } : it)) })
+      records.change(invitation.id, {
+        invitees: invitation.invitees.map(it => (it === own ? { userId, status, reason } : it)),
+      })
       notices.touch(invitation.id)
     },
 
@@ -93,14 +113,25 @@ export const openInvitations = ({ store, staff, notices }: Pick<Office, 'store' 
 }
 export type Invitations = ReturnType<typeof openInvitations>
 
-export const serveInvitations = ({ office, serve }: Pick<FeatureContext, 'office' | 'serve'>, { records, find, send, answer, revoke }: Invitations) => {
+export const serveInvitations = (
+  { office, serve }: Pick<FeatureContext, 'office' | 'serve'>,
+  { records, find, send, answer, revoke }: Invitations,
+) => {
   const { staff } = office
   const manager = 'ROLE_ORGANIZATION_MANAGER'
 
   const shown = (invitation: Stored<Invitation>, userId: number): InvitationRecord => {
     const { id, meetingName, meetingAddress, startTime, endTime, status } = invitation
     const own = invitation.invitees.find(it => it.userId === userId)
-    return { id, meetingName, meetingAddress, startTime, endTime, status, ...(own ? { invitationUserStatus: status ? own.status : revoked } : {}) }
+    return {
+      id,
+      meetingName,
+      meetingAddress,
+      startTime,
+      endTime,
+      status,
+      ...(own ? { invitationUserStatus: status ? own.status : revoked } : {}),
+    }
   }
   const page = (asked: Asked<unknown, object>, where: Parameters<typeof records.page>[1]) => {
     const found = records.page(asked.query, where, '-id')
@@ -116,7 +147,18 @@ export const serveInvitations = ({ office, serve }: Pick<FeatureContext, 'office
       if (!userBaseVos.length) refuse('会议室邀请人员不能为空')
       const isColleague = staff.colleagues(user.id)
       if (!userBaseVos.every(id => isColleague(id))) refuse('所选人员已不在组织机构中，请重新选择')
-      send({ userId: user.id, organizationId: organizationId ? belongs(organizationId) : here(), meetingName, meetingAddress, meetingAbstract, startTime, endTime }, userBaseVos)
+      send(
+        {
+          userId: user.id,
+          organizationId: organizationId ? belongs(organizationId) : here(),
+          meetingName,
+          meetingAddress,
+          meetingAbstract,
+          startTime,
+          endTime,
+        },
+        userBaseVos,
+      )
       return done('会议邀请成功')
     },
 
@@ -133,16 +175,28 @@ export const serveInvitations = ({ office, serve }: Pick<FeatureContext, 'office
     invitationDetail({ params, user }): InvitationDetail {
       const invitation = find(params.id)
       const own = invitation.invitees.find(it => it.userId === user.id)
-      const maySee = own || invitation.userId === user.id || staff.rolesOf(user.id, invitation.organizationId).includes(manager)
+      const maySee =
+        own || invitation.userId === user.id || staff.rolesOf(user.id, invitation.organizationId).includes(manager)
       if (!maySee) refuse('权限不足', codes.noRight)
-      const placeOf = workplaces(staff, invitation.organizationId, invitation.invitees.map(({ userId }) => userId))
+      const placeOf = workplaces(
+        staff,
+        invitation.organizationId,
+        invitation.invitees.map(({ userId }) => userId),
+      )
       return {
         ...shown(invitation, user.id),
         meetingAbstract: invitation.meetingAbstract,
         reason: own?.reason ?? '',
         userBaseVos: invitation.invitees.map(({ userId, status, reason }) => {
           const account = staff.accounts.get(userId)
-          return { id: userId, name: account?.name ?? '', avatar: account?.avatar ?? '', invitationStatus: status, invitationReason: reason, ...placeOf(userId) }
+          return {
+            id: userId,
+            name: account?.name ?? '',
+            avatar: account?.avatar ?? '',
+            invitationStatus: status,
+            invitationReason: reason,
+            ...placeOf(userId),
+          }
         }),
       }
     },

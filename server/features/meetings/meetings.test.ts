@@ -12,25 +12,45 @@ afterAll(() => office.close())
 const [boss, head, tech, brand, other] = ['13800000001', '13800000002', '13800000003', '13800000004', '13900000022']
 const id = (mobile: string) => office.account(mobile).id
 const day = '2031-03-05'
-const room = async (name: string) => ((await office.as(boss)('GET', 'meeting/room')).data as MeetingRoom[]).find(room => room.name === name)!
+const room = async (name: string) =>
+  ((await office.as(boss)('GET', 'meeting/room')).data as MeetingRoom[]).find(room => room.name === name)!
 
 const apply = async (who: string, time: string, more: object = {}, place = '剧本讨论室') => {
   const { id: meetingRoomId, name } = await room(place)
-  const params = paramsOf(fieldsOf(kindOf(21)!), { meetingRoom: name, scheduleDate: day, scheduleTime: time, pepoleCount: '4', ...more })
-  return office.as(who)('POST', 'application/submit', { applicationType: 21, params, auditUser: [{ id: id(boss) }], meetingRoomId })
+  const params = paramsOf(fieldsOf(kindOf(21)!), {
+    meetingRoom: name,
+    scheduleDate: day,
+    scheduleTime: time,
+    pepoleCount: '4',
+    ...more,
+  })
+  return office.as(who)('POST', 'application/submit', {
+    applicationType: 21,
+    params,
+    auditUser: [{ id: id(boss) }],
+    meetingRoomId,
+  })
 }
 const decide = async (who: string, how = 'pass') => {
-  const waiting = (await office.as(boss)('GET', 'application/audit/list/me?result=0,3&applicationType=21')).data.records as { id: number; userId: number }[]
+  const waiting = (await office.as(boss)('GET', 'application/audit/list/me?result=0,3&applicationType=21')).data
+    .records as { id: number; userId: number }[]
   return office.as(boss)('PUT', `audit/${how}`, { applicationId: waiting.find(({ userId }) => userId === id(who))!.id })
 }
 const mine = async (who: string) => {
-  const records = (await office.as(who)('GET', 'meeting/room/schedule/list?pageSize=50')).data.records as BookingDetail[]
+  const records = (await office.as(who)('GET', 'meeting/room/schedule/list?pageSize=50')).data
+    .records as BookingDetail[]
   return records.filter(({ meetingStartTime }) => meetingStartTime.startsWith(day))
 }
-const detail = async (who: string, booking: number) => (await office.as(who)('GET', `meeting/room/schedule/detail/${booking}`)).data as BookingDetail | null
+const detail = async (who: string, booking: number) =>
+  (await office.as(who)('GET', `meeting/room/schedule/detail/${booking}`)).data as BookingDetail | null
 
 test('who is approved first has the room; the next may begin when they end', async () => {
-  for (const [who, time] of [[tech, '09:00-10:30'], [brand, '10:00-11:00'], [head, '10:30-11:00']]) expect((await apply(who, time)).msg, 'a pending one holds nothing').toBe('提交成功')
+  for (const [who, time] of [
+    [tech, '09:00-10:30'],
+    [brand, '10:00-11:00'],
+    [head, '10:30-11:00'],
+  ])
+    expect((await apply(who, time)).msg, 'a pending one holds nothing').toBe('提交成功')
   expect((await decide(tech)).code).toBe(0)
   expect((await decide(brand)).msg).toBe('该时段已被周子昂预定，请重新选择')
   expect((await decide(head)).code).toBe(0)
@@ -48,16 +68,35 @@ test('a room is asked for as it is', async () => {
     [{ meetingRoom: '一号会议室' }, undefined, '会议室信息已变更，请重新选择'],
     [{ scheduleTime: '12:10-13:00' }, undefined, '预定时间填写有误'],
     [{}, '小间', '小间已停用，请重新选择'],
-  ] as const) expect((await apply(brand, '12:00-13:00', more, place)).msg).toBe(msg)
+  ] as const)
+    expect((await apply(brand, '12:00-13:00', more, place)).msg).toBe(msg)
 })
 
 test('a booking changes by its organizer alone, keeps what is left out, and stays off the others’ times', async () => {
   const [booking] = await mine(tech)
-  const times = (from: string, to: string) => ({ meetingStartTime: `${day} ${from}:00`, meetingEndTime: `${day} ${to}:00` })
-  const change = (who: string, body: object) => office.as(who)('PUT', `meeting/room/schedule/${booking.id}`, { title: '碰头会', partakeUserIds: [id(tech), id(brand)], roomId: booking.id, ...body })
-  expect((await change(tech, { ...times('08:30', '10:30'), location: '二层', description: '带图纸' })).msg).toBe('修改会议成功！')
+  const times = (from: string, to: string) => ({
+    meetingStartTime: `${day} ${from}:00`,
+    meetingEndTime: `${day} ${to}:00`,
+  })
+  const change = (who: string, body: object) =>
+    office.as(who)('PUT', `meeting/room/schedule/${booking.id}`, {
+      title: '碰头会',
+      partakeUserIds: [id(tech), id(brand)],
+      roomId: booking.id,
+      ...body,
+    })
+  expect((await change(tech, { ...times('08:30', '10:30'), location: '二层', description: '带图纸' })).msg).toBe(
+    '修改会议成功！',
+  )
   expect((await change(tech, times('08:30', '10:30'))).code).toBe(0)
-  expect(await detail(brand, booking.id)).toMatchObject({ title: '碰头会', location: '二层', description: '带图纸', roomName: '剧本讨论室', status: 1, ifSelfCreate: 0 })
+  expect(await detail(brand, booking.id)).toMatchObject({
+    title: '碰头会',
+    location: '二层',
+    description: '带图纸',
+    roomName: '剧本讨论室',
+    status: 1,
+    ifSelfCreate: 0,
+  })
   expect((await change(tech, times('08:30', '11:00'))).msg).toBe('该时段已被林晓雯预定，请重新选择')
   expect((await change(tech, times('10:30', '10:30'))).msg).toBe('会议开始时间需小于结束时间！')
   expect((await change(brand, {})).code, 'a participant').toBe(403)
@@ -67,14 +106,30 @@ test('a booking changes by its organizer alone, keeps what is left out, and stay
   expect((await answer(brand, 'accepted')).code).toBe(0)
   await office.as(tech)('PUT', `meeting/room/schedule/partake/user/${booking.id}`, [id(brand), id(boss)])
   const people = async () => {
-    const found = (await office.as(tech)('GET', `meeting/room/schedule/partake/user/${booking.id}`)).data as { userId: number; status: number }[]
+    const found = (await office.as(tech)('GET', `meeting/room/schedule/partake/user/${booking.id}`)).data as {
+      userId: number
+      status: number
+    }[]
     return found.map(({ userId, status }) => [userId, status])
   }
-  expect(await people(), 'those who stay keep their answers').toEqual([[id(tech), 0], [id(brand), 0], [id(boss), 1]])
+  expect(await people(), 'those who stay keep their answers').toEqual([
+    [id(tech), 0],
+    [id(brand), 0],
+    [id(boss), 1],
+  ])
   expect((await change(tech, times('08:00', '09:00'))).code).toBe(0)
-  expect(await people(), 'and are asked again when it begins at another time').toEqual([[id(tech), 0], [id(brand), 1]])
-  const [told] = (await office.as(boss)('GET', 'message/notice/list?typeCode=ITINERARY')).data.records as { name: string; paramsJSON: string }[]
-  expect([told.name, JSON.parse(told.paramsJSON)], 'whoever is left out hears of it').toMatchObject(['周子昂取消了您的参会邀请', { isCancelled: true }])
+  expect(await people(), 'and are asked again when it begins at another time').toEqual([
+    [id(tech), 0],
+    [id(brand), 1],
+  ])
+  const [told] = (await office.as(boss)('GET', 'message/notice/list?typeCode=ITINERARY')).data.records as {
+    name: string
+    paramsJSON: string
+  }[]
+  expect([told.name, JSON.parse(told.paramsJSON)], 'whoever is left out hears of it').toMatchObject([
+    '周子昂取消了您的参会邀请',
+    { isCancelled: true },
+  ])
   await office.as(brand)('DELETE', `meeting/room/schedule/user/${booking.id}`)
   expect(await detail(brand, booking.id)).toBeNull()
   expect((await answer(brand, 'accepted')).code).not.toBe(0)
@@ -83,10 +138,14 @@ test('a booking changes by its organizer alone, keeps what is left out, and stay
 test('what nobody decided until its time was over is taken back', async () => {
   const tomorrow = formatDate(new Date(Date.now() + 86_400_000))
   expect((await apply(brand, '23:00-23:30', { scheduleDate: tomorrow })).code).toBe(0)
-  const state = async () => (await office.as(brand)('GET', 'application/list/me?applicationType=21')).data.records[0].status as number
+  const state = async () =>
+    (await office.as(brand)('GET', 'application/list/me?applicationType=21')).data.records[0].status as number
   vi.useFakeTimers({ toFake: ['Date'] })
   try {
-    for (const [time, status] of [['23:29:00', 0], ['23:30:00', 4]] as const) {
+    for (const [time, status] of [
+      ['23:29:00', 0],
+      ['23:30:00', 4],
+    ] as const) {
       vi.setSystemTime(readMoment(`${tomorrow} ${time}`))
       await office.office.scheduledJobs.tick()
       expect(await state()).toBe(status)
@@ -94,26 +153,49 @@ test('what nobody decided until its time was over is taken back', async () => {
   } finally {
     vi.useRealTimers()
   }
-  expect((await office.as(brand)('GET', 'message/notice/list?typeCode=APPROVAL')).data.records[0].name).toBe('您的会议室预定未能及时审批，已自动撤销')
+  expect((await office.as(brand)('GET', 'message/notice/list?typeCode=APPROVAL')).data.records[0].name).toBe(
+    '您的会议室预定未能及时审批，已自动撤销',
+  )
 })
 
 test('a room takes as many as it has seats; a closed one keeps its meetings, tells their bookers and gets no new times', async () => {
   const { staff } = office.office
-  const people = [id(tech), ...staff.people(staff.organizationsOf(id(tech))[0].id).map(({ userId }) => userId).filter(other => other !== id(tech))].slice(0, 7)
+  const people = [
+    id(tech),
+    ...staff
+      .people(staff.organizationsOf(id(tech))[0].id)
+      .map(({ userId }) => userId)
+      .filter(other => other !== id(tech)),
+  ].slice(0, 7)
   await apply(tech, '18:00-18:30')
   await decide(tech)
   const booking = (await mine(tech)).find(({ meetingStartTime }) => meetingStartTime.includes('18:00'))!
-  const invite = async (some: number[]) => (await office.as(tech)('PUT', `meeting/room/schedule/partake/user/${booking.id}`, some)).msg
+  const invite = async (some: number[]) =>
+    (await office.as(tech)('PUT', `meeting/room/schedule/partake/user/${booking.id}`, some)).msg
   expect(await invite(people)).toBe('参会人数超限，剧本讨论室最多容纳6人')
   expect(await invite(people.slice(1, 6))).toBe('修改参会人成功！')
 
   const { id: roomId } = await room('剧本讨论室')
-  const told = async () => (await office.as(tech)('GET', 'message/notice/list?typeCode=MEETINGROOM')).data.records.find(({ linkId }: { linkId: number }) => linkId === booking.id).name
-  const move = () => office.as(tech)('PUT', `meeting/room/schedule/${booking.id}`, { title: '碰头会', partakeUserIds: [id(tech)], meetingStartTime: `${day} 18:30:00`, meetingEndTime: `${day} 19:00:00` })
+  const told = async () =>
+    (await office.as(tech)('GET', 'message/notice/list?typeCode=MEETINGROOM')).data.records.find(
+      ({ linkId }: { linkId: number }) => linkId === booking.id,
+    ).name
+  const move = () =>
+    office.as(tech)('PUT', `meeting/room/schedule/${booking.id}`, {
+      title: '碰头会',
+      partakeUserIds: [id(tech)],
+      meetingStartTime: `${day} 18:30:00`,
+      meetingEndTime: `${day} 19:00:00`,
+    })
   await apply(brand, '20:00-20:30')
   await office.as(boss)('PUT', `meeting/room/disable/${roomId}`)
-  expect((await office.as(brand)('GET', 'message/notice/list?typeCode=NOTICE')).data.records[0].name).toBe('剧本讨论室已停用，请撤销待审批的预定，另选会议室')
-  expect([await told(), (await move()).msg]).toEqual(['剧本讨论室已停用，请为会议另选地点', '剧本讨论室已停用，请取消预定后另选会议室'])
+  expect((await office.as(brand)('GET', 'message/notice/list?typeCode=NOTICE')).data.records[0].name).toBe(
+    '剧本讨论室已停用，请撤销待审批的预定，另选会议室',
+  )
+  expect([await told(), (await move()).msg]).toEqual([
+    '剧本讨论室已停用，请为会议另选地点',
+    '剧本讨论室已停用，请取消预定后另选会议室',
+  ])
   await office.as(boss)('PUT', `meeting/room/enable/${roomId}`)
   expect([await told(), (await move()).msg]).toEqual(['剧本讨论室恢复使用，会议照常进行', '修改会议成功！'])
 })
@@ -124,18 +206,38 @@ test('rooms are their organization’s, and its managers’ to change', async ()
   for (const who of [tech, other]) {
     expect((await office.as(who)('PUT', `meeting/room/${found}`, body)).code).toBe(403)
     expect((await office.as(who)('DELETE', `meeting/room/${found}`)).code).toBe(403)
-    expect((await office.as(who)('POST', 'meeting/room', { ...body, organizationId: office.office.staff.organizationsOf(id(boss))[0].id })).code).toBe(403)
+    expect(
+      (
+        await office.as(who)('POST', 'meeting/room', {
+          ...body,
+          organizationId: office.office.staff.organizationsOf(id(boss))[0].id,
+        })
+      ).code,
+    ).toBe(403)
   }
   expect((await office.as(other)('GET', `meeting/room/detail/${found}`)).code).toBe(403)
-  expect((await office.as(boss)('POST', 'meeting/room', { ...body, containNumber: '三' })).msg).toBe('请输入正确的容纳人数')
+  expect((await office.as(boss)('POST', 'meeting/room', { ...body, containNumber: '三' })).msg).toBe(
+    '请输入正确的容纳人数',
+  )
 })
 
 test('an invitation is answered once, while it holds', async () => {
-  const send = (body: object) => office.as(head)('POST', 'meeting/invitation', { meetingName: '试讲', meetingAddress: '小厅', startTime: Date.parse(day), endTime: Date.parse(day) + 3_600_000, userBaseVos: [{ id: id(tech) }, { id: id(brand) }], ...body })
+  const send = (body: object) =>
+    office.as(head)('POST', 'meeting/invitation', {
+      meetingName: '试讲',
+      meetingAddress: '小厅',
+      startTime: Date.parse(day),
+      endTime: Date.parse(day) + 3_600_000,
+      userBaseVos: [{ id: id(tech) }, { id: id(brand) }],
+      ...body,
+    })
   expect((await send({ endTime: Date.parse(day) })).msg).toBe('开始时间必须小于结束时间')
   expect((await send({})).msg).toBe('会议邀请成功')
-  const [{ id: meetingInvitationId }] = (await office.as(head)('GET', 'meeting/invitation/me')).data.records as { id: number }[]
-  const put = (who: string, how: string, reason = '') => office.as(who)('PUT', `meeting/${how}`, { meetingInvitationId, reason })
+  const [{ id: meetingInvitationId }] = (await office.as(head)('GET', 'meeting/invitation/me')).data.records as {
+    id: number
+  }[]
+  const put = (who: string, how: string, reason = '') =>
+    office.as(who)('PUT', `meeting/${how}`, { meetingInvitationId, reason })
   expect((await put(tech, 'refuse')).msg).toBe('理由不能为空')
   expect((await put(tech, 'refuse', '出差')).code).toBe(0)
   expect((await put(tech, 'pass')).msg).toBe('您已答复过该会议邀请')
@@ -143,7 +245,11 @@ test('an invitation is answered once, while it holds', async () => {
   expect((await office.as(tech)('PUT', `meeting/revoke/${meetingInvitationId}`)).code).toBe(403)
   expect((await office.as(head)('PUT', `meeting/revoke/${meetingInvitationId}`)).code).toBe(0)
   expect((await put(brand, 'pass')).msg).toBe('会议已撤销')
-  expect((await office.as(tech)('GET', `meeting/invitation/detail/${meetingInvitationId}`)).data).toMatchObject({ status: 0, invitationUserStatus: 3, reason: '出差' })
+  expect((await office.as(tech)('GET', `meeting/invitation/detail/${meetingInvitationId}`)).data).toMatchObject({
+    status: 0,
+    invitationUserStatus: 3,
+    reason: '出差',
+  })
 })
 
 test('whoever leaves takes no room with them', async () => {
@@ -157,20 +263,50 @@ test('whoever leaves takes no room with them', async () => {
   await office.as(tech)('PUT', `meeting/room/schedule/partake/user/${shared.id}`, [id(tech), id(brand), id(head)])
   await office.as(head)('PUT', `meeting/room/schedule/accepted/${shared.id}`)
   await office.as(tech)('DELETE', `meeting/room/schedule/user/${shared.id}`)
-  expect((await mine(tech)).map(it => it.id), 'the organizer finds it still').toContain(shared.id)
+  expect(
+    (await mine(tech)).map(it => it.id),
+    'the organizer finds it still',
+  ).toContain(shared.id)
   expect((await apply(tech, '15:00-16:00')).code).toBe(0)
-  await office.as(head)('POST', 'meeting/invitation', { meetingName: '合练', meetingAddress: '小厅', startTime: Date.parse(day), endTime: Date.parse(day) + 3_600_000, userBaseVos: [{ id: id(brand) }, { id: id(tech) }] })
-  await office.as(tech)('POST', 'meeting/invitation', { meetingName: '走台', meetingAddress: '小厅', startTime: Date.parse(day), endTime: Date.parse(day) + 3_600_000, userBaseVos: [{ id: id(brand) }] })
+  await office.as(head)('POST', 'meeting/invitation', {
+    meetingName: '合练',
+    meetingAddress: '小厅',
+    startTime: Date.parse(day),
+    endTime: Date.parse(day) + 3_600_000,
+    userBaseVos: [{ id: id(brand) }, { id: id(tech) }],
+  })
+  await office.as(tech)('POST', 'meeting/invitation', {
+    meetingName: '走台',
+    meetingAddress: '小厅',
+    startTime: Date.parse(day),
+    endTime: Date.parse(day) + 3_600_000,
+    userBaseVos: [{ id: id(brand) }],
+  })
 
   const { staff } = office.office
   staff.memberships.remove(staff.memberships.first({ userId: id(tech) })!.id)
   staff.changed(id(tech))
-  expect((await mine(head)).find(it => it.id === shared.id), 'goes on with who comes').toMatchObject({ ifSelfCreate: 1 })
-  const taken = (await office.as(boss)('GET', `meeting/room/detail/${(await room('剧本讨论室')).id}?roomStartTime=${day} 00:00:00&roomEndTime=${day} 23:59:59`)).data.roomSchedules as { id: number }[]
+  expect(
+    (await mine(head)).find(it => it.id === shared.id),
+    'goes on with who comes',
+  ).toMatchObject({ ifSelfCreate: 1 })
+  const taken = (
+    await office.as(boss)(
+      'GET',
+      `meeting/room/detail/${(await room('剧本讨论室')).id}?roomStartTime=${day} 00:00:00&roomEndTime=${day} 23:59:59`,
+    )
+  ).data.roomSchedules as { id: number }[]
   expect(taken.map(it => it.id)).not.toContain(alone.id)
   const [called, practice] = (await office.as(brand)('GET', 'meeting/invitation/join')).data.records as { id: number }[]
   expect(called, 'nobody comes in vain').toMatchObject({ meetingName: '走台', status: 0 })
-  expect((await office.as(head)('GET', `meeting/invitation/detail/${practice.id}`)).data.userBaseVos, 'nor waits for an answer in vain').toMatchObject([{ id: id(brand) }])
-  const asked = (await office.as(boss)('GET', 'application/audit/list/me?result=0,3&applicationType=21')).data.records as { userId: number }[]
-  expect(asked.map(({ userId }) => userId), 'what they asked for is over').not.toContain(id(tech))
+  expect(
+    (await office.as(head)('GET', `meeting/invitation/detail/${practice.id}`)).data.userBaseVos,
+    'nor waits for an answer in vain',
+  ).toMatchObject([{ id: id(brand) }])
+  const asked = (await office.as(boss)('GET', 'application/audit/list/me?result=0,3&applicationType=21')).data
+    .records as { userId: number }[]
+  expect(
+    asked.map(({ userId }) => userId),
+    'what they asked for is over',
+  ).not.toContain(id(tech))
 })

@@ -6,7 +6,9 @@ import { codes, refuse } from '../../core/refusal'
 
 const isCategory = (code: string | undefined): code is Category => !!code && code in categories
 /** An app that is for projects alone shows no others, and counts no others. */
-const ofProjects = (Object.keys(categories) as Category[]).filter(code => /^(PROJECT|PROGRESS|PERSONNEL|ARCHIVES|FINANCIAL|CONTRACT|RISK|DAILY)APPROVAL$|^(SYSTEM)?NOTICE$/.test(code))
+const ofProjects = (Object.keys(categories) as Category[]).filter(code =>
+  /^(PROJECT|PROGRESS|PERSONNEL|ARCHIVES|FINANCIAL|CONTRACT|RISK|DAILY)APPROVAL$|^(SYSTEM)?NOTICE$/.test(code),
+)
 const wanted = ({ type }: { type?: string }) => (type === '1' ? ofProjects : undefined)
 
 export default ({ office, serve }: FeatureContext) => {

@@ -17,16 +17,23 @@ const listed = async (mobile: string, more = ''): Promise<(NoticeRecord & { para
 test('an invitation is answered by its receiver, once, and moves them', async () => {
   const [asks, invited, other] = [office.as(head), office.as(staff), office.as(both)]
   const place = department('人力资源部')
-  expect((await asks('POST', 'department/invite/join', { departmentId: place, userIds: [office.account(staff).id] })).code).toBe(0)
+  expect(
+    (await asks('POST', 'department/invite/join', { departmentId: place, userIds: [office.account(staff).id] })).code,
+  ).toBe(0)
 
   const [notice] = await listed(staff)
   expect(notice.params).toMatchObject({ applicationNoticeType: 2, joinType: 1, status: 0, nowName: '人力资源部' })
   const answer = (how: string, by = invited) => by('PUT', `department/invite/join/${notice.id}/audit:${how}`)
   expect((await answer('pass', other)).code, 'for somebody else').not.toBe(0)
   expect((await other('DELETE', `message/notice/${notice.id}`)).code, 'deleted by somebody else').not.toBe(0)
-  expect((await invited('PUT', `department/apply/join/${notice.id}/audit:pass`)).code, 'as another kind of request').not.toBe(0)
+  expect(
+    (await invited('PUT', `department/apply/join/${notice.id}/audit:pass`)).code,
+    'as another kind of request',
+  ).not.toBe(0)
 
-  expect(await Promise.all([answer('pass'), answer('refuse')]).then(replies => replies.map(({ code }) => code === 0))).toEqual([true, false])
+  expect(
+    await Promise.all([answer('pass'), answer('refuse')]).then(replies => replies.map(({ code }) => code === 0)),
+  ).toEqual([true, false])
   expect((await listed(staff))[0].params.status).toBe(1)
   const { id } = office.account(staff)
   expect(office.office.staff.memberships.first({ userId: id })).toMatchObject({ departmentId: place })
@@ -52,8 +59,10 @@ test('what was listed counts as read, what belongs to another organization waits
   const me = office.as(both)
   const { id } = office.account(both)
   const [here, there] = office.office.staff.organizationsOf(id).map(it => it.id)
-  const send = (organizationId: number | null, name: string) => office.office.notices.send([id], { typeCode: 'NOTICE', name, organizationId })
-  const unread = async (organizationId: number) => (await me('GET', `message/notice/unread/count?organizationId=${organizationId}`)).data
+  const send = (organizationId: number | null, name: string) =>
+    office.office.notices.send([id], { typeCode: 'NOTICE', name, organizationId })
+  const unread = async (organizationId: number) =>
+    (await me('GET', `message/notice/unread/count?organizationId=${organizationId}`)).data
   await listed(both)
   send(here, '这里')
   send(there, '那里')
@@ -72,10 +81,15 @@ test('what was listed counts as read, what belongs to another organization waits
   // In an app for projects alone nobody could find them.
   office.office.notices.send([id], { typeCode: 'BULLETIN', name: '放假安排', organizationId: here })
   const ofProjects = (await me('GET', `message/notice/unread/count?type=1&organizationId=${here}`)).data
-  expect([ofProjects, await unread(here)]).toEqual([{ unreadCount: 0, message: '' }, { unreadCount: 1, message: '放假安排' }])
+  expect([ofProjects, await unread(here)]).toEqual([
+    { unreadCount: 0, message: '' },
+    { unreadCount: 1, message: '放假安排' },
+  ])
 
   const category = async (organizationId: number) =>
-    (await me('GET', `message/type/list?type=0,1&pageSize=-1&organizationId=${organizationId}`)).data.records.find((it: { code: string }) => it.code === 'NOTICE')
+    (await me('GET', `message/type/list?type=0,1&pageSize=-1&organizationId=${organizationId}`)).data.records.find(
+      (it: { code: string }) => it.code === 'NOTICE',
+    )
   const row = await category(here)
   expect((await office.as(staff)('DELETE', `message/notice/batch/message/${row.id}`)).code).not.toBe(0)
   expect((await me('DELETE', `message/notice/batch/message/${row.id}`)).code).toBe(0)
@@ -87,9 +101,19 @@ test('a phone hears at once that it has a notice, and when the subject of one ha
   const { id } = office.account(staff)
   const heard: string[][] = []
   const line = await openLine(office.address, said => said.say === 'changed' && heard.push(said.what))
-  await line.ask('hello', { token: office.office.im.tokens.issue(id, 'phone', 1), clientId: 'phone', platform: 1, position: 0, records: 0 })
+  await line.ask('hello', {
+    token: office.office.im.tokens.issue(id, 'phone', 1),
+    clientId: 'phone',
+    platform: 1,
+    position: 0,
+    records: 0,
+  })
   const { notices, atomic } = office.office
-  expect(() => atomic(() => (notices.send([id], { typeCode: 'NOTICE', name: '没有发生' }), office.office.staff.accounts.change(-1, {})))).toThrow()
+  expect(() =>
+    atomic(
+      () => (notices.send([id], { typeCode: 'NOTICE', name: '没有发生' }), office.office.staff.accounts.change(-1, {})),
+    ),
+  ).toThrow()
   atomic(() => notices.send([id, id], { typeCode: 'NOTICE', name: '请开会', linkId: 77 }))
   notices.send([id], { typeCode: 'NOTICE', name: '请交报告' })
   await vi.waitFor(() => expect(heard).toEqual([expect.arrayContaining(['notices'])]))
@@ -99,18 +123,22 @@ test('a phone hears at once that it has a notice, and when the subject of one ha
 
 test('a reminder takes the place of the last one', async () => {
   const { id } = office.account(manager)
-  const remind = (name: string, approvalType = 31) => office.office.notices.send([id], { typeCode: 'CLOCKED', name, approvalType }, true)
+  const remind = (name: string, approvalType = 31) =>
+    office.office.notices.send([id], { typeCode: 'CLOCKED', name, approvalType }, true)
   remind('上班打卡')
   remind('写日报', 38)
   remind('下班打卡')
   const { data } = await office.as(manager)('GET', 'message/notice/list?typeCode=CLOCKED')
   expect(data.records.map(({ name }: NoticeRecord) => name)).toEqual(['下班打卡', '写日报'])
-  expect(office.office.store.query('SELECT count(*) n FROM notice_text WHERE id NOT IN (SELECT text FROM notice)').get()).toEqual({ n: 0 })
+  expect(
+    office.office.store.query('SELECT count(*) n FROM notice_text WHERE id NOT IN (SELECT text FROM notice)').get(),
+  ).toEqual({ n: 0 })
 })
 
 test('a request outlives its notice: asked again, it is told anew', async () => {
   const place = department('市场营销部')
-  const asks = () => office.as(manager)('POST', 'department/invite/join', { departmentId: place, userIds: [office.account(staff).id] })
+  const asks = () =>
+    office.as(manager)('POST', 'department/invite/join', { departmentId: place, userIds: [office.account(staff).id] })
   await asks()
   const [lost] = await listed(staff)
   expect((await office.as(staff)('DELETE', `message/notice/${lost.id}`)).code).toBe(0)

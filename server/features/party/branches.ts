@@ -7,7 +7,9 @@ import { codes, refuse } from '../../core/refusal'
 export const first = 1
 
 export const guard = ({ staff }: Pick<Office, 'staff'>) => {
-  const manages = (userId: number, organizationId: number, branch: number) => staff.isActive(userId) && staff.rolesOf(userId, organizationId).some(role => branches[branch]?.managers.includes(role))
+  const manages = (userId: number, organizationId: number, branch: number) =>
+    staff.isActive(userId) &&
+    staff.rolesOf(userId, organizationId).some(role => branches[branch]?.managers.includes(role))
   return {
     manages,
     /** Refuses whoever doesn't run this branch; the organization for which they do. */

@@ -65,7 +65,10 @@ export const openCourses = (store: Store, staff: Parameters<typeof peopleAt>[0])
   const learners = openMembers(store, trainings, 'training', 'users')
 
   const countOf = (courseIds: number[]) => courseIds.reduce((sum, courseId) => sum + sections.count({ courseId }), 0)
-  const sectionsOf = (courseId: number) => sections.find({ courseId }).sort((one, other) => one.chapterIndex - other.chapterIndex || one.sectionIndex - other.sectionIndex)
+  const sectionsOf = (courseId: number) =>
+    sections
+      .find({ courseId })
+      .sort((one, other) => one.chapterIndex - other.chapterIndex || one.sectionIndex - other.sectionIndex)
 
   return {
     resources,
@@ -77,27 +80,47 @@ export const openCourses = (store: Store, staff: Parameters<typeof peopleAt>[0])
     sectionsOf,
     countOf,
 
-    hasLearned: (trainingId: number, userId: number, sectionId: number) => !!store.query('SELECT 1 FROM learned WHERE trainingId = ? AND userId = ? AND sectionId = ?').get(trainingId, userId, sectionId),
+    hasLearned: (trainingId: number, userId: number, sectionId: number) =>
+      !!store
+        .query('SELECT 1 FROM learned WHERE trainingId = ? AND userId = ? AND sectionId = ?')
+        .get(trainingId, userId, sectionId),
     learn(trainingId: number, userId: number, { id, courseId }: Stored<Section>) {
-      if (!store.query('INSERT OR IGNORE INTO learned VALUES (?, ?, ?, ?)').run(trainingId, userId, id, Date.now()).changes) return
-      store.query('INSERT INTO learned_of VALUES (?, ?, ?, 1) ON CONFLICT DO UPDATE SET sections = sections + 1').run(trainingId, courseId, userId)
+      if (
+        !store.query('INSERT OR IGNORE INTO learned VALUES (?, ?, ?, ?)').run(trainingId, userId, id, Date.now())
+          .changes
+      )
+        return
+      store
+        .query('INSERT INTO learned_of VALUES (?, ?, ?, 1) ON CONFLICT DO UPDATE SET sections = sections + 1')
+        .run(trainingId, courseId, userId)
     },
 
     /** Adds what a phone has played of a film to what others have, and answers all of it. */
     watch(trainingId: number, userId: number, sectionId: number, filmId: number, spans: Span[]): Span[] {
       const film = [trainingId, userId, sectionId, filmId]
-      const known = store.query<{ spans: string }>('SELECT spans FROM film_seen WHERE trainingId = ? AND userId = ? AND sectionId = ? AND filmId = ?').get(...film)
+      const known = store
+        .query<{ spans: string }>(
+          'SELECT spans FROM film_seen WHERE trainingId = ? AND userId = ? AND sectionId = ? AND filmId = ?',
+        )
+        .get(...film)
       const all = joined([...spans, ...(known ? (JSON.parse(known.spans) as Span[]) : [])]).slice(0, mostSpans)
       store.query('INSERT OR REPLACE INTO film_seen VALUES (?, ?, ?, ?, ?)').run(...film, JSON.stringify(all))
       return all
     },
 
     /** What all have learned in this training, who is asked no more among them. */
-    learnedIn: (trainingId: number) => store.query<{ people: number; sections: number }>('SELECT count(DISTINCT userId) people, coalesce(sum(sections), 0) sections FROM learned_of WHERE trainingId = ?').get(trainingId)!,
+    learnedIn: (trainingId: number) =>
+      store
+        .query<{ people: number; sections: number }>(
+          'SELECT count(DISTINCT userId) people, coalesce(sum(sections), 0) sections FROM learned_of WHERE trainingId = ?',
+        )
+        .get(trainingId)!,
     /** Members who have finished something of a course in this training. */
     learnersOf: ({ id }: Stored<Training>, courseId: number) =>
       store
-        .query<{ n: number }>('SELECT count(*) n FROM learned_of l WHERE trainingId = ? AND courseId = ? AND EXISTS (SELECT 1 FROM asked a WHERE a.recordId = l.trainingId AND a.userId = l.userId)')
+        .query<{ n: number }>(
+          'SELECT count(*) n FROM learned_of l WHERE trainingId = ? AND courseId = ? AND EXISTS (SELECT 1 FROM asked a WHERE a.recordId = l.trainingId AND a.userId = l.userId)',
+        )
         .get(id, courseId)!.n,
 
     /** How far each member is, counted by the courses that the training has now. */
@@ -105,7 +128,9 @@ export const openCourses = (store: Store, staff: Parameters<typeof peopleAt>[0])
       const totalSections = countOf(courses)
       const done = new Map(
         store
-          .query<{ userId: number; n: number }>('SELECT userId, sum(sections) n FROM learned_of WHERE trainingId = ? AND courseId IN (SELECT value FROM json_each(?)) GROUP BY userId')
+          .query<{ userId: number; n: number }>(
+            'SELECT userId, sum(sections) n FROM learned_of WHERE trainingId = ? AND courseId IN (SELECT value FROM json_each(?)) GROUP BY userId',
+          )
           .all(id, JSON.stringify(courses))
           .map(({ userId, n }) => [userId, n]),
       )
@@ -113,7 +138,12 @@ export const openCourses = (store: Store, staff: Parameters<typeof peopleAt>[0])
         .named(learners.of(id))
         .map(({ userId, ...person }) => {
           const completedSections = done.get(userId) ?? 0
-          return { user: { id: userId, ...person }, completedSections, totalSections, completionRate: totalSections ? Math.floor((completedSections / totalSections) * 100) : 0 }
+          return {
+            user: { id: userId, ...person },
+            completedSections,
+            totalSections,
+            completionRate: totalSections ? Math.floor((completedSections / totalSections) * 100) : 0,
+          }
         })
     },
   }

@@ -51,14 +51,31 @@ export const serveForms = ({ office, serve }: FeatureContext) => {
   const peopleOf = ({ organizationId }: Pick<Template, 'organizationId'>) => {
     const { here, named } = peopleAt(staff, organizationId)
     return {
-      named: (userIds: Iterable<number>) => named(userIds).map(({ name, avatar, ...person }): FormMember => ({ ...person, creatorName: name, creatorAvatar: avatar })),
+      named: (userIds: Iterable<number>) =>
+        named(userIds).map(({ name, avatar, ...person }): FormMember => ({
+          ...person,
+          creatorName: name,
+          creatorAvatar: avatar,
+        })),
       /** Who is asked and works there today. */
       present: ({ id }: Stored<Template>) => fillers.of(id).filter(userId => here.has(userId)),
     }
   }
   /** Whoever has answered stays among them, also when they are asked no more or have left. */
-  const senders = (templateId: number) => new Set(store.query<number>(`SELECT DISTINCT data ->> 'userId' FROM ${records.table} WHERE data ->> 'templateId' = ?`).pluck().all(templateId))
-  const rowOf = ({ id, name, questions, creatorId, createTime }: Stored<Template>): FormTemplate => ({ id, name, content: JSON.stringify(questions), creatorName: nameOf(creatorId), createTime })
+  const senders = (templateId: number) =>
+    new Set(
+      store
+        .query<number>(`SELECT DISTINCT data ->> 'userId' FROM ${records.table} WHERE data ->> 'templateId' = ?`)
+        .pluck()
+        .all(templateId),
+    )
+  const rowOf = ({ id, name, questions, creatorId, createTime }: Stored<Template>): FormTemplate => ({
+    id,
+    name,
+    content: JSON.stringify(questions),
+    creatorName: nameOf(creatorId),
+    createTime,
+  })
   const figures = ({ id: templateId }: Stored<Template>, members: number[], sent = senders(templateId)) => ({
     submitPeopleQuantity: sent.size,
     noSubmitPeopleQuantity: members.filter(userId => !sent.has(userId)).length,
@@ -66,7 +83,8 @@ export const serveForms = ({ office, serve }: FeatureContext) => {
   })
 
   const isOver = ({ creatorId, organizationId, partyBuildingType }: Template, userId: number) =>
-    (creatorId === userId && !!staff.membership(userId, organizationId)) || manages(userId, organizationId, partyBuildingType)
+    (creatorId === userId && !!staff.membership(userId, organizationId)) ||
+    manages(userId, organizationId, partyBuildingType)
   const find = (id: unknown) => templates.get(id) ?? refuse('表单不存在')
   /** For its creator and who runs the branch. */
   const open = ({ params, user }: Pick<Asked, 'params' | 'user'>) => {
@@ -74,9 +92,18 @@ export const serveForms = ({ office, serve }: FeatureContext) => {
     return isOver(template, user.id) ? template : refuse('权限不足', codes.noRight)
   }
 
-  const tell = ({ id, name, type, creatorId, partyBuildingType, organizationId }: Stored<Template>, userIds: number[], isAgain = false) => {
+  const tell = (
+    { id, name, type, creatorId, partyBuildingType, organizationId }: Stored<Template>,
+    userIds: number[],
+    isAgain = false,
+  ) => {
     const about = {
-      typeCode: 'NOTICE' as const, approvalType: type === 2 ? 71 : 61, name: isAgain ? '请尽快填写表单' : '您有新的表单需要填写', linkId: id, organizationId, asks: true,
+      typeCode: 'NOTICE' as const,
+      approvalType: type === 2 ? 71 : 61,
+      name: isAgain ? '请尽快填写表单' : '您有新的表单需要填写',
+      linkId: id,
+      organizationId,
+      asks: true,
       params: { formTemplateName: name, creatorName: nameOf(creatorId), partyBuildingType, createTime: Date.now() },
     }
     if (isAgain) notices.remind(userIds, about)
@@ -96,14 +123,27 @@ export const serveForms = ({ office, serve }: FeatureContext) => {
     if (type === 8) return typeof answer === 'object' && 'uid' in answer ? answer.uid : ''
     if (type === 9) return [...new Set(several.flatMap(option => ('uid' in option ? option.uid : [])))]
     if (several.length > 9) refuse('最多上传9个文件')
-    return files.taken(several.filter(file => 'id' in file), userId).map(file => ({ ...file, uuid: String(file.id) }))
+    return files
+      .taken(
+        several.filter(file => 'id' in file),
+        userId,
+      )
+      .map(file => ({ ...file, uuid: String(file.id) }))
   }
 
   serve(cloudDiskApi, formBodies, {
     addFormTemplate(asked) {
       const { name, content: questions, type = 1, partyBuildingType = first } = asked.body
       const organizationId = managed(asked, partyBuildingType, asked.body.organizationId)
-      templates.add({ name, questions, type, partyBuildingType, organizationId, creatorId: asked.user.id, createTime: getDate() })
+      templates.add({
+        name,
+        questions,
+        type,
+        partyBuildingType,
+        organizationId,
+        creatorId: asked.user.id,
+        createTime: getDate(),
+      })
       return done('创建成功')
     },
     putFormTemplate(asked) {
@@ -134,8 +174,14 @@ export const serveForms = ({ office, serve }: FeatureContext) => {
       const organizationId = query.organizationId ? belongs(query.organizationId) : here()
       const sent = new Set(records.sums(['templateId'], [], { userId: user.id }).map(({ templateId }) => templateId))
       const asked = templates.find({ id: fillers.recordsOf(user.id), organizationId, partyBuildingType, type }, '-id')
-      const { records: found, total } = pageOf([...asked.filter(({ id }) => !sent.has(id)), ...asked.filter(({ id }) => sent.has(id))], query)
-      return { records: found.map(template => ({ ...rowOf(template), isSubmit: sent.has(template.id) ? 1 : 0 })), total }
+      const { records: found, total } = pageOf(
+        [...asked.filter(({ id }) => !sent.has(id)), ...asked.filter(({ id }) => sent.has(id))],
+        query,
+      )
+      return {
+        records: found.map(template => ({ ...rowOf(template), isSubmit: sent.has(template.id) ? 1 : 0 })),
+        total,
+      }
     },
 
     getFormMember(asked) {
@@ -157,13 +203,19 @@ export const serveForms = ({ office, serve }: FeatureContext) => {
       const { named, present } = peopleOf(template)
       const [members, sent] = [present(template), senders(template.id)]
       const inOrder = new Set([...members.filter(id => sent.has(id)), ...sent])
-      return { ...figures(template, members, sent), submitMembers: named(inOrder), noSubmitMembers: named(members.filter(id => !sent.has(id))) }
+      return {
+        ...figures(template, members, sent),
+        submitMembers: named(inOrder),
+        noSubmitMembers: named(members.filter(id => !sent.has(id))),
+      }
     },
     remind(asked) {
       const template = open(asked)
       const sent = senders(template.id)
       const named = new Set(asked.body.members)
-      const late = peopleOf(template).present(template).filter(id => named.has(id) && !sent.has(id))
+      const late = peopleOf(template)
+        .present(template)
+        .filter(id => named.has(id) && !sent.has(id))
       tell(template, late, true)
       return done(late.length ? '提醒成功' : '没有需要提醒的人员')
     },
@@ -173,7 +225,10 @@ export const serveForms = ({ office, serve }: FeatureContext) => {
       const { id: templateId, name, questions } = template
       if (!fillers.has(templateId, user.id)) refuse('您不是该表单的填写人员')
       if (body.content.length !== questions.length) refuse('表单格式错误')
-      const answers = answered(questions, Object.fromEntries(questions.map((question, at) => [at, valueOf(question, body.content[at].value, user.id)])))
+      const answers = answered(
+        questions,
+        Object.fromEntries(questions.map((question, at) => [at, valueOf(question, body.content[at].value, user.id)])),
+      )
       if (answers.some(({ isRequired, value }) => isRequired && isMissing({ kind: 'lines' }, value))) refuse(unfinished)
       records.add({ templateId, name, questions: answers, userId: user.id, createTime: getDate() })
       return done('提交成功')
@@ -185,9 +240,23 @@ export const serveForms = ({ office, serve }: FeatureContext) => {
       const userId = isAll ? (creatorIds.length ? creatorIds : undefined) : user.id
       const { records: found, total } = records.page(query, { templateId: formTemplateIds, userId }, '-id')
       // Of several people: each by their department.
-      const writers = isAll ? new Map(peopleOf(find(formTemplateIds[0])).named(found.map(({ userId }) => userId)).map(person => [person.userId, person])) : undefined
+      const writers = isAll
+        ? new Map(
+            peopleOf(find(formTemplateIds[0]))
+              .named(found.map(({ userId }) => userId))
+              .map(person => [person.userId, person]),
+          )
+        : undefined
       return {
-        records: found.map(({ id, name, questions, userId, createTime }): FormRecord => ({ id, name, content: JSON.stringify(questions), isSubmit: 1, creatorName: nameOf(userId), departmentName: writers?.get(userId)?.departmentName, createTime })),
+        records: found.map(({ id, name, questions, userId, createTime }): FormRecord => ({
+          id,
+          name,
+          content: JSON.stringify(questions),
+          isSubmit: 1,
+          creatorName: nameOf(userId),
+          departmentName: writers?.get(userId)?.departmentName,
+          createTime,
+        })),
         total,
       }
     },

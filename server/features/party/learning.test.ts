@@ -13,36 +13,105 @@ const id = (mobile: string) => office.account(mobile).id
 const company = () => office.office.staff.organizationsOf(id(boss))[0].id
 const at = (days: number) => timestampToDateTimeString(Date.now() + days * 86_400_000)
 
-const ask = async <T = unknown>(who: string, method: string, path: string, body?: object) => (await office.as(who)(method, `py/${path}`, body)) as { code: number; msg: string; data: T }
-const upload = (who: string, fileName: string) => office.office.files.attachments.add({ key: `${fileName}${Math.random()}`, fileName, contentType: fileName.endsWith('pdf') ? 'application/pdf' : fileName.endsWith('mp4') ? 'video/mp4' : 'image/png', size: 1, bizCode: '10501', bizId: '', organizationId: company(), userId: id(who) })
+const ask = async <T = unknown>(who: string, method: string, path: string, body?: object) =>
+  (await office.as(who)(method, `py/${path}`, body)) as { code: number; msg: string; data: T }
+const upload = (who: string, fileName: string) =>
+  office.office.files.attachments.add({
+    key: `${fileName}${Math.random()}`,
+    fileName,
+    contentType: fileName.endsWith('pdf') ? 'application/pdf' : fileName.endsWith('mp4') ? 'video/mp4' : 'image/png',
+    size: 1,
+    bizCode: '10501',
+    bizId: '',
+    organizationId: company(),
+    userId: id(who),
+  })
 const branch = (type = 1) => ({ projectId: 1, partyBuildingType: type, organizationId: company() })
 
 const addResource = async (name: string, type = 2, file = type === 1 ? 'film.mp4' : 'paper.pdf', more: object = {}) =>
-  ask(boss, 'POST', 'resources/admin', { name, type, description: '', ...branch(), picture: [upload(boss, 'cover.png')], resource: [upload(boss, file)], ...more })
-const resources = async () => (await ask<{ records: { id: number; name: string }[] }>(boss, 'GET', 'resources/admin?page=1&pageSize=50&partyBuildingType=1')).data.records
-const saveCourse = (more: object) => ask<{ id: number }>(boss, 'POST', 'courses/admin/courses/upsert', { ...branch(), name: '必修课', picture: [upload(boss, 'cover.png')], highlights: '', isRelease: 0, ...more })
+  ask(boss, 'POST', 'resources/admin', {
+    name,
+    type,
+    description: '',
+    ...branch(),
+    picture: [upload(boss, 'cover.png')],
+    resource: [upload(boss, file)],
+    ...more,
+  })
+const resources = async () =>
+  (
+    await ask<{ records: { id: number; name: string }[] }>(
+      boss,
+      'GET',
+      'resources/admin?page=1&pageSize=50&partyBuildingType=1',
+    )
+  ).data.records
+const saveCourse = (more: object) =>
+  ask<{ id: number }>(boss, 'POST', 'courses/admin/courses/upsert', {
+    ...branch(),
+    name: '必修课',
+    picture: [upload(boss, 'cover.png')],
+    highlights: '',
+    isRelease: 0,
+    ...more,
+  })
 
 const published = async (names: string[]) => {
   for (const name of names) await addResource(name)
   const known = await resources()
   const { id } = (await saveCourse({})).data
   for (const [place, name] of names.entries())
-    await ask(boss, 'POST', `courses/admin/courses/${id}/chapter-section-resource`, { ...branch(), chapterIndex: '1', sectionIndex: String(place + 1), resourceId: known.find(it => it.name === name)!.id })
+    await ask(boss, 'POST', `courses/admin/courses/${id}/chapter-section-resource`, {
+      ...branch(),
+      chapterIndex: '1',
+      sectionIndex: String(place + 1),
+      resourceId: known.find(it => it.name === name)!.id,
+    })
   await saveCourse({ id, isRelease: 1 })
   return id
 }
-const sectionsOf = async (who: string, course: number) => (await ask<{ records: Chapter[] }>(who, 'GET', `trainings/user/courses/${course}/chapters`)).data.records.flatMap(({ sections }) => sections)
-const trainingBody = (courses: number[], users: string[], more: object = {}) => ({ ...branch(), name: '集中学习', startTime: at(-1), endTime: at(1), courses: courses.map(courseId => ({ courseId })), users: users.map(who => ({ memberId: id(who) })), ...more })
-const trainings = async (who: string) => (await ask<{ records: Training[] }>(who, 'GET', 'trainings/user?partyBuildingType=1')).data.records
+const sectionsOf = async (who: string, course: number) =>
+  (await ask<{ records: Chapter[] }>(who, 'GET', `trainings/user/courses/${course}/chapters`)).data.records.flatMap(
+    ({ sections }) => sections,
+  )
+const trainingBody = (courses: number[], users: string[], more: object = {}) => ({
+  ...branch(),
+  name: '集中学习',
+  startTime: at(-1),
+  endTime: at(1),
+  courses: courses.map(courseId => ({ courseId })),
+  users: users.map(who => ({ memberId: id(who) })),
+  ...more,
+})
+const trainings = async (who: string) =>
+  (await ask<{ records: Training[] }>(who, 'GET', 'trainings/user?partyBuildingType=1')).data.records
 const stats = async (training: number) =>
-  (await ask<{ userDetails: TrainingUserStat[] }>(boss, 'GET', `trainings/admin/${training}/stats`)).data.userDetails.map(({ user, completedSections, totalSections, completionRate }) => [user.id, completedSections, totalSections, completionRate])
-const learn = (who: string, trainingId: number, sectionId: number, waited?: number) => ask(who, 'POST', 'trainings/user/progress', { trainingId, sectionId, isCompleted: 1, waited, ...branch() })
+  (
+    await ask<{ userDetails: TrainingUserStat[] }>(boss, 'GET', `trainings/admin/${training}/stats`)
+  ).data.userDetails.map(({ user, completedSections, totalSections, completionRate }) => [
+    user.id,
+    completedSections,
+    totalSections,
+    completionRate,
+  ])
+const learn = (who: string, trainingId: number, sectionId: number, waited?: number) =>
+  ask(who, 'POST', 'trainings/user/progress', { trainingId, sectionId, isCompleted: 1, waited, ...branch() })
 
 test('only who runs a branch may make its courses', async () => {
-  for (const [who, type, code] of [[boss, 1, 0], [boss, 3, 0], [tech, 1, 403], [sister, 1, 403]] as const)
-    expect((await office.as(who)('GET', `py/courses/admin/courses?partyBuildingType=${type}&organizationId=${company()}`)).code).toBe(code)
+  for (const [who, type, code] of [
+    [boss, 1, 0],
+    [boss, 3, 0],
+    [tech, 1, 403],
+    [sister, 1, 403],
+  ] as const)
+    expect(
+      (await office.as(who)('GET', `py/courses/admin/courses?partyBuildingType=${type}&organizationId=${company()}`))
+        .code,
+    ).toBe(code)
   expect((await addResource('影片', 1, 'paper.pdf')).msg).toBe('视频资源请上传MP4、MOV或WebM文件')
-  expect((await addResource('别人的文件', 2, 'paper.pdf', { resource: [upload(tech, 'paper.pdf')] })).msg).toBe('附件不存在，请重新上传')
+  expect((await addResource('别人的文件', 2, 'paper.pdf', { resource: [upload(tech, 'paper.pdf')] })).msg).toBe(
+    '附件不存在，请重新上传',
+  )
 })
 
 test('a course is published with sections, one between two others too, and then stays as it is', async () => {
@@ -53,9 +122,13 @@ test('a course is published with sections, one between two others too, and then 
   const place = { ...branch(), chapterIndex: 2, sectionIndex: 1, resourceId: resource.id }
   const path = `courses/admin/courses/${course}`
   type Row = { sectionId: number; chapterName: string; sectionName: string; sectionIndex: number }
-  const structure = async () => (await ask<{ records: Row[] }>(boss, 'GET', `${path}/structure?page=1&pageSize=10`)).data.records
+  const structure = async () =>
+    (await ask<{ records: Row[] }>(boss, 'GET', `${path}/structure?page=1&pageSize=10`)).data.records
   const put = async (resourceId: number, sectionIndex: number, more: object = {}) => {
-    expect((await ask(boss, 'POST', `${path}/chapter-section-resource`, { ...place, resourceId, sectionIndex, ...more })).msg).toBe('保存成功')
+    expect(
+      (await ask(boss, 'POST', `${path}/chapter-section-resource`, { ...place, resourceId, sectionIndex, ...more }))
+        .msg,
+    ).toBe('保存成功')
     return (await structure()).map(({ sectionName, sectionIndex }) => `${sectionIndex}${sectionName}`).join(' ')
   }
   await put(resource.id, 1)
@@ -68,17 +141,26 @@ test('a course is published with sections, one between two others too, and then 
 
   const [section] = await structure()
   expect(section).toMatchObject({ chapterName: '第2章', sectionName: '第三讲' })
-  for (const late of [saveCourse({ id: course, name: '别的' }), ask(boss, 'POST', `${path}/chapter-section-resource`, { ...place, sectionIndex: 2 }), ask(boss, 'DELETE', `courses/admin/sections/${section.sectionId}`)])
+  for (const late of [
+    saveCourse({ id: course, name: '别的' }),
+    ask(boss, 'POST', `${path}/chapter-section-resource`, { ...place, sectionIndex: 2 }),
+    ask(boss, 'DELETE', `courses/admin/sections/${section.sectionId}`),
+  ])
     expect((await late).msg).toBe('课程已发布不支持修改')
-  const row = (await ask<{ records: Course[] }>(boss, 'GET', 'courses/admin/courses?partyBuildingType=1&isRelease=1')).data.records.find(({ id }) => id === course)
+  const row = (
+    await ask<{ records: Course[] }>(boss, 'GET', 'courses/admin/courses?partyBuildingType=1&isRelease=1')
+  ).data.records.find(({ id }) => id === course)
   expect(row).toMatchObject({ name: '入党课', chapterCount: 1, videoCount: 3, textCount: 0 })
 })
 
 test('what members learn counts once, for the courses that their training has', async () => {
   const [one, other] = [await published(['甲', '乙', '丙']), await published(['丁'])]
   expect((await ask(boss, 'POST', 'trainings/admin', trainingBody([one], [sister]))).msg).toMatch('已不在组织机构中')
-  expect((await ask(boss, 'POST', 'trainings/admin', trainingBody([one], [tech], { endTime: at(-2) }))).msg).toBe('结束时间需晚于开始时间')
-  for (const more of [{ startTime: at(-4), endTime: at(-3) }, {}, { startTime: at(3), endTime: at(4) }]) await ask(boss, 'POST', 'trainings/admin', trainingBody([one, other], [tech, head], more))
+  expect((await ask(boss, 'POST', 'trainings/admin', trainingBody([one], [tech], { endTime: at(-2) }))).msg).toBe(
+    '结束时间需晚于开始时间',
+  )
+  for (const more of [{ startTime: at(-4), endTime: at(-3) }, {}, { startTime: at(3), endTime: at(4) }])
+    await ask(boss, 'POST', 'trainings/admin', trainingBody([one, other], [tech, head], more))
   const [training, ...others] = await trainings(tech)
   expect(others.map(({ status }) => status)).toEqual([0, 2])
   expect(training).toMatchObject({ status: 1, sectionCount: 4, courseCount: 2, userCount: 2 })
@@ -88,33 +170,72 @@ test('what members learn counts once, for the courses that their training has', 
   for (const section of [first, first, second, last]) expect((await learn(tech, training.id, section.id)).code).toBe(0)
   expect((await learn(sister, training.id, first.id)).msg).toBe('您不在该培训中')
   expect((await learn(boss, training.id, first.id)).code).toBe(0)
-  expect(await stats(training.id)).toEqual([[id(tech), 3, 4, 75], [id(head), 0, 4, 0]])
+  expect(await stats(training.id)).toEqual([
+    [id(tech), 3, 4, 75],
+    [id(head), 0, 4, 0],
+  ])
 
   // Two phones play one film; another film in its place begins anew.
-  const watch = async (filmId: number, ...seen: number[][]) => (await ask<{ seen: number[][] }>(head, 'POST', 'trainings/user/progress', { trainingId: training.id, sectionId: first.id, isCompleted: 0, filmId, seen })).data.seen
-  expect([await watch(7, [0, 40]), await watch(7, [40, 70], [90, 95]), await watch(8)]).toEqual([[[0, 40]], [[0, 70], [90, 95]], []])
+  const watch = async (filmId: number, ...seen: number[][]) =>
+    (
+      await ask<{ seen: number[][] }>(head, 'POST', 'trainings/user/progress', {
+        trainingId: training.id,
+        sectionId: first.id,
+        isCompleted: 0,
+        filmId,
+        seen,
+      })
+    ).data.seen
+  expect([await watch(7, [0, 40]), await watch(7, [40, 70], [90, 95]), await watch(8)]).toEqual([
+    [[0, 40]],
+    [
+      [0, 70],
+      [90, 95],
+    ],
+    [],
+  ])
   expect((await stats(training.id))[1]).toEqual([id(head), 0, 4, 0])
 
   // Without the second course its section counts no more; who has left is still among those who were asked.
   const { staff } = office.office
   const { id: place, ...kept } = staff.membership(id(head), company())!
   staff.memberships.remove(place)
-  expect((await ask(boss, 'PUT', `trainings/admin/${training.id}`, trainingBody([one], [tech, head]))).msg).toBe('修改成功')
+  expect((await ask(boss, 'PUT', `trainings/admin/${training.id}`, trainingBody([one], [tech, head]))).msg).toBe(
+    '修改成功',
+  )
   staff.memberships.add({ ...kept, roles: ['ROLE_PARTYBUILDING_MANAGER'] })
   // Whose page is older changes only what they have typed.
   const opened = trainingBody([one, other], [tech, head], { startTime: training.startTime, endTime: training.endTime })
-  const rename = async (name: string) => (await ask(head, 'PUT', `trainings/admin/${training.id}`, { ...opened, name, opened })).msg
+  const rename = async (name: string) =>
+    (await ask(head, 'PUT', `trainings/admin/${training.id}`, { ...opened, name, opened })).msg
   expect([await rename('年末学习'), await rename('年初学习')]).toEqual(['修改成功', '内容已被他人修改，请核对后提交'])
-  expect(await stats(training.id)).toEqual([[id(tech), 2, 3, 66], [id(head), 0, 3, 0]])
+  expect(await stats(training.id)).toEqual([
+    [id(tech), 2, 3, 66],
+    [id(head), 0, 3, 0],
+  ])
   expect((await learn(tech, training.id, last.id)).msg).toBe('该课程已不在培训中')
 
-  const sheet = await fetch(`${office.address}/api/v1/py/trainings/admin/${training.id}/export`, { headers: { authorization: `Bearer ${office.token(boss)}` } })
-  expect([sheet.status, decodeURIComponent(sheet.headers.get('content-disposition')!)]).toEqual([200, expect.stringContaining('年末学习.xlsx')])
+  const sheet = await fetch(`${office.address}/api/v1/py/trainings/admin/${training.id}/export`, {
+    headers: { authorization: `Bearer ${office.token(boss)}` },
+  })
+  expect([sheet.status, decodeURIComponent(sheet.headers.get('content-disposition')!)]).toEqual([
+    200,
+    expect.stringContaining('年末学习.xlsx'),
+  ])
   const cells = strFromU8(unzipSync(new Uint8Array(await sheet.arrayBuffer()))['xl/worksheets/sheet1.xml'])
-  expect([...cells.matchAll(/<c r="E\d+"[^>]*><v>([^<]*)/g)].map(([, value]) => Number(value)), 'figures that office programs sort and add up').toEqual([expect.anything(), 0.66, 0])
+  expect(
+    [...cells.matchAll(/<c r="E\d+"[^>]*><v>([^<]*)/g)].map(([, value]) => Number(value)),
+    'figures that office programs sort and add up',
+  ).toEqual([expect.anything(), 0.66, 0])
 
   // It counts when it was learned, however late a phone finds its network.
-  for (const [who, days, waited, msg] of [[tech, 0, 2, '培训未开始'], [tech, 3, 0, '培训已结束'], [tech, 1.5, 0, '操作成功'], [head, 3, 2.5, '操作成功'], [tech, 3, 0, '操作成功']] as const) {
+  for (const [who, days, waited, msg] of [
+    [tech, 0, 2, '培训未开始'],
+    [tech, 3, 0, '培训已结束'],
+    [tech, 1.5, 0, '操作成功'],
+    [head, 3, 2.5, '操作成功'],
+    [tech, 3, 0, '操作成功'],
+  ] as const) {
     vi.setSystemTime(Date.now() + days * 86_400_000)
     expect((await learn(who, training.id, third.id, waited * 86_400_000)).msg).toBe(msg)
     vi.useRealTimers()

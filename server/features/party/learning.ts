@@ -30,9 +30,16 @@ export const serveLearning = ({ office, serve }: Pick<FeatureContext, 'office' |
   const { manages, managed } = guard(office)
 
   /** Where the asker runs the branch that is meant. */
-  const placeOf = (asked: Who, { organizationId, partyBuildingType = first }: Place) => ({ organizationId: managed(asked, partyBuildingType, organizationId), partyBuildingType })
+  const placeOf = (asked: Who, { organizationId, partyBuildingType = first }: Place) => ({
+    organizationId: managed(asked, partyBuildingType, organizationId),
+    partyBuildingType,
+  })
   /** A record that is still there, for those who run its branch. */
-  const own = <T extends Required<Place> & { removed?: 1 }>({ user }: Pick<Who, 'user'>, found: Stored<T> | undefined, gone: string) => {
+  const own = <T extends Required<Place> & { removed?: 1 }>(
+    { user }: Pick<Who, 'user'>,
+    found: Stored<T> | undefined,
+    gone: string,
+  ) => {
     if (!found || found.removed) return refuse(gone)
     return manages(user.id, found.organizationId, found.partyBuildingType) ? found : refuse('权限不足', codes.noRight)
   }
@@ -46,24 +53,45 @@ export const serveLearning = ({ office, serve }: Pick<FeatureContext, 'office' |
   }
   const trainingOf = (asked: Who, id: unknown) => own(asked, trainings.get(id), '培训不存在或已删除')
 
-  type SentResource = { name: string; type?: number; description: string; picture: { id: number; name?: string }[]; resource: { id: number; name?: string }[] }
+  type SentResource = {
+    name: string
+    type?: number
+    description: string
+    picture: { id: number; name?: string }[]
+    resource: { id: number; name?: string }[]
+  }
   const written = ({ name, type, description, picture, resource }: SentResource, userId: number, known?: Resource) => {
     if (!type) return refuse('资源类型不能为空')
     if (!picture.length) refuse('资源封面不能为空')
     if (!resource.length) refuse('资源附件不能为空')
     const attached = files.taken(resource, userId, known?.resource)
-    if (attached.some(({ contentType }) => (type === film ? !contentType.startsWith('video/') : contentType !== 'application/pdf'))) refuse(type === film ? '视频资源请上传MP4、MOV或WebM文件' : '图文资源请上传PDF文件')
+    if (
+      attached.some(({ contentType }) =>
+        type === film ? !contentType.startsWith('video/') : contentType !== 'application/pdf',
+      )
+    )
+      refuse(type === film ? '视频资源请上传MP4、MOV或WebM文件' : '图文资源请上传PDF文件')
     return { name, type, description, picture: files.taken(picture, userId, known?.picture), resource: attached }
   }
 
   const figuresOf = (id: number) => {
     const found = sections.find({ courseId: id })
     const films = found.filter(({ resourceId }) => resources.get(resourceId)!.type === film).length
-    return { chapterCount: new Set(found.map(({ chapterIndex }) => chapterIndex)).size, videoCount: films, textCount: found.length - films }
+    return {
+      chapterCount: new Set(found.map(({ chapterIndex }) => chapterIndex)).size,
+      videoCount: films,
+      textCount: found.length - films,
+    }
   }
 
   const rowOf = ({ id, chapterIndex, sectionIndex, resourceId, createTime }: Stored<Section>) => ({
-    sectionId: id, chapterIndex, sectionIndex, resourceId, chapterName: `第${chapterIndex}章`, sectionName: resources.get(resourceId)!.name, createdTime: createTime,
+    sectionId: id,
+    chapterIndex,
+    sectionIndex,
+    resourceId,
+    chapterName: `第${chapterIndex}章`,
+    sectionName: resources.get(resourceId)!.name,
+    createdTime: createTime,
   })
 
   const statusOf = ({ startTime, endTime }: Training, now = getDate()) => (now < startTime ? 0 : now < endTime ? 1 : 2)
@@ -79,14 +107,31 @@ export const serveLearning = ({ office, serve }: Pick<FeatureContext, 'office' |
     createdTime: training.createTime,
   })
 
-  const detailOf = ({ id, name, startTime, endTime, organizationId, courses: chosen }: Stored<Training>): TrainingDetail => ({
-    id, name, startTime, endTime, learned: book.learnedIn(id),
+  const detailOf = ({
+    id,
+    name,
+    startTime,
+    endTime,
+    organizationId,
+    courses: chosen,
+  }: Stored<Training>): TrainingDetail => ({
+    id,
+    name,
+    startTime,
+    endTime,
+    learned: book.learnedIn(id),
     courses: chosen.map(id => ({ id, courseId: id, name: courses.get(id)!.name })),
-    users: peopleAt(staff, organizationId).named(learners.of(id)).map(({ userId: id, ...person }) => ({ id, memberId: id, ...person })),
+    users: peopleAt(staff, organizationId)
+      .named(learners.of(id))
+      .map(({ userId: id, ...person }) => ({ id, memberId: id, ...person })),
   })
 
   type SentTraining = { name: string; startTime?: string; endTime?: string; users: number[]; courses: number[] }
-  const planned = ({ name, startTime, endTime, users, courses: wanted }: SentTraining, place: Required<Place>, before: number[] = []) => {
+  const planned = (
+    { name, startTime, endTime, users, courses: wanted }: SentTraining,
+    place: Required<Place>,
+    before: number[] = [],
+  ) => {
     if (!startTime) return refuse('培训开始时间不能为空')
     if (!endTime) return refuse('培训结束时间不能为空')
     if (endTime <= startTime) refuse('结束时间需晚于开始时间')
@@ -95,7 +140,8 @@ export const serveLearning = ({ office, serve }: Pick<FeatureContext, 'office' |
     if (!users.length) refuse('培训人员不能为空')
     for (const id of courseIds) {
       const course = courses.get(id)
-      const isOurs = course?.organizationId === place.organizationId && course.partyBuildingType === place.partyBuildingType
+      const isOurs =
+        course?.organizationId === place.organizationId && course.partyBuildingType === place.partyBuildingType
       if (!isOurs || !course.isRelease || course.removed) refuse('所选课程不存在或未发布，请重新选择')
     }
     const members = peopleAt(staff, place.organizationId).meant(users, before)
@@ -103,26 +149,51 @@ export const serveLearning = ({ office, serve }: Pick<FeatureContext, 'office' |
     return { members, training: { name, startTime, endTime, courses: courseIds } }
   }
   const tell = ({ id, name, organizationId, partyBuildingType }: Stored<Training>, userIds: number[]) =>
-    notices.send(userIds, { typeCode: 'NOTICE', approvalType: trainingNotice, name: `您有新的培训：${name}`, linkId: id, organizationId, params: { partyBuildingType, createTime: getDate() } })
+    notices.send(userIds, {
+      typeCode: 'NOTICE',
+      approvalType: trainingNotice,
+      name: `您有新的培训：${name}`,
+      linkId: id,
+      organizationId,
+      params: { partyBuildingType, createTime: getDate() },
+    })
 
   /** One's own training, or one of a branch that one runs. */
   const joined = (userId: number, id: unknown) => {
     const training = trainings.get(id)
     if (!training || training.removed) return refuse('培训不存在或已删除')
     const isMember = learners.has(training.id, userId) && !!staff.membership(userId, training.organizationId)
-    return isMember || manages(userId, training.organizationId, training.partyBuildingType) ? training : refuse('您不在该培训中')
+    return isMember || manages(userId, training.organizationId, training.partyBuildingType)
+      ? training
+      : refuse('您不在该培训中')
   }
 
   // What has begun keeps its learners; what is still to come is for who will be there.
   staff.whenLeaving('a place among learners', ({ userId, organizationId }) => {
-    for (const training of trainings.find({ id: learners.recordsOf(userId), organizationId })) if (!statusOf(training)) learners.drop(training.id, userId)
+    for (const training of trainings.find({ id: learners.recordsOf(userId), organizationId }))
+      if (!statusOf(training)) learners.drop(training.id, userId)
   })
 
   serve(partyCourseApi, learningBodies, {
     getCourseResourcesList(asked) {
       const { type, name } = asked.query
-      const { records, total } = resources.page(asked.query, { ...placeOf(asked, asked.query), type, ...named(name) }, '-id')
-      return { records: records.map(({ id, name, type, description, picture, resource, partyBuildingType }) => ({ id, name, type, description, picture, resource, partyBuildingType })), total }
+      const { records, total } = resources.page(
+        asked.query,
+        { ...placeOf(asked, asked.query), type, ...named(name) },
+        '-id',
+      )
+      return {
+        records: records.map(({ id, name, type, description, picture, resource, partyBuildingType }) => ({
+          id,
+          name,
+          type,
+          description,
+          picture,
+          resource,
+          partyBuildingType,
+        })),
+        total,
+      }
     },
     addCourseResources(asked) {
       const { body, user } = asked
@@ -132,8 +203,22 @@ export const serveLearning = ({ office, serve }: Pick<FeatureContext, 'office' |
     putCourseResources(asked) {
       const { params, body, user } = asked
       const before = resourceOf(asked, params.id)
-      if (body.type !== before.type && sections.first({ resourceId: before.id })) refuse('该资源已被课程使用，不能修改类型')
-      resources.change(before.id, written({ ...before, ...asked.changes(before, () => ({ ...before, [before.type === film ? 'film' : 'papers']: before.resource })) }, user.id, before))
+      if (body.type !== before.type && sections.first({ resourceId: before.id }))
+        refuse('该资源已被课程使用，不能修改类型')
+      resources.change(
+        before.id,
+        written(
+          {
+            ...before,
+            ...asked.changes(before, () => ({
+              ...before,
+              [before.type === film ? 'film' : 'papers']: before.resource,
+            })),
+          },
+          user.id,
+          before,
+        ),
+      )
       return done('修改成功')
     },
     delCourseResources(asked) {
@@ -145,8 +230,23 @@ export const serveLearning = ({ office, serve }: Pick<FeatureContext, 'office' |
 
     getCourseList(asked) {
       const { isRelease, name } = asked.query
-      const { records, total } = courses.page(asked.query, { ...placeOf(asked, asked.query), isRelease, ...named(name), removed: null }, '-id')
-      return { records: records.map(({ id, name, picture, highlights, isRelease, partyBuildingType }) => ({ id, name, picture, highlights, isRelease, partyBuildingType, ...figuresOf(id) })), total }
+      const { records, total } = courses.page(
+        asked.query,
+        { ...placeOf(asked, asked.query), isRelease, ...named(name), removed: null },
+        '-id',
+      )
+      return {
+        records: records.map(({ id, name, picture, highlights, isRelease, partyBuildingType }) => ({
+          id,
+          name,
+          picture,
+          highlights,
+          isRelease,
+          partyBuildingType,
+          ...figuresOf(id),
+        })),
+        total,
+      }
     },
     /** Creates a course, changes it, or publishes it. */
     addCourse(asked) {
@@ -157,7 +257,9 @@ export const serveLearning = ({ office, serve }: Pick<FeatureContext, 'office' |
       if (isRelease && !(known && sections.first({ courseId: known.id }))) refuse('请先添加课程章节')
       const { name, highlights, picture } = known ? { ...known, ...asked.changes(known) } : body
       const fields = { name, highlights, picture: files.taken(picture, user.id, known?.picture), isRelease }
-      const { id } = known ? courses.change(known.id, fields) : courses.add({ ...placeOf(asked, body), userId: user.id, createTime: getDate(), ...fields })
+      const { id } = known
+        ? courses.change(known.id, fields)
+        : courses.add({ ...placeOf(asked, body), userId: user.id, createTime: getDate(), ...fields })
       return done(isRelease ? '发布成功' : '保存成功', { id })
     },
 
@@ -171,13 +273,20 @@ export const serveLearning = ({ office, serve }: Pick<FeatureContext, 'office' |
       const known = sectionId ? sections.get(sectionId) : undefined
       if (sectionId && known?.courseId !== courseId) refuse('小节不存在或已删除')
       // It may have moved on since, for another one before it.
-      const { chapterIndex, sectionIndex, resourceId } = known ? { ...known, ...asked.changes(known, () => rowOf(known)) } : asked.body
+      const { chapterIndex, sectionIndex, resourceId } = known
+        ? { ...known, ...asked.changes(known, () => rowOf(known)) }
+        : asked.body
       if (!chapterIndex) return refuse('章节序列不能为空')
       if (!sectionIndex) return refuse('小节序列不能为空')
       const resource = resourceOf(asked, resourceId)
-      if (resource.organizationId !== organizationId || resource.partyBuildingType !== partyBuildingType) refuse('学习资源不存在或已删除')
+      if (resource.organizationId !== organizationId || resource.partyBuildingType !== partyBuildingType)
+        refuse('学习资源不存在或已删除')
       // Those behind a taken place move on, as far as there is no gap.
-      const others = new Map(sections.find({ courseId, chapterIndex }).flatMap(other => (other.id === sectionId ? [] : [[other.sectionIndex, other.id]])))
+      const others = new Map(
+        sections
+          .find({ courseId, chapterIndex })
+          .flatMap(other => (other.id === sectionId ? [] : [[other.sectionIndex, other.id]])),
+      )
       for (let at = sectionIndex; others.has(at); at++) sections.change(others.get(at), { sectionIndex: at + 1 })
       const section = { chapterIndex, sectionIndex, resourceId }
       if (sectionId) sections.change(sectionId, section)
@@ -192,7 +301,11 @@ export const serveLearning = ({ office, serve }: Pick<FeatureContext, 'office' |
     },
 
     getTrainingList(asked) {
-      const { records, total } = trainings.page(asked.query, { ...placeOf(asked, asked.query), ...named(asked.query.name), removed: null }, '-id')
+      const { records, total } = trainings.page(
+        asked.query,
+        { ...placeOf(asked, asked.query), ...named(asked.query.name), removed: null },
+        '-id',
+      )
       return { records: records.map(trainingRow), total }
     },
     getTrainingDetail: asked => detailOf(trainingOf(asked, asked.params.id)),
@@ -206,7 +319,11 @@ export const serveLearning = ({ office, serve }: Pick<FeatureContext, 'office' |
     putTraining(asked) {
       const before = trainingOf(asked, asked.params.id)
       const stands = { ...before, users: learners.of(before.id) }
-      const { members, training: fields } = planned({ ...stands, ...asked.changes(stands, () => detailOf(before)) }, before, stands.users)
+      const { members, training: fields } = planned(
+        { ...stands, ...asked.changes(stands, () => detailOf(before)) },
+        before,
+        stands.users,
+      )
       const training = trainings.change(before.id, fields)
       const { came, gone } = learners.set(training.id, members)
       notices.withdraw(training.id, gone)
@@ -223,7 +340,15 @@ export const serveLearning = ({ office, serve }: Pick<FeatureContext, 'office' |
 
     /** First what runs and ends soonest, then what comes next, and what is over. */
     getTrainingListMe({ query, user, here }) {
-      const found = trainings.find({ id: learners.recordsOf(user.id), organizationId: here(), partyBuildingType: query.partyBuildingType ?? first, removed: null }, 'endTime')
+      const found = trainings.find(
+        {
+          id: learners.recordsOf(user.id),
+          organizationId: here(),
+          partyBuildingType: query.partyBuildingType ?? first,
+          removed: null,
+        },
+        'endTime',
+      )
       const those = (status: number) => found.filter(training => statusOf(training) === status)
       const { records, total } = pageOf([...those(1), ...those(0), ...those(2).reverse()], query)
       return { records: records.map(trainingRow), total }
@@ -232,14 +357,24 @@ export const serveLearning = ({ office, serve }: Pick<FeatureContext, 'office' |
       const training = joined(user.id, params.id)
       const records = training.courses.map(courseId => {
         const { name, picture, highlights } = courses.get(courseId)!
-        return { id: courseId, name, picture, highlights, totalSections: sections.count({ courseId }), learnedUserCount: book.learnersOf(training, courseId) }
+        return {
+          id: courseId,
+          name,
+          picture,
+          highlights,
+          totalSections: sections.count({ courseId }),
+          learnedUserCount: book.learnersOf(training, courseId),
+        }
       })
       return { records, total: records.length }
     },
     getTrainingCourseAll({ params, user }) {
       const course = courses.get(params.id) ?? refuse('课程不存在或已删除')
-      const isMember = staff.membership(user.id, course.organizationId) && trainings.first({ id: learners.recordsOf(user.id), courses: { has: course.id }, removed: null })
-      if (!isMember && !manages(user.id, course.organizationId, course.partyBuildingType)) refuse('权限不足', codes.noRight)
+      const isMember =
+        staff.membership(user.id, course.organizationId) &&
+        trainings.first({ id: learners.recordsOf(user.id), courses: { has: course.id }, removed: null })
+      if (!isMember && !manages(user.id, course.organizationId, course.partyBuildingType))
+        refuse('权限不足', codes.noRight)
       const chapters = new Map<number, Chapter>()
       for (const { id, chapterIndex, resourceId } of sectionsOf(course.id)) {
         const { name, type, resource } = resources.get(resourceId)!

@@ -10,22 +10,57 @@ const coverOf = (title: string, hue: number) =>
   )
 
 /** A course on the safety of a stage, with a training that is under way. */
-export const furnishLearning = async ({ staff, files, store }: Office, { resources, courses, sections, trainings, learners, learn }: Courses) => {
+export const furnishLearning = async (
+  { staff, files, store }: Office,
+  { resources, courses, sections, trainings, learners, learn }: Courses,
+) => {
   const organizationId = staff.organizations.first({ name: '海澜演艺有限公司' })!.id
-  const [boss, head, tech, planner] = ['陈立远', '林晓雯', '周子昂', '宋嘉宁'].map(name => staff.accounts.first({ name })!.id)
+  const [boss, head, tech, planner] = ['陈立远', '林晓雯', '周子昂', '宋嘉宁'].map(
+    name => staff.accounts.first({ name })!.id,
+  )
   const made = { organizationId, partyBuildingType: 1, userId: boss, createTime: getDate() }
   const receive = async (fileName: string, bytes: Buffer) => {
     const { id } = await files.bring(bytes, { fileName, bizCode: '10501', bizId: '', organizationId, userId: boss })
     return files.taken([{ id }], boss)
   }
-  const papers = [['党章学习读本', 'Party Constitution - Reader', 4], ['安全生产责任制', 'Safety at Work', 24], ['廉洁从业案例', 'Clean Conduct - Cases', 150]] as const
-  const taken = await Promise.all(papers.map(async ([name, line, hue]) => ({ name, picture: await receive(`${name}.jpg`, await coverOf(name, hue)), resource: await receive(`${name}.pdf`, Buffer.from(pageWith(line))) })))
+  const papers = [
+    ['党章学习读本', 'Party Constitution - Reader', 4],
+    ['安全生产责任制', 'Safety at Work', 24],
+    ['廉洁从业案例', 'Clean Conduct - Cases', 150],
+  ] as const
+  const taken = await Promise.all(
+    papers.map(async ([name, line, hue]) => ({
+      name,
+      picture: await receive(`${name}.jpg`, await coverOf(name, hue)),
+      resource: await receive(`${name}.pdf`, Buffer.from(pageWith(line))),
+    })),
+  )
   store.atomic(() => {
     const ids = taken.map(paper => resources.add({ ...made, ...paper, type: 2, description: '' }).id)
-    const course = courses.add({ ...made, name: '演出一线党员必修课', picture: taken[0].picture, highlights: '三份材料，一个下午读完', isRelease: 1 })
-    const places = ids.map((resourceId, at) => sections.add({ courseId: course.id, chapterIndex: at < 2 ? 1 : 2, sectionIndex: at < 2 ? at + 1 : 1, resourceId, createTime: made.createTime }))
+    const course = courses.add({
+      ...made,
+      name: '演出一线党员必修课',
+      picture: taken[0].picture,
+      highlights: '三份材料，一个下午读完',
+      isRelease: 1,
+    })
+    const places = ids.map((resourceId, at) =>
+      sections.add({
+        courseId: course.id,
+        chapterIndex: at < 2 ? 1 : 2,
+        sectionIndex: at < 2 ? at + 1 : 1,
+        resourceId,
+        createTime: made.createTime,
+      }),
+    )
     const day = (days: number) => `${timestampToDateTimeString(Date.now() + days * 86_400_000).slice(0, 10)} 09:00:00`
-    const training = trainings.add({ ...made, name: '年末党员集中学习', startTime: day(-2), endTime: day(12), courses: [course.id] })
+    const training = trainings.add({
+      ...made,
+      name: '年末党员集中学习',
+      startTime: day(-2),
+      endTime: day(12),
+      courses: [course.id],
+    })
     learners.set(training.id, [boss, head, tech, planner])
     for (const section of places) learn(training.id, head, section)
     learn(training.id, planner, places[0])

@@ -15,7 +15,15 @@ test('an earlier office keeps its learners, and what they have learned of each c
 
   const { trainings, learners, learnersOf, learn } = openCourses(store, openStaff(store))
   expect([learners.of(id), learners.recordsOf(8)]).toEqual([[9, 7, 8], [id]])
-  expect(store.query('SELECT data FROM "training records"').all()).toEqual([{ data: '{"courses":[5],"organizationId":1}' }])
+  expect(store.query('SELECT data FROM "training records"').all()).toEqual([
+    { data: '{"courses":[5],"organizationId":1}' },
+  ])
   learn(id, 9, { id: 52, courseId: 5, chapterIndex: 1, sectionIndex: 2, resourceId: 1, createTime: '' })
-  expect([learnersOf(trainings.get(id)!, 5), store.query('SELECT userId, sections FROM learned_of').all()]).toEqual([2, [{ userId: 7, sections: 2 }, { userId: 9, sections: 1 }]])
+  expect([learnersOf(trainings.get(id)!, 5), store.query('SELECT userId, sections FROM learned_of').all()]).toEqual([
+    2,
+    [
+      { userId: 7, sections: 2 },
+      { userId: 9, sections: 1 },
+    ],
+  ])
 })

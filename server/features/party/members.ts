@@ -25,12 +25,16 @@ export const openMembers = (store: Store, { table }: Pick<Kind<object>, 'table'>
 
   const members = {
     /** In the order in which they were named. */
-    of: (recordId: number) => query<number>('SELECT userId FROM asked WHERE recordId = ? ORDER BY rowid').pluck().all(recordId),
-    has: (recordId: number, userId: number) => !!query('SELECT 1 FROM asked WHERE recordId = ? AND userId = ?').get(recordId, userId),
-    count: (recordId: number) => query<{ n: number }>('SELECT count(*) n FROM asked WHERE recordId = ?').get(recordId)!.n,
+    of: (recordId: number) =>
+      query<number>('SELECT userId FROM asked WHERE recordId = ? ORDER BY rowid').pluck().all(recordId),
+    has: (recordId: number, userId: number) =>
+      !!query('SELECT 1 FROM asked WHERE recordId = ? AND userId = ?').get(recordId, userId),
+    count: (recordId: number) =>
+      query<{ n: number }>('SELECT count(*) n FROM asked WHERE recordId = ?').get(recordId)!.n,
     /** Forms and trainings alike: the ids tell them apart. */
     recordsOf: (userId: number) => query<number>('SELECT recordId FROM asked WHERE userId = ?').pluck().all(userId),
-    drop: (recordId: number, userId: number) => void query('DELETE FROM asked WHERE recordId = ? AND userId = ?').run(recordId, userId),
+    drop: (recordId: number, userId: number) =>
+      void query('DELETE FROM asked WHERE recordId = ? AND userId = ?').run(recordId, userId),
     /** Answers who has come, and who has gone. */
     set(recordId: number, userIds: number[]) {
       const [before, now] = [new Set(members.of(recordId)), new Set(userIds)]

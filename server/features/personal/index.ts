@@ -32,13 +32,17 @@ export default ({ app, office, serve }: FeatureContext) => {
   })
 
   serve(userApi, {
-    putImage: checked(z.object({ avarter: z.string().max(3000).startsWith('/files/', '请重新上传图片') }), ({ body, user }) => {
-      const picture = office.files.attachments.first({ key: body.avarter.split('/')[2] })
-      if (picture?.userId !== user.id || picture.secret || !picture.contentType.startsWith('image/')) return refuse('请重新上传图片')
-      accounts.change(user.id, { avatar: office.files.address(picture) })
-      office.after(() => office.staff.changed(user.id))
-      return done('修改成功')
-    }),
+    putImage: checked(
+      z.object({ avarter: z.string().max(3000).startsWith('/files/', '请重新上传图片') }),
+      ({ body, user }) => {
+        const picture = office.files.attachments.first({ key: body.avarter.split('/')[2] })
+        if (picture?.userId !== user.id || picture.secret || !picture.contentType.startsWith('image/'))
+          return refuse('请重新上传图片')
+        accounts.change(user.id, { avatar: office.files.address(picture) })
+        office.after(() => office.staff.changed(user.id))
+        return done('修改成功')
+      },
+    ),
   })
 
   // Read before the login, in the agreement that everybody accepts.

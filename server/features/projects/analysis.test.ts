@@ -2,24 +2,68 @@ import { expect, test } from 'vitest'
 import { analysisOf, figure } from './analysis'
 
 test.each([
-  ['约1,200人', 1200], ['1，200', 1200], ['1.2万', 12_000], ['1万2千余', 12_000], ['一万二', 12_000], ['两场', 2], ['３００', 300], ['十五', 15], ['一百零五', 105],
-  ['三百二十', 320], ['二〇二', 202], ['300-500人', 300], ['1.2w人', 12_000], ['8K', 8000], ['2万5000', 25_000], ['8,350.0', 8350], ['满座', 0], ['', 0],
+  ['约1,200人', 1200],
+  ['1，200', 1200],
+  ['1.2万', 12_000],
+  ['1万2千余', 12_000],
+  ['一万二', 12_000],
+  ['两场', 2],
+  ['３００', 300],
+  ['十五', 15],
+  ['一百零五', 105],
+  ['三百二十', 320],
+  ['二〇二', 202],
+  ['300-500人', 300],
+  ['1.2w人', 12_000],
+  ['8K', 8000],
+  ['2万5000', 25_000],
+  ['8,350.0', 8350],
+  ['满座', 0],
+  ['', 0],
 ])('somebody who types "%s" means %i', (text, meant) => expect(figure(text)).toBe(meant))
 
 test('shows without seats fill no house, and each month stands apart from its count', () => {
-  const show = (performName: string, performDate: string, rondaCount: string, seatCount: string, peopleCount: string) => ({ performName, performSponsor: '', performDate, rondaCount, seatCount, peopleCount, businessType: 1, performType: 1 })
-  const thirds = ['第3场', '第三场', '第3-5场', '3场（第二轮）', '第一天2场'].map(rounds => analysisOf([show('春', '2041-01-02', rounds, '800', '600')], '2041-01-01', '2041-01-31'))
+  const show = (
+    performName: string,
+    performDate: string,
+    rondaCount: string,
+    seatCount: string,
+    peopleCount: string,
+  ) => ({
+    performName,
+    performSponsor: '',
+    performDate,
+    rondaCount,
+    seatCount,
+    peopleCount,
+    businessType: 1,
+    performType: 1,
+  })
+  const thirds = ['第3场', '第三场', '第3-5场', '3场（第二轮）', '第一天2场'].map(rounds =>
+    analysisOf([show('春', '2041-01-02', rounds, '800', '600')], '2041-01-01', '2041-01-31'),
+  )
   expect(thirds.map(text => /、(\d+)场/.exec(text)?.[1])).toEqual(['1', '1', '1', '3', '2'])
   const park = show('露天', '2041-02-03', '1', '无', '1.2万')
-  const text = analysisOf([show('春', '2041-01-02', '两场', '800', '600'), show('秋', '2041-01-05', '1', '８００', '200'), park], '2041-01-01', '2041-02-28')
+  const text = analysisOf(
+    [show('春', '2041-01-02', '两场', '800', '600'), show('秋', '2041-01-05', '1', '８００', '200'), park],
+    '2041-01-01',
+    '2041-02-28',
+  )
   expect(text).toContain('共有3项演出、4场，座位合计2400个，观众13400人次，平均上座率58.3%。')
   expect(text).toContain('2041年1月：3场，观众1400人次；2041年2月：1场，观众12000人次。')
   expect(text).toContain('上座率最高的是《春》（75%），最低的是《秋》（25%）')
   const nights = ['600', '200'].map(people => show('春', '2041-01-02', '1', '800', people))
   expect(analysisOf(nights, '2041-01-01', '2041-02-28')).not.toContain('最低')
-  expect(analysisOf([...nights, show('秋', '2041-01-05', '1', '800', '240')], '2041-01-01', '2041-02-28')).toContain('上座率最高的是《春》（50%），最低的是《秋》（30%）')
+  expect(analysisOf([...nights, show('秋', '2041-01-05', '1', '800', '240')], '2041-01-01', '2041-02-28')).toContain(
+    '上座率最高的是《春》（50%），最低的是《秋》（30%）',
+  )
   expect(analysisOf([park], '2041-01-01', '2041-02-28')).not.toContain('上座率')
   // Some type what one evening had, some the total.
-  for (const people of ['450', '900']) expect(analysisOf([show('春', '2041-01-02', '2场', '500', people)], '2041-01-01', '2041-01-31')).toContain('观众900人次，平均上座率90%')
-  expect(analysisOf([show('春', '2041-01-02', '2场', '500', '1010')], '2041-01-01', '2041-01-31')).toContain('观众1010人次，平均上座率101%')
+  for (const people of ['450', '900'])
+    expect(analysisOf([show('春', '2041-01-02', '2场', '500', people)], '2041-01-01', '2041-01-31')).toContain(
+      '观众900人次，平均上座率90%',
+    )
+  expect(analysisOf([show('春', '2041-01-02', '2场', '500', '1010')], '2041-01-01', '2041-01-31')).toContain(
+    '观众1010人次，平均上座率101%',
+  )
 })

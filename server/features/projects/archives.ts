@@ -36,49 +36,101 @@ export const serveArchives = ({ office, serve }: FeatureContext, projects: Proje
     many: true,
     late: true,
     told: { operateType: 1 },
-    about: record => ({ creatorUserName: nameOf(record.userId), attachmentCount: record.documents.length, creatorCreatTime: Date.parse(record.createTime) }),
+    about: record => ({
+      creatorUserName: nameOf(record.userId),
+      attachmentCount: record.documents.length,
+      creatorCreatTime: Date.parse(record.createTime),
+    }),
     aboutChange: (_, proposal) => ({
-      changeUserName: nameOf(proposal.userId), AddAttachmentCount: (proposal.proposed as Archive).documents.length, changeCreatTime: Date.parse(proposal.createTime),
+      changeUserName: nameOf(proposal.userId),
+      AddAttachmentCount: (proposal.proposed as Archive).documents.length,
+      changeCreatTime: Date.parse(proposal.createTime),
     }),
     copied: (record, { name }) => ({
-      operateType: 2, name: `${name}的档案抄送给您`,
-      params: { creatorUserName: nameOf(record.userId), archivesDetailCount: record.documents.length, creatorCreatTime: Date.parse(record.createTime) },
+      operateType: 2,
+      name: `${name}的档案抄送给您`,
+      params: {
+        creatorUserName: nameOf(record.userId),
+        archivesDetailCount: record.documents.length,
+        creatorCreatTime: Date.parse(record.createTime),
+      },
     }),
     // Several may wait: the newest says who reads along, whichever passes last.
-    applied: ({ id, documents }, { documents: more }: Archive) => ({ documents: [...documents, ...more], readers: (lastChange(id)!.proposed as Archive).readers }),
+    applied: ({ id, documents }, { documents: more }: Archive) => ({
+      documents: [...documents, ...more],
+      readers: (lastChange(id)!.proposed as Archive).readers,
+    }),
   })
 
-  const lastChange = (objectId: number): Proposal | undefined => archives.changes.records.first({ objectId, status: passed }, '-id')
+  const lastChange = (objectId: number): Proposal | undefined =>
+    archives.changes.records.first({ objectId, status: passed }, '-id')
   const recipientsOf = ({ readers, status }: Pick<Kept<Archive>, 'readers' | 'status'>) =>
     readers.map(({ id, organizationId }) => {
       const account = staff.accounts.get(id)
-      return { id, copyRecipientId: id, copyRecipientName: account?.name ?? '', copyRecipientAvatar: account?.avatar ?? '', copyRecipientOrganizationId: organizationId, result: status === passed ? 1 : 0, updateTime: '' }
+      return {
+        id,
+        copyRecipientId: id,
+        copyRecipientName: account?.name ?? '',
+        copyRecipientAvatar: account?.avatar ?? '',
+        copyRecipientOrganizationId: organizationId,
+        result: status === passed ? 1 : 0,
+        updateTime: '',
+      }
     })
   const shown = (record: Kept<Archive>, userId: number) => ({
-    ...archives.base(record, userId), description: record.description, attachmentCount: record.documents.length, projectCopyRecipients: recipientsOf(record),
+    ...archives.base(record, userId),
+    description: record.description,
+    attachmentCount: record.documents.length,
+    projectCopyRecipients: recipientsOf(record),
   })
-  const rowOf = ({ rowId, fileName, url, contentType, type }: Document) => ({ id: rowId, fileName, url, contentType, pmDoucmentType: type })
+  const rowOf = ({ rowId, fileName, url, contentType, type }: Document) => ({
+    id: rowId,
+    fileName,
+    url,
+    contentType,
+    pmDoucmentType: type,
+  })
 
   /** The project's company reads along, the colleagues of whoever files, and who does so already. */
-  const readersOf = (sent: Sent['projectCopyRecipients'], by: number, { organizationId }: KeptProject, known: Archive['readers']) => {
+  const readersOf = (
+    sent: Sent['projectCopyRecipients'],
+    by: number,
+    { organizationId }: KeptProject,
+    known: Archive['readers'],
+  ) => {
     const isColleague = staff.colleagues(by)
     return sent.map(({ copyRecipientId: id, copyRecipientOrganizationId: home }, at) => {
       const place = [home, organizationId].find(place => place && staff.membership(id, place))
-      const mayRead = place === organizationId || isColleague(id, place) || known.some(reader => reader.id === id && reader.organizationId === place)
-      return place && staff.isActive(id) && mayRead ? { id, organizationId: place } : refuse(`第${at + 1}位抄送人已不在组织机构中，请重新选择`)
+      const mayRead =
+        place === organizationId ||
+        isColleague(id, place) ||
+        known.some(reader => reader.id === id && reader.organizationId === place)
+      return place && staff.isActive(id) && mayRead
+        ? { id, organizationId: place }
+        : refuse(`第${at + 1}位抄送人已不在组织机构中，请重新选择`)
     })
   }
   const archiveOf = (sent: Sent, userId: number, project: KeptProject, known: Archive['readers'] = []): Archive => ({
     description: sent.description,
-    documents: files.taken(sent.arichivesDetais.map(({ annexId, annexName }) => ({ id: annexId, name: annexName })), userId).map((file, at) => {
-      const type = sent.arichivesDetais[at].pmDoucmentType ?? 0
-      return archiveTypes.some(({ value }) => value === type) ? { ...file, rowId: nextId(store), type } : refuse('请先选择档案分类')
-    }),
+    documents: files
+      .taken(
+        sent.arichivesDetais.map(({ annexId, annexName }) => ({ id: annexId, name: annexName })),
+        userId,
+      )
+      .map((file, at) => {
+        const type = sent.arichivesDetais[at].pmDoucmentType ?? 0
+        return archiveTypes.some(({ value }) => value === type)
+          ? { ...file, rowId: nextId(store), type }
+          : refuse('请先选择档案分类')
+      }),
     readers: readersOf(sent.projectCopyRecipients, userId, project, known),
   })
 
   const documentsOf = (found: Document[], query: { fileName: string } & Parameters<typeof pageOf>[1]) =>
-    pageOf(found.filter(({ fileName }) => fileName.toLowerCase().includes(query.fileName.toLowerCase())).map(rowOf), query)
+    pageOf(
+      found.filter(({ fileName }) => fileName.toLowerCase().includes(query.fileName.toLowerCase())).map(rowOf),
+      query,
+    )
   /** With those who read along by now: each change names them anew. */
   const detailOf = (record: Kept<Archive>, userId: number) => {
     const found = shown(record, userId)
@@ -86,7 +138,10 @@ export const serveArchives = ({ office, serve }: FeatureContext, projects: Proje
     const last = lastChange(record.id)
     const isCopy = ({ type }: (typeof steps)[number]) => type === 2
     const copies = (last ? archives.changes.trail(last, userId).auditProcessDetails : steps).filter(isCopy)
-    return { ...found, auditProcess: { ...found.auditProcess, auditProcessDetails: [...steps.filter(step => !isCopy(step)), ...copies] } }
+    return {
+      ...found,
+      auditProcess: { ...found.auditProcess, auditProcessDetails: [...steps.filter(step => !isCopy(step)), ...copies] },
+    }
   }
 
   serve(pmArchivesApi, archiveBodies, {
@@ -108,9 +163,19 @@ export const serveArchives = ({ office, serve }: FeatureContext, projects: Proje
       const project = archives.projectOf(record)
       const archive = archiveOf(asked.body, asked.user.id, project, record.readers)
       const content = {
-        pmProjectName: project.name, pmProjectType: project.projectType, pmProjectId: project.id, projectId: 1, description: archive.description,
+        pmProjectName: project.name,
+        pmProjectType: project.projectType,
+        pmProjectId: project.id,
+        projectId: 1,
+        description: archive.description,
         projectCopyRecipients: recipientsOf({ ...archive, status: 0 }),
-        arichivesDetais: archive.documents.map(({ id, fileName, url, contentType, type }) => ({ annexId: id, annexName: fileName, url, contentType, pmDoucmentType: type })),
+        arichivesDetais: archive.documents.map(({ id, fileName, url, contentType, type }) => ({
+          annexId: id,
+          annexName: fileName,
+          url,
+          contentType,
+          pmDoucmentType: type,
+        })),
       }
       archives.propose(asked, record.id, content, archive, { copies: archive.readers })
       return done('提交成功')
@@ -121,12 +186,14 @@ export const serveArchives = ({ office, serve }: FeatureContext, projects: Proje
     archivesChangeReject: decideWith(archives.changes, rejected),
 
     getFileList: asked => documentsOf(archives.open(asked, asked.query.archivesId).documents, asked.query),
-    changeFileList: asked => documentsOf((archives.change(asked, asked.params.id).proposed as Archive).documents, asked.query),
+    changeFileList: asked =>
+      documentsOf((archives.change(asked, asked.params.id).proposed as Archive).documents, asked.query),
     delFileList(asked) {
       const wanted = (asked.query.archivesDetailIds ?? '').split(',').map(Number)
       const found = archives.records.find({ documents: { has: wanted }, status: passed }) as Kept<Archive>[]
       const [record] = found
-      if (!record || found.length > 1 || !wanted.every(id => record.documents.some(({ rowId }) => rowId === id))) return refuse('附件不存在', codes.notFound)
+      if (!record || found.length > 1 || !wanted.every(id => record.documents.some(({ rowId }) => rowId === id)))
+        return refuse('附件不存在', codes.notFound)
       if (!archives.mayChange(record, asked.user.id)) refuse('您无权进行删除', codes.noRight)
       archives.records.change(record.id, { documents: record.documents.filter(({ rowId }) => !wanted.includes(rowId)) })
       return done('删除成功')

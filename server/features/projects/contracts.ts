@@ -9,14 +9,29 @@ import { refuse } from '../../core/refusal'
 import { type Kept, managed } from './managed'
 import { asMs, decideWith, midnight, type Projects } from './project'
 
-interface Contract extends Pick<PmContract, 'name' | 'pmContractType' | 'signedByPartyA' | 'signedByPartyB' | 'amount' | 'startDate' | 'endDate' | 'description' | 'attachments'> {
+interface Contract extends Pick<
+  PmContract,
+  | 'name'
+  | 'pmContractType'
+  | 'signedByPartyA'
+  | 'signedByPartyB'
+  | 'amount'
+  | 'startDate'
+  | 'endDate'
+  | 'description'
+  | 'attachments'
+> {
   /** Where the contract itself stands, from signed to done. */
   state: number
 }
 type Sent = (typeof contractBodies)['addcontract']['_output']
 
 /** The contract of a project. `isWaiting` tells whether a change of any kind of record waits. */
-export const serveContracts = ({ office, serve }: FeatureContext, projects: Projects, isWaiting: (type: number, id: number) => boolean) => {
+export const serveContracts = (
+  { office, serve }: FeatureContext,
+  projects: Projects,
+  isWaiting: (type: number, id: number) => boolean,
+) => {
   const { files } = office
   const contracts = managed<Contract>(office, projects, {
     name: 'pm contract',
@@ -26,21 +41,71 @@ export const serveContracts = ({ office, serve }: FeatureContext, projects: Proj
     role: roles.contract,
     only: ['isContractExist', '当前项目已存在合同信息！'],
     about: ({ name, startDate, endDate }) => ({ name, ...asMs({ startDate, endDate }, 'startDate', 'endDate') }),
-    aboutChange: ({ name }, proposal) => ({ name, changeUserName: office.staff.accounts.get(proposal.userId)?.name ?? '', changeCreatTime: Date.parse(proposal.createTime) }),
+    aboutChange: ({ name }, proposal) => ({
+      name,
+      changeUserName: office.staff.accounts.get(proposal.userId)?.name ?? '',
+      changeCreatTime: Date.parse(proposal.createTime),
+    }),
   })
-  const wordsOf = ({ state, attachments, name, pmContractType, signedByPartyA, signedByPartyB, amount, description }: Contract) => ({
-    name, pmContractType, signedByPartyA, signedByPartyB, amount, description, status: state, attachments,
+  const wordsOf = ({
+    state,
+    attachments,
+    name,
+    pmContractType,
+    signedByPartyA,
+    signedByPartyB,
+    amount,
+    description,
+  }: Contract) => ({
+    name,
+    pmContractType,
+    signedByPartyA,
+    signedByPartyB,
+    amount,
+    description,
+    status: state,
+    attachments,
   })
-  const shown = (record: Kept<Contract>, userId: number) => ({ ...contracts.base(record, userId), ...wordsOf(record), startDate: midnight(record.startDate), endDate: midnight(record.endDate) })
-  const snapshot = (contract: Contract) => ({ ...wordsOf(contract), ...asMs(contract, 'startDate', 'endDate'), attachmentDtos: contract.attachments })
+  const shown = (record: Kept<Contract>, userId: number) => ({
+    ...contracts.base(record, userId),
+    ...wordsOf(record),
+    startDate: midnight(record.startDate),
+    endDate: midnight(record.endDate),
+  })
+  const snapshot = (contract: Contract) => ({
+    ...wordsOf(contract),
+    ...asMs(contract, 'startDate', 'endDate'),
+    attachmentDtos: contract.attachments,
+  })
 
-  const contractOf = ({ attachmentDtos, status, pmContractType = 0, amount, name, signedByPartyA, signedByPartyB, startDate, endDate, description }: Sent, userId: number, known?: Contract): Contract => {
+  const contractOf = (
+    {
+      attachmentDtos,
+      status,
+      pmContractType = 0,
+      amount,
+      name,
+      signedByPartyA,
+      signedByPartyB,
+      startDate,
+      endDate,
+      description,
+    }: Sent,
+    userId: number,
+    known?: Contract,
+  ): Contract => {
     if (!contractTypes.some(({ value }) => value === pmContractType)) refuse('请选择业务分类！')
     if (startDate >= endDate) refuse('开始时间应小于结束时间！')
     if (amount?.startsWith('-')) refuse('请输入正确的金额')
     if (!attachmentDtos.length) refuse('请上传合同图片或合同文件！')
     return {
-      name, pmContractType, signedByPartyA, signedByPartyB, startDate, endDate, description,
+      name,
+      pmContractType,
+      signedByPartyA,
+      signedByPartyB,
+      startDate,
+      endDate,
+      description,
       amount: amount ?? refuse('请输入合同金额！'),
       state: known ? (status ?? known.state) : 0,
       attachments: files.taken(attachmentDtos, userId, known?.attachments),
@@ -53,7 +118,11 @@ export const serveContracts = ({ office, serve }: FeatureContext, projects: Proj
     getcontractlist(asked) {
       // Here the status is the contract's own.
       const { status, ...query } = asked.query
-      return contracts.list({ ...asked, query }, record => shown(record, asked.user.id), status.length ? { state: status } : {})
+      return contracts.list(
+        { ...asked, query },
+        record => shown(record, asked.user.id),
+        status.length ? { state: status } : {},
+      )
     },
     getcontractdetail: asked => shown(contracts.open(asked, asked.params.id), asked.user.id),
     addcontract(asked) {
@@ -68,7 +137,19 @@ export const serveContracts = ({ office, serve }: FeatureContext, projects: Proj
       const record = contracts.open(asked, asked.params.id)
       const project = contracts.projectOf(record)
       const contract = contractOf(asked.body, asked.user.id, record)
-      contracts.propose(asked, record.id, { ...snapshot(contract), pmProjectId: project.id, projectId: 1, projectType: project.projectType, projectName: project.name }, contract, { revision: asked.body.revision })
+      contracts.propose(
+        asked,
+        record.id,
+        {
+          ...snapshot(contract),
+          pmProjectId: project.id,
+          projectId: 1,
+          projectType: project.projectType,
+          projectName: project.name,
+        },
+        contract,
+        { revision: asked.body.revision },
+      )
       return done('提交成功')
     },
     changecontractlist: contracts.changeList,

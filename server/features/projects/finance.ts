@@ -27,11 +27,19 @@ interface Plan {
   rows: Row[]
   attachments: Taken[]
 }
-const along = (row?: Row) => row?.stages.map(({ id }) => id).sort().join() ?? ''
+const along = (row?: Row) =>
+  row?.stages
+    .map(({ id }) => id)
+    .sort()
+    .join() ?? ''
 type Sent = (typeof financeBodies)['addfinance']['_output']
 
 /** The money of a project, planned along the stages of its progress, and reports on what it came to. */
-export const serveFinance = ({ office, serve }: FeatureContext, projects: Projects, { baselines }: ReturnType<typeof serveProgress>) => {
+export const serveFinance = (
+  { office, serve }: FeatureContext,
+  projects: Projects,
+  { baselines }: ReturnType<typeof serveProgress>,
+) => {
   const { files, staff, store } = office
   const nameOf = (userId: number) => staff.accounts.get(userId)?.name ?? ''
   const plans = managed<Plan>(office, projects, {
@@ -41,15 +49,25 @@ export const serveFinance = ({ office, serve }: FeatureContext, projects: Projec
     role: roles.finance,
     indexed: ['rows[].id'],
     only: ['isFinancialExist', '当前项目中已有财务基准！'],
-    about: record => ({ name: record.name, creatorName: nameOf(record.userId), createDate: Date.parse(record.createTime) }),
-    aboutChange: ({ name }, proposal) => ({ name, changeUserName: nameOf(proposal.userId), changeCreateTime: Date.parse(proposal.createTime) }),
+    about: record => ({
+      name: record.name,
+      creatorName: nameOf(record.userId),
+      createDate: Date.parse(record.createTime),
+    }),
+    aboutChange: ({ name }, proposal) => ({
+      name,
+      changeUserName: nameOf(proposal.userId),
+      changeCreateTime: Date.parse(proposal.createTime),
+    }),
     applied(record, { rows, ...more }: Plan) {
       const progress = baselines.records.first({ pmProjectId: record.pmProjectId, status: passed })
       const anew = rows.filter(row => along(record.rows.find(({ id }) => id === row.id)) !== along(row))
       // Paid as it stood: split, merged or planned once more, some of it would count twice or never.
       for (const row of record.rows) {
         const own = rows.find(({ id }) => id === row.id)
-        const isPlannedAgain = own ? anew.includes(own) : anew.some(other => payTwice(row, other, progress?.stages ?? []))
+        const isPlannedAgain = own
+          ? anew.includes(own)
+          : anew.some(other => payTwice(row, other, progress?.stages ?? []))
         if (row.status === 2 && isPlannedAgain) refuse(`“${row.name}”已完成，请核对后重新提交变更`)
       }
       return { ...more, rows: changedRows(record.rows, rows) }
@@ -61,16 +79,35 @@ export const serveFinance = ({ office, serve }: FeatureContext, projects: Projec
     notice: 'FINANCIALAPPROVAL',
     role: roles.finance,
     rows: 'rows',
-    about: (report, row) => ({ name: row?.name ?? '', creatorName: nameOf(report.userId), createDate: Date.parse(report.createTime) }),
+    about: (report, row) => ({
+      name: row?.name ?? '',
+      creatorName: nameOf(report.userId),
+      createDate: Date.parse(report.createTime),
+    }),
     finished: '当前财务基准阶段已完成，请重新选择！',
     meaning: along,
   })
 
-  const detailOf = ({ id, stages, projectFund, description, status }: Row) => ({ id, projectDatum: JSON.stringify(stages), projectFund, description, status })
+  const detailOf = ({ id, stages, projectFund, description, status }: Row) => ({
+    id,
+    projectDatum: JSON.stringify(stages),
+    projectFund,
+    description,
+    status,
+  })
   const wordsOf = ({ name, attachments, rows }: Plan) => ({ name, attachments, financialDetails: rows.map(detailOf) })
-  const shown = (record: Kept<Plan>, userId: number) => ({ ...plans.base(record, userId), ...wordsOf(record), stageNumber: record.rows.length })
+  const shown = (record: Kept<Plan>, userId: number) => ({
+    ...plans.base(record, userId),
+    ...wordsOf(record),
+    stageNumber: record.rows.length,
+  })
 
-  const planOf = ({ name, attachmentDtos, financialDetailDtos }: Sent, userId: number, project: KeptProject, known?: Plan): Plan => {
+  const planOf = (
+    { name, attachmentDtos, financialDetailDtos }: Sent,
+    userId: number,
+    project: KeptProject,
+    known?: Plan,
+  ): Plan => {
     const progress = baselines.records.first({ pmProjectId: project.id, status: passed })
     const stages: StageOf[] = [...(progress?.stages ?? []), ...(known?.rows.flatMap(row => row.stages) ?? [])]
     if (!stages.length) refuse('请重新选择，当前项目下暂无进度基准！')
@@ -78,12 +115,20 @@ export const serveFinance = ({ office, serve }: FeatureContext, projects: Projec
       const before = known?.rows.find(row => row.id === id)
       if (before?.status === 2) return before
       const covered = progressDetails.map(wanted => {
-        const { id: stageId, name: title, orderNumber } = stages.find(stage => stage.id === wanted.id) ?? refuse(`请选择财务基准信息.${at + 1}的项目阶段！`)
+        const {
+          id: stageId,
+          name: title,
+          orderNumber,
+        } = stages.find(stage => stage.id === wanted.id) ?? refuse(`请选择财务基准信息.${at + 1}的项目阶段！`)
         return { id: stageId, name: title, orderNumber }
       })
       return {
-        id: before?.id ?? nextId(store), name: stageLabel(covered), stages: covered, description,
-        projectFund: projectFund ?? refuse(`请输入财务基准信息.${at + 1}的项目资金！`), status: before?.status ?? 0,
+        id: before?.id ?? nextId(store),
+        name: stageLabel(covered),
+        stages: covered,
+        description,
+        projectFund: projectFund ?? refuse(`请输入财务基准信息.${at + 1}的项目资金！`),
+        status: before?.status ?? 0,
       }
     })
     if (known?.rows.some(row => row.status === 2 && !rows.includes(row))) refuse('已完成的财务基准信息不能删除')
@@ -92,7 +137,13 @@ export const serveFinance = ({ office, serve }: FeatureContext, projects: Projec
   }
   const reportShown = (report: KeptReport, userId: number) => {
     const row = reports.rowOf(report)
-    return { ...reports.shown(report, userId), status: report.state, financialName: row?.name ?? '', reportUserName: nameOf(report.userId), financialDetails: row ? [{ ...detailOf(row), name: row.name }] : [] }
+    return {
+      ...reports.shown(report, userId),
+      status: report.state,
+      financialName: row?.name ?? '',
+      reportUserName: nameOf(report.userId),
+      financialDetails: row ? [{ ...detailOf(row), name: row.name }] : [],
+    }
   }
 
   serve(pmFinancialApi, financeBodies, {
@@ -112,8 +163,21 @@ export const serveFinance = ({ office, serve }: FeatureContext, projects: Projec
       const project = plans.projectOf(record)
       const plan = planOf(asked.body, asked.user.id, project, record)
       const content = {
-        name: plan.name, pmProjectId: project.id, projectId: 1, projectType: project.projectType, projectName: project.name, attachmentDtos: plan.attachments,
-        financialDetailDtos: plan.rows.map(({ id, name, stages, projectFund, description, status }, at) => ({ id, financialDetailName: name, orderNumber: at + 1, projectFund, progressDetails: stages, description, status })),
+        name: plan.name,
+        pmProjectId: project.id,
+        projectId: 1,
+        projectType: project.projectType,
+        projectName: project.name,
+        attachmentDtos: plan.attachments,
+        financialDetailDtos: plan.rows.map(({ id, name, stages, projectFund, description, status }, at) => ({
+          id,
+          financialDetailName: name,
+          orderNumber: at + 1,
+          projectFund,
+          progressDetails: stages,
+          description,
+          status,
+        })),
       }
       plans.propose(asked, record.id, content, plan, { revision: asked.body.revision })
       return done('提交成功')
@@ -127,7 +191,15 @@ export const serveFinance = ({ office, serve }: FeatureContext, projects: Projec
     searchfinancial(asked) {
       const project = projects.open(asked, asked.params.id)
       const record = plans.records.first({ pmProjectId: project.id, status: passed })
-      return record?.rows.map(({ id, name, status, projectFund, description }) => ({ id, name, status, projectFund, description })) ?? null
+      return (
+        record?.rows.map(({ id, name, status, projectFund, description }) => ({
+          id,
+          name,
+          status,
+          projectFund,
+          description,
+        })) ?? null
+      )
     },
     addfinancereport(asked) {
       const { status, content, attachmentDtos } = asked.body

@@ -15,7 +15,17 @@ import { serveLogs } from './logs'
 import { serveMembers } from './members'
 import { serveProgress } from './progress'
 import { serveRisks } from './risks'
-import { asMs, decideWith, type KeptProject, midnight, openProjects, type Project, type Proposal, type Somebody, wantedResults } from './project'
+import {
+  asMs,
+  decideWith,
+  type KeptProject,
+  midnight,
+  openProjects,
+  type Project,
+  type Proposal,
+  type Somebody,
+  wantedResults,
+} from './project'
 
 type Sent = (typeof projectBodies)['addProject']['_output']
 
@@ -34,7 +44,17 @@ export default (rooms: FeatureContext) => {
     return [account?.name ?? '', account?.avatar ?? '']
   }
   /** As pages read projects, their changes and their versions. */
-  const wordsOf = ({ leaders, managers, departmentId, name, projectType, businessType, description, state, attachments }: Omit<Project, 'createTime'>) => ({
+  const wordsOf = ({
+    leaders,
+    managers,
+    departmentId,
+    name,
+    projectType,
+    businessType,
+    description,
+    state,
+    attachments,
+  }: Omit<Project, 'createTime'>) => ({
     name,
     projectId: 1,
     projectLeaders: leaders.map(({ id, userId, organizationId }) => {
@@ -43,7 +63,14 @@ export default (rooms: FeatureContext) => {
     }),
     projectManagers: managers.map(({ id, userId, organizationId, managerType }) => {
       const [managerName, managerAvatar] = personOf(userId)
-      return { id, managerUserId: userId, managerName, managerAvatar, managerOrganizationId: organizationId, managerType }
+      return {
+        id,
+        managerUserId: userId,
+        managerName,
+        managerAvatar,
+        managerOrganizationId: organizationId,
+        managerType,
+      }
     }),
     projectType,
     ...(businessType ? { businessType } : {}),
@@ -64,16 +91,38 @@ export default (rooms: FeatureContext) => {
     endDate: midnight(project.endDate),
   })
 
-  const fieldsOf = (body: Sent, asked: Pick<Asked, 'user'>, organizationId: number, known?: KeptProject): Omit<Project, 'state' | 'createTime'> => {
-    const { name, projectLeaders, projectManagers, projectType = 0, departmentId = 0, applicationDate, startDate, endDate, description } = body
+  const fieldsOf = (
+    body: Sent,
+    asked: Pick<Asked, 'user'>,
+    organizationId: number,
+    known?: KeptProject,
+  ): Omit<Project, 'state' | 'createTime'> => {
+    const {
+      name,
+      projectLeaders,
+      projectManagers,
+      projectType = 0,
+      departmentId = 0,
+      applicationDate,
+      startDate,
+      endDate,
+      description,
+    } = body
     const businessType = body.businessType || known?.businessType
-    if (projectManagers.filter(({ managerType }) => managerType === roles.manager).length !== 1) refuse('项目经理不能为空')
-    for (const { value, name: title } of managerTypes) if (projectManagers.filter(({ managerType }) => managerType === value).length > 1) refuse(`${title}不能重复添加`)
+    if (projectManagers.filter(({ managerType }) => managerType === roles.manager).length !== 1)
+      refuse('项目经理不能为空')
+    for (const { value, name: title } of managerTypes)
+      if (projectManagers.filter(({ managerType }) => managerType === value).length > 1) refuse(`${title}不能重复添加`)
     if (!projectTypes.some(({ value }) => value === projectType)) refuse('项目类型不能为空')
     if (projectType === performanceType && !businessType) refuse('运营类型不能为空')
-    if (projectManagers.some(({ managerType }) => !managerTypes.some(({ value }) => value === managerType))) refuse('请重新选择项目负责人')
+    if (projectManagers.some(({ managerType }) => !managerTypes.some(({ value }) => value === managerType)))
+      refuse('请重新选择项目负责人')
     // One that was dissolved since may stay.
-    if (![noDepartment, known?.departmentId].includes(departmentId) && staff.departments.get(departmentId)?.organizationId !== organizationId) refuse('项目申请部门不能为空')
+    if (
+      ![noDepartment, known?.departmentId].includes(departmentId) &&
+      staff.departments.get(departmentId)?.organizationId !== organizationId
+    )
+      refuse('项目申请部门不能为空')
     if (startDate > endDate) refuse('项目结束时间不能小于开始时间')
     // Rows keep their ids: versions are compared by them.
     const standing = [...(known?.leaders ?? []), ...(known?.managers ?? [])]
@@ -82,17 +131,33 @@ export default (rooms: FeatureContext) => {
     const rowOf = (rows: Somebody[] = [], userId: number, home?: number) => {
       const known = standing.filter(row => row.userId === userId)
       // Whoever changes the project may not know those whom its filer chose from a sister company.
-      if (!isColleague(userId) && !known.some(projects.isThere)) refuse(`${known.length ? personOf(userId)[0] : '所选人员'}已离职，请重新选择`)
-      const place = [home, known.find(projects.isThere)?.organizationId, organizationId, staff.organizationsOf(userId)[0]?.id].find(id => id && staff.membership(userId, id))
+      if (!isColleague(userId) && !known.some(projects.isThere))
+        refuse(`${known.length ? personOf(userId)[0] : '所选人员'}已离职，请重新选择`)
+      const place = [
+        home,
+        known.find(projects.isThere)?.organizationId,
+        organizationId,
+        staff.organizationsOf(userId)[0]?.id,
+      ].find(id => id && staff.membership(userId, id))
       return { id: rows.find(row => row.userId === userId)?.id ?? ++last, userId, organizationId: place ?? null }
     }
     const leaderIds = new Map(projectLeaders.map(row => [row.leaderUserId, row]))
     return {
-      name, projectType, departmentId, applicationDate, startDate, endDate, description,
+      name,
+      projectType,
+      departmentId,
+      applicationDate,
+      startDate,
+      endDate,
+      description,
       ...(businessType ? { businessType } : {}),
       leaders: [...leaderIds.values()].map(row => rowOf(known?.leaders, row.leaderUserId, row.leaderOrganizationId)),
       managers: projectManagers.map(row => ({
-        ...rowOf(known?.managers.filter(({ managerType }) => managerType === row.managerType), row.managerUserId, row.managerOrganizationId),
+        ...rowOf(
+          known?.managers.filter(({ managerType }) => managerType === row.managerType),
+          row.managerUserId,
+          row.managerOrganizationId,
+        ),
         managerType: row.managerType ?? 0,
       })),
       attachments: files.taken(body.attachments, asked.user.id, known?.attachments),
@@ -116,7 +181,10 @@ export default (rooms: FeatureContext) => {
     addProject(asked) {
       const organizationId = asked.here()
       const fields = fieldsOf(asked.body, asked, organizationId)
-      chain.file({ ...fields, state: 0, createTime: getDate(), userId: asked.user.id, organizationId }, projects.approvers(fields))
+      chain.file(
+        { ...fields, state: 0, createTime: getDate(), userId: asked.user.id, organizationId },
+        projects.approvers(fields),
+      )
       return done('提交成功')
     },
     ProjectPass: decideWith(chain, passed),
@@ -127,11 +195,25 @@ export default (rooms: FeatureContext) => {
       const project = projects.open(asked, asked.params.id)
       if (!projects.mayChange(project, user.id)) refuse('权限不足', codes.noRight)
       projects.needsOpen(project, true)
-      const fields = { ...fieldsOf(body, asked, project.organizationId ?? 0, project), state: body.status ?? project.state }
-      const content = { ...wordsOf(fields), organizationId: project.organizationId, ...asMs(fields, 'applicationDate', 'startDate', 'endDate') }
+      const fields = {
+        ...fieldsOf(body, asked, project.organizationId ?? 0, project),
+        state: body.status ?? project.state,
+      }
+      const content = {
+        ...wordsOf(fields),
+        organizationId: project.organizationId,
+        ...asMs(fields, 'applicationDate', 'startDate', 'endDate'),
+      }
       changes.propose(
         project,
-        { content: JSON.stringify(content), proposed: fields, pmProjectId: project.id, createTime: getDate(), userId: user.id, organizationId: project.organizationId },
+        {
+          content: JSON.stringify(content),
+          proposed: fields,
+          pmProjectId: project.id,
+          createTime: getDate(),
+          userId: user.id,
+          organizationId: project.organizationId,
+        },
         projects.approvers(project),
         body.revision,
       )
@@ -141,7 +223,8 @@ export default (rooms: FeatureContext) => {
       const page = changes.records.page(asked.query, projects.foundIn(asked), '-id')
       return { ...page, records: page.records.map(proposal => changeRow(proposal, asked.user.id)) }
     },
-    projectchangedetail: asked => changeRow(projects.reach(changes, asked, asked.params.id, '变更不存在'), asked.user.id),
+    projectchangedetail: asked =>
+      changeRow(projects.reach(changes, asked, asked.params.id, '变更不存在'), asked.user.id),
     projectChangePass: decideWith(changes, passed),
     projectChangeReject: decideWith(changes, rejected),
   })
@@ -150,11 +233,13 @@ export default (rooms: FeatureContext) => {
   const members = serveMembers(rooms, projects)
   const archives = serveArchives(rooms, projects)
   const finance = serveFinance(rooms, projects, progress)
-  const waits = (type: number, id: number) => [undefined, changes, contracts.changes, progress.baselines.changes, finance.changes][type]?.waiting(id)
+  const waits = (type: number, id: number) =>
+    [undefined, changes, contracts.changes, progress.baselines.changes, finance.changes][type]?.waiting(id)
   const contracts: ReturnType<typeof serveContracts> = serveContracts(rooms, projects, (type, id) => !!waits(type, id))
 
   const { risks } = serveRisks(rooms, projects)
   const logs = serveLogs(rooms, projects)
 
-  office.demo.scenes.projects = () => furnishProjects(office, projects, { progress, members, archives, contracts, finance, risks, logs })
+  office.demo.scenes.projects = () =>
+    furnishProjects(office, projects, { progress, members, archives, contracts, finance, risks, logs })
 }

@@ -57,17 +57,44 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
   const about = (record: Kept<T>, event: string, targetType: number) => {
     const project = projectOf(record)
     const { organizationId } = record
-    if (event === 'copied' && kind.copied) return { typeCode: kind.notice, targetType, organizationId, ...kind.copied(record, project) }
-    if (event === 'decided') return { typeCode: kind.notice, name: `${project.name}的${kind.title}${record.status === passed ? '已通过审批' : '被驳回'}`, ifInvite: 1, targetType, organizationId }
-    return { ...kind.told, typeCode: kind.notice, name: `${project.name}的${kind.title}等待您的审批`, targetType, organizationId, params: kind.about?.(record, project) ?? { name: project.name, creatorUserName: nameOf(record.userId), creatorCreatTime: Date.parse(record.createTime) } }
+    if (event === 'copied' && kind.copied)
+      return { typeCode: kind.notice, targetType, organizationId, ...kind.copied(record, project) }
+    if (event === 'decided')
+      return {
+        typeCode: kind.notice,
+        name: `${project.name}的${kind.title}${record.status === passed ? '已通过审批' : '被驳回'}`,
+        ifInvite: 1,
+        targetType,
+        organizationId,
+      }
+    return {
+      ...kind.told,
+      typeCode: kind.notice,
+      name: `${project.name}的${kind.title}等待您的审批`,
+      targetType,
+      organizationId,
+      params: kind.about?.(record, project) ?? {
+        name: project.name,
+        creatorUserName: nameOf(record.userId),
+        creatorCreatTime: Date.parse(record.createTime),
+      },
+    }
   }
 
-  const chain = decisions.chain<T & Managed>(kind.name, ['organizationId', ...['organizationId', 'pmProjectId'].map(place => [place, 'status', ...(kind.filters ?? [])].join(' ')), ...(kind.indexed ?? [])], {
-    outlives: projects.hearers,
-    says: (record, event) => about(record as Kept<T>, event, 1),
-    passed: (record, by, decision) => kind.passed?.(record as Kept<T>, by, decision),
-    rejected: (record, by) => kind.rejected?.(record as Kept<T>, by),
-  })
+  const chain = decisions.chain<T & Managed>(
+    kind.name,
+    [
+      'organizationId',
+      ...['organizationId', 'pmProjectId'].map(place => [place, 'status', ...(kind.filters ?? [])].join(' ')),
+      ...(kind.indexed ?? []),
+    ],
+    {
+      outlives: projects.hearers,
+      says: (record, event) => about(record as Kept<T>, event, 1),
+      passed: (record, by, decision) => kind.passed?.(record as Kept<T>, by, decision),
+      rejected: (record, by) => kind.rejected?.(record as Kept<T>, by),
+    },
+  )
   const records = chain.records
   const changes = chain.changes<Proposed>(kind.title, {
     many: kind.many,
@@ -76,28 +103,68 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
       const record = records.get(proposal.objectId) as Kept<T>
       const project = projectOf(record)
       const { organizationId } = proposal
-      if (event === 'copied' && kind.copied) return { typeCode: kind.notice, targetType: 2, organizationId, linkId: record.id, ...kind.copied(record, project) }
-      if (event === 'decided') return { typeCode: kind.notice, name: `${project.name}的${kind.title}变更${proposal.status === passed ? '已通过审批' : '被驳回'}`, ifInvite: 1, targetType: 2, organizationId }
-      return { ...kind.told, typeCode: kind.notice, name: `${project.name}的${kind.title}变更等待您的审批`, targetType: 2, organizationId, params: kind.aboutChange?.(record, proposal, project) ?? { name: project.name, changeUserName: nameOf(proposal.userId), changeCreatTime: Date.parse(proposal.createTime) } }
+      if (event === 'copied' && kind.copied)
+        return {
+          typeCode: kind.notice,
+          targetType: 2,
+          organizationId,
+          linkId: record.id,
+          ...kind.copied(record, project),
+        }
+      if (event === 'decided')
+        return {
+          typeCode: kind.notice,
+          name: `${project.name}的${kind.title}变更${proposal.status === passed ? '已通过审批' : '被驳回'}`,
+          ifInvite: 1,
+          targetType: 2,
+          organizationId,
+        }
+      return {
+        ...kind.told,
+        typeCode: kind.notice,
+        name: `${project.name}的${kind.title}变更等待您的审批`,
+        targetType: 2,
+        organizationId,
+        params: kind.aboutChange?.(record, proposal, project) ?? {
+          name: project.name,
+          changeUserName: nameOf(proposal.userId),
+          changeCreatTime: Date.parse(proposal.createTime),
+        },
+      }
     },
     passed: ({ objectId, userId }) => kind.changed?.(records.get(objectId) as Kept<T>, userId),
-    applied: (record, { proposed, drops }) => (kind.applied?.(record as Kept<T>, proposed as never, drops) ?? proposed) as Partial<T & Managed>,
+    applied: (record, { proposed, drops }) =>
+      (kind.applied?.(record as Kept<T>, proposed as never, drops) ?? proposed) as Partial<T & Managed>,
   })
 
   projects.decides(chain, ({ id }) => ({ pmProjectId: id }) as Where<T & Managed>)
   projects.decides(changes, ({ id }) => ({ pmProjectId: id }))
 
-  const mayFile = kind.mayFile ?? ((project: KeptProject, userId: number) => projects.answersFor(project, userId, kind.role ?? roles.manager))
-  const live = (pmProjectId: number) => records.first({ pmProjectId, status: [pending, passed] } as Where<T & Managed & Decided>) as Kept<T> | undefined
+  const mayFile =
+    kind.mayFile ??
+    ((project: KeptProject, userId: number) => projects.answersFor(project, userId, kind.role ?? roles.manager))
+  const live = (pmProjectId: number) =>
+    records.first({ pmProjectId, status: [pending, passed] } as Where<T & Managed & Decided>) as Kept<T> | undefined
 
   /** Goes with the responsibility, where there is one: whoever hands that over changes nothing more. */
-  const mayChange = (record: Kept<T>, userId: number) => (kind.role ? mayFile(projectOf(record), userId) : record.userId === userId)
+  const mayChange = (record: Kept<T>, userId: number) =>
+    kind.role ? mayFile(projectOf(record), userId) : record.userId === userId
 
   /** Who got a copy of a change reads what it changed. */
   const maySee = (record: Kept<T>, userId: number) =>
-    chain.maySee(record, userId) || changes.records.find({ objectId: record.id, copied: { has: userId } }).some(proposal => changes.maySee(proposal, userId))
-  projects.guard({ records: records as { get(id: unknown): Kept<T> | undefined }, maySee: (record, userId) => maySee(record, userId) || !!kind.alsoFor?.(record, userId) }, changes)
-  const open = (asked: Pick<Asked, 'user' | 'here'>, id: unknown) => projects.reach({ records, maySee }, asked, id, `${kind.title}不存在`) as Kept<T>
+    chain.maySee(record, userId) ||
+    changes.records
+      .find({ objectId: record.id, copied: { has: userId } })
+      .some(proposal => changes.maySee(proposal, userId))
+  projects.guard(
+    {
+      records: records as { get(id: unknown): Kept<T> | undefined },
+      maySee: (record, userId) => maySee(record, userId) || !!kind.alsoFor?.(record, userId),
+    },
+    changes,
+  )
+  const open = (asked: Pick<Asked, 'user' | 'here'>, id: unknown) =>
+    projects.reach({ records, maySee }, asked, id, `${kind.title}不存在`) as Kept<T>
 
   const it = {
     chain,
@@ -112,16 +179,29 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
     /** For the pages that choose a project. */
     check(asked: Pick<Asked, 'user' | 'here'>, pmProjectId: unknown) {
       const project = projects.open(asked, pmProjectId)
-      return { isApplicationUser: mayFile(project, asked.user.id), ...(kind.only ? { [kind.only[0]]: !!live(project.id) } : {}) }
+      return {
+        isApplicationUser: mayFile(project, asked.user.id),
+        ...(kind.only ? { [kind.only[0]]: !!live(project.id) } : {}),
+      }
     },
 
     file(asked: Pick<Asked, 'user' | 'here'>, pmProjectId: unknown, fields: T, more: Partial<Chain> = {}): Kept<T> {
       const project = projects.open(asked, pmProjectId)
       if (project.status !== passed) refuse('项目尚未通过审批')
       if (!kind.late) projects.needsOpen(project)
-      if (!mayFile(project, asked.user.id)) refuse(kind.role ? '您不是当前项目负责人无权操作' : '您并非该项目的成员，请重新选择项目！', codes.noRight)
+      if (!mayFile(project, asked.user.id))
+        refuse(kind.role ? '您不是当前项目负责人无权操作' : '您并非该项目的成员，请重新选择项目！', codes.noRight)
       if (kind.only && live(project.id)) refuse(kind.only[1])
-      const filed = chain.file({ ...fields, pmProjectId: project.id, createTime: getDate(), userId: asked.user.id, organizationId: project.organizationId }, { ...projects.approvers(project), ...more }) as Kept<T>
+      const filed = chain.file(
+        {
+          ...fields,
+          pmProjectId: project.id,
+          createTime: getDate(),
+          userId: asked.user.id,
+          organizationId: project.organizationId,
+        },
+        { ...projects.approvers(project), ...more },
+      ) as Kept<T>
       kind.filed?.(filed)
       return filed
     },
@@ -145,40 +225,75 @@ export const managed = <T extends object>({ decisions, staff }: Office, projects
       }
     },
 
-    list<Row>(asked: Pick<Asked, 'user' | 'here'> & { query: Filter & { auditResult?: number[] } & Parameters<typeof pageOf>[1] }, shown: (record: Kept<T>) => Row, where: Where<T & Managed & Decided> = {}) {
+    list<Row>(
+      asked: Pick<Asked, 'user' | 'here'> & {
+        query: Filter & { auditResult?: number[] } & Parameters<typeof pageOf>[1]
+      },
+      shown: (record: Kept<T>) => Row,
+      where: Where<T & Managed & Decided> = {},
+    ) {
       const { query } = asked
-      const { records: found, total } = records.page(query, { ...projects.foundIn(asked, query), ...wantedResults(query.auditResult), ...where } as Where<T & Managed & Decided>, '-id')
+      const { records: found, total } = records.page(
+        query,
+        { ...projects.foundIn(asked, query), ...wantedResults(query.auditResult), ...where } as Where<
+          T & Managed & Decided
+        >,
+        '-id',
+      )
       return { records: found.map(record => shown(record as Kept<T>)), total }
     },
 
     // ——— Changes
 
     /** `content` is what its approvers and later comparisons read; `proposed` is what the record becomes. */
-    propose(asked: Pick<Asked, 'user' | 'here'>, id: unknown, content: unknown, proposed: unknown, { revision, drops, ...more }: Partial<Chain> & { revision?: number; drops?: number[] } = {}) {
+    propose(
+      asked: Pick<Asked, 'user' | 'here'>,
+      id: unknown,
+      content: unknown,
+      proposed: unknown,
+      { revision, drops, ...more }: Partial<Chain> & { revision?: number; drops?: number[] } = {},
+    ) {
       const record = open(asked, id)
       const project = projectOf(record)
       if (!mayChange(record, asked.user.id)) refuse('权限不足', codes.noRight)
       if (!kind.late) projects.needsOpen(project)
       return changes.propose(
         record,
-        { content: JSON.stringify(content), proposed, drops, pmProjectId: project.id, createTime: getDate(), userId: asked.user.id, organizationId: record.organizationId },
+        {
+          content: JSON.stringify(content),
+          proposed,
+          drops,
+          pmProjectId: project.id,
+          createTime: getDate(),
+          userId: asked.user.id,
+          organizationId: record.organizationId,
+        },
         { ...projects.approvers(project), ...more },
         revision,
       )
     },
-    changeRow: (proposal: Proposal, userId: number) => projects.changed(proposal, userId, changes.trail(proposal as never, userId)),
+    changeRow: (proposal: Proposal, userId: number) =>
+      projects.changed(proposal, userId, changes.trail(proposal as never, userId)),
     changeList(asked: Pick<Asked, 'user' | 'here'> & { query: Parameters<typeof pageOf>[1] }) {
       const { records: found, total } = changes.records.page(asked.query, projects.foundIn(asked), '-id')
       return { records: found.map(proposal => it.changeRow(proposal, asked.user.id)), total }
     },
-    change: (asked: Pick<Asked, 'user' | 'here'>, id: unknown) => projects.reach(changes, asked, id, '变更不存在') as Proposal,
+    change: (asked: Pick<Asked, 'user' | 'here'>, id: unknown) =>
+      projects.reach(changes, asked, id, '变更不存在') as Proposal,
     /** What the record said before each passed change, the newest first, with who had made that state and when. */
     versions(record: Kept<T>, contentOf: (content: Kept<T>) => unknown) {
       return changes.versions(record.id).map(({ id, content }, at, all) => {
         // Versions keep when they ended: then the next one began.
         const createTime = all[at + 1]?.time ?? record.createTime
         const author = staff.accounts.get((content as { changedBy?: number }).changedBy ?? (content as Kept<T>).userId)
-        return { id, pmProjectId: record.pmProjectId, content: JSON.stringify(contentOf(content as Kept<T>)), createTime, changeUserName: author?.name ?? '', changeUserAvatar: author?.avatar ?? '' }
+        return {
+          id,
+          pmProjectId: record.pmProjectId,
+          content: JSON.stringify(contentOf(content as Kept<T>)),
+          createTime,
+          changeUserName: author?.name ?? '',
+          changeUserAvatar: author?.avatar ?? '',
+        }
       })
     },
   }

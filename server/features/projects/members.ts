@@ -29,19 +29,42 @@ export const serveMembers = ({ office, serve }: FeatureContext, projects: Projec
   })
 
   const wordsOf = (project: KeptProject, list: Group[]) => {
-    const placeOf = workplaces(staff, project.organizationId, list.flatMap(({ members }) => members.map(({ userId }) => userId)))
+    const placeOf = workplaces(
+      staff,
+      project.organizationId,
+      list.flatMap(({ members }) => members.map(({ userId }) => userId)),
+    )
     const person = ({ id, userId, organizationId }: Somebody) => {
       const account = staff.accounts.get(userId)
-      return { id, userId, userName: account?.name ?? '', userAvatar: account?.avatar ?? '', userOrganizationId: organizationId, ...placeOf(userId) }
+      return {
+        id,
+        userId,
+        userName: account?.name ?? '',
+        userAvatar: account?.avatar ?? '',
+        userOrganizationId: organizationId,
+        ...placeOf(userId),
+      }
     }
     return {
-      projectId: 1, pmProjectId: project.id, pmProjectName: project.name, pmProjectType: project.projectType,
-      memberGroups: list.map(({ id, name, duty, leader, members }) => ({ id, name, duty, groupLeaders: [person(leader)], groupMembers: members.map(person) })),
+      projectId: 1,
+      pmProjectId: project.id,
+      pmProjectName: project.name,
+      pmProjectType: project.projectType,
+      memberGroups: list.map(({ id, name, duty, leader, members }) => ({
+        id,
+        name,
+        duty,
+        groupLeaders: [person(leader)],
+        groupMembers: members.map(person),
+      })),
       groupCount: list.length,
       memberCount: list.reduce((sum, { members }) => sum + members.length, 0),
     }
   }
-  const shown = (record: Kept<Groups>, userId: number) => ({ ...groups.base(record, userId), ...wordsOf(groups.projectOf(record), record.groups) })
+  const shown = (record: Kept<Groups>, userId: number) => ({
+    ...groups.base(record, userId),
+    ...wordsOf(groups.projectOf(record), record.groups),
+  })
 
   const groupsOf = (sent: Sent, { organizationId }: KeptProject, by: number, known: Group[] = []): Group[] => {
     const isColleague = staff.colleagues(by)
@@ -51,21 +74,33 @@ export const serveMembers = ({ office, serve }: FeatureContext, projects: Projec
     for (const { userId } of sent.flatMap(({ groupMembers }) => groupMembers)) {
       const name = staff.accounts.get(userId)?.name ?? ''
       const member = declared.get(userId)
-      if (!isColleague(userId) && !(member && projects.isThere(member))) refuse(`${member ? name : '所选人员'}已离职，请重新选择`)
+      if (!isColleague(userId) && !(member && projects.isThere(member)))
+        refuse(`${member ? name : '所选人员'}已离职，请重新选择`)
       if (seen.has(userId)) repeated.push(name)
       seen.add(userId)
     }
-    if (repeated.length) refuse(repeated.length > 2 ? `${repeated[0]}、${repeated[1]}等人已重复存在` : `${repeated[0]}已重复存在`)
+    if (repeated.length)
+      refuse(repeated.length > 2 ? `${repeated[0]}、${repeated[1]}等人已重复存在` : `${repeated[0]}已重复存在`)
     return sent.map(({ id, name, duty, groupLeaders, groupMembers }) => {
       const before = known.find(group => group.id === id)
-      const rowOf = ({ userId, userOrganizationId }: Sent[number]['groupMembers'][number], rows: Somebody[] = []): Somebody => ({
+      const rowOf = (
+        { userId, userOrganizationId }: Sent[number]['groupMembers'][number],
+        rows: Somebody[] = [],
+      ): Somebody => ({
         id: rows.find(row => row.userId === userId)?.id ?? nextId(store),
         userId,
-        organizationId: [userOrganizationId, organizationId].find(place => place && staff.membership(userId, place)) ?? null,
+        organizationId:
+          [userOrganizationId, organizationId].find(place => place && staff.membership(userId, place)) ?? null,
       })
       const [leader] = groupLeaders
       if (!groupMembers.some(({ userId }) => userId === leader?.userId)) refuse('小组信息不能有空值')
-      return { id: before?.id ?? nextId(store), name, duty, leader: rowOf(leader, before && [before.leader]), members: groupMembers.map(member => rowOf(member, before?.members)) }
+      return {
+        id: before?.id ?? nextId(store),
+        name,
+        duty,
+        leader: rowOf(leader, before && [before.leader]),
+        members: groupMembers.map(member => rowOf(member, before?.members)),
+      }
     })
   }
   serve(pmMemberApi, memberBodies, {

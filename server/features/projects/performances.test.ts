@@ -8,10 +8,22 @@ test('performances of earlier versions are found by their day, but for those of 
   const store = openStore(':memory:')
   const logs = kind<Log & { status: number; pmProjectId: number; organizationId: number }>(store, 'pm daily record')
   const log = (status: number, ...days: string[]) =>
-    logs.add({ status, pmProjectId: 7, organizationId: 1, type: 1, reportDate: '', description: '', attachments: [], performances: days.map(performDate => ({ performDate }) as Log['performances'][0]) })
+    logs.add({
+      status,
+      pmProjectId: 7,
+      organizationId: 1,
+      type: 1,
+      reportDate: '',
+      description: '',
+      attachments: [],
+      performances: days.map(performDate => ({ performDate }) as Log['performances'][0]),
+    })
   const [first] = [log(1, '2041-01-01', '2041-02-01'), log(2, '2041-01-02'), log(0), log(0, '2041-01-03')]
   const performances = openPerformances(store)
-  const days = () => performances.records.find({ organizationId: 1, performDate: { from: '2041-01-01', to: '2041-01-31' } }).map(({ performDate }) => performDate)
+  const days = () =>
+    performances.records
+      .find({ organizationId: 1, performDate: { from: '2041-01-01', to: '2041-01-31' } })
+      .map(({ performDate }) => performDate)
   for (let start = 0; start < 2; start++) performances.gather(logs)
   expect(days()).toEqual(['2041-01-01', '2041-01-03'])
   performances.drop(first)

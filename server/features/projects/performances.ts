@@ -11,14 +11,30 @@ interface Played extends Performance {
   pmProjectId: number
   organizationId: number | null
 }
-const recordsOf = (store: Store) => kind<Played>(store, 'pm performance', ['organizationId performDate', 'pmProjectId performDate', 'logId'])
+const recordsOf = (store: Store) =>
+  kind<Played>(store, 'pm performance', ['organizationId performDate', 'pmProjectId performDate', 'logId'])
 
 /** What the performances of a span came to; years of them hold nobody up. */
-export const performanceAnalysis = largeRead('performance analysis', (store, { organizationId, pmProjectId, from, to }: { organizationId: number; /** Those of other companies. */ pmProjectId: number[]; from: string; to: string }) => {
-  const performDate = { from, to }
-  const records = recordsOf(store)
-  return analysisOf([...records.find({ organizationId, performDate }), ...records.find({ pmProjectId, performDate })], from, to)
-})
+export const performanceAnalysis = largeRead(
+  'performance analysis',
+  (
+    store,
+    {
+      organizationId,
+      pmProjectId,
+      from,
+      to,
+    }: { organizationId: number; /** Those of other companies. */ pmProjectId: number[]; from: string; to: string },
+  ) => {
+    const performDate = { from, to }
+    const records = recordsOf(store)
+    return analysisOf(
+      [...records.find({ organizationId, performDate }), ...records.find({ pmProjectId, performDate })],
+      from,
+      to,
+    )
+  },
+)
 
 /** Each performance of the logs that count, to be found by its day. */
 export const openPerformances = (store: Store) => {
@@ -38,7 +54,9 @@ export const openPerformances = (store: Store) => {
         {
           name: 'performances by day',
           run: sql => {
-            const found = sql.prepare(`SELECT id FROM ${logs.table} WHERE json_array_length(data, '$.performances') > 0 AND data ->> 'status' IN (${pending}, ${passed})`)
+            const found = sql.prepare(
+              `SELECT id FROM ${logs.table} WHERE json_array_length(data, '$.performances') > 0 AND data ->> 'status' IN (${pending}, ${passed})`,
+            )
             for (const id of found.pluck().all()) keep(logs.get(id) as Kept<Log>)
           },
         },

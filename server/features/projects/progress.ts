@@ -31,7 +31,11 @@ export const serveProgress = ({ office, serve }: FeatureContext, projects: Proje
     indexed: ['stages[].id'],
     only: ['isProgressExist', '当前项目已有进度基准'],
     applied: (record, proposed: Stage[], drops) => ({
-      stages: changedRows(record.stages, proposed.map(stage => ({ ...stage, id: stage.id || nextId(store) })), drops)
+      stages: changedRows(
+        record.stages,
+        proposed.map(stage => ({ ...stage, id: stage.id || nextId(store) })),
+        drops,
+      )
         .toSorted((one, other) => one.startDate.localeCompare(other.startDate))
         .map((stage, at) => ({ ...stage, ...placeOf(at) })),
     }),
@@ -42,38 +46,72 @@ export const serveProgress = ({ office, serve }: FeatureContext, projects: Proje
     notice: 'PROGRESSAPPROVAL',
     role: roles.progress,
     rows: 'stages',
-    about: (report, _, { name }) => ({ name, reportUserName: nameOf(report.userId), reportCreatTime: Date.parse(report.createTime) }),
+    about: (report, _, { name }) => ({
+      name,
+      reportUserName: nameOf(report.userId),
+      reportCreatTime: Date.parse(report.createTime),
+    }),
     finished: '当前阶段已完成无需汇报',
   })
 
-  const shownStage = (stage: Stage) => ({ ...stage, startDate: midnight(stage.startDate), endDate: midnight(stage.endDate) })
-  const shown = (record: Kept<Baseline>, userId: number) => ({ ...baselines.base(record, userId), progressDetails: record.stages.map(shownStage) })
+  const shownStage = (stage: Stage) => ({
+    ...stage,
+    startDate: midnight(stage.startDate),
+    endDate: midnight(stage.endDate),
+  })
+  const shown = (record: Kept<Baseline>, userId: number) => ({
+    ...baselines.base(record, userId),
+    progressDetails: record.stages.map(shownStage),
+  })
   const contentOf = (project: KeptProject, stages: Stage[]) => ({
-    projectId: 1, pmProjectId: project.id, pmProjectName: project.name, pmProjectType: project.projectType,
-    progressDetails: stages.map(({ id, ...stage }) => ({ ...(id ? { id } : {}), ...stage, ...asMs(stage, 'startDate', 'endDate') })),
+    projectId: 1,
+    pmProjectId: project.id,
+    pmProjectName: project.name,
+    pmProjectType: project.projectType,
+    progressDetails: stages.map(({ id, ...stage }) => ({
+      ...(id ? { id } : {}),
+      ...stage,
+      ...asMs(stage, 'startDate', 'endDate'),
+    })),
   })
   /** Stages in an order that holds; those that are known keep their status, and finished ones all that they say. */
   const stagesOf = (sent: Sent, project: KeptProject, known: Stage[] = []): Stage[] => {
-    const stages: (Sent[number] & { status?: number })[] = sent.map(stage => known.find(before => before.id === stage.id && areDone(before)) ?? stage)
+    const stages: (Sent[number] & { status?: number })[] = sent.map(
+      stage => known.find(before => before.id === stage.id && areDone(before)) ?? stage,
+    )
     stages.forEach((stage, at) => {
       const next = stages[at + 1]
-      if (stage.startDate > stage.endDate || (next && !areDone(stage, next) && stage.endDate > next.startDate)) refuse('基准时间格式错误')
+      if (stage.startDate > stage.endDate || (next && !areDone(stage, next) && stage.endDate > next.startDate))
+        refuse('基准时间格式错误')
     })
     stages.forEach((stage, at) => {
       // The project may have been moved since a stage was finished.
-      if (!areDone(stage) && (stage.startDate < project.startDate || stage.endDate > project.endDate)) refuse(`第${at + 1}阶段时间未在项目规定时间内`)
+      if (!areDone(stage) && (stage.startDate < project.startDate || stage.endDate > project.endDate))
+        refuse(`第${at + 1}阶段时间未在项目规定时间内`)
     })
     stages.forEach((stage, at) => {
-      if (!areDone(stage, stages[at + 1]) && (stage.projectStage ?? 0) > (stages[at + 1]?.projectStage ?? 100)) refuse('基准项目进度格式错误')
+      if (!areDone(stage, stages[at + 1]) && (stage.projectStage ?? 0) > (stages[at + 1]?.projectStage ?? 100))
+        refuse('基准项目进度格式错误')
     })
     return stages.map((stage, at) => {
       const before = known.find(({ id }) => id === stage.id && stages.findIndex(other => other.id === id) === at)
-      return { ...stage, id: before?.id ?? 0, ...placeOf(at), projectStage: stage.projectStage ?? 0, isMilestone: stage.isMilestone ?? 0, status: before?.status ?? 0 }
+      return {
+        ...stage,
+        id: before?.id ?? 0,
+        ...placeOf(at),
+        projectStage: stage.projectStage ?? 0,
+        isMilestone: stage.isMilestone ?? 0,
+        status: before?.status ?? 0,
+      }
     })
   }
   const reportShown = (report: Parameters<typeof reports.shown>[0], userId: number) => {
     const stage = reports.rowOf(report)
-    return { ...reports.shown(report, userId), progressDetailStatus: report.state, progressDetails: stage ? shownStage(stage) : { id: report.rowId, name: '' } }
+    return {
+      ...reports.shown(report, userId),
+      progressDetailStatus: report.state,
+      progressDetails: stage ? shownStage(stage) : { id: report.rowId, name: '' },
+    }
   }
 
   serve(pmProgressApi, progressBodies, {
@@ -93,7 +131,9 @@ export const serveProgress = ({ office, serve }: FeatureContext, projects: Proje
       const record = baselines.open(asked, asked.params.id)
       const project = baselines.projectOf(record)
       const stages = stagesOf(asked.body.progressDetails, project, record.stages)
-      const drops = record.stages.filter(stage => areDone(stage) && !stages.some(({ id }) => id === stage.id)).map(({ id }) => id)
+      const drops = record.stages
+        .filter(stage => areDone(stage) && !stages.some(({ id }) => id === stage.id))
+        .map(({ id }) => id)
       baselines.propose(asked, record.id, contentOf(project, stages), stages, { revision: asked.body.revision, drops })
       return done('提交成功')
     },
@@ -109,7 +149,9 @@ export const serveProgress = ({ office, serve }: FeatureContext, projects: Proje
     getScheduleInfo(asked) {
       const project = projects.open(asked, asked.params.id)
       const record = baselines.records.first({ pmProjectId: project.id, status: passed }) as Kept<Baseline> | undefined
-      return record ? { ...shown(record, asked.user.id), isApplicationUser: baselines.mayFile(project, asked.user.id) } : null
+      return record
+        ? { ...shown(record, asked.user.id), isApplicationUser: baselines.mayFile(project, asked.user.id) }
+        : null
     },
     getScheduleReportList: asked => reports.list(asked, report => reportShown(report, asked.user.id)),
     getScheduleReportDetail: asked => reportShown(reports.open(asked, asked.params.id), asked.user.id),

@@ -57,7 +57,12 @@ interface Seen<T> {
 }
 
 interface Deciding {
-  decide(id: unknown, userId: number, answer: typeof passed | typeof rejected, decision: { auditProcessId?: number; auditOpinion?: string }): unknown
+  decide(
+    id: unknown,
+    userId: number,
+    answer: typeof passed | typeof rejected,
+    decision: { auditProcessId?: number; auditOpinion?: string },
+  ): unknown
 }
 export const decideWith =
   ({ decide }: Deciding, answer: typeof passed | typeof rejected) =>
@@ -70,14 +75,20 @@ export const decideWith =
 
 export const midnight = (date: string | undefined) => (date ? `${date} 00:00:00` : '')
 /** Days as bodies carry them. */
-export const asMs = <Key extends string>(record: Record<Key, string>, ...keys: Key[]) => Object.fromEntries(keys.map(key => [key, Date.parse(record[key])])) as Record<Key, number>
+export const asMs = <Key extends string>(record: Record<Key, string>, ...keys: Key[]) =>
+  Object.fromEntries(keys.map(key => [key, Date.parse(record[key])])) as Record<Key, number>
 /** Withdrawn and ended ones read as rejected. */
 export const resultOf = ({ status }: Pick<Decided, 'status'>) => Math.min(status, 2)
-export const wantedResults = (results: number[] = []) => (results.length ? { status: results.flatMap(result => (result === 2 ? [2, 3, 4] : [result])) } : {})
+export const wantedResults = (results: number[] = []) =>
+  results.length ? { status: results.flatMap(result => (result === 2 ? [2, 3, 4] : [result])) } : {}
 
 /** What has become of a record since somebody was asked to decide on it; nothing while it waits for them. */
 export const stateFor = ({ status, turn }: Pick<Decided, 'status' | 'turn'>, userId: number) =>
-  status !== pending ? ['', '审批通过', '审批驳回', '已撤回', '已结束'][status] : turn.includes(userId) ? undefined : '审批中'
+  status !== pending
+    ? ['', '审批通过', '审批驳回', '已撤回', '已结束'][status]
+    : turn.includes(userId)
+      ? undefined
+      : '审批中'
 
 /** What narrows a list of projects, or of their records. */
 export interface Filter {
@@ -88,7 +99,10 @@ export interface Filter {
 }
 const listed = <T>(wanted: T[] = []) => (wanted.length ? wanted : undefined)
 const wantedProjects = ({ pmProjectName, pmProjectIds, status, pmProjectType }: Filter) => ({
-  ...(pmProjectName ? { name: { like: pmProjectName } } : {}), id: listed(pmProjectIds), state: listed(status), projectType: pmProjectType || undefined,
+  ...(pmProjectName ? { name: { like: pmProjectName } } : {}),
+  id: listed(pmProjectIds),
+  state: listed(status),
+  projectType: pmProjectType || undefined,
 })
 
 /** Projects, with who leads them and who answers for what. */
@@ -96,8 +110,20 @@ export const openProjects = (office: Office) => {
   const { staff, decisions, notices, store } = office
   const projectNotice = (record: KeptProject, event: string) =>
     event === 'decided'
-      ? { typeCode: 'PROJECTAPPROVAL' as const, name: `项目${record.name}${record.status === 1 ? '已通过审批' : '被驳回'}`, ifInvite: 1, targetType: 1, organizationId: record.organizationId }
-      : { typeCode: 'PROJECTAPPROVAL' as const, name: `${record.name}等待您的审批`, targetType: 1, organizationId: record.organizationId, params: { name: record.name, startDate: Date.parse(record.startDate), endDate: Date.parse(record.endDate) } }
+      ? {
+          typeCode: 'PROJECTAPPROVAL' as const,
+          name: `项目${record.name}${record.status === 1 ? '已通过审批' : '被驳回'}`,
+          ifInvite: 1,
+          targetType: 1,
+          organizationId: record.organizationId,
+        }
+      : {
+          typeCode: 'PROJECTAPPROVAL' as const,
+          name: `${record.name}等待您的审批`,
+          targetType: 1,
+          organizationId: record.organizationId,
+          params: { name: record.name, startDate: Date.parse(record.startDate), endDate: Date.parse(record.endDate) },
+        }
 
   store.steps([
     {
@@ -105,11 +131,17 @@ export const openProjects = (office: Office) => {
       // By company and time all of a company's records had to be read and sorted for each page.
       run: sql => {
         const old = `name LIKE 'pm % by organizationId createTime' OR name IN ('pm contract by pmProjectId status', 'pm risk by pmProjectId status')`
-        for (const { name } of sql.prepare(`SELECT name FROM sqlite_master WHERE type = 'index' AND (${old})`).all() as { name: string }[]) sql.exec(`DROP INDEX "${name}"`)
+        for (const { name } of sql
+          .prepare(`SELECT name FROM sqlite_master WHERE type = 'index' AND (${old})`)
+          .all() as { name: string }[])
+          sql.exec(`DROP INDEX "${name}"`)
       },
     },
   ])
-  const chain = decisions.chain<Project>('pm project', ['organizationId', 'leaders[].userId', 'managers[].userId'], { outlives: record => hearers(record), says: projectNotice })
+  const chain = decisions.chain<Project>('pm project', ['organizationId', 'leaders[].userId', 'managers[].userId'], {
+    outlives: record => hearers(record),
+    says: projectNotice,
+  })
   const waiting: ((project: KeptProject) => void)[] = []
   const listeners: ((project: KeptProject, by: number) => void)[] = []
   const decided: { get(id: unknown): Stored<Decided> | undefined }[] = []
@@ -118,10 +150,24 @@ export const openProjects = (office: Office) => {
     says(proposal, event) {
       const project = chain.records.get(proposal.objectId)
       const name = project?.name ?? ''
-      if (event === 'decided') return { typeCode: 'PROJECTAPPROVAL', name: `${name}的变更${proposal.status === 1 ? '已通过审批' : '被驳回'}`, ifInvite: 1, targetType: 2, organizationId: proposal.organizationId }
+      if (event === 'decided')
+        return {
+          typeCode: 'PROJECTAPPROVAL',
+          name: `${name}的变更${proposal.status === 1 ? '已通过审批' : '被驳回'}`,
+          ifInvite: 1,
+          targetType: 2,
+          organizationId: proposal.organizationId,
+        }
       return {
-        typeCode: 'PROJECTAPPROVAL', name: `${name}的变更等待您的审批`, targetType: 2, organizationId: proposal.organizationId,
-        params: { name, changeUserName: staff.accounts.get(proposal.userId)?.name ?? '', changeCreatTime: Date.parse(proposal.createTime) },
+        typeCode: 'PROJECTAPPROVAL',
+        name: `${name}的变更等待您的审批`,
+        targetType: 2,
+        organizationId: proposal.organizationId,
+        params: {
+          name,
+          changeUserName: staff.accounts.get(proposal.userId)?.name ?? '',
+          changeCreatTime: Date.parse(proposal.createTime),
+        },
       }
     },
     applied: (_, { proposed }) => proposed,
@@ -135,18 +181,25 @@ export const openProjects = (office: Office) => {
   })
 
   /** Still in the company for which they take part. */
-  const isThere = ({ userId, organizationId }: Pick<Somebody, 'userId' | 'organizationId'>) => staff.isActive(userId) && (!organizationId || !!staff.membership(userId, organizationId))
+  const isThere = ({ userId, organizationId }: Pick<Somebody, 'userId' | 'organizationId'>) =>
+    staff.isActive(userId) && (!organizationId || !!staff.membership(userId, organizationId))
   /** Who goes on with what somebody has left behind: the project's manager, or else its leaders, or else whoever decides. */
   const heirs = ({ managers, leaders, organizationId }: KeptProject): Pick<Somebody, 'userId' | 'organizationId'>[] =>
-    [managers.filter(({ managerType }) => managerType === roles.manager), leaders].map(people => people.filter(isThere)).find(people => people.length) ??
+    [managers.filter(({ managerType }) => managerType === roles.manager), leaders]
+      .map(people => people.filter(isThere))
+      .find(people => people.length) ??
     staff.deciders(organizationId!).userIds.map(userId => ({ userId, organizationId: null }))
 
   const team = openTeam(office, chain.records, isThere)
-  office.files.guests.push((userId, organizationId) => team.elsewhere(userId).some(id => chain.records.get(id)!.organizationId === organizationId))
+  office.files.guests.push((userId, organizationId) =>
+    team.elsewhere(userId).some(id => chain.records.get(id)!.organizationId === organizationId),
+  )
   /** Who filed something of a project, as long as they work there or have a part in it; then whoever goes on with it. */
   const hearers = ({ id, userId, organizationId, pmProjectId = id }: Somebody & { pmProjectId?: number }): number[] => {
     const project = chain.records.get(pmProjectId)!
-    return isThere({ userId, organizationId }) || team.has(project, userId) ? [userId] : heirs(project).map(person => person.userId)
+    return isThere({ userId, organizationId }) || team.has(project, userId)
+      ? [userId]
+      : heirs(project).map(person => person.userId)
   }
   /** Wherever they work: who decides, reads along or has a part in the project. */
   const isTheirs = <T extends Reached>({ maySee }: Seen<T>, record: T, userId: number) => {
@@ -154,16 +207,29 @@ export const openProjects = (office: Office) => {
     return maySee(record, userId) || (!!project && team.has(project, userId))
   }
   /** Everybody reads what their organization has; those who have a part in a project may work elsewhere. */
-  const reach = <T extends Reached>(seen: Seen<T>, { user, here }: Pick<Asked, 'user' | 'here'>, id: unknown, text: string) => {
+  const reach = <T extends Reached>(
+    seen: Seen<T>,
+    { user, here }: Pick<Asked, 'user' | 'here'>,
+    id: unknown,
+    text: string,
+  ) => {
     const record = seen.records.get(id) ?? refuse(text, codes.notFound)
     return isTheirs(seen, record, user.id) || record.organizationId === here() ? record : refuse(text, codes.notFound)
   }
   /** The same holds for its files, and those of its changes and earlier versions. */
-  const guard = <T extends Reached, P extends object>(seen: Seen<T>, { records: proposals, maySee, subjectOf }: Seen<P> & Pick<typeof changes, 'subjectOf'>) =>
+  const guard = <T extends Reached, P extends object>(
+    seen: Seen<T>,
+    { records: proposals, maySee, subjectOf }: Seen<P> & Pick<typeof changes, 'subjectOf'>,
+  ) =>
     office.files.readers.push((id, userId) => {
       const proposal = proposals.get(id)
       const record = seen.records.get(id) ?? seen.records.get(subjectOf(id))
-      return record && (isTheirs(seen, record, userId) || (!!proposal && maySee(proposal, userId)) || !!staff.membership(userId, record.organizationId!))
+      return (
+        record &&
+        (isTheirs(seen, record, userId) ||
+          (!!proposal && maySee(proposal, userId)) ||
+          !!staff.membership(userId, record.organizationId!))
+      )
     })
   guard(chain, changes)
   /** The same for lists: the company's projects, and those elsewhere. */
@@ -176,7 +242,8 @@ export const openProjects = (office: Office) => {
     return { ...wanted, id: wanted.id ? ids.filter(id => wanted.id!.includes(id)) : ids }
   }
 
-  const approvers = ({ leaders }: Pick<Project, 'leaders'>) => leaders.filter(isThere).map(({ userId, organizationId }) => ({ id: userId, organizationId }))
+  const approvers = ({ leaders }: Pick<Project, 'leaders'>) =>
+    leaders.filter(isThere).map(({ userId, organizationId }) => ({ id: userId, organizationId }))
 
   decided.push(chain.records, changes.records)
   // Cards say whether it still waits for who reads them.
@@ -201,7 +268,9 @@ export const openProjects = (office: Office) => {
     foundIn(asked: Pick<Asked, 'user' | 'here'>, filter?: Filter): { organizationId?: number; pmProjectId?: number[] } {
       const { organizationId, ...where } = found(asked, filter)
       const isAll = organizationId && Object.values(where).every(value => value === undefined)
-      return isAll ? { organizationId: asked.here() } : { pmProjectId: chain.records.find({ organizationId, ...where }).map(({ id }) => id) }
+      return isAll
+        ? { organizationId: asked.here() }
+        : { pmProjectId: chain.records.find({ organizationId, ...where }).map(({ id }) => id) }
     },
     open: (asked: Pick<Asked, 'user' | 'here'>, id: unknown): KeptProject => reach(chain, asked, id, '项目不存在'),
     /** Those who have left decide nothing more: without any left, the managers of the organization step in. */
@@ -210,14 +279,21 @@ export const openProjects = (office: Office) => {
     decides<T extends object>({ records, appoint }: Waiting<T>, of: (project: KeptProject) => Where<T>) {
       decided.push(records)
       waiting.push(project => {
-        for (const record of records.find({ ...of(project), status: pending } as Where<T & Decided>)) appoint(record, approvers(project))
+        for (const record of records.find({ ...of(project), status: pending } as Where<T & Decided>))
+          appoint(record, approvers(project))
       })
     },
     /** Who has a part in a project has changed. */
     onRegroup: (listener: (typeof listeners)[number]) => void listeners.push(listener),
     regrouped: (project: KeptProject, by: number) => listeners.forEach(tell => tell(project, by)),
     /** The manager, and whoever answers for that part. */
-    answersFor: ({ managers }: Project, userId: number, role: number) => managers.some(manager => manager.userId === userId && isThere(manager) && (manager.managerType === roles.manager || manager.managerType === role)),
+    answersFor: ({ managers }: Project, userId: number, role: number) =>
+      managers.some(
+        manager =>
+          manager.userId === userId &&
+          isThere(manager) &&
+          (manager.managerType === roles.manager || manager.managerType === role),
+      ),
     /** Refuses what a project takes only while it runs; its own changes end a pause. */
     needsOpen({ state }: Project, isOwn = false) {
       if (state > 2) refuse('项目已终止或结项')
@@ -226,7 +302,8 @@ export const openProjects = (office: Office) => {
     isThere,
     heirs,
     hearers,
-    mayChange: (project: KeptProject, userId: number) => (isThere(project) ? [project] : heirs(project)).some(person => person.userId === userId),
+    mayChange: (project: KeptProject, userId: number) =>
+      (isThere(project) ? [project] : heirs(project)).some(person => person.userId === userId),
 
     /** Of any record that leaders decide on. */
     audited(record: Stored<Decided & { createTime: string }>, userId: number, trail: ReturnType<typeof chain.trail>) {
@@ -247,7 +324,17 @@ export const openProjects = (office: Office) => {
     changed(proposal: Proposal, userId: number, trail: ReturnType<typeof chain.trail>) {
       const { pmProjectId, objectId, content } = proposal
       const name = nameOfProject(pmProjectId)
-      return { ...it.audited(proposal, userId, trail), pmAuditProcessVo: trail, pmProjectId, objectId, projectId: 1, name, projectName: name, pmProjectName: name, content }
+      return {
+        ...it.audited(proposal, userId, trail),
+        pmAuditProcessVo: trail,
+        pmProjectId,
+        objectId,
+        projectId: 1,
+        name,
+        projectName: name,
+        pmProjectName: name,
+        content,
+      }
     },
   }
   return it

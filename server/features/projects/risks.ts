@@ -56,18 +56,30 @@ export const serveRisks = ({ office, serve }: FeatureContext, projects: Projects
     const people = team.of(project)
     return people.length ? people : projects.heirs(project)
   }
-  const assign = (risk: Stored<Risk & { pmProjectId: number } & Decided>, { assignUserId, assignOrganizationId }: Assignee, by: number) => {
+  const assign = (
+    risk: Stored<Risk & { pmProjectId: number } & Decided>,
+    { assignUserId, assignOrganizationId }: Assignee,
+    by: number,
+  ) => {
     const project = projects.records.get(risk.pmProjectId)!
     if (!handlersOf(project).some(({ userId }) => userId === assignUserId)) refuse('请选择问题处理人！')
     const made = assignments.add({
-      riskId: risk.id, pmProjectId: project.id, organizationId: project.organizationId, userId: assignUserId, trailId: nextId(store), createTime: getDate(),
+      riskId: risk.id,
+      pmProjectId: project.id,
+      organizationId: project.organizationId,
+      userId: assignUserId,
+      trailId: nextId(store),
+      createTime: getDate(),
       userOrganizationId: assignOrganizationId ?? project.organizationId,
     })
     tellHandler(made, risk, by)
   }
   const tellHandler = (assignment: Stored<Assignment>, { name, pmUrgencyLevel }: Risk, by: number) =>
     notices.send([assignment.userId], {
-      typeCode: 'RISKAPPROVAL', name: `${name}等待您的处理`, linkId: assignment.id, organizationId: assignment.organizationId,
+      typeCode: 'RISKAPPROVAL',
+      name: `${name}等待您的处理`,
+      linkId: assignment.id,
+      organizationId: assignment.organizationId,
       params: { ifAssign: 1, ifApproval: 0, name, assignUserName: nameOf(by), pmUrgencyLevel },
     })
 
@@ -77,18 +89,44 @@ export const serveRisks = ({ office, serve }: FeatureContext, projects: Projects
     title: '风险',
     notice: 'RISKAPPROVAL',
     mayFile: team.has,
-    about: ({ name, userId, createTime }) => ({ ifAssign: 0, name, recordName: nameOf(userId), recordTime: Date.parse(createTime) }),
+    about: ({ name, userId, createTime }) => ({
+      ifAssign: 0,
+      name,
+      recordName: nameOf(userId),
+      recordTime: Date.parse(createTime),
+    }),
     passed: (risk, by) => assign(risk, risk.next!, by),
     alsoFor: ({ id }, userId) => assignments.find({ riskId: id }).some(assignment => isTheirs(assignment, userId)),
   })
 
   const handlings = decisions.chain<Handling>('pm risk handling', ['riskId', 'assignmentId'], {
-    outlives: handling => projects.hearers({ ...handling, pmProjectId: risks.records.get(handling.riskId)!.pmProjectId }),
+    outlives: handling =>
+      projects.hearers({ ...handling, pmProjectId: risks.records.get(handling.riskId)!.pmProjectId }),
     says(handling, event) {
       const risk = risks.records.get(handling.riskId)!
-      const told = { typeCode: 'RISKAPPROVAL' as const, linkId: handling.assignmentId, organizationId: handling.organizationId }
-      if (event === 'decided') return { ...told, name: `${risk.name}的处理${handling.status === passed ? '已通过审批' : '被驳回'}`, ifInvite: 1 }
-      return { ...told, name: `${risk.name}的处理等待您的审批`, params: { handlingId: handling.id, ifAssign: 1, ifApproval: 1, name: risk.name, handleUserName: nameOf(handling.userId), isSolve: handling.isSolve } }
+      const told = {
+        typeCode: 'RISKAPPROVAL' as const,
+        linkId: handling.assignmentId,
+        organizationId: handling.organizationId,
+      }
+      if (event === 'decided')
+        return {
+          ...told,
+          name: `${risk.name}的处理${handling.status === passed ? '已通过审批' : '被驳回'}`,
+          ifInvite: 1,
+        }
+      return {
+        ...told,
+        name: `${risk.name}的处理等待您的审批`,
+        params: {
+          handlingId: handling.id,
+          ifAssign: 1,
+          ifApproval: 1,
+          name: risk.name,
+          handleUserName: nameOf(handling.userId),
+          isSolve: handling.isSolve,
+        },
+      }
     },
     passed(handling, by) {
       notices.touch(handling.assignmentId)
@@ -106,39 +144,75 @@ export const serveRisks = ({ office, serve }: FeatureContext, projects: Projects
   /** Awaits an answer again: of the same person, or without them of the project's manager, or else of whoever decides. */
   const handBack = (assignment: Stored<Assignment>, by: number) => {
     const { userId, userOrganizationId: organizationId } = assignment
-    const next = (keeps(assignment) ? undefined : projects.heirs(projects.records.get(assignment.pmProjectId)!)[0]) ?? { userId, organizationId }
+    const next = (keeps(assignment) ? undefined : projects.heirs(projects.records.get(assignment.pmProjectId)!)[0]) ?? {
+      userId,
+      organizationId,
+    }
     notices.touch(assignment.id)
-    const again = assignments.change(assignment.id, { userId: next.userId, userOrganizationId: next.organizationId, handlingId: undefined, trailId: nextId(store) })
+    const again = assignments.change(assignment.id, {
+      userId: next.userId,
+      userOrganizationId: next.organizationId,
+      handlingId: undefined,
+      trailId: nextId(store),
+    })
     tellHandler(again, risks.records.get(assignment.riskId)!, by)
   }
   const passOn = (given: Stored<Assignment>[], by: number) => {
     for (const assignment of given) if (!keeps(assignment)) handBack(assignment, by)
   }
-  staff.whenLeaving('risks to deal with', ({ userId }) => passOn(assignments.find({ userId, handlingId: null }), userId))
-  projects.onRegroup(({ id }, by) => passOn(assignments.find({ riskId: risks.records.ids({ pmProjectId: id }), handlingId: null }), by))
+  staff.whenLeaving('risks to deal with', ({ userId }) =>
+    passOn(assignments.find({ userId, handlingId: null }), userId),
+  )
+  projects.onRegroup(({ id }, by) =>
+    passOn(assignments.find({ riskId: risks.records.ids({ pmProjectId: id }), handlingId: null }), by),
+  )
 
   notices.withState(({ typeCode, linkId, ifInvite, params, userId }) => {
     const assignment = typeCode === 'RISKAPPROVAL' && !ifInvite && params.ifAssign ? assignments.get(linkId) : undefined
     if (!assignment) return
-    if (!params.ifApproval) return assignment.handlingId || assignment.userId !== userId ? { state: '已处理' } : undefined
+    if (!params.ifApproval)
+      return assignment.handlingId || assignment.userId !== userId ? { state: '已处理' } : undefined
     const handling = handlings.records.get(params.handlingId ?? assignment.handlingId)
     return handling && { state: stateFor(handling, userId) }
   })
 
-  const memberOf = ({ userId, organizationId }: { userId: number; organizationId: number | null }) => ({ userId, userName: nameOf(userId), userAvatar: staff.accounts.get(userId)?.avatar ?? '', userOrganizationId: organizationId })
+  const memberOf = ({ userId, organizationId }: { userId: number; organizationId: number | null }) => ({
+    userId,
+    userName: nameOf(userId),
+    userAvatar: staff.accounts.get(userId)?.avatar ?? '',
+    userOrganizationId: organizationId,
+  })
   /** What the last approver chose, for the next one to keep; else who deals with it now. */
   const namedIn = ({ status, next }: { status: number; next?: Assignee }, project: KeptProject, now?: number) => {
-    const member = status === pending ? handlersOf(project).find(({ userId }) => userId === (next?.assignUserId ?? now)) : undefined
+    const member =
+      status === pending ? handlersOf(project).find(({ userId }) => userId === (next?.assignUserId ?? now)) : undefined
     return member ? { named: memberOf(member) } : {}
   }
 
   const typeOf = (value: number) => riskTypes.find(type => type.value === value)?.name ?? ''
   const shown = (risk: Kept<Risk & { next?: Assignee }>, userId: number) => {
     const { name, pmUrgencyLevel, riskType, reportTime, description, attachments } = risk
-    return { ...risks.base(risk, userId), name, pmUrgencyLevel, riskType, riskTypeName: typeOf(riskType), reportTime, description, attachments, recordName: nameOf(risk.userId), ...namedIn(risk, risks.projectOf(risk)) }
+    return {
+      ...risks.base(risk, userId),
+      name,
+      pmUrgencyLevel,
+      riskType,
+      riskTypeName: typeOf(riskType),
+      reportTime,
+      description,
+      attachments,
+      recordName: nameOf(risk.userId),
+      ...namedIn(risk, risks.projectOf(risk)),
+    }
   }
   const handled = (handling: Stored<Handling & Decided>) => ({
-    id: handling.id, assignUserName: nameOf(handling.userId), createTime: handling.createTime, isSolve: handling.isSolve, auditResult: resultOf(handling), handleAttachments: handling.attachments, description: handling.description,
+    id: handling.id,
+    assignUserName: nameOf(handling.userId),
+    createTime: handling.createTime,
+    isSolve: handling.isSolve,
+    auditResult: resultOf(handling),
+    handleAttachments: handling.attachments,
+    description: handling.description,
   })
   const assigned = (assignment: Stored<Assignment>, userId: number) => {
     const { riskId, pmProjectId, trailId, handlingId } = assignment
@@ -147,13 +221,29 @@ export const serveRisks = ({ office, serve }: FeatureContext, projects: Projects
     const handling = handlingId ? handlings.records.get(handlingId) : undefined
     const account = staff.accounts.get(assignment.userId)
     return {
-      id: assignment.id, riskId, pmProjectId, projectName: project.name, projectType: project.projectType, projectStatus: project.state,
-      riskName: risk.name, pmUrgencyLevel: risk.pmUrgencyLevel, riskTypeName: typeOf(risk.riskType), riskReportTime: risk.reportTime, riskDescription: risk.description, newlyAttachments: risk.attachments,
-      isHandle: handling ? 1 : 0, isSolve: handling?.isSolve ?? 0, description: handling?.description ?? '', auditResult: handling ? resultOf(handling) : 0,
+      id: assignment.id,
+      riskId,
+      pmProjectId,
+      projectName: project.name,
+      projectType: project.projectType,
+      projectStatus: project.state,
+      riskName: risk.name,
+      pmUrgencyLevel: risk.pmUrgencyLevel,
+      riskTypeName: typeOf(risk.riskType),
+      riskReportTime: risk.reportTime,
+      riskDescription: risk.description,
+      newlyAttachments: risk.attachments,
+      isHandle: handling ? 1 : 0,
+      isSolve: handling?.isSolve ?? 0,
+      description: handling?.description ?? '',
+      auditResult: handling ? resultOf(handling) : 0,
       isAuditUser: !!handling && projects.audited(handling, userId, handlings.trail(handling, userId)).isAuditUser,
       isApplicationUser: assignment.userId === userId,
       auditProcess: handling ? handlings.trail(handling, userId) : { id: trailId, auditProcessDetails: [] },
-      assignUserId: assignment.userId, assignUserName: account?.name ?? '', assignUserAvatar: account?.avatar ?? '', assignOrganizationId: assignment.userOrganizationId,
+      assignUserId: assignment.userId,
+      assignUserName: account?.name ?? '',
+      assignUserAvatar: account?.avatar ?? '',
+      assignOrganizationId: assignment.userOrganizationId,
       createTime: assignment.createTime,
       ...(handling ? { riskAssignHandleVo: handled(handling), ...namedIn(handling, project, assignment.userId) } : {}),
     }
@@ -163,17 +253,26 @@ export const serveRisks = ({ office, serve }: FeatureContext, projects: Projects
     return userId === asking || (!!handling && handlings.maySee(handling, asking))
   }
   /** Everybody reads what their organization has; who handles or decides may work elsewhere. */
-  const openAssignment = (asked: Pick<Asked, 'user' | 'here'>, id: unknown) => projects.reach({ records: assignments, maySee: isTheirs }, asked, id, '指派不存在')
+  const openAssignment = (asked: Pick<Asked, 'user' | 'here'>, id: unknown) =>
+    projects.reach({ records: assignments, maySee: isTheirs }, asked, id, '指派不存在')
   const decideHandling =
     (answer: typeof passed | typeof rejected) =>
-    (asked: Asked<{ riskAssignId: number; auditProcessId?: number; auditOpinion: string; riskAssignUserDtos?: Assignee }>) => {
+    (
+      asked: Asked<{
+        riskAssignId: number
+        auditProcessId?: number
+        auditOpinion: string
+        riskAssignUserDtos?: Assignee
+      }>,
+    ) => {
       const { body, user } = asked
       const { handlingId } = openAssignment(asked, body.riskAssignId)
       const handling = (handlingId ? handlings.records.get(handlingId) : undefined) ?? refuse('该风险尚未处理')
       if (answer === rejected && !body.auditOpinion) refuse('请输入审批意见！')
       if (answer === passed && !handling.isSolve) {
         if (!body.riskAssignUserDtos) refuse('请选择问题处理人！')
-        if (handling.status === pending && handling.turn.includes(user.id)) handlings.records.change(handling.id, { next: body.riskAssignUserDtos })
+        if (handling.status === pending && handling.turn.includes(user.id))
+          handlings.records.change(handling.id, { next: body.riskAssignUserDtos })
       }
       handlings.decide(handling.id, user.id, answer, body)
       return done(answer === passed ? '审批通过' : '审批驳回')
@@ -184,7 +283,11 @@ export const serveRisks = ({ office, serve }: FeatureContext, projects: Projects
     querymemberList(asked) {
       const project = projects.open(asked, asked.params.id)
       const people = handlersOf(project)
-      const placeOf = workplaces(staff, project.organizationId, people.map(({ userId }) => userId))
+      const placeOf = workplaces(
+        staff,
+        project.organizationId,
+        people.map(({ userId }) => userId),
+      )
       return people.map(person => ({ ...memberOf(person), ...placeOf(person.userId) }))
     },
     riskcheck: asked => team.has(projects.open(asked, asked.params.id), asked.user.id),
@@ -192,17 +295,28 @@ export const serveRisks = ({ office, serve }: FeatureContext, projects: Projects
       const { attachmentDtos, pmProjectId, pmUrgencyLevel, riskType, ...more } = asked.body
       if (pmUrgencyLevel === undefined) refuse('请选择紧急程度！')
       if (!riskTypes.some(({ value }) => value === riskType)) refuse('请选择汇报项！')
-      risks.file(asked, pmProjectId, { ...more, pmUrgencyLevel: pmUrgencyLevel!, riskType: riskType!, attachments: files.taken(attachmentDtos, asked.user.id) })
+      risks.file(asked, pmProjectId, {
+        ...more,
+        pmUrgencyLevel: pmUrgencyLevel!,
+        riskType: riskType!,
+        attachments: files.taken(attachmentDtos, asked.user.id),
+      })
       return done('提交成功')
     },
-    risklist: asked => risks.list(asked, risk => shown(risk, asked.user.id), asked.query.riskType.length ? { pmUrgencyLevel: asked.query.riskType } : {}),
+    risklist: asked =>
+      risks.list(
+        asked,
+        risk => shown(risk, asked.user.id),
+        asked.query.riskType.length ? { pmUrgencyLevel: asked.query.riskType } : {},
+      ),
     riskdetail: asked => shown(risks.open(asked, asked.params.id), asked.user.id),
     riskpass(asked) {
       const { body, user } = asked
       if (!body.riskAssignUserDtos) refuse('请选择问题处理人！')
       const risk = risks.records.get(body.pmAuditObjectId)
       // Each approver names somebody; the last one's choice counts.
-      if (risk?.status === pending && risk.turn.includes(user.id)) risks.records.change(risk.id, { next: body.riskAssignUserDtos })
+      if (risk?.status === pending && risk.turn.includes(user.id))
+        risks.records.change(risk.id, { next: body.riskAssignUserDtos })
       return decideWith(risks.chain, passed)(asked)
     },
     riskreject: decideWith(risks.chain, rejected),
@@ -221,8 +335,14 @@ export const serveRisks = ({ office, serve }: FeatureContext, projects: Projects
       const project = projects.records.get(assignment.pmProjectId)!
       const handling = handlings.file(
         {
-          riskId: assignment.riskId, assignmentId: assignment.id, isSolve: isSolve!, description, attachments: files.taken(attachmentDtos, asked.user.id),
-          createTime: getDate(), userId: asked.user.id, organizationId: assignment.organizationId,
+          riskId: assignment.riskId,
+          assignmentId: assignment.id,
+          isSolve: isSolve!,
+          description,
+          attachments: files.taken(attachmentDtos, asked.user.id),
+          createTime: getDate(),
+          userId: asked.user.id,
+          organizationId: assignment.organizationId,
         },
         projects.approvers(project),
       )

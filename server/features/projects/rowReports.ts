@@ -66,13 +66,19 @@ export const rowReports = <T extends object, R extends Row>(
 ) => {
   const rowsOf = (record: T) => record[rows] as R[]
   /** Earlier versions kept only its id. */
-  const rowOf = ({ row, rowId, objectId }: RowReport) => (row as R | undefined) ?? rowsOf(baselines.get(objectId) as T).find(({ id }) => id === rowId)
+  const rowOf = ({ row, rowId, objectId }: RowReport) =>
+    (row as R | undefined) ?? rowsOf(baselines.get(objectId) as T).find(({ id }) => id === rowId)
   const chain = decisions.chain<RowReport>(name, ['organizationId', 'pmProjectId status'], {
     outlives: projects.hearers,
     says(report, event) {
       const project = projects.records.get(report.pmProjectId)!
       const told = { typeCode: notice, targetType: 3, organizationId: report.organizationId }
-      if (event === 'decided') return { ...told, name: `${project.name}的${title}${report.status === passed ? '已通过审批' : '被驳回'}`, ifInvite: 1 }
+      if (event === 'decided')
+        return {
+          ...told,
+          name: `${project.name}的${title}${report.status === passed ? '已通过审批' : '被驳回'}`,
+          ifInvite: 1,
+        }
       return { ...told, name: `${project.name}的${title}等待您的审批`, params: about(report, rowOf(report), project) }
     },
     passed(report) {
@@ -87,7 +93,10 @@ export const rowReports = <T extends object, R extends Row>(
       if (!now || now.status === 2) return
       // Whoever has its form open would split, or drop, what is finished by now.
       const revision = (baseline.revision ?? 0) + Number(state === 2)
-      baselines.change(baseline.id, { [rows]: rowsOf(baseline as T).map(row => (row === now ? { ...row, status: state } : row)), revision } as never)
+      baselines.change(baseline.id, {
+        [rows]: rowsOf(baseline as T).map(row => (row === now ? { ...row, status: state } : row)),
+        revision,
+      } as never)
     },
   })
   projects.decides(chain, ({ id }) => ({ pmProjectId: id }))
@@ -96,7 +105,19 @@ export const rowReports = <T extends object, R extends Row>(
     const { pmProjectId, content, attachments } = report
     const project = projects.records.get(pmProjectId)!
     const audited = projects.audited(report, userId, chain.trail(report, userId))
-    return { ...audited, pmAuditProcessVo: audited.auditProcess, projectId: 1, pmProjectId, pmProjectName: project.name, pmProjectType: project.projectType, projectName: project.name, projectType: project.projectType, projectStatus: project.state, content, attachments }
+    return {
+      ...audited,
+      pmAuditProcessVo: audited.auditProcess,
+      projectId: 1,
+      pmProjectId,
+      pmProjectName: project.name,
+      pmProjectType: project.projectType,
+      projectName: project.name,
+      projectType: project.projectType,
+      projectStatus: project.state,
+      content,
+      attachments,
+    }
   }
 
   return {
@@ -104,8 +125,14 @@ export const rowReports = <T extends object, R extends Row>(
     rowOf,
     shown,
     open: (asked: Pick<Asked, 'user' | 'here'>, id: unknown) => projects.reach(chain, asked, id, `${title}不存在`),
-    file(asked: Pick<Asked, 'user' | 'here'>, rowId: unknown, fields: { state?: number; content: string; attachments: { id: number; name?: string }[] }) {
-      const baseline = baselines.first({ [rows]: { has: Number(rowId) }, status: passed } as never) ?? refuse('基准不存在或尚未通过审批', codes.notFound)
+    file(
+      asked: Pick<Asked, 'user' | 'here'>,
+      rowId: unknown,
+      fields: { state?: number; content: string; attachments: { id: number; name?: string }[] },
+    ) {
+      const baseline =
+        baselines.first({ [rows]: { has: Number(rowId) }, status: passed } as never) ??
+        refuse('基准不存在或尚未通过审批', codes.notFound)
       const project = projects.records.get(baseline.pmProjectId)!
       if (!projects.answersFor(project, asked.user.id, role)) refuse('权限不足', codes.noRight)
       projects.needsOpen(project)
@@ -114,13 +141,24 @@ export const rowReports = <T extends object, R extends Row>(
       if (fields.state === undefined) refuse('阶段状态不能为空')
       return chain.file(
         {
-          objectId: baseline.id, rowId: row.id, row, pmProjectId: project.id, state: fields.state ?? 0, content: fields.content,
-          attachments: files.taken(fields.attachments, asked.user.id), createTime: getDate(), userId: asked.user.id, organizationId: project.organizationId,
+          objectId: baseline.id,
+          rowId: row.id,
+          row,
+          pmProjectId: project.id,
+          state: fields.state ?? 0,
+          content: fields.content,
+          attachments: files.taken(fields.attachments, asked.user.id),
+          createTime: getDate(),
+          userId: asked.user.id,
+          organizationId: project.organizationId,
         },
         projects.approvers(project),
       )
     },
-    list<Shown>(asked: Pick<Asked, 'user' | 'here'> & { query: Parameters<typeof pageOf>[1] }, row: (report: KeptReport) => Shown) {
+    list<Shown>(
+      asked: Pick<Asked, 'user' | 'here'> & { query: Parameters<typeof pageOf>[1] },
+      row: (report: KeptReport) => Shown,
+    ) {
       const { records, total } = chain.records.page(asked.query, projects.foundIn(asked), '-id')
       return { records: records.map(row), total }
     },

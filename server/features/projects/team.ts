@@ -17,8 +17,15 @@ export interface Groups {
 type Person = Pick<Somebody, 'userId' | 'organizationId'>
 
 /** Who has a part in a project today: its leaders and managers, its groups, and who filed it. */
-export const openTeam = ({ staff, store }: Office, projects: Kind<Project & Decided>, isThere: (person: Person) => boolean) => {
-  const groups = kind<Groups & Managed & Decided>(store, 'pm member', ['pmProjectId status', 'groups[].members[].userId'])
+export const openTeam = (
+  { staff, store }: Office,
+  projects: Kind<Project & Decided>,
+  isThere: (person: Person) => boolean,
+) => {
+  const groups = kind<Groups & Managed & Decided>(store, 'pm member', [
+    'pmProjectId status',
+    'groups[].members[].userId',
+  ])
   const live = { status: [pending, passed] }
 
   /** Somebody may take part for two companies, and leave one of them. */
@@ -27,11 +34,21 @@ export const openTeam = ({ staff, store }: Office, projects: Kind<Project & Deci
     return [...leaders, ...managers, ...members, { userId, organizationId }]
   }
   const it = {
-    of: (project: Stored<Project & Decided>): Person[] => [...new Map(parts(project).filter(isThere).map(person => [person.userId, person])).values()],
+    of: (project: Stored<Project & Decided>): Person[] => [
+      ...new Map(
+        parts(project)
+          .filter(isThere)
+          .map(person => [person.userId, person]),
+      ).values(),
+    ],
     /** Who is only locked out comes back to what they have to do. */
     keeps: (project: Stored<Project & Decided>, userId: number) =>
-      parts(project).some(person => person.userId === userId && (!person.organizationId || !!staff.membership(userId, person.organizationId))),
-    has: (project: Stored<Project & Decided>, userId: number) => it.of(project).some(person => person.userId === userId),
+      parts(project).some(
+        person =>
+          person.userId === userId && (!person.organizationId || !!staff.membership(userId, person.organizationId)),
+      ),
+    has: (project: Stored<Project & Decided>, userId: number) =>
+      it.of(project).some(person => person.userId === userId),
 
     /** Projects of companies for which somebody doesn't work, but has a part in them: they find them wherever they are. */
     elsewhere(userId: number): number[] {

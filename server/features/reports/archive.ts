@@ -35,29 +35,39 @@ const columnOf = (fields: Field[], field: Field): Column<Row> => {
 }
 
 /** A sheet for each person, with a line for each of their reports. */
-export const reportArchive = largeRead('report archive', async (store, { organizationId, reportTemplateId, reportType, userIds, from, to }: ArchiveAsked) => {
-  const found = new Map<number, Stored<Report>[]>(userIds.map(userId => [userId, []]))
-  for (const report of kind<Report>(store, 'report').find({ reportTemplateId, period: { from, to } }, 'period')) found.get(report.userId)?.push(report)
-  const { fields: template, name } = reportKindOf(reportType)!
-  const fields = reportFields(template).filter(({ kind }) => kind !== 'pictures')
-  const columns: Column<Row>[] = [
-    { header: '提交时间', width: 20, value: ([report]) => report.createTime },
-    { header: '汇报周期', width: 24, value: ([report]) => report.reportDateInterval },
-    ...(reportType === performance
-      ? template.map(({ code, name: header }, at): Column<Row> => ({ header, width: at < 2 ? 24 : 20, value: ([, row]) => row![code] }))
-      : fields.map(field => columnOf(fields, field))),
-  ]
-  const files: Record<string, Uint8Array> = {}
-  // Who was chosen and wrote nothing may share a name with who did.
-  const chosen = peopleAt(openStaff(store), organizationId).named(userIds)
-  const names = chosen.map(({ name }) => name)
-  for (const { userId, name: person, departmentName } of chosen) {
-    const reports = found.get(userId)!
-    if (!reports.length) continue
-    const isShared = names.indexOf(person) !== names.lastIndexOf(person)
-    const title = `${person}${isShared ? `（${departmentName}）` : ''}-${name}`.replace(/[\\/:*?"<>|]/g, '')
-    const rows = reports.flatMap((report): Row[] => (reportType === performance ? report.performDetails.map(row => [report, row]) : [[report]]))
-    files[`${title}.xlsx` in files ? `${title}-${userId}.xlsx` : `${title}.xlsx`] = await sheetOf(name, columns, rows)
-  }
-  return Object.keys(files).length ? zipSync(files, { level: 0 }) : refuse('所选时间内没有汇报')
-})
+export const reportArchive = largeRead(
+  'report archive',
+  async (store, { organizationId, reportTemplateId, reportType, userIds, from, to }: ArchiveAsked) => {
+    const found = new Map<number, Stored<Report>[]>(userIds.map(userId => [userId, []]))
+    for (const report of kind<Report>(store, 'report').find({ reportTemplateId, period: { from, to } }, 'period'))
+      found.get(report.userId)?.push(report)
+    const { fields: template, name } = reportKindOf(reportType)!
+    const fields = reportFields(template).filter(({ kind }) => kind !== 'pictures')
+    const columns: Column<Row>[] = [
+      { header: '提交时间', width: 20, value: ([report]) => report.createTime },
+      { header: '汇报周期', width: 24, value: ([report]) => report.reportDateInterval },
+      ...(reportType === performance
+        ? template.map(({ code, name: header }, at): Column<Row> => ({
+            header,
+            width: at < 2 ? 24 : 20,
+            value: ([, row]) => row![code],
+          }))
+        : fields.map(field => columnOf(fields, field))),
+    ]
+    const files: Record<string, Uint8Array> = {}
+    // Who was chosen and wrote nothing may share a name with who did.
+    const chosen = peopleAt(openStaff(store), organizationId).named(userIds)
+    const names = chosen.map(({ name }) => name)
+    for (const { userId, name: person, departmentName } of chosen) {
+      const reports = found.get(userId)!
+      if (!reports.length) continue
+      const isShared = names.indexOf(person) !== names.lastIndexOf(person)
+      const title = `${person}${isShared ? `（${departmentName}）` : ''}-${name}`.replace(/[\\/:*?"<>|]/g, '')
+      const rows = reports.flatMap((report): Row[] =>
+        reportType === performance ? report.performDetails.map(row => [report, row]) : [[report]],
+      )
+      files[`${title}.xlsx` in files ? `${title}-${userId}.xlsx` : `${title}.xlsx`] = await sheetOf(name, columns, rows)
+    }
+    return Object.keys(files).length ? zipSync(files, { level: 0 }) : refuse('所选时间内没有汇报')
+  },
+)

@@ -22,7 +22,9 @@ interface Wanted {
   to: string
 }
 const templatesOf = (store: Store, { organizationIds }: Wanted, reportType: number) =>
-  kind<Template>(store, 'report template').find({ organizationId: organizationIds, reportType }).map(({ id }) => id)
+  kind<Template>(store, 'report template')
+    .find({ organizationId: organizationIds, reportType })
+    .map(({ id }) => id)
 
 /** What companies reported for a span of time, whenever it was written: the reports of a year are many. */
 export const salesFigures = largeRead('sales', (store: Store, wanted: Wanted): DataCenterReport => {
@@ -36,10 +38,22 @@ export const salesFigures = largeRead('sales', (store: Store, wanted: Wanted): D
 })
 
 /** Each once, whoever reported it, the latest first. */
-export const performanceFigures = largeRead('performances of companies', (store: Store, wanted: Wanted): DataCenterPerformance[] => {
-  const [first, last] = [readMoment(wanted.from).getTime() - near, readMoment(wanted.to).getTime() + near].map(time => timestampToDateTimeString(time))
-  const found = kind<Report>(store, 'report').find({ reportTemplateId: templatesOf(store, wanted, performance), period: { from: first, to: last } }).flatMap(({ performDetails }) => performDetails)
-  const within = found.filter(({ performTime }) => performTime >= wanted.from && performTime <= wanted.to)
-  const once = new Map(within.map(({ performName, rondaName, performTime }) => [JSON.stringify([performName, rondaName, performTime]), { performName, rondaName, performTime: performTime.slice(0, 16) }]))
-  return [...once.values()].sort((one, other) => other.performTime.localeCompare(one.performTime))
-})
+export const performanceFigures = largeRead(
+  'performances of companies',
+  (store: Store, wanted: Wanted): DataCenterPerformance[] => {
+    const [first, last] = [readMoment(wanted.from).getTime() - near, readMoment(wanted.to).getTime() + near].map(time =>
+      timestampToDateTimeString(time),
+    )
+    const found = kind<Report>(store, 'report')
+      .find({ reportTemplateId: templatesOf(store, wanted, performance), period: { from: first, to: last } })
+      .flatMap(({ performDetails }) => performDetails)
+    const within = found.filter(({ performTime }) => performTime >= wanted.from && performTime <= wanted.to)
+    const once = new Map(
+      within.map(({ performName, rondaName, performTime }) => [
+        JSON.stringify([performName, rondaName, performTime]),
+        { performName, rondaName, performTime: performTime.slice(0, 16) },
+      ]),
+    )
+    return [...once.values()].sort((one, other) => other.performTime.localeCompare(one.performTime))
+  },
+)

@@ -8,7 +8,16 @@ import { dayAfter } from '~/model/rules/attendance'
 import { getDate, getFormattedDate, readMoment, timestampToDateTimeString } from '~/model/rules/days'
 import { type FieldKind, isFigure, ungrouped } from '~/model/rules/fields'
 import { isJustBegun, type Period, reminderAt } from '~/model/rules/reportPeriods'
-import { areRules, performance, performanceRows, reportFields, reportKindOf, reportRefusal, rulesUpon, ruleValue } from '~/model/rules/reports'
+import {
+  areRules,
+  performance,
+  performanceRows,
+  reportFields,
+  reportKindOf,
+  reportRefusal,
+  rulesUpon,
+  ruleValue,
+} from '~/model/rules/reports'
 import { type Param, valuesOf } from '~/model/rules/templates'
 import type { FeatureContext } from '../../core/featureContext'
 import { schemaOf } from '../../core/requests/formSchemas'
@@ -42,7 +51,15 @@ export interface Report {
   /** When each has read it. */
   readTimes: Record<string, string>
 }
-export const reportIndexes = ['userId organizationId reportType', 'reportDate', 'reportTemplateId period userId', 'userId reportTemplateId period', 'organizationId reportType', 'receivers[]', 'unread[]']
+export const reportIndexes = [
+  'userId organizationId reportType',
+  'reportDate',
+  'reportTemplateId period userId',
+  'userId reportTemplateId period',
+  'organizationId reportType',
+  'receivers[]',
+  'unread[]',
+]
 
 /** Of one day, until it is unfolded. */
 const few = 50
@@ -50,7 +67,11 @@ const few = 50
 const longestSpan = 367 * 86_400_000
 const editors = ['ROLE_REPORT_MANAGER', 'ROLE_ORGANIZATION_MANAGER']
 /** Days and moments travel in ms. */
-const shapes: Partial<Record<FieldKind, RegExp>> = { digits: /^\d{1,12}(\.\d+)?$/, moment: /^\d{9,14}$/, phone: /^\d{1,11}$/ }
+const shapes: Partial<Record<FieldKind, RegExp>> = {
+  digits: /^\d{1,12}(\.\d+)?$/,
+  moment: /^\d{9,14}$/,
+  phone: /^\d{1,11}$/,
+}
 const archives = service()('', { reports: 'GET report/export ?' })
 const archiveQuery = z.object({ startDate: moment, endDate: moment, reportType: count(1, 10), reportUserIds: ids })
 
@@ -59,7 +80,16 @@ export default ({ office, serve }: FeatureContext) => {
   const { staff, store, notices, files, scheduledJobs, calendar } = office
   const templates = openTemplates(office)
   const reports = kind<Report>(store, 'report', reportIndexes)
-  store.steps([{ name: 'reports know their period', run: `DROP INDEX IF EXISTS "report by reportTemplateId createTime"; DROP INDEX IF EXISTS "report by userId reportDate"; UPDATE ${reports.table} SET data = json_set(data, '$.period', data ->> 'createTime')` }, { name: 'reports by template, period and author', run: 'DROP INDEX IF EXISTS "report by reportTemplateId period"; DROP INDEX IF EXISTS "report by userId organizationId"' }])
+  store.steps([
+    {
+      name: 'reports know their period',
+      run: `DROP INDEX IF EXISTS "report by reportTemplateId createTime"; DROP INDEX IF EXISTS "report by userId reportDate"; UPDATE ${reports.table} SET data = json_set(data, '$.period', data ->> 'createTime')`,
+    },
+    {
+      name: 'reports by template, period and author',
+      run: 'DROP INDEX IF EXISTS "report by reportTemplateId period"; DROP INDEX IF EXISTS "report by userId organizationId"',
+    },
+  ])
 
   const personOf = (id: number) => {
     const account = staff.accounts.get(id)
@@ -68,8 +98,28 @@ export default ({ office, serve }: FeatureContext) => {
   const shown = (template: Stored<Template>, isWhole = true) => {
     const { code, name, fields } = reportKindOf(template.reportType)!
     const asks = templates.asks(template)
-    const members = isWhole ? staff.people(template.organizationId).filter(({ userId }) => asks(userId)).map(({ userId, account }) => ({ objectId: userId, objectType: 4, memberType: 1, name: account.name, avatar: account.avatar })) : []
-    return { id: template.id, organizationId: template.organizationId, code, name, reportType: template.reportType, templateParams: fields, templateRules: templates.rules(template), members }
+    const members = isWhole
+      ? staff
+          .people(template.organizationId)
+          .filter(({ userId }) => asks(userId))
+          .map(({ userId, account }) => ({
+            objectId: userId,
+            objectType: 4,
+            memberType: 1,
+            name: account.name,
+            avatar: account.avatar,
+          }))
+      : []
+    return {
+      id: template.id,
+      organizationId: template.organizationId,
+      code,
+      name,
+      reportType: template.reportType,
+      templateParams: fields,
+      templateRules: templates.rules(template),
+      members,
+    }
   }
   const open = ({ here }: Pick<Asked, 'here'>, id: unknown) => {
     const template = templates.get(id)
@@ -77,26 +127,57 @@ export default ({ office, serve }: FeatureContext) => {
   }
 
   const itemOf = (report: Stored<Report>): ReportListItem => {
-    const { id, reportType, reportTemplateId, organizationId, createTime, reportDateInterval, reportParams, performDetails, userId } = report
+    const {
+      id,
+      reportType,
+      reportTemplateId,
+      organizationId,
+      createTime,
+      reportDateInterval,
+      reportParams,
+      performDetails,
+      userId,
+    } = report
     const { name, avatar } = personOf(userId)
     return {
-      id, name: reportKindOf(reportType)!.name, reportType, reportTemplateId, organizationId, projectId: 1, creatorName: name, creatorAvatar: avatar, createTime, reportDateInterval, reportParams, performDetails,
+      id,
+      name: reportKindOf(reportType)!.name,
+      reportType,
+      reportTemplateId,
+      organizationId,
+      projectId: 1,
+      creatorName: name,
+      creatorAvatar: avatar,
+      createTime,
+      reportDateInterval,
+      reportParams,
+      performDetails,
       ...(report.period ? {} : { isReplaced: true }),
     }
   }
   /** What a card shows of it: hundreds may come in one day. */
   const cardOf = (report: Stored<Report>): ReportListItem => {
     const last = Math.max(...reportKindOf(report.reportType)!.lines.map(([at]) => at))
-    return { ...itemOf(report), reportParams: report.reportParams.slice(0, last + 1).map(param => ({ ...param, value: param.value.slice(0, 100) })), performDetails: report.performDetails.slice(0, 1) }
+    return {
+      ...itemOf(report),
+      reportParams: report.reportParams
+        .slice(0, last + 1)
+        .map(param => ({ ...param, value: param.value.slice(0, 100) })),
+      performDetails: report.performDetails.slice(0, 1),
+    }
   }
   /**
    * Pages are days, each with what was written on it: all, or as much as is asked for. They are looked up from the
    * newest on: somebody may have a hundred thousand. How many days there are is told once all have been seen.
    */
-  const byDay = (query: Parameters<typeof partOf>[0] & { most?: number; startDate?: string; endDate?: string }, where: Where<Report>) => {
+  const byDay = (
+    query: Parameters<typeof partOf>[0] & { most?: number; startDate?: string; endDate?: string },
+    where: Where<Report>,
+  ) => {
     const { most = few } = query
     const { size, from } = partOf(query, most > few ? 1 : 20)
-    const edge = (reportDate: { from?: string; to?: string }, order: string) => reports.first({ reportDate }, order)?.id ?? 0
+    const edge = (reportDate: { from?: string; to?: string }, order: string) =>
+      reports.first({ reportDate }, order)?.id ?? 0
     const oldest = query.startDate ? edge({ from: query.startDate.slice(0, 10) }, 'reportDate') || Infinity : 0
     const newest = (to: number) => {
       const found = to >= oldest ? reports.find({ ...where, id: { from: oldest, to } }, '-id', most + 1) : []
@@ -112,18 +193,36 @@ export default ({ office, serve }: FeatureContext) => {
       if (isCut && next.first !== id) next = newest(id)
       const written = next.found.filter(report => report.id > before)
       const isWhole = next.isAll || written.length < next.found.length
-      if (day >= from) records.push({ reportDate, count: isWhole ? written.length : reports.count({ ...where, id: { from: Math.max(oldest, before + 1), to: id } }), reports: written.slice(0, most).map(cardOf) })
+      if (day >= from)
+        records.push({
+          reportDate,
+          count: isWhole
+            ? written.length
+            : reports.count({ ...where, id: { from: Math.max(oldest, before + 1), to: id } }),
+          reports: written.slice(0, most).map(cardOf),
+        })
       next = isWhole ? { ...next, found: next.found.slice(written.length) } : newest(before)
     }
     return { records, total: from || next.found.length ? 1e6 : records.length }
   }
-  const filter = ({ reportType, startDate, endDate }: { reportType?: number; startDate?: string; endDate?: string }) => ({
+  const filter = ({
+    reportType,
+    startDate,
+    endDate,
+  }: {
+    reportType?: number
+    startDate?: string
+    endDate?: string
+  }) => ({
     reportType: reportType || undefined,
     ...(startDate || endDate ? { createTime: { from: startDate, to: endDate } } : {}),
   })
 
   const text = (moment: number) => timestampToDateTimeString(moment)
-  const writtenFor = ({ id }: Stored<Template>, { from, to }: Pick<Period, 'from' | 'to'>) => ({ reportTemplateId: id, period: { from: text(from), to: text(to - 1) } })
+  const writtenFor = ({ id }: Stored<Template>, { from, to }: Pick<Period, 'from' | 'to'>) => ({
+    reportTemplateId: id,
+    period: { from: text(from), to: text(to - 1) },
+  })
   /** Archives begin with the whole week or month that their first day lies in. */
   const firstOf = (template: Template, day = '0') => {
     if (day === '0') return day
@@ -131,30 +230,54 @@ export default ({ office, serve }: FeatureContext) => {
     return start < day ? start : day
   }
   /** Who wrote for each period, and who owed it. */
-  const cyclesOf = (template: Stored<Template>, periods: Period[], follows: (userId: number) => boolean = () => true) => {
+  const cyclesOf = (
+    template: Stored<Template>,
+    periods: Period[],
+    follows: (userId: number) => boolean = () => true,
+  ) => {
     const owing = templates.owing(template)
     return periods.map(period => {
       const written = writtenFor(template, period)
-      const authors = new Map(reports.sums(['userId'], [], written).flatMap(({ userId, count }) => (follows(userId) ? [[userId, count]] : [])))
-      return { period, written, authors, missing: owing(period).filter(userId => follows(userId) && !authors.has(userId)) }
+      const authors = new Map(
+        reports
+          .sums(['userId'], [], written)
+          .flatMap(({ userId, count }) => (follows(userId) ? [[userId, count]] : [])),
+      )
+      return {
+        period,
+        written,
+        authors,
+        missing: owing(period).filter(userId => follows(userId) && !authors.has(userId)),
+      }
     })
   }
-  const cycleOf = (template: Stored<Template>, period: Period, follows?: (userId: number) => boolean) => cyclesOf(template, [period], follows)[0]
+  const cycleOf = (template: Stored<Template>, period: Period, follows?: (userId: number) => boolean) =>
+    cyclesOf(template, [period], follows)[0]
   /** Whoever has left the company reads its papers no more. */
-  const isReader = ({ receivers, organizationId }: Pick<Report, 'receivers' | 'organizationId'>, userId: number) => receivers.includes(userId) && !staff.leftBy(userId).includes(organizationId)
+  const isReader = ({ receivers, organizationId }: Pick<Report, 'receivers' | 'organizationId'>, userId: number) =>
+    receivers.includes(userId) && !staff.leftBy(userId).includes(organizationId)
   files.readers.push((id, userId) => {
     const report = reports.get(id)
     return report && (isReader(report, userId) || !!staff.membership(userId, report.organizationId))
   })
 
   /** Whose reports somebody counts and reads, whoever they are written to. */
-  const followed = (userId: number, organizationId: number) => staff.follows(userId, organizationId, 'ROLE_GENERAL_MANAGER', ...editors)
-  const team = ({ user, here }: Pick<Asked, 'user' | 'here'>) => followed(user.id, here()) ?? refuse('权限不足', codes.noRight)
+  const followed = (userId: number, organizationId: number) =>
+    staff.follows(userId, organizationId, 'ROLE_GENERAL_MANAGER', ...editors)
+  const team = ({ user, here }: Pick<Asked, 'user' | 'here'>) =>
+    followed(user.id, here()) ?? refuse('权限不足', codes.noRight)
   const remind = (template: Stored<Template>, period: Period, userIds: number[]) => {
     const { name } = reportKindOf(template.reportType)!
     const about = period.to > Date.now() ? name : `${name}（${period.text}）`
     const params = { createTime: Date.now(), reportTemplateId: template.id, title: name, period: period.from }
-    notices.remind(userIds, { typeCode: 'NOTICE', approvalType: 38, name: `请填写${about}`, linkId: template.id, organizationId: template.organizationId, params })
+    notices.remind(userIds, {
+      typeCode: 'NOTICE',
+      approvalType: 38,
+      name: `请填写${about}`,
+      linkId: template.id,
+      organizationId: template.organizationId,
+      params,
+    })
   }
   const isOn = (template: Template, code: string) => Number(ruleValue(templates.rules(template), code, '1')) === 1
   const periodFor = (template: Template, moment = Date.now()) => {
@@ -166,11 +289,18 @@ export default ({ office, serve }: FeatureContext) => {
   /** What somebody can write for: the period that runs, those that they still owe, and those of which they wrote since yesterday, to put it right. */
   const openPeriods = (template: Stored<Template>, userId: number) => {
     const today = getFormattedDate()
-    const [running, ...before] = [templates.periodAt(template), ...templates.periodsIn(template, dayAfter(today, -366), today, 45)]
+    const [running, ...before] = [
+      templates.periodAt(template),
+      ...templates.periodsIn(template, dayAfter(today, -366), today, 45),
+    ]
     const owing = templates.owing(template, userId)
     const isFirst = ({ to }: Period) => to === running.from && isJustBegun(running, Date.now(), calendar)
     const writtenOf = (period: Period) => reports.first({ ...writtenFor(template, period), userId }, '-id')
-    const offered = (period: Period, last?: Stored<Report>) => ({ reportDate: period.text, period: period.from, ...(last ? { written: last.id } : {}) })
+    const offered = (period: Period, last?: Stored<Report>) => ({
+      reportDate: period.text,
+      period: period.from,
+      ...(last ? { written: last.id } : {}),
+    })
     const late = before.flatMap(period => {
       if (period.to > running.from) return []
       const last = writtenOf(period)
@@ -181,18 +311,28 @@ export default ({ office, serve }: FeatureContext) => {
   }
 
   serve(reportApi, reportBodies, {
-    getReportList: ({ user, here }) => templates.of(here()).filter(template => templates.asks(template)(user.id)).map(template => shown(template, false)),
+    getReportList: ({ user, here }) =>
+      templates
+        .of(here())
+        .filter(template => templates.asks(template)(user.id))
+        .map(template => shown(template, false)),
     getReportListAll: {
       role: editors,
       run({ query, here }) {
-        return pageOf(templates.of(here()).map(template => shown(template, false)), query.pageSize ? query : { pageSize: -1 })
+        return pageOf(
+          templates.of(here()).map(template => shown(template, false)),
+          query.pageSize ? query : { pageSize: -1 },
+        )
       },
     },
     /** Who writes or reads a report needs no list of everybody; a reader in another company needs its fields alone. */
     getTemplate(asked) {
       const template = templates.get(asked.params.id) ?? refuse('汇报模板不存在', codes.notFound)
       if (template.organizationId !== asked.here()) return { ...shown(template, false), templateRules: [] }
-      return { ...shown(template, !asked.query.brief && asked.roles.some(role => editors.includes(role))), periods: openPeriods(template, asked.user.id) }
+      return {
+        ...shown(template, !asked.query.brief && asked.roles.some(role => editors.includes(role))),
+        periods: openPeriods(template, asked.user.id),
+      }
     },
     putReportRule: {
       role: editors,
@@ -201,7 +341,11 @@ export default ({ office, serve }: FeatureContext) => {
         const { reportTemplateRules, members, known, knownRules } = asked.body
         if (!areRules(reportTemplateRules)) refuse('汇报规则填写有误')
         const [asks, now, before] = [templates.asks(template), new Set(members), new Set(known)]
-        templates.change(template, knownRules ? rulesUpon(templates.rules(template), knownRules, reportTemplateRules) : reportTemplateRules, id => (known && now.has(id) === before.has(id) ? asks(id) : now.has(id)))
+        templates.change(
+          template,
+          knownRules ? rulesUpon(templates.rules(template), knownRules, reportTemplateRules) : reportTemplateRules,
+          id => (known && now.has(id) === before.has(id) ? asks(id) : now.has(id)),
+        )
         return done('修改成功')
       },
     },
@@ -234,17 +378,25 @@ export default ({ office, serve }: FeatureContext) => {
           const typed = body.reportParams.find(({ code }) => code === key)?.value
           if (!typed) return []
           const value = isFigure(kind) ? ungrouped(typed) : typed
-          const isOff = options ? (kind === 'several' ? value.split(',') : [value]).some(one => !options.some(({ code }) => code === one)) : shapes[kind] && !shapes[kind].test(value)
+          const isOff = options
+            ? (kind === 'several' ? value.split(',') : [value]).some(one => !options.some(({ code }) => code === one))
+            : shapes[kind] && !shapes[kind].test(value)
           return isOff ? refuse(`${label}填写有误`) : [{ code: key, value, name: label }]
         })
       }
       const now = Date.now()
       const period = periodFor(template, body.period)
       if (body.replaces) {
-        const last = reports.first({ ...writtenFor(template, period), userId: user.id, id: body.replaces }) ?? refuse('上一份汇报已不能替换，请重新提交')
+        const last =
+          reports.first({ ...writtenFor(template, period), userId: user.id, id: body.replaces }) ??
+          refuse('上一份汇报已不能替换，请重新提交')
         reports.change(last.id, { period: '' })
       }
-      if (!isOn(template, 'allowMutilpeSubmission') && reports.count({ ...writtenFor(template, period), userId: user.id })) refuse('本周期已提交汇报')
+      if (
+        !isOn(template, 'allowMutilpeSubmission') &&
+        reports.count({ ...writtenFor(template, period), userId: user.id })
+      )
+        refuse('本周期已提交汇报')
       const made = reports.add({
         organizationId,
         reportTemplateId: template.id,
@@ -263,33 +415,70 @@ export default ({ office, serve }: FeatureContext) => {
       })
       if (isOn(template, 'ReceiveReportNotifyRecipientimmediately'))
         for (const isHere of [true, false])
-          notices.send(receivers.filter(id => !!staff.membership(id, organizationId) === isHere), {
-            typeCode: 'NOTICE', approvalType: 40, name: `${user.name}提交了${own.name}`, linkId: made.id, organizationId: isHere ? organizationId : null,
-            params: { reportId: made.id, organizationId, projectId: 1, reportTemplateId: template.id, reportTime: period.text, createTime: now },
-          })
+          notices.send(
+            receivers.filter(id => !!staff.membership(id, organizationId) === isHere),
+            {
+              typeCode: 'NOTICE',
+              approvalType: 40,
+              name: `${user.name}提交了${own.name}`,
+              linkId: made.id,
+              organizationId: isHere ? organizationId : null,
+              params: {
+                reportId: made.id,
+                organizationId,
+                projectId: 1,
+                reportTemplateId: template.id,
+                reportTime: period.text,
+                createTime: now,
+              },
+            },
+          )
       return done('提交成功', { id: made.id })
     },
 
     myReceive({ query, user, here }) {
-      const concerns = query.isRead === 0 ? { unread: { has: user.id } } : { receivers: { has: user.id }, unread: query.isRead ? { lacks: user.id } : undefined }
-      return byDay(query, { ...filter(query), ...staff.heardIn(user.id, here()), ...concerns, ...(query.reportUserIds.length ? { userId: query.reportUserIds } : {}) })
+      const concerns =
+        query.isRead === 0
+          ? { unread: { has: user.id } }
+          : { receivers: { has: user.id }, unread: query.isRead ? { lacks: user.id } : undefined }
+      return byDay(query, {
+        ...filter(query),
+        ...staff.heardIn(user.id, here()),
+        ...concerns,
+        ...(query.reportUserIds.length ? { userId: query.reportUserIds } : {}),
+      })
     },
     mySumbit: ({ query, user, here }) => byDay(query, { ...filter(query), organizationId: here(), userId: user.id }),
     reportDetail({ params, user }) {
       const report = reports.get(params.id) ?? refuse('汇报不存在', codes.notFound)
-      if (report.userId !== user.id && !isReader(report, user.id) && !followed(user.id, report.organizationId)?.(report.userId)) refuse('权限不足', codes.noRight)
+      if (
+        report.userId !== user.id &&
+        !isReader(report, user.id) &&
+        !followed(user.id, report.organizationId)?.(report.userId)
+      )
+        refuse('权限不足', codes.noRight)
       return {
         ...itemOf(report),
         reportAttachments: report.reportAttachments,
         reportRecipients: report.receivers.map(id => {
           const { name, avatar } = personOf(id)
-          return { recipientName: name, recipientAvatar: avatar, isRead: report.unread.includes(id) ? 0 : 1, isMe: Number(id === user.id), updateTime: report.readTimes[id] ?? '' }
+          return {
+            recipientName: name,
+            recipientAvatar: avatar,
+            isRead: report.unread.includes(id) ? 0 : 1,
+            isMe: Number(id === user.id),
+            updateTime: report.readTimes[id] ?? '',
+          }
         }),
       }
     },
     isRead({ params, user }) {
       const report = reports.get(params.id)
-      if (report?.unread.includes(user.id)) reports.change(report.id, { unread: report.unread.filter(id => id !== user.id), readTimes: { ...report.readTimes, [user.id]: getDate() } })
+      if (report?.unread.includes(user.id))
+        reports.change(report.id, {
+          unread: report.unread.filter(id => id !== user.id),
+          readTimes: { ...report.readTimes, [user.id]: getDate() },
+        })
       return true
     },
 
@@ -308,19 +497,34 @@ export default ({ office, serve }: FeatureContext) => {
       const template = open(asked, templateId)
       const { named } = peopleAt(staff, template.organizationId)
       if (startDate && Date.parse(endDate ?? getDate()) - Date.parse(startDate) > longestSpan) refuse('日期范围过大')
-      const periods = startDate ? templates.periodsIn(template, startDate, endDate ?? getDate()) : [templates.periodAt(template)]
+      const periods = startDate
+        ? templates.periodsIn(template, startDate, endDate ?? getDate())
+        : [templates.periodAt(template)]
       // People are asked for when one is opened; rules may have changed on its first day.
       if (!brief && periods.length > 2) refuse('日期范围过大')
       // What new rules replaced before it was due is of interest only to those who had written.
-      const counted = await readInBatches('the statistics of reports', periods, 4, some => cyclesOf(template, some, follows))
+      const counted = await readInBatches('the statistics of reports', periods, 4, some =>
+        cyclesOf(template, some, follows),
+      )
       const cycles = counted.filter(({ period, authors }) => period.deadline <= period.to || authors.size)
       return cycles.map(({ period, written, authors, missing }) => {
-        const counts = { reportDate: period.text, period: period.from, haveReport: authors.size, noReport: missing.length }
+        const counts = {
+          reportDate: period.text,
+          period: period.from,
+          haveReport: authors.size,
+          noReport: missing.length,
+        }
         if (brief) return { ...counts, haveReportUsers: [], noReportUsers: [], reports: [] }
         const several = [...authors].filter(([, count]) => count > 1).map(([userId]) => userId)
-        const peopleOf = (ids: number[]) => named(ids).map(({ userId: id, name, avatar, departmentName }) => ({ id, name, avatar, departmentName }))
+        const peopleOf = (ids: number[]) =>
+          named(ids).map(({ userId: id, name, avatar, departmentName }) => ({ id, name, avatar, departmentName }))
         const again = several.length ? reports.find({ ...written, userId: several }) : []
-        return { ...counts, haveReportUsers: peopleOf([...authors.keys()]), noReportUsers: peopleOf(missing), reports: again.map(itemOf) }
+        return {
+          ...counts,
+          haveReportUsers: peopleOf([...authors.keys()]),
+          noReportUsers: peopleOf(missing),
+          reports: again.map(itemOf),
+        }
       })
     },
     /** Whose reports an archive may still hold, though no picker of people knows them. */
@@ -328,10 +532,16 @@ export default ({ office, serve }: FeatureContext) => {
       const follows = team(asked)
       const organizationId = asked.here()
       const { startDate, endDate: to, reportType = 1 } = asked.query
-      const here = new Set(staff.memberships.some(staff.memberships.ids({ organizationId })).map(({ userId }) => userId))
+      const here = new Set(
+        staff.memberships.some(staff.memberships.ids({ organizationId })).map(({ userId }) => userId),
+      )
       const others = staff.accounts.ids({}).filter(userId => follows(userId) && !here.has(userId))
       const template = templates.ofType(organizationId, reportType)
-      const authors = reports.sums(['userId'], [], { userId: others, reportTemplateId: template.id, period: { from: firstOf(template, startDate), to } })
+      const authors = reports.sums(['userId'], [], {
+        userId: others,
+        reportTemplateId: template.id,
+        period: { from: firstOf(template, startDate), to },
+      })
       return authors.map(({ userId }) => ({ userId, name: personOf(userId).name }))
     },
     remindReport(asked) {
@@ -349,16 +559,31 @@ export default ({ office, serve }: FeatureContext) => {
     },
   })
 
-  serve(archives, { reports: archiveQuery }, {
-    async reports(asked: Asked<unknown, output<typeof archiveQuery>>) {
-      const follows = team(asked)
-      const { startDate, endDate, reportType = 1, reportUserIds } = asked.query
-      const { name } = reportKindOf(reportType)!
-      const template = templates.ofType(asked.here(), reportType)
-      const bytes = await office.inReadThread(reportArchive, { organizationId: asked.here(), reportTemplateId: template.id, reportType, userIds: reportUserIds.filter(follows), from: firstOf(template, startDate), to: endDate ?? getDate() }, asked.user.id)
-      return file(`${name}.zip`, bytes)
+  serve(
+    archives,
+    { reports: archiveQuery },
+    {
+      async reports(asked: Asked<unknown, output<typeof archiveQuery>>) {
+        const follows = team(asked)
+        const { startDate, endDate, reportType = 1, reportUserIds } = asked.query
+        const { name } = reportKindOf(reportType)!
+        const template = templates.ofType(asked.here(), reportType)
+        const bytes = await office.inReadThread(
+          reportArchive,
+          {
+            organizationId: asked.here(),
+            reportTemplateId: template.id,
+            reportType,
+            userIds: reportUserIds.filter(follows),
+            from: firstOf(template, startDate),
+            to: endDate ?? getDate(),
+          },
+          asked.user.id,
+        )
+        return file(`${name}.zip`, bytes)
+      },
     },
-  })
+  )
 
   /** Each is told once: how far the clock came is kept with what it sent. */
   scheduledJobs.at('report reminders', {
@@ -367,7 +592,8 @@ export default ({ office, serve }: FeatureContext) => {
       for (const template of templates.all()) {
         const period = templates.periodAt(template, to)
         const moment = reminderAt(templates.rules(template), period, calendar)
-        if (moment !== undefined && moment > from && moment <= to) remind(template, period, cycleOf(template, period).missing)
+        if (moment !== undefined && moment > from && moment <= to)
+          remind(template, period, cycleOf(template, period).missing)
       }
     },
   })
@@ -378,14 +604,24 @@ export default ({ office, serve }: FeatureContext) => {
         templates.keepUp(template.organizationId)
         if (!isOn(template, 'sendSummaryNotificationAtReportDeadline')) continue
         const running = templates.periodAt(template, to)
-        const period = [running, templates.periodAt(template, running.from - 1)].find(({ deadline }) => deadline > from && deadline <= to)
+        const period = [running, templates.periodAt(template, running.from - 1)].find(
+          ({ deadline }) => deadline > from && deadline <= to,
+        )
         if (!period) continue
         const { authors, missing } = cycleOf(template, period)
         const managing = staff.holders(template.organizationId, 'ROLE_REPORT_MANAGER')
         // Most kinds are written seldom or never; that nobody wrote is news only where most did the last time.
-        const before = !authors.size && missing.length ? cycleOf(template, templates.periodAt(template, period.from - 1)) : undefined
+        const before =
+          !authors.size && missing.length ? cycleOf(template, templates.periodAt(template, period.from - 1)) : undefined
         const isNews = authors.size || (before?.authors.size && before.authors.size >= before.missing.length)
-        if (isNews) notices.send(managing, { typeCode: 'NOTICE', approvalType: 64, name: `${reportKindOf(template.reportType)!.name}（${period.text}）：已提交${authors.size}人，未提交${missing.length}人`, organizationId: template.organizationId, params: { createTime: Date.now() } })
+        if (isNews)
+          notices.send(managing, {
+            typeCode: 'NOTICE',
+            approvalType: 64,
+            name: `${reportKindOf(template.reportType)!.name}（${period.text}）：已提交${authors.size}人，未提交${missing.length}人`,
+            organizationId: template.organizationId,
+            params: { createTime: Date.now() },
+          })
       }
     },
   })

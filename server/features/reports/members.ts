@@ -30,7 +30,8 @@ export const openMembers = ({ staff, store, after }: Office) => {
       const there = new Map(staff.people(organizationId).map(({ userId, joined }) => [userId, joined]))
       for (const { id, userId, to } of before) if (to === null && !there.delete(userId)) stays.change(id, { to: now })
       const known = new Set(before.map(({ userId }) => userId))
-      for (const [userId, joined] of there) stays.add({ organizationId, userId, from: known.has(userId) ? now : joined, to: null })
+      for (const [userId, joined] of there)
+        stays.add({ organizationId, userId, from: known.has(userId) ? now : joined, to: null })
     })
     after(() => seen.set(organizationId, turn))
   }
@@ -52,8 +53,16 @@ export const openMembers = ({ staff, store, after }: Office) => {
         // The rules were changed before it was due.
         if (deadline > to) return []
         const time = Math.min(deadline, Date.now())
-        const isAsked = rules[Math.max(0, lists.findLastIndex(({ since }) => since <= time))]
-        return all.flatMap(stay => (stay.from <= time && (stay.to === null || stay.to > time) && isAsked(stay.userId) ? [stay.userId] : []))
+        const isAsked =
+          rules[
+            Math.max(
+              0,
+              lists.findLastIndex(({ since }) => since <= time),
+            )
+          ]
+        return all.flatMap(stay =>
+          stay.from <= time && (stay.to === null || stay.to > time) && isAsked(stay.userId) ? [stay.userId] : [],
+        )
       }
     },
   }

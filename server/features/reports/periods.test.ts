@@ -18,21 +18,47 @@ afterAll(async () => {
 const idOf = (mobile: string) => office.account(mobile).id
 const ask = (who: string, method: string, path: string, body?: object) => office.as(who)(method, path, body)
 type Template = { id: number; reportType: number; templateRules: { code: string; value: string }[] }
-const templateOf = async (type: number): Promise<Template> => (await ask(boss, 'GET', 'report/template/list?')).data.records.find(({ reportType }: Template) => reportType === type)
+const templateOf = async (type: number): Promise<Template> =>
+  (await ask(boss, 'GET', 'report/template/list?')).data.records.find(({ reportType }: Template) => reportType === type)
 const members = async (type: number, ids: number[], changes: Record<string, string> = {}) => {
   const { id, templateRules } = await templateOf(type)
   const reportTemplateRules = templateRules.map(rule => ({ ...rule, value: changes[rule.code] ?? rule.value }))
-  expect((await ask(boss, 'PUT', `report/template/${id}/rule`, { reportTemplateRules, members: ids.map(objectId => ({ objectId })) })).msg).toBe('修改成功')
+  expect(
+    (
+      await ask(boss, 'PUT', `report/template/${id}/rule`, {
+        reportTemplateRules,
+        members: ids.map(objectId => ({ objectId })),
+      })
+    ).msg,
+  ).toBe('修改成功')
 }
 const write = async (who: string, type: number, period?: string) =>
   ask(who, 'POST', 'report/submit', {
-    reportTemplateId: (await templateOf(type)).id, recipientUsers: [{ id: idOf(boss) }], period: period && new Date(`${period}T12:00:00+08:00`).getTime(),
-    reportParams: ['doneWork', 'nextPlan', 'content', 'progress'].map(code => ({ code, value: code === 'progress' ? '1' : '装台', name: code })),
+    reportTemplateId: (await templateOf(type)).id,
+    recipientUsers: [{ id: idOf(boss) }],
+    period: period && new Date(`${period}T12:00:00+08:00`).getTime(),
+    reportParams: ['doneWork', 'nextPlan', 'content', 'progress'].map(code => ({
+      code,
+      value: code === 'progress' ? '1' : '装台',
+      name: code,
+    })),
   })
-type Cycle = { reportDate: string; period: number; haveReportUsers: { name: string }[]; noReportUsers: { name: string }[] }
+type Cycle = {
+  reportDate: string
+  period: number
+  haveReportUsers: { name: string }[]
+  noReportUsers: { name: string }[]
+}
 const cycles = async (type: number, from: string, to: string) => {
   const { id } = await templateOf(type)
-  const between = async (from: string, to: string, more = ''): Promise<Cycle[]> => (await ask(boss, 'GET', `statistics/report/type/list?templateId=${id}&startDate=${from} 00:00:00&endDate=${to} 23:59:59${more}`)).data
+  const between = async (from: string, to: string, more = ''): Promise<Cycle[]> =>
+    (
+      await ask(
+        boss,
+        'GET',
+        `statistics/report/type/list?templateId=${id}&startDate=${from} 00:00:00&endDate=${to} 23:59:59${more}`,
+      )
+    ).data
   const names = (people: { name: string }[]) => people.map(({ name }) => name).join()
   const found: string[][] = []
   // Its people come with the one that is opened.
@@ -45,7 +71,9 @@ const cycles = async (type: number, from: string, to: string) => {
 }
 const totals = async (type: number) => {
   const { data } = await ask(boss, 'GET', 'statistics/report/type/total')
-  const { haveReport, noReport } = data.find((it: { reportTemplateVo: Template }) => it.reportTemplateVo.reportType === type)
+  const { haveReport, noReport } = data.find(
+    (it: { reportTemplateVo: Template }) => it.reportTemplateVo.reportType === type,
+  )
   return [haveReport, noReport]
 }
 
@@ -61,7 +89,10 @@ test('each day is counted by whom it asked, whatever comes later', async () => {
   expect((await write(tech, 1)).msg).toBe('提交成功')
   expect(await totals(1)).toEqual([1, 1])
   at('2026-11-09T10:00')
-  const offered = async () => (await ask(brand, 'GET', `report/template/${(await templateOf(1)).id}`)).data.periods.map(({ reportDate }: Cycle) => reportDate.slice(5)).slice(0, 4)
+  const offered = async () =>
+    (await ask(brand, 'GET', `report/template/${(await templateOf(1)).id}`)).data.periods
+      .map(({ reportDate }: Cycle) => reportDate.slice(5))
+      .slice(0, 4)
   expect(await offered()).toEqual(['11-09', '11-06', '11-05', '11-04'])
   expect((await write(brand, 1, '2026-11-05')).msg).toBe('提交成功')
   // A mistake in it can be put right until tomorrow.
@@ -87,24 +118,50 @@ test('each day is counted by whom it asked, whatever comes later', async () => {
     ['11-12', '', '周子昂'],
   ])
   const inbox = (await ask(boss, 'GET', 'report/recipient/list/me?')).data.records
-  expect(inbox.map(({ reportDate, reports: [{ reportDateInterval }] }: { reportDate: string; reports: { reportDateInterval: string }[] }) => [reportDate, reportDateInterval])).toEqual([
+  expect(
+    inbox.map(
+      ({
+        reportDate,
+        reports: [{ reportDateInterval }],
+      }: {
+        reportDate: string
+        reports: { reportDateInterval: string }[]
+      }) => [reportDate, reportDateInterval],
+    ),
+  ).toEqual([
     ['2026-11-09', '2026-11-05'],
     ['2026-11-07', '2026-11-06'],
   ])
   const { records } = (await ask(boss, 'GET', 'report/recipient/list/me?most=1&isRead=0')).data
-  expect(records.map(({ count, reports }: { count: number; reports: object[] }) => [count, reports.length])).toEqual([[1, 1], [1, 1]])
+  expect(records.map(({ count, reports }: { count: number; reports: object[] }) => [count, reports.length])).toEqual([
+    [1, 1],
+    [1, 1],
+  ])
   expect((await ask(boss, 'GET', 'report/recipient/list/me?isRead=1')).data.total).toBe(0)
   const span = (from: string, to = from) => `startDate=${from} 00:00:00&endDate=${to} 23:59:59`
-  expect((await ask(boss, 'GET', `report/export/left?reportType=1&${span('2026-11-01', '2026-11-12')}`)).data).toEqual([{ userId: idOf(brand), name: '何雨桐' }])
+  expect((await ask(boss, 'GET', `report/export/left?reportType=1&${span('2026-11-01', '2026-11-12')}`)).data).toEqual([
+    { userId: idOf(brand), name: '何雨桐' },
+  ])
   staff.memberships.change(staff.memberships.first({ userId: idOf(head) })!.id, { heads: [departmentId!] })
-  const [ofTheirs] = (await ask(head, 'GET', `statistics/report/type/list?templateId=${(await templateOf(1)).id}&${span('2026-11-05')}`)).data as Cycle[]
-  expect(ofTheirs.haveReportUsers.map(({ name }) => name), 'heads count who wrote before leaving').toEqual(['何雨桐'])
+  const [ofTheirs] = (
+    await ask(head, 'GET', `statistics/report/type/list?templateId=${(await templateOf(1)).id}&${span('2026-11-05')}`)
+  ).data as Cycle[]
+  expect(
+    ofTheirs.haveReportUsers.map(({ name }) => name),
+    'heads count who wrote before leaving',
+  ).toEqual(['何雨桐'])
   const archive = async (day: string, type = 1) => {
     const url = `/api/v1/report/export?reportType=${type}&reportUserIds=${idOf(tech)},${idOf(brand)}&startDate=${day}%2000:00:00&endDate=${day}%2023:59:59`
     const reply = await office.app.inject({ url, headers: { authorization: `Bearer ${office.token(boss)}` } })
-    return reply.headers['content-type'] === 'application/json; charset=utf-8' ? reply.json().msg : Object.keys(unzipSync(new Uint8Array(reply.rawPayload)))
+    return reply.headers['content-type'] === 'application/json; charset=utf-8'
+      ? reply.json().msg
+      : Object.keys(unzipSync(new Uint8Array(reply.rawPayload)))
   }
-  expect([await archive('2026-11-05'), await archive('2026-11-06'), await archive('2026-11-09')]).toEqual([['何雨桐-日报.xlsx'], ['周子昂-日报.xlsx'], '所选时间内没有汇报'])
+  expect([await archive('2026-11-05'), await archive('2026-11-06'), await archive('2026-11-09')]).toEqual([
+    ['何雨桐-日报.xlsx'],
+    ['周子昂-日报.xlsx'],
+    '所选时间内没有汇报',
+  ])
   // Of the week that runs, and of its month, on any of their days.
   for (const type of [2, 3]) expect((await write(tech, type)).msg).toBe('提交成功')
   const weekly = await Promise.all(['08', '09', '10', '11', '15', '16'].map(day => archive(`2026-11-${day}`, 2)))
@@ -116,22 +173,45 @@ test('who joins writes too where only some are spared; a kind can be switched of
   const { staff } = office.office
   const { organizationId } = staff.membership(idOf(boss), staff.organizationsOf(idOf(boss))[0].id)!
   const all = staff.people(organizationId).map(({ userId }) => userId)
-  await members(4, all.filter(id => id !== idOf(boss)))
+  await members(
+    4,
+    all.filter(id => id !== idOf(boss)),
+  )
   await members(10, [])
   at('2026-11-13T09:00')
   const { id: userId, mobile } = staff.addAccount({ mobile: '13700000099', name: '新同事' })
-  staff.memberships.add({ userId, organizationId, departmentId: null, roles: [], employeeType: 1, status: 0, joined: Date.now() })
+  staff.memberships.add({
+    userId,
+    organizationId,
+    departmentId: null,
+    roles: [],
+    employeeType: 1,
+    status: 0,
+    joined: Date.now(),
+  })
   expect(await totals(4)).toEqual([0, all.length])
-  expect((await cycles(4, '2026-11-12', '2026-11-13')).map(([, , missing]) => missing.includes('新同事'))).toEqual([false, true])
+  expect((await cycles(4, '2026-11-12', '2026-11-13')).map(([, , missing]) => missing.includes('新同事'))).toEqual([
+    false,
+    true,
+  ])
   // Two managers had opened the rule before that: one spares a colleague, then the other saves what was shown.
   const template = await templateOf(4)
   const known = all.filter(id => id !== idOf(boss))
   for (const spared of [head, '']) {
     const wanted = known.filter(id => !spared || id !== idOf(spared)).map(objectId => ({ objectId }))
-    expect((await ask(boss, 'PUT', `report/template/${template.id}/rule`, { reportTemplateRules: template.templateRules, members: wanted, known })).msg).toBe('修改成功')
+    expect(
+      (
+        await ask(boss, 'PUT', `report/template/${template.id}/rule`, {
+          reportTemplateRules: template.templateRules,
+          members: wanted,
+          known,
+        })
+      ).msg,
+    ).toBe('修改成功')
   }
   expect(await totals(4)).toEqual([0, all.length - 1])
-  const kinds = async (who: string) => (await ask(who, 'GET', 'report/template/me')).data.map(({ reportType }: Template) => reportType)
+  const kinds = async (who: string) =>
+    (await ask(who, 'GET', 'report/template/me')).data.map(({ reportType }: Template) => reportType)
   expect([await kinds(mobile), (await kinds(boss)).includes(4)]).toEqual([[2, 3, 4, 5, 6, 7, 8, 9], false])
 })
 
@@ -141,10 +221,19 @@ test('a late report needs leave; a reminder names its period', async () => {
   const remind = () => ask(boss, 'POST', 'report/remind', { reportTemplateId: id, remindUserIds: [idOf(tech)], period })
   expect((await remind()).msg).toBe('提醒成功')
   const [notice] = (await ask(tech, 'GET', 'message/notice/list?typeCode=NOTICE')).data.records
-  expect([notice.name, JSON.parse(notice.paramsJSON)]).toEqual(['请填写自主汇报（2026-11-12）', expect.objectContaining({ reportTemplateId: id, period })])
-  const everybody = office.office.staff.people((await ask(boss, 'GET', `report/template/${id}`)).data.organizationId).map(({ userId }) => userId)
+  expect([notice.name, JSON.parse(notice.paramsJSON)]).toEqual([
+    '请填写自主汇报（2026-11-12）',
+    expect.objectContaining({ reportTemplateId: id, period }),
+  ])
+  const everybody = office.office.staff
+    .people((await ask(boss, 'GET', `report/template/${id}`)).data.organizationId)
+    .map(({ userId }) => userId)
   await members(4, everybody, { allowRepairResult: '0' })
-  expect([(await remind()).msg, (await write(tech, 4, '2026-11-12')).msg, (await write(tech, 4)).msg]).toEqual(['已超过汇报截止时间', '已超过汇报截止时间', '提交成功'])
+  expect([(await remind()).msg, (await write(tech, 4, '2026-11-12')).msg, (await write(tech, 4)).msg]).toEqual([
+    '已超过汇报截止时间',
+    '已超过汇报截止时间',
+    '提交成功',
+  ])
   const now = await ask(boss, 'POST', 'report/remind', { reportTemplateId: id, remindUserIds: [idOf(tech)] })
   expect(now.msg, 'written since the page was opened').toBe('暂无需要提醒的人员')
 })
@@ -154,9 +243,20 @@ test('the archive has everybody, also two of one name, and figures that can be s
   const { staff } = office.office
   staff.accounts.change(idOf(head), { name: staff.accounts.get(idOf(tech))!.name })
   for (const who of [tech, head])
-    await ask(who, 'POST', 'report/submit', { reportTemplateId: id, recipientUsers: [{ id: idOf(boss) }], reportParams: [{ code: 'daySales', value: '42,000', name: '' }, { code: 'dayVolume', value: '3', name: '' }] })
+    await ask(who, 'POST', 'report/submit', {
+      reportTemplateId: id,
+      recipientUsers: [{ id: idOf(boss) }],
+      reportParams: [
+        { code: 'daySales', value: '42,000', name: '' },
+        { code: 'dayVolume', value: '3', name: '' },
+      ],
+    })
   const url = `/api/v1/report/export?reportType=5&reportUserIds=${idOf(tech)},${idOf(head)}&startDate=2026-11-13%2000:00:00&endDate=2026-11-13%2023:59:59`
-  const files = unzipSync(new Uint8Array((await office.app.inject({ url, headers: { authorization: `Bearer ${office.token(boss)}` } })).rawPayload))
+  const files = unzipSync(
+    new Uint8Array(
+      (await office.app.inject({ url, headers: { authorization: `Bearer ${office.token(boss)}` } })).rawPayload,
+    ),
+  )
   expect(Object.keys(files)).toEqual(['周子昂（舞台技术组）-营业报告.xlsx', '周子昂（人力资源部）-营业报告.xlsx'])
   const sheet = unzipSync(files['周子昂（舞台技术组）-营业报告.xlsx'])
   expect(new TextDecoder().decode(sheet['xl/worksheets/sheet1.xml'])).toContain('<v>42000</v>')
@@ -166,10 +266,18 @@ test('the archive has everybody, also two of one name, and figures that can be s
 test('two managers change a rule at once: the way of one, the switch of the other', async () => {
   const { id, templateRules: knownRules } = await templateOf(6)
   const save = (changes: Record<string, string>) =>
-    ask(boss, 'PUT', `report/template/${id}/rule`, { reportTemplateRules: knownRules.map(rule => ({ ...rule, value: changes[rule.code] ?? rule.value })), members: [], known: [], knownRules })
+    ask(boss, 'PUT', `report/template/${id}/rule`, {
+      reportTemplateRules: knownRules.map(rule => ({ ...rule, value: changes[rule.code] ?? rule.value })),
+      members: [],
+      known: [],
+      knownRules,
+    })
   await save({ reportEndTime: '18:00', reminderWrite: '1' })
   await save({ allowMutilpeSubmission: '0' })
   const { templateRules } = await templateOf(6)
   const values = Object.fromEntries(templateRules.map(({ code, value }) => [code, value]))
-  expect([templateRules.length, values]).toEqual([knownRules.length, expect.objectContaining({ reportEndTime: '18:00', reminderWrite: '1', allowMutilpeSubmission: '0' })])
+  expect([templateRules.length, values]).toEqual([
+    knownRules.length,
+    expect.objectContaining({ reportEndTime: '18:00', reminderWrite: '1', allowMutilpeSubmission: '0' }),
+  ])
 })

@@ -19,7 +19,10 @@ export const openTemplates = (office: Office) => {
   const templates = kind<Template>(store, 'report template', ['organizationId reportType'])
   const members = openMembers(office)
   /** Where few are spared, colleagues who join later write too. */
-  const listed = (organizationId: number, isChosen: (userId: number) => boolean): Pick<Members, 'named' | 'leftOut'> => {
+  const listed = (
+    organizationId: number,
+    isChosen: (userId: number) => boolean,
+  ): Pick<Members, 'named' | 'leftOut'> => {
     const all = staff.people(organizationId).map(({ userId }) => userId)
     const [named, leftOut] = [true, false].map(chosen => all.filter(id => isChosen(id) === chosen))
     return leftOut.length < named.length ? { leftOut } : { named }
@@ -47,7 +50,16 @@ export const openTemplates = (office: Office) => {
     const known = templates.find({ organizationId })
     if (known.length === reportKinds.length) return known
     return office.atomic(() =>
-      reportKinds.map(it => known.find(({ reportType }) => reportType === it.type) ?? templates.add({ organizationId, reportType: it.type, plans: [{ rules: rulesOf(it) }], lists: [{ since: 0 }] })),
+      reportKinds.map(
+        it =>
+          known.find(({ reportType }) => reportType === it.type) ??
+          templates.add({
+            organizationId,
+            reportType: it.type,
+            plans: [{ rules: rulesOf(it) }],
+            lists: [{ since: 0 }],
+          }),
+      ),
     )
   }
 
@@ -59,7 +71,8 @@ export const openTemplates = (office: Office) => {
 
     rules: ({ plans }: Template) => plans.at(-1)!.rules,
     periodAt: ({ plans }: Template, moment = Date.now()): Period => plannedAt(plans, moment, calendar),
-    periodsIn: ({ plans }: Template, from: string, to: string, most?: number) => periodsIn(plans, from, to, calendar, most),
+    periodsIn: ({ plans }: Template, from: string, to: string, most?: number) =>
+      periodsIn(plans, from, to, calendar, most),
 
     /** Who writes it now. */
     asks: ({ lists }: Template) => members.asked(lists),

@@ -25,9 +25,14 @@ const manager = 'ROLE_GOVERNING_MANAGER'
 const openReadings = (store: Store, bulletins: Kind<Bulletin>) => {
   const { query } = store
   const it = {
-    read: (id: number, times = 1) => void query('INSERT INTO bulletin_read VALUES (?, ?) ON CONFLICT DO UPDATE SET times = times + excluded.times').run(id, times),
-    like: (id: number, userId: number) => void query('INSERT OR IGNORE INTO bulletin_like VALUES (?, ?)').run(id, userId),
-    unlike: (id: number, userId: number) => void query('DELETE FROM bulletin_like WHERE bulletin = ? AND userId = ?').run(id, userId),
+    read: (id: number, times = 1) =>
+      void query(
+        'INSERT INTO bulletin_read VALUES (?, ?) ON CONFLICT DO UPDATE SET times = times + excluded.times',
+      ).run(id, times),
+    like: (id: number, userId: number) =>
+      void query('INSERT OR IGNORE INTO bulletin_like VALUES (?, ?)').run(id, userId),
+    unlike: (id: number, userId: number) =>
+      void query('DELETE FROM bulletin_like WHERE bulletin = ? AND userId = ?').run(id, userId),
     of: (id: number, userId: number) => ({
       readNumber: query<{ times: number }>('SELECT times FROM bulletin_read WHERE bulletin = ?').get(id)?.times ?? 0,
       likeNumber: query<{ n: number }>('SELECT count(*) n FROM bulletin_like WHERE bulletin = ?').get(id)!.n,
@@ -64,10 +69,15 @@ export const serveBulletins = ({ office, serve }: FeatureContext) => {
   const runs = (userId: number, organizationId: number) => staff.rolesOf(userId, organizationId).includes(manager)
   const open = ({ params, user }: Pick<Asked, 'params' | 'user'>) => {
     const bulletin = bulletins.get(params.id) ?? refuse('公告不存在', codes.notFound)
-    const isReader = (bulletin.visible.includes(user.id) || bulletin.userId === user.id) && !!staff.membership(user.id, bulletin.organizationId)
+    const isReader =
+      (bulletin.visible.includes(user.id) || bulletin.userId === user.id) &&
+      !!staff.membership(user.id, bulletin.organizationId)
     return isReader || runs(user.id, bulletin.organizationId) ? bulletin : refuse('公告不存在', codes.notFound)
   }
-  const shown = ({ visible: _, ...bulletin }: Stored<Bulletin>, userId: number) => ({ ...bulletin, ...readings.of(bulletin.id, userId) })
+  const shown = ({ visible: _, ...bulletin }: Stored<Bulletin>, userId: number) => ({
+    ...bulletin,
+    ...readings.of(bulletin.id, userId),
+  })
   const like = (on: boolean) => (asked: Asked) => {
     readings[on ? 'like' : 'unlike'](open(asked).id, asked.user.id)
     return done(on ? '点赞成功' : '取消点赞成功')
@@ -76,7 +86,11 @@ export const serveBulletins = ({ office, serve }: FeatureContext) => {
   serve(noticeApi, {
     querybulletin({ query, user, here }) {
       const organizationId = here()
-      const { records, total } = bulletins.page(query, { organizationId, ...(runs(user.id, organizationId) ? {} : { visible: { has: user.id } }) }, '-id')
+      const { records, total } = bulletins.page(
+        query,
+        { organizationId, ...(runs(user.id, organizationId) ? {} : { visible: { has: user.id } }) },
+        '-id',
+      )
       return { records: records.map(record => shown(record, user.id)), total }
     },
     querybulletinlist: {
@@ -98,15 +112,39 @@ export const serveBulletins = ({ office, serve }: FeatureContext) => {
       return done('删除成功！')
     },
     fbulletin: checked(
-      z.object({ organizationId: maybeId, title: text(200, '请输入标题'), authorName: text(100, '请输入作者'), content: text(50_000, '请输入公告内容'), visibleUserIds: ids, annexs: files }),
+      z.object({
+        organizationId: maybeId,
+        title: text(200, '请输入标题'),
+        authorName: text(100, '请输入作者'),
+        content: text(50_000, '请输入公告内容'),
+        visibleUserIds: ids,
+        annexs: files,
+      }),
       ({ body, user, here }) => {
         const organizationId = here()
         const { title, authorName, content, visibleUserIds, annexs } = body
         const attachments = kept.taken(annexs, user.id)
-        const colleagues = new Set(staff.memberships.sums(['userId'], [], { organizationId }).map(({ userId }) => userId))
+        const colleagues = new Set(
+          staff.memberships.sums(['userId'], [], { organizationId }).map(({ userId }) => userId),
+        )
         const visible = visibleUserIds.filter(id => colleagues.has(id))
-        const made = bulletins.add({ organizationId, userId: user.id, title, authorName, content, createTime: getDate(), attachments, visible })
-        notices.send(visible, { typeCode: 'BULLETIN', name: title, linkId: made.id, organizationId, params: { title, content: content.slice(0, 200), authorName, createTime: Date.now() } })
+        const made = bulletins.add({
+          organizationId,
+          userId: user.id,
+          title,
+          authorName,
+          content,
+          createTime: getDate(),
+          attachments,
+          visible,
+        })
+        notices.send(visible, {
+          typeCode: 'BULLETIN',
+          name: title,
+          linkId: made.id,
+          organizationId,
+          params: { title, content: content.slice(0, 200), authorName, createTime: Date.now() },
+        })
         return done('发布成功', { id: made.id })
       },
       { role: manager },

@@ -51,7 +51,9 @@ export const serveFiles = ({ office, serve }: FeatureContext) => {
       if (!place) return null
       const known = employments.first({ userId: asked.user.id, organizationId: place.organizationId })
       const department = staff.departments.get(place.departmentId)
-      const head = department && staff.memberships.find({ heads: { has: department.id } }).find(({ userId }) => userId !== asked.user.id)
+      const head =
+        department &&
+        staff.memberships.find({ heads: { has: department.id } }).find(({ userId }) => userId !== asked.user.id)
       const person = staff.fileOf(asked.user.id)
       return {
         ...person,
@@ -108,21 +110,39 @@ export const serveFiles = ({ office, serve }: FeatureContext) => {
     })
   }
 
-  const pendingOf = (type: number) => ({ query, here }: Asked) => {
-    const organizationId = here()
-    const { startDate, endDate } = query
-    const { records, total } = applications.page(query, { organizationId, applicationType: type, status: pending, createTime: startDate || endDate ? { from: startDate, to: endDate } : undefined }, '-id')
-    const name = staff.organizations.get(organizationId)!.name
-    return {
-      records: records.map(record => {
-        const who = staff.accounts.get(record.userId)
-        // HR files entries for people who aren't here yet.
-        const creatorName = type === 41 ? `${paramOf(record, 'employeeName')}（${who?.name}提交）` : (who?.name ?? '')
-        return { id: record.id, creatorName, creatorAvatar: type === 41 ? '' : (who?.avatar ?? ''), createTime: record.createTime, organizationName: name, status: record.status }
-      }),
-      total,
+  const pendingOf =
+    (type: number) =>
+    ({ query, here }: Asked) => {
+      const organizationId = here()
+      const { startDate, endDate } = query
+      const { records, total } = applications.page(
+        query,
+        {
+          organizationId,
+          applicationType: type,
+          status: pending,
+          createTime: startDate || endDate ? { from: startDate, to: endDate } : undefined,
+        },
+        '-id',
+      )
+      const name = staff.organizations.get(organizationId)!.name
+      return {
+        records: records.map(record => {
+          const who = staff.accounts.get(record.userId)
+          // HR files entries for people who aren't here yet.
+          const creatorName = type === 41 ? `${paramOf(record, 'employeeName')}（${who?.name}提交）` : (who?.name ?? '')
+          return {
+            id: record.id,
+            creatorName,
+            creatorAvatar: type === 41 ? '' : (who?.avatar ?? ''),
+            createTime: record.createTime,
+            organizationName: name,
+            status: record.status,
+          }
+        }),
+        total,
+      }
     }
-  }
 
   serve(personnelApi, {
     queryroster: {
@@ -131,7 +151,12 @@ export const serveFiles = ({ office, serve }: FeatureContext) => {
         const people = staff.people(here())
         const of = (type: number) => people.filter(({ employeeType }) => employeeType === type).length
         const [officeNumber, practiceNumber] = [of(1), of(2)]
-        return { totalNumber: people.length, officeNumber, practiceNumber, otherNumber: people.length - officeNumber - practiceNumber }
+        return {
+          totalNumber: people.length,
+          officeNumber,
+          practiceNumber,
+          otherNumber: people.length - officeNumber - practiceNumber,
+        }
       },
     },
     queryentry: { role: manager, run: pendingOf(41) },

@@ -23,7 +23,8 @@ interface Quota {
 }
 const manager = 'ROLE_HUMAN_MANAGER'
 const names = options['请假类型']
-const yearOf = ({ query }: Pick<Asked, 'query'>) => Number((query.startDate ?? '').slice(0, 4)) || new Date().getFullYear()
+const yearOf = ({ query }: Pick<Asked, 'query'>) =>
+  Number((query.startDate ?? '').slice(0, 4)) || new Date().getFullYear()
 
 /** How much leave of each kind somebody has in a year: what was set last holds on, and without an entry there is no limit. */
 export const serveLeave = ({ office, serve }: FeatureContext) => {
@@ -45,13 +46,19 @@ export const serveLeave = ({ office, serve }: FeatureContext) => {
         const [organizationId, year] = [asked.here(), yearOf(asked)]
         return keep(`${organizationId} ${year}`, () => {
           const known = new Map<number, Quota[]>()
-          for (const quota of quotas.find({ organizationId, year: { to: year } }, 'year')) known.set(quota.userId, [...(known.get(quota.userId) ?? []), quota])
+          for (const quota of quotas.find({ organizationId, year: { to: year } }, 'year'))
+            known.set(quota.userId, [...(known.get(quota.userId) ?? []), quota])
           const people = staff.people(organizationId)
           const placeName = staff.placeNames(people)
           const unset = rowsOf([])
           const rows = readInBatches('everybody’s leave', [...people], 1000, some =>
             some.map(person => ({
-              employeeVo: { id: person.userId, name: person.account.name, avatar: person.account.avatar, departmentName: placeName(person) },
+              employeeVo: {
+                id: person.userId,
+                name: person.account.name,
+                avatar: person.account.avatar,
+                departmentName: placeName(person),
+              },
               year,
               leaveMembers: known.has(person.userId) ? rowsOf(known.get(person.userId)!) : unset,
             })),
@@ -68,7 +75,22 @@ export const serveLeave = ({ office, serve }: FeatureContext) => {
     setLeaveMemberList: checked(
       z.object({
         organizationId: maybeId,
-        members: many(z.object({ userId: id, year: z.coerce.number().int().min(2000).max(2100), leaveType: z.coerce.number().int().min(0).max(names.length - 1), isLimit: flag, leaveUnit: flag, duration: figure(0, 10_000, '时长填写有误'), seen: text(40) }), 100),
+        members: many(
+          z.object({
+            userId: id,
+            year: z.coerce.number().int().min(2000).max(2100),
+            leaveType: z.coerce
+              .number()
+              .int()
+              .min(0)
+              .max(names.length - 1),
+            isLimit: flag,
+            leaveUnit: flag,
+            duration: figure(0, 10_000, '时长填写有误'),
+            seen: text(40),
+          }),
+          100,
+        ),
       }),
       ({ body, here }) => {
         const organizationId = here()

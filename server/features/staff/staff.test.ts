@@ -15,12 +15,43 @@ test('people change what is theirs, one field at a time, and nothing that others
   const call = office.as(tech)
   expect(await call('POST', 'employee/person/change', { nation: '汉族' })).toMatchObject({ code: 0 })
   expect(await call('POST', 'employee/change', { seatCode: 'B-12' })).toMatchObject({ code: 0 })
-  for (const body of [{ status: 1 }, { age: 20 }, { seatCode: '1', telephone: '2' }, { gender: 7 }, { birthday: '2999-01-01' }, { birthday: '1949-12-31' }, null])
-    expect((await call('POST', Object.keys(body ?? {})[0] === 'status' ? 'employee/change' : 'employee/person/change', body as object)).code, JSON.stringify(body)).not.toBe(0)
-  expect((await call('GET', 'employee/own')).data).toMatchObject({ nation: '汉族', seatCode: 'B-12', status: 1, departmentName: '舞台技术组' })
+  for (const body of [
+    { status: 1 },
+    { age: 20 },
+    { seatCode: '1', telephone: '2' },
+    { gender: 7 },
+    { birthday: '2999-01-01' },
+    { birthday: '1949-12-31' },
+    null,
+  ])
+    expect(
+      (
+        await call(
+          'POST',
+          Object.keys(body ?? {})[0] === 'status' ? 'employee/change' : 'employee/person/change',
+          body as object,
+        )
+      ).code,
+      JSON.stringify(body),
+    ).not.toBe(0)
+  expect((await call('GET', 'employee/own')).data).toMatchObject({
+    nation: '汉族',
+    seatCode: 'B-12',
+    status: 1,
+    departmentName: '舞台技术组',
+  })
 
-  const school = { educationalBackground: '本科', graduationInstitution: '上海戏剧学院', enrollmentDate: '2012-09-01', graduationDate: '2016-06-30', major: '舞台美术', degree: '学士' }
-  expect((await call('POST', 'employee/educational/experience', { ...school, graduationDate: '2012-09-01' })).msg).toBe('入学时间应小于毕业时间!')
+  const school = {
+    educationalBackground: '本科',
+    graduationInstitution: '上海戏剧学院',
+    enrollmentDate: '2012-09-01',
+    graduationDate: '2016-06-30',
+    major: '舞台美术',
+    degree: '学士',
+  }
+  expect((await call('POST', 'employee/educational/experience', { ...school, graduationDate: '2012-09-01' })).msg).toBe(
+    '入学时间应小于毕业时间!',
+  )
   expect((await call('POST', 'employee/educational/experience', school)).code).toBe(0)
   const [mine] = (await call('GET', 'employee/educational/experience/own')).data
   expect((await office.as(brand)('PUT', `employee/educational/experience/${mine.id}`, school)).code).toBe(404)
@@ -36,19 +67,32 @@ test('a released payslip stays as it is; only its owner signs it, once', async (
   const send = { title: '12月工资条', personWagesDtos: [{ userId: idOf(tech) }] }
   expect((await hr('POST', 'person/wages/release', send)).msg).toBe('发送成功！')
   expect((await hr('POST', 'person/wages/release', send)).code).toBe(1000)
-  const [draft] = (await hr('GET', 'person/wages/manager/user')).data.filter(({ userId }: { userId: number }) => userId === idOf(tech))
+  const [draft] = (await hr('GET', 'person/wages/manager/user')).data.filter(
+    ({ userId }: { userId: number }) => userId === idOf(tech),
+  )
   expect((await hr('PUT', `person/wages/${draft.personWages.id}`, { ...pay, leftAmount: '1' })).msg).toBe('修改成功！')
 
   const [slip] = (await office.as(tech)('GET', 'person/wages/own/list')).data
   const path = `person/wages/detail/${slip.id}`
-  expect((await office.as(tech)('GET', path)).data).toMatchObject({ payableSalary: '8600.50', leftAmount: '7000.10', meritPay: '600.50', ifSigned: 0 })
+  expect((await office.as(tech)('GET', path)).data).toMatchObject({
+    payableSalary: '8600.50',
+    leftAmount: '7000.10',
+    meritPay: '600.50',
+    ifSigned: 0,
+  })
   expect((await office.as(brand)('GET', path)).code).toBe(403)
 
   const sign = async (who: string) => {
     const form = new FormData()
     form.set('personWagesId ', String(slip.id))
     form.set('file', new Blob([Buffer.from('89504e470d0a1a0a', 'hex')], { type: 'image/png' }), 'sign.png')
-    return (await fetch(`${office.address}/api/v1/person/wages/sign`, { method: 'POST', headers: { authorization: `Bearer ${office.token(who)}` }, body: form })).json()
+    return (
+      await fetch(`${office.address}/api/v1/person/wages/sign`, {
+        method: 'POST',
+        headers: { authorization: `Bearer ${office.token(who)}` },
+        body: form,
+      })
+    ).json()
   }
   expect((await sign(brand)).code).not.toBe(0)
   expect(await sign(tech)).toMatchObject({ code: 0, data: true })
@@ -77,7 +121,9 @@ test('HR sees whose figures are the last ones, and takes back what nobody has si
   expect((await hr('DELETE', `person/wages/release/${last.id}`)).msg).toBe('撤回成功！')
   expect((await row()).last.title).toBe('1月')
   expect((await row()).isSame, 'its figures are still to go out').toBeUndefined()
-  const told = (await employee('GET', 'message/notice/list?typeCode=STAFFASSISTANT')).data.records.map(({ name }: { name: string }) => name)
+  const told = (await employee('GET', 'message/notice/list?typeCode=STAFFASSISTANT')).data.records.map(
+    ({ name }: { name: string }) => name,
+  )
   expect([told.includes('1月'), told.includes('2月')]).toEqual([true, false])
 
   const slips = kind<{ signature: number }>(office.office.store, 'payslip')
@@ -90,7 +136,13 @@ test('HR sees whose figures are the last ones, and takes back what nobody has si
 test('two who fill in the same pay or leave keep each other’s figures', async () => {
   const [one, other] = [office.as(boss), office.as(head)]
   const userId = idOf(brand)
-  const pay = (basicSalary: string, turn?: number) => ({ userId, basicSalary, payableSalary: '1', leftAmount: '1', turn })
+  const pay = (basicSalary: string, turn?: number) => ({
+    userId,
+    basicSalary,
+    payableSalary: '1',
+    leftAmount: '1',
+    turn,
+  })
   expect((await one('POST', 'person/wages', pay('5000'))).code).toBe(0)
   expect((await other('POST', 'person/wages', pay('6000'))).msg).toBe('陈立远刚刚修改过，请返回后重新打开')
   const seen = async () => (await other('GET', `person/wages/manager/user?userId=${userId}`)).data[0].personWages
@@ -103,7 +155,14 @@ test('two who fill in the same pay or leave keep each other’s figures', async 
   const own = async () => (await office.as(brand)('GET', 'leave/member/list/me')).data
   const rows = await own()
   const change = (at: number) => ({
-    members: rows.map((row: Parameters<typeof quotaState>[0], leaveType: number) => ({ ...row, ...(leaveType === at ? { isLimit: 1, duration: '3' } : {}), userId, year: new Date().getFullYear(), leaveType, seen: quotaState(row) })),
+    members: rows.map((row: Parameters<typeof quotaState>[0], leaveType: number) => ({
+      ...row,
+      ...(leaveType === at ? { isLimit: 1, duration: '3' } : {}),
+      userId,
+      year: new Date().getFullYear(),
+      leaveType,
+      seen: quotaState(row),
+    })),
   })
   await one('POST', 'leave/member', change(0))
   await other('POST', 'leave/member', change(2))
@@ -115,11 +174,17 @@ test('of two who share name and department the number tells who is who, for pay,
   const [one, other] = [tech, brand].map(idOf)
   const [name, place] = [office.account(brand).name, staff.memberships.first({ userId: other })!]
   const seen = async () => {
-    const paths = ['person/wages/manager/user', 'leave/member/list', `address/book/list?name=${office.account(tech).name}`, 'employee/list?pageSize=-1']
+    const paths = [
+      'person/wages/manager/user',
+      'leave/member/list',
+      `address/book/list?name=${office.account(tech).name}`,
+      'employee/list?pageSize=-1',
+    ]
     const [pay, leave, book, people] = await Promise.all(paths.map(path => office.as(boss)('GET', path)))
     return [
       pay.data.find(({ userId }: { userId: number }) => userId === one).departmentName,
-      leave.data.find(({ employeeVo }: { employeeVo: { id: number } }) => employeeVo.id === one).employeeVo.departmentName,
+      leave.data.find(({ employeeVo }: { employeeVo: { id: number } }) => employeeVo.id === one).employeeVo
+        .departmentName,
       book.data.records.find(({ id }: { id: number }) => id === one).path,
       people.data.records.find(({ userId }: { userId: number }) => userId === one).departmentName,
     ]
@@ -134,7 +199,12 @@ test('of two who share name and department the number tells who is who, for pay,
 })
 
 test('a bulletin is for those it names', async () => {
-  const body = { title: '停电通知', authorName: '工程部', content: '周六停电', visibleUserIds: [idOf(tech), idOf(tech)] }
+  const body = {
+    title: '停电通知',
+    authorName: '工程部',
+    content: '周六停电',
+    visibleUserIds: [idOf(tech), idOf(tech)],
+  }
   expect((await office.as(tech)('POST', 'release/bulletin', body)).code).toBe(403)
   const { data } = await office.as(boss)('POST', 'release/bulletin', body)
   const list = async (who: string) => (await office.as(who)('GET', 'release/bulletin/list')).data.total
@@ -142,41 +212,83 @@ test('a bulletin is for those it names', async () => {
   expect((await office.as(brand)('GET', `release/bulletin/detail/${data.id}`)).code).toBe(404)
   await office.as(tech)('PUT', `release/bulletin/liked/${data.id}`)
   await office.as(tech)('PUT', `release/bulletin/liked/${data.id}`)
-  expect((await office.as(tech)('GET', `release/bulletin/detail/${data.id}`)).data).toMatchObject({ likeNumber: 1, ifLike: 1, readNumber: 1 })
+  expect((await office.as(tech)('GET', `release/bulletin/detail/${data.id}`)).data).toMatchObject({
+    likeNumber: 1,
+    ifLike: 1,
+    readNumber: 1,
+  })
   expect((await office.as(boss)('POST', 'release/bulletin', { ...body, visibleUserIds: [] })).code).toBe(0)
   expect(await list(brand)).toBe(0)
-  const told = async () => (await office.as(tech)('GET', 'message/notice/list?typeCode=BULLETIN')).data.records.map(({ name }: { name: string }) => name)
+  const told = async () =>
+    (await office.as(tech)('GET', 'message/notice/list?typeCode=BULLETIN')).data.records.map(
+      ({ name }: { name: string }) => name,
+    )
   expect(await told()).toContain(body.title)
   expect((await office.as(boss)('DELETE', `release/bulletin/${data.id}`)).code).toBe(0)
   expect(await told(), 'nothing asks people to read what is gone').not.toContain(body.title)
 })
 
 test('a limit of leave holds until HR sets another one, the next year too', async () => {
-  const set = (year: number, duration: number) => office.as(boss)('POST', 'leave/member', { members: [{ userId: idOf(tech), year, leaveType: 0, isLimit: 1, leaveUnit: 1, duration }] })
-  const own = async (year: number) => (await office.as(tech)('GET', `leave/member/list/me?startDate=${year}-01-01 00:00:00`)).data[0]
+  const set = (year: number, duration: number) =>
+    office.as(boss)('POST', 'leave/member', {
+      members: [{ userId: idOf(tech), year, leaveType: 0, isLimit: 1, leaveUnit: 1, duration }],
+    })
+  const own = async (year: number) =>
+    (await office.as(tech)('GET', `leave/member/list/me?startDate=${year}-01-01 00:00:00`)).data[0]
   expect((await set(2030, 5)).code).toBe(0)
-  expect([await own(2029), await own(2030), await own(2031)]).toMatchObject([{ isLimit: 0 }, { duration: 5 }, { isLimit: 1, duration: 5 }])
+  expect([await own(2029), await own(2030), await own(2031)]).toMatchObject([
+    { isLimit: 0 },
+    { duration: 5 },
+    { isLimit: 1, duration: 5 },
+  ])
   await set(2031, 7)
   expect([await own(2030), await own(2032)]).toMatchObject([{ duration: 5 }, { duration: 7 }])
   const all = (await office.as(boss)('GET', 'leave/member/list?startDate=2032-01-01')).data
-  expect(all.find(({ employeeVo }: { employeeVo: { id: number } }) => employeeVo.id === idOf(tech)).leaveMembers[0]).toMatchObject({ name: '年假', duration: 7 })
+  expect(
+    all.find(({ employeeVo }: { employeeVo: { id: number } }) => employeeVo.id === idOf(tech)).leaveMembers[0],
+  ).toMatchObject({ name: '年假', duration: 7 })
 })
 
 const file = (who: string, type: number, values: object, approver = boss) => {
-  const params = paramsOf(fieldsOf(kindOf(type)!), { reason: '-', summary: '-', handover: '-', TransferType: '1', leaveOfficeReason: '1', ...values })
-  return office.as(who)('POST', 'application/submit', { applicationType: type, params, auditUser: [{ id: idOf(approver) }] })
+  const params = paramsOf(fieldsOf(kindOf(type)!), {
+    reason: '-',
+    summary: '-',
+    handover: '-',
+    TransferType: '1',
+    leaveOfficeReason: '1',
+    ...values,
+  })
+  return office.as(who)('POST', 'application/submit', {
+    applicationType: type,
+    params,
+    auditUser: [{ id: idOf(approver) }],
+  })
 }
 const pass = async (who: string, type: number, values: object, approver = boss) => {
   expect((await file(who, type, values, approver)).msg).toBe('提交成功')
   const [waiting] = (await office.as(approver)('GET', 'application/audit/list/me?result=0,3&pageSize=1')).data.records
   expect((await office.as(approver)('PUT', 'audit/pass', { applicationId: waiting.id })).code).toBe(0)
 }
-const newcomer = { employeeName: '新来的', gender: '1', employeeType: '2', department: [{ name: '票务组' }], directSuperior: [{ name: '曹雪晴' }], position: '票务员' }
+const newcomer = {
+  employeeName: '新来的',
+  gender: '1',
+  employeeType: '2',
+  department: [{ name: '票务组' }],
+  directSuperior: [{ name: '曹雪晴' }],
+  position: '票务员',
+}
 
 test('HR lets people in by an entry; after other approvers a manager decides, and their place is kept until then', async () => {
   const joinDate = '2024-02-29'
   const own = async (mobile: string) => (await office.as(mobile)('GET', 'employee/own')).data
-  const place = { departmentName: '票务组', position: '票务员', directSuperiorName: '曹雪晴', type: 2, status: 0, entryDate: joinDate }
+  const place = {
+    departmentName: '票务组',
+    position: '票务员',
+    directSuperiorName: '曹雪晴',
+    type: 2,
+    status: 0,
+    entryDate: joinDate,
+  }
   await pass(boss, 41, { ...newcomer, mobile: '15511111111', joinDate }, head)
   expect(await own('15511111111')).toMatchObject({ ...place, gender: 1 })
   expect((await file(head, 41, { ...newcomer, mobile: '15511111111', joinDate })).msg).toBe('新来的已在职')
@@ -194,10 +306,18 @@ test('HR lets people in by an entry; after other approvers a manager decides, an
   await pass(head, 41, { ...newcomer, mobile: '15522222222', department: [{ id: -1, name: '无' }], joinDate })
   expect(office.account('15522222222').name, 'looked in before their first day').toBe('新来的')
   expect(await own('15522222222')).toMatchObject({ departmentName: '', position: '票务员' })
-  expect((await office.as(boss)('GET', 'message/notice/list?typeCode=NOTICE')).data.records.map(({ name }: { name: string }) => name)).not.toContain('新来的已入职，请为其安排部门：无')
+  expect(
+    (await office.as(boss)('GET', 'message/notice/list?typeCode=NOTICE')).data.records.map(
+      ({ name }: { name: string }) => name,
+    ),
+  ).not.toContain('新来的已入职，请为其安排部门：无')
 
   await pass('15511111111', 43, { newDepartment: [{ name: '品牌组' }], transferDate: joinDate, position: '策划' })
-  expect(await own('15511111111'), 'the superior of before is left behind').toMatchObject({ departmentName: '品牌组', position: '策划', directSuperiorName: '' })
+  expect(await own('15511111111'), 'the superior of before is left behind').toMatchObject({
+    departmentName: '品牌组',
+    position: '策划',
+    directSuperiorName: '',
+  })
 })
 
 test('approved entries, transfers and departures take place on their day', async () => {
@@ -206,11 +326,14 @@ test('approved entries, transfers and departures take place on their day', async
   // An earlier time is believed after ten minutes.
   for (let minute = 0; minute < 10; minute++) await office.office.scheduledJobs.tick()
   await pass(head, 41, { ...newcomer, mobile: '15512345678', joinDate: '2026-11-04' })
-  for (const leaveOfficeDate of ['2026-11-03', '2026-11-04']) await pass(brand, 44, { department: [{ name: '品牌组' }], leaveOfficeDate })
+  for (const leaveOfficeDate of ['2026-11-03', '2026-11-04'])
+    await pass(brand, 44, { department: [{ name: '品牌组' }], leaveOfficeDate })
   await pass(tech, 43, { newDepartment: [{ name: '品牌组' }], transferDate: '2026-11-02', position: '舞台经理' })
 
   const { staff, scheduledJobs } = office.office
-  const departmentOf = (mobile: string) => staff.departments.get(staff.memberships.first({ userId: staff.accounts.first({ mobile })?.id ?? -1 })?.departmentId)?.name
+  const departmentOf = (mobile: string) =>
+    staff.departments.get(staff.memberships.first({ userId: staff.accounts.first({ mobile })?.id ?? -1 })?.departmentId)
+      ?.name
   expect(departmentOf(tech)).toBe('品牌组')
   expect(departmentOf('15512345678')).toBeUndefined()
   // Whoever has let them in may hold another post by then.

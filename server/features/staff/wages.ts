@@ -48,15 +48,22 @@ export const serveWages = ({ office, serve, uploads }: FeatureContext) => {
       run() {
         for (const { id, userId, organizationId, amounts, turn } of drafts.find()) {
           const slip = slips.first({ userId, organizationId }, '-id')
-          if (slip) drafts.change(id, { released: { slip: slip.id, turn: JSON.stringify(slip.amounts) === JSON.stringify(amounts) ? turn : -1 } })
+          if (slip)
+            drafts.change(id, {
+              released: { slip: slip.id, turn: JSON.stringify(slip.amounts) === JSON.stringify(amounts) ? turn : -1 },
+            })
         }
       },
     },
   ])
 
   /** Who is paid: leavers, too, for a while. */
-  const payees = (organizationId: number) => [...staff.people(organizationId), ...staff.absent(organizationId, Date.now() - settles)]
-  const goneText = (userIds: number[]) => `${staff.accounts.get(userIds[0])?.name ?? '该员工'}${userIds.length > 1 ? `等${userIds.length}人` : ''}已不在组织机构中`
+  const payees = (organizationId: number) => [
+    ...staff.people(organizationId),
+    ...staff.absent(organizationId, Date.now() - settles),
+  ]
+  const goneText = (userIds: number[]) =>
+    `${staff.accounts.get(userIds[0])?.name ?? '该员工'}${userIds.length > 1 ? `等${userIds.length}人` : ''}已不在组织机构中`
 
   notices.withState(notice => {
     const slip = notice.typeCode === 'STAFFASSISTANT' ? slips.get(notice.linkId) : undefined
@@ -64,16 +71,22 @@ export const serveWages = ({ office, serve, uploads }: FeatureContext) => {
   })
 
   const amountsOf = schemaOf(wageFields)
-  const body = z.looseObject({ userId: id, organizationId: maybeId, turn: count() }).transform(({ userId, organizationId, turn, ...more }, context) => {
-    const read = amountsOf.safeParse(more)
-    if (read.success) return { userId, organizationId, turn, amounts: read.data as Amounts }
-    context.addIssue({ code: 'custom', message: read.error.issues[0].message })
-    return z.NEVER
-  })
+  const body = z
+    .looseObject({ userId: id, organizationId: maybeId, turn: count() })
+    .transform(({ userId, organizationId, turn, ...more }, context) => {
+      const read = amountsOf.safeParse(more)
+      if (read.success) return { userId, organizationId, turn, amounts: read.data as Amounts }
+      context.addIssue({ code: 'custom', message: read.error.issues[0].message })
+      return z.NEVER
+    })
   const employee = ({ here, belongs }: Asked, userId: number, organizationId?: number) => {
     const place = organizationId ? belongs(organizationId) : here()
     if (place !== here()) refuse('权限不足', codes.noRight)
-    return staff.membership(userId, place) ?? staff.absent(place, Date.now() - settles).find(person => person.userId === userId) ?? refuse(goneText([userId]))
+    return (
+      staff.membership(userId, place) ??
+      staff.absent(place, Date.now() - settles).find(person => person.userId === userId) ??
+      refuse(goneText([userId]))
+    )
   }
 
   const change = (draft: Stored<Draft>, amounts: Amounts, by: number, seen?: number) => {
@@ -89,62 +102,106 @@ export const serveWages = ({ office, serve, uploads }: FeatureContext) => {
         const one = Number(query.userId) || undefined
         const known = new Map(drafts.find({ organizationId, userId: one }).map(draft => [draft.userId, draft]))
         const organizationName = staff.organizations.get(organizationId)!.name
-        const last = new Map(slips.find({ id: [...known.values()].flatMap(({ released }) => released?.slip ?? []) }).map(slip => [slip.id, slip]))
+        const last = new Map(
+          slips
+            .find({ id: [...known.values()].flatMap(({ released }) => released?.slip ?? []) })
+            .map(slip => [slip.id, slip]),
+        )
         const everybody = payees(organizationId)
         const placeName = staff.placeNames(everybody)
-        return everybody.filter(({ userId }) => !one || userId === one).map(place => {
-          const { userId, account } = place
-          const draft = known.get(userId)
-          const slip = last.get(draft?.released?.slip ?? 0)
-          return {
-            userId, name: account.name, avatar: account.avatar, organizationName, departmentName: placeName(place), organizationId, projectId: 1,
-            ...('time' in place ? { hasLeft: true } : {}),
-            ...(draft?.released && draft.released.turn === draft.turn ? { isSame: true } : {}),
-            ...(slip ? { last: { id: slip.id, title: slip.title, ifSigned: slip.signature ? 1 : 0 } } : {}),
-            personWages: draft ? { id: draft.id, turn: draft.turn ?? 0, ...draft.amounts } : null,
-          }
-        })
+        return everybody
+          .filter(({ userId }) => !one || userId === one)
+          .map(place => {
+            const { userId, account } = place
+            const draft = known.get(userId)
+            const slip = last.get(draft?.released?.slip ?? 0)
+            return {
+              userId,
+              name: account.name,
+              avatar: account.avatar,
+              organizationName,
+              departmentName: placeName(place),
+              organizationId,
+              projectId: 1,
+              ...('time' in place ? { hasLeft: true } : {}),
+              ...(draft?.released && draft.released.turn === draft.turn ? { isSame: true } : {}),
+              ...(slip ? { last: { id: slip.id, title: slip.title, ifSigned: slip.signature ? 1 : 0 } } : {}),
+              personWages: draft ? { id: draft.id, turn: draft.turn ?? 0, ...draft.amounts } : null,
+            }
+          })
       },
     },
-    addwages: checked(body, asked => {
-      const { userId, organizationId, amounts } = asked.body
-      const place = employee(asked as unknown as Asked, userId, organizationId)
-      const own = { userId, organizationId: place.organizationId }
-      const known = drafts.first(own)
-      if (known) change(known, amounts, asked.user.id, 0)
-      else drafts.add({ ...own, amounts, by: asked.user.id, turn: 1 })
-      return done('添加成功！')
-    }, { role: manager }),
-    putwages: checked(body, asked => {
-      const draft = drafts.get(asked.params.id) ?? refuse('工资条不存在', codes.notFound)
-      employee(asked as unknown as Asked, draft.userId, draft.organizationId)
-      change(draft, asked.body.amounts, asked.user.id, asked.body.turn)
-      return done('修改成功！')
-    }, { role: manager }),
+    addwages: checked(
+      body,
+      asked => {
+        const { userId, organizationId, amounts } = asked.body
+        const place = employee(asked as unknown as Asked, userId, organizationId)
+        const own = { userId, organizationId: place.organizationId }
+        const known = drafts.first(own)
+        if (known) change(known, amounts, asked.user.id, 0)
+        else drafts.add({ ...own, amounts, by: asked.user.id, turn: 1 })
+        return done('添加成功！')
+      },
+      { role: manager },
+    ),
+    putwages: checked(
+      body,
+      asked => {
+        const draft = drafts.get(asked.params.id) ?? refuse('工资条不存在', codes.notFound)
+        employee(asked as unknown as Asked, draft.userId, draft.organizationId)
+        change(draft, asked.body.amounts, asked.user.id, asked.body.turn)
+        return done('修改成功！')
+      },
+      { role: manager },
+    ),
     sendwages: checked(
-      z.object({ title: text(60, '请输入工资条标题！'), personWagesDtos: many(z.looseObject({ userId: id, organizationId: maybeId }), 10_000, { least: 1, need: '请选择发放成员！' }) }),
+      z.object({
+        title: text(60, '请输入工资条标题！'),
+        personWagesDtos: many(z.looseObject({ userId: id, organizationId: maybeId }), 10_000, {
+          least: 1,
+          need: '请选择发放成员！',
+        }),
+      }),
       asked => {
         const { title, personWagesDtos } = asked.body
         const wanted = new Set(personWagesDtos.map(entry => entry.userId))
         // Next year's December has the same title.
         const lately = timestampToDateTimeString(Date.now() - 180 * 86_400_000)
-        const served = slips.find({ organizationId: asked.here(), title, releaseTime: { from: lately } }).filter(({ userId }) => wanted.has(userId))
-        if (served.length) refuse(`${served[0].userName}${served.length > 1 ? `等${served.length}人` : ''}已收到该工资条，请更换标题`)
+        const served = slips
+          .find({ organizationId: asked.here(), title, releaseTime: { from: lately } })
+          .filter(({ userId }) => wanted.has(userId))
+        if (served.length)
+          refuse(`${served[0].userName}${served.length > 1 ? `等${served.length}人` : ''}已收到该工资条，请更换标题`)
         const organizationId = asked.here()
         const people = new Map(payees(organizationId).map(person => [person.userId, person]))
         const gone = [...wanted].filter(userId => !people.has(userId))
         if (gone.length) refuse(`${goneText(gone)}，请重新选择`)
         for (const userId of wanted) {
-          const { account: { name }, departmentId } = people.get(userId)!
+          const {
+            account: { name },
+            departmentId,
+          } = people.get(userId)!
           const draft = drafts.first({ userId, organizationId }) ?? refuse(`${name}的工资条未填写`)
           const slip = slips.add({
-            userId, organizationId, title, amounts: draft.amounts, by: asked.user.id,
-            releaseTime: getDate(), userName: name, departmentName: staff.departments.get(departmentId)?.name ?? '',
+            userId,
+            organizationId,
+            title,
+            amounts: draft.amounts,
+            by: asked.user.id,
+            releaseTime: getDate(),
+            userName: name,
+            departmentName: staff.departments.get(departmentId)?.name ?? '',
           })
           drafts.change(draft.id, { released: { slip: slip.id, turn: draft.turn } })
           // Who has left reads it wherever they are now.
           const place = staff.membership(userId, organizationId) ? organizationId : null
-          notices.send([userId], { typeCode: 'STAFFASSISTANT', name: title, linkId: slip.id, organizationId: place, params: { title, name, status: 0, createTime: Date.now() } })
+          notices.send([userId], {
+            typeCode: 'STAFFASSISTANT',
+            name: title,
+            linkId: slip.id,
+            organizationId: place,
+            params: { title, name, status: 0, createTime: Date.now() },
+          })
         }
         return done('发送成功！')
       },
@@ -160,17 +217,23 @@ export const serveWages = ({ office, serve, uploads }: FeatureContext) => {
         slips.remove(slip.id)
         notices.withdraw(slip.id)
         const { userId, organizationId } = slip
-        const [draft, before] = [drafts.first({ userId, organizationId }), slips.first({ userId, organizationId }, '-id')]
+        const [draft, before] = [
+          drafts.first({ userId, organizationId }),
+          slips.first({ userId, organizationId }, '-id'),
+        ]
         // Its figures are still to go out.
-        if (draft?.released?.slip === slip.id) drafts.change(draft.id, { released: before && { slip: before.id, turn: -1 } })
+        if (draft?.released?.slip === slip.id)
+          drafts.change(draft.id, { released: before && { slip: before.id, turn: -1 } })
         return done('撤回成功！')
       },
     },
 
-    queryownwageslist: ({ user }) => slips.find({ userId: user.id }, '-id').map(({ id, title, releaseTime }) => ({ id, title, releaseTime })),
+    queryownwageslist: ({ user }) =>
+      slips.find({ userId: user.id }, '-id').map(({ id, title, releaseTime }) => ({ id, title, releaseTime })),
     queryownwagesdetail({ params, user }) {
       const slip = slips.get(params.id) ?? refuse('工资条不存在', codes.notFound)
-      if (slip.userId !== user.id && !staff.rolesOf(user.id, slip.organizationId).includes(manager)) refuse('权限不足', codes.noRight)
+      if (slip.userId !== user.id && !staff.rolesOf(user.id, slip.organizationId).includes(manager))
+        refuse('权限不足', codes.noRight)
       const { id, title, releaseTime, userName, departmentName, signature, amounts } = slip
       return { id, title, releaseTime, userName, departmentName, ifSigned: signature ? 1 : 0, ...amounts }
     },

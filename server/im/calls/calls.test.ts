@@ -47,8 +47,13 @@ const openDesk = () => {
     disk,
     open,
     device: (person: string, call: string) => calls.isIn({ person, clientId: person }, call),
-    say: (person: string, content: MessageContent, fields: object = {}) => write(person, Object.assign(content, { callId: 'call' }, fields).encode(), person),
-    said: () => letters.slice(1).filter(({ content }) => content.type === 402).map(({ sender }) => sender),
+    say: (person: string, content: MessageContent, fields: object = {}) =>
+      write(person, Object.assign(content, { callId: 'call' }, fields).encode(), person),
+    said: () =>
+      letters
+        .slice(1)
+        .filter(({ content }) => content.type === 402)
+        .map(({ sender }) => sender),
     outcome() {
       const start = new CallStartMessageContent()
       start.decode(letters[0].content as MessagePayload)

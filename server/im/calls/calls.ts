@@ -1,6 +1,16 @@
 import { CallByeMessageContent } from '~/model/im/calls'
 import { MessageContentType as Type } from '~/model/im/constants'
-import { asked, type Call, type Calls, EndReason, follow, inside, isOver, ringing, withOutcome } from '~/model/im/roster'
+import {
+  asked,
+  type Call,
+  type Calls,
+  EndReason,
+  follow,
+  inside,
+  isOver,
+  ringing,
+  withOutcome,
+} from '~/model/im/roster'
 import type { WirePayload } from '~/model/im/wire'
 import type { StoredMessage } from '../messages/messageStore'
 
@@ -49,8 +59,10 @@ const ringAgain = 15_000
 const longest = 6 * 60 * 60_000
 
 /** What devices say in a running call. */
-export const isSignal = (type: number) => type > Type.VOIP_CONTENT_TYPE_START && type <= Type.VOIP_CONTENT_TYPE_MUTE_VIDEO
-const followed = (type: number) => type === Type.VOIP_CONTENT_TYPE_START || (isSignal(type) && type !== Type.VOIP_CONTENT_TYPE_SIGNAL)
+export const isSignal = (type: number) =>
+  type > Type.VOIP_CONTENT_TYPE_START && type <= Type.VOIP_CONTENT_TYPE_MUTE_VIDEO
+const followed = (type: number) =>
+  type === Type.VOIP_CONTENT_TYPE_START || (isSignal(type) && type !== Type.VOIP_CONTENT_TYPE_SIGNAL)
 
 /** The office follows each call from its messages, as the phones do: it writes the outcome, hangs up for who is gone, and calls closed phones. */
 export const openCalls = ({ recent, isHere, belongs, hasLeft, record, say, ring }: Parts) => {
@@ -60,11 +72,15 @@ export const openCalls = ({ recent, isHere, belongs, hasLeft, record, say, ring 
   let trouble = ''
   const allBack = Date.now() + opening
 
-  const outcome = ({ uid, connected }: Call, endTime?: number) => record(uid, content => withOutcome(content, connected, endTime))
+  const outcome = ({ uid, connected }: Call, endTime?: number) =>
+    record(uid, content => withOutcome(content, connected, endTime))
 
   /** Closed phones are called again and again while it rings, and hear once when it is over. */
   const ringAll = ({ call: { callId, audioOnly, people }, rang, letters }: Running, waiting: string[], now: number) => {
-    const invitation = letters.findLast(({ content: { type } }) => type === Type.VOIP_CONTENT_TYPE_START || type === Type.VOIP_CONTENT_TYPE_ADD_PARTICIPANT)!
+    const invitation = letters.findLast(
+      ({ content: { type } }) =>
+        type === Type.VOIP_CONTENT_TYPE_START || type === Type.VOIP_CONTENT_TYPE_ADD_PARTICIPANT,
+    )!
     const about = { callId, audioOnly, talk: letters[0].talk, from: invitation.sender }
     for (const person of waiting) {
       const { at, devices } = rang.get(person) ?? { at: 0, devices: [] }
@@ -80,7 +96,11 @@ export const openCalls = ({ recent, isHere, belongs, hasLeft, record, say, ring 
   }
 
   const hangUp = ({ call: { callId }, letters }: Running, person: string) =>
-    say(person, letters[0].talk, Object.assign(new CallByeMessageContent(), { callId, reason: EndReason.RemoteNetworkError }).encode())
+    say(
+      person,
+      letters[0].talk,
+      Object.assign(new CallByeMessageContent(), { callId, reason: EndReason.RemoteNetworkError }).encode(),
+    )
 
   const look = (run: Running, now = Date.now()) => {
     const { call, missing, devices, letters } = run
@@ -124,13 +144,27 @@ export const openCalls = ({ recent, isHere, belongs, hasLeft, record, say, ring 
   const take = (letter: StoredMessage, clientId?: string): Running | undefined => {
     const { uid, sender, talk, content, time } = letter
     const type = talk.startsWith('g ') ? 1 : 0
-    const changed = follow(calls, { uid: String(uid), from: sender, conversation: { type, target: talk, line: 0 }, content, time })
+    const changed = follow(calls, {
+      uid: String(uid),
+      from: sender,
+      conversation: { type, target: talk, line: 0 },
+      content,
+      time,
+    })
     if (!changed) return
-    const run: Running = running.get(changed.callId) ?? { call: changed, letters: [], devices: new Map(), missing: new Map(), rang: new Map() }
+    const run: Running = running.get(changed.callId) ?? {
+      call: changed,
+      letters: [],
+      devices: new Map(),
+      missing: new Map(),
+      rang: new Map(),
+    }
     running.set(changed.callId, run)
     // Whoever comes back needs to know how things stand, not each switch before.
-    const isSwitch = content.type === Type.VOIP_CONTENT_TYPE_MODIFY || content.type === Type.VOIP_CONTENT_TYPE_MUTE_VIDEO
-    if (isSwitch) run.letters = run.letters.filter(other => other.sender !== sender || other.content.type !== content.type)
+    const isSwitch =
+      content.type === Type.VOIP_CONTENT_TYPE_MODIFY || content.type === Type.VOIP_CONTENT_TYPE_MUTE_VIDEO
+    if (isSwitch)
+      run.letters = run.letters.filter(other => other.sender !== sender || other.content.type !== content.type)
     run.letters.push(letter)
     if (clientId && content.type !== Type.VOIP_CONTENT_TYPE_END) run.devices.set(sender, clientId)
     timer ??= setInterval(tick, 1000).unref()
@@ -139,7 +173,9 @@ export const openCalls = ({ recent, isHere, belongs, hasLeft, record, say, ring 
 
   /** Nobody is in two calls with one device. */
   const leaveOthers = (person: string, clientId: string, callId: string) => {
-    for (const run of [...running.values()]) if (run.call.callId !== callId && run.devices.get(person) === clientId && inside(run.call).includes(person)) hangUp(run, person)
+    for (const run of [...running.values()])
+      if (run.call.callId !== callId && run.devices.get(person) === clientId && inside(run.call).includes(person))
+        hangUp(run, person)
   }
 
   // A restart of the office ends no call.
@@ -152,7 +188,8 @@ export const openCalls = ({ recent, isHere, belongs, hasLeft, record, say, ring 
       const wasConnected = calls.get(letter.content.content ?? '')?.connected
       const run = take(letter, clientId)
       if (!run) return
-      if (clientId && letter.content.type === Type.VOIP_CONTENT_TYPE_START) leaveOthers(letter.sender, clientId, run.call.callId)
+      if (clientId && letter.content.type === Type.VOIP_CONTENT_TYPE_START)
+        leaveOthers(letter.sender, clientId, run.call.callId)
       if (run.call.connected && !wasConnected) outcome(run.call)
       look(run)
     },
@@ -162,8 +199,10 @@ export const openCalls = ({ recent, isHere, belongs, hasLeft, record, say, ring 
       return run?.letters[0].talk === talk && inside(run.call).includes(person)
     },
     /** A device that is back says in which call it is. */
-    isIn: ({ person, clientId }: { person: string; clientId: string }, callId: string) => leaveOthers(person, clientId, callId),
+    isIn: ({ person, clientId }: { person: string; clientId: string }, callId: string) =>
+      leaveOthers(person, clientId, callId),
     /** What somebody's device needs to know of the calls that concern them: after a reload, or opened by a ring. */
-    of: (person: string): StoredMessage[] => [...running.values()].filter(({ call: { people } }) => people.has(person)).flatMap(({ letters }) => letters),
+    of: (person: string): StoredMessage[] =>
+      [...running.values()].filter(({ call: { people } }) => people.has(person)).flatMap(({ letters }) => letters),
   }
 }

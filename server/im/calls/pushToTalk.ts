@@ -18,7 +18,9 @@ export const openPushToTalk = ({ devices, peopleIn, mayTalk }: Parts) => {
 
   const tell = (talk: string, by: Device, event: Said['event'], data?: string) => {
     for (const person of peopleIn(talk))
-      for (const device of devices.of(person)) if (device !== by || event === 'userEndTalking') devices.tell(device, { say: 'talk', event, conversation: keyOf(person, talk), userId: by.person, data })
+      for (const device of devices.of(person))
+        if (device !== by || event === 'userEndTalking')
+          devices.tell(device, { say: 'talk', event, conversation: keyOf(person, talk), userId: by.person, data })
   }
 
   const give = (talk: string, device: Device) => {

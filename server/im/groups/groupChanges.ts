@@ -27,7 +27,8 @@ const mostADay = 100
 /** What people do with their groups, and how the others hear of it. */
 export const openGroupChanges = ({ messageStore, people, groups, devices, atomic, messages, after }: Parts) => {
   const made = openRateLimits()
-  const leads = (id: string, person: string) => [manager, owner].includes(groups.memberOf(id, person).type) || refuse(refusal.noRight)
+  const leads = (id: string, person: string) =>
+    [manager, owner].includes(groups.memberOf(id, person).type) || refuse(refusal.noRight)
 
   /** Says in the group what happened to it; `also` hears of it though they are no members any more. */
   const announce = (id: string, operator: string, notice: GroupNotificationContent, also: string[] = []) => {
@@ -45,7 +46,12 @@ export const openGroupChanges = ({ messageStore, people, groups, devices, atomic
   const tellMembers = (id: string, changed: string[], gone: string[] = []) =>
     after(() => {
       const all = groups.members(id)
-      devices.tellEach(all.keys(), { say: 'membership', groupId: id, members: changed.flatMap(member => all.get(member) ?? []), gone })
+      devices.tellEach(all.keys(), {
+        say: 'membership',
+        groupId: id,
+        members: changed.flatMap(member => all.get(member) ?? []),
+        gone,
+      })
     })
 
   const enterGroup = (id: string, operator: string, members: string[], since: number, extra = '') => {
@@ -124,7 +130,11 @@ export const openGroupChanges = ({ messageStore, people, groups, devices, atomic
         groups.put(id, person, { type: owner, createDt: now - 1 })
         groups.save(group)
         tellOf(id)
-        announce(id, person, Object.assign(new notices.CreateGroupNotification(person, group.name), { extra: notice?.extra }))
+        announce(
+          id,
+          person,
+          Object.assign(new notices.CreateGroupNotification(person, group.name), { extra: notice?.extra }),
+        )
         return { groupId: id }
       }),
 
@@ -177,7 +187,8 @@ export const openGroupChanges = ({ messageStore, people, groups, devices, atomic
       atomic(() => {
         leads(groupId, person)
         const name = fields[field] ?? refuse(refusal.badRequest)
-        if ((name === 'name' && !value.trim()) || (name === 'portrait' && !isPortrait(value))) refuse(refusal.badRequest)
+        if ((name === 'name' && !value.trim()) || (name === 'portrait' && !isPortrait(value)))
+          refuse(refusal.badRequest)
         if (field > 2 && !/^[012]$/.test(value)) refuse(refusal.badRequest)
         groups.save({ ...groups.groupOf(groupId), [name]: field > 2 ? Number(value) : value.slice(0, 2000) })
         tellOf(groupId)
@@ -204,7 +215,8 @@ export const openGroupChanges = ({ messageStore, people, groups, devices, atomic
         leads(groupId, person)
         const known = groups.members(groupId)
         const before = members.map(member => (known.get(member) ?? refuse(refusal.notMember)).type)
-        if ((role === manager || before.includes(manager)) && groups.memberOf(groupId, person).type !== owner) refuse(refusal.noRight)
+        if ((role === manager || before.includes(manager)) && groups.memberOf(groupId, person).type !== owner)
+          refuse(refusal.noRight)
         if (before.includes(owner) || ![0, manager, muted, allowed].includes(role)) refuse(refusal.badRequest)
         for (const member of members) groups.put(groupId, member, { type: role })
         groups.save({ ...groups.groupOf(groupId), memberUpdateDt: Date.now() })
@@ -227,7 +239,10 @@ export const openGroupChanges = ({ messageStore, people, groups, devices, atomic
       atomic(() => {
         if (memberId !== person) leads(groupId, person)
         groups.memberOf(groupId, memberId)
-        groups.put(groupId, memberId, { ...(alias === undefined ? {} : { alias: alias.slice(0, 40) }), ...(extra === undefined ? {} : { extra }) })
+        groups.put(groupId, memberId, {
+          ...(alias === undefined ? {} : { alias: alias.slice(0, 40) }),
+          ...(extra === undefined ? {} : { extra }),
+        })
         groups.save({ ...groups.groupOf(groupId), memberUpdateDt: Date.now() })
         tellMembers(groupId, [memberId])
         for (const notice of [

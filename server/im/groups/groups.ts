@@ -44,7 +44,11 @@ export const openGroups = (store: Store) => {
 
     save(group: WireGroup): WireGroup {
       const now = Date.now()
-      const saved = { ...group, updateDt: now, memberCount: query<{ n: number }>('SELECT count(*) n FROM im_member WHERE groupId = ?').get(group.target)!.n }
+      const saved = {
+        ...group,
+        updateDt: now,
+        memberCount: query<{ n: number }>('SELECT count(*) n FROM im_member WHERE groupId = ?').get(group.target)!.n,
+      }
       query('INSERT OR REPLACE INTO im_group VALUES (?, ?, ?)').run(group.target, JSON.stringify(saved), now)
       return saved
     },
@@ -74,9 +78,22 @@ export const openGroups = (store: Store) => {
 
     put(groupId: string, memberId: string, fields: Partial<WireMember> = {}): WireMember {
       const now = Date.now()
-      const row = query<{ data: string }>('SELECT data FROM im_member WHERE groupId = ? AND person = ?').get(groupId, memberId)
+      const row = query<{ data: string }>('SELECT data FROM im_member WHERE groupId = ? AND person = ?').get(
+        groupId,
+        memberId,
+      )
       const before = row && (JSON.parse(row.data) as WireMember)
-      const member: WireMember = { groupId, memberId, alias: '', extra: '', type: normal, createDt: now, ...before, ...fields, updateDt: now }
+      const member: WireMember = {
+        groupId,
+        memberId,
+        alias: '',
+        extra: '',
+        type: normal,
+        createDt: now,
+        ...before,
+        ...fields,
+        updateDt: now,
+      }
       query('INSERT OR REPLACE INTO im_member VALUES (?, ?, ?)').run(groupId, memberId, JSON.stringify(member))
       members.delete(groupId)
       return member
@@ -89,7 +106,9 @@ export const openGroups = (store: Store) => {
 
     /** Those of somebody that have changed since then. */
     of: (person: string, since = 0): WireGroup[] =>
-      query<{ data: string }>('SELECT g.data FROM im_member m JOIN im_group g ON g.id = m.groupId WHERE m.person = ? AND g.changed > ?')
+      query<{ data: string }>(
+        'SELECT g.data FROM im_member m JOIN im_group g ON g.id = m.groupId WHERE m.person = ? AND g.changed > ?',
+      )
         .all(person, since)
         .map(row => JSON.parse(row.data) as WireGroup),
   }

@@ -25,7 +25,7 @@ export const openFirstLoad = ({ messageStore, people, groups }: Parts) => ({
   *tell(person: string, rest: Rest, isTold: (uid: string) => boolean): Generator<Chats, void> {
     const known = new Set<string>()
     const talks = messageStore.talks(person, rest)
-    for (let at = 0; at < Math.max(talks.length, 1); ) {
+    for (let at = 0; at < Math.max(talks.length, 1);) {
       const chats: Chats['chats'] = []
       const users: WireUser[] = []
       const about: WireGroup[] = []

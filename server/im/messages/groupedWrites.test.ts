@@ -7,9 +7,16 @@ test('slow messages of one leave room for those of others', async () => {
   const rounds = openGroupedWrites({ store: { atomic: run } as Store, together: run })
   const done: string[] = []
   const write = () => {
-    for (const begun = performance.now(); performance.now() < begun + 10; );
+    for (const begun = performance.now(); performance.now() < begun + 10;);
   }
-  await Promise.all(['many', 'many', 'many', 'many', 'one'].map(person => new Promise<void>(resolve => rounds.soon({ person, write, done: () => resolve(void done.push(person)), failed: resolve }))))
+  await Promise.all(
+    ['many', 'many', 'many', 'many', 'one'].map(
+      person =>
+        new Promise<void>(resolve =>
+          rounds.soon({ person, write, done: () => resolve(void done.push(person)), failed: resolve }),
+        ),
+    ),
+  )
   // A busy machine may let them in even earlier.
   expect(done.indexOf('one')).toBeLessThan(3)
 })

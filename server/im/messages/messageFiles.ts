@@ -16,9 +16,12 @@ interface Parts {
 /** Records of chats hold other messages, with their files, in a packed part. */
 const namedIn = (text: string): string[] => [
   ...[...text.matchAll(/\/files\/([\w-]{24})\//g)].map(([, key]) => key),
-  ...[...text.matchAll(/"(?:binaryContent|cbc)":"([\w+/=]+)"/g)].flatMap(([, packed]) => namedIn(Buffer.from(packed, 'base64').toString())),
+  ...[...text.matchAll(/"(?:binaryContent|cbc)":"([\w+/=]+)"/g)].flatMap(([, packed]) =>
+    namedIn(Buffer.from(packed, 'base64').toString()),
+  ),
 ]
-const mayName = ({ type, remoteMediaUrl }: Pick<WirePayload, 'type' | 'remoteMediaUrl'>) => !!remoteMediaUrl || type === Type.Composite_Message
+const mayName = ({ type, remoteMediaUrl }: Pick<WirePayload, 'type' | 'remoteMediaUrl'>) =>
+  !!remoteMediaUrl || type === Type.Composite_Message
 const [longestRecord, mostNamed] = [1_000_000, 2000]
 
 /** Files of chats: who sees a message that names one may open it, and it goes with the last of them. */
@@ -28,7 +31,9 @@ export const openMessageFiles = ({ store, staff, files }: Parts) => {
   /** Those of the text that the person may pass on. */
   const passable = (text: string, userId: number | undefined) => {
     const keys = [...new Set(namedIn(text))].slice(0, mostNamed)
-    return files.attachments.find({ key: keys, bizCode: 'im' }).filter(file => userId === undefined || media.mayOpen(userId, file))
+    return files.attachments
+      .find({ key: keys, bizCode: 'im' })
+      .filter(file => userId === undefined || media.mayOpen(userId, file))
   }
 
   /** A long record of a chat is a file itself. It is read once, for whoever has uploaded it, however often it is sent on. */
@@ -62,14 +67,17 @@ export const openMessageFiles = ({ store, staff, files }: Parts) => {
       run(sql) {
         sql.exec(`CREATE TABLE im_record (record TEXT NOT NULL, key TEXT NOT NULL, PRIMARY KEY (record, key)) WITHOUT ROWID;
                   CREATE INDEX im_record_key ON im_record(key);`)
-        const some = sql.prepare<[number], { uid: number; content: string }>(`SELECT uid, content FROM im_message WHERE uid > ? AND (instr(content, '/files/') OR content ->> 'type' = ${Type.Composite_Message}) ORDER BY uid LIMIT 1000`)
+        const some = sql.prepare<[number], { uid: number; content: string }>(
+          `SELECT uid, content FROM im_message WHERE uid > ? AND (instr(content, '/files/') OR content ->> 'type' = ${Type.Composite_Message}) ORDER BY uid LIMIT 1000`,
+        )
         for (let rows = some.all(0); rows.length; rows = some.all(rows.at(-1)!.uid))
           for (const { uid, content } of rows) name({ uid, content: JSON.parse(content) as WirePayload })
       },
     },
   ])
 
-  const isNamed = (key: string) => !!query('SELECT 1 FROM im_media WHERE key = ? UNION ALL SELECT 1 FROM im_record WHERE key = ?').get(key, key)
+  const isNamed = (key: string) =>
+    !!query('SELECT 1 FROM im_media WHERE key = ? UNION ALL SELECT 1 FROM im_record WHERE key = ?').get(key, key)
   files.keepers.push(isNamed)
 
   const media = {

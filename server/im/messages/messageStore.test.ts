@@ -15,15 +15,23 @@ afterEach(() => store.close())
 const talk = 'g team'
 const write = (text: string, length = 0) => {
   const uid = mail.nextUid()
-  mail.write({ uid, talk, sender: 'a', time: mail.timeOf(uid), content: { type: 1, searchableContent: text, extra: 'x'.repeat(length) }, flag: 3 })
+  mail.write({
+    uid,
+    talk,
+    sender: 'a',
+    time: mail.timeOf(uid),
+    content: { type: 1, searchableContent: text, extra: 'x'.repeat(length) },
+    flag: 3,
+  })
   return uid
 }
-const words = (letters: { content: { searchableContent?: string } }[]) => letters.map(({ content }) => content.searchableContent)
+const words = (letters: { content: { searchableContent?: string } }[]) =>
+  letters.map(({ content }) => content.searchableContent)
 
 /** Everything after a position, as a device that comes back gets it. */
 const catchUp = (person: string, position: number) => {
   const batches = []
-  for (let more = true; more; ) {
+  for (let more = true; more;) {
     const batch = mail.missed(person, position)
     batches.push(batch)
     ;({ more, position } = batch)
@@ -63,7 +71,7 @@ test('heavy messages come in more pages, without a hole', () => {
   expect(batches.at(-1)!.position).toBe(id)
 
   const read: string[] = []
-  for (let before = 0; ; ) {
+  for (let before = 0; ;) {
     const page = mail.history('b', talk, before, 20)
     if (!page.length) break
     read.push(...(words(page) as string[]))
@@ -97,7 +105,8 @@ test('a data folder from before there were several stays opens with all that peo
     INSERT INTO im_place VALUES ('b', 'g team', 1000, 3000, 2, 5);
     INSERT INTO step VALUES ('im mail', 1);`)
   const insert = old.sql.prepare(`INSERT INTO im_message VALUES (?, 'g team', 'a', ?, ?, NULL, NULL, 3)`)
-  for (const uid of [1000, 2000, 3000, 4000]) insert.run(uid, uid / 1000, JSON.stringify({ type: 1, searchableContent: `${uid}` }))
+  for (const uid of [1000, 2000, 3000, 4000])
+    insert.run(uid, uid / 1000, JSON.stringify({ type: 1, searchableContent: `${uid}` }))
   const opened = openMessageStore(old)
   expect(words(opened.history('b', talk, 0, 20))).toEqual(['3000', '2000'])
   expect(opened.conversation('b', talk, 20)).toMatchObject({ readTime: 2, unread: { unread: 1 } })

@@ -1,5 +1,13 @@
 import { flagOf, PersistFlag, UserSettingScope } from '~/model/im/constants'
-import type { ConversationKey, Rest, WireChange, WireConversation, WireMessage, WirePayload, WireRead } from '~/model/im/wire'
+import type {
+  ConversationKey,
+  Rest,
+  WireChange,
+  WireConversation,
+  WireMessage,
+  WirePayload,
+  WireRead,
+} from '~/model/im/wire'
 import { fileTransferId } from '~/model/im/wire'
 import type { Store } from '../../core/data/database'
 import { showsFiles } from '../../core/data/records'
@@ -96,7 +104,10 @@ const fitting = <T>(all: Iterable<T>): T[] => {
 export const openMessageStore = (store: Store) => {
   const { query } = store
   const linkFiles = () => {
-    for (const { uid, content } of query<Row>(`SELECT uid, content FROM im_message WHERE instr(content, '/files/')`).all()) showsFiles(store, uid, content)
+    for (const { uid, content } of query<Row>(
+      `SELECT uid, content FROM im_message WHERE instr(content, '/files/')`,
+    ).all())
+      showsFiles(store, uid, content)
   }
   store.steps([...steps, { name: 'files of messages', run: linkFiles }])
   let lastUid = Math.max(
@@ -111,7 +122,8 @@ export const openMessageStore = (store: Store) => {
     key: key ?? undefined,
   })
 
-  const maySee = (person: string, letter: StoredMessage) => !letter.receivers || letter.sender === person || letter.receivers.includes(person)
+  const maySee = (person: string, letter: StoredMessage) =>
+    !letter.receivers || letter.sender === person || letter.receivers.includes(person)
 
   /** A recalled text goes back to its sender alone. */
   const contentFor = (person: string, { content }: StoredMessage): WirePayload => {
@@ -126,11 +138,16 @@ export const openMessageStore = (store: Store) => {
     const ahead = lastUid / 1000 - now
     if (ahead > 60_000 === isLate) return
     isLate = !isLate
-    console.warn(isLate ? `The clock is ${Math.round(ahead / 60_000)} minutes behind the newest message: new ones bear that one's time until then.` : 'The clock has caught up with the newest message.')
+    console.warn(
+      isLate
+        ? `The clock is ${Math.round(ahead / 60_000)} minutes behind the newest message: new ones bear that one's time until then.`
+        : 'The clock has caught up with the newest message.',
+    )
   }
   checkClock(Date.now())
 
-  const stays = (person: string, talk: string) => query<Stay>('SELECT since, until FROM im_stay WHERE person = ? AND talk = ? ORDER BY since DESC').all(person, talk)
+  const stays = (person: string, talk: string) =>
+    query<Stay>('SELECT since, until FROM im_stay WHERE person = ? AND talk = ? ORDER BY since DESC').all(person, talk)
 
   /** What isn't stored may be sent again as well, soon after. */
   const passing = new Map<string, StoredMessage>()
@@ -165,7 +182,8 @@ export const openMessageStore = (store: Store) => {
     },
     maySee,
     sees: (person: string, letter: StoredMessage) =>
-      maySee(person, letter) && stays(person, letter.talk).some(({ since, until }) => letter.uid > since && letter.uid <= (until ?? Infinity)),
+      maySee(person, letter) &&
+      stays(person, letter.talk).some(({ since, until }) => letter.uid > since && letter.uid <= (until ?? Infinity)),
 
     write(letter: StoredMessage) {
       if (letter.flag === PersistFlag.Transparent) return remember(letter)
@@ -207,23 +225,40 @@ export const openMessageStore = (store: Store) => {
     /** Puts another content in the place of a message's, or takes the message away. */
     change(letter: StoredMessage, kind: WireChange['kind'], operator: string, content?: WirePayload): number {
       if (kind === 'deleted') query('DELETE FROM im_message WHERE uid = ?').run(letter.uid)
-      else query('UPDATE im_message SET content = ?, flag = ? WHERE uid = ?').run(JSON.stringify(content), flagOf(content!.type), letter.uid)
+      else
+        query('UPDATE im_message SET content = ?, flag = ? WHERE uid = ?').run(
+          JSON.stringify(content),
+          flagOf(content!.type),
+          letter.uid,
+        )
       const id = mail.nextUid()
       query('INSERT INTO im_change VALUES (?, ?, ?, ?, ?)').run(id, letter.talk, letter.uid, kind, operator)
       return id
     },
 
-    place: (person: string, talk: string) => query<Place>('SELECT * FROM im_place WHERE person = ? AND talk = ?').get(person, talk),
+    place: (person: string, talk: string) =>
+      query<Place>('SELECT * FROM im_place WHERE person = ? AND talk = ?').get(person, talk),
     /** Opens the conversation to somebody from now on; what they saw before stays theirs. */
     enter(person: string, talk: string, since = 0) {
       query('INSERT OR IGNORE INTO im_place (person, talk) VALUES (?, ?)').run(person, talk)
-      if (!stays(person, talk).some(({ until }) => until === null)) query('INSERT INTO im_stay VALUES (?, ?, ?, NULL)').run(person, talk, since)
+      if (!stays(person, talk).some(({ until }) => until === null))
+        query('INSERT INTO im_stay VALUES (?, ?, ?, NULL)').run(person, talk, since)
     },
     leave: (person: string, talk: string, until = lastUid) =>
-      void query('UPDATE im_stay SET until = ? WHERE person = ? AND talk = ? AND until IS NULL').run(until, person, talk),
+      void query('UPDATE im_stay SET until = ? WHERE person = ? AND talk = ? AND until IS NULL').run(
+        until,
+        person,
+        talk,
+      ),
 
     markRead: (person: string, talk: string, time: number) =>
-      void query('UPDATE im_place SET readTime = ?, touched = ? WHERE person = ? AND talk = ? AND readTime <> ?').run(time, Date.now(), person, talk, time),
+      void query('UPDATE im_place SET readTime = ?, touched = ? WHERE person = ? AND talk = ? AND readTime <> ?').run(
+        time,
+        Date.now(),
+        person,
+        talk,
+        time,
+      ),
 
     /** Read marks in the person's conversations that moved since then; their own tell other devices what is read. */
     reads(person: string, since: number): WireRead[] {
@@ -250,7 +285,15 @@ export const openMessageStore = (store: Store) => {
       const letters = function* () {
         let left = count
         for (const { since, until } of stays(person, talk))
-          for (const row of rows.iterate(talk, before || openMessage, since, until ?? openMessage, person, ...ofTypes, left)) {
+          for (const row of rows.iterate(
+            talk,
+            before || openMessage,
+            since,
+            until ?? openMessage,
+            person,
+            ...ofTypes,
+            left,
+          )) {
             yield read(row)
             if (!--left) return
           }
@@ -321,7 +364,9 @@ export const openMessageStore = (store: Store) => {
         for (const { mentioned, me, n } of waiting)
           unread[mentioned === 2 ? 'unreadMentionAll' : mentioned === 1 && me ? 'unreadMention' : 'unread'] += n
       }
-      const reads = query<Place>(`SELECT * FROM im_place other WHERE talk = ? AND readTime > 0 AND person <> ? AND ${showsReads}`).all(talk, person)
+      const reads = query<Place>(
+        `SELECT * FROM im_place other WHERE talk = ? AND readTime > 0 AND person <> ? AND ${showsReads}`,
+      ).all(talk, person)
       return {
         conversation: keyOf(person, talk),
         readTime,
@@ -332,7 +377,11 @@ export const openMessageStore = (store: Store) => {
     },
 
     /** Everybody in a one-to-one chat; what somebody sends to the file transfer stays with them. */
-    people: (talk: string) => talk.split(' ').slice(1, 3).filter(person => person !== fileTransferId),
+    people: (talk: string) =>
+      talk
+        .split(' ')
+        .slice(1, 3)
+        .filter(person => person !== fileTransferId),
   }
   return mail
 }

@@ -51,11 +51,23 @@ const hangsUp = 2000
 export type Reply<Name extends AskName> = (answer: Answer<Name> | { error: number }) => void
 
 /** Messages: how they are written, who hears of them, and what may become of them. */
-export const openMessages = ({ accountLimits, messageStore, messageFiles, people, groups, userSettings, devices, groupedWrites, atomic, sent }: Parts) => {
+export const openMessages = ({
+  accountLimits,
+  messageStore,
+  messageFiles,
+  people,
+  groups,
+  userSettings,
+  devices,
+  groupedWrites,
+  atomic,
+  sent,
+}: Parts) => {
   const receivers = (letter: Pick<StoredMessage, 'talk'>): Iterable<string> =>
     letter.talk.startsWith('g ') ? groups.members(letter.talk.slice(2)).keys() : messageStore.people(letter.talk)
 
-  const batch = (message: WireMessage, uid: number) => new Written({ say: 'batch', messages: [message], changes: [], position: uid, more: false })
+  const batch = (message: WireMessage, uid: number) =>
+    new Written({ say: 'batch', messages: [message], changes: [], position: uid, more: false })
 
   /** To everybody who may see it; the many in a group get the same bytes. */
   const deliver = (letter: StoredMessage, also: Iterable<string> = []) => {
@@ -77,7 +89,13 @@ export const openMessages = ({ accountLimits, messageStore, messageFiles, people
     for (const person of new Set([...receivers(letter), letter.sender])) {
       const told = [...(devices.all.get(person) ?? [])].filter(device => !device.catching)
       if (!told.length || !messageStore.sees(person, letter)) continue
-      const text = JSON.stringify({ say: 'batch', messages: [], changes: [change(person)], position: id, more: false } satisfies Say)
+      const text = JSON.stringify({
+        say: 'batch',
+        messages: [],
+        changes: [change(person)],
+        position: id,
+        more: false,
+      } satisfies Say)
       for (const device of told) devices.tell(device, text)
     }
   }
@@ -86,11 +104,25 @@ export const openMessages = ({ accountLimits, messageStore, messageFiles, people
   const begun = new Set<string>()
 
   /** Made as it is written, so that uids rise in the order in which devices hear of them. */
-  const write = (sender: string, conversation: ConversationKey, content: WirePayload, more: Partial<StoredMessage> = {}): StoredMessage => {
+  const write = (
+    sender: string,
+    conversation: ConversationKey,
+    content: WirePayload,
+    more: Partial<StoredMessage> = {},
+  ): StoredMessage => {
     const uid = messageStore.nextUid()
-    const letter: StoredMessage = { uid, talk: talkOf(sender, conversation), sender, time: messageStore.timeOf(uid), content, flag: flagOf(content.type), ...more }
+    const letter: StoredMessage = {
+      uid,
+      talk: talkOf(sender, conversation),
+      sender,
+      time: messageStore.timeOf(uid),
+      content,
+      flag: flagOf(content.type),
+      ...more,
+    }
     if (conversation.type === 0 && letter.flag !== PersistFlag.Transparent && !begun.has(letter.talk))
-      for (const person of messageStore.people(letter.talk)) if (!messageStore.place(person, letter.talk)) messageStore.enter(person, letter.talk)
+      for (const person of messageStore.people(letter.talk))
+        if (!messageStore.place(person, letter.talk)) messageStore.enter(person, letter.talk)
     messageStore.write(letter)
     if (letter.flag !== PersistFlag.Transparent) messageFiles.name(letter)
     return letter
@@ -110,7 +142,7 @@ export const openMessages = ({ accountLimits, messageStore, messageFiles, people
 
   /** Batch by batch; until the last one, live messages wait their turn. */
   const missed = function* (device: Device, position: number): Generator<Say, void> {
-    for (let from = position; device.catching; ) {
+    for (let from = position; device.catching;) {
       const batch = messageStore.missed(device.person, from)
       device.catching = batch.more
       from = batch.position
@@ -121,11 +153,16 @@ export const openMessages = ({ accountLimits, messageStore, messageFiles, people
   const mayTalk = (person: string, conversation: ConversationKey, content?: WirePayload) => {
     if (conversation.type === 1) {
       const { type } = groups.memberOf(conversation.target, person)
-      const isMuted = type === muted || (groups.groupOf(conversation.target).mute && ![manager, owner, allowed].includes(type))
+      const isMuted =
+        type === muted || (groups.groupOf(conversation.target).mute && ![manager, owner, allowed].includes(type))
       // They couldn't even hang up.
       if (isMuted && !(content && isSignal(content.type))) refuse(refusal.muted)
     } else if (conversation.type !== 0) refuse(refusal.notSupported)
-    else if (!people.reaches(person, conversation.target) || (!people.isColleague(conversation.target) && !people.find(conversation.target))) refuse(refusal.notFound)
+    else if (
+      !people.reaches(person, conversation.target) ||
+      (!people.isColleague(conversation.target) && !people.find(conversation.target))
+    )
+      refuse(refusal.notFound)
   }
 
   const visible = (person: string, uid: string): StoredMessage => {
@@ -156,7 +193,13 @@ export const openMessages = ({ accountLimits, messageStore, messageFiles, people
     if (left + bytes >= 0)
       groupedWrites.soon({
         person,
-        write: () => void (tip = write(person, conversation, { type: Type.Tip_Notification, content: accountLimits.text('written') }, { receivers: [person] })),
+        write: () =>
+          void (tip = write(
+            person,
+            conversation,
+            { type: Type.Tip_Notification, content: accountLimits.text('written') },
+            { receivers: [person] },
+          )),
         done: () => deliver(tip),
         failed() {},
       })
@@ -186,7 +229,8 @@ export const openMessages = ({ accountLimits, messageStore, messageFiles, people
         if (isServerOnly(content.type)) refuse(refusal.badRequest)
         const bytes = fits(content, to)
         mayTalk(person, conversation, content)
-        const inTalk = conversation.type === 1 ? groups.members(conversation.target) : new Set([person, conversation.target])
+        const inTalk =
+          conversation.type === 1 ? groups.members(conversation.target) : new Set([person, conversation.target])
         if (to?.some(receiver => !inTalk.has(receiver))) refuse(refusal.notMember)
         pay(device, conversation, content, bytes)
         let letter: StoredMessage
@@ -224,11 +268,18 @@ export const openMessages = ({ accountLimits, messageStore, messageFiles, people
           done() {
             reply({})
             if (before === undefined || before === time) return
-            devices.tellPerson(person, { say: 'reads', conversation: keyOf(person, talk), reads: [[person, time]] }, device)
+            devices.tellPerson(
+              person,
+              { say: 'reads', conversation: keyOf(person, talk), reads: [[person, time]] },
+              device,
+            )
             // Going back marks the conversation unread, on the user's own devices only.
             if (time < before || !userSettings.showsReads(person)) return
             if (conversation.type === 1) readInGroup(`${conversation.target} ${person}`)
-            else for (const other of messageStore.people(talk)) if (other !== person) devices.tellPerson(other, { say: 'reads', conversation: keyOf(other, talk), reads: [[person, time]] })
+            else
+              for (const other of messageStore.people(talk))
+                if (other !== person)
+                  devices.tellPerson(other, { say: 'reads', conversation: keyOf(other, talk), reads: [[person, time]] })
           },
           failed: () => reply({ error: refusal.serverFault }),
         })
@@ -239,7 +290,8 @@ export const openMessages = ({ accountLimits, messageStore, messageFiles, people
       recall({ uid }, { person }) {
         const found = visible(person, uid)
         // Asked again after a lost answer.
-        if (found.content.type === 80 && found.content.content === person) return { message: messageStore.seen(person, found) }
+        if (found.content.type === 80 && found.content.content === person)
+          return { message: messageStore.seen(person, found) }
         const letter = changeable(person, uid)
         const inGroup = letter.talk.startsWith('g ')
         const own = letter.sender === person && isFresh(letter)
@@ -250,11 +302,22 @@ export const openMessages = ({ accountLimits, messageStore, messageFiles, people
           type: 80,
           content: person,
           binaryContent: Buffer.from(uid).toString('base64'),
-          extra: JSON.stringify({ s: letter.sender, t: content.type, ts: letter.time, sc: content.searchableContent, c: content.content, e: content.extra }),
+          extra: JSON.stringify({
+            s: letter.sender,
+            t: content.type,
+            ts: letter.time,
+            sc: content.searchableContent,
+            c: content.content,
+            e: content.extra,
+          }),
         }
         const id = takeBack(letter, 'recalled', person, content80)
         const recalled = { ...letter, content: content80 }
-        tellChange(letter, id, other => ({ kind: 'recalled', operator: person, message: messageStore.seen(other, recalled) }))
+        tellChange(letter, id, other => ({
+          kind: 'recalled',
+          operator: person,
+          message: messageStore.seen(other, recalled),
+        }))
         return { message: messageStore.seen(person, recalled) }
       },
 
@@ -275,12 +338,21 @@ export const openMessages = ({ accountLimits, messageStore, messageFiles, people
         if (content.type !== callRecord && !isFresh(letter)) refuse(refusal.tooLate)
         pay(device, keyOf(person, letter.talk), content, bytes)
         const id = atomic(() => messageStore.change(letter, 'updated', person, content))
-        tellChange(letter, id, other => ({ kind: 'updated', message: messageStore.seen(other, { ...letter, content }) }))
+        tellChange(letter, id, other => ({
+          kind: 'updated',
+          message: messageStore.seen(other, { ...letter, content }),
+        }))
         return {}
       },
 
       history({ conversation, before, count, types }, { person }) {
-        const letters = messageStore.history(person, talkOf(person, conversation), Number(before), Math.min(count, 200), types)
+        const letters = messageStore.history(
+          person,
+          talkOf(person, conversation),
+          Number(before),
+          Math.min(count, 200),
+          types,
+        )
         return { messages: letters.map(letter => messageStore.seen(person, letter)) }
       },
       message: ({ uid }, { person }) => ({ message: messageStore.seen(person, visible(person, uid)) }),

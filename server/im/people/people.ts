@@ -36,7 +36,10 @@ type Colleague = Placed & { uid: string; organizationId: number }
 /** Whom the message service knows: the office's accounts and a few of its own. */
 export const openPeople = ({ store, staff, messageStore }: Parts) => {
   store.steps([
-    { name: 'im people', run: 'CREATE TABLE im_person (uid TEXT PRIMARY KEY, changed INTEGER NOT NULL) WITHOUT ROWID;' },
+    {
+      name: 'im people',
+      run: 'CREATE TABLE im_person (uid TEXT PRIMARY KEY, changed INTEGER NOT NULL) WITHOUT ROWID;',
+    },
     {
       name: 'people of one name are told apart',
       run: `INSERT OR REPLACE INTO im_person SELECT data ->> 'imId', unixepoch() * 1000 FROM ${staff.accounts.table}
@@ -58,7 +61,12 @@ export const openPeople = ({ store, staff, messageStore }: Parts) => {
     deleted: 0,
     updateDt: changed,
   })
-  const changes = () => new Map(query<{ uid: string; changed: number }>('SELECT * FROM im_person').all().map(row => [row.uid, row.changed]))
+  const changes = () =>
+    new Map(
+      query<{ uid: string; changed: number }>('SELECT * FROM im_person')
+        .all()
+        .map(row => [row.uid, row.changed]),
+    )
 
   /** Colleagues are friends of each other; asked for at every login, so remembered until somebody changes. */
   let colleagues: Map<string, Colleague> | undefined
@@ -71,12 +79,19 @@ export const openPeople = ({ store, staff, messageStore }: Parts) => {
   const everybody = () => {
     if (colleagues) return colleagues
     colleagues = new Map()
-    const rows = query<{ uid: string; name: string; mobile: string; departmentId: number | null; organizationId: number }>(
+    const rows = query<{
+      uid: string
+      name: string
+      mobile: string
+      departmentId: number | null
+      organizationId: number
+    }>(
       `SELECT a.data ->> 'imId' uid, a.data ->> 'name' name, a.data ->> 'mobile' mobile, m.data ->> 'departmentId' departmentId, m.data ->> 'organizationId' organizationId
        FROM ${staff.memberships.table} m JOIN ${staff.accounts.table} a ON a.id = m.data ->> 'userId'
        WHERE a.data ->> 'state' = 'active' ORDER BY uid, m.id`,
     ).all()
-    for (const { uid, name, mobile, ...place } of rows) if (!colleagues.has(uid)) enter(colleagues, { uid, ...place, account: { name, mobile } })
+    for (const { uid, name, mobile, ...place } of rows)
+      if (!colleagues.has(uid)) enter(colleagues, { uid, ...place, account: { name, mobile } })
     return colleagues
   }
 
@@ -121,10 +136,18 @@ export const openPeople = ({ store, staff, messageStore }: Parts) => {
       all.delete(uid)
       if (before) named.get(before.account.name)!.delete(before)
       const place = state === 'active' && staff.memberships.first({ userId })
-      if (place) enter(all, { uid, departmentId: place.departmentId, organizationId: place.organizationId, account: { name, mobile } })
+      if (place)
+        enter(all, {
+          uid,
+          departmentId: place.departmentId,
+          organizationId: place.organizationId,
+          account: { name, mobile },
+        })
       for (const it of names) places.delete(it)
       const now = new Map([...names].flatMap(it => [...placesOf(it)]))
-      const others = [...new Set([...told.keys(), ...now.keys()])].filter(it => it !== uid && told.get(it) !== now.get(it))
+      const others = [...new Set([...told.keys(), ...now.keys()])].filter(
+        it => it !== uid && told.get(it) !== now.get(it),
+      )
       for (const it of [uid, ...others]) query('INSERT OR REPLACE INTO im_person VALUES (?, ?)').run(it, Date.now())
       return [uid, ...others]
     },
@@ -132,7 +155,14 @@ export const openPeople = ({ store, staff, messageStore }: Parts) => {
     find(uid: string): WireUser | undefined {
       const servant = servants.find(it => it.uid === uid)
       const account = servant ? undefined : staff.accounts.first({ imId: uid })
-      return servant ?? (account && show(account, query<{ changed: number }>('SELECT changed FROM im_person WHERE uid = ?').get(uid)?.changed ?? 1))
+      return (
+        servant ??
+        (account &&
+          show(
+            account,
+            query<{ changed: number }>('SELECT changed FROM im_person WHERE uid = ?').get(uid)?.changed ?? 1,
+          ))
+      )
     },
 
     isActive: (uid: string) => staff.accounts.first({ imId: uid })?.state === 'active',
@@ -149,10 +179,13 @@ export const openPeople = ({ store, staff, messageStore }: Parts) => {
       servants.some(({ uid }) => uid === other) ||
       !!found.get(person)?.has(other) ||
       !!messageStore.place(person, talkOf(person, { type: 0, target: other, line: 0 })) ||
-      !!query('SELECT 1 FROM im_member mine JOIN im_member theirs ON theirs.groupId = mine.groupId WHERE mine.person = ? AND theirs.person = ?').get(person, other),
+      !!query(
+        'SELECT 1 FROM im_member mine JOIN im_member theirs ON theirs.groupId = mine.groupId WHERE mine.person = ? AND theirs.person = ?',
+      ).get(person, other),
 
     /** Anybody can get an account, but numbers and places are for colleagues. */
-    shownTo: (person: string, user: WireUser): WireUser => (isColleague(person) || person === user.uid ? user : { ...user, name: '', mobile: '', extra: '' }),
+    shownTo: (person: string, user: WireUser): WireUser =>
+      isColleague(person) || person === user.uid ? user : { ...user, name: '', mobile: '', extra: '' },
 
     /** A new device knows nobody, nor does who has just come to the office. Of many changes the same list for everybody is quicker told. */
     isNew: (person: string, time: number): boolean =>
@@ -163,11 +196,15 @@ export const openPeople = ({ store, staff, messageStore }: Parts) => {
     /** Records that changed since then. */
     since(person: string, time: number): WireUser[] {
       if (!isColleague(person) || people.isNew(person, time)) return [...servants, people.find(person)!]
-      return query<{ uid: string }>('SELECT uid FROM im_person WHERE changed > ?').all(time).flatMap(({ uid }) => people.find(uid) ?? [])
+      return query<{ uid: string }>('SELECT uid FROM im_person WHERE changed > ?')
+        .all(time)
+        .flatMap(({ uid }) => people.find(uid) ?? [])
     },
     everybody(): WireUser[] {
       const changed = changes()
-      return staff.accounts.find().flatMap(account => (isColleague(account.imId) ? show(account, changed.get(account.imId) ?? 1) : []))
+      return staff.accounts
+        .find()
+        .flatMap(account => (isColleague(account.imId) ? show(account, changed.get(account.imId) ?? 1) : []))
     },
 
     /** Who is no colleague finds only those whose number they know. */

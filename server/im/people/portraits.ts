@@ -14,12 +14,14 @@ const short = (name: string) => {
     .toUpperCase()
 }
 
-const tint = (name: string) => tints[[...name].reduce((sum, letter) => (sum * 31 + letter.codePointAt(0)!) >>> 0, 7) % tints.length]
+const tint = (name: string) =>
+  tints[[...name].reduce((sum, letter) => (sum * 31 + letter.codePointAt(0)!) >>> 0, 7) % tints.length]
 
 const face = (name: string, size: number) =>
   `<rect width="${size}" height="${size}" fill="${tint(name)}"/><text x="50%" y="51%" text-anchor="middle" dominant-baseline="central" fill="#fff" font-family="sans-serif" font-size="${size * 0.36}">${escape(short(name))}</text>`
 
-export const namePortrait = (name: string) => `<svg xmlns="http://www.w3.org/2000/svg" width="128" height="128" viewBox="0 0 128 128">${face(name, 128)}</svg>`
+export const namePortrait = (name: string) =>
+  `<svg xmlns="http://www.w3.org/2000/svg" width="128" height="128" viewBox="0 0 128 128">${face(name, 128)}</svg>`
 
 export interface Tile {
   /** A data address. */
@@ -39,7 +41,9 @@ export const groupPortrait = (tiles: Tile[]) => {
     const row = Math.floor(at / columns)
     const inRow = row === rows - 1 ? tiles.length - row * columns : columns
     const x = (size - inRow * side - (inRow - 1) * gap) / 2 + (at % columns) * (side + gap)
-    const inside = picture ? `<image href="${picture}" width="${side}" height="${side}" preserveAspectRatio="xMidYMid slice"/>` : face(name, side)
+    const inside = picture
+      ? `<image href="${picture}" width="${side}" height="${side}" preserveAspectRatio="xMidYMid slice"/>`
+      : face(name, side)
     return `<svg x="${x}" y="${top + row * (side + gap)}" width="${side}" height="${side}">${inside}</svg>`
   })
   return `<svg xmlns="http://www.w3.org/2000/svg" width="${size}" height="${size}" viewBox="0 0 ${size} ${size}"><rect width="100%" height="100%" fill="#ddd8cf"/>${drawn.join('')}</svg>`

@@ -4,7 +4,8 @@ import type { Store } from '../../core/data/database'
 
 /** Every hello of a device brings all of them: some thousand marks of chats, and dozens of the longest drafts. */
 const mostLetters = 1_000_000
-const lengthOf = ({ key, value }: Pick<WireSetting, 'key' | 'value'>) => (value === '' ? 0 : key.length + value.length + 50)
+const lengthOf = ({ key, value }: Pick<WireSetting, 'key' | 'value'>) =>
+  value === '' ? 0 : key.length + value.length + 50
 
 /** What people have set for themselves, the same on all their devices. */
 export const openUserSettings = (store: Store) => {
@@ -30,14 +31,21 @@ export const openUserSettings = (store: Store) => {
     },
     of: (person: string) => query<WireSetting>('SELECT scope, key, value FROM im_setting WHERE person = ?').all(person),
     put(person: string, { scope, key, value }: WireSetting) {
-      if (value === '') query('DELETE FROM im_setting WHERE person = ? AND scope = ? AND key = ?').run(person, scope, key)
+      if (value === '')
+        query('DELETE FROM im_setting WHERE person = ? AND scope = ? AND key = ?').run(person, scope, key)
       else query('INSERT OR REPLACE INTO im_setting VALUES (?, ?, ?, ?)').run(person, scope, key, value)
     },
     value: (person: string, scope: number, key = '') =>
-      query<{ value: string }>('SELECT value FROM im_setting WHERE person = ? AND scope = ? AND key = ?').get(person, scope, key)?.value ?? '',
+      query<{ value: string }>('SELECT value FROM im_setting WHERE person = ? AND scope = ? AND key = ?').get(
+        person,
+        scope,
+        key,
+      )?.value ?? '',
     /** Whether others hear how far somebody has read. */
     showsReads: (person: string) =>
-      query<{ value: string }>(`SELECT value FROM im_setting WHERE person = ? AND scope = ${UserSettingScope.DisableReceipt} AND key = ''`).get(person)?.value !== '1',
+      query<{ value: string }>(
+        `SELECT value FROM im_setting WHERE person = ? AND scope = ${UserSettingScope.DisableReceipt} AND key = ''`,
+      ).get(person)?.value !== '1',
   }
   return settings
 }

@@ -23,14 +23,20 @@ const device = async (mobile: string, clientId = mobile, platform = 2) => {
   await line.ask('hello', { token, clientId, platform, position: 0, records: 0 })
   return { ...line, id: imId, subscribe: () => line.ask('device', { deviceToken: service.subscribe(clientId) }) }
 }
-const arrived = (count: number) => vi.waitFor(() => expect(service.pushed).toHaveLength(count)).then(() => service.pushed.splice(0))
+const arrived = (count: number) =>
+  vi.waitFor(() => expect(service.pushed).toHaveLength(count)).then(() => service.pushed.splice(0))
 const words = (searchableContent: string) => ({ type: 1, searchableContent })
 
 test('a message reaches a phone on which nobody reads it, unless its chat is silent', async () => {
   const [one, other] = [await device('13800000002'), await device('13800000003')]
   await other.subscribe()
   let key = 0
-  const say = (text: string) => one.ask('send', { key: `message ${key++}`, conversation: { type: 0, target: other.id, line: 0 }, content: words(text) })
+  const say = (text: string) =>
+    one.ask('send', {
+      key: `message ${key++}`,
+      conversation: { type: 0, target: other.id, line: 0 },
+      content: words(text),
+    })
 
   await say('看到了')
   await other.ask('device', { hidden: true })
@@ -40,7 +46,9 @@ test('a message reaches a phone on which nobody reads it, unless its chat is sil
   await say('关上了')
   const opens = `/pages/conversation/ConversationPage?type=0&target=${one.id}&line=0`
   const told = await arrived(2)
-  expect(told.map(({ notice }) => notice)).toEqual(['锁屏了', '关上了'].map(text => ({ title: '林晓雯', text, tag: opens, opens })))
+  expect(told.map(({ notice }) => notice)).toEqual(
+    ['锁屏了', '关上了'].map(text => ({ title: '林晓雯', text, tag: opens, opens })),
+  )
   expect(told[0].headers.topic).toMatch(/^[\w-]{1,32}$/)
   expect(told[0].headers.topic).toBe(told[1].headers.topic)
 
@@ -49,24 +57,42 @@ test('a message reaches a phone on which nobody reads it, unless its chat is sil
   again.close()
   await again.closed
   await say('静音了')
-  await one.ask('createGroup', { name: '舞台', portrait: '', extra: '', type: 1, members: [other.id] }).then(({ groupId }) =>
-    one.ask('send', { key: 'group', conversation: { type: 1, target: groupId, line: 0 }, content: words('都来') }),
-  )
+  await one
+    .ask('createGroup', { name: '舞台', portrait: '', extra: '', type: 1, members: [other.id] })
+    .then(({ groupId }) =>
+      one.ask('send', { key: 'group', conversation: { type: 1, target: groupId, line: 0 }, content: words('都来') }),
+    )
   expect((await arrived(1))[0].notice).toMatchObject({ title: '舞台', text: '林晓雯: 都来' })
 })
 
 test('a call rings on every device that nobody looks at, and stops there', async () => {
-  const [one, phone, pad] = [await device('13800000002'), await device('13800000004'), await device('13800000004', 'pad', 9)]
+  const [one, phone, pad] = [
+    await device('13800000002'),
+    await device('13800000004'),
+    await device('13800000004', 'pad', 9),
+  ]
   await phone.subscribe()
   await pad.subscribe()
   pad.close()
   await pad.closed
   const conversation = { type: 0, target: phone.id, line: 0 }
   const callId = crypto.randomUUID()
-  const say = (key: string, content: object) => one.ask('send', { key, conversation, content: Object.assign(content, { callId }) as never })
-  await say('call', Object.assign(new CallStartMessageContent(), { callId, targetIds: [phone.id, office.account('13800000003').imId], audioOnly: true }).encode())
+  const say = (key: string, content: object) =>
+    one.ask('send', { key, conversation, content: Object.assign(content, { callId }) as never })
+  await say(
+    'call',
+    Object.assign(new CallStartMessageContent(), {
+      callId,
+      targetIds: [phone.id, office.account('13800000003').imId],
+      audioOnly: true,
+    }).encode(),
+  )
   const [ring] = await arrived(1)
-  expect(ring).toMatchObject({ to: 'pad', notice: { title: '林晓雯', text: '[语音通话]', opens: '/', tag: callId }, headers: { urgency: 'high' } })
+  expect(ring).toMatchObject({
+    to: 'pad',
+    notice: { title: '林晓雯', text: '[语音通话]', opens: '/', tag: callId },
+    headers: { urgency: 'high' },
+  })
   expect(Number(ring.headers.ttl)).toBeLessThanOrEqual(60)
   await say('bye', Object.assign(new CallByeMessageContent(), { callId, reason: 3 }).encode())
   expect((await arrived(1))[0]).toMatchObject({ to: 'pad', notice: { text: '[语音通话] 未接听', quiet: true } })
@@ -100,10 +126,25 @@ test('who has closed the app hears what the office wants of them, with details o
   office.office.push.forget(id, 'pad')
   const opens = '/pages/index/noticeDetails'
   const [company] = staff.organizationsOf(id)
-  const send = (more = {}) => notices.send([id, office.account('13800000002').id], { typeCode: 'APPROVAL', name: '请假', organizationId: company.id, ...more })
+  const send = (more = {}) =>
+    notices.send([id, office.account('13800000002').id], {
+      typeCode: 'APPROVAL',
+      name: '请假',
+      organizationId: company.id,
+      ...more,
+    })
   send({ asks: true })
-  expect((await arrived(1))[0].notice).toEqual({ title: '智慧办公通知消息', text: '请假', tag: opens, opens, quiet: false })
-  staff.memberships.add({ ...staff.membership(id, company.id)!, organizationId: staff.organizations.find().find(other => other.id !== company.id)!.id })
+  expect((await arrived(1))[0].notice).toEqual({
+    title: '智慧办公通知消息',
+    text: '请假',
+    tag: opens,
+    opens,
+    quiet: false,
+  })
+  staff.memberships.add({
+    ...staff.membership(id, company.id)!,
+    organizationId: staff.organizations.find().find(other => other.id !== company.id)!.id,
+  })
   send()
   expect((await arrived(1))[0].notice).toMatchObject({ text: `${company.name}：请假`, quiet: true })
   const again = await device('13800000004')
@@ -121,15 +162,29 @@ test('an office that reaches no push service leaves notices to the devices', asy
   /** Whether a device that comes now hears from the push service. */
   const isPushed = async () => {
     const line = await openLine(office.address)
-    const { pushKey } = await line.ask('hello', { token: office.office.im.tokens.issue(userId, clientId, 2), clientId, platform: 2, position: 0, records: 0 })
+    const { pushKey } = await line.ask('hello', {
+      token: office.office.im.tokens.issue(userId, clientId, 2),
+      clientId,
+      platform: 2,
+      position: 0,
+      records: 0,
+    })
     await line.ask('device', { hidden: true })
-    await one.ask('send', { key: crypto.randomUUID(), conversation: { type: 0, target: imId, line: 0 }, content: words('在吗') })
+    await one.ask('send', {
+      key: crypto.randomUUID(),
+      conversation: { type: 0, target: imId, line: 0 },
+      content: words('在吗'),
+    })
     line.close()
     return pushKey !== ''
   }
   const subscription = service.subscribe(clientId)
   const lost = JSON.stringify({ ...JSON.parse(subscription), endpoint: 'https://127.0.0.1:9/x' })
-  for (const [now, reached] of [[subscription, true], [lost, false], [subscription, true]] as const) {
+  for (const [now, reached] of [
+    [subscription, true],
+    [lost, false],
+    [subscription, true],
+  ] as const) {
     office.office.push.put({ clientId, userId, kind: 'phone' }, now)
     await vi.waitFor(async () => expect(await isPushed()).toBe(reached), 5000)
   }

@@ -35,11 +35,17 @@ const read = (content: StoredMessage['content']) => {
 /** A long message to a large group is read once. */
 const contents = new WeakMap<StoredMessage, ReturnType<typeof read>>()
 
-const digestOf = (letter: StoredMessage, { type, target, line }: ReturnType<typeof keyOf>, nameOf: (person: string) => string) => {
+const digestOf = (
+  letter: StoredMessage,
+  { type, target, line }: ReturnType<typeof keyOf>,
+  nameOf: (person: string) => string,
+) => {
   try {
     const messageContent = contents.get(letter) ?? read(letter.content)
     contents.set(letter, messageContent)
-    return summaryOf({ conversation: new Conversation(type, target, line), direction: 1, messageContent }, () => nameOf(letter.sender))
+    return summaryOf({ conversation: new Conversation(type, target, line), direction: 1, messageContent }, () =>
+      nameOf(letter.sender),
+    )
   } catch {
     return hiddenText
   }
@@ -55,9 +61,11 @@ export const openClosedPhones = ({ push, staff, messageStore, people, groups, us
     ids.set(person, id)
     return push.reaches(id) && staff.accounts.get(id)?.state === 'active' ? id : undefined
   }
-  const nameFor = (person: string) => (other: string) => userSettings.value(person, friendAliasScope, other) || people.find(other)?.displayName || '用户'
+  const nameFor = (person: string) => (other: string) =>
+    userSettings.value(person, friendAliasScope, other) || people.find(other)?.displayName || '用户'
   const isOn = (person: string, scope: number, key = '') => userSettings.value(person, scope, key) === '1'
-  const chat = ({ type, target, line }: ReturnType<typeof keyOf>) => `/pages/conversation/ConversationPage?${new URLSearchParams({ type: String(type), target, line: String(line) })}`
+  const chat = ({ type, target, line }: ReturnType<typeof keyOf>) =>
+    `/pages/conversation/ConversationPage?${new URLSearchParams({ type: String(type), target, line: String(line) })}`
 
   const isAway = (person: string) => devices.of(person).every(({ hidden }) => hidden)
 
@@ -65,18 +73,33 @@ export const openClosedPhones = ({ push, staff, messageStore, people, groups, us
     const userId = userOf(person)
     if (!userId) return
     const key = keyOf(person, letter.talk)
-    if (isOn(person, Scope.GlobalSilent) || isOn(person, Scope.ConversationSilent, `${key.type}-${key.line}-${key.target}`)) return
+    if (
+      isOn(person, Scope.GlobalSilent) ||
+      isOn(person, Scope.ConversationSilent, `${key.type}-${key.line}-${key.target}`)
+    )
+      return
     const isHidden = isOn(person, Scope.HiddenNotificationDetail)
     const title = key.type === 1 ? groups.find(key.target)?.name || '群聊' : nameFor(person)(key.target)
     const opens = chat(key)
-    push.tell(userId, { title: isHidden ? hiddenText : title, text: isHidden ? '' : digestOf(letter, key, nameFor(person)), tag: opens, opens })
+    push.tell(userId, {
+      title: isHidden ? hiddenText : title,
+      text: isHidden ? '' : digestOf(letter, key, nameFor(person)),
+      tag: opens,
+      opens,
+    })
   }
 
   return {
     /** A new message, to everybody who looks at none of their devices. */
     message(letter: StoredMessage, receivers: Iterable<string>) {
       if (letter.flag !== PersistFlag.Persist_And_Count) return
-      inBatches([...receivers].filter(person => person !== letter.sender && messageStore.maySee(person, letter) && isAway(person)), slice, person => tell(person, letter))
+      inBatches(
+        [...receivers].filter(
+          person => person !== letter.sender && messageStore.maySee(person, letter) && isAway(person),
+        ),
+        slice,
+        person => tell(person, letter),
+      )
     },
 
     /** A notice of the office, to the same people; who works for several companies reads which one it is. */
@@ -88,14 +111,22 @@ export const openClosedPhones = ({ push, staff, messageStore, people, groups, us
         if (!person || !userOf(person) || isOn(person, Scope.GlobalSilent) || !isAway(person)) return
         const isHidden = isOn(person, Scope.HiddenNotificationDetail)
         const name = company && staff.memberships.count({ userId }) > 1 ? `${company}：${said.name}` : said.name
-        push.tell(userId, { title: '智慧办公通知消息', text: isHidden ? '' : name, tag: noticePage, opens: noticePage, quiet: isQuiet })
+        push.tell(userId, {
+          title: '智慧办公通知消息',
+          text: isHidden ? '' : name,
+          tag: noticePage,
+          opens: noticePage,
+          quiet: isQuiet,
+        })
       })
     },
 
     ring(person: string, { callId, from, talk, audioOnly, until, isMissed }: Ring, only?: string[]): string[] {
       const userId = userOf(person)
       // Whom a call names needn't be in its conversation.
-      const isThere = talk.startsWith('g ') ? groups.members(talk.slice(2)).has(person) : messageStore.people(talk).includes(person)
+      const isThere = talk.startsWith('g ')
+        ? groups.members(talk.slice(2)).has(person)
+        : messageStore.people(talk).includes(person)
       if (!userId || !isThere) return []
       const looksAt = new Set(devices.of(person).flatMap(({ hidden, clientId }) => (hidden ? [] : clientId)))
       const kind = audioOnly ? '[语音通话]' : '[视频通话]'

@@ -54,7 +54,8 @@ export const openConnectedPhones = (isColleague: (person: string) => boolean) =>
       line.cork()
       held.add(line)
     }
-    const written = frame instanceof Written ? frame : new Written(typeof frame === 'string' ? frame : JSON.stringify(frame))
+    const written =
+      frame instanceof Written ? frame : new Written(typeof frame === 'string' ? frame : JSON.stringify(frame))
     const binary = unpacks && written.text.length > large
     socket.send(binary ? written.packed() : written.text, { binary }, left)
   }
@@ -113,7 +114,8 @@ export const openConnectedPhones = (isColleague: (person: string) => boolean) =>
 
   const sweep = setInterval(() => {
     const old = Date.now() - silence
-    for (const connected of [...all.values()]) for (const device of [...connected]) if (device.heard < old) devices.close(device)
+    for (const connected of [...all.values()])
+      for (const device of [...connected]) if (device.heard < old) devices.close(device)
   }, 20_000)
   sweep.unref()
   return devices

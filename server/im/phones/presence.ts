@@ -19,7 +19,12 @@ const most = 200_000
 const justGone = 60 * 60_000
 
 /** Who is here: colleagues hear of each other, once a second; anybody else of those whom they watch. */
-export const openPresence = <Device extends Present, Written>({ devices, isColleague, tell, write }: Parts<Device, Written>) => {
+export const openPresence = <Device extends Present, Written>({
+  devices,
+  isColleague,
+  tell,
+  write,
+}: Parts<Device, Written>) => {
   const gone = new Map<string, { platform: number; lastSeen: number }>()
   const moved = new Set<string>()
   const newcomers = new Set<Device>()
@@ -28,7 +33,12 @@ export const openPresence = <Device extends Present, Written>({ devices, isColle
   const state = (person: string): WireOnline => {
     const here = [...(devices.get(person) ?? [])].map(({ platform }) => ({ platform, state: 0, lastSeen: Date.now() }))
     const left = gone.get(person)
-    return { userId: person, customState: 0, customText: '', states: here.length || !left ? here : [{ ...left, state: 1 }] }
+    return {
+      userId: person,
+      customState: 0,
+      customText: '',
+      states: here.length || !left ? here : [{ ...left, state: 1 }],
+    }
   }
   const frame = (people: string[]) => write({ say: 'online', states: people.map(state) })
 
@@ -46,7 +56,9 @@ export const openPresence = <Device extends Present, Written>({ devices, isColle
     }
     for (const device of all) {
       if (!device.watched.size) continue
-      const seen = now.filter(person => device.watched.get(person)! > Date.now() && !(isColleague(person) && isColleague(device.person)))
+      const seen = now.filter(
+        person => device.watched.get(person)! > Date.now() && !(isColleague(person) && isColleague(device.person)),
+      )
       if (seen.length) tell(device, frame(seen))
     }
 

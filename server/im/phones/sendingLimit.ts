@@ -12,7 +12,8 @@ export const openSendingLimit = () => {
   const flows = new Map<string, Flow>()
 
   const sweep = setInterval(() => {
-    for (const [person, { at }] of flows) if (at < performance.now() - atOnce.frames / perMs.frames) flows.delete(person)
+    for (const [person, { at }] of flows)
+      if (at < performance.now() - atOnce.frames / perMs.frames) flows.delete(person)
   }, 60_000)
   sweep.unref()
 

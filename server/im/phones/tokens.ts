@@ -45,15 +45,25 @@ export const openTokens = (store: Store, push: Push, time: () => number) => {
       const token = randomBytes(24).toString('base64url')
       const now = time()
       store.query('DELETE FROM im_token WHERE userId = ? AND until < ?').run(userId, now)
-      store.query(`DELETE FROM im_token WHERE hash IN (SELECT hash FROM im_token WHERE userId = ? AND clientId = ? ORDER BY until DESC LIMIT -1 OFFSET ${mostOfDevice})`).run(userId, clientId)
+      store
+        .query(
+          `DELETE FROM im_token WHERE hash IN (SELECT hash FROM im_token WHERE userId = ? AND clientId = ? ORDER BY until DESC LIMIT -1 OFFSET ${mostOfDevice})`,
+        )
+        .run(userId, clientId)
       // A login from while the machine's clock was ahead would throw out all later ones.
       const latest = now + 60_000
       store.query('UPDATE im_token SET since = 0 WHERE userId = ? AND since > ?').run(userId, latest)
-      store.query('INSERT INTO im_token VALUES (?, ?, ?, ?, ?, ?)').run(hash(token), userId, clientId, platform, laterOf(time) + lasts, since > latest ? 0 : since)
+      store
+        .query('INSERT INTO im_token VALUES (?, ?, ?, ?, ?, ?)')
+        .run(hash(token), userId, clientId, platform, laterOf(time) + lasts, since > latest ? 0 : since)
       return token
     },
     find(token: string): ImToken | undefined {
-      const found = unwritten.get(hash(token)) ?? store.query<ImToken>('SELECT userId, clientId, platform, until, since FROM im_token WHERE hash = ?').get(hash(token))
+      const found =
+        unwritten.get(hash(token)) ??
+        store
+          .query<ImToken>('SELECT userId, clientId, platform, until, since FROM im_token WHERE hash = ?')
+          .get(hash(token))
       return found && found.until > time() ? found : undefined
     },
     /** It ends for nobody who is still connected with it: their pictures and uploads need it, too. */
@@ -68,7 +78,9 @@ export const openTokens = (store: Store, push: Push, time: () => number) => {
     /** Since then the user has logged in on another device of the same kind. */
     isReplaced: ({ userId, clientId, platform, since }: ImToken): boolean =>
       !!store
-        .query(`SELECT 1 FROM im_token WHERE userId = ? AND clientId NOT IN (?, '') AND (platform IN (8, 9)) = ? AND since > ?`)
+        .query(
+          `SELECT 1 FROM im_token WHERE userId = ? AND clientId NOT IN (?, '') AND (platform IN (8, 9)) = ? AND since > ?`,
+        )
         .get(userId, clientId, Number(platform === 8 || platform === 9), since),
     dropEnded: () => void store.query('DELETE FROM im_token WHERE until < ?').run(time()),
     /** Neither logged out nor replaced by another device of the same kind. */
@@ -81,7 +93,9 @@ export const openTokens = (store: Store, push: Push, time: () => number) => {
         .get(userId, clientId),
     /** Ends those of one device, or all of the user's. */
     end(userId: number, clientId?: string) {
-      store.query(`DELETE FROM im_token WHERE userId = ? AND (? IS NULL OR clientId = ?)`).run(userId, clientId ?? null, clientId ?? null)
+      store
+        .query(`DELETE FROM im_token WHERE userId = ? AND (? IS NULL OR clientId = ?)`)
+        .run(userId, clientId ?? null, clientId ?? null)
       push.forget(userId, clientId)
     },
   }

@@ -15,4 +15,5 @@ export interface AbnormalDay {
   detail?: { result: number }[]
 }
 
-export const openForm = (item: ApplicationTemplate, more: { meetList?: MeetingRoom[] } = {}) => openPage('/subpkg1/pages/applyFor/applyFor', { item, ...more })
+export const openForm = (item: ApplicationTemplate, more: { meetList?: MeetingRoom[] } = {}) =>
+  openPage('/subpkg1/pages/applyFor/applyFor', { item, ...more })

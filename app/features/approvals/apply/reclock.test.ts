@@ -2,7 +2,13 @@ import { expect, test } from 'vitest'
 import type { AbnormalDay } from './form'
 import { repairOf } from './reclock'
 
-const day: AbnormalDay = { standardDate: '2026-06-16', standardClockInTime: '09:00', standardClockOutTime: '18:00', clockInTime: '2026-06-16 09:42:31', clockOutTime: '2026-06-16 17:10:00' }
+const day: AbnormalDay = {
+  standardDate: '2026-06-16',
+  standardClockInTime: '09:00',
+  standardClockOutTime: '18:00',
+  clockInTime: '2026-06-16 09:42:31',
+  clockOutTime: '2026-06-16 17:10:00',
+}
 const [late, early, missing, outside] = [2, 3, 4, 6]
 
 test('a re-clock starts from the punch that was wrong, else from the side that was asked for', () => {
@@ -14,7 +20,14 @@ test('a re-clock starts from the punch that was wrong, else from the side that w
     [missing, undefined, { curClockInTime: '08:55' }, '下班补卡(18:00)', '0', '18:00'],
     [outside, undefined, {}, '上班补卡(09:00)', '1', '09:00'],
   ] as const)
-    expect(repairOf({ ...day, ...more, detail: [{ result }] }, side)).toEqual({ says, until: '2026-06-16 23:59:59', values: { repairType: type, clockAgainDate: `2026-06-16 ${time}:00` } })
+    expect(repairOf({ ...day, ...more, detail: [{ result }] }, side)).toEqual({
+      says,
+      until: '2026-06-16 23:59:59',
+      values: { repairType: type, clockAgainDate: `2026-06-16 ${time}:00` },
+    })
   const night = { ...day, standardClockInTime: '22:00', standardClockOutTime: '06:00', detail: [{ result: missing }] }
-  expect([1, 0].map(side => repairOf(night, side).values.clockAgainDate)).toEqual(['2026-06-16 22:00:00', '2026-06-17 06:00:00'])
+  expect([1, 0].map(side => repairOf(night, side).values.clockAgainDate)).toEqual([
+    '2026-06-16 22:00:00',
+    '2026-06-17 06:00:00',
+  ])
 })

@@ -21,10 +21,13 @@ export const useHours = ({ values, refused, set }: FormOf, type: number, duratio
     void leavePage(1000)
   }
 
-  const period = () => [values.startDate, values.endDate].map(moment => (moment ? readMoment(moment as string).getTime() : NaN))
+  const period = () =>
+    [values.startDate, values.endDate].map(moment => (moment ? readMoment(moment as string).getTime() : NaN))
   const inOrder = (): Refused | undefined => {
     const [from, to] = period()
-    return (duration.value ? from >= to : from > to) ? { key: 'endDate', with: 'startDate', text: '开始时间必须小于结束时间' } : undefined
+    return (duration.value ? from >= to : from > to)
+      ? { key: 'endDate', with: 'startDate', text: '开始时间必须小于结束时间' }
+      : undefined
   }
 
   let turn = 0
@@ -42,7 +45,11 @@ export const useHours = ({ values, refused, set }: FormOf, type: number, duratio
     if (mine === turn && hours !== undefined) set(field, hours.toFixed(1))
   }
   // The request wrapper tells of a lost network.
-  const tryTo = (work: () => Promise<unknown>) => work().then(() => {}, () => {})
+  const tryTo = (work: () => Promise<unknown>) =>
+    work().then(
+      () => {},
+      () => {},
+    )
 
   if (type === leave) void tryTo(findRule)
   watch(

@@ -11,18 +11,34 @@ import { openPage } from '~/app/frame/pages'
 const whole = '全部'
 
 /** Each choice of a filter with what it asks the office for; nothing chosen asks for everything. */
-export const statuses: Option[] = [{ code: 0, name: whole }, { code: 1, name: '已通过' }, { code: 2, name: '已驳回' }, { code: 3, name: '手动撤销' }]
-export const spans: Option[] = [{ code: 0, name: whole }, { code: 1, name: '近7日' }, { code: 2, name: '近30日' }]
+export const statuses: Option[] = [
+  { code: 0, name: whole },
+  { code: 1, name: '已通过' },
+  { code: 2, name: '已驳回' },
+  { code: 3, name: '手动撤销' },
+]
+export const spans: Option[] = [
+  { code: 0, name: whole },
+  { code: 1, name: '近7日' },
+  { code: 2, name: '近30日' },
+]
 
 /** The kinds of applications by category; 10 means all of category 1. */
 export const types = [
   { code: 0, name: whole, kinds: [] as Option[] },
   ...categories.map(({ code, name }) => {
-    const kinds = applications.filter(({ category }) => category === code).map(kind => ({ code: kind.type, name: kind.name }))
-    return { code: Number(code), name, kinds: kinds.length > 1 ? [{ code: Number(code) * 10, name: whole }, ...kinds] : kinds }
+    const kinds = applications
+      .filter(({ category }) => category === code)
+      .map(kind => ({ code: kind.type, name: kind.name }))
+    return {
+      code: Number(code),
+      name,
+      kinds: kinds.length > 1 ? [{ code: Number(code) * 10, name: whole }, ...kinds] : kinds,
+    }
   }),
 ]
-export const nameOfType = (type: number) => types.flatMap(({ kinds }) => kinds).find(({ code }) => code === type && type % 10)?.name ?? types[type / 10].name
+export const nameOfType = (type: number) =>
+  types.flatMap(({ kinds }) => kinds).find(({ code }) => code === type && type % 10)?.name ?? types[type / 10].name
 
 export interface Filter {
   status?: number
@@ -43,7 +59,12 @@ interface ListOf {
 }
 
 export const lists = {
-  submitted: { role: 3, ask: applicationApi.myApplication, always: { status: [0, 1, 2, 3, 4] }, states: [0, 1, 2, 3, 4] },
+  submitted: {
+    role: 3,
+    ask: applicationApi.myApplication,
+    always: { status: [0, 1, 2, 3, 4] },
+    states: [0, 1, 2, 3, 4],
+  },
   waiting: { role: 1, ask: applicationApi.audit, always: { status: [0], result: [0, 3] } },
   decided: { role: 1, ask: applicationApi.audit, always: { result: [1, 2] }, states: [1, 2, 3, 4] },
   copied: { role: 2, ask: applicationApi.copy, always: { status: [1] } },
@@ -66,7 +87,10 @@ export const askFor = (name: ListName, { status, type = 0, span = 0, applicants,
   })
 }
 
-export const openApplication = ({ id, auditProcess, jobCategory, applicationType, organizationId, projectId }: ApplicationRecord, isApprover: number) =>
+export const openApplication = (
+  { id, auditProcess, jobCategory, applicationType, organizationId, projectId }: ApplicationRecord,
+  isApprover: number,
+) =>
   openPage('/subpkgApprove/pages/exaMine/exaMineDetail', {
     applicationId: id,
     auditId: auditProcess?.id,

@@ -3,8 +3,13 @@ import { type Day, type Duty, endOf, momentAt, type Place, type Side } from '~/m
 import { readMoment } from '~/model/rules/days'
 import { paramOf } from '../statistics/day'
 
-const sideOf = (time: string | undefined, result: number | undefined): Side => ({ time: time ? readMoment(time).getTime() : undefined, result, minutes: 0 })
-export const detailOf = (day: AttendanceDay | undefined, spanId: unknown) => day?.attendanceDetails.find(({ timeIntervalId }) => String(timeIntervalId) === String(spanId))
+const sideOf = (time: string | undefined, result: number | undefined): Side => ({
+  time: time ? readMoment(time).getTime() : undefined,
+  result,
+  minutes: 0,
+})
+export const detailOf = (day: AttendanceDay | undefined, spanId: unknown) =>
+  day?.attendanceDetails.find(({ timeIntervalId }) => String(timeIntervalId) === String(spanId))
 
 /** What a day asks, with the punches that the office knows of. */
 export const dayOf = (duty: Duty, record: AttendanceDay | undefined): Day => ({
@@ -14,12 +19,18 @@ export const dayOf = (duty: Duty, record: AttendanceDay | undefined): Day => ({
   details: duty.spans.map(span => {
     const known: Partial<AttendanceDetail> = detailOf(record, span.id) ?? {}
     const first = sideOf(known.clockInTime, known.clockInResult)
-    return { span, end: endOf(duty, span, first.time), in: first, out: sideOf(known.clockOutTime, known.clockOutResult) }
+    return {
+      span,
+      end: endOf(duty, span, first.time),
+      in: first,
+      out: sideOf(known.clockOutTime, known.clockOutResult),
+    }
   }),
 })
 
 /** The interval to tell of while no window is open: the next one, else the day's last. */
-export const nextSpan = ({ date, spans }: Duty, now: number) => spans.find(({ outWindow }) => now < momentAt(date, outWindow[1] + 1)) ?? spans.at(-1)
+export const nextSpan = ({ date, spans }: Duty, now: number) =>
+  spans.find(({ outWindow }) => now < momentAt(date, outWindow[1] + 1)) ?? spans.at(-1)
 
 export const keyOf = (place: Place | undefined) => place && [place.date, place.span.id, place.side].join()
 
@@ -27,5 +38,8 @@ export const keyOf = (place: Place | undefined) => place && [place.date, place.s
 export const isAway = (applications: Pick<DayApplication, 'applicationType' | 'status' | 'params'>[], now: number) =>
   applications.some(
     application =>
-      [12, 13].includes(application.applicationType) && application.status === 1 && Number(paramOf(application, 'startDate')) <= now && now <= Number(paramOf(application, 'endDate')),
+      [12, 13].includes(application.applicationType) &&
+      application.status === 1 &&
+      Number(paramOf(application, 'startDate')) <= now &&
+      now <= Number(paramOf(application, 'endDate')),
   )

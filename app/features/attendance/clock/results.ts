@@ -4,15 +4,24 @@ const labels = ['', '打卡正常', '外勤', '上班迟到', '下班早退', '�
 const [abnormal, fieldWork] = [1, 2]
 
 /** What a punch came to, in the words of the clock. */
-export const resultOf = ({ result, outScopeResult, inScopeResult }: Pick<ClockRecord, 'result' | 'outScopeResult' | 'inScopeResult'>, side: number) => {
+export const resultOf = (
+  { result, outScopeResult, inScopeResult }: Pick<ClockRecord, 'result' | 'outScopeResult' | 'inScopeResult'>,
+  side: number,
+) => {
   const isNormal = Number(result) === 1
   const label = labels[result] ?? ''
   const is = (scope: number) => [outScopeResult, inScopeResult].some(found => Number(found) === scope)
   if (is(abnormal)) return { isGood: false, text: isNormal ? '范围外打卡' : `范围外 · ${label}` }
   if (is(fieldWork)) return { isGood: isNormal, text: `外勤 · ${label}` }
-  return isNormal ? { isGood: true, text: `${side ? '上' : '下'}班打卡成功` } : { isGood: false, text: `打卡 · ${label}` }
+  return isNormal
+    ? { isGood: true, text: `${side ? '上' : '下'}班打卡成功` }
+    : { isGood: false, text: `打卡 · ${label}` }
 }
 
 /** Where it was made: nobody needs the address of the office. */
-export const placeOf = ({ result, outScopeResult, address }: Pick<ClockRecord, 'result' | 'outScopeResult' | 'address'>) =>
+export const placeOf = ({
+  result,
+  outScopeResult,
+  address,
+}: Pick<ClockRecord, 'result' | 'outScopeResult' | 'address'>) =>
   ![2, 5].includes(Number(result)) && Number(outScopeResult) === 3 ? '公司范围内打卡' : address

@@ -19,7 +19,11 @@ export const locate = async (): Promise<Point | undefined> => {
 export const whereabouts = async (tell?: (why: string) => void): Promise<Whereabouts | undefined> => {
   const hide = showLoading('')
   const found = await whereAmI()
-  const reply = found && (await attendanceApi.getlocationToAddress({ lat: found.latitude, lng: found.longitude, from: 1 }).catch(() => undefined))
+  const reply =
+    found &&
+    (await attendanceApi
+      .getlocationToAddress({ lat: found.latitude, lng: found.longitude, from: 1 })
+      .catch(() => undefined))
   hide()
   if (found && reply?.code === 0) {
     const [lon, lat] = wgs84tobd09(found.longitude, found.latitude)

@@ -8,16 +8,26 @@ import featureBytes from '@vladmandic/face-api/model/face_recognition_model.bin?
 
 const { nets, tf } = faces
 
-const read = async (net: { loadFromWeightMap(weights: ReturnType<typeof tf.io.decodeWeights>): void }, [{ weights }]: { weights: object[] }[], address: string) => {
+const read = async (
+  net: { loadFromWeightMap(weights: ReturnType<typeof tf.io.decodeWeights>): void },
+  [{ weights }]: { weights: object[] }[],
+  address: string,
+) => {
   const reply = await fetch(address)
   if (!reply.ok) throw new Error(`${address}: ${reply.status}`)
-  net.loadFromWeightMap(tf.io.decodeWeights(await reply.arrayBuffer(), weights as Parameters<typeof tf.io.decodeWeights>[1]))
+  net.loadFromWeightMap(
+    tf.io.decodeWeights(await reply.arrayBuffer(), weights as Parameters<typeof tf.io.decodeWeights>[1]),
+  )
 }
 
 let ready: Promise<unknown> | undefined
 /** Some megabytes, kept by the browser from then on. */
 export const prepare = () =>
-  (ready ??= Promise.all([read(nets.tinyFaceDetector, detector, detectorBytes), read(nets.faceLandmark68Net, landmarks, landmarkBytes), read(nets.faceRecognitionNet, features, featureBytes)]).catch(error => {
+  (ready ??= Promise.all([
+    read(nets.tinyFaceDetector, detector, detectorBytes),
+    read(nets.faceLandmark68Net, landmarks, landmarkBytes),
+    read(nets.faceRecognitionNet, features, featureBytes),
+  ]).catch(error => {
     ready = undefined
     throw error
   }))
@@ -38,7 +48,13 @@ const withRoom = (picture: HTMLCanvasElement, part: number) => {
 export const measure = async (picture: HTMLCanvasElement) => {
   await prepare()
   for (const part of [0.7, 0.5]) {
-    const found = await faces.detectSingleFace(withRoom(picture, part), new faces.TinyFaceDetectorOptions({ inputSize: 128, scoreThreshold: 0.4 })).withFaceLandmarks().withFaceDescriptor()
+    const found = await faces
+      .detectSingleFace(
+        withRoom(picture, part),
+        new faces.TinyFaceDetectorOptions({ inputSize: 128, scoreThreshold: 0.4 }),
+      )
+      .withFaceLandmarks()
+      .withFaceDescriptor()
     if (found) return Array.from(found.descriptor)
   }
 }

@@ -17,7 +17,13 @@ const chosen = (at: number) => (at ? [at] : [1, 2, 3])
 export const categories = [
   { name: '上下班打卡', filters: [{ title: '校准状态', options: all(faults) }] },
   { name: '假勤', filters: [{ title: '假勤类型', options: all(['全部', '请假', '补卡', '外出', '出差']) }] },
-  { name: '加班', filters: [{ title: '日期类型', options: all(dateTypes) }, { title: '核算方式', options: all(accounts) }] },
+  {
+    name: '加班',
+    filters: [
+      { title: '日期类型', options: all(dateTypes) },
+      { title: '核算方式', options: all(accounts) },
+    ],
+  },
   { name: '外出打卡', filters: [] },
 ]
 
@@ -32,12 +38,15 @@ export interface Line {
 }
 
 const dayText = (date: string) => `${date.slice(5, 7)}月${date.slice(8, 10)}日`
-const faultText = ({ result, time, duration }: DayFault) => `${faults[result]}${result === 4 ? `${time}次` : `${duration}分钟`}`
+const faultText = ({ result, time, duration }: DayFault) =>
+  `${faults[result]}${result === 4 ? `${time}次` : `${duration}分钟`}`
 const sum = (list: DayFault[], key: 'time' | 'duration') => list.reduce((all, entry) => all + entry[key], 0)
 
 /** A day that went wrong twice is two lines: each may be mended. */
 const ownDays = (rows: CommutingDayRecord[], state: number): Line[] => {
-  const single = rows.flatMap(row => (row.detail.length > 1 ? row.detail.map(entry => ({ ...row, detail: [entry] })) : [row]))
+  const single = rows.flatMap(row =>
+    row.detail.length > 1 ? row.detail.map(entry => ({ ...row, detail: [entry] })) : [row],
+  )
   const normal = new Set<string>()
   return single
     .filter(({ isNormal, detail, standardDate }) => {
@@ -56,15 +65,28 @@ const ownDays = (rows: CommutingDayRecord[], state: number): Line[] => {
 
 const teamDays = (rows: CommutingDayRecord[], state: number): Line[] =>
   rows
-    .filter(({ isNormal, detail }) => !state || (state === 1 ? isNormal === 1 : detail.some(({ result }) => result === state)))
+    .filter(
+      ({ isNormal, detail }) =>
+        !state || (state === 1 ? isNormal === 1 : detail.some(({ result }) => result === state)),
+    )
     .map(row => {
       const own = row.detail.filter(({ result }) => result === state)
-      const bad = state > 1 ? `${faults[state]}${sum(own, 'time')}次(${sum(own, 'duration')}分钟)` : `异常${sum(row.detail, 'time')}次`
-      return { key: String(row.clockUserId), title: row.clockUserName, says: row.isNormal === 0 ? bad : row.isNormal === 2 ? '结算中' : '正常', row, wrong: row.isNormal === 0 }
+      const bad =
+        state > 1
+          ? `${faults[state]}${sum(own, 'time')}次(${sum(own, 'duration')}分钟)`
+          : `异常${sum(row.detail, 'time')}次`
+      return {
+        key: String(row.clockUserId),
+        title: row.clockUserName,
+        says: row.isNormal === 0 ? bad : row.isNormal === 2 ? '结算中' : '正常',
+        row,
+        wrong: row.isNormal === 0,
+      }
     })
 
 /** Where somebody works; by which rule, where that matters. */
-export const placeOf = (row: PersonRow | CommutingDayRecord) => [row.departmentName, 'ruleCommutingVo' in row && (row.ruleCommutingVo?.name ?? '-')].filter(Boolean).join(' · ')
+export const placeOf = (row: PersonRow | CommutingDayRecord) =>
+  [row.departmentName, 'ruleCommutingVo' in row && (row.ruleCommutingVo?.name ?? '-')].filter(Boolean).join(' · ')
 export const personOf = (row: PersonRow & { name?: string }) => ({
   id: row.clockUserId ?? row.applicationUserId!,
   name: row.name ?? row.applicationUserName ?? row.clockUserName ?? '',
@@ -82,18 +104,35 @@ interface Asked {
 
 export const readTeam = async ({ category, range, first, second }: Asked) => {
   const wanted = { ...range, ...currentCompany() }
-  const lines = (rows: PersonRow[], says: (row: PersonRow) => string): Line[] => rows.map((row, at) => ({ key: `${personOf(row).id} ${at}`, title: personOf(row).name, says: says(row), row }))
+  const lines = (rows: PersonRow[], says: (row: PersonRow) => string): Line[] =>
+    rows.map((row, at) => ({ key: `${personOf(row).id} ${at}`, title: personOf(row).name, says: says(row), row }))
   if (category === 0) {
     const reply = await attendanceApi.getStatisticStaffAll(range)
     return { ...reply, data: reply.code ? [] : teamDays(reply.data, first) }
   }
   if (category === 1) {
     const reply = await attendanceApi.getAttendanceAll({ ...wanted, attendanceType: leaveTypes[first] })
-    return { ...reply, data: reply.code ? [] : lines(reply.data, row => `${leaveNames[row.attendanceType!]}${row.attendanceType === 51 ? `${row.totalTime}次` : `${row.totalDuration}小时`}`) }
+    return {
+      ...reply,
+      data: reply.code
+        ? []
+        : lines(
+            reply.data,
+            row =>
+              `${leaveNames[row.attendanceType!]}${row.attendanceType === 51 ? `${row.totalTime}次` : `${row.totalDuration}小时`}`,
+          ),
+    }
   }
   if (category === 2) {
-    const reply = await attendanceApi.getOvertimeDetailAll({ ...wanted, checkComputation: chosen(second), dateTypes: chosen(first) })
-    return { ...reply, data: reply.code ? [] : lines(reply.data, row => `${dateTypes[row.dateType!] ?? '-'}-${row.duration}小时`) }
+    const reply = await attendanceApi.getOvertimeDetailAll({
+      ...wanted,
+      checkComputation: chosen(second),
+      dateTypes: chosen(first),
+    })
+    return {
+      ...reply,
+      data: reply.code ? [] : lines(reply.data, row => `${dateTypes[row.dateType!] ?? '-'}-${row.duration}小时`),
+    }
   }
   const reply = await attendanceApi.getEgressDetail({ ...wanted, clockType: 2 })
   return { ...reply, data: reply.code ? [] : lines(reply.data, row => `${row.time}次`) }
@@ -108,18 +147,39 @@ export const readOwn = async ({ category, range, first, second, person }: Asked)
   }
   if (category === 1) {
     const reply = await attendanceApi.getAttendance({ ...userIds, ...wanted, attendanceType: leaveTypes[first] })
-    const says = ({ attandanceType, duration, time }: (typeof reply.data)[number]) => `${leaveNames[attandanceType]}${duration ? `${duration}小时` : ''}${time ? `${time}次` : ''}`
-    return { ...reply, data: reply.code ? [] : reply.data.map((row, at): Line => ({ key: String(at), title: dayText(row.attandanceDate), says: says(row) })) }
-  }
-  if (category === 2) {
-    const reply = await attendanceApi.getOvertimeDetail({ ...userIds, ...wanted, checkComputation: chosen(second), dateTypes: chosen(first) })
+    const says = ({ attandanceType, duration, time }: (typeof reply.data)[number]) =>
+      `${leaveNames[attandanceType]}${duration ? `${duration}小时` : ''}${time ? `${time}次` : ''}`
     return {
       ...reply,
-      data: reply.code ? [] : reply.data.map((row): Line => ({ key: row.attandanceDate, title: row.attandanceDate, says: [dateTypes[row.dateType] ?? '-', row.duration, accounts[row.checkComputation] ?? '-'].join('|') })),
+      data: reply.code
+        ? []
+        : reply.data.map((row, at): Line => ({ key: String(at), title: dayText(row.attandanceDate), says: says(row) })),
+    }
+  }
+  if (category === 2) {
+    const reply = await attendanceApi.getOvertimeDetail({
+      ...userIds,
+      ...wanted,
+      checkComputation: chosen(second),
+      dateTypes: chosen(first),
+    })
+    return {
+      ...reply,
+      data: reply.code
+        ? []
+        : reply.data.map((row): Line => ({
+            key: row.attandanceDate,
+            title: row.attandanceDate,
+            says: [dateTypes[row.dateType] ?? '-', row.duration, accounts[row.checkComputation] ?? '-'].join('|'),
+          })),
     }
   }
   const reply = await attendanceApi.getAttendanceRecordListMe({ ...wanted, ...userId, clockType: 2 })
   const times = new Map<string, number>()
-  for (const { clockDate } of reply.code ? [] : reply.data.records) times.set(clockDate, (times.get(clockDate) ?? 0) + 1)
-  return { ...reply, data: [...times].map(([date, time]): Line => ({ key: date, title: dayText(date), says: `打卡${time}次` })) }
+  for (const { clockDate } of reply.code ? [] : reply.data.records)
+    times.set(clockDate, (times.get(clockDate) ?? 0) + 1)
+  return {
+    ...reply,
+    data: [...times].map(([date, time]): Line => ({ key: date, title: dayText(date), says: `打卡${time}次` })),
+  }
 }

@@ -23,11 +23,16 @@ export const isWrong = (detail: AttendanceDetail, direction: Direction) => {
 export const workedOf = (day: AttendanceDay | undefined) => {
   if (!day?.attendanceDetails.length) return '-'
   const moment = (text: string) => readMoment(text).setSeconds(0)
-  const minutes = day.attendanceDetails.reduce((sum, { clockInTime, clockOutTime }) => sum + (clockInTime && clockOutTime ? (moment(clockOutTime) - moment(clockInTime)) / 60_000 : 0), 0)
+  const minutes = day.attendanceDetails.reduce(
+    (sum, { clockInTime, clockOutTime }) =>
+      sum + (clockInTime && clockOutTime ? (moment(clockOutTime) - moment(clockInTime)) / 60_000 : 0),
+    0,
+  )
   return `${Math.floor(minutes / 60)}小时${minutes % 60}分钟`
 }
 
-export const paramOf = ({ params }: Pick<DayApplication, 'params'>, code: string) => params.find(param => param.code === code)?.value
+export const paramOf = ({ params }: Pick<DayApplication, 'params'>, code: string) =>
+  params.find(param => param.code === code)?.value
 
 /** A day of one's own, or of somebody else. */
 export const useDay = (person?: Id) => {
@@ -50,8 +55,14 @@ export const useDay = (person?: Id) => {
     const range = dayRange(date)
     const who = { userIds: person }
     const [days, punches] = await Promise.all([
-      (person === undefined ? attendanceApi.getAttendanceRecordMe({ ...range, clockType }) : attendanceApi.getAttendanceRecord({ ...who, ...range, clockType })).catch(() => undefined),
-      (person === undefined ? attendanceApi.getAttendanceRecordListMe({ ...range, ...currentCompany(), clockType: 2 }) : attendanceApi.getAttendanceRecordList({ ...who, ...range, clockType: 2 })).catch(() => undefined),
+      (person === undefined
+        ? attendanceApi.getAttendanceRecordMe({ ...range, clockType })
+        : attendanceApi.getAttendanceRecord({ ...who, ...range, clockType })
+      ).catch(() => undefined),
+      (person === undefined
+        ? attendanceApi.getAttendanceRecordListMe({ ...range, ...currentCompany(), clockType: 2 })
+        : attendanceApi.getAttendanceRecordList({ ...who, ...range, clockType: 2 })
+      ).catch(() => undefined),
     ])
     if (mine !== turn) return
     if (days) day.value = days.data?.records?.[0]

@@ -20,23 +20,47 @@ type Day = Partial<Omit<CommutingDayRecord, 'detail'> & AttendanceDetail> & { de
 export const fileFor = async (type: number, day: Day, side?: Direction) => {
   const { category: jobCategory, name } = kindOf(type)!
   const date = (day.clockDate ?? day.standardDate)!
-  const intervalOf = (direction?: Direction) => (direction === 0 ? day.lastTimeIntervalId : undefined) ?? day.clockTimeIntervalId ?? day.timeIntervalId
+  const intervalOf = (direction?: Direction) =>
+    (direction === 0 ? day.lastTimeIntervalId : undefined) ?? day.clockTimeIntervalId ?? day.timeIntervalId
   if (type === reclock) {
     // The last days of a month are often mended in the next one.
     const { startDate } = getMonthStartAndEndDates(date)
-    const { data } = await applicationApi.myApplication({ ...whole, startDate, status: '0,1', jobCategory, organizationId: storage.get('OrganizingId') })
-    const dayOf = (filed: ApplicationRecord) => filed.clockDate ?? timestampToDateTimeString(officeTime.shown(Number(paramOf(filed, 'clockAgainDate')))).slice(0, 10)
-    const filed = (data?.records ?? []).filter(it => it.applicationType === reclock && dayOf(it).startsWith(date.slice(0, 7)))
+    const { data } = await applicationApi.myApplication({
+      ...whole,
+      startDate,
+      status: '0,1',
+      jobCategory,
+      organizationId: storage.get('OrganizingId'),
+    })
+    const dayOf = (filed: ApplicationRecord) =>
+      filed.clockDate ??
+      timestampToDateTimeString(officeTime.shown(Number(paramOf(filed, 'clockAgainDate')))).slice(0, 10)
+    const filed = (data?.records ?? []).filter(
+      it => it.applicationType === reclock && dayOf(it).startsWith(date.slice(0, 7)),
+    )
     const rule = storage.get<ClockRule>('currentRule')
     // Days of another rule, or of one that is gone, may still be mended: the office knows them.
-    const refused = rule && String(rule.id) === String(day.ruleId ?? rule.id) && reclockRefusal(rule, date, filed.length, officeTime.now())
+    const refused =
+      rule &&
+      String(rule.id) === String(day.ruleId ?? rule.id) &&
+      reclockRefusal(rule, date, filed.length, officeTime.now())
     if (refused) return toast(refused)
     const waits = (direction: Direction) =>
-      filed.some(it => !it.status && dayOf(it) === date && paramOf(it, 'repairType') === String(direction) && String(it.clockTimeIntervalId) === String(intervalOf(direction)))
+      filed.some(
+        it =>
+          !it.status &&
+          dayOf(it) === date &&
+          paramOf(it, 'repairType') === String(direction) &&
+          String(it.clockTimeIntervalId) === String(intervalOf(direction)),
+      )
     const { result } = day.detail?.[0] ?? {}
     side = result === 2 ? 1 : result === 3 ? 0 : (side ?? (day.curClockInTime || waits(1) ? 0 : 1))
     if (waits(side)) return toast(reclockWaits)
   }
   const selectItem = { ...day, clockTimeIntervalId: intervalOf(side) }
-  await openPage('/subpkg1/pages/applyFor/applyFor', { item: { jobCategory, applicationType: type, name }, selectItem, ...(side === undefined ? {} : { id: side }) })
+  await openPage('/subpkg1/pages/applyFor/applyFor', {
+    item: { jobCategory, applicationType: type, name },
+    selectItem,
+    ...(side === undefined ? {} : { id: side }),
+  })
 }

@@ -10,8 +10,19 @@ import { officeTime } from '~/app/common/officeTime'
 import { toast } from '~/app/frame/dialogs'
 
 export type Range = Record<'startDate' | 'endDate', string>
-const faults = [['迟到', 'lateCLock'], ['早退', 'eralyClock'], ['缺卡', 'lackClock'], ['旷工', 'absenteeism'], ['其他异常', 'others']] as const
-const leaves = [['请假', 11], ['补卡', 51], ['出差', 12], ['外出', 13]] as const
+const faults = [
+  ['迟到', 'lateCLock'],
+  ['早退', 'eralyClock'],
+  ['缺卡', 'lackClock'],
+  ['旷工', 'absenteeism'],
+  ['其他异常', 'others'],
+] as const
+const leaves = [
+  ['请假', 11],
+  ['补卡', 51],
+  ['出差', 12],
+  ['外出', 13],
+] as const
 
 export const dayRange = (day: string): Range => ({ startDate: `${day} 00:00:00`, endDate: `${day} 23:59:59` })
 /** A running month counts up to yesterday. */
@@ -60,13 +71,19 @@ export const useTotals = (isTeam: boolean) => {
             take(attendanceApi.getAbnormalAll(range), data => (commuting.value = data)),
             take(attendanceApi.getAttendanceListAll(wanted), data => (leave.value = data)),
             take(attendanceApi.getOvertimeTotalAll(wanted), data => (overtime.value = data.popleNumber)),
-            take(attendanceApi.getEgressTotal({ ...wanted, clockType: 2 }), data => (outside.value = data.pepoleNumber)),
+            take(
+              attendanceApi.getEgressTotal({ ...wanted, clockType: 2 }),
+              data => (outside.value = data.pepoleNumber),
+            ),
           ]
         : [
             take(attendanceApi.getAbnormal({ ...range, ...who }), data => (commuting.value = data)),
             take(attendanceApi.getAttendanceList({ ...wanted, ...who }), data => (leave.value = data)),
             take(attendanceApi.getOvertimeTotal({ ...wanted, ...who }), data => (overtime.value = data.duration)),
-            take(attendanceApi.getAttendanceRecordListMe({ ...outsideRange, ...currentCompany(), clockType: 2, ...who }), data => (outside.value = data.total)),
+            take(
+              attendanceApi.getAttendanceRecordListMe({ ...outsideRange, ...currentCompany(), clockType: 2, ...who }),
+              data => (outside.value = data.total),
+            ),
           ],
     )
     if (mine === turn) failed.value = arrived.includes(false)
@@ -80,10 +97,11 @@ export const useTotals = (isTeam: boolean) => {
     clear,
     read,
     faults: () => faults.map(([label, key]) => ({ label, value: commuting.value?.[key] || '-' })),
-    leaves: () => leaves.map(([label, type]) => {
-      const found = leave.value.find(({ attandanceType }) => Number(attandanceType) === type)
-      return { label, value: found?.popleNumber ?? found?.time ?? '-' }
-    }),
+    leaves: () =>
+      leaves.map(([label, type]) => {
+        const found = leave.value.find(({ attandanceType }) => Number(attandanceType) === type)
+        return { label, value: found?.popleNumber ?? found?.time ?? '-' }
+      }),
   }
 }
 export type Totals = ReturnType<typeof useTotals>

@@ -30,14 +30,16 @@ const pick = async <Result>(path: string, event: string, { successCB, ...given }
 
 /** Lets the user pick several people; the callback runs at most once. */
 export const $pickUsers = (options: Given<UserInfo[]>) => void pick('/pages/pick/PickUserPage', 'pickedUsers', options)
-export const $pickUser = (options: Given<UserInfo>) => void pick('/pages/pick/PickSingleUserPage', 'pickedUser', options)
+export const $pickUser = (options: Given<UserInfo>) =>
+  void pick('/pages/pick/PickSingleUserPage', 'pickedUser', options)
 
 /** For the pages that pick: what their opener offers. */
 export const usePickOptions = () => {
   const options = shallowRef<PickOptions>()
   const opener = useOpener<PickOptions>('pickOptions', given => {
     options.value = given
-    if (given.showCategoryLabel && !canSpell()) void pinyinReady.then(() => (options.value = { ...given, users: store.spellAgain(given.users as ShownUser[]) }))
+    if (given.showCategoryLabel && !canSpell())
+      void pinyinReady.then(() => (options.value = { ...given, users: store.spellAgain(given.users as ShownUser[]) }))
   })
   return { opener, options }
 }

@@ -13,7 +13,9 @@ export const useBook = (organizationId: () => Id) => {
   let shown: Id | undefined
   let turn = 0
 
-  const found = usePagedList(page => addressBookApi.searchPeople({ ...page, organizationId: organizationId(), name: searched.value }))
+  const found = usePagedList(page =>
+    addressBookApi.searchPeople({ ...page, organizationId: organizationId(), name: searched.value }),
+  )
   watch(name, now => now || (searched.value = ''))
 
   const load = async () => {

@@ -34,10 +34,13 @@ export const openGesture = (width: () => number, step: (kind: Kind, isUp: boolea
 }
 
 /** A level from 0 to 1, by a fiftieth. */
-export const stepped = (level: number, isUp: boolean) => Math.min(1, Math.max(0, Math.round((level + (isUp ? 0.02 : -0.02)) * 100) / 100))
+export const stepped = (level: number, isUp: boolean) =>
+  Math.min(1, Math.max(0, Math.round((level + (isUp ? 0.02 : -0.02)) * 100) / 100))
 
 /** HH:MM:SS */
 export const clockText = (ms: number) => {
   const seconds = Math.floor((ms % 86_400_000) / 1000)
-  return [seconds / 3600, (seconds / 60) % 60, seconds % 60].map(part => String(Math.floor(part)).padStart(2, '0')).join(':')
+  return [seconds / 3600, (seconds / 60) % 60, seconds % 60]
+    .map(part => String(Math.floor(part)).padStart(2, '0'))
+    .join(':')
 }

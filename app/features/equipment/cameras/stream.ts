@@ -2,7 +2,9 @@ import { util } from '~/app/common/util'
 import { storage } from '~/app/frame/storage'
 
 type Source = typeof MediaSource
-const sourceOf = () => (globalThis as { ManagedMediaSource?: Source }).ManagedMediaSource ?? (globalThis as { MediaSource?: Source }).MediaSource
+const sourceOf = () =>
+  (globalThis as { ManagedMediaSource?: Source }).ManagedMediaSource ??
+  (globalThis as { MediaSource?: Source }).MediaSource
 
 /** How far behind the camera a picture may fall, and where it goes on then, in seconds. */
 const latest = 1.5
@@ -35,9 +37,13 @@ export const playStream = (video: HTMLVideoElement, path: string, { isLive, ende
   const run = async () => {
     const MediaSource = sourceOf()
     if (!MediaSource) return fail('当前浏览器不支持播放监控画面')
-    const reply = await fetch(util.BASE_URL + path, { headers: { authorization: `Bearer ${storage.get<string>('token')}` }, signal: abort.signal })
+    const reply = await fetch(util.BASE_URL + path, {
+      headers: { authorization: `Bearer ${storage.get<string>('token')}` },
+      signal: abort.signal,
+    })
     const type = reply.headers.get('content-type') ?? ''
-    if (!type.startsWith('video/')) return fail(((await reply.json().catch(() => ({}))) as { msg?: string }).msg || '加载错误')
+    if (!type.startsWith('video/'))
+      return fail(((await reply.json().catch(() => ({}))) as { msg?: string }).msg || '加载错误')
     if (!MediaSource.isTypeSupported(type)) return fail('当前浏览器不支持该视频格式')
 
     const source = new MediaSource()
@@ -46,7 +52,10 @@ export const playStream = (video: HTMLVideoElement, path: string, { isLive, ende
     video.src = address
     await new Promise(resolve => source.addEventListener('sourceopen', resolve, { once: true }))
     const buffer = source.addSourceBuffer(type)
-    const settled = () => new Promise(resolve => (buffer.updating ? buffer.addEventListener('updateend', resolve, { once: true }) : resolve(undefined)))
+    const settled = () =>
+      new Promise(resolve =>
+        buffer.updating ? buffer.addEventListener('updateend', resolve, { once: true }) : resolve(undefined),
+      )
 
     const start = () =>
       video.play().catch(({ name }: DOMException) => {

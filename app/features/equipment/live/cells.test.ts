@@ -16,7 +16,10 @@ test.each([
 ])('the live table shows %s', (_, device, expected) => expect(cells(device)).toEqual(expected))
 
 test('a card names what a sensor measures', () => {
-  const facts = (state: object) => columnsOf(4, 'card').slice(1).map(column => factOf(column, row(4, state)).join(' '))
+  const facts = (state: object) =>
+    columnsOf(4, 'card')
+      .slice(1)
+      .map(column => factOf(column, row(4, state)).join(' '))
   expect(facts({ isPipeTemp: 0, temperature: 22, humidity: 46 })).toEqual(['温度 22°C', '湿度 46%RH'])
   expect(facts({ isPipeTemp: 1, temperature: 60, twoWayTemp: 41 })).toEqual(['1路温度 60°C', '2路温度 41°C'])
   expect(facts({ isPipeTemp: 2, inletTemp: 19, outletTemp: 24 })).toEqual(['进风温度 19°C', '出风温度 24°C'])

@@ -15,13 +15,22 @@ export const cellText = ({ key, unit }: Column, row: DeviceRow) => {
     const { isPipeTemp = 0, outletTemp, inletTemp, temperature, humidity, twoWayTemp } = row
     const kind = Number(isPipeTemp)
     if (key === 'temperature') return valueText(outletTemp || temperature, unit)
-    if (key === 'humidity') return kind === 1 ? valueText(twoWayTemp, '°C') : kind === 0 || kind === 2 ? valueText(inletTemp || humidity, kind ? '°C' : unit) : ''
+    if (key === 'humidity')
+      return kind === 1
+        ? valueText(twoWayTemp, '°C')
+        : kind === 0 || kind === 2
+          ? valueText(inletTemp || humidity, kind ? '°C' : unit)
+          : ''
   }
   return fleeting.has(key) && Number(row.status) !== 1 ? '-' : valueText(row[key], unit)
 }
 
 export const factOf = ({ key, unit, title }: Column, device: DeviceRow): [title: string, value: string] => {
-  const [own, ownUnit, ownTitle] = (device.deviceType === 4 && pipes[Number(device.isPipeTemp)]?.[key]) || [key, unit, title]
+  const [own, ownUnit, ownTitle] = (device.deviceType === 4 && pipes[Number(device.isPipeTemp)]?.[key]) || [
+    key,
+    unit,
+    title,
+  ]
   if (key === 'accessStatus') return [title, { 0: '关', 1: '开' }[Number(device[key])] ?? '-']
   return [ownTitle, valueText(device[own], ownUnit)]
 }

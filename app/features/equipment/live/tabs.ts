@@ -17,7 +17,9 @@ const fixed: DeviceTypeTab[] = [
 
 export const tabsOf = (types: DeviceType[]): DeviceTypeTab[] => {
   const known = types.filter(({ value }) => kinds[value])
-  const own = known.filter(({ value }) => !power.includes(value)).map(({ name, value }) => ({ name, allname: kinds[value].tab, value, icon: kinds[value].icon }))
+  const own = known
+    .filter(({ value }) => !power.includes(value))
+    .map(({ name, value }) => ({ name, allname: kinds[value].tab, value, icon: kinds[value].icon }))
   const meters = known.filter(({ value }) => power.includes(value)).map(({ value }) => value)
   return [...fixed, ...own, { name: '电力', allname: '智慧电力', value: meters, icon: 'SmartPower' }]
 }

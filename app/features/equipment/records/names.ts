@@ -8,5 +8,9 @@ export const path = '/pages/EquipmentIntegration/'
 export const useTypes = () => {
   const reply = useReply(() => deviceApi.getdevicetypelist({ pageSize: -1 }))
   const types = computed(() => reply.data.value?.records ?? [])
-  return { ...reply, types, nameOf: (deviceType: unknown) => types.value.find(({ value }) => value === Number(deviceType))?.name ?? '' }
+  return {
+    ...reply,
+    types,
+    nameOf: (deviceType: unknown) => types.value.find(({ value }) => value === Number(deviceType))?.name ?? '',
+  }
 }

@@ -19,7 +19,8 @@ export const useItems = (form: FormOf, { code = '', checkItems }: TaskPoint, tas
   const take = (items: CheckItem[]) => {
     const before = itemsOf(form.values)
     // Two may have one name.
-    const answerOf = ({ name }: CheckItem, at: number) => (before[at]?.name === name ? before[at] : before.find(item => item.name === name))?.value ?? ''
+    const answerOf = ({ name }: CheckItem, at: number) =>
+      (before[at]?.name === name ? before[at] : before.find(item => item.name === name))?.value ?? ''
     form.values[key] = items.map((item, at) => ({ ...item, value: answerOf(item, at) }))
   }
   const known = checkItems ?? keptPoint(taskId, code)?.checkItems

@@ -3,7 +3,11 @@ import { sendWith } from '~/model/api/service'
 import type { InspectionTask, TaskPoint } from '~/model/records/inspection'
 
 const drawers = new Map<string, string>()
-vi.stubGlobal('localStorage', { getItem: (key: string) => drawers.get(key) ?? null, setItem: (key: string, text: string) => drawers.set(key, text), removeItem: (key: string) => drawers.delete(key) })
+vi.stubGlobal('localStorage', {
+  getItem: (key: string) => drawers.get(key) ?? null,
+  setItem: (key: string, text: string) => drawers.set(key, text),
+  removeItem: (key: string) => drawers.delete(key),
+})
 await import('~/app/frame/dialogs')
 const phone = new EventTarget()
 vi.stubGlobal('document', phone)
@@ -16,14 +20,33 @@ const { officeTime } = await import('~/app/common/officeTime')
 const { outbox } = await import('~/app/common/outbox')
 const { keep, keptOf, toKeep, walkOf } = await import('./kept')
 
-const point = (id: number, more: object = {}) => ({ id, code: `c${id}`, pointName: `${id}号`, status: 0, check: false, name: '', time: '', ...more }) as TaskPoint
+const point = (id: number, more: object = {}) =>
+  ({ id, code: `c${id}`, pointName: `${id}号`, status: 0, check: false, name: '', time: '', ...more }) as TaskPoint
 const task = {
-  id: 5, name: '夜巡', route: { name: '路线', duration: 40 }, patrolman: [{ userId: 1, name: '周子昂' }, { userId: 2, name: '何雨桐' }],
-  frequency: 3, timeInterval: 2, timeUnit: 2, startDate: '2026-12-01', endDate: '2026-12-01', startTime: '08:00', endTime: '18:00',
+  id: 5,
+  name: '夜巡',
+  route: { name: '路线', duration: 40 },
+  patrolman: [
+    { userId: 1, name: '周子昂' },
+    { userId: 2, name: '何雨桐' },
+  ],
+  frequency: 3,
+  timeInterval: 2,
+  timeUnit: 2,
+  startDate: '2026-12-01',
+  endDate: '2026-12-01',
+  startTime: '08:00',
+  endTime: '18:00',
 } as unknown as InspectionTask
 const shown = () => {
   const { rows, waiting, hint } = walkOf(task, keptOf(5)!)
-  return [rows.map(({ point: { check, name, time }, waits }) => (check ? `${name} ${time.slice(11, 16)}${waits ? ' waits' : ''}` : '-')), waiting, hint]
+  return [
+    rows.map(({ point: { check, name, time }, waits }) =>
+      check ? `${name} ${time.slice(11, 16)}${waits ? ' waits' : ''}` : '-',
+    ),
+    waiting,
+    hint,
+  ]
 }
 
 test('a phone far away, without a network, shows the walk as the office will have it', async () => {
@@ -32,8 +55,21 @@ test('a phone far away, without a network, shows the walk as the office will hav
   // Here it is 03:15, in the office 08:15.
   officeTime.hear(`${Date.now()} ${300 - new Date().getTimezoneOffset()}`, Date.now())
 
-  const began = { day: '2026-12-01', from: at('03:00'), to: at('05:00'), until: at('05:40'), points: [1, 2], visits: [{ userId: 2, pointId: 1, at: at('03:10') }] }
-  keep(5, toKeep(task, { records: [point(1, { check: true, name: '何雨桐', time: '2026-12-01 08:10:00' }), point(2)], patrol: { points: [1, 2], runs: [began], reported: 0 } }))
+  const began = {
+    day: '2026-12-01',
+    from: at('03:00'),
+    to: at('05:00'),
+    until: at('05:40'),
+    points: [1, 2],
+    visits: [{ userId: 2, pointId: 1, at: at('03:10') }],
+  }
+  keep(
+    5,
+    toKeep(task, {
+      records: [point(1, { check: true, name: '何雨桐', time: '2026-12-01 08:10:00' }), point(2)],
+      patrol: { points: [1, 2], runs: [began], reported: 0 },
+    }),
+  )
   expect(shown()).toEqual([['何雨桐 08:10', '-'], 0, undefined])
   await outbox.send('log', '', { taskId: 5, pointCode: 'c2' }, [])
   expect(shown()).toEqual([['何雨桐 08:10', '周子昂 08:15 waits'], 1, undefined])

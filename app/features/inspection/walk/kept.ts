@@ -19,9 +19,24 @@ const keyOf = (taskId: Id) => `patrol ${storage.get('userId')} ${taskId}`
 const shown = ({ runs, ...more }: PatrolState): PatrolState => {
   const at = officeTime.shown
   const seen = (visit: Visit): Visit => ({ ...visit, at: at(visit.at), arrived: visit.arrived && at(visit.arrived) })
-  return { ...more, runs: runs.map(run => ({ ...run, from: at(run.from), to: at(run.to), until: at(run.until), visits: run.visits.map(seen) })) }
+  return {
+    ...more,
+    runs: runs.map(run => ({
+      ...run,
+      from: at(run.from),
+      to: at(run.to),
+      until: at(run.until),
+      visits: run.visits.map(seen),
+    })),
+  }
 }
-export const toKeep = (task: InspectionTask, { records: points, patrol = { points: points.map(({ id }) => id), runs: [], reported: 0 } }: TaskPoints): Kept => ({ points, patrol: { ...shown(patrol), plan: { ...task, duration: Number(task.route.duration) || undefined } } })
+export const toKeep = (
+  task: InspectionTask,
+  { records: points, patrol = { points: points.map(({ id }) => id), runs: [], reported: 0 } }: TaskPoints,
+): Kept => ({
+  points,
+  patrol: { ...shown(patrol), plan: { ...task, duration: Number(task.route.duration) || undefined } },
+})
 export const keep = (taskId: Id, kept: Kept) => {
   const key = keyOf(taskId)
   const keys = [key, ...(storage.get<string[]>(list) ?? []).filter(other => other !== key)]
@@ -46,7 +61,11 @@ export const keptTasks = () => {
 }
 export const keepTasks = (rows: InspectionTask[]) => storage.set(tasks, { place: place(), rows })
 
-const visitOf = ({ at, userId }: Waiting, { id }: TaskPoint): Visit => ({ userId, pointId: id, at: officeTime.now() - Date.now() + at })
+const visitOf = ({ at, userId }: Waiting, { id }: TaskPoint): Visit => ({
+  userId,
+  pointId: id,
+  at: officeTime.now() - Date.now() + at,
+})
 outbox.onSent(sent => {
   const { taskId, pointCode } = sent.body as { taskId: Id; pointCode?: string }
   const [kept, point] = [keptOf(taskId), keptPoint(taskId, pointCode)]
@@ -58,7 +77,10 @@ export const walkOf = (task: InspectionTask, { points, patrol }: Kept) => {
   const [me, now] = [storage.get<Id>('userId')!, officeTime.now()]
   const waiting = new Map<Visit | undefined, Waiting>()
   for (const own of outbox.mine()) {
-    const point = !own.refused && String(own.body.taskId) === String(task.id) && points.find(({ code }) => code === own.body.pointCode)
+    const point =
+      !own.refused &&
+      String(own.body.taskId) === String(task.id) &&
+      points.find(({ code }) => code === own.body.pointCode)
     if (!point) continue
     const visit = visitOf(own, point)
     waiting.set(visit, own)
@@ -72,7 +94,14 @@ export const walkOf = (task: InspectionTask, { points, patrol }: Kept) => {
     const [point, visit] = [known.get(String(id)), last.get(String(id))]
     if (!point) return []
     const own = waiting.get(visit)
-    const seen = visit ? { check: true, name: nameOf(visit.userId) ?? point.name, time: said(visit.at), arrivedTime: visit.arrived ? said(visit.arrived) : undefined } : { check: false, name: '', time: '', arrivedTime: undefined }
+    const seen = visit
+      ? {
+          check: true,
+          name: nameOf(visit.userId) ?? point.name,
+          time: said(visit.at),
+          arrivedTime: visit.arrived ? said(visit.arrived) : undefined,
+        }
+      : { check: false, name: '', time: '', arrivedTime: undefined }
     return [{ point: { ...point, ...seen, ...(own?.kind === 'fault' ? { status: 1 } : {}) }, waits: !!own }]
   })
   return { rows, hint: hintFor(patrol, me, now), waiting: run?.visits.filter(visit => waiting.has(visit)).length ?? 0 }

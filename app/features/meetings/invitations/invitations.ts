@@ -7,7 +7,8 @@ export const page = '/subpkgRoomClient/pages/invitmeet/invitmeet'
 /** Whose list it is; the detail offers what fits. */
 export const [joined, sent, all] = [1, 2, 3]
 
-export const isOver = ({ endTime }: Pick<InvitationRecord, 'endTime'>) => officeTime.now() > readMoment(endTime).getTime()
+export const isOver = ({ endTime }: Pick<InvitationRecord, 'endTime'>) =>
+  officeTime.now() > readMoment(endTime).getTime()
 
 const own = [
   { text: '待处理', look: 'wait' },

@@ -18,7 +18,9 @@ export const seenOf = ({ id: trainingId }: Training, { id: sectionId, resource }
     keep: (spans: Span[]) => lasting.set(films, Object.fromEntries([...others().slice(1 - most), [key, spans]])),
     /** Browsers forget what they keep, and some people go on elsewhere. */
     async share(spans: Span[]) {
-      const reply = await partyCourseApi.getCourseStudy({ trainingId, sectionId, isCompleted: 0, filmId: film?.id, seen: spans.slice(0, mostSpans) }).catch(() => undefined)
+      const reply = await partyCourseApi
+        .getCourseStudy({ trainingId, sectionId, isCompleted: 0, filmId: film?.id, seen: spans.slice(0, mostSpans) })
+        .catch(() => undefined)
       return reply?.data?.seen ?? []
     },
   }

@@ -63,7 +63,8 @@ const read = () => {
   state.done = storage.get('accomplishList') ?? []
 }
 const find = (key: string) => state.queue.flatMap(({ arr }) => arr).find(entry => entry.key === key)
-const without = (groups: DownloadGroup[], key: string) => groups.map(group => ({ ...group, arr: group.arr.filter(entry => entry.key !== key) })).filter(({ arr }) => arr.length)
+const without = (groups: DownloadGroup[], key: string) =>
+  groups.map(group => ({ ...group, arr: group.arr.filter(entry => entry.key !== key) })).filter(({ arr }) => arr.length)
 
 const fetchOne = async (key: string) => {
   const mine = owner
@@ -72,7 +73,11 @@ const fetchOne = async (key: string) => {
   running.add(key)
   failed.delete(key)
   const onProgress = (percent: number, loaded: number, total: number) =>
-    Object.assign(find(key) ?? {}, { percent, totalBytesWritten: kilobytes(loaded), totalBytesExpectedToWrite: kilobytes(total) })
+    Object.assign(find(key) ?? {}, {
+      percent,
+      totalBytesWritten: kilobytes(loaded),
+      totalBytesExpectedToWrite: kilobytes(total),
+    })
   const reply = await download(url, { onProgress }).catch(() => undefined)
   running.delete(key)
   // Removed meanwhile, or somebody else has logged in.
@@ -80,10 +85,17 @@ const fetchOne = async (key: string) => {
   if (reply?.status === 200) {
     const group = state.queue.find(({ arr }) => arr.some(other => other.key === key))!
     const date = officeTime.now()
-    const arrived = { ...find(key)!, url: keepFile(reply.data, savedName({ url, name: fileName }, reply.name)), percent: 100, isAccomplish: true, date }
+    const arrived = {
+      ...find(key)!,
+      url: keepFile(reply.data, savedName({ url, name: fileName }, reply.name)),
+      percent: 100,
+      isAccomplish: true,
+      date,
+    }
     state.done = newestFirst(arrMerge(state.done, [{ ...group, arr: [arrived], updateTime: date }]))
     state.queue = without(state.queue, key)
-    if (arrived.contentType === 'application/pdf') void import('~/app/features/viewers/pdf').then(({ keepViewer }) => keepViewer()).catch(() => {})
+    if (arrived.contentType === 'application/pdf')
+      void import('~/app/features/viewers/pdf').then(({ keepViewer }) => keepViewer()).catch(() => {})
   } else {
     failed.add(key)
     if (reply) find(key)!.percent = 0
@@ -92,7 +104,8 @@ const fetchOne = async (key: string) => {
   next()
 }
 const next = () => {
-  for (const { key } of state.queue.flatMap(({ arr }) => arr)) if (running.size < most && !running.has(key) && !failed.has(key)) void fetchOne(key)
+  for (const { key } of state.queue.flatMap(({ arr }) => arr))
+    if (running.size < most && !running.has(key) && !failed.has(key)) void fetchOne(key)
 }
 
 export const downloads = {
@@ -102,7 +115,14 @@ export const downloads = {
     read()
     if (!rows.length) return
     const arr = rows.map(({ fileName, contentType, url }) => ({
-      key: crypto.getRandomValues(new Uint32Array(2)).join(''), fileName, contentType, url, percent: 0, isAccomplish: false, totalBytesWritten: 0, totalBytesExpectedToWrite: 0,
+      key: crypto.getRandomValues(new Uint32Array(2)).join(''),
+      fileName,
+      contentType,
+      url,
+      percent: 0,
+      isAccomplish: false,
+      totalBytesWritten: 0,
+      totalBytesExpectedToWrite: 0,
     }))
     state.queue = arrMerge([{ projectName, projectId, unfold: true, arr }], state.queue)
     write()

@@ -10,7 +10,13 @@ export const say = (content: string) => question({ content, cancel: '' })
 type Answer = { isApplicationUser: boolean } & Record<string, boolean>
 
 /** The project of a new record, kept among the form's values: only who answers for it files one, and only the first. */
-export const useProjectCheck = (values: Values, ask: (id: Id) => Promise<Envelope<Answer>>, [flag, exists]: [flag: string, text: string], refusal = '您不是当前项目负责人无权操作', tell: (text: string) => unknown = toast) => {
+export const useProjectCheck = (
+  values: Values,
+  ask: (id: Id) => Promise<Envelope<Answer>>,
+  [flag, exists]: [flag: string, text: string],
+  refusal = '您不是当前项目负责人无权操作',
+  tell: (text: string) => unknown = toast,
+) => {
   const project = computed({
     get: () => values.project as PmProject | undefined,
     set: chosen => void (values.project = chosen),

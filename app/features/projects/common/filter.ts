@@ -36,7 +36,11 @@ export const useFilter = (group?: Group) => {
       return {
         ...(keyword ? { pmProjectName: keyword } : {}),
         ...(approvals.length ? { auditResult: approvals } : {}),
-        ...(projects.length ? { pmProjectIds: projects.map(({ id }) => id) } : type ? { pmProjectType: type.value } : {}),
+        ...(projects.length
+          ? { pmProjectIds: projects.map(({ id }) => id) }
+          : type
+            ? { pmProjectType: type.value }
+            : {}),
         ...(group && states.length ? { [groups[group].key]: states } : {}),
       }
     },

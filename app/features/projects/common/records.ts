@@ -31,16 +31,33 @@ const texts = ['待审批', '审批通过', '审批驳回']
 export const auditStateOf = (result: number) => ({ text: texts[result] ?? '', look: looks[result] ?? '' })
 
 /** One change at a time: told before somebody fills in the next. */
-export const isChangeOpen = async ({ id, pmProjectId }: { id: Id; pmProjectId: Id }, pmObjectType: number, text: string) => {
-  const { code, data, msg } = await pmContractApi.changeapproval({ pmObjectId: id, pmObjectType, pmProjectId, auditResult: 0 })
+export const isChangeOpen = async (
+  { id, pmProjectId }: { id: Id; pmProjectId: Id },
+  pmObjectType: number,
+  text: string,
+) => {
+  const { code, data, msg } = await pmContractApi.changeapproval({
+    pmObjectId: id,
+    pmObjectType,
+    pmProjectId,
+    auditResult: 0,
+  })
   if (code || data) toast(code ? msg : text)
   return !!code || data
 }
 
 /** What to do with a row: asked in a sheet where there is a choice. */
-export const chooseAction = async (kind: Parameters<typeof actionsOf>[0], title: string, facts: RowFacts): Promise<Action | undefined> => {
+export const chooseAction = async (
+  kind: Parameters<typeof actionsOf>[0],
+  title: string,
+  facts: RowFacts,
+): Promise<Action | undefined> => {
   const actions = actionsOf(kind, facts)
   if (actions.length < 2) return 'view'
-  const chosen = await pickOne(actions.map(({ action, label }) => ({ code: action, name: label })), undefined, { title })
+  const chosen = await pickOne(
+    actions.map(({ action, label }) => ({ code: action, name: label })),
+    undefined,
+    { title },
+  )
   return (chosen || undefined) as Action | undefined
 }

@@ -7,7 +7,10 @@ import { useSubmit } from '~/app/common/submit'
 import { toast } from '~/app/frame/dialogs'
 
 /** Asks for a record's earlier versions, and which of them to hold it against. */
-export const useVersions = (ask: () => Promise<Envelope<PmChangeRecord[]>>, open: (versions: PmChangeRecord[], at: number) => unknown) => {
+export const useVersions = (
+  ask: () => Promise<Envelope<PmChangeRecord[]>>,
+  open: (versions: PmChangeRecord[], at: number) => unknown,
+) => {
   const { press } = useSubmit()
   return () =>
     press(async () => {
@@ -21,7 +24,10 @@ export const useVersions = (ask: () => Promise<Envelope<PmChangeRecord[]>>, open
 /** The place of a version in the list, the newest first. */
 export const pickVersion = async (versions: PmChangeRecord[], now?: number) => {
   if (!versions.length) return toast('暂无历史版本')
-  const options = versions.map(({ changeUserName, createTime }, at) => ({ code: at, name: `${versionName(versions.length, at)}　${changeUserName}　${createTime.slice(0, 16)}` }))
+  const options = versions.map(({ changeUserName, createTime }, at) => ({
+    code: at,
+    name: `${versionName(versions.length, at)}　${changeUserName}　${createTime.slice(0, 16)}`,
+  }))
   const at = await pickOne(options, now, { title: '历史版本' })
   return at === undefined || at === '' ? undefined : Number(at)
 }

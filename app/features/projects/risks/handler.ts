@@ -21,7 +21,16 @@ export const useHandler = (projectId: () => Id | undefined) => {
     /** As it travels. */
     sent: () => {
       const { userId, userName, userAvatar, userOrganizationId } = chosen.value!
-      return { riskAssignUserDtos: [{ assignUserName: userName, assignUserAvatar: userAvatar, assignUserId: userId, assignOrganizationId: userOrganizationId }] }
+      return {
+        riskAssignUserDtos: [
+          {
+            assignUserName: userName,
+            assignUserAvatar: userAvatar,
+            assignUserId: userId,
+            assignOrganizationId: userOrganizationId,
+          },
+        ],
+      }
     },
   }
 }

@@ -5,13 +5,23 @@ import type { Draft } from '../draft'
 
 const parts = ['name', 'selfChooseShift', 'ruleMembers', 'ruleWhiteList'] as const
 export const keyOf = ({ objectId, objectType }: RuleMember) => `${objectId}-${objectType}`
-const plain = (value: unknown) => JSON.stringify(Array.isArray(value) ? flatMembers(value as RuleMember[]).map(keyOf).sort() : (value ?? []))
+const plain = (value: unknown) =>
+  JSON.stringify(
+    Array.isArray(value)
+      ? flatMembers(value as RuleMember[])
+          .map(keyOf)
+          .sort()
+      : (value ?? []),
+  )
 
 /** Who was ticked and unticked here. */
 export const membersChange = (before: RuleMember[] | null | undefined, now: RuleMember[] | null | undefined) => {
   const lists = [before, now].map(flatMembers)
   const [known, wanted] = lists.map(list => new Set(list.map(keyOf)))
-  return { came: lists[1].filter(member => !known.has(keyOf(member))), went: lists[0].filter(member => !wanted.has(keyOf(member))) }
+  return {
+    came: lists[1].filter(member => !known.has(keyOf(member))),
+    went: lists[0].filter(member => !wanted.has(keyOf(member))),
+  }
 }
 const lists = ['ruleMembers', 'ruleWhiteList'] as const
 
@@ -19,20 +29,36 @@ const lists = ['ruleMembers', 'ruleWhiteList'] as const
 export const changesOf = (before: ClockRule, now: Omit<Draft, 'id'>) => ({
   clockType: now.clockType,
   ...Object.fromEntries(parts.filter(part => plain(before[part]) !== plain(now[part])).map(part => [part, now[part]])),
-  changed: Object.fromEntries(lists.filter(part => plain(before[part]) !== plain(now[part])).map(part => [part, membersChange(before[part], now[part])])),
+  changed: Object.fromEntries(
+    lists
+      .filter(part => plain(before[part]) !== plain(now[part]))
+      .map(part => [part, membersChange(before[part], now[part])]),
+  ),
   // Other types change their times on pages of their own.
-  ...(now.clockType === 4 && JSON.stringify(before.clockShifts) !== JSON.stringify(now.clockShifts) ? { clockShifts: now.clockShifts } : {}),
+  ...(now.clockType === 4 && JSON.stringify(before.clockShifts) !== JSON.stringify(now.clockShifts)
+    ? { clockShifts: now.clockShifts }
+    : {}),
   ruleCommutingParams: now.ruleCommutingParams.filter(({ code, value }) => value !== settingOf(before, code, '')),
 })
 
 /** How what is sent stood when the editor was opened; people are told by who came and went. */
 export const openedOf = (before: ClockRule, sent: ReturnType<typeof changesOf>) => ({
-  ...Object.fromEntries((['name', 'selfChooseShift', 'clockShifts'] as const).filter(part => part in sent).map(part => [part, before[part]])),
-  ruleCommutingParams: before.ruleCommutingParams.filter(({ code }) => sent.ruleCommutingParams.some(param => param.code === code)),
+  ...Object.fromEntries(
+    (['name', 'selfChooseShift', 'clockShifts'] as const)
+      .filter(part => part in sent)
+      .map(part => [part, before[part]]),
+  ),
+  ruleCommutingParams: before.ruleCommutingParams.filter(({ code }) =>
+    sent.ruleCommutingParams.some(param => param.code === code),
+  ),
 })
 
 /** A colleague was quicker: theirs stands where both changed the same (`clashes`), and what was changed here alone stays. */
-export const rebased = <Now extends Pick<Draft, 'name' | 'clockType' | 'clockShifts' | 'ruleCommutingParams'>>(now: Now, before: ClockRule, fresh: ClockRule) => {
+export const rebased = <Now extends Pick<Draft, 'name' | 'clockType' | 'clockShifts' | 'ruleCommutingParams'>>(
+  now: Now,
+  before: ClockRule,
+  fresh: ClockRule,
+) => {
   const clashes: string[] = []
   const one = <T>(label: string, then: T, said: T, stands: T) => {
     if (isSame(then, stands)) return said
@@ -42,10 +68,18 @@ export const rebased = <Now extends Pick<Draft, 'name' | 'clockType' | 'clockShi
   const rule: Now = {
     ...now,
     name: one('规则名称', before.name, now.name, fresh.name),
-    clockShifts: now.clockType === 4 ? one<Draft['clockShifts']>('工作日', before.clockShifts, now.clockShifts, fresh.clockShifts) : fresh.clockShifts,
+    clockShifts:
+      now.clockType === 4
+        ? one<Draft['clockShifts']>('工作日', before.clockShifts, now.clockShifts, fresh.clockShifts)
+        : fresh.clockShifts,
     ruleCommutingParams: now.ruleCommutingParams.map(param => ({
       ...param,
-      value: one(param.name ?? param.code, settingOf(before, param.code, ''), param.value, settingOf(fresh, param.code, '')),
+      value: one(
+        param.name ?? param.code,
+        settingOf(before, param.code, ''),
+        param.value,
+        settingOf(fresh, param.code, ''),
+      ),
     })),
   }
   return { rule, clashes }

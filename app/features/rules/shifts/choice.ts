@@ -7,7 +7,11 @@ import type { Entry } from './schedule'
 import { restOfMonth, type Week, type WeekDay } from './weeks'
 
 /** What is chosen of the grid, a day of somebody or their week, and what is done with it. */
-export const useChoice = ({ range, schedule, isLocked, isKnown }: Plan, week: Ref<Week>, isShown: (userId: Id) => boolean) => {
+export const useChoice = (
+  { range, schedule, isLocked, isKnown }: Plan,
+  week: Ref<Week>,
+  isShown: (userId: Id) => boolean,
+) => {
   const chosen = shallowRef<{ userId: Id; date?: string }>()
   const marked = ref<string>()
   const isOut = ({ date }: WeekDay) => date > range.until
@@ -20,7 +24,10 @@ export const useChoice = ({ range, schedule, isLocked, isKnown }: Plan, week: Re
     if (!isShown(userId)) return
     if (!date && week.value.days.some(day => day.isLocked)) return toast('选择日期中存在已发生日期')
     const dates = date ? days(date) : week.value.days.filter(day => !isOut(day)).map(day => day.date)
-    schedule.set(userId, dates.map((it, at) => [it, entryOf(at)]))
+    schedule.set(
+      userId,
+      dates.map((it, at) => [it, entryOf(at)]),
+    )
   }
 
   return {

@@ -23,13 +23,20 @@ export const usePlan = (rule: RuleQuery, today: string, week: Ref<Week>) => {
 
   let isSaving = false
   const load = async ({ from, until } = range) => {
-    const { code, data } = await attendanceApi.getShiftSchedule({ ruleId: rule.id, pageSize: -1, endDate: `${until} 23:59:59`, startDate: `${from} 00:00:00` })
+    const { code, data } = await attendanceApi.getShiftSchedule({
+      ruleId: rule.id,
+      pageSize: -1,
+      endDate: `${until} 23:59:59`,
+      startDate: `${from} 00:00:00`,
+    })
     if (code) throw new Error('no plan')
     // It knows nothing of what is being saved: the plan is read again right after.
     if (isSaving) return false
     schedule.load(data.userClockShiftChedules, from, until)
     coming.value = data.coming ?? []
-    open.value = new Set(data.userClockShiftChedules.flatMap(({ userId, isOpenToday }) => (isOpenToday ? [String(userId)] : [])))
+    open.value = new Set(
+      data.userClockShiftChedules.flatMap(({ userId, isOpenToday }) => (isOpenToday ? [String(userId)] : [])),
+    )
     return true
   }
   const take = async <T>(into: Ref<T[]>, asked: Promise<Envelope<Page<T>>>) => {
@@ -47,8 +54,15 @@ export const usePlan = (rule: RuleQuery, today: string, week: Ref<Week>) => {
   const read = async () => {
     const part = partOf(week.value)
     const { days } = week.value
-    const lists = () => Promise.all([take(shifts, attendanceApi.inquireTime(askedOf(rule))), take(cycles, attendanceApi.shiftCycleList({ ...askedOf(rule), isWorkday: 1 }))])
-    const hasRead = await Promise.all([part === 'all' ? load() : load({ from: days[0].date, until: days[6].date }), shifts.value.length || lists()]).then(
+    const lists = () =>
+      Promise.all([
+        take(shifts, attendanceApi.inquireTime(askedOf(rule))),
+        take(cycles, attendanceApi.shiftCycleList({ ...askedOf(rule), isWorkday: 1 })),
+      ])
+    const hasRead = await Promise.all([
+      part === 'all' ? load() : load({ from: days[0].date, until: days[6].date }),
+      shifts.value.length || lists(),
+    ]).then(
       ([isTaken]) => isTaken,
       () => undefined,
     )
@@ -77,7 +91,12 @@ export const usePlan = (rule: RuleQuery, today: string, week: Ref<Week>) => {
       const sent = schedule.take()
       isSaving = true
       const reply = await attendanceApi
-        .saveShiftSchedule({ ruleId: rule.id, endDate: `${range.until} 23:59:59`, startDate: `${nextDay(today)} 00:00:00`, userClockShiftSchedules: sent })
+        .saveShiftSchedule({
+          ruleId: rule.id,
+          endDate: `${range.until} 23:59:59`,
+          startDate: `${nextDay(today)} 00:00:00`,
+          userClockShiftSchedules: sent,
+        })
         .catch(error => {
           schedule.giveBack(sent)
           throw error

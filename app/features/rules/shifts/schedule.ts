@@ -17,7 +17,8 @@ export const useSchedule = () => {
   const people = shallowRef(new Map<string, Map<string, Entry>>())
   /** The days of each person that the office doesn't know yet. */
   const changed = new Map<string, Set<string>>()
-  const note = (userId: Id, days: string[]) => changed.set(String(userId), new Set([...(changed.get(String(userId)) ?? []), ...days]))
+  const note = (userId: Id, days: string[]) =>
+    changed.set(String(userId), new Set([...(changed.get(String(userId)) ?? []), ...days]))
   const of = (userId: Id) => {
     const known = people.value.get(String(userId))
     if (known) return known
@@ -34,7 +35,10 @@ export const useSchedule = () => {
         if (entry) own.set(date, { ...entry, isNew: true })
         else own.delete(date)
       }
-      note(userId, days.map(([date]) => date))
+      note(
+        userId,
+        days.map(([date]) => date),
+      )
       triggerRef(people)
     },
 
@@ -44,7 +48,8 @@ export const useSchedule = () => {
         const own = of(userId)
         const isChanged = (date: string) => !!changed.get(String(userId))?.has(date)
         for (const date of own.keys()) if (from <= date && date <= until && !isChanged(date)) own.delete(date)
-        for (const { shiftDate, shiftId, shiftName } of clockShiftSchedules) if (!isChanged(shiftDate)) own.set(shiftDate, { shiftId, shiftName })
+        for (const { shiftDate, shiftId, shiftName } of clockShiftSchedules)
+          if (!isChanged(shiftDate)) own.set(shiftDate, { shiftId, shiftName })
       }
       triggerRef(people)
     },
@@ -53,7 +58,15 @@ export const useSchedule = () => {
     take() {
       const taken = [...changed]
       changed.clear()
-      return taken.map(([userId, days]) => ({ userId, days: [...days], clockShiftSchedules: [...of(userId)].map(([shiftDate, { shiftId, shiftName }]) => ({ shiftDate, shiftId, shiftName })) }))
+      return taken.map(([userId, days]) => ({
+        userId,
+        days: [...days],
+        clockShiftSchedules: [...of(userId)].map(([shiftDate, { shiftId, shiftName }]) => ({
+          shiftDate,
+          shiftId,
+          shiftName,
+        })),
+      }))
     },
     /** The office refused them. */
     giveBack: (sent: { userId: string; days: string[] }[]) => sent.forEach(({ userId, days }) => note(userId, days)),

@@ -21,6 +21,14 @@ test('the last week that shows is the first whose Sunday lies three months ahead
   const today = '2024-05-10'
   let week = weekOf(today, today)
   while (monthsAhead(week, today) < 3) week = weekFrom(week, 1, today)
-  expect(week.days.map(({ date }) => date)).toEqual(['2024-07-29', '2024-07-30', '2024-07-31', '2024-08-01', '2024-08-02', '2024-08-03', '2024-08-04'])
+  expect(week.days.map(({ date }) => date)).toEqual([
+    '2024-07-29',
+    '2024-07-30',
+    '2024-07-31',
+    '2024-08-01',
+    '2024-08-02',
+    '2024-08-03',
+    '2024-08-04',
+  ])
   expect(restOfMonth('2024-04-29')).toEqual(['2024-04-29', '2024-04-30'])
 })

@@ -18,7 +18,10 @@ export const nextDay = (date: string) => moved(date, 1)
 /** This month and the two after it can be planned. */
 export const planned = (today: string) => {
   const at = readMoment(today)
-  return { from: formatDate(new Date(at.getFullYear(), at.getMonth(), 1)), until: formatDate(new Date(at.getFullYear(), at.getMonth() + 3, 0)) }
+  return {
+    from: formatDate(new Date(at.getFullYear(), at.getMonth(), 1)),
+    until: formatDate(new Date(at.getFullYear(), at.getMonth() + 3, 0)),
+  }
 }
 
 /** From Monday to Sunday; a week belongs to the month of its Sunday. */
@@ -31,7 +34,11 @@ export const weekOf = (date: string, today: string) => {
   const sunday = readMoment(days[6].date)
   const first = new Date(sunday.getFullYear(), sunday.getMonth(), 1).getDay() || 7
   const number = Math.ceil((sunday.getDate() + first - 1) / 7)
-  return { days, months: sunday.getFullYear() * 12 + sunday.getMonth(), title: `${sunday.getFullYear()}年${sunday.getMonth() + 1}月 第${number}周` }
+  return {
+    days,
+    months: sunday.getFullYear() * 12 + sunday.getMonth(),
+    title: `${sunday.getFullYear()}年${sunday.getMonth() + 1}月 第${number}周`,
+  }
 }
 export type Week = ReturnType<typeof weekOf>
 

@@ -28,7 +28,14 @@ export const timeFields = (isShift: boolean, overMidnight: boolean): Field[] => 
       return `${first.clockInLimitStart}-${isShift && last.clockOutLimitEndNextDay ? '次日' : ''}${last.clockOutLimitEnd}`
     },
   },
-  { key: 'enableRestTime', label: '休息时间', kind: 'switch', apart: true, still: overMidnight, when: values => intervalsOf(values).length === 1 },
+  {
+    key: 'enableRestTime',
+    label: '休息时间',
+    kind: 'switch',
+    apart: true,
+    still: overMidnight,
+    when: values => intervalsOf(values).length === 1,
+  },
   { key: 'restLimitStart', label: '开始', kind: 'time', wrong: hasNoRest, when: values => !!values.enableRestTime },
   { key: 'restLimitEnd', label: '结束', kind: 'time', wrong: hasNoRest, when: values => !!values.enableRestTime },
   { key: 'enableElastic', label: '设置弹性打卡', kind: 'switch', apart: true, still: overMidnight },

@@ -3,7 +3,8 @@ import { currentCompany } from '~/app/common/currentCompany'
 import { officeTime } from '~/app/common/officeTime'
 
 export const units = ['小时', '天']
-export const amountOf = ({ isLimit, leaveUnit, duration }: LeaveQuota) => (isLimit === 0 ? '不限额' : isLimit === 1 && units[leaveUnit] ? `${duration}${units[leaveUnit]}` : '')
+export const amountOf = ({ isLimit, leaveUnit, duration }: LeaveQuota) =>
+  isLimit === 0 ? '不限额' : isLimit === 1 && units[leaveUnit] ? `${duration}${units[leaveUnit]}` : ''
 
 export const thisYear = () => {
   const year = officeTime.today().slice(0, 4)

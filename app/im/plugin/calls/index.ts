@@ -10,7 +10,10 @@ import { kept, newSession, type Session } from './session'
 
 export type CallHandler = (event: { args: unknown[] }) => void
 
-const addressesOf = (all: Welcome['ice']): RTCIceServer[] => all.filter(({ uri }) => uri).map(({ uri, userName, password }) => ({ urls: uri, username: userName, credential: password }))
+const addressesOf = (all: Welcome['ice']): RTCIceServer[] =>
+  all
+    .filter(({ uri }) => uri)
+    .map(({ uri, userName, password }) => ({ urls: uri, username: userName, credential: password }))
 
 /**
  * The calls of this device, one at a time. Who is in a call follows from its messages, which all phones
@@ -48,18 +51,29 @@ export const createCalls = (engine: Engine, post: Post) => {
       connection.offer()
       queueMicrotask(() => toEngine({ args: ['didCallEnded', reason, seconds] }))
     }
-    return (current = createPart(session, { engine, known, media, ice: () => addressesOf([...added, ...connection.greeted().ice]), tell, ended }, isRestored))
+    return (current = createPart(
+      session,
+      { engine, known, media, ice: () => addressesOf([...added, ...connection.greeted().ice]), tell, ended },
+      isRestored,
+    ))
   }
 
   const start = (conversation: ConversationKey, targetIds: string[], audioOnly: boolean) => {
     const own = current?.own
     // They were quicker.
-    if (own?.state === 2 && conversation.type === 0 && !own.multiCall && conversation.target === own.conversation.target) {
+    if (
+      own?.state === 2 &&
+      conversation.type === 0 &&
+      !own.multiCall &&
+      conversation.target === own.conversation.target
+    ) {
       current!.answer(audioOnly || own.audioOnly)
       return text()
     }
     if (own || connection.status() !== 1 || !targetIds.length || targetIds.length >= mostInCall) return ''
-    void begin(newSession({ callId: crypto.randomUUID(), state: 1, conversation, audioOnly, initiator: me(), inviter: me() })).invite(targetIds)
+    void begin(
+      newSession({ callId: crypto.randomUUID(), state: 1, conversation, audioOnly, initiator: me(), inviter: me() }),
+    ).invite(targetIds)
     return text()
   }
 
@@ -75,9 +89,12 @@ export const createCalls = (engine: Engine, post: Post) => {
         continue
       }
       if (!asked(call, now).includes(me())) continue
-      if (own?.state === 1 && !own.multiCall && conversation.type === 0 && initiator === own.conversation.target) current!.meet(call)
+      if (own?.state === 1 && !own.multiCall && conversation.type === 0 && initiator === own.conversation.target)
+        current!.meet(call)
       else if (own) void known.leave(call, Reason.Busy)
-      else if (![...known.calls.values()].some(other => other.people.get(me())?.state === 'in' && !isOver(other, now))) {
+      else if (
+        ![...known.calls.values()].some(other => other.people.get(me())?.state === 'in' && !isOver(other, now))
+      ) {
         begin(newSession({ callId, state: 2, conversation, audioOnly, initiator, inviter }))
         toEngine({ args: ['onReceiveCall', text()] })
       }
@@ -121,7 +138,10 @@ export const createCalls = (engine: Engine, post: Post) => {
     },
     isBusy: () => !!current && current.own.state !== 2,
     /** The user goes, or takes the messages to another window: nothing stays open, but what rings goes on there. */
-    leave: (toWindow = false) => void (toWindow && current?.own.state === 2 ? current.end(Reason.AcceptByOtherClient) : current?.end(Reason.Hangup, Reason.Hangup)),
+    leave: (toWindow = false) =>
+      void (toWindow && current?.own.state === 2
+        ? current.end(Reason.AcceptByOtherClient)
+        : current?.end(Reason.Hangup, Reason.Hangup)),
     /** Messages of running calls, which the device may not have heard. */
     catchUp(messages: CallMessage[]) {
       isSettled = false
@@ -143,8 +163,14 @@ export const createCalls = (engine: Engine, post: Post) => {
 
     initAVEngineKit() {},
     addICEServer: (uri: string, userName: string, password: string) => void added.push({ uri, userName, password }),
-    startSingleCall: (userId: string, audioOnly: boolean) => (userId === me() ? '' : start({ type: 0, target: userId, line: 0 }, [userId], audioOnly)),
-    startMultiCall: (groupId: string, userIds: string[], audioOnly: boolean) => start({ type: 1, target: groupId, line: 0 }, userIds.filter(id => id !== me()), audioOnly),
+    startSingleCall: (userId: string, audioOnly: boolean) =>
+      userId === me() ? '' : start({ type: 0, target: userId, line: 0 }, [userId], audioOnly),
+    startMultiCall: (groupId: string, userIds: string[], audioOnly: boolean) =>
+      start(
+        { type: 1, target: groupId, line: 0 },
+        userIds.filter(id => id !== me()),
+        audioOnly,
+      ),
     currentCallSession: text,
     answerCall: inCall((part, _: boolean) => part.answer()),
     endCall: inCall(part => part.hangUp()),
@@ -159,14 +185,20 @@ export const createCalls = (engine: Engine, post: Post) => {
     downgrade2Voice: inCall(part => part.downgrade()),
     inviteNewParticipant: inCall((part, userIds: string[]) => part.add(userIds)),
     setLocalVideoView: (_callId: string, view: HTMLVideoElement | null) => show(view, media.picture),
-    setRemoteVideoView: (_callId: string, userId: string, _screen: boolean, view: HTMLVideoElement | null) => show(view, current?.others.of(userId)?.picture),
+    setRemoteVideoView: (_callId: string, userId: string, _screen: boolean, view: HTMLVideoElement | null) =>
+      show(view, current?.others.of(userId)?.picture),
     /** Each connection carries one stream, sized for the call. */
     setParticipantVideoType(..._given: unknown[]) {},
-    getParticipantProfiles: (callId: string) => inCall(part => JSON.stringify(part.present().map(part.profile)))(callId) ?? '',
+    getParticipantProfiles: (callId: string) =>
+      inCall(part => JSON.stringify(part.present().map(part.profile)))(callId) ?? '',
     getParticipantProfile: (callId: string, userId: string, screen: boolean) =>
-      inCall(part => (!screen && part.present().includes(userId) ? JSON.stringify(part.profile(userId)) : ''))(callId) ?? '',
+      inCall(part => (!screen && part.present().includes(userId) ? JSON.stringify(part.profile(userId)) : ''))(
+        callId,
+      ) ?? '',
     getMyProfile: (callId: string) =>
-      inCall(({ profile, own: { state, audioMuted, videoMuted } }) => JSON.stringify({ ...profile(me()), state, audioMuted, videoMuted }))(callId) ?? '',
+      inCall(({ profile, own: { state, audioMuted, videoMuted } }) =>
+        JSON.stringify({ ...profile(me()), state, audioMuted, videoMuted }),
+      )(callId) ?? '',
     isSupportMultiCall: () => true,
     isSupportConference: () => false,
     checkOverlayPermission: () => true,

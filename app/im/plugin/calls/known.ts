@@ -4,7 +4,16 @@ import { type Call, type CallMessage, type Calls, follow, readCall } from '~/mod
 import type { Engine } from '../engine'
 import type { Session } from './session'
 
-export type Post = (conversation: string, payload: string, to: string[], zero: number, prepared: undefined, progress: undefined, success: (sent: [uid: string, time: number]) => void, fail: (code: number) => void) => void
+export type Post = (
+  conversation: string,
+  payload: string,
+  to: string[],
+  zero: number,
+  prepared: undefined,
+  progress: undefined,
+  success: (sent: [uid: string, time: number]) => void,
+  fail: (code: number) => void,
+) => void
 type Named = Pick<Session, 'conversation' | 'callId'>
 
 /** The calls that this device knows of, read from their messages, and what it says in them. */

@@ -49,7 +49,14 @@ export const createOthers = ({ own, media, connection, me, ice, signal, connecte
     const known = people.get(id)
     if (known) return known
     const voice = Object.assign(new Audio(), { autoplay: true, srcObject: new MediaStream() })
-    const person: Person = { look: { audioMuted: false, videoMuted: false }, begun: 0, heard: Date.now(), vain: 0, voice, picture: new MediaStream() }
+    const person: Person = {
+      look: { audioMuted: false, videoMuted: false },
+      begun: 0,
+      heard: Date.now(),
+      vain: 0,
+      voice,
+      picture: new MediaStream(),
+    }
     people.set(id, person)
     return person
   }
@@ -156,7 +163,8 @@ export const createOthers = ({ own, media, connection, me, ice, signal, connecte
       // An offer begins a connection, unless it is said again; all else belongs to one.
       if (isOffer === (said.run === person.run)) return
       // Both offer at once: of two people the same one always gives way. Ours may have reached a page that is gone.
-      if (isOffer && person.isOurs && person.peer && !person.peer.isAnswered() && me() > from) return person.peer.repeat()
+      if (isOffer && person.isOurs && person.peer && !person.peer.isAnswered() && me() > from)
+        return person.peer.repeat()
       if (videoMuted !== person.look.videoMuted) tell('didVideoMuted', from, videoMuted)
       person.look = said.look
       const peer = isOffer ? connect(from, said.run) : person.peer
@@ -172,7 +180,11 @@ export const createOthers = ({ own, media, connection, me, ice, signal, connecte
       if (time - person.heard > lost) {
         others.drop(id, Reason.RemoteNetworkError)
         personOf(id).isLost = true
-      } else if (time - person.heard > patience && time - person.begun > graceOf(id) && connection.now() - since > grace) {
+      } else if (
+        time - person.heard > patience &&
+        time - person.begun > graceOf(id) &&
+        connection.now() - since > grace
+      ) {
         if (connection.status() === 1) {
           person.vain++
           others.call(id)

@@ -8,7 +8,16 @@ import {
   CallStartMessageContent,
 } from '~/model/im/calls'
 import { MessageContentType as Type } from '~/model/im/constants'
-import { asked, type Call, type CallMessage, EndReason as Reason, inside, isOver, mostInCall, readCall } from '~/model/im/roster'
+import {
+  asked,
+  type Call,
+  type CallMessage,
+  EndReason as Reason,
+  inside,
+  isOver,
+  mostInCall,
+  readCall,
+} from '~/model/im/roster'
 import type { Engine } from '../engine'
 import type { Known } from './known'
 import type { Media } from './media'
@@ -25,10 +34,19 @@ interface Parts {
 }
 
 /** As the sender's reason looks from the other side. */
-const turned: Record<number, number> = { [Reason.Busy]: Reason.RemoteBusy, [Reason.Hangup]: Reason.RemoteHangup, [Reason.Timeout]: Reason.RemoteTimeout, [Reason.RemoteTimeout]: Reason.Timeout }
+const turned: Record<number, number> = {
+  [Reason.Busy]: Reason.RemoteBusy,
+  [Reason.Hangup]: Reason.RemoteHangup,
+  [Reason.Timeout]: Reason.RemoteTimeout,
+  [Reason.RemoteTimeout]: Reason.Timeout,
+}
 
 /** What this device does in one call, from its first ring to its end. */
-export const createPart = (own: Session, { engine: { mirror, sync, connection }, known, media, ice, tell, ended }: Parts, isRestored = false) => {
+export const createPart = (
+  own: Session,
+  { engine: { mirror, sync, connection }, known, media, ice, tell, ended }: Parts,
+  isRestored = false,
+) => {
   let isEnded = false
   /** The page was reloaded: what the office tells again is history, and says only at its end whether we are still in. */
   let isComingBack = isRestored
@@ -99,7 +117,10 @@ export const createPart = (own: Session, { engine: { mirror, sync, connection },
     if (!isHere()) return
     answering = Date.now()
     try {
-      await known.send(own, new CallAnswerMessageContent(), { audioOnly: own.audioOnly, inviteMessageUid: BigInt(roster()?.uid ?? 0) })
+      await known.send(own, new CallAnswerMessageContent(), {
+        audioOnly: own.audioOnly,
+        inviteMessageUid: BigInt(roster()?.uid ?? 0),
+      })
     } catch {
       return void (isHere() && end(Reason.SignalError))
     }
@@ -166,12 +187,15 @@ export const createPart = (own: Session, { engine: { mirror, sync, connection },
       return
     }
     // The office tells the others.
-    if (own.multiCall && mirror.members.get(own.conversation.target)?.has(me()) === false) return void end(Reason.RoomDestroyed)
+    if (own.multiCall && mirror.members.get(own.conversation.target)?.has(me()) === false)
+      return void end(Reason.RoomDestroyed)
     const before = shown
     shown = present()
-    for (const id of before) if (!shown.includes(id) && call.people.get(id)?.state === 'asked') others.drop(id, Reason.Timeout)
+    for (const id of before)
+      if (!shown.includes(id) && call.people.get(id)?.state === 'asked') others.drop(id, Reason.Timeout)
     if (own.state === 2 && !asked(call, now()).includes(me())) return void end(Reason.Timeout)
-    if (isOver(call, now())) return void end(own.state > 1 && own.multiCall ? Reason.AllLeft : Reason.RemoteTimeout, Reason.RemoteTimeout)
+    if (isOver(call, now()))
+      return void end(own.state > 1 && own.multiCall ? Reason.AllLeft : Reason.RemoteTimeout, Reason.RemoteTimeout)
     if (answering && Date.now() - answering > lost) return void end(Reason.RemoteNetworkError, Reason.Hangup)
     if (!isIn()) return
     for (const id of inside(call)) if (id !== me()) others.tend(id, call.people.get(id)!.since)
@@ -189,7 +213,15 @@ export const createPart = (own: Session, { engine: { mirror, sync, connection },
     const { isSeen, look } = others.of(id) ?? { look: { audioMuted: false, videoMuted: false } }
     const place = roster()?.people.get(id)
     const isInside = place?.state === 'in'
-    return { userId: id, state: isSeen ? 4 : isInside ? 3 : 1, joinTime: place?.since ?? 0, acceptTime: isInside ? place.since : 0, ...look, audience: false, screenSharing: false }
+    return {
+      userId: id,
+      state: isSeen ? 4 : isInside ? 3 : 1,
+      joinTime: place?.since ?? 0,
+      acceptTime: isInside ? place.since : 0,
+      ...look,
+      audience: false,
+      screenSharing: false,
+    }
   }
 
   return {
@@ -235,7 +267,8 @@ export const createPart = (own: Session, { engine: { mirror, sync, connection },
       if (isComingBack) return
       const { from, content, time } = message
       if (content.type === Type.VOIP_CONTENT_TYPE_ACCEPT) {
-        if (from === me()) return void ((own.state === 2 || answering) && !sync.isOwn(message) && end(Reason.AcceptByOtherClient))
+        if (from === me())
+          return void ((own.state === 2 || answering) && !sync.isOwn(message) && end(Reason.AcceptByOtherClient))
         const byVoice = !!readCall<CallAnswerMessageContent>({ content })?.audioOnly
         others.came(from, byVoice)
         if (!own.multiCall && byVoice) toVoice()
@@ -249,11 +282,13 @@ export const createPart = (own: Session, { engine: { mirror, sync, connection },
       } else if (content.type === Type.VOIP_CONTENT_TYPE_MODIFY && call.audioOnly) toVoice()
       else if (content.type === Type.VOIP_CONTENT_TYPE_ADD_PARTICIPANT) {
         for (const id of present()) if (!before.includes(id)) tell('didParticipantJoined', id, false)
-      } else if (content.type === Type.VOIP_CONTENT_TYPE_MUTE_VIDEO) others.showed(from, !!readCall<CallMuteVideoNotification>({ content })?.videoMuted)
+      } else if (content.type === Type.VOIP_CONTENT_TYPE_MUTE_VIDEO)
+        others.showed(from, !!readCall<CallMuteVideoNotification>({ content })?.videoMuted)
     },
     takeSignal({ from, content }: CallMessage) {
       // Everybody in the group knows the call's id, and could listen.
-      if (isIn() && inside(roster()!).includes(from)) others.take(from, readCall<CallSignalMessageContent>({ content })?.payload ?? '')
+      if (isIn() && inside(roster()!).includes(from))
+        others.take(from, readCall<CallSignalMessageContent>({ content })?.payload ?? '')
     },
     /** The line has told everything that was missed. */
     settled() {
@@ -288,11 +323,16 @@ export const createPart = (own: Session, { engine: { mirror, sync, connection },
       const before = present()
       const participants = userIds.filter(id => !before.includes(id)).slice(0, mostInCall - 1 - before.length)
       if (!participants.length || !isIn()) return
-      const existParticipants = [me(), ...before].map(id => ({ ...profile(id), state: roster()!.people.get(id)?.state === 'in' ? 4 : 1 }))
+      const existParticipants = [me(), ...before].map(id => ({
+        ...profile(id),
+        state: roster()!.people.get(id)?.state === 'in' ? 4 : 1,
+      }))
       const { initiator, audioOnly } = own
-      void known.say(own, new CallAddParticipantNotification(), { initiator, audioOnly, participants, existParticipants }).then(() => {
-        for (const id of present()) if (!before.includes(id)) tell('didParticipantJoined', id, false)
-      })
+      void known
+        .say(own, new CallAddParticipantNotification(), { initiator, audioOnly, participants, existParticipants })
+        .then(() => {
+          for (const id of present()) if (!before.includes(id)) tell('didParticipantJoined', id, false)
+        })
     },
   }
 }

@@ -37,7 +37,10 @@ export const createPeer = ({ ice, send, kinds, track, heard, connected }: Parts)
   let packet = 0
   /** One after the other: candidates wait for the description before them. */
   let queue = Promise.resolve()
-  const later = (work: () => Promise<unknown>) => void (queue = queue.then(async () => void (pc.signalingState !== 'closed' && (await work()))).catch(error => console.debug('call', error)))
+  const later = (work: () => Promise<unknown>) =>
+    void (queue = queue
+      .then(async () => void (pc.signalingState !== 'closed' && (await work())))
+      .catch(error => console.debug('call', error)))
 
   pc.ontrack = it => heard(it.track)
   pc.onconnectionstatechange = () => pc.connectionState === 'connected' && connected()
@@ -50,7 +53,8 @@ export const createPeer = ({ ice, send, kinds, track, heard, connected }: Parts)
   }
 
   const describe = async () => {
-    for (const { sender, receiver } of pc.getTransceivers()) await sender.replaceTrack(track(receiver.track.kind as Kind))
+    for (const { sender, receiver } of pc.getTransceivers())
+      await sender.replaceTrack(track(receiver.track.kind as Kind))
     await pc.setLocalDescription()
     send({ description: pc.localDescription! })
   }
@@ -67,7 +71,8 @@ export const createPeer = ({ ice, send, kinds, track, heard, connected }: Parts)
       later(async () => {
         if (description) await pc.setRemoteDescription(description)
         if (description?.type === 'offer') {
-          for (const line of pc.getTransceivers()) line.direction = kinds().includes(line.receiver.track.kind as Kind) ? 'sendrecv' : 'inactive'
+          for (const line of pc.getTransceivers())
+            line.direction = kinds().includes(line.receiver.track.kind as Kind) ? 'sendrecv' : 'inactive'
           await describe()
         }
         for (const candidate of candidates) await pc.addIceCandidate(candidate)
@@ -76,7 +81,12 @@ export const createPeer = ({ ice, send, kinds, track, heard, connected }: Parts)
     isAnswered: () => !!pc.currentRemoteDescription,
     /** Whether sound has come since it was last asked; a muted microphone sends silence. */
     hears() {
-      const latest = Math.max(0, ...pc.getReceivers().flatMap(receiver => receiver.getSynchronizationSources().map(({ timestamp }) => timestamp)))
+      const latest = Math.max(
+        0,
+        ...pc
+          .getReceivers()
+          .flatMap(receiver => receiver.getSynchronizationSources().map(({ timestamp }) => timestamp)),
+      )
       const isNew = latest !== packet
       packet = latest
       return isNew

@@ -20,7 +20,9 @@ export interface Session {
   isLoud: boolean
 }
 
-export const newSession = (given: Pick<Session, 'callId' | 'state' | 'conversation' | 'audioOnly' | 'initiator' | 'inviter'>): Session => ({
+export const newSession = (
+  given: Pick<Session, 'callId' | 'state' | 'conversation' | 'audioOnly' | 'initiator' | 'inviter'>,
+): Session => ({
   multiCall: given.conversation.type === 1,
   ...{ startTime: Date.now(), connectedTime: 0, endTime: 0, endReason: 0 },
   ...{ conference: false, audioMuted: false, videoMuted: false, isLoud: false },

@@ -38,8 +38,10 @@ export const createTalk = ({ mirror, connection, call }: Engine, own: Own, post:
     changed.set(talkId(keyOf(conv)), { ...settingsOf(conv), ...fields })
     call(success)
   }
-  const speakTime = (conv: string) => settingsOf(conv).seconds ?? (inGroup(conv) ? options.groupChatMaxSpeakTime : options.singleChatMaxSpeakTime)
-  const saves = (conv: string) => settingsOf(conv).saves ?? (inGroup(conv) ? options.groupChatSaveVoiceMessage : options.singleChatSaveVoiceMessage)
+  const speakTime = (conv: string) =>
+    settingsOf(conv).seconds ?? (inGroup(conv) ? options.groupChatMaxSpeakTime : options.singleChatMaxSpeakTime)
+  const saves = (conv: string) =>
+    settingsOf(conv).saves ?? (inGroup(conv) ? options.groupChatSaveVoiceMessage : options.singleChatSaveVoiceMessage)
 
   const keep = async (conv: string, pieces: Float32Array[]) => {
     const length = pieces.reduce((sum, piece) => sum + piece.length, 0)
@@ -47,7 +49,12 @@ export const createTalk = ({ mirror, connection, call }: Engine, own: Own, post:
     const samples = new Float32Array(length)
     pieces.reduce((at, piece) => (samples.set(piece, at), at + piece.length), 0)
     const file = await toMp3(samples, sampleRate)
-    post(conv, JSON.stringify(new PttSoundMessageContent(keepFile(file, file.name), Math.floor(length / sampleRate)).encode()), [], 0)
+    post(
+      conv,
+      JSON.stringify(new PttSoundMessageContent(keepFile(file, file.name), Math.floor(length / sampleRate)).encode()),
+      [],
+      0,
+    )
   }
 
   const begin = async (conv: string, started: Done, ended: Done, amplitude: Done) => {
@@ -96,26 +103,33 @@ export const createTalk = ({ mirror, connection, call }: Engine, own: Own, post:
         known.delete(userId)
         // The office has taken the floor back.
         if (userId === mirror.userId) return talking?.talk === talk ? talking.end() : undefined
-      } else if (data && options && !own.isOn(Scope.PttSilent, talk) && !changed.get(talk)?.isOff) play(userId, unpack(data))
+      } else if (data && options && !own.isOn(Scope.PttSilent, talk) && !changed.get(talk)?.isOff)
+        play(userId, unpack(data))
       const text = JSON.stringify({ ...conversation, conversationType: conversation.type })
       tell({ args: [event, text, userId, ...(event === 'receiveData' ? [data] : [])] })
     },
 
     initClient: (given: Options) => void (options = given),
     requestTalk(conv: string, _priority: number, started: Done, ended: Done, failed: Done, amplitude: Done) {
-      begin(conv, started, ended, amplitude).catch(error => call(failed, [conv, typeof error === 'number' ? error : codeOf(error)]))
+      begin(conv, started, ended, amplitude).catch(error =>
+        call(failed, [conv, typeof error === 'number' ? error : codeOf(error)]),
+      )
     },
     releaseTalking(_conv: string) {
       press++
       talking?.end()
     },
-    getMaxSpeakCount: (conv: string) => (inGroup(conv) ? options.groupChatMaxSpeakerCount : options.singleChatMaxSpeakerCount),
+    getMaxSpeakCount: (conv: string) =>
+      inGroup(conv) ? options.groupChatMaxSpeakerCount : options.singleChatMaxSpeakerCount,
     getMaxSpeakTime: speakTime,
     setSaveVoiceMessage: (conv: string, on: boolean, success?: Done, _fail?: Done) => set(conv, { saves: on }, success),
-    setConversationMaxSpeakTime: (conv: string, seconds: number, success?: Done, _fail?: Done) => set(conv, { seconds }, success),
+    setConversationMaxSpeakTime: (conv: string, seconds: number, success?: Done, _fail?: Done) =>
+      set(conv, { seconds }, success),
     /** The office alone says how many may speak. */
-    setConversationMaxSpeakerCount: (_conv: string, _count: number, _success?: Done, fail?: Done) => call(fail, refusal.notSupported),
-    setConversationPttSilent: (conv: string, on: boolean, success?: Done, _fail?: Done) => own.put(Scope.PttSilent, talkId(keyOf(conv)), on ? '1' : '', success),
+    setConversationMaxSpeakerCount: (_conv: string, _count: number, _success?: Done, fail?: Done) =>
+      call(fail, refusal.notSupported),
+    setConversationPttSilent: (conv: string, on: boolean, success?: Done, _fail?: Done) =>
+      own.put(Scope.PttSilent, talkId(keyOf(conv)), on ? '1' : '', success),
     isConversationPttSilent: (conv: string) => own.isOn(Scope.PttSilent, talkId(keyOf(conv))),
     getTalkingStartTime: () => talking?.since ?? 0,
     getTalkingMembers: (conv: string) => JSON.stringify([...(speakers.get(talkId(keyOf(conv))) ?? [])]),

@@ -7,7 +7,12 @@ export const department: AddressBookNode[] = [
   { id: 103, type: 3, name: '市场部' },
   { id: 104, type: 3, name: '技术部' },
 ]
-export const organizations: AddressBookNode[] = ['示例集团', '示例科技有限公司', '示例文化有限公司', '示例物业有限公司'].map((name, at) => ({
+export const organizations: AddressBookNode[] = [
+  '示例集团',
+  '示例科技有限公司',
+  '示例文化有限公司',
+  '示例物业有限公司',
+].map((name, at) => ({
   id: at + 1,
   type: 3,
   name,
