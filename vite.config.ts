@@ -6,7 +6,7 @@ import { promisify } from 'node:util'
 import { brotliCompress, constants, gzip } from 'node:zlib'
 import vue from '@vitejs/plugin-vue'
 import { defineConfig } from 'vitest/config'
-import { pictures } from './scripts/icons'
+import { pictures } from './scripts/icons.ts'
 import { lastRelease } from './scripts/release.ts'
 
 const root = fileURLToPath(new URL('.', import.meta.url))

@@ -6,7 +6,7 @@ import { openPeeps } from '@dicebear/collection'
 import { createAvatar } from '@dicebear/core'
 import type { Plugin } from 'vite'
 import { createMp3Encoder } from 'wasm-media-encoders'
-import { brown, captions, discs, glyphs, gold, grey, hub, indigo, scenes, stickers, tabs, tiles } from '../app/icons'
+import { brown, captions, discs, glyphs, gold, grey, hub, indigo, scenes, stickers, tabs, tiles } from '../app/icons.ts'
 
 const load = createRequire(import.meta.url)
 
