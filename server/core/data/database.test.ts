@@ -9,7 +9,8 @@ test('what was written reaches the file of the data soon after, though nobody wa
   const store = openStore(folder)
   const size = () => statSync(join(folder, 'office.db')).size
   store.sql.exec('CREATE TABLE note (text TEXT)')
-  for (let at = 0; at < 30; at++) store.atomic(() => store.query('INSERT INTO note VALUES (?)').run('字'.repeat(50_000)))
+  for (let at = 0; at < 30; at++)
+    store.atomic(() => store.query('INSERT INTO note VALUES (?)').run('字'.repeat(50_000)))
   const before = size()
   await vi.waitFor(() => expect(size()).toBeGreaterThan(before + 4_000_000), 5000)
   store.close()

@@ -36,7 +36,8 @@ const former = ['records']
 export const isSound = ({ sql }: Pick<Store, 'sql'>) => sql.pragma('quick_check(1)', { simple: true }) === 'ok'
 
 /** So large that a look at all of it would hold up the start for too long. */
-export const isLarge = (folder: string) => (statSync(join(folder, 'office.db'), { throwIfNoEntry: false })?.size ?? 0) > 300e6
+export const isLarge = (folder: string) =>
+  (statSync(join(folder, 'office.db'), { throwIfNoEntry: false })?.size ?? 0) > 300e6
 
 /** A backup that root has put back is still root's. */
 const checkOwner = (folder: string) => {
@@ -79,7 +80,8 @@ export const openStore = (folder: string, readOnly = false): Store => {
   sql.pragma('mmap_size = 268435456')
   // Else whoever writes the last of a thousand pages waits until all of them have reached their place.
   sql.pragma('wal_autocheckpoint = 5000')
-  if (!readOnly) sql.exec('CREATE TABLE IF NOT EXISTS step (name TEXT PRIMARY KEY, done INTEGER NOT NULL) WITHOUT ROWID')
+  if (!readOnly)
+    sql.exec('CREATE TABLE IF NOT EXISTS step (name TEXT PRIMARY KEY, done INTEGER NOT NULL) WITHOUT ROWID')
 
   /** In a turn of its own: after a thousand rows, or once nobody writes for a second. */
   const rows = sql.prepare<[], number>('SELECT total_changes()').pluck()
@@ -168,7 +170,9 @@ export const openStore = (folder: string, readOnly = false): Store => {
       if (names('SELECT name FROM step').every(name => told.has(name))) return
       // The newer version has done away with some of these, and goes on here.
       for (const name of indexes()) if (!before.includes(name)) sql.exec(`DROP INDEX "${name}"`)
-      throw new StartError(`${folder} was written by a newer version of the office: take that one again, or the backup from before the update (see "Updates" in docs/running.md).`)
+      throw new StartError(
+        `${folder} was written by a newer version of the office: take that one again, or the backup from before the update (see "Updates" in docs/running.md).`,
+      )
     },
     close() {
       sql.close()

@@ -151,7 +151,10 @@ export const openFiles = ({ store, settings, staff, accountLimits, after }: Part
       if (!left.length) return false
       const holders = [...companiesHolding(store, key)]
       const companies = holders.length || !organizationId ? holders : [organizationId]
-      return !!companies.length && companies.every(id => left.includes(id) && !files.guests.some(isGuest => isGuest(userId, id)))
+      return (
+        !!companies.length &&
+        companies.every(id => left.includes(id) && !files.guests.some(isGuest => isGuest(userId, id)))
+      )
     },
     /** Whether somebody reads a record that isn't for every colleague of a sister company; undefined for all others. */
     readers: [] as ((id: number, userId: number) => boolean | undefined)[],
@@ -166,7 +169,10 @@ export const openFiles = ({ store, settings, staff, accountLimits, after }: Part
       if (!file.secret && files.isPortrait(file)) return true
       const userId = files.visitor(cookies)
       if (!userId || !staff.isActive(userId)) return false
-      return file.secret ? !!files.doors[file.bizCode]?.(file, userId) : file.userId === userId || (!isStranger(userId) && !files.hasLeft(file, userId) && !files.isClosed(file, userId))
+      return file.secret
+        ? !!files.doors[file.bizCode]?.(file, userId)
+        : file.userId === userId ||
+            (!isStranger(userId) && !files.hasLeft(file, userId) && !files.isClosed(file, userId))
     },
     arriving: (key: string) => join(arriving, key),
     isStranger,
@@ -182,7 +188,8 @@ export const openFiles = ({ store, settings, staff, accountLimits, after }: Part
     async checkRoom(bytes = 0, isNew = true) {
       const { bavail, blocks, bsize } = await statfs(folder)
       const free = bavail * bsize
-      if (free < bytes || (isNew && free < Math.min(blocks * bsize * 0.05, 10e9))) refuse('服务器存储空间不足，请联系管理员', codes.noRoom)
+      if (free < bytes || (isNew && free < Math.min(blocks * bsize * 0.05, 10e9)))
+        refuse('服务器存储空间不足，请联系管理员', codes.noRoom)
     },
 
     /** The bytes at the pace that one account may have. */
@@ -193,7 +200,8 @@ export const openFiles = ({ store, settings, staff, accountLimits, after }: Part
         mine += bytes
         const all = (underWay.get(userId) ?? 0) + bytes
         underWay.set(userId, all)
-        if (all > room) refuse(isStranger(userId) ? '存储空间不足，加入组织机构后可上传更多文件' : '未提交的附件过多，请先提交或删除')
+        if (all > room)
+          refuse(isStranger(userId) ? '存储空间不足，加入组织机构后可上传更多文件' : '未提交的附件过多，请先提交或删除')
       }
       try {
         weigh(smallest)
@@ -236,7 +244,14 @@ export const openFiles = ({ store, settings, staff, accountLimits, after }: Part
       await rename(partial, place(key))
       const fileName = [...basename(about.fileName)].slice(-200).join('') || 'file'
       try {
-        return attachments.add({ ...about, ...(files.guarded.has(about.bizCode) ? { secret: true } : {}), fileName, key, size, contentType: shownTypes[ending(fileName)] ?? 'application/octet-stream' })
+        return attachments.add({
+          ...about,
+          ...(files.guarded.has(about.bizCode) ? { secret: true } : {}),
+          fileName,
+          key,
+          size,
+          contentType: shownTypes[ending(fileName)] ?? 'application/octet-stream',
+        })
       } catch (error) {
         drop(place(key))
         throw error
@@ -254,13 +269,24 @@ export const openFiles = ({ store, settings, staff, accountLimits, after }: Part
     path: (attachment: Pick<Attachment, 'key'>) => place(attachment.key),
 
     /** What a record keeps of files that its form names: one's own uploads, or those that the record has already. */
-    taken: (wanted: { id: number; name?: string }[], userId: number, known: { id: number; fileName: string }[] = []): Taken[] =>
+    taken: (
+      wanted: { id: number; name?: string }[],
+      userId: number,
+      known: { id: number; fileName: string }[] = [],
+    ): Taken[] =>
       wanted.map(({ id, name }) => {
         const found = attachments.get(id)
         const before = known.find(other => other.id === id)
         if (!found || (found.userId !== userId && !before) || found.secret) return refuse('附件不存在，请重新上传')
         const fileName = name || before?.fileName || found.fileName
-        return { id: found.id, url: files.address(found), name: fileName, fileName, contentType: found.contentType, size: found.size }
+        return {
+          id: found.id,
+          url: files.address(found),
+          name: fileName,
+          fileName,
+          contentType: found.contentType,
+          size: found.size,
+        }
       }),
 
     /** The bytes go once the record is gone for good. */
@@ -273,7 +299,11 @@ export const openFiles = ({ store, settings, staff, accountLimits, after }: Part
 
     /** Halves that nobody went on with for a day, and after a month what no record shows: forms that were never sent. */
     async tidy() {
-      const isOlder = (path: string, days: number) => stat(path).then(({ mtimeMs }) => mtimeMs < Date.now() - days * 86_400_000, () => false)
+      const isOlder = (path: string, days: number) =>
+        stat(path).then(
+          ({ mtimeMs }) => mtimeMs < Date.now() - days * 86_400_000,
+          () => false,
+        )
       for (const key of await readdir(arriving)) if (await isOlder(join(arriving, key), 1)) drop(join(arriving, key))
       const guarded = JSON.stringify([...files.guarded, 'im'])
       const isShown = (key: string) => isFileShown(store, key) || files.keepers.some(keeps => keeps(key))
@@ -283,37 +313,49 @@ export const openFiles = ({ store, settings, staff, accountLimits, after }: Part
          AND (data ->> 'secret' IS NULL OR data ->> 'bizCode' IN (SELECT value FROM json_each(?))) ORDER BY id LIMIT 500`,
       )
       for (let next = some.all(0, guarded); next.length; next = some.all(next.at(-1)!.id, guarded)) {
-        for (const { id, key } of next) if (!isShown(key) && (await isOlder(place(key), 30)) && !isShown(key)) files.remove(id)
+        for (const { id, key } of next)
+          if (!isShown(key) && (await isOlder(place(key), 30)) && !isShown(key)) files.remove(id)
         await setImmediate()
       }
     },
 
     serve(app: FastifyInstance) {
       if (!isKept) app.addHook('onClose', () => rm(folder, { recursive: true, force: true }))
-      app.get<{ Params: { key: string; name: string }; Querystring: { until?: string; sign?: string; small?: string } }>(
-        '/files/:key/:name',
-        async (request, reply) => {
-          const { key } = request.params
-          const { until, sign: given } = request.query
-          const found = attachments.first({ key })
-          const isSigned = Number(until) > Date.now() && given === sign(key, Number(until))
-          const allowed = found && (isSigned || files.mayOpen(found, request.headers.cookie ?? ''))
-          if (!allowed || !existsSync(place(key))) return reply.code(404).send('')
-          const inline = found.contentType !== 'application/octet-stream'
-          reply.headers({
-            'x-content-type-options': 'nosniff',
-            'content-security-policy': "default-src 'none'; media-src 'self'; img-src 'self'; style-src 'unsafe-inline'; sandbox",
-            'content-disposition': `${inline ? 'inline' : 'attachment'}; filename*=UTF-8''${encoded(found.fileName)}`,
-            // A right to a guarded file may end: browsers ask again each time.
-            'cache-control': found.secret && isSigned ? 'private, no-store' : files.guarded.has(found.bizCode) ? 'private, no-cache' : 'private, max-age=31536000, immutable',
-          })
-          if (request.query.small && found.contentType.startsWith('image/')) {
-            const small = await thumbnailOf(place(key), files.uploader(found))
-            if (small !== place(key)) return reply.type('image/webp').sendFile(`${key.slice(0, 2)}/${key}.small`, resolve(folder), { contentType: false, cacheControl: false })
-          }
-          return reply.type(found.contentType).sendFile(`${key.slice(0, 2)}/${key}`, resolve(folder), { contentType: false, cacheControl: false })
-        },
-      )
+      app.get<{
+        Params: { key: string; name: string }
+        Querystring: { until?: string; sign?: string; small?: string }
+      }>('/files/:key/:name', async (request, reply) => {
+        const { key } = request.params
+        const { until, sign: given } = request.query
+        const found = attachments.first({ key })
+        const isSigned = Number(until) > Date.now() && given === sign(key, Number(until))
+        const allowed = found && (isSigned || files.mayOpen(found, request.headers.cookie ?? ''))
+        if (!allowed || !existsSync(place(key))) return reply.code(404).send('')
+        const inline = found.contentType !== 'application/octet-stream'
+        reply.headers({
+          'x-content-type-options': 'nosniff',
+          'content-security-policy':
+            "default-src 'none'; media-src 'self'; img-src 'self'; style-src 'unsafe-inline'; sandbox",
+          'content-disposition': `${inline ? 'inline' : 'attachment'}; filename*=UTF-8''${encoded(found.fileName)}`,
+          // A right to a guarded file may end: browsers ask again each time.
+          'cache-control':
+            found.secret && isSigned
+              ? 'private, no-store'
+              : files.guarded.has(found.bizCode)
+                ? 'private, no-cache'
+                : 'private, max-age=31536000, immutable',
+        })
+        if (request.query.small && found.contentType.startsWith('image/')) {
+          const small = await thumbnailOf(place(key), files.uploader(found))
+          if (small !== place(key))
+            return reply
+              .type('image/webp')
+              .sendFile(`${key.slice(0, 2)}/${key}.small`, resolve(folder), { contentType: false, cacheControl: false })
+        }
+        return reply
+          .type(found.contentType)
+          .sendFile(`${key.slice(0, 2)}/${key}`, resolve(folder), { contentType: false, cacheControl: false })
+      })
     },
   }
   return files

@@ -12,7 +12,13 @@ test('reads follow every change, also one that was undone and one made from else
   const store = openStore(':memory:')
   const tasks = kind<Task>(store, 'task', ['owner'])
   const elsewhere = kind<Task>(store, 'task')
-  const titles = () => [tasks.find({ owner: 1 }).map(({ title }) => title).join(' '), tasks.count({ owner: 1 })]
+  const titles = () => [
+    tasks
+      .find({ owner: 1 })
+      .map(({ title }) => title)
+      .join(' '),
+    tasks.count({ owner: 1 }),
+  ]
 
   const { id } = tasks.add({ owner: 1, place: null, title: 'a' })
   expect(titles()).toEqual(['a', 1])
@@ -83,7 +89,10 @@ test('a list is asked whom it has, in step with every change, also of records ol
   expect(ids({ members: { has: 8 }, organizationId: 1 })).toEqual([second.id, first.id])
   expect(ids({ members: { has: [7, 8] }, organizationId: 1 })).toEqual([second.id, first.id])
   expect(ids({ members: { has: 8 }, copies: { has: 9 } })).toEqual([second.id])
-  expect(patrols.page({ pageSize: 1 }, { members: { has: 8 } }, '-hours')).toMatchObject({ records: [{ hours: 4 }], total: 3 })
+  expect(patrols.page({ pageSize: 1 }, { members: { has: 8 } }, '-hours')).toMatchObject({
+    records: [{ hours: 4 }],
+    total: 3,
+  })
   expect(patrols.sums(['organizationId'], ['hours'], { members: { has: 8 } })).toEqual([
     { organizationId: 1, count: 2, hours: 5 },
     { organizationId: 2, count: 1, hours: 4 },
@@ -126,7 +135,9 @@ test('a text may keep a file, but only attachments hold it, also those of earlie
 test('no request gets thousands of records', () => {
   const notes = kind<{ at: number }>(openStore(':memory:'), 'note')
   for (let at = 0; at < 600; at++) notes.add({ at })
-  const sizes = [{ pageSize: -1 }, { pageSize: 1e6 }, { pageSize: 1e6, pageNumber: 2 }].map(asked => notes.page(asked).records.length)
+  const sizes = [{ pageSize: -1 }, { pageSize: 1e6 }, { pageSize: 1e6, pageNumber: 2 }].map(
+    asked => notes.page(asked).records.length,
+  )
   expect(sizes).toEqual([500, 500, 100])
 })
 

@@ -9,7 +9,16 @@ type Id = string | number
  * A value for equality, a list for "one of" (null among them: or absent), a range, or what a list in the record
  * has or lacks. Absent values don't filter.
  */
-type Wanted = Id | boolean | null | undefined | (Id | null)[] | { from?: Id; to?: Id } | { like: string } | { has: Id | Id[] } | { lacks: Id }
+type Wanted =
+  | Id
+  | boolean
+  | null
+  | undefined
+  | (Id | null)[]
+  | { from?: Id; to?: Id }
+  | { like: string }
+  | { has: Id | Id[] }
+  | { lacks: Id }
 export type Where<T> = { [Key in keyof T]?: Wanted } & { id?: Wanted }
 
 export interface Asked {
@@ -53,7 +62,11 @@ export interface Kind<T> {
   count(where?: Where<T>): number
   page(asked: Asked, where?: Where<T>, order?: string): { records: Stored<T>[]; total: number }
   /** One row for each combination of the `by` fields that occurs: how many records, and the sums of the `add` fields. */
-  sums<By extends keyof T & string, Add extends keyof T & string = never>(by: By[], add?: Add[], where?: Where<T>): (Pick<T, By> & Record<Add, number> & { count: number })[]
+  sums<By extends keyof T & string, Add extends keyof T & string = never>(
+    by: By[],
+    add?: Add[],
+    where?: Where<T>,
+  ): (Pick<T, By> & Record<Add, number> & { count: number })[]
   /** The table, for SQL that joins it: columns `id` and `data`. */
   table: string
   /** Another number after each change: what was worked out from these records holds as long as it stays. */
@@ -70,7 +83,9 @@ const steps: Step[] = [
                 CREATE TABLE list (number INTEGER PRIMARY KEY, name TEXT NOT NULL UNIQUE);
                 CREATE TABLE link (list INTEGER NOT NULL, value, id INTEGER NOT NULL, PRIMARY KEY (list, value, id)) WITHOUT ROWID;`)
       const isOld = sql.prepare(`SELECT 1 FROM sqlite_master WHERE name = 'record'`).get()
-      sql.exec(`INSERT INTO last_id ${isOld ? `SELECT coalesce(max(seq), 0) FROM sqlite_sequence WHERE name = 'record'` : 'VALUES (0)'}`)
+      sql.exec(
+        `INSERT INTO last_id ${isOld ? `SELECT coalesce(max(seq), 0) FROM sqlite_sequence WHERE name = 'record'` : 'VALUES (0)'}`,
+      )
       if (!isOld) return
       for (const name of sql.prepare('SELECT DISTINCT kind FROM record').pluck().all() as string[]) {
         sql.exec(`CREATE TABLE ${tableOf(name)} (id INTEGER PRIMARY KEY, data TEXT NOT NULL)`)
@@ -86,8 +101,13 @@ const steps: Step[] = [
     name: 'files that records hold',
     run(sql) {
       const held: [key: string, id: number][] = []
-      for (const table of sql.prepare(`SELECT name FROM sqlite_master WHERE type = 'table' AND name LIKE '% records'`).pluck().all() as string[])
-        for (const { id, data } of sql.prepare(`SELECT id, data FROM "${table}" WHERE id IN (SELECT id FROM link WHERE list = ?)`).iterate(shownFiles) as Iterable<Row>)
+      for (const table of sql
+        .prepare(`SELECT name FROM sqlite_master WHERE type = 'table' AND name LIKE '% records'`)
+        .pluck()
+        .all() as string[])
+        for (const { id, data } of sql
+          .prepare(`SELECT id, data FROM "${table}" WHERE id IN (SELECT id FROM link WHERE list = ?)`)
+          .iterate(shownFiles) as Iterable<Row>)
           for (const key of heldIn(JSON.parse(data))) held.push([key, id])
       const link = sql.prepare('INSERT OR IGNORE INTO link VALUES (?, ?, ?)')
       for (const [key, id] of held) link.run(heldFiles, key, id)
@@ -96,13 +116,17 @@ const steps: Step[] = [
 ]
 
 /** One sequence for all records, those in tables of their own too: ids of different kinds meet in selections and caches. The last of `count` new ones. */
-export const nextId = (store: Store, count = 1) => store.query<{ id: number }>('UPDATE last_id SET id = id + ? RETURNING id').get(count)!.id
+export const nextId = (store: Store, count = 1) =>
+  store.query<{ id: number }>('UPDATE last_id SET id = id + ? RETURNING id').get(count)!.id
 
 /** Ids come as texts too, out of paths and stored choices: both find the same. */
 const linked = (value: unknown) => (typeof value === 'string' && /^\d{1,15}$/.test(value) ? Number(value) : value)
 
 const valuesIn = (list: unknown, inner: string[] = []): Set<unknown> => {
-  const entries = inner.reduce<unknown[]>((found, key) => found.flatMap(entry => (entry as Record<string, unknown> | null)?.[key]), Array.isArray(list) ? list : [])
+  const entries = inner.reduce<unknown[]>(
+    (found, key) => found.flatMap(entry => (entry as Record<string, unknown> | null)?.[key]),
+    Array.isArray(list) ? list : [],
+  )
   return new Set(entries.map(linked).filter(value => typeof value === 'number' || typeof value === 'string'))
 }
 
@@ -130,21 +154,39 @@ const heldIn = (value: unknown, found = new Set<string>()) => {
 }
 
 /** Does any record show this file? What shows files in tables of its own tells with `showsFiles`. */
-export const isFileShown = (store: Store, key: string) => !!store.query('SELECT 1 FROM link WHERE list = ? AND value = ? LIMIT 1').get(shownFiles, key)
+export const isFileShown = (store: Store, key: string) =>
+  !!store.query('SELECT 1 FROM link WHERE list = ? AND value = ? LIMIT 1').get(shownFiles, key)
 /** The bytes of somebody's files that nothing shows, each at least so large. */
 export const unshownBy = (store: Store, table: string, userId: number, smallest: number) =>
   store
-    .query<{ bytes: number }>(`SELECT coalesce(sum(max(data ->> 'size', ?)), 0) bytes FROM ${table} WHERE data ->> 'userId' = ? AND NOT EXISTS (SELECT 1 FROM link WHERE list = ? AND value = data ->> 'key')`)
+    .query<{ bytes: number }>(
+      `SELECT coalesce(sum(max(data ->> 'size', ?)), 0) bytes FROM ${table} WHERE data ->> 'userId' = ? AND NOT EXISTS (SELECT 1 FROM link WHERE list = ? AND value = data ->> 'key')`,
+    )
     .get(smallest, userId, shownFiles)!.bytes
 /** Is it what this field of any record says? */
 export const isFileIn = (store: Store, key: string, table: string, field: string) =>
-  !!store.query(`SELECT 1 FROM link l JOIN ${table} r ON r.id = l.id WHERE l.list = ? AND l.value = ? AND instr(r.data ->> ?, ?) = 1 LIMIT 1`).get(shownFiles, key, field, `/files/${key}/`)
+  !!store
+    .query(
+      `SELECT 1 FROM link l JOIN ${table} r ON r.id = l.id WHERE l.list = ? AND l.value = ? AND instr(r.data ->> ?, ?) = 1 LIMIT 1`,
+    )
+    .get(shownFiles, key, field, `/files/${key}/`)
 /** The records that hold it. */
-export const holding = (store: Store, key: string) => store.query<{ id: number }>('SELECT id FROM link WHERE list = ? AND value = ?').all(heldFiles, key).map(({ id }) => id)
+export const holding = (store: Store, key: string) =>
+  store
+    .query<{ id: number }>('SELECT id FROM link WHERE list = ? AND value = ?')
+    .all(heldFiles, key)
+    .map(({ id }) => id)
 /** The companies whose records hold it. */
 export const companiesHolding = (store: Store, key: string) => {
-  const ask = (name: string) => store.query<{ id: number | null }>(`SELECT r.data ->> 'organizationId' id FROM link l JOIN ${tableOf(name)} r ON r.id = l.id WHERE l.list = ? AND l.value = ?`)
-  return new Set([...(owns.get(store) ?? new Map<string, Own>()).keys()].flatMap(name => ask(name).all(heldFiles, key)).flatMap(({ id }) => id ?? []))
+  const ask = (name: string) =>
+    store.query<{ id: number | null }>(
+      `SELECT r.data ->> 'organizationId' id FROM link l JOIN ${tableOf(name)} r ON r.id = l.id WHERE l.list = ? AND l.value = ?`,
+    )
+  return new Set(
+    [...(owns.get(store) ?? new Map<string, Own>()).keys()]
+      .flatMap(name => ask(name).all(heldFiles, key))
+      .flatMap(({ id }) => id ?? []),
+  )
 }
 export const showsFiles = (store: Store, id: number, text: string) => {
   for (const key of filesIn(text)) store.query('INSERT OR IGNORE INTO link VALUES (?, ?, ?)').run(shownFiles, key, id)
@@ -165,7 +207,8 @@ const field = (name: string) => {
 }
 
 const plain = (value: unknown) => (typeof value === 'boolean' ? Number(value) : value)
-const isHas = (wanted: Wanted): wanted is { has: Id | Id[] } => !!wanted && typeof wanted === 'object' && 'has' in wanted
+const isHas = (wanted: Wanted): wanted is { has: Id | Id[] } =>
+  !!wanted && typeof wanted === 'object' && 'has' in wanted
 const isLike = (wanted: Wanted) => !!wanted && typeof wanted === 'object' && 'like' in wanted && !!wanted.like
 const isOne = (wanted: Wanted) => wanted !== undefined && wanted !== null && typeof wanted !== 'object'
 
@@ -222,7 +265,12 @@ const memory = () => {
     /** The transaction under way has changed such records: that may yet be undone. */
     isUnsure: (store: Store) => changedIn !== undefined && changedIn === store.current(),
     /** `question` is the short form of what the query asks: most answers need no more than that. */
-    read<R extends object, T extends object>(store: Store, question: string, query: () => { text: string; values: unknown[] }, convert: (row: R) => T): readonly T[] {
+    read<R extends object, T extends object>(
+      store: Store,
+      question: string,
+      query: () => { text: string; values: unknown[] },
+      convert: (row: R) => T,
+    ): readonly T[] {
       const before = known.get(question) as T[] | undefined
       if (before) return before
       const { text, values } = query()
@@ -258,7 +306,11 @@ const ownOf = (store: Store, name: string) => {
  * by a blank make one index for both. `copyUsers[]`, `patrolman[].userId` and `groups[].members[].userId` are lists that
  * may be asked what they have.
  */
-export const kind = <T extends object>(store: Store, name: string, indexed: (keyof T & string)[] | string[] = []): Kind<T> => {
+export const kind = <T extends object>(
+  store: Store,
+  name: string,
+  indexed: (keyof T & string)[] | string[] = [],
+): Kind<T> => {
   const table = tableOf(name)
   const own = ownOf(store, name)
   const known = own.memory
@@ -268,25 +320,35 @@ export const kind = <T extends object>(store: Store, name: string, indexed: (key
 
   // A bulletin names thousands.
   const link = (number: number, values: unknown[], id: number) => {
-    if (values.length) query('INSERT OR IGNORE INTO link SELECT ?, value, ? FROM json_each(?)').run(number, id, JSON.stringify(values))
+    if (values.length)
+      query('INSERT OR IGNORE INTO link SELECT ?, value, ? FROM json_each(?)').run(number, id, JSON.stringify(values))
   }
   const unlink = (number: number, values: unknown[], id: number) => {
-    if (values.length) query('DELETE FROM link WHERE list = ? AND value IN (SELECT value FROM json_each(?)) AND id = ?').run(number, JSON.stringify(values), id)
+    if (values.length)
+      query('DELETE FROM link WHERE list = ? AND value IN (SELECT value FROM json_each(?)) AND id = ?').run(
+        number,
+        JSON.stringify(values),
+        id,
+      )
   }
-  const numberOf = (list: string) => query<{ number: number }>('SELECT number FROM list WHERE name = ?').get(`${name}.${list}`)?.number
+  const numberOf = (list: string) =>
+    query<{ number: number }>('SELECT number FROM list WHERE name = ?').get(`${name}.${list}`)?.number
 
   if (!store.readOnly) {
     store.steps(steps)
     store.sql.exec(`CREATE TABLE IF NOT EXISTS ${table} (id INTEGER PRIMARY KEY, data TEXT NOT NULL)`)
     for (const fields of indexes)
-      store.sql.exec(`CREATE INDEX IF NOT EXISTS "${name} by ${fields.join(' ')}" ON ${table}(${fields.map(field).join(', ')})`)
+      store.sql.exec(
+        `CREATE INDEX IF NOT EXISTS "${name} by ${fields.join(' ')}" ON ${table}(${fields.map(field).join(', ')})`,
+      )
   }
   for (const list of indexed.filter(isList)) {
     const [field, ...inner] = list.split(/\[\]\.?/).filter(Boolean)
     if (!store.readOnly && !numberOf(list))
       store.atomic(() => {
         query('INSERT INTO list (name) VALUES (?)').run(`${name}.${list}`)
-        for (const { id, data } of query<Row>(`SELECT id, data FROM ${table}`).all()) link(numberOf(list)!, [...valuesIn(JSON.parse(data)[field], inner)], id)
+        for (const { id, data } of query<Row>(`SELECT id, data FROM ${table}`).all())
+          link(numberOf(list)!, [...valuesIn(JSON.parse(data)[field], inner)], id)
       })
     own.lists.set(field, { number: numberOf(list)!, inner })
   }
@@ -296,7 +358,9 @@ export const kind = <T extends object>(store: Store, name: string, indexed: (key
   const listOf = (key: string) => own.lists.get(key) ?? fail(`${name} has no list ${key}`)
   const conditions = (where: Where<T> = {}) => {
     const wanted = Object.entries(where).filter(([, value]) => value !== undefined) as [string, Wanted][]
-    const lists = wanted.flatMap(([key, value]) => (isHas(value) ? [{ number: listOf(key).number, has: value.has }] : []))
+    const lists = wanted.flatMap(([key, value]) =>
+      isHas(value) ? [{ number: listOf(key).number, has: value.has }] : [],
+    )
     // One list with one value is walked in the order of the ids.
     const first = lists.findIndex(({ has }) => !Array.isArray(has))
     const texts: string[] = []
@@ -307,7 +371,12 @@ export const kind = <T extends object>(store: Store, name: string, indexed: (key
     }
     for (const [at, { number, has }] of lists.entries()) {
       if (at === first) add('l.list = ? AND l.value = ?', number, linked(has))
-      else add('r.id IN (SELECT id FROM link WHERE list = ? AND value IN (SELECT value FROM json_each(?)))', number, JSON.stringify([has].flat().map(linked)))
+      else
+        add(
+          'r.id IN (SELECT id FROM link WHERE list = ? AND value IN (SELECT value FROM json_each(?)))',
+          number,
+          JSON.stringify([has].flat().map(linked)),
+        )
     }
     for (const [key, value] of wanted) {
       if (isHas(value)) continue
@@ -315,9 +384,13 @@ export const kind = <T extends object>(store: Store, name: string, indexed: (key
       const column = key === 'id' && first >= 0 ? 'l.id' : `${lists.length ? '+' : ''}${field(key)}`
       if (value === null) add(`${column} IS NULL`)
       else if (Array.isArray(value))
-        add(`(${column} IN (SELECT value FROM json_each(?))${value.includes(null) ? ` OR ${column} IS NULL` : ''})`, JSON.stringify(value))
+        add(
+          `(${column} IN (SELECT value FROM json_each(?))${value.includes(null) ? ` OR ${column} IS NULL` : ''})`,
+          JSON.stringify(value),
+        )
       else if (typeof value !== 'object') add(`${column} = ?`, value)
-      else if ('lacks' in value) add('r.id NOT IN (SELECT id FROM link WHERE list = ? AND value = ?)', listOf(key).number, linked(value.lacks))
+      else if ('lacks' in value)
+        add('r.id NOT IN (SELECT id FROM link WHERE list = ? AND value = ?)', listOf(key).number, linked(value.lacks))
       else if ('like' in value) {
         // Most words have no capitals, and thousands of texts needn't be made small for them.
         const hasCase = value.like.toLowerCase() !== value.like.toUpperCase()
@@ -328,7 +401,12 @@ export const kind = <T extends object>(store: Store, name: string, indexed: (key
       }
     }
     const from = first < 0 ? `${table} r` : `link l CROSS JOIN ${table} r ON r.id = l.id`
-    return { text: `FROM ${from}${texts.length ? ` WHERE ${texts.join(' AND ')}` : ''}`, values, id: first < 0 ? 'r.id' : 'l.id', isListed: !!lists.length }
+    return {
+      text: `FROM ${from}${texts.length ? ` WHERE ${texts.join(' AND ')}` : ''}`,
+      values,
+      id: first < 0 ? 'r.id' : 'l.id',
+      isListed: !!lists.length,
+    }
   }
 
   /**
@@ -339,7 +417,8 @@ export const kind = <T extends object>(store: Store, name: string, indexed: (key
     const isBound = (key: string) => isOne(where[key as keyof T])
     const isSearched = (key: string) => isLike(where[key as keyof T])
     // An index that holds the words spares reading each record for them.
-    if (indexes.some(fields => fields.some(isSearched) && fields.every(key => isBound(key) || isSearched(key)))) return false
+    if (indexes.some(fields => fields.some(isSearched) && fields.every(key => isBound(key) || isSearched(key))))
+      return false
     const bound = indexes.map(fields => [...fields, ''].findIndex(key => !isBound(key)))
     const most = Math.max(0, ...bound)
     return !most || indexes.some(({ length }, at) => length === most && bound[at] === most)
@@ -350,12 +429,18 @@ export const kind = <T extends object>(store: Store, name: string, indexed: (key
       const { text, values, id, isListed } = conditions(where)
       const way = order.startsWith('-') ? 'DESC' : 'ASC'
       const name = order.replace('-', '')
-      const by = name === 'id' ? `${isListed || sorted(where) ? '' : '+'}${id} ${way}` : `${field(name)} ${way}, ${id} ${way}`
+      const by =
+        name === 'id' ? `${isListed || sorted(where) ? '' : '+'}${id} ${way}` : `${field(name)} ${way}, ${id} ${way}`
       // Only what is shown is read whole: the others are told apart by an index that holds what is asked of them.
       const chosen = `SELECT r.id ${text} ORDER BY ${by} LIMIT ? OFFSET ?`
       const last = name === 'id' ? `r.id ${way}` : `${field(name)} ${way}, r.id ${way}`
       const isOneStep = limit < 0 || (limit === 1 && name === 'id' && (isListed || sorted(where)))
-      return { text: isOneStep ? `SELECT r.id, r.data ${text} ORDER BY ${by} LIMIT ? OFFSET ?` : `SELECT r.id, r.data FROM ${table} r WHERE r.id IN (${chosen}) ORDER BY ${last}`, values: [...values, limit, offset] }
+      return {
+        text: isOneStep
+          ? `SELECT r.id, r.data ${text} ORDER BY ${by} LIMIT ? OFFSET ?`
+          : `SELECT r.id, r.data FROM ${table} r WHERE r.id IN (${chosen}) ORDER BY ${last}`,
+        values: [...values, limit, offset],
+      }
     }
     return [...known.read(store, `${order} ${limit} ${offset} ${shortOf(where)}`, ask, read)]
   }
@@ -363,9 +448,19 @@ export const kind = <T extends object>(store: Store, name: string, indexed: (key
   /** Keeps the links in step with what the record held before and holds now. */
   const relink = (id: number, before: object | undefined, after: object | undefined, text = '') => {
     for (const [field, { number, inner }] of own.lists) {
-      const [was, is] = [before, after].map(record => valuesIn((record as Record<string, unknown> | undefined)?.[field], inner))
-      unlink(number, [...was].filter(value => !is.has(value)), id)
-      link(number, [...is].filter(value => !was.has(value)), id)
+      const [was, is] = [before, after].map(record =>
+        valuesIn((record as Record<string, unknown> | undefined)?.[field], inner),
+      )
+      unlink(
+        number,
+        [...was].filter(value => !is.has(value)),
+        id,
+      )
+      link(
+        number,
+        [...is].filter(value => !was.has(value)),
+        id,
+      )
     }
     const old = before && query<Row>(`SELECT id, data FROM ${table} WHERE id = ? AND instr(data, '/files/')`).get(id)
     if (old) for (const list of [shownFiles, heldFiles]) unlink(list, [...filesIn(old.data)], id)
@@ -392,7 +487,11 @@ export const kind = <T extends object>(store: Store, name: string, indexed: (key
     },
     some(ids) {
       const others = ids.filter(id => !known.kept(id))
-      const found = others.length ? query<Row>(`SELECT id, data FROM ${table} WHERE id IN (SELECT value FROM json_each(?))`).all(JSON.stringify(others)).map(row => freeze(read(row))) : []
+      const found = others.length
+        ? query<Row>(`SELECT id, data FROM ${table} WHERE id IN (SELECT value FROM json_each(?))`)
+            .all(JSON.stringify(others))
+            .map(row => freeze(read(row)))
+        : []
       known.keep(store, found)
       const rest = new Map(found.map(record => [record.id, record]))
       return ids.flatMap(id => (known.kept(id) as Stored<T> | undefined) ?? rest.get(id) ?? [])
@@ -419,7 +518,10 @@ export const kind = <T extends object>(store: Store, name: string, indexed: (key
     },
     changeAll(where, fields) {
       const { text, values } = conditions(where)
-      query(`UPDATE ${table} SET data = json_patch(data, ?) WHERE id IN (SELECT r.id ${text})`).run(JSON.stringify(fields), ...values)
+      query(`UPDATE ${table} SET data = json_patch(data, ?) WHERE id IN (SELECT r.id ${text})`).run(
+        JSON.stringify(fields),
+        ...values,
+      )
       known.forget(store)
     },
     // In between while a change may yet be undone: nothing worked out now holds after that.
@@ -427,7 +529,9 @@ export const kind = <T extends object>(store: Store, name: string, indexed: (key
     find: (where, order, most) => select(where, order, most),
     ids(where) {
       const { text, values } = conditions(where)
-      return query<{ id: number }>(`SELECT r.id ${text}`).all(...values).map(({ id }) => id)
+      return query<{ id: number }>(`SELECT r.id ${text}`)
+        .all(...values)
+        .map(({ id }) => id)
     },
     first: (where, order) => select(where, order, 1)[0],
     count(where) {
@@ -445,11 +549,25 @@ export const kind = <T extends object>(store: Store, name: string, indexed: (key
       const ask = () => {
         const { text, values } = conditions(where)
         const found = [...by, ...add].map(name => `${field(name)} "${name}"`)
-        const columns = [...by.map(name => `"${name}"`), 'count(*) count', ...add.map(name => `sum("${name}") "${name}"`)]
+        const columns = [
+          ...by.map(name => `"${name}"`),
+          'count(*) count',
+          ...add.map(name => `sum("${name}") "${name}"`),
+        ]
         // In two steps the first needs no more than an index that holds the fields.
-        return { text: `WITH found AS MATERIALIZED (SELECT ${found.join(', ')} ${text}) SELECT ${columns.join(', ')} FROM found GROUP BY ${by.map((_, at) => at + 1).join(', ')}`, values }
+        return {
+          text: `WITH found AS MATERIALIZED (SELECT ${found.join(', ')} ${text}) SELECT ${columns.join(', ')} FROM found GROUP BY ${by.map((_, at) => at + 1).join(', ')}`,
+          values,
+        }
       }
-      return [...known.read(store, `sums ${by} ${add} ${shortOf(where)}`, ask, (row: ReturnType<typeof it.sums>[number]) => row)] as never
+      return [
+        ...known.read(
+          store,
+          `sums ${by} ${add} ${shortOf(where)}`,
+          ask,
+          (row: ReturnType<typeof it.sums>[number]) => row,
+        ),
+      ] as never
     },
   }
   return it

@@ -14,8 +14,10 @@ test('photos get small, drawings are never drawn here, whatever they call themse
   }
   const photo = sharp({ create: { width: 640, height: 480, channels: 3, background: 'teal' } })
   const svg = '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>'
-  for (const format of ['png', 'jpeg', 'webp', 'gif', 'tiff'] as const) expect(await isMade(`a.${format}`, await photo.clone()[format]().toBuffer()), format).toBe(true)
-  for (const [at, start] of ['', '\n', '<!--ftyp-->', '<?xml version="1.0"?>'].entries()) expect(await isMade(`${at}.png`, Buffer.from(start + svg)), start).toBe(false)
+  for (const format of ['png', 'jpeg', 'webp', 'gif', 'tiff'] as const)
+    expect(await isMade(`a.${format}`, await photo.clone()[format]().toBuffer()), format).toBe(true)
+  for (const [at, start] of ['', '\n', '<!--ftyp-->', '<?xml version="1.0"?>'].entries())
+    expect(await isMade(`${at}.png`, Buffer.from(start + svg)), start).toBe(false)
   expect(await isMade('a.heic', await photo.clone().avif().toBuffer()), 'quick to send, slow to read').toBe(false)
   rmSync(folder, { recursive: true })
 })

@@ -25,7 +25,14 @@ const unreadable = new Set<string>()
 const make = async (path: string, small: string, uploader: string) => {
   if (!isPhoto.test(await startOf(path))) return path
   const half = `${small}.half`
-  await inTurn(uploader, () => sharp(path, { limitInputPixels: largest }).rotate().resize(side, side, { fit: 'cover' }).webp({ quality }).timeout({ seconds: 5 }).toFile(half))
+  await inTurn(uploader, () =>
+    sharp(path, { limitInputPixels: largest })
+      .rotate()
+      .resize(side, side, { fit: 'cover' })
+      .webp({ quality })
+      .timeout({ seconds: 5 })
+      .toFile(half),
+  )
   await rename(half, small)
   return small
 }
@@ -59,7 +66,11 @@ export const tinyThumbnail = (path: string, uploader: string) => {
   const known = tiny.get(path)
   if (known) return known
   const making = thumbnailOf(path, uploader)
-    .then(small => (small === path ? undefined : inTurn(uploader, () => sharp(small).resize(96, 96, { fit: 'cover' }).webp({ quality }).toBuffer())))
+    .then(small =>
+      small === path
+        ? undefined
+        : inTurn(uploader, () => sharp(small).resize(96, 96, { fit: 'cover' }).webp({ quality }).toBuffer()),
+    )
     .then(bytes => bytes && `data:image/webp;base64,${bytes.toString('base64')}`)
     .catch(() => undefined)
   tiny.set(path, making)
