@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { fieldsOf, kindOf } from '~/model/rules/applications'
-import type { Values } from '~/model/rules/fields'
-import { paramsOf } from '~/model/rules/templates'
+import type { Values } from '~/model/rules/formFields'
+import { paramsOf } from '~/model/rules/templateFields'
 import { clockRule, inside, shifts } from './clocking'
 import { openTestOffice } from './office'
 

@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { plainHours } from '~/model/rules/attendance'
-import { calculateDateRange, readMoment } from '~/model/rules/days'
-import { fromWire, toWire } from '~/model/rules/fields'
+import { calculateDateRange, readMoment } from '~/model/rules/dates'
+import { fromWire, toWire } from '~/model/rules/formFields'
 import { officeTime } from './officeTime'
 
 afterEach(() => void vi.useRealTimers())

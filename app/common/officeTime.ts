@@ -1,4 +1,4 @@
-import { formatDate, officeClock } from '~/model/rules/days'
+import { formatDate, officeClock } from '~/model/rules/dates'
 import { lasting } from '~/app/frame/storage'
 
 type Difference = [ahead: number, minutes?: number, zone?: string]

@@ -1,5 +1,5 @@
 import type { Id } from '~/model/api/service'
-import { getDate } from '~/model/rules/days'
+import { getDate } from '~/model/rules/dates'
 import { dropFile, isLocal, keepFile, spareFiles } from '~/app/frame/files'
 import { storage } from '~/app/frame/storage'
 

@@ -1,5 +1,5 @@
 import { type Envelope, type Line, type Query, sendWith } from '~/model/api/service'
-import { serialize } from '~/model/rules/serialize'
+import { serialize } from '~/model/rules/queryText'
 import { ask, showLoading, toast } from '~/app/frame/dialogs'
 import { openPage, topPage } from '~/app/frame/pages'
 import { fetchFile, send, sendBody, sendFile, TransferError } from '~/app/frame/http'

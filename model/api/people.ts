@@ -5,7 +5,7 @@ import type {
   OrganizationRecord,
   RealNameRecord,
 } from '~/model/records/people'
-import type { Option } from '~/model/rules/fields'
+import type { Option } from '~/model/rules/formFields'
 import { type Id, type Page, service } from './service'
 
 /** One of a list in somebody's file. */

@@ -1,6 +1,6 @@
 import type { Id } from '~/model/api/service'
 import type { AttachmentRecord } from './files'
-import type { Param, TemplateField } from '~/model/rules/templates'
+import type { Param, TemplateField } from '~/model/rules/templateFields'
 
 export interface ApplicationTemplate {
   name: string

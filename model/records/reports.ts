@@ -1,5 +1,5 @@
 import type { Id } from '~/model/api/service'
-import type { Param, TemplateField } from '~/model/rules/templates'
+import type { Param, TemplateField } from '~/model/rules/templateFields'
 
 export interface ReportRule {
   code: string

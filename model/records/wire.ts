@@ -1,6 +1,6 @@
 import { z } from 'zod'
-import { formatDate, readMoment, timestampToDateTimeString } from '../rules/days'
-import { ungrouped } from '../rules/fields'
+import { formatDate, readMoment, timestampToDateTimeString } from '../rules/dates'
+import { ungrouped } from '../rules/formFields'
 import { mostNamed } from '../rules/listLimits'
 import { readJson } from './json'
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { applications, fieldsOf, linesOf, noticeLinesOf, noticeParamsOf } from './applications'
-import type { Field } from './fields'
-import { paramsOf } from './templates'
+import type { Field } from './formFields'
+import { paramsOf } from './templateFields'
 
 const sample = ({ kind, label, options }: Field): unknown => {
   const samples: Partial<Record<Field['kind'], unknown>> = {

@@ -1,6 +1,6 @@
-import { formatDate, formatTimestamp, readMoment, readShown } from './days'
-import { type Field, type Option, textOf, type Values } from './fields'
-import { fieldOf, type Param, type TemplateField, valuesOf } from './templates'
+import { formatDate, formatTimestamp, readMoment, readShown } from './dates'
+import { type Field, type Option, textOf, type Values } from './formFields'
+import { fieldOf, type Param, type TemplateField, valuesOf } from './templateFields'
 
 /**
  * Every kind of application: its fields in the order of form, wire and detail, and the three lines that cards show.

@@ -9,7 +9,7 @@ import type {
   RuleTerms,
   SpecialDate,
 } from '~/model/records/attendance'
-import { formatDate, officeClock, readMoment } from './days'
+import { formatDate, officeClock, readMoment } from './dates'
 
 /**
  * What a day asks of a person, and what their punches make of it. Page, server, statistics, exports and leave hours ask

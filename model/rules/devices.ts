@@ -1,5 +1,5 @@
 import type { DeviceType } from '~/model/records/equipment'
-import type { Field } from './fields'
+import type { Field } from './formFields'
 
 // Every kind of device as data: how it is shown, what is measured, what it can be told.
 

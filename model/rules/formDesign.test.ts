@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { refusalOf } from './fields'
+import { refusalOf } from './formFields'
 import {
   added,
   changed,
@@ -11,7 +11,7 @@ import {
   optionRemoved,
   removed,
 } from './formDesign'
-import type { FormQuestion } from './templates'
+import type { FormQuestion } from './templateFields'
 
 const titles = (questions: FormQuestion[]) => questions.map(({ title }) => title)
 

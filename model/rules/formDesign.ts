@@ -1,5 +1,5 @@
-import type { Check } from './fields'
-import type { FormQuestion } from './templates'
+import type { Check } from './formFields'
+import type { FormQuestion } from './templateFields'
 
 /** Designing a form: functions over the list of its questions, each giving a new list. */
 

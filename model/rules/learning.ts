@@ -1,4 +1,4 @@
-import { readMoment } from './days'
+import { readMoment } from './dates'
 
 /** Kinds of learning resources, by `type`. */
 export const resourceTypes: Record<number, string> = { 1: '视频', 2: '图文' }

@@ -1,4 +1,4 @@
-import { isSame } from './fields'
+import { isSame } from './formFields'
 
 type Entry = Record<string, unknown>
 const isEntry = (value: unknown): value is Entry => !!value && typeof value === 'object' && !Array.isArray(value)

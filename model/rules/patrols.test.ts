@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { formatDate, readMoment } from './days'
+import { formatDate, readMoment } from './dates'
 import {
   after,
   changedBy,

@@ -1,5 +1,5 @@
 import { dayAfter, minutesOf, momentAt } from './attendance'
-import { formatDate, timestampToDateTimeString } from './days'
+import { formatDate, timestampToDateTimeString } from './dates'
 
 /** Which round of a patrol task a check-in belongs to, and what the task asks at a moment. Times are in ms. */
 

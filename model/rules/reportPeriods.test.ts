@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { ReportRule } from '~/model/records/reports'
-import { formatDate, readMoment } from './days'
+import { formatDate, readMoment } from './dates'
 import { isJustBegun, periodAt, periodsIn, plannedAt, reminderAt, replanned } from './reportPeriods'
 import { getTime, reportKinds, rulesOf } from './reports'
 

@@ -1,7 +1,7 @@
 import type { CalendarDay } from '~/model/records/attendance'
 import type { ReportRule } from '~/model/records/reports'
 import { dayAfter } from './attendance'
-import { formatDate, readMoment } from './days'
+import { formatDate, readMoment } from './dates'
 import { isOn, ruleValue } from './reports'
 
 /** When the periods of work reports begin and end: server and timer read them here. */

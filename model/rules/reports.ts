@@ -1,7 +1,7 @@
 import type { ReportRule } from '~/model/records/reports'
-import { formatDate, readShown } from './days'
-import { type Field, refusalOf, type Values } from './fields'
-import { fieldOf, type Param, type TemplateField } from './templates'
+import { formatDate, readShown } from './dates'
+import { type Field, refusalOf, type Values } from './formFields'
+import { fieldOf, type Param, type TemplateField } from './templateFields'
 
 /** Work reports: what each kind asks, and by which rules. */
 

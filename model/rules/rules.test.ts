@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { checkCurrentTimeStatus } from './clockWindow'
 import { wgs84tobd09 } from './coordinates'
-import * as days from './days'
-import { serialize } from './serialize'
-import { delList, eliminate, eliminateSection, findDataById } from './tree'
+import * as days from './dates'
+import { serialize } from './queryText'
+import { delList, eliminate, eliminateSection, findDataById } from './departmentTree'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())

@@ -1,6 +1,6 @@
 import type { ClockInterval, ClockShift } from '~/model/records/attendance'
 import { beginsBefore, firstWindow, minutesOf } from './attendance'
-import type { Check, Refused, Values } from './fields'
+import type { Check, Refused, Values } from './formFields'
 
 /** What the editors of work times derive from each other, refuse and say. */
 

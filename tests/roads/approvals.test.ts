@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import type { Page } from 'playwright-core'
 import { fieldsOf, kindOf } from '~/model/rules/applications'
-import type { Values } from '~/model/rules/fields'
-import { paramsOf } from '~/model/rules/templates'
+import type { Values } from '~/model/rules/formFields'
+import { paramsOf } from '~/model/rules/templateFields'
 import { phones, top } from '../phone'
 
 const { as } = phones({ kept: true })

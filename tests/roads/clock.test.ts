@@ -2,8 +2,8 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { dayAfter } from '~/model/rules/attendance'
 import { fieldsOf, kindOf } from '~/model/rules/applications'
-import { getMonthStartAndEndDates, timestampToDateTimeString } from '~/model/rules/days'
-import { paramsOf } from '~/model/rules/templates'
+import { getMonthStartAndEndDates, timestampToDateTimeString } from '~/model/rules/dates'
+import { paramsOf } from '~/model/rules/templateFields'
 import { phones, top } from '../phone'
 
 const { as } = phones()

@@ -2,8 +2,8 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { fieldsOf, kindOf } from '~/model/rules/applications'
 import { dayAfter } from '~/model/rules/attendance'
-import { getFormattedDate } from '~/model/rules/days'
-import { paramsOf } from '~/model/rules/templates'
+import { getFormattedDate } from '~/model/rules/dates'
+import { paramsOf } from '~/model/rules/templateFields'
 import { phones, top } from '../phone'
 
 const { as } = phones({ kept: true })

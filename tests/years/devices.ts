@@ -1,7 +1,7 @@
 import { EventEmitter } from 'node:events'
 import { expect, vi } from 'vitest'
 import { deviceApi, noticeApi } from '~/model/api'
-import { calculateDateRange1 } from '~/model/rules/days'
+import { calculateDateRange1 } from '~/model/rules/dates'
 import type { Dice, Life } from './life'
 import type { Company, Place, Town } from './town'
 import type { Person } from './world'

@@ -1,7 +1,7 @@
 import { expect } from 'vitest'
 import { cloudDiskApi, noticeApi, partyCourseApi, roleManagerApi } from '~/model/api'
 import { service } from '~/model/api/service'
-import { timestampToDateTimeString } from '~/model/rules/days'
+import { timestampToDateTimeString } from '~/model/rules/dates'
 import { linesOf } from '~/tests/sheet'
 import type { Life } from './life'
 import type { Company, Place, Town } from './town'

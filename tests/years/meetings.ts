@@ -1,6 +1,6 @@
 import { expect } from 'vitest'
 import { meetingApi } from '~/model/api'
-import { getDate } from '~/model/rules/days'
+import { getDate } from '~/model/rules/dates'
 import { bookedOn, overlaps, type Span, textOfSpan } from '~/model/rules/meetingTimes'
 import { dayAfter } from './hours'
 import type { Dice, Life } from './life'

@@ -2,9 +2,9 @@ import { expect } from 'vitest'
 import { applicationApi } from '~/model/api'
 import type { Envelope } from '~/model/api/service'
 import { fieldsOf, kindOf } from '~/model/rules/applications'
-import { getDate } from '~/model/rules/days'
-import type { Values } from '~/model/rules/fields'
-import { paramsOf } from '~/model/rules/templates'
+import { getDate } from '~/model/rules/dates'
+import type { Values } from '~/model/rules/formFields'
+import { paramsOf } from '~/model/rules/templateFields'
 import { openWorld, type Person } from './world'
 
 export interface Company {

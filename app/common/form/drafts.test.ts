@@ -1,7 +1,7 @@
 import { effectScope, nextTick } from 'vue'
 import { expect, test, vi } from 'vitest'
 import type { LoginReply } from '~/model/records/people'
-import type { Field, Values } from '~/model/rules/fields'
+import type { Field, Values } from '~/model/rules/formFields'
 import type { Page } from '~/app/frame/pages'
 
 /** As a browser has it: what is kept are its own keys. */

@@ -1,4 +1,4 @@
-import { isSame, type Values } from '~/model/rules/fields'
+import { isSame, type Values } from '~/model/rules/formFields'
 
 export type Row = Values & { id?: unknown }
 /** What was typed into a list of records, by how they stood then and stand now: whatever has changed since counts as it is. */

@@ -1,4 +1,4 @@
-import type { Code, Option } from '~/model/rules/fields'
+import type { Code, Option } from '~/model/rules/formFields'
 import { loadSheet as open } from '~/app/frame/openSheet'
 
 // Promises of a choice: undefined when it was given up.

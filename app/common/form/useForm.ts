@@ -25,7 +25,7 @@ import {
   textOf,
   toWire,
   type Values,
-} from '~/model/rules/fields'
+} from '~/model/rules/formFields'
 import { changedByOthers, isExplained, isUnclear } from '~/app/common/errorCodes'
 import { lineOf, type PickName } from '~/app/common/people/pickerPages'
 import { isOwnOffice, newFormPress, pressAs } from '~/app/common/request'

@@ -1,4 +1,4 @@
-import { formatDate, readMoment } from '~/model/rules/days'
+import { formatDate, readMoment } from '~/model/rules/dates'
 
 /** Days are texts such as 2026-12-23; weeks begin on Monday. */
 const moved = (day: string, months: number, days: number, date?: number) => {

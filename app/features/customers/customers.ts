@@ -1,5 +1,5 @@
 import type { OwnCustom } from '~/model/records/customers'
-import { type Field, textOf, type Values } from '~/model/rules/fields'
+import { type Field, textOf, type Values } from '~/model/rules/formFields'
 
 /** Read by the form and by the cards. */
 export const customerFields: Field[] = [

@@ -1,6 +1,6 @@
 import type { NoticeRecord } from '~/model/records/notices'
 import { kindOfNotice, noticeLinesOf } from '~/model/rules/applications'
-import { readShown } from '~/model/rules/days'
+import { readShown } from '~/model/rules/dates'
 import { type Booked, bookingTime } from '~/model/rules/meetingTimes'
 import { entrance, projectIcon } from './categories'
 import { projectKinds, projectRows } from './projects'

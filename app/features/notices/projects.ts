@@ -1,5 +1,5 @@
 import type { NoticeRecord } from '~/model/records/notices'
-import { formatDate, readShown } from '~/model/rules/days'
+import { formatDate, readShown } from '~/model/rules/dates'
 import { riskLevels, solvedStates } from '~/model/rules/projects'
 
 type Params = Record<string, unknown>

@@ -1,5 +1,5 @@
 import { strFromU8, unzip } from 'fflate'
-import { formattedTime } from '~/model/rules/days'
+import { formattedTime } from '~/model/rules/dates'
 import { timeOf } from '~/model/rules/meetingTimes'
 
 export interface Sheet {

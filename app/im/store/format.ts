@@ -1,5 +1,5 @@
 import type { Conversation, Long } from '~/model/im'
-import { formatDate } from '~/model/rules/days'
+import { formatDate } from '~/model/rules/dates'
 
 /** Tells conversations apart in lists. */
 export const conversationKey = ({ target, type, line }: Conversation) => `${target}-${type}-${line}`

@@ -1,7 +1,7 @@
 import type { ChildProcess } from 'node:child_process'
 import { Agent, request } from 'node:http'
 import Database from 'better-sqlite3'
-import { serialize } from '~/model/rules/serialize'
+import { serialize } from '~/model/rules/queryText'
 import { served } from '~/server/core/requests/http'
 import type { Held, Order } from './office'
 import { bodies, fields, subjects } from './sent'

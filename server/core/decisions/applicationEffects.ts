@@ -1,6 +1,6 @@
 import type { ApplicationDetails } from '~/model/records/applications'
-import { getDate } from '~/model/rules/days'
-import type { Param } from '~/model/rules/templates'
+import { getDate } from '~/model/rules/dates'
+import type { Param } from '~/model/rules/templateFields'
 import type { Decided } from './decisions'
 import type { Stored } from '../data/records'
 

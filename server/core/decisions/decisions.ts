@@ -1,4 +1,4 @@
-import { getDate } from '~/model/rules/days'
+import { getDate } from '~/model/rules/dates'
 import type { Store } from '../data/database'
 import type { Notices, Said } from '../notices/notices'
 import { type Kind, kind, nextId, type Stored, type Where } from '../data/records'

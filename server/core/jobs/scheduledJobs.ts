@@ -1,4 +1,4 @@
-import { formatDate, readMoment } from '~/model/rules/days'
+import { formatDate, readMoment } from '~/model/rules/dates'
 import type { Store } from '../data/database'
 import { nowWorkingFor } from './slowWork'
 

@@ -1,5 +1,5 @@
 import type { NoticeRecord } from '~/model/records/notices'
-import { getDate } from '~/model/rules/days'
+import { getDate } from '~/model/rules/dates'
 import { mostOfPage } from '~/model/rules/listLimits'
 import type { Store } from '../data/database'
 import { openRateLimits } from '../requests/rateLimits'

@@ -1,4 +1,4 @@
-import { getFormattedDate } from '~/model/rules/days'
+import { getFormattedDate } from '~/model/rules/dates'
 import { refuse } from '../refusal'
 import type { Staff } from '../people/staff'
 

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import * as wire from '~/model/records/wire'
-import { type Field, isMissing } from '~/model/rules/fields'
+import { type Field, isMissing } from '~/model/rules/formFields'
 
 const codesOf = ({ options = [], sent }: Field) =>
   options.map(({ code, name }, at) =>

@@ -7,7 +7,7 @@ import {
   reclockWaits,
   settingOf,
 } from '~/model/rules/attendance'
-import { formatDate, timestampToDateTimeString } from '~/model/rules/days'
+import { formatDate, timestampToDateTimeString } from '~/model/rules/dates'
 import { passed, pending } from '../../core/decisions/decisions'
 import { type Filed, paramOf, type Sent } from '../../core/decisions/applicationEffects'
 import type { Office } from '../../core/office'

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { listOfParams, ruleTemplate } from '~/model/rules/clockRules'
-import { getFormattedDate } from '~/model/rules/days'
+import { getFormattedDate } from '~/model/rules/dates'
 import { openTestOffice } from '~/tests/office'
 
 const boss = '13800000001'

@@ -10,7 +10,7 @@ import {
   type Punch,
   turnsOf,
 } from '~/model/rules/attendance'
-import { formatDate, getFormattedDate } from '~/model/rules/days'
+import { formatDate, getFormattedDate } from '~/model/rules/dates'
 import type { Store } from '../../core/data/database'
 import { nextId } from '../../core/data/records'
 

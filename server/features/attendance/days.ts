@@ -18,7 +18,7 @@ import {
   spansOf,
   workBetween,
 } from '~/model/rules/attendance'
-import { formatDate, readMoment } from '~/model/rules/days'
+import { formatDate, readMoment } from '~/model/rules/dates'
 import type { Office } from '../../core/office'
 import type { Stored } from '../../core/data/records'
 import { type DayBook, type ExcuseRow, type KeptDay, openDayBook, outside } from './dayBook'

@@ -1,7 +1,7 @@
 import { attendanceBodies } from '~/model/bodies/attendance'
 import { dayAfter, momentAt } from '~/model/rules/attendance'
 import { listOfParams, ruleTemplate } from '~/model/rules/clockRules'
-import { getFormattedDate } from '~/model/rules/days'
+import { getFormattedDate } from '~/model/rules/dates'
 import type { Office } from '../../core/office'
 import { fixed } from '../../demo/people'
 import type { Days } from './days'

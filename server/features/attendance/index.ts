@@ -12,7 +12,7 @@ import {
   timeText,
 } from '~/model/rules/attendance'
 import { distance } from '~/model/rules/coordinates'
-import { getFormattedDate, timestampToDateTimeString } from '~/model/rules/days'
+import { getFormattedDate, timestampToDateTimeString } from '~/model/rules/dates'
 import type { FeatureContext } from '../../core/featureContext'
 import { ended, withdrawn } from '../../core/decisions/decisions'
 import { type Asked, done } from '../../core/requests/http'

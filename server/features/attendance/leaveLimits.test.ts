@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { fieldsOf, kindOf } from '~/model/rules/applications'
-import { paramsOf } from '~/model/rules/templates'
+import { paramsOf } from '~/model/rules/templateFields'
 import { openTestOffice } from '~/tests/office'
 
 let office: Awaited<ReturnType<typeof openTestOffice>>

@@ -1,7 +1,7 @@
 import type { LeaveQuota } from '~/model/records/staff'
 import { options } from '~/model/rules/applications'
 import { dayAfter, type Duty, extraSpan, momentAt, workBetween } from '~/model/rules/attendance'
-import { formatDate } from '~/model/rules/days'
+import { formatDate } from '~/model/rules/dates'
 import { passed, pending } from '../../core/decisions/decisions'
 import { type Filed, paramOf } from '../../core/decisions/applicationEffects'
 import type { Office } from '../../core/office'

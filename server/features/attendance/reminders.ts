@@ -1,6 +1,6 @@
 import type { ClockInterval } from '~/model/records/attendance'
 import { dayAfter, minutesOf, momentAt, reclockRefusal, settingOf } from '~/model/rules/attendance'
-import { formatDate, readMoment } from '~/model/rules/days'
+import { formatDate, readMoment } from '~/model/rules/dates'
 import { daysAt, type Span } from '../../core/jobs/scheduledJobs'
 import type { Office } from '../../core/office'
 import { kind } from '../../core/data/records'

@@ -3,7 +3,7 @@ import type { attendanceBodies, MemberBody, ShiftBody } from '~/model/bodies/att
 import type { ClockInterval, ClockRule, ClockShift, ClockShiftCycle, SpecialDate } from '~/model/records/attendance'
 import { beginsBefore, type Employed, isSpared, minutesOf, ruleFor } from '~/model/rules/attendance'
 import { outsideParams } from '~/model/rules/clockRules'
-import { getFormattedDate } from '~/model/rules/days'
+import { getFormattedDate } from '~/model/rules/dates'
 import { areInOrder, daysOf } from '~/model/rules/workTimes'
 import type { Office } from '../../core/office'
 import { kind, nextId, type Stored } from '../../core/data/records'

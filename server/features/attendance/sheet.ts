@@ -9,7 +9,7 @@ import {
   timeText,
   workBetween,
 } from '~/model/rules/attendance'
-import { timestampToDateTimeString } from '~/model/rules/days'
+import { timestampToDateTimeString } from '~/model/rules/dates'
 import { largeRead } from '../../core/jobs/readThread'
 import { type Filed, paramOf } from '../../core/decisions/applicationEffects'
 import { kind } from '../../core/data/records'

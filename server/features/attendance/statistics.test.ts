@@ -1,7 +1,7 @@
 import { unzipSync } from 'fflate'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { dayAfter } from '~/model/rules/attendance'
-import { getFormattedDate } from '~/model/rules/days'
+import { getFormattedDate } from '~/model/rules/dates'
 import { openTestOffice } from '~/tests/office'
 
 let office: Awaited<ReturnType<typeof openTestOffice>>

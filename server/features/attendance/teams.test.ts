@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { fieldsOf, kindOf } from '~/model/rules/applications'
-import { paramsOf } from '~/model/rules/templates'
+import { paramsOf } from '~/model/rules/templateFields'
 import { clockRule, inside, shifts } from '~/tests/clocking'
 import { openTestOffice } from '~/tests/office'
 import { linesOf } from '~/tests/sheet'

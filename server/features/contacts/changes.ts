@@ -1,5 +1,5 @@
-import { formatDate, getFormattedDate, readMoment } from '~/model/rules/days'
-import { noDepartment } from '~/model/rules/tree'
+import { formatDate, getFormattedDate, readMoment } from '~/model/rules/dates'
+import { noDepartment } from '~/model/rules/departmentTree'
 import type { FeatureContext } from '../../core/featureContext'
 import { passed, pending, type Step } from '../../core/decisions/decisions'
 import { chosenIn, type Filed, paramOf } from '../../core/decisions/applicationEffects'

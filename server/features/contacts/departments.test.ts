@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { AddressBookNode } from '~/model/records/people'
-import { findDataById } from '~/model/rules/tree'
+import { findDataById } from '~/model/rules/departmentTree'
 import { openTestOffice } from '~/tests/office'
 
 let office: Awaited<ReturnType<typeof openTestOffice>>

@@ -1,5 +1,5 @@
 import type { OwnCustom } from '~/model/records/customers'
-import { getDate } from '~/model/rules/days'
+import { getDate } from '~/model/rules/dates'
 import type { Office } from '../../core/office'
 import { kind, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'

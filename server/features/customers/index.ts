@@ -1,7 +1,7 @@
 import { ownCustomApi } from '~/model/api'
 import { customerBodies } from '~/model/bodies/customers'
 import type { CustomInheritance, OwnCustom } from '~/model/records/customers'
-import { getFormattedDate } from '~/model/rules/days'
+import { getFormattedDate } from '~/model/rules/dates'
 import type { FeatureContext } from '../../core/featureContext'
 import { type Asked, done } from '../../core/requests/http'
 import type { Stored } from '../../core/data/records'

@@ -1,4 +1,4 @@
-import { getDate } from '~/model/rules/days'
+import { getDate } from '~/model/rules/dates'
 import { mostOfPage } from '~/model/rules/listLimits'
 import { type Attachment, typeOf } from '../../core/data/files'
 import type { Office } from '../../core/office'

@@ -1,5 +1,5 @@
 import { type AlarmContent, alarmText, camera, fire, isFire, kinds, measuredOf } from '~/model/rules/devices'
-import { getDate } from '~/model/rules/days'
+import { getDate } from '~/model/rules/dates'
 import { allowances } from '../../core/requests/accountLimits'
 import type { Office } from '../../core/office'
 import type { Stored } from '../../core/data/records'

@@ -1,5 +1,5 @@
 import { dayAfter, momentAt } from '~/model/rules/attendance'
-import { formatDate } from '~/model/rules/days'
+import { formatDate } from '~/model/rules/dates'
 import type { Store } from '../../core/data/database'
 
 type Points = Record<string, number>

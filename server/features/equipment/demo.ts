@@ -1,4 +1,4 @@
-import { getDate } from '~/model/rules/days'
+import { getDate } from '~/model/rules/dates'
 import type { Office } from '../../core/office'
 import { encryptionWith } from '../../core/data/encryption'
 import type { Averages } from './averages'

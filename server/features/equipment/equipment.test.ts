@@ -6,7 +6,7 @@ import type {
   DeviceRule,
   DeviceStatistics,
 } from '~/model/records/equipment'
-import { formatDate } from '~/model/rules/days'
+import { formatDate } from '~/model/rules/dates'
 import { openBroker } from '~/tests/broker'
 import { openTestOffice } from '~/tests/office'
 

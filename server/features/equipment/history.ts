@@ -1,7 +1,7 @@
 import { deviceApi } from '~/model/api'
 import { equipmentBodies } from '~/model/bodies/equipment'
 import type { DeviceAlarmRecord } from '~/model/records/equipment'
-import { readMoment, timestampToDateTimeString } from '~/model/rules/days'
+import { readMoment, timestampToDateTimeString } from '~/model/rules/dates'
 import { done } from '../../core/requests/http'
 import type { Stored } from '../../core/data/records'
 import type { Alarm } from './devices'

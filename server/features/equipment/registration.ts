@@ -1,7 +1,7 @@
 import { deviceApi } from '~/model/api'
 import { equipmentBodies } from '~/model/bodies/equipment'
 import { camera, isTopic, kinds } from '~/model/rules/devices'
-import { getDate } from '~/model/rules/days'
+import { getDate } from '~/model/rules/dates'
 import { done } from '../../core/requests/http'
 import { refuse } from '../../core/refusal'
 import { encryptionWith } from '../../core/data/encryption'

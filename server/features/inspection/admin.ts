@@ -1,6 +1,6 @@
 import { inspectionApi } from '~/model/api'
 import { inspectionBodies } from '~/model/bodies/inspection'
-import { getDate } from '~/model/rules/days'
+import { getDate } from '~/model/rules/dates'
 import { roundsOf } from '~/model/rules/patrols'
 import { type Asked, done } from '../../core/requests/http'
 import { pageOf, type Stored } from '../../core/data/records'

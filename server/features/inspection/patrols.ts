@@ -1,6 +1,6 @@
 import { randomInt } from 'node:crypto'
 import { dayAfter } from '~/model/rules/attendance'
-import { getDate, timestampToDateTimeString } from '~/model/rules/days'
+import { getDate, timestampToDateTimeString } from '~/model/rules/dates'
 import {
   changedBy,
   counts,

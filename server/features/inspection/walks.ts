@@ -8,7 +8,7 @@ import type {
   PointLog,
   TaskPoint,
 } from '~/model/records/inspection'
-import { getDate, timestampToDateTimeString } from '~/model/rules/days'
+import { getDate, timestampToDateTimeString } from '~/model/rules/dates'
 import { checkItemsOf } from '~/model/rules/inspection'
 import { counts, hintFor, missingIn, type Patrol, runFor, type Visit } from '~/model/rules/patrols'
 import { done } from '../../core/requests/http'

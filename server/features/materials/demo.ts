@@ -1,4 +1,4 @@
-import { timestampToDateTimeString } from '~/model/rules/days'
+import { timestampToDateTimeString } from '~/model/rules/dates'
 import type { Office } from '../../core/office'
 import { type Kind, nextId, type Stored } from '../../core/data/records'
 import type { Distribution, KeptMaterial } from './index'

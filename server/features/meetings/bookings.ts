@@ -1,4 +1,4 @@
-import { formatTimestamp, getDate } from '~/model/rules/days'
+import { formatTimestamp, getDate } from '~/model/rules/dates'
 import { type Booked, bookedOn, overlaps, readSpan, type Span, spanOn } from '~/model/rules/meetingTimes'
 import { pending } from '../../core/decisions/decisions'
 import { type Filed, paramOf } from '../../core/decisions/applicationEffects'

@@ -1,4 +1,4 @@
-import { formatDate } from '~/model/rules/days'
+import { formatDate } from '~/model/rules/dates'
 import { bookedOn, readSpan } from '~/model/rules/meetingTimes'
 import type { Office } from '../../core/office'
 import { accepted, type Bookings, declined, undecided } from './bookings'

@@ -1,7 +1,7 @@
 import { meetingApi } from '~/model/api'
 import { meetingBodies } from '~/model/bodies/meetings'
 import type { InvitationDetail, InvitationRecord } from '~/model/records/meetings'
-import { getDate, readMoment } from '~/model/rules/days'
+import { getDate, readMoment } from '~/model/rules/dates'
 import type { FeatureContext } from '../../core/featureContext'
 import { type Asked, done } from '../../core/requests/http'
 import type { Office } from '../../core/office'

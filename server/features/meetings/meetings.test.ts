@@ -1,8 +1,8 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { BookingDetail, MeetingRoom } from '~/model/records/meetings'
 import { fieldsOf, kindOf } from '~/model/rules/applications'
-import { formatDate, readMoment } from '~/model/rules/days'
-import { paramsOf } from '~/model/rules/templates'
+import { formatDate, readMoment } from '~/model/rules/dates'
+import { paramsOf } from '~/model/rules/templateFields'
 import { openTestOffice } from '~/tests/office'
 
 let office: Awaited<ReturnType<typeof openTestOffice>>

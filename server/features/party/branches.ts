@@ -1,4 +1,4 @@
-import { branches } from '~/model/rules/party'
+import { branches } from '~/model/rules/partyBranches'
 import type { Asked } from '../../core/requests/http'
 import type { Office } from '../../core/office'
 import { codes, refuse } from '../../core/refusal'

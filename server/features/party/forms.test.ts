@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { FormRecord, FormStatistics, FormTemplate } from '~/model/records/forms'
 import type { NoticeRecord } from '~/model/records/notices'
 import { added, changed } from '~/model/rules/formDesign'
-import type { FormQuestion } from '~/model/rules/templates'
+import type { FormQuestion } from '~/model/rules/templateFields'
 import { openTestOffice } from '~/tests/office'
 
 let office: Awaited<ReturnType<typeof openTestOffice>>

@@ -1,6 +1,6 @@
-import { formatDate } from '~/model/rules/days'
+import { formatDate } from '~/model/rules/dates'
 import { added, changed } from '~/model/rules/formDesign'
-import { answered, type FormQuestion } from '~/model/rules/templates'
+import { answered, type FormQuestion } from '~/model/rules/templateFields'
 import type { Office } from '../../core/office'
 import type { Kind } from '../../core/data/records'
 import type { Filled, Template } from './forms'

@@ -1,7 +1,7 @@
 import { strFromU8, unzipSync } from 'fflate'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { Chapter, Course, Training, TrainingUserStat } from '~/model/records/learning'
-import { getDate, timestampToDateTimeString } from '~/model/rules/days'
+import { getDate, timestampToDateTimeString } from '~/model/rules/dates'
 import { openTestOffice } from '~/tests/office'
 
 let office: Awaited<ReturnType<typeof openTestOffice>>

@@ -1,4 +1,4 @@
-import { getDate, timestampToDateTimeString } from '~/model/rules/days'
+import { getDate, timestampToDateTimeString } from '~/model/rules/dates'
 import type { Office } from '../../core/office'
 import { drawnAsJpeg } from '../../core/data/thumbnails'
 import { pageWith } from '../../demo/paper'

@@ -1,4 +1,4 @@
-import { formatDate, timestampToDateTimeString } from '~/model/rules/days'
+import { formatDate, timestampToDateTimeString } from '~/model/rules/dates'
 import { roles } from '~/model/rules/projects'
 import { passed } from '../../core/decisions/decisions'
 import type { Office } from '../../core/office'

@@ -1,7 +1,7 @@
 import { pmProjectApi } from '~/model/api'
 import { projectBodies } from '~/model/bodies/projects'
 import type { PmProject } from '~/model/records/projects'
-import { getDate } from '~/model/rules/days'
+import { getDate } from '~/model/rules/dates'
 import { managerTypes, performanceType, projectTypes, roles } from '~/model/rules/projects'
 import type { FeatureContext } from '../../core/featureContext'
 import { passed, rejected } from '../../core/decisions/decisions'

@@ -1,4 +1,4 @@
-import { getDate } from '~/model/rules/days'
+import { getDate } from '~/model/rules/dates'
 import { roles } from '~/model/rules/projects'
 import { pending, passed, type Chain, type Decided, type Decision } from '../../core/decisions/decisions'
 import type { Asked } from '../../core/requests/http'

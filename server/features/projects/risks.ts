@@ -1,7 +1,7 @@
 import { pmRiskApi } from '~/model/api'
 import { riskBodies } from '~/model/bodies/finance'
 import type { Taken } from '~/model/records/files'
-import { getDate } from '~/model/rules/days'
+import { getDate } from '~/model/rules/dates'
 import { riskTypes } from '~/model/rules/projects'
 import type { FeatureContext } from '../../core/featureContext'
 import { type Decided, passed, pending, rejected } from '../../core/decisions/decisions'

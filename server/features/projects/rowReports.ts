@@ -1,5 +1,5 @@
 import type { Taken } from '~/model/records/files'
-import { getDate } from '~/model/rules/days'
+import { getDate } from '~/model/rules/dates'
 import { type Decided, passed } from '../../core/decisions/decisions'
 import type { Asked } from '../../core/requests/http'
 import type { Category } from '../../core/notices/notices'

@@ -1,4 +1,4 @@
-import { formatDate, timestampToDateTimeString } from '~/model/rules/days'
+import { formatDate, timestampToDateTimeString } from '~/model/rules/dates'
 import { reportKindOf } from '~/model/rules/reports'
 import type { Office } from '../../core/office'
 import type { Kind } from '../../core/data/records'

@@ -1,5 +1,5 @@
 import type { DataCenterPerformance, DataCenterReport } from '~/model/records/customers'
-import { readMoment, timestampToDateTimeString } from '~/model/rules/days'
+import { readMoment, timestampToDateTimeString } from '~/model/rules/dates'
 import { performance, reportKindOf } from '~/model/rules/reports'
 import { largeRead } from '../../core/jobs/readThread'
 import type { Store } from '../../core/data/database'

@@ -5,8 +5,8 @@ import { reportBodies } from '~/model/bodies/reports'
 import type { ReportDayGroup, ReportListItem } from '~/model/records/reports'
 import { count, ids, moment } from '~/model/records/wire'
 import { dayAfter } from '~/model/rules/attendance'
-import { getDate, getFormattedDate, readMoment, timestampToDateTimeString } from '~/model/rules/days'
-import { type FieldKind, isFigure, ungrouped } from '~/model/rules/fields'
+import { getDate, getFormattedDate, readMoment, timestampToDateTimeString } from '~/model/rules/dates'
+import { type FieldKind, isFigure, ungrouped } from '~/model/rules/formFields'
 import { isJustBegun, type Period, reminderAt } from '~/model/rules/reportPeriods'
 import {
   areRules,
@@ -18,7 +18,7 @@ import {
   rulesUpon,
   ruleValue,
 } from '~/model/rules/reports'
-import { type Param, valuesOf } from '~/model/rules/templates'
+import { type Param, valuesOf } from '~/model/rules/templateFields'
 import type { FeatureContext } from '../../core/featureContext'
 import { schemaOf } from '../../core/requests/formSchemas'
 import { type Asked, done, file } from '../../core/requests/http'

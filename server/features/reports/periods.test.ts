@@ -1,6 +1,6 @@
 import { unzipSync } from 'fflate'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { formatDate } from '~/model/rules/days'
+import { formatDate } from '~/model/rules/dates'
 import { openTestOffice } from '~/tests/office'
 
 const [boss, head, tech, brand] = ['13800000001', '13800000002', '13800000003', '13800000004']

@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { noticeApi } from '~/model/api'
 import { files, ids, maybeId, text } from '~/model/records/wire'
-import { getDate } from '~/model/rules/days'
+import { getDate } from '~/model/rules/dates'
 import type { FeatureContext } from '../../core/featureContext'
 import type { Store } from '../../core/data/database'
 import { type Asked, checked, done } from '../../core/requests/http'

@@ -1,4 +1,4 @@
-import { timestampToDateTimeString } from '~/model/rules/days'
+import { timestampToDateTimeString } from '~/model/rules/dates'
 import type { Office } from '../../core/office'
 import { kind } from '../../core/data/records'
 

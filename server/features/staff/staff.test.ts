@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { fieldsOf, kindOf } from '~/model/rules/applications'
-import { quotaState } from '~/model/rules/staff'
-import { paramsOf } from '~/model/rules/templates'
+import { quotaState } from '~/model/rules/personnelFile'
+import { paramsOf } from '~/model/rules/templateFields'
 import { openTestOffice } from '~/tests/office'
 import { kind } from '../../core/data/records'
 

@@ -1,7 +1,7 @@
 import { attendanceApi } from '~/model/api'
 import type { ClockRule } from '~/model/records/attendance'
 import { dayAfter, plainHours, workBetween } from '~/model/rules/attendance'
-import { formatDate } from '~/model/rules/days'
+import { formatDate } from '~/model/rules/dates'
 import { readWorkingDays } from '~/app/common/workingDays'
 
 const freeHours = 4

@@ -1,5 +1,5 @@
 import { dayAfter } from '~/model/rules/attendance'
-import type { Values } from '~/model/rules/fields'
+import type { Values } from '~/model/rules/formFields'
 import type { AbnormalDay } from './form'
 
 /** Its day stands beside it anyway. */

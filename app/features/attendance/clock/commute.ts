@@ -1,6 +1,6 @@
 import type { AttendanceDay, AttendanceDetail, DayApplication } from '~/model/records/attendance'
 import { type Day, type Duty, endOf, momentAt, type Place, type Side } from '~/model/rules/attendance'
-import { readMoment } from '~/model/rules/days'
+import { readMoment } from '~/model/rules/dates'
 import { paramOf } from '../statistics/day'
 
 const sideOf = (time: string | undefined, result: number | undefined): Side => ({

@@ -1,5 +1,5 @@
 import { onUnmounted, ref } from 'vue'
-import { formatDate } from '~/model/rules/days'
+import { formatDate } from '~/model/rules/dates'
 import { officeTime } from '~/app/common/officeTime'
 import { onPageHide, onPageShow } from '~/app/frame/pageEvents'
 

@@ -1,7 +1,7 @@
 import { attendanceApi } from '~/model/api'
 import type { Id } from '~/model/api/service'
 import type { CommutingDayRecord, DayFault, PersonRow } from '~/model/records/attendance'
-import type { Option } from '~/model/rules/fields'
+import type { Option } from '~/model/rules/formFields'
 import { currentCompany } from '~/app/common/currentCompany'
 import type { Range } from './totals'
 

@@ -3,7 +3,7 @@ import { attendanceApi } from '~/model/api'
 import type { Id } from '~/model/api/service'
 import type { AttendanceDay, AttendanceDetail, ClockRecord, DayApplication } from '~/model/records/attendance'
 import { attendanceResults } from '~/model/rules/attendance'
-import { readMoment } from '~/model/rules/days'
+import { readMoment } from '~/model/rules/dates'
 import { currentCompany } from '~/app/common/currentCompany'
 import { dayRange } from './totals'
 

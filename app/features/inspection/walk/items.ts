@@ -1,6 +1,6 @@
 import { inspectionApi } from '~/model/api'
 import type { CheckItem, TaskPoint } from '~/model/records/inspection'
-import type { Field, Values } from '~/model/rules/fields'
+import type { Field, Values } from '~/model/rules/formFields'
 import type { Id } from '~/model/api/service'
 import type { FormOf } from '~/app/common/form/useForm'
 import { toast } from '~/app/frame/dialogs'

@@ -1,6 +1,6 @@
 import type { Id } from '~/model/api/service'
 import type { InspectionTask, PatrolState, TaskPoint, TaskPoints } from '~/model/records/inspection'
-import { timestampToDateTimeString as said } from '~/model/rules/days'
+import { timestampToDateTimeString as said } from '~/model/rules/dates'
 import { after, hintFor, type Patrol, runFor, type Visit } from '~/model/rules/patrols'
 import { outbox, type Waiting } from '~/app/common/outbox'
 import { officeTime } from '~/app/common/officeTime'

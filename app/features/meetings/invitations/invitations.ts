@@ -1,5 +1,5 @@
 import type { InvitationRecord } from '~/model/records/meetings'
-import { readMoment } from '~/model/rules/days'
+import { readMoment } from '~/model/rules/dates'
 import { officeTime } from '~/app/common/officeTime'
 
 export const page = '/subpkgRoomClient/pages/invitmeet/invitmeet'

@@ -1,7 +1,7 @@
 import { computed, ref, watch } from 'vue'
 import type { Envelope, Id } from '~/model/api/service'
 import type { PmProject } from '~/model/records/projects'
-import type { Values } from '~/model/rules/fields'
+import type { Values } from '~/model/rules/formFields'
 import { ask as question, toast } from '~/app/frame/dialogs'
 
 /** Said with one button, where the rest of the form can't help. */

@@ -1,5 +1,5 @@
 import type { Taken } from '~/model/records/files'
-import type { Field } from '~/model/rules/fields'
+import type { Field } from '~/model/rules/formFields'
 import { projectTypes } from '~/model/rules/projects'
 
 export const nameOfType = (type: number) => projectTypes.find(({ value }) => value === type)?.name ?? ''

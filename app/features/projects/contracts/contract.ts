@@ -1,5 +1,5 @@
 import type { ProjectEntry } from '~/model/records/projects'
-import type { Check, Field } from '~/model/rules/fields'
+import type { Check, Field } from '~/model/rules/formFields'
 import { contractStates } from '~/model/rules/projects'
 import { projectFiles } from '../common/fields'
 

@@ -1,6 +1,6 @@
 import type { PmFinancial } from '~/model/records/finance'
 import type { PmStage } from '~/model/records/projects'
-import { type Check, type Field, ungrouped, type Values } from '~/model/rules/fields'
+import { type Check, type Field, ungrouped, type Values } from '~/model/rules/formFields'
 import { areStagesInOrder, stageLabel, stageStates, type StageOf } from '~/model/rules/projects'
 import { projectFiles } from '../common/fields'
 

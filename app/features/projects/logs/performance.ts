@@ -1,4 +1,4 @@
-import type { Field } from '~/model/rules/fields'
+import type { Field } from '~/model/rules/formFields'
 import { businessTypes, performTypes } from '~/model/rules/projects'
 
 export const path = '/subpkgProject2/pages/LogManagement/'

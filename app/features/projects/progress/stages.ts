@@ -1,5 +1,5 @@
 import type { PmProgress, PmProject, PmStage } from '~/model/records/projects'
-import type { Check, Field, Values } from '~/model/rules/fields'
+import type { Check, Field, Values } from '~/model/rules/formFields'
 import { areDone, stageStates } from '~/model/rules/projects'
 
 const isKnown = (row: Values) => !!row.id

@@ -1,4 +1,4 @@
-import type { Field } from '~/model/rules/fields'
+import type { Field } from '~/model/rules/formFields'
 import { riskLevels } from '~/model/rules/projects'
 import { projectFacts } from '../common/fields'
 

@@ -1,5 +1,5 @@
 import type { ReportRule } from '~/model/records/reports'
-import type { Field, Values } from '~/model/rules/fields'
+import type { Field, Values } from '~/model/rules/formFields'
 import { ruleValue, wayCodes } from '~/model/rules/reports'
 
 /** The key under which the way page hands its rules back. */

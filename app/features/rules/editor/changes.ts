@@ -1,6 +1,6 @@
 import type { ClockRule, RuleMember } from '~/model/records/attendance'
 import { flatMembers, settingOf } from '~/model/rules/attendance'
-import { isSame } from '~/model/rules/fields'
+import { isSame } from '~/model/rules/formFields'
 import type { Draft } from '../draft'
 
 const parts = ['name', 'selfChooseShift', 'ruleMembers', 'ruleWhiteList'] as const

@@ -1,4 +1,4 @@
-import { formatDate, readMoment } from '~/model/rules/days'
+import { formatDate, readMoment } from '~/model/rules/dates'
 
 export interface WeekDay {
   name: string

@@ -1,4 +1,4 @@
-import type { Field, Values } from '~/model/rules/fields'
+import type { Field, Values } from '~/model/rules/formFields'
 import { type Interval, isTooEarly } from '~/model/rules/workTimes'
 
 const minutes = Array.from({ length: 73 }, (_, at) => ({ code: String(at * 5), name: `${at * 5}分钟` }))

@@ -1,4 +1,4 @@
-import type { Field } from '~/model/rules/fields'
+import type { Field } from '~/model/rules/formFields'
 
 export const personFields: Field[] = [
   { key: 'name', label: '姓名', kind: 'text', need: '请输入姓名', hint: '请输入姓名', max: 40 },

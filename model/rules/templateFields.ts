@@ -1,5 +1,5 @@
 import type { AttachmentRecord } from '~/model/records/files'
-import { type Field, type FieldKind, fromWire, isMissing, type Option, toWire, type Values } from './fields'
+import { type Field, type FieldKind, fromWire, isMissing, type Option, toWire, type Values } from './formFields'
 
 /** Forms that the office describes: numbered kinds of fields, as applications, work reports and forms of the party have them. */
 

@@ -9,7 +9,7 @@ import {
   questionField,
   type TemplateField,
   valuesOf,
-} from './templates'
+} from './templateFields'
 
 const field = (type: number, more: Partial<TemplateField> = {}) => fieldOf({ code: 'it', name: '字段', type, ...more })
 

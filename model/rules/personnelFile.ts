@@ -1,5 +1,5 @@
-import { getFormattedDate } from './days'
-import { type Field, type Option, refusalOf, type Values } from './fields'
+import { getFormattedDate } from './dates'
+import { type Field, type Option, refusalOf, type Values } from './formFields'
 
 const options = (names: string[]): Option[] => names.map((name, code) => ({ code, name }))
 export const employeeTypes = ['-', '全职', '实习', '其他']

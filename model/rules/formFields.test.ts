@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { type Field, fromWire, isMissing, isSame, refusalOf, textOf, toWire, type Values } from './fields'
+import { type Field, fromWire, isMissing, isSame, refusalOf, textOf, toWire, type Values } from './formFields'
 
 const gender = [
   { code: 1, name: '男' },

@@ -1,5 +1,5 @@
 import type { AttachmentRecord } from '~/model/records/files'
-import { formatTimestamp, officeClock, readMoment, readShown } from './days'
+import { formatTimestamp, officeClock, readMoment, readShown } from './dates'
 
 /** One description of a record's fields, read by its form, its detail, its cards and the server's check. */
 
