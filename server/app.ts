@@ -210,8 +210,8 @@ export const buildServer = async (office: Office) => {
       return reply.code(200).header('connection', 'close').send(failure(error, request))
     })
   })
-  const rooms: FeatureContext = { app, uploads, office, serve: server(app, office).serve }
-  for (const open of features) await open(rooms)
+  const context: FeatureContext = { app, uploads, office, serve: server(app, office).serve }
+  for (const open of features) await open(context)
   office.store.refuseNewer()
   if (office.demo.isFresh) await playScenes(office)
   // Read once, before anybody could wait for it.

@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { pages } from '~/app/pages'
@@ -49,4 +49,11 @@ test('the office answers every request that the app makes', () => {
     return isServed(line) || later.includes(`${api}.${member}`) ? [] : `${file}: ${api}.${member}`
   })
   expect(unanswered).toEqual([])
+})
+
+test('the way into the code names what is there', () => {
+  const named = [...readFileSync('docs/code.md', 'utf8').matchAll(/`((?:app|model|server|tests|docs)\/[\w./]*)`/g)]
+  const paths = named.map(([, path]) => path)
+  expect(paths.length).toBeGreaterThan(20)
+  expect(paths.filter(path => !existsSync(path))).toEqual([])
 })

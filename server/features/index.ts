@@ -18,7 +18,7 @@ import projects from './projects'
 import reports from './reports'
 import staff from './staff'
 
-export const features: ((rooms: FeatureContext) => unknown)[] = [
+export const features: ((context: FeatureContext) => unknown)[] = [
   login,
   personal,
   contacts,

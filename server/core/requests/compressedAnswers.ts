@@ -7,12 +7,12 @@ const large = 20_000
 const pack = promisify<string, Buffer>(gzip)
 const json = 'application/json; charset=utf-8'
 
-interface Parcel {
+interface Packed {
   /** The phone's browser keeps the answer and asks with this whether it still holds. */
   tag: string
   packed?: Promise<Buffer>
 }
-const parcels = new WeakMap<object, Parcel>()
+const known = new WeakMap<object, Packed>()
 
 /**
  * Sends an answer as `write` puts it. Large ones travel packed, and only to phones that don't hold them yet; a frozen
@@ -26,24 +26,24 @@ export const sendCompressed = (
   secret = false,
 ) => {
   const kept = result instanceof Object && Object.isFrozen(result) ? result : undefined
-  let parcel = kept && parcels.get(kept)
+  let answer = kept && known.get(kept)
   let text: string | undefined
-  if (!parcel) {
+  if (!answer) {
     text = write()
     if (text.length < large || request.method !== 'GET')
       return reply.type(json).header('cache-control', 'no-store').send(text)
-    parcel = { tag: `W/"${hash('sha1', text, 'base64url')}"` }
-    if (kept) parcels.set(kept, parcel)
+    answer = { tag: `W/"${hash('sha1', text, 'base64url')}"` }
+    if (kept) known.set(kept, answer)
   }
 
   reply.headers({
-    etag: parcel.tag,
+    etag: answer.tag,
     'cache-control': secret ? 'no-store' : 'private, no-cache',
     vary: 'accept-encoding',
   })
-  if (request.headers['if-none-match'] === parcel.tag) return reply.code(304).send()
+  if (request.headers['if-none-match'] === answer.tag) return reply.code(304).send()
   reply.type(json)
   if (!/\bgzip\b/.test(String(request.headers['accept-encoding']))) return reply.send(text ?? write())
-  parcel.packed ??= pack(text ?? write())
-  return parcel.packed.then(bytes => reply.header('content-encoding', 'gzip').send(bytes))
+  answer.packed ??= pack(text ?? write())
+  return answer.packed.then(bytes => reply.header('content-encoding', 'gzip').send(bytes))
 }

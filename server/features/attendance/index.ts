@@ -33,8 +33,8 @@ import { followedBy, serveStatistics } from './statistics'
 
 const textOf = (time: number | undefined) => (time === undefined ? undefined : timestampToDateTimeString(time))
 
-export default (rooms: FeatureContext) => {
-  const { office, serve } = rooms
+export default (context: FeatureContext) => {
+  const { office, serve } = context
   const { calendar } = office
   const rules = openRules(office)
   const days = openDays(office, rules)
@@ -43,8 +43,8 @@ export default (rooms: FeatureContext) => {
   limitLeave(office, applications, days)
   settleDays(office, rules, days)
   remind(office, rules, days)
-  serveRules(rooms, rules, days)
-  serveStatistics(rooms, days)
+  serveRules(context, rules, days)
+  serveStatistics(context, days)
 
   const datesOf = ({ startDate, endDate }: { startDate?: string; endDate?: string }, last = '9999') => {
     const [from, to] = [startDate ?? getFormattedDate(), endDate ?? getFormattedDate()].map(text => text.slice(0, 10))

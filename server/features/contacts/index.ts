@@ -8,15 +8,15 @@ import { bindChanges } from './changes'
 import { openRequests } from './requests'
 import { serveRoles } from './roles'
 
-export default (rooms: FeatureContext) => {
-  const requests = openRequests(rooms)
-  serveBook(rooms)
-  serveDepartments(rooms, requests)
-  serveOrganizations(rooms, requests)
-  serveRealNames(rooms)
-  serveRoles(rooms)
-  bindChanges(rooms, requests)
-  rooms.office.scheduledJobs.at('unanswered questions', {
-    run: span => void (daysAt('09:00', span).length && rooms.office.decisions.remind()),
+export default (context: FeatureContext) => {
+  const requests = openRequests(context)
+  serveBook(context)
+  serveDepartments(context, requests)
+  serveOrganizations(context, requests)
+  serveRealNames(context)
+  serveRoles(context)
+  bindChanges(context, requests)
+  context.office.scheduledJobs.at('unanswered questions', {
+    run: span => void (daysAt('09:00', span).length && context.office.decisions.remind()),
   })
 }

@@ -44,8 +44,8 @@ export const receiveOne = async (
   return saved
 }
 
-export default (rooms: FeatureContext) => {
-  const { uploads, office, serve } = rooms
+export default (context: FeatureContext) => {
+  const { uploads, office, serve } = context
   const { staff, notices } = office
   const shown = (saved: Stored<Attachment>) => {
     const { id, fileName, contentType, size } = saved
@@ -56,7 +56,7 @@ export default (rooms: FeatureContext) => {
     msg: '上传成功',
     data: shown(await receiveOne({ office }, request)),
   }))
-  serveRests(rooms, shown)
+  serveRests(context, shown)
 
   const tidy = () => void office.files.tidy().catch(error => console.error('files:', error))
   office.scheduledJobs.at('unused files', {

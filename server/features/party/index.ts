@@ -3,7 +3,7 @@ import { serveForms } from './forms'
 import { serveLearning } from './learning'
 
 /** Forms, courses and trainings of the party's branches. */
-export default (rooms: FeatureContext) => {
-  serveForms(rooms)
-  serveLearning(rooms)
+export default (context: FeatureContext) => {
+  serveForms(context)
+  serveLearning(context)
 }

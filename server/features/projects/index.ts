@@ -33,8 +33,8 @@ type Sent = (typeof projectBodies)['addProject']['_output']
 const noDepartment = -1
 
 /** Projects and all that belongs to them. */
-export default (rooms: FeatureContext) => {
-  const { office, serve } = rooms
+export default (context: FeatureContext) => {
+  const { office, serve } = context
   const { staff, files } = office
   const projects = openProjects(office)
   const { records, chain, changes } = projects
@@ -229,16 +229,20 @@ export default (rooms: FeatureContext) => {
     projectChangeReject: decideWith(changes, rejected),
   })
 
-  const progress = serveProgress(rooms, projects)
-  const members = serveMembers(rooms, projects)
-  const archives = serveArchives(rooms, projects)
-  const finance = serveFinance(rooms, projects, progress)
+  const progress = serveProgress(context, projects)
+  const members = serveMembers(context, projects)
+  const archives = serveArchives(context, projects)
+  const finance = serveFinance(context, projects, progress)
   const waits = (type: number, id: number) =>
     [undefined, changes, contracts.changes, progress.baselines.changes, finance.changes][type]?.waiting(id)
-  const contracts: ReturnType<typeof serveContracts> = serveContracts(rooms, projects, (type, id) => !!waits(type, id))
+  const contracts: ReturnType<typeof serveContracts> = serveContracts(
+    context,
+    projects,
+    (type, id) => !!waits(type, id),
+  )
 
-  const { risks } = serveRisks(rooms, projects)
-  const logs = serveLogs(rooms, projects)
+  const { risks } = serveRisks(context, projects)
+  const logs = serveLogs(context, projects)
 
   office.demo.scenes.projects = () =>
     furnishProjects(office, projects, { progress, members, archives, contracts, finance, risks, logs })

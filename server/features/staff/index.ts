@@ -5,10 +5,10 @@ import { serveFiles } from './files'
 import { serveLeave } from './leave'
 import { serveWages } from './wages'
 
-export default (rooms: FeatureContext) => {
-  serveFiles(rooms)
-  serveWages(rooms)
-  serveLeave(rooms)
-  const bulletins = serveBulletins(rooms)
-  rooms.office.demo.scenes.staff = () => furnishStaff(rooms.office, bulletins)
+export default (context: FeatureContext) => {
+  serveFiles(context)
+  serveWages(context)
+  serveLeave(context)
+  const bulletins = serveBulletins(context)
+  context.office.demo.scenes.staff = () => furnishStaff(context.office, bulletins)
 }
