@@ -206,3 +206,5 @@ export const openCalls = ({ recent, isHere, belongs, hasLeft, record, say, ring 
       [...running.values()].filter(({ call: { people } }) => people.has(person)).flatMap(({ letters }) => letters),
   }
 }
+
+export type OfficeCalls = ReturnType<typeof openCalls>

@@ -101,7 +101,7 @@ export const openGroupChanges = ({ messageStore, people, groups, devices, atomic
       () => new notices.GroupPrivateChatNotificationContent(operator, Number(value)),
     ][field]?.()
 
-  const answers = {
+  const handlers = {
     createGroup: ({ name, portrait, extra, type, members, notice }, { person }) =>
       atomic(() => {
         const id = `g${messageStore.nextUid().toString(36)}`
@@ -255,7 +255,7 @@ export const openGroupChanges = ({ messageStore, people, groups, devices, atomic
   } satisfies Partial<RequestHandlers>
 
   return {
-    answers,
+    handlers,
     /** Somebody has left the company. */
     quitAll: (person: string) => atomic(() => groups.of(person).forEach(({ target }) => quit(target, person))),
   }

@@ -55,3 +55,5 @@ export const openFirstLoad = ({ messageStore, people, groups }: Parts) => ({
     }
   },
 })
+
+export type FirstLoad = ReturnType<typeof openFirstLoad>

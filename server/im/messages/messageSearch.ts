@@ -1,5 +1,10 @@
-import { largeRead } from '../../core/jobs/readThread'
-import { openMessage, seenBy } from './messageStore'
+import { type Question, refusal } from '~/model/im/wire'
+import { largeRead, type ReadThread } from '../../core/jobs/readThread'
+import type { AccountLimits } from '../../core/requests/accountLimits'
+import type { Device } from '../phones/connectedPhones'
+import { refuse } from '../phones/refusedRequest'
+import type { Reply } from '../phones/requestHandlers'
+import { type MessageStore, openMessage, seenBy, talkOf } from './messageStore'
 
 interface Asked {
   person: string
@@ -13,7 +18,7 @@ const most = 200
 const letters = 2000
 
 /** The newest messages of somebody's conversations that hold the word: their uids. */
-export const searchMessages = largeRead(
+const searchMessages = largeRead(
   'search messages',
   (store, { person, talk, word }: Asked) =>
     store
@@ -26,3 +31,28 @@ export const searchMessages = largeRead(
       .map(({ uid }) => uid),
   'searches',
 )
+
+interface Parts {
+  accountLimits: AccountLimits
+  messageStore: MessageStore
+  inReadThread: ReadThread
+}
+
+/** One search of a person at a time. */
+export const openMessageSearch = ({ accountLimits, messageStore, inReadThread }: Parts) => {
+  const searching = new Set<string>()
+
+  return ({ word, conversation }: Question<'search'>, { person, userId }: Device, reply: Reply<'search'>) => {
+    if (searching.has(person)) refuse(refusal.tooLarge)
+    if (accountLimits.take(userId, 'reading', 0) < 0) refuse(refusal.tooMuch)
+    searching.add(person)
+    const talk = conversation ? talkOf(person, conversation) : null
+    inReadThread(searchMessages, { person, talk, word }, userId)
+      .then(uids => reply({ messages: messageStore.some(uids).map(letter => messageStore.seen(person, letter)) }))
+      .catch(error => {
+        console.error('im search', error)
+        reply({ error: refusal.serverFault })
+      })
+      .finally(() => searching.delete(person))
+  }
+}

@@ -1,7 +1,5 @@
 import { flagOf, MessageContentType as Type, PersistFlag } from '~/model/im/constants'
 import {
-  type Answer,
-  type AskName,
   type ConversationKey,
   isServerOnly,
   longestText,
@@ -14,7 +12,7 @@ import {
 } from '~/model/im/wire'
 import type { Store } from '../../core/data/database'
 import type { AccountLimits } from '../../core/requests/accountLimits'
-import type { RequestHandlers } from '../phones/requestHandlers'
+import type { LateHandlers, Reply, RequestHandlers } from '../phones/requestHandlers'
 import { type Device, type ConnectedPhones, Written } from '../phones/connectedPhones'
 import { isSignal } from '../calls/calls'
 import { tellTogether } from '../phones/tellTogether'
@@ -47,8 +45,6 @@ const isFresh = ({ time }: StoredMessage) => Date.now() - time < recallWindow
 const largestPayload = 256 * 1024
 /** Whoever has had their measure must still get out of a call. */
 const hangsUp = 2000
-
-export type Reply<Name extends AskName> = (answer: Answer<Name> | { error: number }) => void
 
 /** Messages: how they are written, who hears of them, and what may become of them. */
 export const openMessages = ({
@@ -222,8 +218,8 @@ export const openMessages = ({
     },
     missed,
 
-    /** Asked all the time: these share their way to the disk, and answer once they are there. */
-    often: {
+    /** Asked all the time: these share their way to the disk. */
+    lateHandlers: {
       send({ key, conversation, content, to }: Question<'send'>, device: Device, reply: Reply<'send'>) {
         const { person } = device
         if (isServerOnly(content.type)) refuse(refusal.badRequest)
@@ -284,9 +280,9 @@ export const openMessages = ({
           failed: () => reply({ error: refusal.serverFault }),
         })
       },
-    },
+    } satisfies Partial<LateHandlers>,
 
-    answers: {
+    handlers: {
       recall({ uid }, { person }) {
         const found = visible(person, uid)
         // Asked again after a lost answer.

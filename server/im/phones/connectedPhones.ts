@@ -23,6 +23,10 @@ export interface Device {
   unpacks: boolean
 }
 
+export const kindOf = (platform: number) => (platform === 8 || platform === 9 ? 'pad' : 'phone')
+/** As the push service knows it. */
+export const pushOwnerOf = ({ clientId, userId, platform }: Device) => ({ clientId, userId, kind: kindOf(platform) })
+
 /** Packing costs time: small frames travel as they are. */
 const large = 4000
 

@@ -1,10 +1,65 @@
-import type { Answer, AskName, Question } from '~/model/im/wire'
+import { type Answer, type AskName, type Question, refusal } from '~/model/im/wire'
+import { nowWorkingFor } from '../../core/jobs/slowWork'
+import type { AccountLimits } from '../../core/requests/accountLimits'
+import { openPersonQueues } from '../../core/requests/personQueues'
+import type { GroupedWrites } from '../messages/groupedWrites'
 import type { Device } from './connectedPhones'
+import { refuse, RefusedRequest } from './refusedRequest'
 
-/** What devices ask besides their coming and going, and besides what shares its way to the disk. */
+export type Reply<Name extends AskName> = (answer: Answer<Name> | { error: number }) => void
+
+/** These wait for the disk, or for a search, and reply then. */
+type Late = 'send' | 'read' | 'setting' | 'search'
+export type LateHandlers = {
+  [Name in Late]: (asked: Question<Name>, device: Device, reply: Reply<Name>) => void
+}
+
+/** What devices ask besides their coming and going, answered at once. */
 export type RequestHandlers = {
-  [Name in Exclude<AskName, 'hello' | 'goodbye' | 'send' | 'read' | 'setting' | 'search'>]: (
-    asked: Question<Name>,
-    device: Device,
-  ) => Answer<Name>
+  [Name in Exclude<AskName, 'hello' | 'goodbye' | Late>]: (asked: Question<Name>, device: Device) => Answer<Name>
+}
+
+interface Parts {
+  accountLimits: AccountLimits
+  groupedWrites: GroupedWrites
+  handlers: RequestHandlers
+  lateHandlers: LateHandlers
+  /** Whether it changes a group: its members read of it. */
+  changesGroup(ask: AskName): boolean
+}
+
+/** Also for whoever has had the day's measure. */
+const always = new Set<AskName>(['ping', 'device', 'ice'])
+/** Bytes that a change of a group leaves, besides what it says. */
+const eachChange = 1000
+
+export const openAnswers = ({ accountLimits, groupedWrites, handlers, lateHandlers, changesGroup }: Parts) => {
+  const personQueues = openPersonQueues(Infinity, (userId, ms) => accountLimits.pay(userId as number, ms))
+
+  const answerNow = (ask: keyof RequestHandlers, question: unknown, device: Device): object => {
+    if (!always.has(ask) && accountLimits.take(device.userId, 'busy', 0) < 0) refuse(refusal.tooMuch)
+    if (
+      changesGroup(ask) &&
+      accountLimits.take(device.userId, 'written', eachChange + JSON.stringify(question).length) < 0
+    )
+      refuse(refusal.tooMuch)
+    groupedWrites.settle(device.person)
+    return handlers[ask](question as never, device)
+  }
+
+  return (ask: AskName, question: unknown, device: Device, reply: (answer: object) => void) => {
+    const isLate = Object.hasOwn(lateHandlers, ask)
+    const answer = () => {
+      nowWorkingFor(`the message service's "${ask}"`)
+      try {
+        if (isLate) lateHandlers[ask as Late](question as never, device, reply)
+        else reply(answerNow(ask as keyof RequestHandlers, question, device))
+      } catch (error) {
+        if (!(error instanceof RefusedRequest)) console.error('im', ask, error)
+        reply({ error: error instanceof RefusedRequest ? error.code : refusal.serverFault })
+      }
+    }
+    if (isLate) answer()
+    else personQueues(device.userId, answer)
+  }
 }

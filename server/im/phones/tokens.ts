@@ -100,3 +100,5 @@ export const openTokens = (store: Store, push: Push, time: () => number) => {
     },
   }
 }
+
+export type Tokens = ReturnType<typeof openTokens>

@@ -1,0 +1,56 @@
+import { refusal } from '~/model/im/wire'
+import type { Groups } from '../groups/groups'
+import { type MessageStore, talkOf } from '../messages/messageStore'
+import type { ConnectedPhones } from '../phones/connectedPhones'
+import { refuse } from '../phones/refusedRequest'
+import type { RequestHandlers } from '../phones/requestHandlers'
+import type { People } from './people'
+
+interface Parts {
+  people: People
+  groups: Groups
+  messageStore: MessageStore
+  devices: ConnectedPhones
+}
+
+const mostRecords = 500
+const mostWatched = 1000
+
+/** What phones ask about people and groups. */
+export const openPeopleRequests = ({ people, groups, messageStore, devices }: Parts) =>
+  ({
+    users: ({ ids }, { person }) => ({
+      users: ids
+        .slice(0, mostRecords)
+        .flatMap(id => (people.reaches(person, id) ? (people.find(id) ?? []) : []))
+        .map(user => people.shownTo(person, user)),
+    }),
+    /** Also those that the asker has left: the conversation still bears the name. */
+    groups: ({ ids }, { person }) => ({
+      groups: ids
+        .slice(0, mostRecords)
+        .flatMap(id => (messageStore.place(person, `g ${id}`) ? (groups.find(id) ?? []) : [])),
+    }),
+    members({ groupId }, { person }) {
+      groups.memberOf(groupId, person)
+      return { members: [...groups.members(groupId).values()] }
+    },
+    searchUsers: ({ word, page }, { person }) => ({
+      users: word.trim() ? people.search(person, word.trim(), page) : [],
+    }),
+    modifyMe: () => refuse(refusal.notSupported),
+
+    watch({ users, groups: ids, seconds }, { person, watched }) {
+      const mates = ids.flatMap(id => (groups.members(id).has(person) ? [...groups.members(id).keys()] : []))
+      const known = users.filter(
+        user =>
+          people.isColleague(person) || messageStore.place(person, talkOf(person, { type: 0, target: user, line: 0 })),
+      )
+      const wanted = [...known, ...mates].slice(0, mostWatched)
+      for (const user of wanted) {
+        if (seconds) watched.set(user, Date.now() + seconds * 1000)
+        else watched.delete(user)
+      }
+      return { states: seconds ? wanted.map(devices.state) : [] }
+    },
+  }) satisfies Partial<RequestHandlers>

@@ -1,0 +1,146 @@
+import type { Duplex } from 'node:stream'
+import type { WebSocket } from 'ws'
+import { type AskName, largestFrame, type Question, refusal, type Say, type Welcome } from '~/model/im/wire'
+import { readJson } from '~/model/records/json'
+import { nowWorkingFor } from '../../core/jobs/slowWork'
+import { type AccountLimits, allowances } from '../../core/requests/accountLimits'
+import type { ConnectedPhones, Device } from './connectedPhones'
+import { requestSchemas } from './requestSchemas'
+import { openSendingLimit } from './sendingLimit'
+import type { Tokens } from './tokens'
+import type { Welcomes } from './welcome'
+
+interface Parts {
+  tokens: Tokens
+  accountLimits: AccountLimits
+  devices: ConnectedPhones
+  welcomes: Welcomes
+  answer(ask: AskName, question: unknown, device: Device, reply: (answer: object) => void): void
+}
+
+/** Whoever hasn't said by then who they are is no phone of ours. */
+const longestUnknown = 10_000
+/** A first frame needs no more, and nobody knows yet who sends it. */
+const longestHello = 4096
+/** So much of a line may wait for its answers, in bytes and with something for each ask: the next ones are read after them. */
+const [mostUnanswered, eachAsk] = [64_000, 300]
+
+/** Nothing more is read from a socket until all who stopped it let it go on. */
+const openBrake = (socket: WebSocket) => {
+  let held = 0
+  return () => {
+    if (!held) socket.pause()
+    held++
+    return () => {
+      held--
+      if (!held) socket.resume()
+    }
+  }
+}
+
+/** Cuts the line of whoever sends without end and says nothing: they would keep the others from being heard. */
+const watchForNoise = (socket: WebSocket, line: Duplex, isKnown: () => boolean) => {
+  let [bytes, empty] = [0, 0]
+  const hearNothing = () => {
+    empty++
+    if (empty > allowances.line.empty) socket.terminate()
+  }
+  line.on('data', (piece: Buffer) => {
+    bytes += piece.length
+    if (bytes > (isKnown() ? 2 * largestFrame : longestHello)) socket.terminate()
+  })
+  socket.on('ping', hearNothing)
+  socket.on('pong', hearNothing)
+  return {
+    heardSomething() {
+      bytes = empty = 0
+    },
+  }
+}
+
+/** The lines of phones: who is there, what they ask, and how much of it is read at once. */
+export const openConnections = ({ tokens, accountLimits, devices, welcomes, answer }: Parts) => {
+  const sendingLimit = openSendingLimit()
+
+  return (socket: WebSocket, line: Duplex) => {
+    let device: Device | undefined
+    const unknown = setTimeout(() => {
+      if (!device) socket.close()
+    }, longestUnknown)
+    const noise = watchForNoise(socket, line, () => !!device)
+    const brake = openBrake(socket)
+
+    const hello = (asked: Question<'hello'>, reply: (answer: Welcome) => void) => {
+      const begun = performance.now()
+      const token = tokens.find(asked.token)
+      if (token && accountLimits.take(token.userId, 'busy', 0) < 0) return socket.close()
+      const met = token && token.clientId === asked.clientId ? welcomes.greet(socket, line, token, asked) : -1
+      if (typeof met === 'number') {
+        socket.send(JSON.stringify({ say: 'bye', status: met } satisfies Say))
+        return socket.close()
+      }
+      clearTimeout(unknown)
+      device = met.device
+      reply(met.welcome)
+      accountLimits.pay(device.userId, performance.now() - begun)
+      devices.tellInParts(device, welcomes.introduce(device, met.welcome))
+    }
+    const goodbye = (from: Device, { session }: Question<'goodbye'>) => {
+      if (session) tokens.end(from.userId, from.clientId)
+      devices.close(from)
+    }
+
+    let unanswered = 0
+    let readOn: (() => void) | undefined
+    const isAnswered = (weight: number) => {
+      unanswered -= weight
+      if (unanswered) return
+      readOn?.()
+      readOn = undefined
+    }
+
+    const hear = (data: Buffer) => {
+      if (device) noise.heardSomething()
+      const frame = readJson(data) as { n: number; ask: AskName } | null | undefined
+      if (!frame) return socket.close()
+      const { n, ask } = frame
+      const weight = data.length + eachAsk
+      unanswered += weight
+      if (unanswered > mostUnanswered) readOn ??= brake()
+      const reply = (answer: object) => {
+        // What was wrong is answered at once, but has cost its time, too.
+        setImmediate(isAnswered, weight)
+        const text = JSON.stringify({ re: n, ...answer })
+        if (device) devices.tell(device, text)
+        else if (socket.readyState === 1) socket.send(text)
+      }
+      if (device) {
+        device.heard = Date.now()
+        const ahead = sendingLimit(device.person, data.length, accountLimits.of(device.userId).weight)
+        if (ahead) setTimeout(brake(), ahead)
+      }
+      if (!Object.hasOwn(requestSchemas, ask)) return reply({ error: refusal.notSupported })
+      nowWorkingFor(`the message service's "${ask}"`)
+      const question = requestSchemas[ask].safeParse(frame)
+      if (!question.success) return reply({ error: refusal.badRequest })
+      if (ask === 'hello') return hello(question.data as Question<'hello'>, reply)
+      if (!device) return socket.close()
+      if (ask === 'goodbye') return goodbye(device, question.data as Question<'goodbye'>)
+      answer(ask, question.data, device, reply)
+    }
+    socket.on('message', (data: Buffer) => {
+      try {
+        hear(data)
+      } catch (error) {
+        // A full disk, say: that ends one line, not the office.
+        console.error('im', error)
+        socket.close()
+      }
+    })
+    socket.on('close', () => {
+      clearTimeout(unknown)
+      if (device) devices.close(device)
+    })
+    socket.on('error', () => socket.terminate())
+  }
+}

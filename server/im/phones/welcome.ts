@@ -1,0 +1,138 @@
+import type { Duplex } from 'node:stream'
+import type { WebSocket } from 'ws'
+import type { Question, Say, Welcome } from '~/model/im/wire'
+import type { Push } from '../../core/notices/push'
+import type { Staff } from '../../core/people/staff'
+import type { OfficeCalls } from '../calls/calls'
+import type { Groups } from '../groups/groups'
+import type { FirstLoad } from '../messages/firstLoad'
+import type { Messages } from '../messages/messages'
+import type { MessageStore } from '../messages/messageStore'
+import type { People } from '../people/people'
+import type { UserSettings } from '../people/userSettings'
+import { type ConnectedPhones, type Device, kindOf, pushOwnerOf, type Written } from './connectedPhones'
+import type { ImToken, Tokens } from './tokens'
+
+interface Parts {
+  staff: Staff
+  tokens: Tokens
+  push: Push
+  devices: ConnectedPhones
+  messageStore: MessageStore
+  messages: Messages
+  firstLoad: FirstLoad
+  people: People
+  /** The records of all colleagues, in frames. */
+  colleagues(): Written[]
+  groups: Groups
+  userSettings: UserSettings
+  calls: OfficeCalls
+  ice(): Welcome['ice']
+}
+
+/** What a phone is told when it connects: the welcome says what has changed since it was last here, the rest follows frame by frame. */
+export const openWelcomes = ({
+  staff,
+  tokens,
+  push,
+  devices,
+  messageStore,
+  messages,
+  firstLoad,
+  people,
+  colleagues,
+  groups,
+  userSettings,
+  calls,
+  ice,
+}: Parts) => {
+  /** One phone and one pad of somebody are connected; the one that comes last stays. */
+  const replaceOthers = (person: string, token: ImToken) => {
+    for (const other of devices.of(person)) {
+      if (other.clientId === token.clientId) devices.close(other)
+      else if (kindOf(other.platform) === kindOf(token.platform)) {
+        tokens.end(token.userId, other.clientId)
+        devices.close(other, -7)
+      }
+    }
+  }
+
+  const welcomeOf = (device: Device, asked: Question<'hello'>): Welcome => {
+    const { person } = device
+    const anew = !asked.position || messageStore.missedTooMuch(person, asked.position)
+    // What a device was told of before its records were all there is as old as its first conversations.
+    const since = asked.records || (asked.rest ? messageStore.timeOf(asked.rest.upTo) : 0)
+    const changed = anew && !since ? [] : groups.of(person, since)
+    const isNew = people.isNew(person, asked.records)
+    device.catching = !anew
+    return {
+      userId: person,
+      serverTime: Date.now(),
+      records: isNew ? undefined : Date.now(),
+      position: anew ? messageStore.last() : asked.position,
+      receipts: true,
+      ice: ice(),
+      users: people.since(person, asked.records),
+      groups: changed,
+      members: Object.fromEntries(changed.map(({ target }) => [target, [...groups.members(target).values()]])),
+      friends: isNew ? [] : people.friends(person),
+      settings: userSettings.of(person),
+      reads: anew && !since ? [] : messageStore.reads(person, since),
+      rest: anew ? firstLoad.all() : asked.rest,
+      calls: calls.of(person).map(letter => messageStore.seen(person, letter)),
+      pushKey: push.keyFor(device.clientId),
+      more: true,
+    }
+  }
+
+  return {
+    /** Answers the status of the goodbye where the account or its login has ended. */
+    greet(
+      socket: WebSocket,
+      line: Duplex,
+      token: ImToken,
+      asked: Question<'hello'>,
+    ): { device: Device; welcome: Welcome } | number {
+      const account = staff.accounts.get(token.userId)
+      if (!account || account.state !== 'active') return -3
+      if (tokens.isReplaced(token)) return -7
+      replaceOthers(account.imId, token)
+      const device: Device = {
+        socket,
+        line,
+        person: account.imId,
+        userId: account.id,
+        clientId: token.clientId,
+        platform: token.platform,
+        token: asked.token,
+        heard: Date.now(),
+        catching: true,
+        watched: new Map(),
+        unpacks: !!asked.unpacks,
+      }
+      devices.add(device)
+      push.came(pushOwnerOf(device))
+      if (asked.deviceToken) push.put(pushOwnerOf(device), asked.deviceToken)
+      return { device, welcome: welcomeOf(device, asked) }
+    },
+
+    /** What follows the welcome: first what the user looks at, then all the rest. */
+    *introduce(device: Device, { position, records, rest, serverTime }: Welcome): Generator<Say | Written, void> {
+      const { person } = device
+      if (device.catching) yield* messages.missed(device, position)
+      let hasFriends = false
+      const pages =
+        rest && firstLoad.tell(person, rest, uid => hasFriends && people.isColleague(person) && people.isColleague(uid))
+      const first = pages?.next()
+      if (first?.value) yield first.value
+      if (!records) {
+        yield* colleagues()
+        yield { say: 'friends', friends: people.friends(person), records: serverTime }
+      }
+      hasFriends = true
+      if (pages) yield* pages
+    },
+  }
+}
+
+export type Welcomes = ReturnType<typeof openWelcomes>
