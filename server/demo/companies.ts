@@ -1,6 +1,7 @@
 import type { Office } from '../core/office'
 import { kind } from '../core/data/records'
-import { hashPassword, nameless } from '../core/people/staff'
+import { hashPassword } from '../core/people/passwords'
+import { nameless } from '../core/people/staff'
 
 /** The companies of an office without demo. A later start adds those that are new; answers what the operator must know. */
 export const foundCompanies = async ({ staff, settings, store }: Office): Promise<string> => {

@@ -1,6 +1,7 @@
 import type { Office } from '../core/office'
 import { kind } from '../core/data/records'
-import { functions, hashPassword, superAdmin } from '../core/people/staff'
+import { hashPassword } from '../core/people/passwords'
+import { functions, superAdmin } from '../core/people/staff'
 import { foundCompanies, lacksOfFirm } from './companies'
 import { departments, fixed, organizations, people } from './people'
 

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { openStore } from './database'
-import { holding, isFileShown, kind, pageOf } from './records'
+import { holding, isFileShown } from './fileLinks'
+import { kind, pageOf } from './records'
 
 interface Task {
   owner: number
@@ -22,20 +23,20 @@ test('reads follow every change, also one that was undone and one made from else
 
   const { id } = tasks.add({ owner: 1, place: null, title: 'a' })
   expect(titles()).toEqual(['a', 1])
-  let turn = 0
+  const version = tasks.version()!
   expect(() =>
     store.atomic(() => {
       expect(titles()).toEqual(['a', 1])
       tasks.change(id, { title: 'b' })
       tasks.add({ owner: 1, place: 2, title: 'c' })
       expect(titles()).toEqual(['b c', 2])
-      turn = tasks.turn()
+      expect(tasks.version()).toBeUndefined()
       throw new Error('undone')
     }),
   ).toThrow('undone')
   expect(titles()).toEqual(['a', 1])
   expect(tasks.get(id)?.title).toBe('a')
-  expect(tasks.turn()).not.toBe(turn)
+  expect(tasks.version()).toBeGreaterThan(version)
 
   // Also within a transaction what nobody changed is read once: some ask for it thousands of times.
   store.atomic(() => expect(tasks.find({ owner: 1 })[0]).toBe(tasks.find({ owner: 1 })[0]))

@@ -1,5 +1,7 @@
 import { mostOfPage } from '~/model/rules/listLimits'
 import type { Step, Store } from './database'
+import { filesIn, heldFiles, heldFilesStep, heldIn, shownFiles } from './fileLinks'
+import { recordCache, shortOf } from './recordCache'
 
 /** Every office record has an id out of one sequence: ids of different kinds meet in selections and caches. */
 export type Stored<T> = T & { id: number }
@@ -69,8 +71,11 @@ export interface Kind<T> {
   ): (Pick<T, By> & Record<Add, number> & { count: number })[]
   /** The table, for SQL that joins it: columns `id` and `data`. */
   table: string
-  /** Another number after each change: what was worked out from these records holds as long as it stays. */
-  turn(): number
+  /**
+   * Another number after each change: what was worked out from these records holds as long as it stays. None while
+   * a change may yet be undone: then nobody keeps what they work out.
+   */
+  version(): number | undefined
 }
 
 const tableOf = (name: string) => `"${name} records"`
@@ -97,22 +102,7 @@ const steps: Step[] = [
       sql.exec('DROP TABLE record')
     },
   },
-  {
-    name: 'files that records hold',
-    run(sql) {
-      const held: [key: string, id: number][] = []
-      for (const table of sql
-        .prepare(`SELECT name FROM sqlite_master WHERE type = 'table' AND name LIKE '% records'`)
-        .pluck()
-        .all() as string[])
-        for (const { id, data } of sql
-          .prepare(`SELECT id, data FROM "${table}" WHERE id IN (SELECT id FROM link WHERE list = ?)`)
-          .iterate(shownFiles) as Iterable<Row>)
-          for (const key of heldIn(JSON.parse(data))) held.push([key, id])
-      const link = sql.prepare('INSERT OR IGNORE INTO link VALUES (?, ?, ?)')
-      for (const [key, id] of held) link.run(heldFiles, key, id)
-    },
-  },
+  heldFilesStep,
 ]
 
 /** One sequence for all records, those in tables of their own too: ids of different kinds meet in selections and caches. The last of `count` new ones. */
@@ -128,68 +118,6 @@ const valuesIn = (list: unknown, inner: string[] = []): Set<unknown> => {
     Array.isArray(list) ? list : [],
   )
   return new Set(entries.map(linked).filter(value => typeof value === 'number' || typeof value === 'string'))
-}
-
-/** Links of this number lead from a file's key to the records that show it, if only by a text: that keeps it. */
-const shownFiles = 0
-/** And of this one to those that hold it as their own attachment: only these open it to anybody. */
-const heldFiles = -1
-/** No record shows more, but a text may name any number. */
-const mostShown = 10_000
-const filesIn = (text: string) => {
-  const keys = new Set<string>()
-  if (text.includes('/files/'))
-    for (const [, key] of text.matchAll(/\/files\/([\w-]+)\//g)) if (keys.add(key).size === mostShown) break
-  return keys
-}
-
-/** As the office writes an attachment into a record. No form takes an address: what people write are texts. */
-const heldIn = (value: unknown, found = new Set<string>()) => {
-  if (!(value instanceof Object)) return found
-  const { id, url } = value as { id?: unknown; url?: unknown }
-  const [, key] = (typeof id === 'number' && typeof url === 'string' && /^\/files\/([\w-]+)\//.exec(url)) || []
-  if (key) found.add(key)
-  for (const inner of Object.values(value)) heldIn(inner, found)
-  return found
-}
-
-/** Does any record show this file? What shows files in tables of its own tells with `showsFiles`. */
-export const isFileShown = (store: Store, key: string) =>
-  !!store.query('SELECT 1 FROM link WHERE list = ? AND value = ? LIMIT 1').get(shownFiles, key)
-/** The bytes of somebody's files that nothing shows, each at least so large. */
-export const unshownBy = (store: Store, table: string, userId: number, smallest: number) =>
-  store
-    .query<{ bytes: number }>(
-      `SELECT coalesce(sum(max(data ->> 'size', ?)), 0) bytes FROM ${table} WHERE data ->> 'userId' = ? AND NOT EXISTS (SELECT 1 FROM link WHERE list = ? AND value = data ->> 'key')`,
-    )
-    .get(smallest, userId, shownFiles)!.bytes
-/** Is it what this field of any record says? */
-export const isFileIn = (store: Store, key: string, table: string, field: string) =>
-  !!store
-    .query(
-      `SELECT 1 FROM link l JOIN ${table} r ON r.id = l.id WHERE l.list = ? AND l.value = ? AND instr(r.data ->> ?, ?) = 1 LIMIT 1`,
-    )
-    .get(shownFiles, key, field, `/files/${key}/`)
-/** The records that hold it. */
-export const holding = (store: Store, key: string) =>
-  store
-    .query<{ id: number }>('SELECT id FROM link WHERE list = ? AND value = ?')
-    .all(heldFiles, key)
-    .map(({ id }) => id)
-/** The companies whose records hold it. */
-export const companiesHolding = (store: Store, key: string) => {
-  const ask = (name: string) =>
-    store.query<{ id: number | null }>(
-      `SELECT r.data ->> 'organizationId' id FROM link l JOIN ${tableOf(name)} r ON r.id = l.id WHERE l.list = ? AND l.value = ?`,
-    )
-  return new Set(
-    [...(owns.get(store) ?? new Map<string, Own>()).keys()]
-      .flatMap(name => ask(name).all(heldFiles, key))
-      .flatMap(({ id }) => id ?? []),
-  )
-}
-export const showsFiles = (store: Store, id: number, text: string) => {
-  for (const key of filesIn(text)) store.query('INSERT OR IGNORE INTO link VALUES (?, ?, ?)').run(shownFiles, key, id)
 }
 
 const fail = (text: string): never => {
@@ -212,83 +140,10 @@ const isHas = (wanted: Wanted): wanted is { has: Id | Id[] } =>
 const isLike = (wanted: Wanted) => !!wanted && typeof wanted === 'object' && 'like' in wanted && !!wanted.like
 const isOne = (wanted: Wanted) => wanted !== undefined && wanted !== null && typeof wanted !== 'object'
 
-/** Tells all wanted values apart, NaN and null too. */
-const short = (wanted: unknown): string =>
-  typeof wanted === 'string' || (wanted && typeof wanted === 'object' && !Array.isArray(wanted))
-    ? JSON.stringify(wanted)
-    : Array.isArray(wanted)
-      ? `[${wanted.map(short).join()}]`
-      : String(wanted)
-const shortOf = (where: object = {}) => {
-  let text = ''
-  for (const [key, wanted] of Object.entries(where)) if (wanted !== undefined) text += `${key}=${short(wanted)}&`
-  return text
-}
-
 type Row = { id: number; data: string }
 
-const freeze = <T extends object>(record: T): T => {
-  for (const key in record) {
-    const value = record[key]
-    if (value && typeof value === 'object') freeze(value)
-  }
-  return Object.freeze(record)
-}
-
-/**
- * Answers of the database, good until a record of their kind changes: each request asks who it is from and what
- * they may do, and most lists are read far more often than they change.
- */
-const memory = () => {
-  const known = new Map<string, unknown[]>()
-  let size = 0
-  let changedIn: number | undefined
-  /** Single ones outlast the changes of others. */
-  const kept = new Map<number, { id: number }>()
-  const clear = () => {
-    known.clear()
-    size = 0
-  }
-  const it = {
-    turn: 0,
-    forget(store: Store, id = 0) {
-      clear()
-      if (id) kept.delete(id)
-      else kept.clear()
-      it.turn++
-      changedIn = store.current()
-    },
-    kept: (id: number) => kept.get(id),
-    keep(store: Store, records: readonly { id: number }[]) {
-      if (!it.isUnsure(store) && !store.readOnly) for (const record of records) kept.set(record.id, record)
-    },
-    /** The transaction under way has changed such records: that may yet be undone. */
-    isUnsure: (store: Store) => changedIn !== undefined && changedIn === store.current(),
-    /** `question` is the short form of what the query asks: most answers need no more than that. */
-    read<R extends object, T extends object>(
-      store: Store,
-      question: string,
-      query: () => { text: string; values: unknown[] },
-      convert: (row: R) => T,
-    ): readonly T[] {
-      const before = known.get(question) as T[] | undefined
-      if (before) return before
-      const { text, values } = query()
-      const rows = store.query<R>(text).all(...values)
-      const found = rows.map(convert)
-      // A store that only reads hears of no change.
-      if (it.isUnsure(store) || store.readOnly) return found
-      if (size > 4e6) clear()
-      size += question.length + rows.reduce((sum, row) => sum + ((row as Partial<Row>).data?.length ?? 10), 0)
-      // Many will be handed the same record: nobody may change it.
-      known.set(question, found.map(freeze))
-      return found
-    },
-  }
-  return it
-}
 interface Own {
-  memory: ReturnType<typeof memory>
+  cache: ReturnType<typeof recordCache>
   /** By the field that holds the list: the number of its links, and the way to what is linked of its entries. */
   lists: Map<string, { number: number; inner: string[] }>
 }
@@ -296,7 +151,7 @@ const owns = new WeakMap<Store, Map<string, Own>>()
 /** One for each kind, from wherever it is opened. */
 const ownOf = (store: Store, name: string) => {
   const all = owns.get(store) ?? new Map<string, Own>()
-  const own = all.get(name) ?? { memory: memory(), lists: new Map() }
+  const own = all.get(name) ?? { cache: recordCache(store), lists: new Map() }
   owns.set(store, all.set(name, own))
   return own
 }
@@ -313,7 +168,7 @@ export const kind = <T extends object>(
 ): Kind<T> => {
   const table = tableOf(name)
   const own = ownOf(store, name)
-  const known = own.memory
+  const { cache } = own
   const { query } = store
   const isList = (fields: string) => fields.includes('[]')
   const indexes = indexed.filter(fields => !isList(fields)).map(fields => fields.split(' '))
@@ -442,7 +297,7 @@ export const kind = <T extends object>(
         values: [...values, limit, offset],
       }
     }
-    return [...known.read(store, `${order} ${limit} ${offset} ${shortOf(where)}`, ask, read)]
+    return [...cache.read(`${order} ${limit} ${offset} ${shortOf(where)}`, ask, read)]
   }
 
   /** Keeps the links in step with what the record held before and holds now. */
@@ -478,23 +333,19 @@ export const kind = <T extends object>(
         const text = JSON.stringify(fields)
         relink(id, undefined, fields, text)
         query(`INSERT INTO ${table} VALUES (?, ?)`).run(id, text)
-        known.forget(store, id)
+        cache.forget(id)
         return { ...record, id }
       }),
     get(id) {
       const ask = () => ({ text: `SELECT id, data FROM ${table} WHERE id = ?`, values: [Number(id)] })
-      return (known.kept(Number(id)) as Stored<T> | undefined) ?? known.read(store, `${Number(id)}`, ask, read)[0]
+      return (cache.single(Number(id)) as Stored<T> | undefined) ?? cache.read(`${Number(id)}`, ask, read)[0]
     },
     some(ids) {
-      const others = ids.filter(id => !known.kept(id))
-      const found = others.length
-        ? query<Row>(`SELECT id, data FROM ${table} WHERE id IN (SELECT value FROM json_each(?))`)
-            .all(JSON.stringify(others))
-            .map(row => freeze(read(row)))
-        : []
-      known.keep(store, found)
+      const others = ids.filter(id => !cache.single(id))
+      const ask = () => query<Row>(`SELECT id, data FROM ${table} WHERE id IN (SELECT value FROM json_each(?))`)
+      const found = others.length ? cache.keepSingles(ask().all(JSON.stringify(others)).map(read)) : []
       const rest = new Map(found.map(record => [record.id, record]))
-      return ids.flatMap(id => (known.kept(id) as Stored<T> | undefined) ?? rest.get(id) ?? [])
+      return ids.flatMap(id => (cache.single(id) as Stored<T> | undefined) ?? rest.get(id) ?? [])
     },
     change: (id, changes) =>
       store.atomic(() => {
@@ -504,7 +355,7 @@ export const kind = <T extends object>(
         const text = JSON.stringify(fields)
         relink(before.id, before, fields, text)
         query(`UPDATE ${table} SET data = ? WHERE id = ?`).run(text, before.id)
-        known.forget(store, before.id)
+        cache.forget(before.id)
         return record
       }),
     remove(id) {
@@ -514,7 +365,7 @@ export const kind = <T extends object>(
         relink(before.id, before, undefined)
         query(`DELETE FROM ${table} WHERE id = ?`).run(before.id)
       })
-      known.forget(store, before.id)
+      cache.forget(before.id)
     },
     changeAll(where, fields) {
       const { text, values } = conditions(where)
@@ -522,10 +373,9 @@ export const kind = <T extends object>(
         JSON.stringify(fields),
         ...values,
       )
-      known.forget(store)
+      cache.forget()
     },
-    // In between while a change may yet be undone: nothing worked out now holds after that.
-    turn: () => known.turn + (known.isUnsure(store) ? 0.1 : 0),
+    version: cache.version,
     find: (where, order, most) => select(where, order, most),
     ids(where) {
       const { text, values } = conditions(where)
@@ -539,7 +389,7 @@ export const kind = <T extends object>(
         const { text, values } = conditions(where)
         return { text: `SELECT count(*) n ${text}`, values }
       }
-      return known.read(store, `count ${shortOf(where)}`, ask, (row: { n: number }) => row)[0].n
+      return cache.read(`count ${shortOf(where)}`, ask, (row: { n: number }) => row)[0].n
     },
     page(asked, where, order) {
       const { size, from } = partOf(asked, mostOfPage)
@@ -561,12 +411,7 @@ export const kind = <T extends object>(
         }
       }
       return [
-        ...known.read(
-          store,
-          `sums ${by} ${add} ${shortOf(where)}`,
-          ask,
-          (row: ReturnType<typeof it.sums>[number]) => row,
-        ),
+        ...cache.read(`sums ${by} ${add} ${shortOf(where)}`, ask, (row: ReturnType<typeof it.sums>[number]) => row),
       ] as never
     },
   }

@@ -1,7 +1,7 @@
-import { randomBytes, scrypt as scryptWith, timingSafeEqual } from 'node:crypto'
-import { promisify } from 'node:util'
 import type { Store } from '../data/database'
+import { derivedCache } from '../data/derivedCache'
 import { kind, type Stored } from '../data/records'
+import { openLeaving } from './leaving'
 
 export interface Account {
   /** Also the account name; 11 characters. */
@@ -57,13 +57,6 @@ export interface Membership {
   superiorId?: number
 }
 
-/** A place as it was when somebody left it. */
-interface Left extends Membership {
-  time: number
-  /** What they held and is still to be seen to: it failed. */
-  undone?: string[]
-}
-
 /** What people tell of themselves, wherever they work. */
 export interface PersonFile extends Record<string, unknown> {
   userId: number
@@ -72,20 +65,6 @@ export interface PersonFile extends Record<string, unknown> {
 export type Employee = Stored<Membership> & { account: Stored<Account> }
 /** What a person's place is named by. */
 export type Placed = Pick<Membership, 'departmentId'> & { account: Pick<Account, 'name' | 'mobile'> }
-
-const scrypt = promisify(scryptWith) as (word: string, salt: Buffer, length: number) => Promise<Buffer>
-
-export const hashPassword = async (word: string) => {
-  const salt = randomBytes(16)
-  return `${salt.toString('base64')}$${(await scrypt(word, salt, 32)).toString('base64')}`
-}
-
-export const isPassword = async (word: string, kept: string | undefined) => {
-  const [salt, hash] = (kept ?? '$').split('$').map(part => Buffer.from(part, 'base64'))
-  // An unknown account costs the same time as a wrong password.
-  const made = await scrypt(word, salt.length ? salt : Buffer.alloc(16), 32)
-  return hash.length === made.length && timingSafeEqual(hash, made)
-}
 
 /** Until the first administrator has another name. */
 export const nameless = '管理员'
@@ -131,15 +110,10 @@ export const openStaff = (store: Store) => {
     'roles[]',
     'heads[]',
   ])
-  const left = kind<Left>(store, 'left membership', ['userId', 'organizationId', 'undone'])
-  const fates = new Map<string, (place: Membership) => void>()
-  /** Each by itself: what fails keeps nobody in a company that they leave. */
-  const seeTo = (place: Stored<Left>, whats: Iterable<string>) => {
-    const undone = [...whats].filter(
-      what => !store.attempt(`${what} of somebody who has left`, () => fates.get(what)?.(place)),
-    )
-    if (undone.length || place.undone) left.change(place.id, { undone: undone.length ? undone : undefined })
-  }
+  const { left, leave, whenLeaving, undone } = openLeaving(
+    store,
+    (userId, organizationId) => !!membership(userId, organizationId),
+  )
   const memberships = {
     ...places,
     change(id: unknown, fields: Partial<Membership>) {
@@ -151,9 +125,8 @@ export const openStaff = (store: Store) => {
       const gone = places.get(id)
       if (!gone) return
       store.atomic(() => {
-        const place = left.add({ ...gone, time: Date.now() })
         places.remove(id)
-        seeTo(place, fates.keys())
+        leave(gone)
       })
     },
   }
@@ -165,8 +138,8 @@ export const openStaff = (store: Store) => {
     },
   ])
   const listeners: ((userId: number) => void)[] = []
-  /** Read by many lists: good until an account or a place changes. */
-  let staffs = { turn: '', of: new Map<number, readonly Employee[]>() }
+  /** Who works where is read by many lists. */
+  const keep = derivedCache(accounts, memberships)
   const placeIds = new Map<number, Map<number, number>>()
 
   const membership = (userId: number, organizationId: number) => {
@@ -268,24 +241,8 @@ export const openStaff = (store: Store) => {
     onDissolve: (listener: (gone: Stored<Department>) => void) => void dissolutions.push(listener),
     dissolve: (gone: Stored<Department>) => dissolutions.forEach(tell => tell(gone)),
 
-    /**
-     * What becomes of what somebody held in a company that they leave, by what it is called: carried out once, with the
-     * end of the membership. Who is only locked out keeps everything.
-     */
-    whenLeaving(what: string, become: (place: Membership) => void) {
-      if (fates.has(what)) throw new Error(`two say what becomes of ${what}`)
-      fates.set(what, become)
-    },
-    /** What failed of it, to be tried again; who has come back has it back. */
-    undone: () =>
-      left
-        .find({ undone: { from: '' } })
-        .map(
-          place => () =>
-            membership(place.userId, place.organizationId)
-              ? left.change(place.id, { undone: undefined })
-              : seeTo(place, place.undone!),
-        ),
+    whenLeaving,
+    undone,
 
     membership,
     isActive,
@@ -300,21 +257,15 @@ export const openStaff = (store: Store) => {
 
     /** Everybody who works in the organization, with their account. */
     people(organizationId: number): readonly Employee[] {
-      const turn = `${accounts.turn()} ${memberships.turn()}`
-      if (staffs.turn !== turn) staffs = { turn, of: new Map() }
-      const known = staffs.of.get(organizationId)
-      if (known) return known
-      const places = memberships.some(memberships.ids({ organizationId }).sort((one, other) => one - other))
-      const persons = new Map(accounts.some(places.map(({ userId }) => userId)).map(account => [account.id, account]))
-      const found = places.flatMap((place): Employee[] => {
-        const account = persons.get(place.userId)
-        return account?.state === 'active' ? [{ ...place, account }] : []
+      return keep(`${organizationId}`, () => {
+        const places = memberships.some(memberships.ids({ organizationId }).sort((one, other) => one - other))
+        placeIds.set(organizationId, new Map(places.map(({ userId, id }) => [userId, id])))
+        const persons = new Map(accounts.some(places.map(({ userId }) => userId)).map(account => [account.id, account]))
+        return places.flatMap((place): Employee[] => {
+          const account = persons.get(place.userId)
+          return account?.state === 'active' ? [{ ...place, account }] : []
+        })
       })
-      // A store that only reads hears of no change.
-      if (store.readOnly) return found
-      staffs.of.set(organizationId, found)
-      placeIds.set(organizationId, new Map(places.map(({ userId, id }) => [userId, id])))
-      return found
     },
 
     /** Who isn't among the organization's people, though it may still owe them something: who is locked out, or has left since then. */

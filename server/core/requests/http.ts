@@ -4,6 +4,7 @@ import type { Envelope, Line, Request } from '~/model/api/service'
 import { mergeChanges } from '~/model/rules/mergeChanges'
 import type { Office } from '../office'
 import { sendCompressed } from './compressedAnswers'
+import { versionOf } from '../data/derivedCache'
 import type { Stored } from '../data/records'
 import { codes, Refusal, refuse } from '../refusal'
 import type { Session } from './sessions'
@@ -117,7 +118,7 @@ export const bearer = (request: Pick<FastifyRequest, 'headers'>) =>
   /^Bearer (.+)$/.exec(request.headers.authorization ?? '')?.[1] ?? ''
 
 interface Standing {
-  turn: number
+  version: number | undefined
   named: number | undefined
   user: Stored<Account>
   organizationId: number | undefined
@@ -127,9 +128,9 @@ const standings = new WeakMap<Session, Standing>()
 
 /** Who a session's user is in an organization; worked out anew when anybody's account or place has changed. */
 const standing = ({ staff }: Office, session: Session, named: number | undefined): Standing => {
-  const turn = staff.accounts.turn() + staff.memberships.turn()
+  const version = versionOf(staff.accounts, staff.memberships)
   const known = standings.get(session)
-  if (known?.turn === turn && known.named === named) return known
+  if (known && known.version === version && known.named === named) return known
   const user = staff.accounts.get(session.userId) ?? refuse('登录过期，请重新登录', codes.ended)
   if (user.state === 'disabled') refuse('账号已被禁用', codes.disabled)
   const places = staff.memberships.find({ userId: user.id })
@@ -138,8 +139,8 @@ const standing = ({ staff }: Office, session: Session, named: number | undefined
   // Whoever has left one of their companies would find every page of it empty.
   if (session.organizationId && !worksFor(session.organizationId)) refuse('您已离职请重新登录', codes.left)
   const organizationId = worksFor(named) ? named : undefined
-  const found = { turn, named, user, organizationId, roles: staff.rolesOf(user.id, organizationId, places) }
-  standings.set(session, found)
+  const found = { version, named, user, organizationId, roles: staff.rolesOf(user.id, organizationId, places) }
+  if (version !== undefined) standings.set(session, found)
   return found
 }
 

@@ -6,6 +6,7 @@ import { outsideParams } from '~/model/rules/clockRules'
 import { getFormattedDate } from '~/model/rules/dates'
 import { areInOrder, daysOf } from '~/model/rules/workTimes'
 import type { Office } from '../../core/office'
+import { derivedCache } from '../../core/data/derivedCache'
 import { kind, nextId, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
 import type { Employee, Membership } from '../../core/people/staff'
@@ -123,34 +124,29 @@ export const openRules = ({ store, staff }: Pick<Office, 'store' | 'staff'>) => 
   }
 
   /** What holds for everybody here: worked out once, until a rule, a person or a department changes. */
-  let worked = { turn: '', of: new Map<number, Map<number, ReturnType<typeof ruleFor<Stored<KeptRule>>>>>() }
-  const everybody = (organizationId: number) => {
-    const turn = [rules, staff.accounts, staff.memberships, staff.departments].map(it => it.turn()).join()
-    if (worked.turn !== turn) worked = { turn, of: new Map() }
-    const known = worked.of.get(organizationId)
-    if (known) return known
-    const all = of(organizationId)
-    const named = new Set(
-      all.flatMap(({ ruleMembers, leftOut = [] }) => [
-        ...ruleMembers.map(({ objectId }) => Number(objectId)),
-        ...leftOut,
-      ]),
-    )
-    const departments = byPlace(departmentId => departmentsOf(organizationId, departmentId))
-    const others = byPlace(departmentId => ruleFor({ id: 0, departments: departments(departmentId) }, all))
-    const found = new Map(
-      staff
-        .people(organizationId)
-        .map(({ userId, departmentId }) => [
-          userId,
-          named.has(userId)
-            ? ruleFor({ id: userId, departments: departments(departmentId) }, all)
-            : others(departmentId),
+  const keep = derivedCache(rules, staff.accounts, staff.memberships, staff.departments)
+  const everybody = (organizationId: number) =>
+    keep(`${organizationId}`, () => {
+      const all = of(organizationId)
+      const named = new Set(
+        all.flatMap(({ ruleMembers, leftOut = [] }) => [
+          ...ruleMembers.map(({ objectId }) => Number(objectId)),
+          ...leftOut,
         ]),
-    )
-    worked.of.set(organizationId, found)
-    return found
-  }
+      )
+      const departments = byPlace(departmentId => departmentsOf(organizationId, departmentId))
+      const others = byPlace(departmentId => ruleFor({ id: 0, departments: departments(departmentId) }, all))
+      return new Map(
+        staff
+          .people(organizationId)
+          .map(({ userId, departmentId }) => [
+            userId,
+            named.has(userId)
+              ? ruleFor({ id: userId, departments: departments(departmentId) }, all)
+              : others(departmentId),
+          ]),
+      )
+    })
 
   const refuseDoubles = ({ ruleMembers }: Bound, organizationId: number, own?: number) => {
     const wanted = new Set(ruleMembers.map(keyOf))

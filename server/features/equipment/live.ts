@@ -86,7 +86,7 @@ export const openLive = (
       .all()
       .map(({ deviceId, state }) => [deviceId, nothing(JSON.parse(state) as State)]),
   )
-  let turn = 0
+  let version = 0
 
   /** Devices whose state the disk doesn't know. */
   const changed = new Set<number>()
@@ -126,13 +126,13 @@ export const openLive = (
 
   return {
     /** Another number after each news. */
-    turn: () => turn,
+    version: () => version,
 
     /** What a device says of itself; whatever its kind doesn't measure is not heard. Says whether there was something to hear. */
     hear(device: StoredDevice, said: Record<string, unknown>, now = Date.now()) {
       const own = states.get(device.id) ?? nothing()
       states.set(device.id, own)
-      turn++
+      version++
       // Its last will: the line has broken.
       if (figureIn(said.status) === 0) {
         own.heard = -Infinity

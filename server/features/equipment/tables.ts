@@ -1,6 +1,7 @@
 import { deviceApi } from '~/model/api'
 import { equipmentBodies } from '~/model/bodies/equipment'
 import { camera, commands, kinds } from '~/model/rules/devices'
+import { versionOf } from '../../core/data/derivedCache'
 import type { Room } from './room'
 
 /** How long one answer of the live lists is good for all who ask, whatever devices say meanwhile; what people do shows at once. */
@@ -9,19 +10,20 @@ const fresh = 250
 /** Devices as they stand now. */
 export const serveTables = ({ serve, book, live, runs, ofTypes, rowOf, recordOf }: Room) => {
   /** Hundreds look at the same tables: each answer is written once. */
-  const lists = new Map<string, { at: number; heard: number; turn: string; found: object }>()
+  const lists = new Map<string, { at: number; heard: number; version: number | undefined; found: object }>()
   const listOf = (organizationId: number, deviceTypes: number[]) => {
     const key = `${organizationId} ${deviceTypes.join()}`
     const known = lists.get(key)
     const now = Date.now()
-    const heard = live.turn()
-    const turn = `${book.devices.turn()} ${book.alarms.turn()}`
-    if (known?.turn === turn && Math.abs(now - known.at) < (known.heard === heard ? 10_000 : fresh)) return known.found
+    const heard = live.version()
+    const version = versionOf(book.devices, book.alarms)
+    if (known && known.version === version && Math.abs(now - known.at) < (known.heard === heard ? 10_000 : fresh))
+      return known.found
     const found = Object.freeze(
       Object.fromEntries(deviceTypes.map(type => [type, ofTypes(organizationId, [type]).map(rowOf)])),
     )
     if (lists.size > 500) lists.clear()
-    lists.set(key, { at: now, heard, turn, found })
+    if (version !== undefined) lists.set(key, { at: now, heard, version, found })
     return found
   }
 

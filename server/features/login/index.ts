@@ -9,7 +9,8 @@ import { networkOf } from '../../core/requests/knownNetworks'
 import { codes, refuse } from '../../core/refusal'
 import { concurrencyLimit } from '../../core/jobs/concurrencyLimit'
 import type { Stored } from '../../core/data/records'
-import { type Account, isPassword } from '../../core/people/staff'
+import { isPassword } from '../../core/people/passwords'
+import type { Account } from '../../core/people/staff'
 import { lockAccounts } from './locks'
 
 const minute = 60_000

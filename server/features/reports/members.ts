@@ -1,5 +1,6 @@
 import type { Period } from '~/model/rules/reportPeriods'
 import type { Office } from '../../core/office'
+import { versionOf } from '../../core/data/derivedCache'
 import { kind } from '../../core/data/records'
 
 /** Who writes a kind of report, since when: those who are named, or everybody but some; colleagues who join later are among everybody. */
@@ -22,8 +23,8 @@ export const openMembers = ({ staff, store, after }: Office) => {
 
   /** Notes who has come and gone. */
   const keepUp = (organizationId: number) => {
-    const turn = staff.accounts.turn() + staff.memberships.turn()
-    if (seen.get(organizationId) === turn) return
+    const version = versionOf(staff.accounts, staff.memberships)
+    if (version !== undefined && seen.get(organizationId) === version) return
     store.atomic(() => {
       const now = Date.now()
       const before = stays.find({ organizationId })
@@ -33,7 +34,7 @@ export const openMembers = ({ staff, store, after }: Office) => {
       for (const [userId, joined] of there)
         stays.add({ organizationId, userId, from: known.has(userId) ? now : joined, to: null })
     })
-    after(() => seen.set(organizationId, turn))
+    if (version !== undefined) after(() => seen.set(organizationId, version))
   }
 
   const among = ({ named, leftOut }: Members) => {

@@ -10,7 +10,7 @@ import type {
 } from '~/model/im/wire'
 import { fileTransferId } from '~/model/im/wire'
 import type { Store } from '../../core/data/database'
-import { showsFiles } from '../../core/data/records'
+import { showsFiles } from '../../core/data/fileLinks'
 
 /**
  * Messages lie once, in the order of their uids, so that one to many costs one row. `im_place` has a row per person

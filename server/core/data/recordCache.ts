@@ -1,0 +1,78 @@
+import type { Store } from './database'
+
+/** Tells all wanted values apart, NaN and null too. */
+const short = (wanted: unknown): string =>
+  typeof wanted === 'string' || (wanted && typeof wanted === 'object' && !Array.isArray(wanted))
+    ? JSON.stringify(wanted)
+    : Array.isArray(wanted)
+      ? `[${wanted.map(short).join()}]`
+      : String(wanted)
+/** What a query asks for, short enough to be made each time. */
+export const shortOf = (where: object = {}) => {
+  let text = ''
+  for (const [key, wanted] of Object.entries(where)) if (wanted !== undefined) text += `${key}=${short(wanted)}&`
+  return text
+}
+
+const freeze = <T extends object>(record: T): T => {
+  for (const key in record) {
+    const value = record[key]
+    if (value && typeof value === 'object') freeze(value)
+  }
+  return Object.freeze(record)
+}
+
+/**
+ * Answers of the database about one kind of records, good until one of them changes: each request asks who it is from
+ * and what they may do, and most lists are read far more often than they change.
+ */
+export const recordCache = (store: Store) => {
+  const answers = new Map<string, readonly object[]>()
+  let size = 0
+  /** Single records outlast the changes of others. */
+  const singles = new Map<number, { id: number }>()
+  let version = 0
+  let changedIn: number | undefined
+  const clear = () => {
+    answers.clear()
+    size = 0
+  }
+  /** The transaction under way has changed such records, which may yet be undone; and a store that only reads hears of no change. */
+  const isUnsure = () => store.readOnly || (changedIn !== undefined && changedIn === store.current())
+
+  return {
+    version: () => (isUnsure() ? undefined : version),
+    /** One record has changed, or any of them. */
+    forget(id?: number) {
+      clear()
+      if (id) singles.delete(id)
+      else singles.clear()
+      version++
+      changedIn = store.current()
+    },
+    single: (id: number) => singles.get(id),
+    /** Many will be handed the same record: nobody may change it. */
+    keepSingles<T extends { id: number }>(records: T[]): readonly T[] {
+      records.forEach(freeze)
+      if (!isUnsure()) for (const record of records) singles.set(record.id, record)
+      return records
+    },
+    /** `question` is the short form of what the query asks: most answers need no more than that. */
+    read<R extends object, T extends object>(
+      question: string,
+      query: () => { text: string; values: unknown[] },
+      convert: (row: R) => T,
+    ): readonly T[] {
+      const before = answers.get(question) as readonly T[] | undefined
+      if (before) return before
+      const { text, values } = query()
+      const rows = store.query<R>(text).all(...values)
+      const found = rows.map(convert)
+      if (isUnsure()) return found
+      if (size > 4e6) clear()
+      size += question.length + rows.reduce((sum, row) => sum + ((row as { data?: string }).data?.length ?? 10), 0)
+      answers.set(question, found.map(freeze))
+      return found
+    },
+  }
+}

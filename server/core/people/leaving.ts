@@ -1,0 +1,45 @@
+import type { Store } from '../data/database'
+import { kind, type Stored } from '../data/records'
+import type { Membership } from './staff'
+
+/** A place as it was when somebody left it. */
+interface Left extends Membership {
+  time: number
+  /** What they held and is still to be seen to: it failed. */
+  undone?: string[]
+}
+
+/** Whoever leaves a company leaves what they held there, too. */
+export const openLeaving = (store: Store, worksFor: (userId: number, organizationId: number) => boolean) => {
+  const left = kind<Left>(store, 'left membership', ['userId', 'organizationId', 'undone'])
+  const fates = new Map<string, (place: Membership) => void>()
+  /** Each by itself: what fails keeps nobody in a company that they leave. */
+  const seeTo = (place: Stored<Left>, whats: Iterable<string>) => {
+    const undone = [...whats].filter(
+      what => !store.attempt(`${what} of somebody who has left`, () => fates.get(what)?.(place)),
+    )
+    if (undone.length || place.undone) left.change(place.id, { undone: undone.length ? undone : undefined })
+  }
+  return {
+    left,
+    leave: (place: Membership) => seeTo(left.add({ ...place, time: Date.now() }), fates.keys()),
+    /**
+     * What becomes of what somebody held in a company that they leave, by what it is called: carried out once, with the
+     * end of the membership. Who is only locked out keeps everything.
+     */
+    whenLeaving(what: string, become: (place: Membership) => void) {
+      if (fates.has(what)) throw new Error(`two say what becomes of ${what}`)
+      fates.set(what, become)
+    },
+    /** What failed of it, to be tried again; who has come back has it back. */
+    undone: () =>
+      left
+        .find({ undone: { from: '' } })
+        .map(
+          place => () =>
+            worksFor(place.userId, place.organizationId)
+              ? left.change(place.id, { undone: undefined })
+              : seeTo(place, place.undone!),
+        ),
+  }
+}

@@ -1,0 +1,16 @@
+import { randomBytes, scrypt as scryptWith, timingSafeEqual } from 'node:crypto'
+import { promisify } from 'node:util'
+
+const scrypt = promisify(scryptWith) as (word: string, salt: Buffer, length: number) => Promise<Buffer>
+
+export const hashPassword = async (word: string) => {
+  const salt = randomBytes(16)
+  return `${salt.toString('base64')}$${(await scrypt(word, salt, 32)).toString('base64')}`
+}
+
+export const isPassword = async (word: string, kept: string | undefined) => {
+  const [salt, hash] = (kept ?? '$').split('$').map(part => Buffer.from(part, 'base64'))
+  // An unknown account costs the same time as a wrong password.
+  const made = await scrypt(word, salt.length ? salt : Buffer.alloc(16), 32)
+  return hash.length === made.length && timingSafeEqual(hash, made)
+}
