@@ -1,4 +1,4 @@
-import { listOfParams, ruleTemplate } from '~/model/rules/clockRules'
+import { listOfParams, ruleTemplate } from '~/model/rules/attendance/clockRules'
 
 /** Where everybody clocks. */
 export const inside = { lat: 31.2345, lon: 121.4823, address: '海澜大剧院' }

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { plainHours } from '~/model/rules/attendance'
+import { plainHours } from '~/model/rules/attendance/leaveHours'
 import { calculateDateRange, readMoment } from '~/model/rules/dates'
 import { fromWire, toWire } from '~/model/rules/formFields'
 import { officeTime } from './officeTime'

@@ -1,4 +1,4 @@
-import { checkCurrentTimeStatus } from '~/model/rules/clockWindow'
+import { checkCurrentTimeStatus } from '~/model/rules/attendance/clockWindow'
 import * as coordinates from '~/model/rules/coordinates'
 import * as days from '~/model/rules/dates'
 import { serialize } from '~/model/rules/queryText'

@@ -1,6 +1,7 @@
 import { attendanceApi } from '~/model/api'
 import type { CalendarDay, ClockRule, ClockShift } from '~/model/records/attendance'
-import { dayAfter, type Duty, dutyOf } from '~/model/rules/attendance'
+import { dayAfter } from '~/model/rules/dayMinutes'
+import { type Duty, dutyOf } from '~/model/rules/attendance/duty'
 import { isExplained } from './errorCodes'
 import { toast } from '~/app/frame/dialogs'
 

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { areInOrder } from '~/model/rules/workTimes'
+import { areInOrder } from '~/model/rules/attendance/workTimes'
 import { count, day, figure, flag, id, ids, many, maybeId, moment, named, text } from '~/model/records/wire'
 
 const time = z

@@ -1,5 +1,5 @@
 import type { Id } from '~/model/api/service'
-import type { Duty } from '~/model/rules/attendance'
+import type { Duty } from '~/model/rules/attendance/duty'
 
 export type Flag = number | boolean
 

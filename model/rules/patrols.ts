@@ -1,4 +1,4 @@
-import { dayAfter, minutesOf, momentAt } from './attendance'
+import { dayAfter, minutesOf, momentAt, wholeDay } from './dayMinutes'
 import { formatDate, timestampToDateTimeString } from './dates'
 
 /** Which round of a patrol task a check-in belongs to, and what the task asks at a moment. Times are in ms. */
@@ -60,7 +60,6 @@ export interface Patrol<R extends Run = Run> {
 }
 
 const minute = 60_000
-const wholeDay = 1440
 const top = ({ duration }: Plan) => (duration || 60) * minute
 
 type Hours = Pick<Plan, 'startTime' | 'endTime'>

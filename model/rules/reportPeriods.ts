@@ -1,6 +1,6 @@
 import type { CalendarDay } from '~/model/records/attendance'
 import type { ReportRule } from '~/model/records/reports'
-import { dayAfter } from './attendance'
+import { dayAfter } from './dayMinutes'
 import { formatDate, readMoment } from './dates'
 import { isOn, ruleValue } from './reports'
 

@@ -4,7 +4,7 @@ import { getLunarFestivals, getSolarTermDate } from 'chinese-days'
 import known from 'chinese-days/dist/chinese-days.json'
 import { z } from 'zod'
 import type { CalendarDay } from '~/model/records/attendance'
-import { dayAfter } from '~/model/rules/attendance'
+import { dayAfter } from '~/model/rules/dayMinutes'
 import { StartError } from './startErrors'
 
 type Days = Record<string, string>

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { fieldsOf, kindOf } from '~/model/rules/applications'
-import { dayAfter } from '~/model/rules/attendance'
+import { dayAfter } from '~/model/rules/dayMinutes'
 import { getFormattedDate } from '~/model/rules/dates'
 import { paramsOf } from '~/model/rules/templateFields'
 import { phones, top } from '../phone'

@@ -1,6 +1,6 @@
 import type { Id } from '~/model/api/service'
 import type { RuleMember } from '~/model/records/attendance'
-import { flatMembers } from '~/model/rules/attendance'
+import { flatMembers } from '~/model/rules/attendance/ruleMembers'
 
 /** People and departments as the address book gives them; `ruleId` on those that the rule has already. */
 export interface Node {

@@ -1,12 +1,8 @@
-import {
-  type Day,
-  dayAfter,
-  momentAt,
-  plainHours,
-  reclockRefusal,
-  reclockWaits,
-  settingOf,
-} from '~/model/rules/attendance'
+import type { Day } from '~/model/rules/attendance/judgedDay'
+import { dayAfter, momentAt } from '~/model/rules/dayMinutes'
+import { plainHours } from '~/model/rules/attendance/leaveHours'
+import { reclockRefusal, reclockWaits } from '~/model/rules/attendance/reclocks'
+import { settingOf } from '~/model/rules/attendance/clockRules'
 import { formatDate, timestampToDateTimeString } from '~/model/rules/dates'
 import { passed, pending } from '../../core/decisions/decisions'
 import { type Filed, paramOf, type Sent } from '../../core/decisions/applicationEffects'

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { listOfParams, ruleTemplate } from '~/model/rules/clockRules'
+import { listOfParams, ruleTemplate } from '~/model/rules/attendance/clockRules'
 import { getFormattedDate } from '~/model/rules/dates'
 import { openTestOffice } from '~/tests/office'
 

@@ -1,15 +1,7 @@
 import type { RuleTerms } from '~/model/records/attendance'
-import {
-  closesAt,
-  type Day,
-  dayAfter,
-  type Duty,
-  type Excuse,
-  judge,
-  momentAt,
-  type Punch,
-  turnsOf,
-} from '~/model/rules/attendance'
+import { closesAt, type Duty, settlingMoments } from '~/model/rules/attendance/duty'
+import { type Day, type Excuse, judge, type Punch } from '~/model/rules/attendance/judgedDay'
+import { dayAfter, momentAt } from '~/model/rules/dayMinutes'
 import { formatDate, getFormattedDate } from '~/model/rules/dates'
 import type { Store } from '../../core/data/database'
 import { nextId } from '../../core/data/records'
@@ -242,7 +234,7 @@ export const openDayBook = (store: Store) => {
       const of = (result: number) => day?.detail.find(entry => entry.result === result)
       const times = [2, 3, 4, 5, 6].map(result => of(result)?.time ?? 0)
       const minutes = [2, 3, 5].map(result => of(result)?.duration ?? 0)
-      const next = turnsOf({ date, ...duty }).find(moment => moment > now) ?? null
+      const next = settlingMoments({ date, ...duty }).find(moment => moment > now) ?? null
       query(
         `INSERT OR REPLACE INTO day (organizationId, date, userId, ruleId, state, late, early, lack, absent, other, lateMinutes, earlyMinutes, absentMinutes, dutyId, termsId, next, departmentId)
          VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,

@@ -1,7 +1,7 @@
 import { unzipSync } from 'fflate'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { fieldsOf, kindOf } from '~/model/rules/applications'
-import { listOfParams, ruleTemplate } from '~/model/rules/clockRules'
+import { listOfParams, ruleTemplate } from '~/model/rules/attendance/clockRules'
 import { paramsOf } from '~/model/rules/templateFields'
 import { openStore } from '~/server/core/data/database'
 import { kind } from '~/server/core/data/records'

@@ -1,23 +1,11 @@
 import type { RuleTerms } from '~/model/records/attendance'
-import {
-  beginningOf,
-  clockAt,
-  closesAt,
-  type Day,
-  dayAfter,
-  type Duty,
-  dutyOf,
-  extraSpan,
-  freeDayType,
-  judge,
-  minutesOf,
-  momentAt,
-  overtimeOf,
-  type Place,
-  type Punch,
-  spansOf,
-  workBetween,
-} from '~/model/rules/attendance'
+import { beginningOf, overtimeOf } from '~/model/rules/attendance/overtime'
+import { clockAt, type Place } from '~/model/rules/attendance/nextPunch'
+import { closesAt, type Duty, dutyOf, extraSpan, freeDayType } from '~/model/rules/attendance/duty'
+import { type Day, judge, type Punch } from '~/model/rules/attendance/judgedDay'
+import { dayAfter, minutesOf, momentAt } from '~/model/rules/dayMinutes'
+import { spansOf } from '~/model/rules/attendance/spans'
+import { workBetween } from '~/model/rules/attendance/leaveHours'
 import { formatDate, readMoment } from '~/model/rules/dates'
 import type { Office } from '../../core/office'
 import type { Stored } from '../../core/data/records'

@@ -1,6 +1,6 @@
 import { attendanceBodies } from '~/model/bodies/attendance'
-import { dayAfter, momentAt } from '~/model/rules/attendance'
-import { listOfParams, ruleTemplate } from '~/model/rules/clockRules'
+import { dayAfter, momentAt } from '~/model/rules/dayMinutes'
+import { listOfParams, ruleTemplate } from '~/model/rules/attendance/clockRules'
 import { getFormattedDate } from '~/model/rules/dates'
 import type { Office } from '../../core/office'
 import { fixed } from '../../demo/people'

@@ -1,16 +1,10 @@
 import { attendanceApi } from '~/model/api'
 import { attendanceBodies } from '~/model/bodies/attendance'
 import type { CalendarDay, ClockShift } from '~/model/records/attendance'
-import {
-  closesAt,
-  dayAfter,
-  type DayDetail,
-  dutyOf,
-  momentAt,
-  settingOf,
-  type Side,
-  timeText,
-} from '~/model/rules/attendance'
+import { closesAt, dutyOf } from '~/model/rules/attendance/duty'
+import { dayAfter, momentAt, timeText } from '~/model/rules/dayMinutes'
+import type { DayDetail, Side } from '~/model/rules/attendance/judgedDay'
+import { settingOf } from '~/model/rules/attendance/clockRules'
 import { distance } from '~/model/rules/coordinates'
 import { getFormattedDate, timestampToDateTimeString } from '~/model/rules/dates'
 import type { FeatureContext } from '../../core/featureContext'

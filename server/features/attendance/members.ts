@@ -1,6 +1,6 @@
 import type { MemberBody } from '~/model/bodies/attendance'
 import type { RuleMember } from '~/model/records/attendance'
-import { flatMembers, type Heir } from '~/model/rules/attendance'
+import { flatMembers, type Heir } from '~/model/rules/attendance/ruleMembers'
 import type { Office } from '../../core/office'
 import { peopleAt } from '../../core/people/peopleAt'
 

@@ -1,5 +1,7 @@
 import type { ClockInterval } from '~/model/records/attendance'
-import { dayAfter, minutesOf, momentAt, reclockRefusal, settingOf } from '~/model/rules/attendance'
+import { dayAfter, minutesOf, momentAt } from '~/model/rules/dayMinutes'
+import { reclockRefusal } from '~/model/rules/attendance/reclocks'
+import { settingOf } from '~/model/rules/attendance/clockRules'
 import { formatDate, readMoment } from '~/model/rules/dates'
 import { daysAt, type Span } from '../../core/jobs/scheduledJobs'
 import type { Office } from '../../core/office'

@@ -1,14 +1,8 @@
 import { options } from '~/model/rules/applications'
-import {
-  attendanceResults,
-  type DayDetail,
-  type Duty,
-  extraSpan,
-  minuteIn,
-  momentAt,
-  timeText,
-  workBetween,
-} from '~/model/rules/attendance'
+import { attendanceResults, type DayDetail } from '~/model/rules/attendance/judgedDay'
+import { type Duty, extraSpan } from '~/model/rules/attendance/duty'
+import { minuteIn, momentAt, timeText } from '~/model/rules/dayMinutes'
+import { workBetween } from '~/model/rules/attendance/leaveHours'
 import { timestampToDateTimeString } from '~/model/rules/dates'
 import { largeRead } from '../../core/jobs/readThread'
 import { type Filed, paramOf } from '../../core/decisions/applicationEffects'

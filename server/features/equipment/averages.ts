@@ -1,4 +1,4 @@
-import { dayAfter, momentAt } from '~/model/rules/attendance'
+import { dayAfter, momentAt } from '~/model/rules/dayMinutes'
 import { formatDate } from '~/model/rules/dates'
 import type { Store } from '../../core/data/database'
 

@@ -1,5 +1,5 @@
 import { randomInt } from 'node:crypto'
-import { dayAfter } from '~/model/rules/attendance'
+import { dayAfter } from '~/model/rules/dayMinutes'
 import { getDate, timestampToDateTimeString } from '~/model/rules/dates'
 import {
   changedBy,

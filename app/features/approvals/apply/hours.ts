@@ -1,6 +1,7 @@
 import { attendanceApi } from '~/model/api'
 import type { ClockRule } from '~/model/records/attendance'
-import { dayAfter, plainHours, workBetween } from '~/model/rules/attendance'
+import { dayAfter } from '~/model/rules/dayMinutes'
+import { plainHours, workBetween } from '~/model/rules/attendance/leaveHours'
 import { formatDate } from '~/model/rules/dates'
 import { readWorkingDays } from '~/app/common/workingDays'
 

@@ -1,4 +1,4 @@
-import { dayAfter } from '~/model/rules/attendance'
+import { dayAfter } from '~/model/rules/dayMinutes'
 import type { Values } from '~/model/rules/formFields'
 import type { AbnormalDay } from './form'
 

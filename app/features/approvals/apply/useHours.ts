@@ -1,6 +1,6 @@
 import { type Ref, watch } from 'vue'
 import type { ClockRule } from '~/model/records/attendance'
-import { plainHours } from '~/model/rules/attendance'
+import { plainHours } from '~/model/rules/attendance/leaveHours'
 import { readMoment } from '~/model/rules/dates'
 import type { Field, Refused } from '~/model/rules/formFields'
 import type { FormOf } from '~/app/common/form/useForm'

@@ -1,5 +1,8 @@
 import type { AttendanceDay, AttendanceDetail, DayApplication } from '~/model/records/attendance'
-import { type Day, type Duty, endOf, momentAt, type Place, type Side } from '~/model/rules/attendance'
+import { type Day, endOf, type Side } from '~/model/rules/attendance/judgedDay'
+import type { Duty } from '~/model/rules/attendance/duty'
+import { momentAt } from '~/model/rules/dayMinutes'
+import type { Place } from '~/model/rules/attendance/nextPunch'
 import { readMoment } from '~/model/rules/dates'
 import { paramOf } from '../statistics/day'
 

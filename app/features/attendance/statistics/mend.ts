@@ -1,7 +1,7 @@
 import { applicationApi } from '~/model/api'
 import type { ApplicationRecord } from '~/model/records/applications'
 import type { AttendanceDetail, ClockRule, CommutingDayRecord } from '~/model/records/attendance'
-import { reclockRefusal, reclockWaits } from '~/model/rules/attendance'
+import { reclockRefusal, reclockWaits } from '~/model/rules/attendance/reclocks'
 import { kindOf } from '~/model/rules/applications'
 import { getMonthStartAndEndDates, timestampToDateTimeString } from '~/model/rules/dates'
 import { officeTime } from '~/app/common/officeTime'

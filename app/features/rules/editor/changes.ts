@@ -1,5 +1,6 @@
 import type { ClockRule, RuleMember } from '~/model/records/attendance'
-import { flatMembers, settingOf } from '~/model/rules/attendance'
+import { flatMembers } from '~/model/rules/attendance/ruleMembers'
+import { settingOf } from '~/model/rules/attendance/clockRules'
 import { isSame } from '~/model/rules/formFields'
 import type { Draft } from '../draft'
 

@@ -1,4 +1,4 @@
-import type { Interval } from '~/model/rules/workTimes'
+import type { Interval } from '~/model/rules/attendance/workTimes'
 import { storage } from '~/app/frame/storage'
 
 /** The windows that were set, on their way back to the editor of the times: they count once. */

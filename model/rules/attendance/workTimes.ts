@@ -1,6 +1,7 @@
 import type { ClockInterval, ClockShift } from '~/model/records/attendance'
-import { beginsBefore, firstWindow, minutesOf } from './attendance'
-import type { Check, Refused, Values } from './formFields'
+import { beginsBefore, firstWindow } from './spans'
+import { minutesOf, wholeDay } from '../dayMinutes'
+import type { Check, Refused, Values } from '../formFields'
 
 /** What the editors of work times derive from each other, refuse and say. */
 
@@ -134,13 +135,13 @@ export const withWindowDays = (it: Interval): Interval => {
   }
 }
 
-const minuteOn = (time: string, nextDay: number | undefined) => minutesOf(time) + (nextDay ? 1440 : 0)
+const minuteOn = (time: string, nextDay: number | undefined) => minutesOf(time) + (nextDay ? wholeDay : 0)
 
 /** What is wrong with a shift's windows, all of it. */
 export const windowsRefusal = (it: Interval) => {
   const [start, end] = [minuteOn(it.clockInTime, 0), minuteOn(it.clockOutTime, it.clockOutTimeNextDay)]
   const [inStart, inEnd] = [
-    minuteOn(it.clockInLimitStart, it.clockInLimitStartNextDay) - (beginsBefore(it) ? 1440 : 0),
+    minuteOn(it.clockInLimitStart, it.clockInLimitStartNextDay) - (beginsBefore(it) ? wholeDay : 0),
     minuteOn(it.clockInLimitEnd, it.clockInLimitEndNextDay),
   ]
   const [outStart, outEnd] = [

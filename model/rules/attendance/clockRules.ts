@@ -146,7 +146,12 @@ export const overtimeWays = [
 export const overtimeWayOf = (calculationType: number) =>
   overtimeWays.find(({ code }) => code === calculationType)?.short ?? ''
 
-/** A setting of the rule; those that it lacks aren't added. */
+export const settingOf = (
+  { ruleCommutingParams }: Pick<ClockRule, 'ruleCommutingParams'>,
+  code: string,
+  otherwise: string,
+) => ruleCommutingParams.find(param => param.code === code)?.value ?? otherwise
+/** The settings with these changed; those that it lacks aren't added. */
 export const withSettings = <T extends { code: string; value: string }>(params: T[], changed: Record<string, string>) =>
   params.map(param => (param.code in changed ? { ...param, value: changed[param.code] } : param))
 

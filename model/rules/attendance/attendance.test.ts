@@ -7,25 +7,15 @@ import type {
   OvertimeRule,
   SpecialDate,
 } from '~/model/records/attendance'
-import {
-  beginningOf,
-  clockAt,
-  type Day,
-  dayAfter,
-  type Duty,
-  dutyOf,
-  type Excuse,
-  judge,
-  momentAt,
-  minutesOf,
-  overtimeOf,
-  type Punch,
-  reclockRefusal,
-  ruleFor,
-  specialRefusal,
-  timeText,
-  workBetween,
-} from './attendance'
+import { beginningOf, overtimeOf } from './overtime'
+import { clockAt } from './nextPunch'
+import { type Day, type Excuse, judge, type Punch } from './judgedDay'
+import { dayAfter, momentAt, minutesOf, timeText } from '../dayMinutes'
+import { type Duty, dutyOf } from './duty'
+import { reclockRefusal } from './reclocks'
+import { ruleFor } from './ruleMembers'
+import { specialRefusal } from './specialDates'
+import { workBetween } from './leaveHours'
 
 const interval = (
   id: number,

@@ -1,4 +1,4 @@
-import { present } from './dates'
+import { present } from '../dates'
 
 /** One work interval of a shift; a next-day flag of 1 puts a time on the day after. */
 export interface ClockShiftTimeInterval {

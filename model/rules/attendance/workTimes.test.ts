@@ -15,7 +15,7 @@ import {
   withTime,
   withWindowDays,
 } from './workTimes'
-import { refusalOf } from './formFields'
+import { refusalOf } from '../formFields'
 
 const brief = (it: Interval) =>
   `${it.clockInTime}-${it.clockOutTime} ${it.clockInLimitStart}-${it.clockInLimitEnd} ${it.clockOutLimitStart}-${it.clockOutLimitEnd}`

@@ -1,0 +1,51 @@
+import { formatDate } from '../dates'
+import { momentAt, minuteIn } from '../dayMinutes'
+import type { Range } from './ranges'
+import type { Span } from './spans'
+import { extraSpan } from './duty'
+import type { Day } from './judgedDay'
+
+/** Which punch comes next. */
+
+export interface Place {
+  date: string
+  span: Span
+  side: 1 | 0
+  /** When it is due, in ms. */
+  due: number
+}
+
+/** The first window that is open; `days` are yesterday, today and tomorrow, which may begin this evening. */
+export const clockAt = (days: Day[], now: number): Place | undefined => {
+  const today = formatDate(new Date(now))
+  const found = days.flatMap(({ duty, details }) =>
+    duty.isOff
+      ? []
+      : details.flatMap(detail => {
+          const { span } = detail
+          const minute = minuteIn(duty.date, now)
+          const isIn = (range: Range) => range[0] <= minute && minute <= range[1]
+          const place = (side: 1 | 0): Place => ({
+            date: duty.date,
+            span,
+            side,
+            due: momentAt(duty.date, side ? span.in : detail.end),
+          })
+          const isToday = duty.date === today
+          const begun = detail.in.time !== undefined
+          const done = detail.out.time !== undefined
+          // A day off gives way to every set window.
+          if (duty.workDuration !== undefined)
+            return isIn(begun && !done ? span.outWindow : span.inWindow)
+              ? [{ rank: Number(span.id) === extraSpan ? 4 : 0, place: place(begun ? 0 : 1) }]
+              : []
+          return [
+            ...(isIn(span.inWindow) ? [{ rank: isToday ? 1 : duty.date > today ? 1.5 : 3, place: place(1) }] : []),
+            ...(isIn(span.outWindow)
+              ? [{ rank: !isToday && begun && !done ? 0 : !isToday ? 3 : done ? 2 : 1, place: place(0) }]
+              : []),
+          ]
+        }),
+  )
+  return found.sort((one, other) => one.rank - other.rank)[0]?.place
+}
