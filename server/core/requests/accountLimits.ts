@@ -64,6 +64,7 @@ const longest = 250
 
 export const openAccountLimits = ({ memberships }: Staff) => {
   let today = ''
+  let minute = 0
   const taken = new Map<string, number>()
   const kindOf = (userId: number) => (memberships.first({ userId }) ? 'employee' : 'free')
 
@@ -72,9 +73,13 @@ export const openAccountLimits = ({ memberships }: Staff) => {
     text: (what: Daily) => texts[what],
     /** What is left of it after that, below 0 when it was too much. */
     take(userId: number, what: Daily, amount: number): number {
-      const date = getFormattedDate()
-      if (date !== today) taken.clear()
-      today = date
+      const now = Math.floor(Date.now() / 60_000)
+      if (now !== minute) {
+        minute = now
+        const date = getFormattedDate()
+        if (date !== today) taken.clear()
+        today = date
+      }
       // Who leaves a company in the evening begins anew.
       const kind = kindOf(userId)
       const key = `${kind} ${what} ${userId}`

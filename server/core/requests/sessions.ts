@@ -26,7 +26,10 @@ const afterRefresh = 5 * 60_000
 /** From here a login lasts: after weeks without the office it would end as soon as the machine's hour is believed. */
 export const laterOf = (time: () => number) => Math.max(time(), Date.now())
 
-const hash = (token: string) => digest('sha256', token, 'base64')
+let last = { token: '', hash: '' }
+/** Each request asks several times for the same. */
+const hash = (token: string) =>
+  (last.token === token ? last : (last = { token, hash: digest('sha256', token, 'base64') })).hash
 
 /** `time` is the clock's own: a wrong hour of the machine must not log everybody out. */
 export const openSessions = (store: Store, secret: string, time: () => number) => {
