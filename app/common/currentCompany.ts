@@ -1,6 +1,6 @@
 import type { Id } from '~/model/api/service'
-import { util } from '~/app/common/util'
+import { appProjectId } from '~/app/common/buildSettings'
 import { storage } from '~/app/frame/storage'
 
 /** Where the user is at work: most requests say so. */
-export const currentCompany = () => ({ projectId: util.projectId, organizationId: storage.get<Id>('OrganizingId') })
+export const currentCompany = () => ({ projectId: appProjectId, organizationId: storage.get<Id>('OrganizingId') })

@@ -10,7 +10,7 @@ import { openPage } from '~/app/frame/pages'
 import { type FinishedLesson, sendFinishedLesson } from './finishedLesson'
 import { type Cache, type FileRecord, openedFiles } from './openedFiles'
 import { download } from './request'
-import { util } from './util'
+import { pictureUrl, serverUrl } from './buildSettings'
 
 const large = 20 * 1024 * 1024
 
@@ -19,14 +19,14 @@ export const isWebAddress = (address: string) => /^(https?:\/\/|\/(?!\/))/i.test
 
 const originOf = (address: string) => {
   try {
-    return new URL(address, new URL(util.BASE_URL, location.href)).origin
+    return new URL(address, new URL(serverUrl, location.href)).origin
   } catch {
     return ''
   }
 }
 /** A picture elsewhere would tell its sender when and from where each phone shows it: only a tap may fetch it. */
 export const isOurs = (address: string) =>
-  [location.origin, util.BASE_URL, util.BASEImage_URL].some(own => originOf(own) === originOf(address))
+  [location.origin, serverUrl, pictureUrl].some(own => originOf(own) === originOf(address))
 
 export const ending = (name: string) => /\.(\w{1,8})$/.exec(name)?.[1].toLowerCase() ?? ''
 /** How a file ends: whoever renamed it may have left that out or written a date with dots, but its address still says it. */

@@ -5,19 +5,18 @@ import { storage } from '~/app/frame/storage'
 import { isUnclear } from './errorCodes'
 import { dropDrafts } from './form/drafts'
 import { connectMessages, messaging } from './session'
-import { util } from './util'
+import { isOA } from './buildSettings'
 
 /** Ends the session on the server first; the list of downloaded files outlives it in the OA edition. */
 export const logOut = async () => {
   const hide = showLoading('退出中请稍后')
   try {
     const client = await messaging()
-    const isTold = util.currentProject === 'OA'
     // Until the office has answered, the chats and what waits in them stay.
-    client.disconnect(!isTold)
+    client.disconnect(!isOA)
     await new Promise(resolve => setTimeout(resolve, 1000))
     let files: unknown
-    if (isTold) {
+    if (isOA) {
       const isHeard = await loginApi.quitlogin().then(
         ({ code }) => !isUnclear(code),
         () => false,

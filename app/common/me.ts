@@ -6,7 +6,7 @@ import { topPage } from '~/app/frame/pages'
 import { storage } from '~/app/frame/storage'
 import { takeChangeSignal, whenChanged } from './changeSignals'
 import { isLoggedIn, refreshed } from './session'
-import { util } from './util'
+import { refreshToken } from './refreshToken'
 
 /** Who uses this phone; asked for when no page has done so since the login. */
 export const useMe = () => {
@@ -23,7 +23,7 @@ export const useMe = () => {
 export const settle = async () => {
   const { code, data } = await userApi.getOrganization()
   if (code || data.length !== 1) return code ? 0 : data.length
-  const renewed = await util.refresh(data[0].id)
+  const renewed = await refreshToken(data[0].id)
   if (renewed.code) return 0
   refreshed(renewed.data, data[0])
   return 1
@@ -33,7 +33,7 @@ export const settle = async () => {
 const renew = async () => {
   if (!isLoggedIn()) return
   const token = storage.get('token')
-  const [person, session] = await Promise.all([personnelApi.queryperson(), util.refresh()])
+  const [person, session] = await Promise.all([personnelApi.queryperson(), refreshToken()])
   // Meanwhile the user may have gone to another organization.
   if (storage.get('token') !== token) return
   if (!person.code) storage.set('isRealName', person.data.isRealName === 1)

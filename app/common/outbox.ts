@@ -7,7 +7,7 @@ import { TransferError } from '~/app/frame/http'
 import { lasting, storage } from '~/app/frame/storage'
 import { isEnded, isUnclear } from './errorCodes'
 import { sendAttachment } from './upload/sender'
-import { util } from './util'
+import { appProjectId } from './buildSettings'
 
 /**
  * What must not wait for a network: it is kept first, then sent, and goes out by itself later. The office takes each
@@ -76,7 +76,7 @@ const sendPictures = async ({ key, pictures: given, body: { organizationId } }: 
     if (!file) continue
     // Uploads wait for a network; this goes on at another time.
     if (!navigator.onLine) throw new TransferError('network')
-    const fields = { bizCode: 1001, organizationId, projectId: util.projectId }
+    const fields = { bizCode: 1001, organizationId, projectId: appProjectId }
     const reply = await sendAttachment(file, fields, patiently())
     if (reply.code) return { reply, pictures }
     const { id, url, fileName: name } = reply.data

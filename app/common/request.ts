@@ -5,7 +5,7 @@ import { openPage, topPage } from '~/app/frame/pages'
 import { fetchFile, send, sendBody, sendFile, TransferError } from '~/app/frame/http'
 import { storage } from '~/app/frame/storage'
 import { codeTexts, isEnded, isExplained, isUnclear } from './errorCodes'
-import { edition } from './edition'
+import { serverUrl } from './buildSettings'
 import { officeTime } from './officeTime'
 import { endSession } from './session'
 
@@ -55,7 +55,7 @@ const headers = (line: Pick<Line, 'bearer' | 'organization'>) => {
 }
 
 /** Another company's server may not take headers that it doesn't know. */
-export const isOwnOffice = () => new URL(edition.BASE_URL, location.href).origin === location.origin
+export const isOwnOffice = () => new URL(serverUrl, location.href).origin === location.origin
 /** The last press that got no answer: the office may have done it, and must not do it again. */
 let lost: { what: string; once: string; until: number } | undefined
 const newName = () => crypto.getRandomValues(new Uint32Array(4)).join('-')
@@ -93,7 +93,7 @@ export const request = async (line: Line, path: string, data?: Query): Promise<E
   const token = storage.get<string>('token')
   const fromLogin = onLogin()
   const query = line.takes === 'query' && data ? serialize(data) : ''
-  const url = edition.BASE_URL + path + (query && (path.includes('?') ? '&' : '?') + query)
+  const url = serverUrl + path + (query && (path.includes('?') ? '&' : '?') + query)
   const body = line.takes === 'body' ? (data ?? {}) : undefined
   const what = line.method !== 'GET' && isOwnOffice() ? `${line.method} ${url} ${JSON.stringify(body)}` : ''
   const once = what && (named ?? nameOf(what))
@@ -140,7 +140,7 @@ export const upload = async <T>(
 ): Promise<Envelope<T>> => {
   const token = storage.get<string>('token')
   const reply = envelope<T>(
-    await sendFile(edition.BASE_URL + path, file, {
+    await sendFile(serverUrl + path, file, {
       fields,
       headers: headers({ bearer: true, organization: false }),
       ...transfer,
@@ -165,15 +165,15 @@ export const part = async <T>(
     body,
     ...transfer,
   }
-  const reply = envelope<T>(await sendBody(edition.BASE_URL + path, sending))
+  const reply = envelope<T>(await sendBody(serverUrl + path, sending))
   explain(reply.code, token, false, false)
   return reply
 }
 
 /** Downloads a file; the bearer token goes to our own server only. */
 export const download = async (address: string, transfer: Transfer = {}) => {
-  const url = new URL(address, new URL(edition.BASE_URL, location.href))
-  const own = url.origin === new URL(edition.BASE_URL, location.href).origin
+  const url = new URL(address, new URL(serverUrl, location.href))
+  const own = url.origin === new URL(serverUrl, location.href).origin
   const token = storage.get<string>('token')
   const reply = await fetchFile(url.href, {
     headers: own ? headers({ bearer: true, organization: true }) : {},

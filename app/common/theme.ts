@@ -1,5 +1,5 @@
 import { storage } from '~/app/frame/storage'
-import { edition } from './edition'
+import { isOA } from './buildSettings'
 
 type Theme = 'themeoa' | 'themeproject'
 
@@ -11,7 +11,7 @@ const colours: Record<Theme, string> = {
 }
 
 /** Keeps the theme and puts it on the page; without a choice that of the edition. */
-export const wearTheme = (theme: Theme = edition.currentProject === 'OA' ? 'themeoa' : 'themeproject') => {
+export const wearTheme = (theme: Theme = isOA ? 'themeoa' : 'themeproject') => {
   storage.set('primarycolor', colours[theme])
   storage.set('primarytype', theme)
 }
@@ -21,6 +21,6 @@ export const themeStyle = () => storage.get<string>('primarycolor') ?? colours.t
 
 /** The bar of a page that follows the theme. */
 export const themeBar = () => ({
-  background: edition.currentProject === 'OA' || storage.get('primarytype') !== 'themeproject' ? '#C49D62' : '#454FFF',
+  background: isOA || storage.get('primarytype') !== 'themeproject' ? '#C49D62' : '#454FFF',
   light: true,
 })

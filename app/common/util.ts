@@ -1,22 +1,23 @@
 import { checkCurrentTimeStatus } from '~/model/rules/attendance/clockWindow'
 import * as coordinates from '~/model/rules/coordinates'
-import * as days from '~/model/rules/dates'
+import * as dates from '~/model/rules/dates'
 import { serialize } from '~/model/rules/queryText'
 import * as tree from '~/model/rules/departmentTree'
-import { storage } from '~/app/frame/storage'
-import { edition } from './edition'
+import { appProjectId, isOA, pictureUrl, serverUrl } from './buildSettings'
 import { refreshToken } from './refreshToken'
+import { hasRole } from './roles'
 
-/** What pages of all features share: this build's addresses and edition, the rules, and the session's rights. */
+/** For code from outside, which finds all of this under these names; the app itself imports each from its place. */
 export const util = {
-  ...days,
+  ...dates,
   ...tree,
   ...coordinates,
   checkCurrentTimeStatus,
   serialize,
-  ...edition,
+  BASE_URL: serverUrl,
+  BASEImage_URL: pictureUrl,
+  projectId: appProjectId,
+  currentProject: isOA ? 'OA' : 'PROJECT',
+  accessControl: hasRole,
   refresh: refreshToken,
-
-  /** Holds the user one of these roles, where they are now? */
-  accessControl: (roles: string[]) => (storage.get<string[]>('roles') ?? []).some(role => roles.includes(role)),
 }

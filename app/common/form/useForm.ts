@@ -30,7 +30,7 @@ import { changedByOthers, isExplained, isUnclear } from '~/app/common/errorCodes
 import { lineOf, type PickName } from '~/app/common/people/pickerPages'
 import { isOwnOffice, newFormPress, pressAs } from '~/app/common/request'
 import { useSubmit } from '~/app/common/submit'
-import { util } from '~/app/common/util'
+import { appProjectId } from '~/app/common/buildSettings'
 import { toast } from '~/app/frame/dialogs'
 import { usePage } from '~/app/frame/pages'
 import { storage } from '~/app/frame/storage'
@@ -301,7 +301,7 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
     isChanged: (): boolean => !isSame(before, { ...values }),
     body: () => ({
       ...toWire(fields.value, values, base.value),
-      ...(here ? { organizationId: storage.get('OrganizingId'), projectId: util.projectId } : {}),
+      ...(here ? { organizationId: storage.get('OrganizingId'), projectId: appProjectId } : {}),
       // Also what was empty: a colleague may have filled it in since.
       ...(isChange && isOwnOffice()
         ? {

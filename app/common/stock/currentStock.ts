@@ -1,5 +1,5 @@
 import { materialApi } from '~/model/api'
-import { util } from '~/app/common/util'
+import { appProjectId } from '~/app/common/buildSettings'
 import { storage } from '~/app/frame/storage'
 import type { Item } from './StockField.vue'
 
@@ -8,7 +8,7 @@ const warehouse = 2
 export const currentStock = async (chosen: () => Item[]): Promise<Item[] | undefined> => {
   const asked = chosen()
   const place = {
-    projectId: util.projectId,
+    projectId: appProjectId,
     organizationiId: storage.get('OrganizingId'),
     type: warehouse,
     pageSize: 100,

@@ -1,4 +1,4 @@
-import { util } from '~/app/common/util'
+import { isOA, pictureUrl } from '~/app/common/buildSettings'
 import { storage } from '~/app/frame/storage'
 
 const icons: Record<string, string> = {
@@ -17,11 +17,11 @@ const projects = ['CONTRACT', 'ARCHIVES', 'RISK', 'DAILY', 'PERSONNEL', 'FINANCI
   it => `${it}APPROVAL`,
 )
 
-export const entrance = (name: string) => `${util.BASEImage_URL}entranceIcon/${name}.png`
+export const entrance = (name: string) => `${pictureUrl}entranceIcon/${name}.png`
 
 /** Approvals of projects wear the colour of the theme. */
 export const projectIcon = () =>
-  util.currentProject === 'PROJECT' && storage.get('primarytype') === 'themeproject'
+  !isOA && storage.get('primarytype') === 'themeproject'
     ? { picture: entrance('projectshenpi'), backdrop: '#4D56E7' }
     : { picture: entrance('tyshenpi'), backdrop: '#C49D62' }
 

@@ -1,11 +1,11 @@
+import type { Envelope } from '~/model/api/service'
+import { versionCode } from '~/model/version'
 import { toast } from '~/app/frame/dialogs'
 import { reload } from '~/app/frame/history'
 import { send } from '~/app/frame/http'
 import { openPage } from '~/app/frame/pages'
 import { lasting, storage } from '~/app/frame/storage'
-import { util } from '~/app/common/util'
-import type { Envelope } from '~/model/api/service'
-import { versionCode } from '~/model/version'
+import { serverUrl } from '~/app/common/buildSettings'
 
 type Flag = number | string
 interface Published {
@@ -44,7 +44,7 @@ const isInstalled = (edition: Flag) => lasting.get('installed') === String(editi
 export const checkVersion = async (manual: boolean): Promise<string | undefined> => {
   let published: Published | null = null
   try {
-    const { data } = await send<Envelope<Published | null>>(`${util.BASE_URL}api/v1/common/version/publish`, {
+    const { data } = await send<Envelope<Published | null>>(`${serverUrl}api/v1/common/version/publish`, {
       method: 'GET',
     })
     if (data.code === 0) published = data.data

@@ -1,4 +1,4 @@
-import { util } from '~/app/common/util'
+import { pictureUrl } from '~/app/common/buildSettings'
 
 export interface PortalEntry {
   /** The entry's key: it selects the page. */
@@ -9,7 +9,7 @@ export interface PortalEntry {
   roles: string[]
 }
 
-const office = util.BASEImage_URL
+const office = pictureUrl
 const entry = (value: string, name: string, img: string, ...roles: string[]): PortalEntry => ({
   value,
   name,

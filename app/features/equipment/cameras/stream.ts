@@ -1,4 +1,4 @@
-import { util } from '~/app/common/util'
+import { serverUrl } from '~/app/common/buildSettings'
 import { storage } from '~/app/frame/storage'
 
 type Source = typeof MediaSource
@@ -37,7 +37,7 @@ export const playStream = (video: HTMLVideoElement, path: string, { isLive, ende
   const run = async () => {
     const MediaSource = sourceOf()
     if (!MediaSource) return fail('当前浏览器不支持播放监控画面')
-    const reply = await fetch(util.BASE_URL + path, {
+    const reply = await fetch(serverUrl + path, {
       headers: { authorization: `Bearer ${storage.get<string>('token')}` },
       signal: abort.signal,
     })
