@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { openTestOffice } from '~/tests/office'
-import { ended, passed, pending, rejected } from './decisions'
+import { ended, passed, pending, rejected } from './status'
 import { refuse } from '../refusal'
 
 interface Leave {
@@ -147,7 +147,7 @@ test('who leaves the company decides nothing there any more, wherever else they 
   office.staff.changed(three)
   expect(office.staff.isActive(three)).toBe(true)
   expect(attempt(() => leaves.decide(id, three, passed))).toBe('权限不足')
-  expect(told(boss)).toEqual(['turn', 'ended', 'turn'])
+  expect(told(boss)).toEqual(['asked', 'ended', 'asked'])
   expect(attempt(() => leaves.decide(id, boss, passed))).toBe('ok')
   expect(leaves.records.get(own.id)!.status).toBe(ended)
   close()

@@ -39,6 +39,8 @@ export interface Said extends Omit<NoticeRecord, 'id' | 'paramsJSON' | 'typeCode
   /** Somebody waits for the reader's decision; told, not kept. */
   asks?: boolean
 }
+/** What has to be said; the rest says nothing unless it is given. */
+export type Telling = Pick<Said, 'typeCode' | 'name'> & Partial<Said>
 export interface Notice extends Said {
   id: number
   userId: number
@@ -255,7 +257,7 @@ export const openNotices = (
     withState: (state: (typeof states)[number]) => void states.push(state),
 
     /** Tells each receiver once. A reminder `replaces` the last one of the same kind and link that they hold. */
-    send(userIds: Iterable<number>, about: Pick<Said, 'typeCode' | 'name'> & Partial<Said>, replaces = false) {
+    send(userIds: Iterable<number>, about: Telling, replaces = false) {
       const said: Said = {
         linkId: null,
         approvalType: null,
@@ -278,7 +280,7 @@ export const openNotices = (
     },
 
     /** At somebody's press: nobody is rung of the same again within an hour, unless they hold nothing of it any more. */
-    remind(userIds: Iterable<number>, about: Parameters<typeof this.send>[1]) {
+    remind(userIds: Iterable<number>, about: Telling) {
       const keyOf = (userId: number) => `${userId} ${about.linkId} ${about.typeCode} ${about.name}`
       const hold = new Set(about.linkId ? holders(Number(about.linkId)) : userIds)
       const others = [...new Set(userIds)].filter(userId => !hold.has(userId) || !rung.isReached(keyOf(userId), 1))

@@ -2,7 +2,7 @@ import { fieldsOf, kindOf } from '~/model/rules/applications'
 import { formatDate } from '~/model/rules/dates'
 import { paramsOf } from '~/model/rules/templateFields'
 import type { Values } from '~/model/rules/formFields'
-import { passed, rejected } from '../../core/decisions/decisions'
+import { passed, rejected } from '../../core/decisions/status'
 import type { Application } from '../../core/decisions/applicationEffects'
 import type { Office } from '../../core/office'
 

@@ -5,7 +5,9 @@ import { getDate, getFormattedDate, readMoment } from '~/model/rules/dates'
 import { refusalOf } from '~/model/rules/formFields'
 import { valuesOf } from '~/model/rules/templateFields'
 import type { FeatureContext } from '../../core/featureContext'
-import { ended, passed, pending, rejected, type Step, withdrawn } from '../../core/decisions/decisions'
+import type { ChainEvent } from '../../core/decisions/chains'
+import { ended, passed, pending, rejected, withdrawn } from '../../core/decisions/status'
+import type { Step } from '../../core/decisions/steps'
 import { type Application, type Filed, paramOf } from '../../core/decisions/applicationEffects'
 import { schemaOf } from '../../core/requests/formSchemas'
 import { type Asked, done, explain } from '../../core/requests/http'
@@ -37,11 +39,11 @@ export const openApplications = ({ staff, decisions, applicationEffects, notices
     [rejected]: '被驳回',
     [ended]: '未能及时审批，已自动撤销',
   }
-  const says = (record: Stored<Filed>, event: 'turn' | 'urged' | 'decided' | 'copied' | 'ended') => {
+  const says = (record: Stored<Filed>, event: ChainEvent) => {
     const kind = kindOf(record.applicationType)
     const whose = `${nameOf(record.userId)}的${record.name}`
     const titles = {
-      turn: `${whose}等待您的审批`,
+      asked: `${whose}等待您的审批`,
       urged: `${nameOf(record.userId)}催办：${record.name}`,
       decided: `您的${record.name}${results[record.status]}`,
       copied: `${whose}抄送给您`,
@@ -56,7 +58,7 @@ export const openApplications = ({ staff, decisions, applicationEffects, notices
       projectId: record.projectId,
       params: {
         ...noticeParamsOf(record),
-        personType: event === 'turn' || event === 'urged' || event === 'ended' ? 1 : event === 'decided' ? 2 : 3,
+        personType: event === 'asked' || event === 'urged' || event === 'ended' ? 1 : event === 'decided' ? 2 : 3,
         auditProcessId: record.auditProcessId,
         jobCategory: record.jobCategory,
         organizationId: record.organizationId,

@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { organizationAdminApi, pmProjectApi, userApi } from '~/model/api'
 import type { FeatureContext } from '../../core/featureContext'
-import { passed, pending, rejected } from '../../core/decisions/decisions'
+import { passed, pending, rejected } from '../../core/decisions/status'
 import { type Asked, checked, done } from '../../core/requests/http'
 import { pageOf, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'

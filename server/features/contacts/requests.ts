@@ -1,5 +1,5 @@
 import type { FeatureContext } from '../../core/featureContext'
-import { passed, pending } from '../../core/decisions/decisions'
+import { passed, pending } from '../../core/decisions/status'
 import { kind, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
 import { inBatches } from '../../core/jobs/batches'

@@ -1,6 +1,6 @@
 import { formatTimestamp, getDate } from '~/model/rules/dates'
 import { type Booked, bookedOn, overlaps, readSpan, type Span, spanOn } from '~/model/rules/meetingTimes'
-import { pending } from '../../core/decisions/decisions'
+import { pending } from '../../core/decisions/status'
 import { type Filed, paramOf } from '../../core/decisions/applicationEffects'
 import type { Office } from '../../core/office'
 import { kind, type Stored } from '../../core/data/records'

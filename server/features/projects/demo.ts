@@ -1,6 +1,6 @@
 import { formatDate, timestampToDateTimeString } from '~/model/rules/dates'
 import { roles } from '~/model/rules/projects'
-import { passed } from '../../core/decisions/decisions'
+import { passed } from '../../core/decisions/status'
 import type { Office } from '../../core/office'
 import { nextId } from '../../core/data/records'
 import { pageWith } from '../../demo/paper'

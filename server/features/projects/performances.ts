@@ -1,6 +1,6 @@
 import { largeRead } from '../../core/jobs/readThread'
 import type { Store } from '../../core/data/database'
-import { passed, pending } from '../../core/decisions/decisions'
+import { passed, pending } from '../../core/decisions/status'
 import { type Kind, kind } from '../../core/data/records'
 import { analysisOf, type Performance } from './analysis'
 import type { Log } from './logs'

@@ -1,6 +1,7 @@
 import type { Taken } from '~/model/records/files'
 import { roles } from '~/model/rules/projects'
-import { type Decided, passed, pending, rejected } from '../../core/decisions/decisions'
+import type { Decided } from '../../core/decisions/steps'
+import { passed, pending, rejected } from '../../core/decisions/status'
 import { type Asked, done } from '../../core/requests/http'
 import type { Office } from '../../core/office'
 import type { Kind, Stored, Where } from '../../core/data/records'
@@ -53,7 +54,7 @@ interface Reached {
 }
 interface Seen<T> {
   records: { get(id: unknown): T | undefined }
-  maySee(record: T, userId: number): boolean
+  maySee(record: NoInfer<T>, userId: number): boolean
 }
 
 interface Deciding {

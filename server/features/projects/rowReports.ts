@@ -1,6 +1,7 @@
 import type { Taken } from '~/model/records/files'
 import { getDate } from '~/model/rules/dates'
-import { type Decided, passed } from '../../core/decisions/decisions'
+import type { Decided } from '../../core/decisions/steps'
+import { passed } from '../../core/decisions/status'
 import type { Asked } from '../../core/requests/http'
 import type { Category } from '../../core/notices/notices'
 import type { Office } from '../../core/office'

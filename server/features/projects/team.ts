@@ -1,4 +1,5 @@
-import { type Decided, passed, pending } from '../../core/decisions/decisions'
+import type { Decided } from '../../core/decisions/steps'
+import { passed, pending } from '../../core/decisions/status'
 import type { Office } from '../../core/office'
 import { type Kind, kind, type Stored } from '../../core/data/records'
 import type { Managed } from './managed'

@@ -1,5 +1,5 @@
 import { personnelApi, userApi } from '~/model/api'
-import { pending } from '../../core/decisions/decisions'
+import { pending } from '../../core/decisions/status'
 import { getFormattedDate, timestampToDateTimeString } from '~/model/rules/dates'
 import { employmentFields, personFields, sectionRefusal, sections } from '~/model/rules/personnelFile'
 import type { FeatureContext } from '../../core/featureContext'

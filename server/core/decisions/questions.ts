@@ -1,0 +1,100 @@
+import type { Store } from '../data/database'
+import type { Kind, Stored, Where } from '../data/records'
+import type { Notices, Telling } from '../notices/notices'
+import type { Staff } from '../people/staff'
+import { codes, refuse } from '../refusal'
+import { type Answer, ended, passed, pending } from './status'
+
+interface Question<T> {
+  /** The same that is asked again: it waits once. */
+  same(record: T): Where<T>
+  /** Whom it is asked now, and how; they may have changed since the last time. */
+  asks(record: Stored<T>): { userIds: number[]; says: Telling }
+  nobody?: string
+  mayDecide(record: Stored<T>, userId: number): boolean
+  passed(record: Stored<T>, userId: number): void
+  /** What who asked for it reads. */
+  tells?(record: Stored<T>, status: Answer): { userIds: number[]; says: Telling }
+  /** Who asked these waits for the answer, even if the notice was deleted or its reader has left. */
+  waits?: Where<T>
+}
+
+/** Questions with one answer, by whoever may give it at that moment. `status` is kept in the record. */
+export const openQuestions = ({
+  store: { atomic },
+  staff,
+  notices,
+}: {
+  store: Store
+  staff: Staff
+  notices: Notices
+}) => {
+  const renewals: (() => (() => void)[])[] = []
+  return {
+    /** What asks again, one by one, whoever has to answer by now. */
+    renewals: () => renewals.flatMap(waiting => waiting()),
+
+    once<T extends { status: number }>(
+      records: Kind<T>,
+      { same, asks, nobody = '暂无可以处理的人员', mayDecide, passed: effect, tells, waits }: Question<T>,
+    ) {
+      const waiting = (record: T) => records.first({ ...same(record), status: pending } as Where<T>, '-id')
+      const tell = (record: Stored<T>, isAgain = false) => {
+        const { userIds, says } = asks(record)
+        const receivers = userIds.filter(staff.isActive)
+        if (!receivers.length) refuse(nobody)
+        const about = { linkId: record.id, asks: true, ...says }
+        if (isAgain) notices.remind(receivers, about)
+        else notices.send(receivers, about, true)
+      }
+      /** Others may have to answer by now: who may no more has nothing to press, and somebody has it before them. */
+      const renew = (id: number) =>
+        atomic(() => {
+          const record = records.get(id)
+          if (record?.status !== pending) return
+          const holders = notices.holders(id)
+          const lost = holders.filter(userId => !mayDecide(record, userId))
+          if (lost.length) notices.withdraw(id, lost)
+          const deciders = asks(record).userIds.filter(staff.isActive)
+          if (deciders.length && !deciders.some(userId => holders.includes(userId))) tell(record)
+        })
+      if (waits) {
+        const open = () => records.ids({ ...waits, status: pending } as Where<T>)
+        renewals.push(() => open().map(id => () => renew(id)))
+        // Such a notice may belong to no company: it would stay with them, and its buttons with it.
+        staff.whenLeaving(`questions to them: ${records.table} ${JSON.stringify(waits)}`, ({ userId }) => {
+          for (const id of open())
+            if (notices.holders(id).includes(userId) && !mayDecide(records.get(id)!, userId))
+              notices.withdraw(id, [userId])
+        })
+      }
+      return {
+        renew,
+        waiting,
+        /** Asked again while it waits, it is told anew: the notice may be deleted, or somebody else decides by now. */
+        ask: (record: T): Stored<T> =>
+          atomic(() => {
+            const asked = waiting(record) ?? records.add(record)
+            tell(asked, true)
+            return asked
+          }),
+        decide: (id: unknown, userId: number, status: Answer, changes: Partial<T> = {}): Stored<T> =>
+          atomic(() => {
+            const record = records.get(id) ?? refuse('申请不存在', codes.notFound)
+            if (!mayDecide(record, userId)) refuse('权限不足', codes.noRight)
+            if (record.status !== pending) refuse('该申请已处理')
+            const decided = records.change(record.id, { ...changes, status } as Partial<T>)
+            if (status === passed) effect(decided, userId)
+            const told = tells?.(decided, status)
+            if (told) notices.send(told.userIds, { linkId: record.id, ...told.says })
+            notices.touch(record.id)
+            return decided
+          }),
+        end(record: Stored<T>) {
+          records.change(record.id, { status: ended } as Partial<T>)
+          notices.touch(record.id)
+        },
+      }
+    },
+  }
+}

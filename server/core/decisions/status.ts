@@ -1,0 +1,10 @@
+/** What has become of something that one person files and others decide. */
+
+export const pending = 0
+export const passed = 1
+export const rejected = 2
+/** Taken back by who filed it, or by the office. */
+export const withdrawn = 3
+export const ended = 4
+
+export type Answer = typeof passed | typeof rejected

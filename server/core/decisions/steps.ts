@@ -1,0 +1,194 @@
+import type { Store } from '../data/database'
+import { nextId } from '../data/records'
+import { managers, type Staff } from '../people/staff'
+import { refuse } from '../refusal'
+import { ended, passed, pending, rejected } from './status'
+
+/** A person in a chain; 0 waits, 3 may act now, 1 agreed, 2 rejected. */
+export interface Step {
+  id: number
+  userId: number
+  organizationId: number | null
+  isCopy?: boolean
+  result: 0 | 1 | 2 | 3
+  opinion?: string
+  time?: string
+  /** What this step itself had to bring, such as a signature. */
+  proof?: number
+}
+
+/** A step that any manager may take. */
+const nobodyYet = 0
+
+/** What a chain keeps in its record. */
+export interface Decided {
+  userId: number
+  organizationId: number | null
+  status: number
+  /** Another one for each start: an answer to an earlier trail counts nothing. */
+  auditProcessId: number
+  isSequence: 0 | 1
+  steps: Step[]
+  /** Who may act now, for lists; as `acted` and `copied` are. */
+  turn: number[]
+  acted: number[]
+  copied: number[]
+  /** Another one when a change passes, or something in it is finished: what was written over an earlier one may undo that. */
+  revision?: number
+}
+type Filer = Pick<Decided, 'userId' | 'organizationId'>
+
+export interface Person {
+  id: number
+  organizationId?: number | null
+}
+
+export interface Chain {
+  approvers: Person[]
+  copies?: Person[]
+  /** All at once, in any order. */
+  together?: boolean
+  /** By the record, not by whoever files: its people may work elsewhere. */
+  appointed?: boolean
+}
+
+interface Rules {
+  /** Nobody grants it to themselves alone, as long as somebody else may decide. */
+  byOthers?: boolean
+  /** The office's own matter: it stays there, wherever its people work. */
+  isOffices?: boolean
+}
+
+/** Who may act in a chain, and in which order. */
+export const openSteps = ({ store, staff }: { store: Store; staff: Staff }, { byOthers, isOffices }: Rules) => {
+  /** Whose people step in for an approver who has left. */
+  const standIns = (organizationId: number | null) =>
+    organizationId ? staff.deciders(organizationId).userIds : staff.holders(undefined, ...managers)
+  /** Still in the company for which they act; another one may employ them, too. */
+  const isThere = ({ userId, organizationId }: Filer) =>
+    staff.isActive(userId) && (!organizationId || !!staff.membership(userId, organizationId))
+
+  const decidersFor = ({ userId }: Pick<Filer, 'userId'>, organizationId: number | null) => {
+    const found = standIns(organizationId)
+    const others = byOthers ? found.filter(id => id !== userId) : []
+    return others.length ? others : found
+  }
+  /** A project stays its company's matter, wherever those who lead it work. */
+  const officeOf = (step: Step, { organizationId }: Filer) =>
+    isOffices ? organizationId : (step.organizationId ?? organizationId)
+
+  const stepOf = ({ id, organizationId: home }: Person, organizationId: number | null, isCopy = false): Step => {
+    const place = [home, organizationId].find(place => place && staff.membership(id, place)) ?? null
+    return { id: nextId(store), userId: id, organizationId: place, result: 0, ...(isCopy ? { isCopy } : {}) }
+  }
+
+  const it = {
+    standIns,
+    isThere,
+
+    /** Who may act now. */
+    decidersNow: (steps: Step[], filer: Filer) => [
+      ...new Set(
+        steps.flatMap(step =>
+          step.result !== 3 ? [] : isThere(step) ? [step.userId] : decidersFor(filer, officeOf(step, filer)),
+        ),
+      ),
+    ],
+    /** The same steps, with those open whose time has come. */
+    nextOpened({ steps, isSequence }: Pick<Decided, 'steps' | 'isSequence'>) {
+      const waiting = steps.filter(step => !step.isCopy && step.result === 0)
+      const isOpen = steps.some(step => step.result === 3)
+      const next = !isSequence ? waiting : isOpen ? [] : waiting.slice(0, 1)
+      return steps.map(step => (next.includes(step) ? { ...step, result: 3 as const } : step))
+    },
+
+    /** The step of each; without anybody the managers decide. */
+    stepsFor: (people: Person[], organizationId: number | null) =>
+      (people.length ? people : [{ id: nobodyYet }]).map(person => stepOf(person, organizationId)),
+
+    /** What a record keeps at the start of a chain. */
+    newTrail({ approvers, copies = [], together, appointed }: Chain, filer: Filer): Omit<Decided, keyof Filer> {
+      const { userId, organizationId } = filer
+      if (!approvers.length && !decidersFor(filer, organizationId).length) refuse('请选择审批人')
+      const isAlone = !!approvers.length && approvers.every(({ id }) => id === userId)
+      if (byOthers && isAlone && standIns(organizationId).some(id => id !== userId)) refuse('审批人不能只有自己')
+      // They read all that it says.
+      const isColleague = staff.colleagues(userId)
+      for (const [list, whom] of [
+        [approvers, '审批人'],
+        [copies, '抄送人'],
+      ] as const) {
+        if (new Set(list.map(({ id }) => id)).size < list.length) refuse('审批人或抄送人重复')
+        // Forms begin with the last chain: its place tells whom to take out.
+        const at = appointed ? -1 : list.findIndex(it => !isColleague(it.id, it.organizationId))
+        if (at >= 0) refuse(`第${at + 1}位${whom}已不在组织机构中，请重新选择`)
+      }
+      return {
+        auditProcessId: nextId(store),
+        isSequence: together ? 0 : 1,
+        steps: [
+          ...it.stepsFor(approvers, organizationId),
+          ...copies.map(person => stepOf(person, organizationId, true)),
+        ],
+        status: pending,
+        turn: [],
+        acted: [],
+        copied: [],
+      }
+    },
+
+    /** The step by which this person may act now: their own, or that of somebody who has left. */
+    stepOpenTo(userId: number, { steps, turn }: Pick<Decided, 'steps' | 'turn'>) {
+      const open = steps.filter(step => step.result === 3)
+      return (
+        open.find(step => step.userId === userId && isThere(step)) ??
+        (turn.includes(userId) ? open.find(step => !isThere(step)) : undefined)
+      )
+    },
+
+    /** Who filed it, decides or reads along; the managers of its organization. The office's own matters stay there when somebody leaves. */
+    maySee: (record: Decided, userId: number) =>
+      (record.userId === userId && !(isOffices && staff.leftBy(userId).includes(record.organizationId!))) ||
+      record.steps.some(
+        step => step.userId === userId && isThere(step) && (!step.isCopy || record.status === passed),
+      ) ||
+      record.turn.includes(userId) ||
+      (record.organizationId !== null &&
+        staff.rolesOf(userId, record.organizationId).some(role => managers.includes(role))),
+
+    /** How this person stands to it, for cards and buttons: as they decided, or others for them; 4 when nothing is left to them. */
+    standing(record: Decided, userId: number) {
+      if (record.status === pending && it.stepOpenTo(userId, record)) return pending
+      const own = record.steps.findLast(
+        step => step.userId === userId && !step.isCopy && (step.result === 1 || step.result === 2),
+      )
+      return own?.result ?? (record.status === passed || record.status === rejected ? record.status : ended)
+    },
+
+    /** The trail as pages read it. */
+    trail: (record: Decided, userId: number) => ({
+      id: record.auditProcessId,
+      isSequence: record.isSequence,
+      auditProcessDetails: record.steps.map(step => {
+        const account = staff.accounts.get(step.userId)
+        const [name, avatar] = [account?.name ?? (step.userId === nobodyYet ? '管理员' : ''), account?.avatar ?? '']
+        const isOwn = step.userId === userId && (step.result !== 3 || isThere(step))
+        return {
+          id: step.id,
+          userId: step.userId,
+          type: step.isCopy ? 2 : 1,
+          // Where all act together nobody is waited for in particular.
+          result: step.result === 3 && !record.isSequence ? 0 : step.result,
+          isMe: isOwn || it.stepOpenTo(userId, record) === step ? 1 : 0,
+          ...(step.opinion ? { auditOpinion: step.opinion } : {}),
+          updateTime: step.time ?? '',
+          exectorName: name,
+          avatar,
+          auditName: name,
+          auditAvatar: avatar,
+        }
+      }),
+    }),
+  }
+  return it
+}
