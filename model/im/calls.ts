@@ -1,6 +1,5 @@
 import { MessageContentType as Type } from './constants'
 import { MessageContent, type MessagePayload, NotificationMessageContent } from './content'
-import { directory } from './directory'
 import { anything, type Field, flag, list, number, record, text } from './fields'
 import {
   _patchToJavaLong,
@@ -14,6 +13,7 @@ import {
   utf8_to_b64,
 } from './long'
 import type { Message } from './message'
+import type { Names } from './names'
 
 /** How a field travels when it isn't written as it is; `read` also sees the whole record. */
 interface Form {
@@ -101,8 +101,8 @@ const call = <Fields extends object>(
         if (given[at] !== undefined) fieldsOf(this)[name] = given[at] as never
       })
     }
-    override digest(message?: Message) {
-      return digest ?? super.digest(message)
+    override digest(message: Message | undefined, names: Names) {
+      return digest ?? super.digest(message, names)
     }
     override encode() {
       const fields = fieldsOf(this)
@@ -228,10 +228,10 @@ export class CallAddParticipantNotification extends call<{
   built: [],
   notification: true,
 }) {
-  formatNotification(message?: Message) {
-    const name = (id = '') => directory.getGroupMemberDisplayName(message?.conversation.target ?? '', id)
-    const added = (this.participants ?? []).map(id => ` ${id === directory.getUserId() ? '您' : name(id)}`)
-    return `${this.fromSelf ? '您' : name(this.initiator)}邀请${added.join('')} 加入了通话`
+  formatNotification(message: Message | undefined, names: Names) {
+    const nameOf = (id = '') => names.getGroupMemberDisplayName(message?.conversation.target ?? '', id)
+    const added = (this.participants ?? []).map(id => ` ${id === names.getUserId() ? '您' : nameOf(id)}`)
+    return `${this.fromSelf ? '您' : nameOf(this.initiator)}邀请${added.join('')} 加入了通话`
   }
   override encode() {
     const { callId, audioOnly, participants, existParticipants = [] } = this
@@ -339,8 +339,8 @@ export class MultiCallOngoingMessageContent extends call<{
   keys: { initiator: 'initiator', audioOnly: 'audioOnly', targets: 'targets' },
   built: ['callId', 'initiator', 'audioOnly', 'targets'],
 }) {
-  override digest(message?: Message) {
-    return `${directory.getGroupMemberDisplayName(message?.conversation.target ?? '', this.initiator ?? '')} 发起的通话`
+  override digest(message: Message | undefined, names: Names) {
+    return `${names.getGroupMemberDisplayName(message?.conversation.target ?? '', this.initiator ?? '')} 发起的通话`
   }
 }
 

@@ -2,7 +2,6 @@ import { Config } from './config'
 import { MessageContentMediaType, MessageContentType as Type } from './constants'
 import { MessageContent, MessagePayload, NotificationMessageContent } from './content'
 import { LinkMessageContent, MediaMessageContent } from './contents'
-import { directory } from './directory'
 import { anything, list, number, record, text } from './fields'
 import { _patchToJavaLong, b64_to_utf8, compare, longValue, pack, stringValue, unpack, unpackText } from './long'
 import { Message } from './message'
@@ -121,6 +120,20 @@ const messageOf = (entry: Entry): Message => {
   )
 }
 
+/** All of them, and how many travel with the message itself. */
+const entriesOf = (messages: Message[]) => {
+  const all: Entry[] = []
+  let length = 0
+  let fitting = 0
+  for (const message of messages) {
+    const entry = entryOf(message, message.messageContent!.encode())
+    all.push(entry)
+    length += JSON.stringify(entry).length
+    if (length <= longest || all.length === 1) fitting = all.length
+  }
+  return { all, fitting }
+}
+
 /** Several messages sent as one. */
 export class CompositeMessageContent extends MediaMessageContent {
   title = ''
@@ -153,28 +166,17 @@ export class CompositeMessageContent extends MediaMessageContent {
 
   override encode() {
     const payload = Object.assign(super.encode(), { content: this.title })
-    const all: Entry[] = []
-    let cut: Entry[] | undefined
-    let length = 0
-    let words = ''
-    for (const message of this.messages) {
-      const inner = message.messageContent!.encode()
-      const entry = entryOf(message, inner)
-      if (inner.searchableContent) words += `${inner.searchableContent} `
-      if (!cut) {
-        length += JSON.stringify(entry).length
-        if (length > longest && all.length) cut = [...all]
-      }
-      all.push(entry)
-    }
+    const { all, fitting } = entriesOf(this.messages)
+    const words = all.flatMap(({ csc }) => (csc ? `${csc} ` : [])).join('')
     if (words) payload.searchableContent = words.slice(0, longest)
-    if (cut && !this.file)
-      this.file = directory.writeFile(
-        `qnl-${Date.now()}.data`,
-        longs.reduce(_patchToJavaLong, JSON.stringify({ ms: all })),
-      )
-    payload.binaryContent = pack({ ms: cut ?? all }, ...longs)
+    payload.binaryContent = pack({ ms: all.slice(0, fitting) }, ...longs)
     return payload
+  }
+
+  /** What has to travel as a file, where the message itself holds only the beginning. */
+  wholeList(): string | undefined {
+    const { all, fitting } = entriesOf(this.messages)
+    return fitting < all.length ? longs.reduce(_patchToJavaLong, JSON.stringify({ ms: all })) : undefined
   }
 
   override decode(payload: MessagePayload) {

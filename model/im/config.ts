@@ -58,6 +58,9 @@ export class Config {
   /** What the device says of itself; the app fills it in at start. */
   static device: () => { platform: string; deviceType: string } = () => ({ platform: '', deviceType: 'phone' })
 
+  /** The user of this device; the client fills it in. */
+  static getUserId = () => ''
+
   /** 1 and 8: Apple phone and pad; 2 and 9: the others. */
   static getQLNPlatform(): number {
     if (Config.platform > 0) return Config.platform

@@ -1,5 +1,5 @@
-import { directory } from './directory'
 import type { Message } from './message'
+import type { Names } from './names'
 
 /** A content's wire form; unset fields stay out of its JSON. */
 export class MessagePayload {
@@ -29,7 +29,7 @@ export class MessageContent {
   ) {}
 
   /** One line that lists, quotes and search results show. */
-  digest(_message?: Message): string {
+  digest(_message: Message | undefined, _names: Names): string {
     return '...digest...'
   }
 
@@ -82,29 +82,12 @@ export class GenericMessageContent extends MessageContent {
 export abstract class NotificationMessageContent extends MessageContent {
   /** The current user did it. */
   fromSelf = false
-  abstract formatNotification(message?: Message): string
-  override digest(message?: Message) {
-    return this.formatNotification(message)
+  abstract formatNotification(message: Message | undefined, names: Names): string
+  override digest(message: Message | undefined, names: Names) {
+    return this.formatNotification(message, names)
   }
 }
 
 export abstract class GroupNotificationContent extends NotificationMessageContent {
   groupId?: string
-
-  member(userId = '') {
-    return directory.getGroupMemberDisplayName(this.groupId ?? '', userId)
-  }
-  members(userIds: string[] = []) {
-    return userIds.map(id => ` ${this.member(id)}`).join('')
-  }
-  plainNames(userIds: string[] = []) {
-    return directory
-      .getUserInfos(userIds, this.groupId)
-      .map(({ displayName }) => ` ${displayName}`)
-      .join('')
-  }
-  aliasOrName(userId = '', groupId?: string) {
-    const { friendAlias, displayName } = directory.getUserInfo(userId, false, groupId)
-    return friendAlias || displayName || userId
-  }
 }

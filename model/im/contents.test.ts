@@ -4,7 +4,6 @@ import {
   Config,
   Conversation,
   ConversationInfo,
-  type Directory,
   FileMessageContent,
   MarkUnreadMessageContent,
   Message,
@@ -12,11 +11,12 @@ import {
   MessageContents,
   type MessagePayload,
   MessageStatus,
+  type Names,
+  NullGroupInfo,
   QuoteInfo,
   RecallMessageNotification,
   TextMessageContent,
   UnknownMessageContent,
-  useDirectory,
   UserInfo,
   UserOnlineState,
   b64_to_utf8,
@@ -27,23 +27,20 @@ import { normalize, parser } from './emoji'
 import * as groups from './groupNotices'
 import { pack } from './long'
 
-const files: { name: string; text: string }[] = []
 const user = (uid: string) => Object.assign(new UserInfo(), { uid, displayName: `名${uid}` })
+const names: Names = {
+  getUserId: () => 'me',
+  getUserInfo: user,
+  getUserInfos: uids => uids.map(user),
+  getUserDisplayName: uid => `名${uid}`,
+  getGroupMemberDisplayName: (_, uid) => `群${uid}`,
+  getGroupInfo: id => new NullGroupInfo(id),
+}
 
 beforeAll(() => {
   vi.spyOn(console, 'debug').mockImplementation(() => {})
   Config.device = () => ({ platform: 'android', deviceType: 'phone' })
-  useDirectory({
-    getUserId: () => 'me',
-    getUserInfo: (uid: string) => user(uid),
-    getUserInfos: (uids: string[]) => uids.map(user),
-    getUserDisplayName: (uid: string) => `名${uid}`,
-    getGroupMemberDisplayName: (_: string, uid: string) => `群${uid}`,
-    writeFile(name: string, text: string) {
-      files.push({ name, text })
-      return { path: `local://1/${name}`, name, size: text.length }
-    },
-  } as unknown as Directory)
+  Config.getUserId = names.getUserId
 })
 
 const again = <T>(content: { encode(): MessagePayload }, from = 'a') =>
@@ -114,8 +111,8 @@ test('records of other clients are read as they come', () => {
   expect(record(read(410, '{"a":1}'))).toBe('{"a":true}')
   expect(read(408)).toMatchObject({ callId: 'c' })
   expect(() => read(407)).toThrow()
-  expect(read(110, '{"g":"g","o":"x"}').digest()).toBe('群x修改群名称为：')
-  expect(read(8, '{"u":"https://a.com"}').digest()).toBe('https://a.com')
+  expect(read(110, '{"g":"g","o":"x"}').digest(undefined, names)).toBe('群x修改群名称为：')
+  expect(read(8, '{"u":"https://a.com"}').digest(undefined, names)).toBe('https://a.com')
 })
 
 test('answers and hang-ups keep all digits of the invitation', () => {
@@ -137,7 +134,7 @@ test('who was added to a call', () => {
   expect(added.encode().pushData).toBe(
     '{"callId":"c","audioOnly":false,"participants":["y","me"],"existParticipants":[]}',
   )
-  const read = (from: string) => again<typeof added>(added, from).digest(new Message(new Conversation(1, 'g')))
+  const read = (from: string) => again<typeof added>(added, from).digest(new Message(new Conversation(1, 'g')), names)
   expect([read('x'), read('me')]).toEqual(['群x邀请 群y 您 加入了通话', '您邀请 群y 您 加入了通话'])
 })
 
@@ -148,16 +145,14 @@ const message = (uid: bigint, text: string) =>
     timestamp: 1_700_000_000_000,
   })
 
-test('a long chat record travels cut, with the whole list in a file', () => {
+test('a long chat record travels cut, and gives the whole list for a file', () => {
   const record = new CompositeMessageContent()
   record.title = '记录'
   record.setMessages([message(3n, 'c'.repeat(9000)), message(1n, 'a'.repeat(9000)), message(2n, 'b'.repeat(9000))])
   const read = again<CompositeMessageContent>(record)
   expect(read.messages.map(it => it.messageUid)).toEqual([1n, 2n])
-  record.encode()
-  expect(files).toHaveLength(1)
-  read._decodeMessages(files[0].text)
-  expect(read.messages.map(it => it.messageContent!.digest()[0])).toEqual(['a', 'b', 'c'])
+  read._decodeMessages(record.wholeList()!)
+  expect(read.messages.map(it => it.messageContent!.digest(undefined, names)[0])).toEqual(['a', 'b', 'c'])
   expect(read.digest()).toBe('[聊天记录]记录')
 })
 
@@ -180,10 +175,10 @@ test.each([
   [new groups.ModifyGroupAliasNotification('x', '小x'), '名x修改群昵称为小x', '你修改群昵称为小x'],
 ])('group notices read as they should', (content, others, self) => {
   content.groupId = 'g'
-  expect([again<typeof content>(content, 'x').digest(), again<typeof content>(content, 'me').digest()]).toEqual([
-    others,
-    self,
-  ])
+  expect([
+    again<typeof content>(content, 'x').digest(undefined, names),
+    again<typeof content>(content, 'me').digest(undefined, names),
+  ]).toEqual([others, self])
 })
 
 test('a recall notice gives the text back, line breaks too', () => {
@@ -191,7 +186,7 @@ test('a recall notice gives the text back, line breaks too', () => {
   notice.extra = '{"s":"x","t":1,"sc":"一\n二","ts":1700000000000}'
   const read = again<RecallMessageNotification>(notice)
   expect(read.originalSearchableContent).toBe('一\n二')
-  expect(read.formatNotification(message(1n, ''))).toBe('名x撤回了一条消息')
+  expect(read.formatNotification(message(1n, ''), names)).toBe('名x撤回了一条消息')
   expect(again<MarkUnreadMessageContent>(new MarkUnreadMessageContent(9223372036854775807n)).messageUid).toBe(
     9223372036854775807n,
   )
@@ -211,7 +206,7 @@ test('messages of the plugin are read, unreadable ones kept when they are stored
       serverTime: 9,
     }) as never
   const text = readMessage(json(1, { searchableContent: '你好' }))!
-  expect([text.messageId, text.messageUid, text.timestamp, text.messageContent!.digest()]).toEqual([
+  expect([text.messageId, text.messageUid, text.timestamp, text.messageContent!.digest(undefined, names)]).toEqual([
     17,
     512n,
     9,

@@ -1,10 +1,10 @@
 import { Config } from './config'
 import { MessageContentMediaType as Media, MessageContentType as Type } from './constants'
 import { MessageContent, type MessagePayload } from './content'
-import { directory } from './directory'
 import { type Field, number, record, text } from './fields'
 import { longValue, type Long, pack, stringValue, unpack } from './long'
 import type { Message } from './message'
+import type { Names } from './names'
 
 /** A file that the user picked on this device. */
 export interface PickedFile {
@@ -47,15 +47,15 @@ export class QuoteInfo {
     return this
   }
 
-  static initWithMessage(message?: Message): QuoteInfo {
+  static initWithMessage(message: Message | undefined, names: Names): QuoteInfo {
     if (!message) return new QuoteInfo()
-    const digest = message.messageContent!.digest()
+    const digest = message.messageContent!.digest(message, names)
     // A cut must not leave half a character behind.
     const cut = digest.slice(0, 48).replace(/[\uD800-\uDBFF]$/, '')
     return Object.assign(new QuoteInfo(), {
       messageUid: message.messageUid,
       userId: message.from,
-      userDisplayName: directory.getUserInfo(message.from, false).displayName,
+      userDisplayName: names.getUserInfo(message.from, false).displayName,
       messageDigest: cut,
     })
   }

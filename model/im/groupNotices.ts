@@ -1,13 +1,39 @@
 import { GroupNotificationContent, type MessagePayload } from './content'
-import { directory } from './directory'
 import { anything, list, record, text } from './fields'
 import { pack, unpack } from './long'
+import type { Message } from './message'
+import type { Names } from './names'
 
 /**
  * What happened in a group. Each kind is a row: its type, the fields in the order in which it is
  * built, the key under which each field travels, and its text.
  */
 type Notice<Fields> = GroupNotificationContent & Fields
+
+/** How a notice speaks of people: by their names in its group. */
+const wordsOf = (it: GroupNotificationContent & { operator?: string }, names: Names) => {
+  const member = (userId = '') => names.getGroupMemberDisplayName(it.groupId ?? '', userId)
+  const plainName = (userId = '', groupId?: string) => {
+    const { friendAlias, displayName } = names.getUserInfo(userId, false, groupId)
+    return friendAlias || displayName || userId
+  }
+  return {
+    names,
+    member,
+    plainNames: (userIds: string[]) =>
+      names
+        .getUserInfos(userIds, it.groupId)
+        .map(({ displayName }) => ` ${displayName}`)
+        .join(''),
+    members: (userIds: string[] = []) => userIds.map(id => ` ${member(id)}`).join(''),
+    /** Who did it. */
+    actor: () => (it.fromSelf ? '您' : member(it.operator)),
+    plainActor: () => (it.fromSelf ? '你' : plainName(it.operator, it.groupId)),
+    /** Whose it is, where it isn't the actor's own. */
+    of: (userId: string) => (userId ? `${plainName(userId)}的` : ''),
+  }
+}
+type Words = ReturnType<typeof wordsOf>
 
 const lists = ['invitees', 'kickedMembers', 'memberIds']
 /** Small integers that travel as decimal text. */
@@ -17,7 +43,7 @@ const notice = <Fields extends object>(
   type: number,
   built: (keyof Fields & string)[],
   keys: Record<string, keyof Fields & string>,
-  words: (it: Notice<Fields>) => string,
+  says: (it: Notice<Fields>, words: Words) => string,
 ) => {
   const kinds = Object.entries(keys).map(([key, name]) => [
     key,
@@ -49,8 +75,8 @@ const notice = <Fields extends object>(
       for (const [key, name] of Object.entries(keys))
         fields[name] = numbers.includes(name) ? parseInt(given[key] as string, 10) : (given[key] ?? fields[name])
     }
-    formatNotification() {
-      return words(this as unknown as Notice<Fields>)
+    formatNotification(_message: Message | undefined, names: Names) {
+      return says(this as unknown as Notice<Fields>, wordsOf(this, names))
     }
   }
   return GroupNotice as unknown as new (...given: unknown[]) => Notice<Fields>
@@ -59,27 +85,25 @@ const notice = <Fields extends object>(
 interface By {
   operator: string
 }
-const you = (it: Notice<By>, self = '您') => (it.fromSelf ? self : it.member(it.operator))
-const youToo = (it: Notice<By>) => (it.fromSelf ? '你' : it.aliasOrName(it.operator, it.groupId))
 
 export const CreateGroupNotification = notice<{ creator: string; groupName: string }>(
   104,
   ['creator', 'groupName'],
   { n: 'groupName', o: 'creator' },
-  it =>
+  (it, words) =>
     it.fromSelf
       ? `您创建了群组 ${it.groupName}`
-      : `${directory.getUserDisplayName(it.creator)}创建了群组 ${it.groupName}`,
+      : `${words.names.getUserDisplayName(it.creator)}创建了群组 ${it.groupName}`,
 )
 
 export const AddGroupMemberNotification = notice<{ invitor: string; invitees: string[] }>(
   105,
   ['invitor', 'invitees'],
   { o: 'invitor', ms: 'invitees' },
-  it => {
+  (it, words) => {
     if (it.invitees.length === 1 && it.invitees[0] === it.invitor)
-      return it.fromSelf ? '您加入了群组' : `${it.member(it.invitor)} 加入了群组`
-    return `${it.fromSelf ? '您' : it.member(it.invitor)}邀请:${it.plainNames(it.invitees)}加入了群组`
+      return it.fromSelf ? '您加入了群组' : `${words.member(it.invitor)} 加入了群组`
+    return `${it.fromSelf ? '您' : words.member(it.invitor)}邀请:${words.plainNames(it.invitees)}加入了群组`
   },
 )
 
@@ -88,54 +112,59 @@ const kickedOut = (type: number) =>
     type,
     ['operator', 'kickedMembers'],
     { ms: 'kickedMembers', o: 'operator' },
-    it => {
-      const names = directory
+    (it, words) => {
+      const { names } = words
+      const kicked = names
         .getUserInfos(it.kickedMembers, it.groupId)
-        .map(({ uid, displayName }) => (uid === directory.getUserId() ? ' 您' : ` ${displayName}`))
-      return `${you(it)}把 ${names.join('')} 移除了群组`
+        .map(({ uid, displayName }) => (uid === names.getUserId() ? ' 您' : ` ${displayName}`))
+      return `${words.actor()}把 ${kicked.join('')} 移除了群组`
     },
   )
 export const KickoffGroupMemberNotification = kickedOut(106)
 export const KickoffGroupMemberVisibleNotification = kickedOut(120)
 
-const left = (type: number) => notice<By>(type, ['operator'], { o: 'operator' }, it => `${you(it)}退出了群组`)
+const left = (type: number) =>
+  notice<By>(type, ['operator'], { o: 'operator' }, (_, words) => `${words.actor()}退出了群组`)
 export const QuitGroupNotification = left(107)
 export const QuitGroupVisibleNotification = left(121)
 
-export const DismissGroupNotification = notice<By>(108, ['operator'], { o: 'operator' }, it => `${you(it)}解散了群组`)
+export const DismissGroupNotification = notice<By>(
+  108,
+  ['operator'],
+  { o: 'operator' },
+  (_, words) => `${words.actor()}解散了群组`,
+)
 
 export const TransferGroupOwnerNotification = notice<By & { newOwner: string }>(
   109,
   ['operator', 'newOwner'],
   { o: 'operator', m: 'newOwner' },
-  it => `${you(it)}把群转让给了 ${it.member(it.newOwner)}`,
+  (it, words) => `${words.actor()}把群转让给了 ${words.member(it.newOwner)}`,
 )
 
 export const ChangeGroupNameNotification = notice<By & { name: string }>(
   110,
   ['operator', 'name'],
   { n: 'name', o: 'operator' },
-  it => `${you(it)}修改群名称为：${it.name}`,
+  (it, words) => `${words.actor()}修改群名称为：${it.name}`,
 )
-
-const ofMember = (it: Notice<By & { memberId: string }>) => (it.memberId ? `${it.aliasOrName(it.memberId)}的` : '')
 
 export const ModifyGroupAliasNotification = notice<By & { alias: string; memberId: string }>(
   111,
   ['operator', 'alias'],
   { n: 'alias', o: 'operator', m: 'memberId' },
-  it => `${youToo(it)}修改${ofMember(it)}群昵称为${it.alias}`,
+  (it, words) => `${words.plainActor()}修改${words.of(it.memberId)}群昵称为${it.alias}`,
 )
 
-export const ChangeGroupPortraitNotification = notice<By>(112, ['operator'], { o: 'operator' }, it =>
-  it.fromSelf ? '您修改群头像' : `${it.member(it.operator)}修改了群头像`,
+export const ChangeGroupPortraitNotification = notice<By>(112, ['operator'], { o: 'operator' }, (it, words) =>
+  it.fromSelf ? '您修改群头像' : `${words.member(it.operator)}修改了群头像`,
 )
 
 export const GroupMuteNotificationContent = notice<By & { muteType?: number }>(
   113,
   ['operator', 'muteType'],
   { o: 'operator', n: 'muteType' },
-  it => `${you(it)}${it.muteType === 0 ? ' 关闭了全员禁言' : ' 开启了全员禁言'}`,
+  (it, words) => `${words.actor()}${it.muteType === 0 ? ' 关闭了全员禁言' : ' 开启了全员禁言'}`,
 )
 
 const joinTexts: Record<number, string> = {
@@ -147,14 +176,14 @@ export const GroupJoinTypeNotificationContent = notice<By & { joinType: number }
   114,
   ['operator', 'joinType'],
   { o: 'operator', n: 'joinType' },
-  it => `${you(it)}${joinTexts[it.joinType] ?? ''}`,
+  (it, words) => `${words.actor()}${joinTexts[it.joinType] ?? ''}`,
 )
 
 export const GroupPrivateChatNotificationContent = notice<By & { privateChatType?: number }>(
   115,
   ['operator', 'privateChatType'],
   { o: 'operator', n: 'privateChatType' },
-  it => `${you(it)}${it.privateChatType === 0 ? ' 开启了成员私聊' : ' 关闭了成员私聊'}`,
+  (it, words) => `${words.actor()}${it.privateChatType === 0 ? ' 开启了成员私聊' : ' 关闭了成员私聊'}`,
 )
 
 interface Some extends By {
@@ -164,33 +193,35 @@ export const GroupSetManagerNotificationContent = notice<Some & { setManagerType
   117,
   ['operator', 'setManagerType', 'memberIds'],
   { o: 'operator', n: 'setManagerType', ms: 'memberIds' },
-  it => `${you(it)}把 ${it.members(it.memberIds)} ${it.setManagerType === 0 ? '取消了管理员' : '设置为了管理员'}`,
+  (it, words) =>
+    `${words.actor()}把 ${words.members(it.memberIds)} ${it.setManagerType === 0 ? '取消了管理员' : '设置为了管理员'}`,
 )
 
 export const MuteGroupMemberNotificationContent = notice<Some & { muteType?: number }>(
   118,
   ['operator', 'muteType', 'memberIds'],
   { o: 'operator', n: 'muteType', ms: 'memberIds' },
-  it => `${you(it)}把${it.members(it.memberIds)}${it.muteType === 1 ? '设置了禁言' : '取消了禁言'}`,
+  (it, words) => `${words.actor()}把${words.members(it.memberIds)}${it.muteType === 1 ? '设置了禁言' : '取消了禁言'}`,
 )
 
 export const AllowGroupMemberNotificationContent = notice<Some & { allowType?: number }>(
   119,
   ['operator', 'allowType', 'memberIds'],
   { o: 'operator', n: 'allowType', ms: 'memberIds' },
-  it => `${you(it)}把${it.members(it.memberIds)}${it.allowType === 0 ? '取消群禁言时发言权限' : '允许群禁言时发言'}`,
+  (it, words) =>
+    `${words.actor()}把${words.members(it.memberIds)}${it.allowType === 0 ? '取消群禁言时发言权限' : '允许群禁言时发言'}`,
 )
 
 export const ModifyGroupExtraNotification = notice<By & { groupExtra: string }>(
   122,
   ['operator', 'groupExtra'],
   { n: 'groupExtra', o: 'operator' },
-  it => `${youToo(it)}修改群附加信息为${it.groupExtra}`,
+  (it, words) => `${words.plainActor()}修改群附加信息为${it.groupExtra}`,
 )
 
 export const ModifyGroupMemberExtraNotification = notice<By & { groupMemberExtra: string; memberId: string }>(
   123,
   ['operator', 'groupMemberExtra'],
   { n: 'groupMemberExtra', o: 'operator', m: 'memberId' },
-  it => `${youToo(it)}修改${ofMember(it)}群成员信息为${it.groupMemberExtra}`,
+  (it, words) => `${words.plainActor()}修改${words.of(it.memberId)}群成员信息为${it.groupMemberExtra}`,
 )

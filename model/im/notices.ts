@@ -1,9 +1,9 @@
 import { ConversationType, MessageContentMediaType, MessageContentType as Type, SecretChatState } from './constants'
 import { MessageContent, type MessagePayload, NotificationMessageContent } from './content'
-import { directory } from './directory'
 import { anything, number, record, text } from './fields'
 import { b64_to_utf8, longValue, type Long, pack, stringValue, unpack, utf8_to_b64 } from './long'
 import type { Message } from './message'
+import type { Names } from './names'
 
 const recalled = record({ s: text, t: number, sc: text, c: text, e: text, ts: anything })
 
@@ -21,13 +21,13 @@ export class RecallMessageNotification extends NotificationMessageContent {
   ) {
     super(Type.RecallMessage_Notification)
   }
-  formatNotification(message?: Message) {
-    if (this.operatorId === directory.getUserId()) return '你撤回了一条消息'
+  formatNotification(message: Message | undefined, names: Names) {
+    if (this.operatorId === names.getUserId()) return '你撤回了一条消息'
     const { type, target } = message?.conversation ?? {}
     const name =
       type === ConversationType.Group
-        ? directory.getGroupMemberDisplayName(target!, this.operatorId)
-        : directory.getUserDisplayName(this.operatorId)
+        ? names.getGroupMemberDisplayName(target!, this.operatorId)
+        : names.getUserDisplayName(this.operatorId)
     return `${name}撤回了一条消息`
   }
   override encode() {
@@ -196,8 +196,8 @@ export class StartSecretChatNotification extends NotificationMessageContent {
   constructor() {
     super(Type.StartSecretChat_Notification)
   }
-  formatNotification(message?: Message) {
-    const state = directory.getSecretChatInfo?.(message?.conversation.target ?? '')?.state
+  formatNotification(message: Message | undefined, names: Names) {
+    const state = names.getSecretChatInfo?.(message?.conversation.target ?? '')?.state
     return secretChatTexts[state ?? -1] ?? '密聊会话不可用'
   }
 }

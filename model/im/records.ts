@@ -1,7 +1,7 @@
 import { ConversationType, GroupType } from './constants'
-import { directory } from './directory'
 import { eq, type Long } from './long'
 import type { Message } from './message'
+import type { Names } from './names'
 import { readMessage } from './registry'
 
 /** The key of a conversation; the plugin reads both copies of the type. */
@@ -44,16 +44,16 @@ export class ConversationInfo {
   isSilent = false
   target?: string
 
-  portrait(): string {
+  portrait(names: Names): string {
     const { type, target } = this.conversation
-    if (type === ConversationType.Single) return directory.getUserInfo(target, false).portrait
-    return type === ConversationType.Group ? directory.getGroupInfo(target, false).portrait : ''
+    if (type === ConversationType.Single) return names.getUserInfo(target, false).portrait
+    return type === ConversationType.Group ? names.getGroupInfo(target, false).portrait : ''
   }
 
-  title(): string {
+  title(names: Names): string {
     const { type, target } = this.conversation
-    if (type === ConversationType.Single) return directory.getUserDisplayName(target)
-    return type === ConversationType.Group ? directory.getGroupInfo(target, false).name : target
+    if (type === ConversationType.Single) return names.getUserDisplayName(target)
+    return type === ConversationType.Group ? names.getGroupInfo(target, false).name : target
   }
 
   static protoConversationToConversationInfo(entry: Json): ConversationInfo {
@@ -156,11 +156,11 @@ export class GroupMember {
   updateDt = 0
   createDt = 0
 
-  getName() {
-    return directory.getUserInfo(this.memberId, false).displayName
+  getName(names: Names) {
+    return names.getUserInfo(this.memberId, false).displayName
   }
-  getPortrait() {
-    return directory.getUserInfo(this.memberId, false).portrait
+  getPortrait(names: Names) {
+    return names.getUserInfo(this.memberId, false).portrait
   }
 }
 

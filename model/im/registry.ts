@@ -7,7 +7,6 @@ import {
   NotificationMessageContent,
   UnknownMessageContent,
 } from './content'
-import { directory } from './directory'
 import { bytesToBase64, longValue } from './long'
 import { Message } from './message'
 import type { RecallMessageNotification } from './notices'
@@ -53,7 +52,7 @@ export const messageContentFromMessagePayload = (payload: MessagePayload, from: 
   if (content instanceof NotificationMessageContent) {
     const actor =
       content.type === Type.RecallMessage_Notification ? (content as RecallMessageNotification).operatorId : from
-    if (actor === directory.getUserId()) content.fromSelf = true
+    if (actor === Config.getUserId()) content.fromSelf = true
   }
   return content
 }
@@ -64,7 +63,7 @@ type Json = Record<string, never>
 const contentOf = (type: number, payload: MessagePayload, from: string) => {
   try {
     const content = decoded(type, payload)
-    if (content instanceof NotificationMessageContent) content.fromSelf = from === directory.getUserId()
+    if (content instanceof NotificationMessageContent) content.fromSelf = from === Config.getUserId()
     return content
   } catch (error) {
     console.debug('decode message payload failed, fallback to unkownMessage', payload, error)
@@ -107,8 +106,8 @@ const fromBrowser = (json: Json, key: Json) => {
   const content = contentOf(payload.type, payload, from)
   if (!content) return
   if (!(content instanceof UnknownMessageContent)) content.extra = payload.extra
-  const self = from === directory.getUserId()
-  const mentioned = payload.mentionedType === 1 && payload.mentionedTarget?.includes(directory.getUserId())
+  const self = from === Config.getUserId()
+  const mentioned = payload.mentionedType === 1 && payload.mentionedTarget?.includes(Config.getUserId())
   return Object.assign(
     new Message(new Conversation(key.type, !self && key.type === 0 ? from : key.target, key.line), content),
     {

@@ -1,14 +1,16 @@
 import { ConversationType } from './constants'
 import { NotificationMessageContent } from './content'
 import type { Message } from './message'
+import type { Names } from './names'
 
 /** What lists and notices show of a message: in a group, who said it. */
 export const summaryOf = (
   message: Pick<Message, 'conversation' | 'direction' | 'messageContent'>,
+  names: Names,
   sender: () => string,
 ) => {
   const { conversation, direction, messageContent: content } = message
   const isNamed =
     conversation.type === ConversationType.Group && direction === 1 && !(content instanceof NotificationMessageContent)
-  return (isNamed ? `${sender()}: ` : '') + content!.digest(message as Message)
+  return (isNamed ? `${sender()}: ` : '') + content!.digest(message as Message, names)
 }

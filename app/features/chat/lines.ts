@@ -1,5 +1,6 @@
 import { ConversationType } from '~/model/im'
 import { summaryOf } from '~/model/im/summary'
+import qln from '~/app/im/client'
 import { type ShownConversation, store } from '~/app/im/store'
 import { DraftUtil } from '~/app/im/store/drafts'
 import { t } from '~/app/im/texts'
@@ -23,6 +24,7 @@ const lastOf = ({ lastMessage }: ShownConversation) => {
   if (isMissedCall(lastMessage)) return t('voip.missed')
   return summaryOf(
     lastMessage,
+    qln,
     () => (lastMessage._from ?? store._patchMessage(lastMessage)._from)?._displayName ?? `<${lastMessage.from}>`,
   )
 }

@@ -1,5 +1,6 @@
 import {
   AddGroupMemberNotification,
+  CompositeMessageContent,
   Config,
   ConnectionStatus as Status,
   type Conversation,
@@ -16,7 +17,7 @@ import {
   stringValue,
   UserSettingScope,
 } from '~/model/im'
-import { readBase64 } from '~/app/frame/files'
+import { keepFile, readBase64 } from '~/app/frame/files'
 import { createEmitter, type Emitter } from './emitter'
 import {
   type Callback,
@@ -41,6 +42,15 @@ import { createQuiet } from './quiet'
 
 const week = 604_800
 const slice = 2000
+
+/** Of a long chat record the whole list goes along as its media. */
+const keepWholeList = (record: CompositeMessageContent) => {
+  const list = record.file || record.remotePath ? undefined : record.wholeList()
+  if (!list) return
+  const name = `qnl-${Date.now()}.data`
+  const file = new Blob([list], { type: 'text/plain' })
+  record.file = { path: keepFile(file, name), name, size: file.size }
+}
 
 type Handlers = { [Name in keyof PluginEvents]?: (...values: PluginEvents[Name]) => void }
 
@@ -292,8 +302,8 @@ export class ProtoFacade extends Plugged {
     fail?: Callback,
   ) {
     const content = message.messageContent!
+    if (content instanceof CompositeMessageContent) keepWholeList(content)
     message.content = content.encode()
-    // A long chat record keeps its whole list in a file, which goes along as its media.
     if (content instanceof MediaMessageContent && content.file && !message.content.localMediaPath)
       message.content.localMediaPath = content.file.path
     message.from = this.userId

@@ -7,11 +7,9 @@ import {
   type Message,
   type MessageContent,
   NullUserInfo,
-  useDirectory,
   type UserInfo,
   utf8_to_b64,
 } from '~/model/im'
-import { keepFile } from '~/app/frame/files'
 import { ProtoFacade } from './facade'
 import type { Callback, Operations } from './operations'
 
@@ -173,19 +171,7 @@ export class QlnManager extends ProtoFacade {
 }
 
 const qln = new QlnManager()
-useDirectory({
-  getUserId: () => qln.getUserId(),
-  getUserInfo: (id, refresh, groupId) => qln.getUserInfo(id, refresh, groupId),
-  getUserInfos: (ids, groupId) => qln.getUserInfos(ids, groupId),
-  getUserDisplayName: id => qln.getUserDisplayName(id),
-  getGroupMemberDisplayName: (groupId, id) => qln.getGroupMemberDisplayName(groupId, id),
-  getGroupInfo: (id, refresh) => qln.getGroupInfo(id, refresh),
-  getChannelInfo: (id, refresh) => qln.getChannelInfo(id, refresh),
-  writeFile(name, text) {
-    const file = new Blob([text], { type: 'text/plain' })
-    return { path: keepFile(file, name), name, size: file.size }
-  },
-})
+Config.getUserId = qln.getUserId
 
 export default qln
 export type { Message }

@@ -60,7 +60,7 @@ const notify = (message: Message) => {
   const opens = `/pages/conversation/ConversationPage?${new URLSearchParams({ type: String(message.conversation.type), target, line: String(line) })}`
   qln.notify(
     mentioned ? '有人@你' : '新消息来了',
-    misc.enableNotificationMessageDetail ? message.messageContent!.digest(message) : '',
+    misc.enableNotificationMessageDetail ? message.messageContent!.digest(message, qln) : '',
     opens,
   )
 }
@@ -70,7 +70,7 @@ const onReceive = (message: Message, more: boolean) => {
   if (!more) reloadEntry(message.conversation)
   if (isOpen(message.conversation)) {
     if (endsHere(message)) {
-      if (message.direction) toast(message.messageContent!.digest(message))
+      if (message.direction) toast(message.messageContent!.digest(message, qln))
       return setCurrentConversationInfo(null)
     }
     if (!isShown(message) || message.messageContent?.type === Type.RecallMessage_Notification) return

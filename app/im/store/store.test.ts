@@ -14,7 +14,8 @@ let mine: MessagingPlugin
 let isAway = false
 const mobile = '13800000001'
 const talk = store.state.conversation
-const shown = () => talk.currentConversationMessageList.map(({ messageContent }) => messageContent!.digest())
+const shown = () =>
+  talk.currentConversationMessageList.map(({ messageContent }) => messageContent!.digest(undefined, qln))
 
 beforeAll(async () => {
   Config.platform = 2
@@ -59,7 +60,7 @@ test('after an outage both phones show one order, also beyond the newest page', 
   await outage(25)
   await vi.waitFor(() => expect(shown().slice(-4)).toEqual(['24', '甲', '乙', '丙']))
   expect(shown()).toEqual(words(messages(b, toA)).slice(-shown().length))
-  expect(talk.conversationInfoList[0].lastMessage!.messageContent!.digest()).toBe('丙')
+  expect(talk.conversationInfoList[0].lastMessage!.messageContent!.digest(undefined, qln)).toBe('丙')
 
   qln.setFriendAlias(b.getUserId(), '老搭档')
   await vi.waitFor(() => expect(talk.currentConversationInfo!.conversation._target!._displayName).toBe('老搭档'))

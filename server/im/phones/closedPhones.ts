@@ -1,6 +1,6 @@
 import { friendAliasScope, PersistFlag, UserSettingScope as Scope } from '~/model/im/constants'
 import type { MessagePayload } from '~/model/im/content'
-import { Conversation, MessageConfig } from '~/model/im'
+import { Conversation, MessageConfig, type Names, NullGroupInfo, NullUserInfo } from '~/model/im'
 import { summaryOf } from '~/model/im/summary'
 import { asksSomething, type Said } from '../../core/notices/notices'
 import type { Push } from '../../core/notices/push'
@@ -35,16 +35,12 @@ const read = (content: StoredMessage['content']) => {
 /** A long message to a large group is read once. */
 const contents = new WeakMap<StoredMessage, ReturnType<typeof read>>()
 
-const digestOf = (
-  letter: StoredMessage,
-  { type, target, line }: ReturnType<typeof keyOf>,
-  nameOf: (person: string) => string,
-) => {
+const digestOf = (letter: StoredMessage, { type, target, line }: ReturnType<typeof keyOf>, names: Names) => {
   try {
     const messageContent = contents.get(letter) ?? read(letter.content)
     contents.set(letter, messageContent)
-    return summaryOf({ conversation: new Conversation(type, target, line), direction: 1, messageContent }, () =>
-      nameOf(letter.sender),
+    return summaryOf({ conversation: new Conversation(type, target, line), direction: 1, messageContent }, names, () =>
+      names.getUserDisplayName(letter.sender),
     )
   } catch {
     return hiddenText
@@ -63,6 +59,18 @@ export const openClosedPhones = ({ push, staff, messageStore, people, groups, us
   }
   const nameFor = (person: string) => (other: string) =>
     userSettings.value(person, friendAliasScope, other) || people.find(other)?.displayName || '用户'
+  const namesFor = (person: string): Names => {
+    const getUserDisplayName = nameFor(person)
+    const getUserInfo = (id: string) => Object.assign(new NullUserInfo(id), { displayName: getUserDisplayName(id) })
+    return {
+      getUserId: () => person,
+      getUserInfo,
+      getUserInfos: ids => ids.map(getUserInfo),
+      getUserDisplayName,
+      getGroupMemberDisplayName: (_, id) => getUserDisplayName(id),
+      getGroupInfo: id => Object.assign(new NullGroupInfo(id), groups.find(id)),
+    }
+  }
   const isOn = (person: string, scope: number, key = '') => userSettings.value(person, scope, key) === '1'
   const chat = ({ type, target, line }: ReturnType<typeof keyOf>) =>
     `/pages/conversation/ConversationPage?${new URLSearchParams({ type: String(type), target, line: String(line) })}`
@@ -83,7 +91,7 @@ export const openClosedPhones = ({ push, staff, messageStore, people, groups, us
     const opens = chat(key)
     push.tell(userId, {
       title: isHidden ? hiddenText : title,
-      text: isHidden ? '' : digestOf(letter, key, nameFor(person)),
+      text: isHidden ? '' : digestOf(letter, key, namesFor(person)),
       tag: opens,
       opens,
     })
