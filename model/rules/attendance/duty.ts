@@ -1,11 +1,11 @@
 import type { Id } from '~/model/api/service'
-import type { CalendarDay, ClockShift, RuleTerms } from '~/model/records/attendance'
+import type { CalendarDay, ClockShift, RuleTerms, SpecialDate } from '~/model/records/attendance'
 import { readMoment } from '../dates'
 import { wholeDay, minutesOf, momentAt, minuteIn } from '../dayMinutes'
 import type { Range } from './ranges'
 import { settingOf } from './clockRules'
 import { type Span, rangeBetween, spansOf, withUsualWindows } from './spans'
-import { specialOn, repeatedOn } from './specialDates'
+import { dateRangeOn, repeatedDateOn, singleDateOn } from './specialDates'
 
 /** What a day asks of a person. Page, server, statistics, exports and leave hours ask here. */
 
@@ -51,6 +51,108 @@ interface Around {
   /** Overtime that punches measure: a day off may be clocked. */
   isExtra?: boolean
 }
+interface AskedDay extends Pick<Around, 'schedule' | 'chosen'> {
+  date: string
+  rule: RuleTerms
+  festival: CalendarDay | undefined
+}
+
+/** What is asked of one day only. */
+type Hours = Pick<Duty, 'spans'> & Partial<Duty>
+const dayOff = 'day off'
+/** Undefined where nothing is said of the day. */
+type Answer = Hours | typeof dayOff | undefined
+
+/** A whole day, from this minute on. */
+const wholeSpan = (id: Id, from = 0): Span => {
+  const whole: Range = [from, from + wholeDay - 1]
+  return {
+    id,
+    shiftId: id,
+    in: whole[0],
+    out: whole[1],
+    inWindow: whole,
+    outWindow: whole,
+    mustIn: true,
+    mustOut: false,
+  }
+}
+const extraHours: Hours = {
+  spans: [{ ...wholeSpan(extraSpan), outWindow: [0, extraEnd - 1], mustIn: false }],
+  workDuration: 0,
+}
+
+const elasticOf = ({ enableElastic, mapClockShiftElastic }: ClockShift): Duty['elastic'] => {
+  const { ELASTIC_CLOCK_TYPE: kind = '0', ...limits } = mapClockShiftElastic ?? {}
+  if (!enableElastic || kind === '0') return
+  const limit = (name: string) => Number(limits[`ELASTIC_CLOCK_${name}_LIMIT`] ?? 0)
+  return kind === '1'
+    ? { kind, early: limit('ERALY_ARRIVAL_DEPARTURE'), late: limit('LATE_ARRIVAL_DEPARTURE') }
+    : { kind, early: limit('ALLOW_EARLY_DEPARTURE'), late: limit('ALLOW_LATE_ARRIVAL') }
+}
+const restOf = ({ enableRestTime, restLimitStart, restLimitEnd }: ClockShift, spans: Span[]): Range[] => {
+  if (!enableRestTime || spans.length !== 1) return []
+  const [from, to] = rangeBetween(restLimitStart!, restLimitEnd!)
+  return [to <= spans[0].in ? [from + wholeDay, to + wholeDay] : [from, to]]
+}
+const byShift = (shift: ClockShift): Hours => {
+  const spans = spansOf(shift.clockShiftTimeIntervals ?? [], shift.id)
+  const elastic = elasticOf(shift)
+  return { spans, rest: restOf(shift, spans), ...(elastic ? { elastic } : {}) }
+}
+
+const bySchedule = ({ schedule }: AskedDay): Answer => {
+  if (!schedule) return { spans: [], isOpen: true }
+  return schedule.isWorkday ? byShift(schedule) : dayOff
+}
+
+/** The sets of times of the workdays, and the one of this day of the week. */
+const setsOf = ({ date, rule }: AskedDay) => {
+  const weekday = String(readMoment(date).getDay())
+  const sets = rule.clockShifts.filter(({ isWorkday }) => isWorkday)
+  return { sets, own: sets.find(({ week = '' }) => week.split(',').includes(weekday)) }
+}
+const bySet = (set: ClockShift | undefined, { rule }: AskedDay): Answer => {
+  if (!set) return dayOff
+  if (rule.clockType !== 4) return byShift(set)
+  return {
+    spans: [wholeSpan(set.id, minutesOf(set.startNewDayClockTime ?? '00:00'))],
+    workDuration: set.workDuration ?? -1,
+  }
+}
+
+const bySpecialDate = (special: SpecialDate | undefined, day: AskedDay): Answer => {
+  if (!special) return
+  if (!special.isNeedClock) return dayOff
+  const { clockType } = day.rule
+  if (clockType === 3) return bySchedule(day)
+  const spans = spansOf(withUsualWindows(special.specialDateClockTimes), -1)
+  return { spans, ...(clockType === 4 ? { clockType: 1 } : {}) }
+}
+
+/** Public holidays, and the weekends that are worked for them. */
+const byCalendar = (day: AskedDay): Answer => {
+  const { rule, festival, chosen } = day
+  if (!festival || rule.clockType === 3 || Number(rule.festivalHolidayNoClock ?? 1) !== 1) return
+  if (festival.isHoliday) return dayOff
+  const { sets, own } = setsOf(day)
+  return bySet(sets.find(({ id }) => id === chosen) ?? own ?? sets[0], day)
+}
+
+/** Who may say something of a day: the first one that does goes before all below. */
+const order: ((day: AskedDay) => Answer)[] = [
+  day => bySpecialDate(singleDateOn(day.date, day.rule.specialDates), day),
+  day => bySpecialDate(dateRangeOn(day.date, day.rule.specialDates), day),
+  byCalendar,
+  day => bySpecialDate(repeatedDateOn(day.date, day.rule.specialDates), day),
+  day => (day.rule.clockType === 3 ? bySchedule(day) : bySet(setsOf(day).own, day)),
+]
+const hoursOf = (day: AskedDay) => {
+  for (const answer of order) {
+    const hours = answer(day)
+    if (hours) return hours
+  }
+}
 
 /** Undefined where there is nothing to show of the day. */
 export const dutyOf = (
@@ -58,10 +160,13 @@ export const dutyOf = (
   rule: RuleTerms,
   { calendar, schedule, isSpared, since = 0, chosen, isExtra }: Around,
 ): Duty | undefined => {
-  const weekday = String(readMoment(date).getDay())
-  const festival = calendar(date)
   if (since >= momentAt(date, wholeDay) || isSpared) return
-  const made = (spans: Span[], more: Partial<Duty> = {}): Duty => ({
+  const festival = calendar(date)
+  const hours = isExtra ? extraHours : hoursOf({ date, rule, festival, schedule, chosen })
+  if (!hours || hours === dayOff) return
+  const { spans, ...more } = hours
+  // Kept days share what they ask by its text: the order of its parts stays.
+  return {
     date,
     ruleId: rule.id,
     clockType: rule.clockType,
@@ -72,83 +177,7 @@ export const dutyOf = (
     ...(settingOf(rule, 'LEAVE_BACK_NEED_CLOCK_IN', '0') === '1' ? { leaveNeedsPunches: true } : {}),
     ...(since >= momentAt(date, 1) ? { since: minuteIn(date, since), isFirst: true } : {}),
     ...more,
-  })
-  const ofShift = (shift: ClockShift): Duty => {
-    const { ELASTIC_CLOCK_TYPE: kind = '0', ...limits } = shift.mapClockShiftElastic ?? {}
-    const limit = (name: string) => Number(limits[`ELASTIC_CLOCK_${name}_LIMIT`] ?? 0)
-    const names =
-      kind === '1'
-        ? ['ERALY_ARRIVAL_DEPARTURE', 'LATE_ARRIVAL_DEPARTURE']
-        : ['ALLOW_EARLY_DEPARTURE', 'ALLOW_LATE_ARRIVAL']
-    const spans = spansOf(shift.clockShiftTimeIntervals ?? [], shift.id)
-    return made(spans, {
-      rest:
-        shift.enableRestTime && spans.length === 1
-          ? [rangeBetween(shift.restLimitStart!, shift.restLimitEnd!)].map(([a, b]): Range =>
-              b <= spans[0].in ? [a + wholeDay, b + wholeDay] : [a, b],
-            )
-          : [],
-      ...(shift.enableElastic && kind !== '0'
-        ? { elastic: { kind, early: limit(names[0]), late: limit(names[1]) } }
-        : {}),
-    })
   }
-
-  if (isExtra) {
-    const whole: Range = [0, wholeDay - 1]
-    return made(
-      [
-        {
-          id: extraSpan,
-          shiftId: extraSpan,
-          in: 0,
-          out: wholeDay - 1,
-          inWindow: whole,
-          outWindow: [0, extraEnd - 1],
-          mustIn: false,
-          mustOut: false,
-        },
-      ],
-      { workDuration: 0 },
-    )
-  }
-  const restsOnHolidays = Number(rule.festivalHolidayNoClock ?? 1) === 1
-  const isByCalendar = rule.clockType !== 3 && restsOnHolidays && festival?.isHoliday !== undefined
-  const special = specialOn(date, rule.specialDates) ?? (isByCalendar ? undefined : repeatedOn(date, rule.specialDates))
-  if (rule.clockType === 3) {
-    if (special && !special.isNeedClock) return
-    if (!schedule) return made([], { isOpen: true })
-    return schedule.isWorkday ? ofShift(schedule) : undefined
-  }
-  if (special)
-    return special.isNeedClock
-      ? made(spansOf(withUsualWindows(special.specialDateClockTimes), -1), rule.clockType === 4 ? { clockType: 1 } : {})
-      : undefined
-
-  const sets = rule.clockShifts.filter(({ isWorkday }) => isWorkday)
-  if (restsOnHolidays && festival?.isHoliday === 1) return
-  const own = sets.find(({ week = '' }) => week.split(',').includes(weekday))
-  const set =
-    restsOnHolidays && festival?.isHoliday === 0 ? (sets.find(({ id }) => id === chosen) ?? own ?? sets[0]) : own
-  if (!set) return
-  if (rule.clockType !== 4) return ofShift(set)
-  const start = minutesOf(set.startNewDayClockTime ?? '00:00')
-  const whole: Range = [start, start + wholeDay - 1]
-  return made(
-    [
-      {
-        id: set.id,
-        shiftId: set.id,
-        in: start,
-        out: start + wholeDay - 1,
-        inWindow: whole,
-        outWindow: whole,
-        mustIn: true,
-        mustOut: false,
-      },
-    ],
-    { workDuration: set.workDuration ?? -1 },
-  )
 }
 
 /** The kind of a day that asks nothing, for its overtime. */

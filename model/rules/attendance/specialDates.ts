@@ -8,16 +8,17 @@ const specialDays = ({ specialDate }: Pick<SpecialDate, 'specialDate'>) => {
   const [first, last = first] = specialDate.split(',').map(text => formatDate(readMoment(text)))
   return [first, last]
 }
-/** Single dates go before ranges, later entries before earlier ones. */
-export const specialOn = (date: string, specials: SpecialDate[] = []) => {
-  const found = specials.filter(it => {
-    const [first, last] = specialDays(it)
-    return first <= date && date <= last
-  })
-  return found.findLast(it => !it.isTimeInterval) ?? found.at(-1)
+const covers = (it: SpecialDate, date: string) => {
+  const [first, last] = specialDays(it)
+  return first <= date && date <= last
 }
-/** A single date comes again every two weeks: nobody picked that day itself, so whatever says something of it goes before. */
-export const repeatedOn = (date: string, specials: SpecialDate[] = []) =>
+// Later entries go before earlier ones.
+export const singleDateOn = (date: string, specials: SpecialDate[] = []) =>
+  specials.findLast(it => !it.isTimeInterval && covers(it, date))
+export const dateRangeOn = (date: string, specials: SpecialDate[] = []) =>
+  specials.findLast(it => !!it.isTimeInterval && covers(it, date))
+/** A single date comes again every two weeks. */
+export const repeatedDateOn = (date: string, specials: SpecialDate[] = []) =>
   specials.findLast(it => {
     const distance = Math.round((momentAt(date, 0) - momentAt(specialDays(it)[0], 0)) / 86_400_000)
     return !it.isTimeInterval && !!it.isRepeat && distance > 0 && distance % 14 === 0
