@@ -6,8 +6,8 @@ const a = 6378245
 const ee = 0.006693421622965943
 const xPi = (PI * 3000) / 180
 
-const wave = (...terms: [height: number, turns: number][]) =>
-  (terms.reduce((sum, [height, turns]) => sum + height * sin(turns * PI), 0) * 2) / 3
+const wave = (...terms: [height: number, halfTurns: number][]) =>
+  (terms.reduce((sum, [height, halfTurns]) => sum + height * sin(halfTurns * PI), 0) * 2) / 3
 
 export const transformlat = (x: number, y: number) =>
   -100 +

@@ -63,9 +63,9 @@ const mergedList = (stands: unknown[], said: unknown[], opened: unknown[]): Merg
     const isSorted = [stands, said, opened].every(list => list.length === mine.length)
     isClash ||= isSorted && !isSame(theirs, before) && !isSame(theirs, mine)
     const known = new Map(standing.map(entry => [keyOf(entry), entry]))
-    let turn = 0
+    let placed = 0
     for (const [at, entry] of standing.entries())
-      if (then.has(keyOf(entry))) standing[at] = known.get(mine[turn++]) ?? entry
+      if (then.has(keyOf(entry))) standing[at] = known.get(mine[placed++]) ?? entry
   }
   return { value: [...standing, ...said.filter(entry => !then.has(keyOf(entry)) && !there.has(keyOf(entry)))], isClash }
 }

@@ -99,20 +99,20 @@ const monthsAfter = (date: string, months: number) => {
   const last = new Date(year, month + months, 0).getDate()
   return formatDate(new Date(year, month - 1 + months, Math.min(day, last)))
 }
-const longStart = (plan: Plan, turn: number) => {
+const longStart = (plan: Plan, round: number) => {
   const { startDate, timeInterval, timeUnit } = plan
-  if (timeUnit > 3) return monthsAfter(startDate, turn * Math.ceil(timeInterval) * (timeUnit === 5 ? 12 : 1))
-  return dayAfter(startDate, turn * Math.ceil(timeUnit === 3 ? timeInterval : minutesBetween(plan) / wholeDay))
+  if (timeUnit > 3) return monthsAfter(startDate, round * Math.ceil(timeInterval) * (timeUnit === 5 ? 12 : 1))
+  return dayAfter(startDate, round * Math.ceil(timeUnit === 3 ? timeInterval : minutesBetween(plan) / wholeDay))
 }
 const daysFrom = (one: string, other: string) =>
   Math.round((momentAt(other, 0) - momentAt(one, 0)) / (wholeDay * minute))
 /** Which long round a day belongs to. */
-const turnOf = (plan: Plan, day: string) => {
+const longRoundAt = (plan: Plan, day: string) => {
   // Months differ: from 31 January the first one is the shortest.
   const longest = daysFrom(plan.startDate, longStart(plan, 1)) + (plan.timeUnit > 3 ? 3 : 0)
-  let turn = Math.floor(Math.max(0, daysFrom(plan.startDate, day)) / longest)
-  while (longStart(plan, turn + 1) <= day) turn++
-  return turn
+  let round = Math.floor(Math.max(0, daysFrom(plan.startDate, day)) / longest)
+  while (longStart(plan, round + 1) <= day) round++
+  return round
 }
 
 const roundAt = (plan: Plan, at: number): Round | undefined => {
@@ -120,10 +120,10 @@ const roundAt = (plan: Plan, at: number): Round | undefined => {
   if (!day) return
   const window = windowOf(plan, day)
   if (isLong(plan)) {
-    const turn = turnOf(plan, day)
-    const last = dayAfter(longStart(plan, turn + 1), -1)
+    const round = longRoundAt(plan, day)
+    const last = dayAfter(longStart(plan, round + 1), -1)
     return {
-      from: windowOf(plan, longStart(plan, turn)).from,
+      from: windowOf(plan, longStart(plan, round)).from,
       to: windowOf(plan, last < plan.endDate ? last : plan.endDate).to,
     }
   }
@@ -143,7 +143,7 @@ export const nearOf = (plan: Plan, at: number): Round => {
 export const roundsOf = (plan: Plan) => {
   const days = daysFrom(plan.startDate, plan.endDate) + 1
   if (days < 1) return 0
-  if (isLong(plan)) return turnOf(plan, plan.endDate) + 1
+  if (isLong(plan)) return longRoundAt(plan, plan.endDate) + 1
   if (!plan.timeInterval) return Infinity
   const { from, to } = windowOf(plan, plan.startDate)
   const part = partOf(plan)

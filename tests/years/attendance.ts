@@ -54,7 +54,7 @@ const anHour = {
   ELASTIC_CLOCK_LATE_ARRIVAL_DEPARTURE_LIMIT: '60',
 }
 
-/** Each with what it asks from Sunday to Saturday, or in turn. */
+/** Each with what it asks from Sunday to Saturday, or one day after the other. */
 const weekly = (shift: Shift) => [undefined, shift, shift, shift, shift, shift, undefined]
 const rules: { clockType: number; shifts: Clocker['shifts']; clockShifts: object[] }[] = [
   {
@@ -112,12 +112,12 @@ const plan = async ({ town, begun, clockers }: Book) => {
     const added = between(0, (hourOf(last) - hourOf(begun)) / 24 + 1)
       .map(at => dayAfter(begun, at))
       .filter(date => !days.has(date))
-    const turn = (date: string) =>
-      isPlanned(clocker) ? ((hourOf(date) - hourOf(begun)) / 24) % shifts.length : new Date(date).getUTCDay()
+    const shiftAt = (date: string) =>
+      shifts[isPlanned(clocker) ? ((hourOf(date) - hourOf(begun)) / 24) % shifts.length : new Date(date).getUTCDay()]
     for (const date of added)
       days.set(date, {
         overtime,
-        shift: (isPlanned(clocker) && date <= today) || isOffAgain(clocker, date) ? undefined : shifts[turn(date)],
+        shift: (isPlanned(clocker) && date <= today) || isOffAgain(clocker, date) ? undefined : shiftAt(date),
       })
     if (!isPlanned(clocker) || !added.length || !town.placeOf(place.person, place.company)) continue
     const { boss } = place.company

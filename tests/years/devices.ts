@@ -59,7 +59,8 @@ interface Book {
   told: Map<Company, { count: number; until: number }>
   /** Cameras that count, by their number. */
   cameras: { id: number; number: string; company: Company; isGone?: boolean }[]
-  turn: number
+  /** Of the last name that was given. */
+  lastNumber: number
 }
 
 /** A broker without a network: what devices say, the office hears at once. */
@@ -275,7 +276,7 @@ export const devices: Life<Book> = {
       records: new Map(),
       told: new Map(),
       cameras: [],
-      turn: 0,
+      lastNumber: 0,
     }
   },
   acts: {
@@ -287,7 +288,7 @@ export const devices: Life<Book> = {
         const type = Number(dice.pick(Object.keys(kinds)))
         const thing = {
           type,
-          name: `设备${++book.turn}`,
+          name: `设备${++book.lastNumber}`,
           ...placeOf(company, type, dice),
           orderNo: dice.chance(50) ? null : dice.below(9) + 1,
         }
@@ -323,7 +324,7 @@ export const devices: Life<Book> = {
       async ({ thing, book, who, dice }) => {
         const changed = {
           ...thing,
-          name: `设备${++book.turn}`,
+          name: `设备${++book.lastNumber}`,
           orderNo: dice.below(9) + 1,
           ...(dice.chance(30) ? placeOf(thing.company, thing.type, dice) : {}),
         }
@@ -348,7 +349,7 @@ export const devices: Life<Book> = {
       by: ({ town, areas }) => (areas.length < 6 ? town.bosses : []),
       async does(who, book) {
         const company = book.town.ledBy(who)
-        const name = `区域${++book.turn}`
+        const name = `区域${++book.lastNumber}`
         await book.town.need(
           who,
           () => deviceApi.adddevicegroup({ name, orderNo: 1, regionX: '0', regionY: '0', regionZ: '0' }),

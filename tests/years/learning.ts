@@ -603,9 +603,9 @@ export const learning: Life<Book> = {
     }
 
     // Each day somebody else looks at what they have to do, and somebody at a sheet.
-    const turn = Math.floor(Date.now() / day)
+    const dayNumber = Math.floor(Date.now() / day)
     const [there, managers] = [town.members(company), runs()]
-    const [who, manager] = [there[turn % there.length], managers[turn % managers.length]]
+    const [who, manager] = [there[dayNumber % there.length], managers[dayNumber % managers.length]]
     const designed = forms.filter(({ type, by }) => type === 1 && (by === manager || !managers.includes(by)))
     const own = await town.need(
       manager,
@@ -640,7 +640,7 @@ export const learning: Life<Book> = {
       learns.map(training => `${training.name} ${stateOf(training)}`).sort(),
     )
 
-    const training = trainings[turn % trainings.length]
+    const training = trainings[dayNumber % trainings.length]
     if (training) {
       const sheet = linesOf(await town.need(boss, () => sheets.progress(training.id), company))
       expect(sheet.map(line => Number(line.完成率)).sort(), `the sheet of ${training.name}`).toEqual(

@@ -36,9 +36,9 @@ interface Real {
 }
 
 const diceOf = (numbers: number[]): Dice => {
-  let turn = 0
+  let thrown = 0
   // A long act goes on with the same numbers, shifted.
-  const next = () => (numbers[turn % numbers.length] + 7919 * Math.floor(turn++ / numbers.length)) % 1_000_003
+  const next = () => (numbers[thrown % numbers.length] + 7919 * Math.floor(thrown++ / numbers.length)) % 1_000_003
   const dice: Dice = {
     pick: from => from[dice.below(from.length)],
     below: end => next() % end,

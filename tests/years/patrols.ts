@@ -437,8 +437,8 @@ export const patrols: Life<Book> = {
       owed: new Set(),
       cellars: [],
     }
-    let turn = 0
-    const dice: Dice = { pick: from => from[dice.below(from.length)], below: end => turn++ % end, chance: () => true }
+    let thrown = 0
+    const dice: Dice = { pick: from => from[dice.below(from.length)], below: end => thrown++ % end, chance: () => true }
     for (const boss of bosses(book)) for (const act of [draw, draw, draw, plan, plan]) await act(boss, book, dice)
     return book
   },
@@ -522,7 +522,7 @@ export const patrols: Life<Book> = {
         const { task, spots, from, day } = cellar
         book.cellars.splice(book.cellars.indexOf(cellar), 1)
         const shown = spots.reduce(
-          (phone, { id }, turn) => after(phone, { userId: who.id, pointId: id, at: from + turn * 5000 }),
+          (phone, { id }, index) => after(phone, { userId: who.id, pointId: id, at: from + index * 5000 }),
           cellar.phone,
         )
         expect(missingIn(runFor(shown, who.id, from + onTop / 2)!), 'the phone shows what the office will say').toEqual(
@@ -530,8 +530,8 @@ export const patrols: Life<Book> = {
         )
         const isAlone = workOn(book, task) === cellar.before
         if (Date.now() - from > 7 * 1440 * minute || !book.town.placeOf(who, task.company)) return
-        for (const [turn, { id, code }] of spots.entries()) {
-          const at = from + turn * 5000
+        for (const [index, { id, code }] of spots.entries()) {
+          const at = from + index * 5000
           expect(await checkIn(book, who, task, code, Date.now() - at), 'what was seen in time counts').toMatchObject({
             code: 0,
             msg: '打卡成功',

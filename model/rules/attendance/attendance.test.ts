@@ -371,7 +371,7 @@ test('a day comes to what its punches, its leave and its rule make of it', () =>
   ).toBe('1/1 正常')
 })
 
-test('the clock offers the side whose turn it is', () => {
+test('the clock offers the side that comes next', () => {
   const side = (it: Case, at: string) => {
     const place = office(it).place(moment(it.date ?? monday, at))
     return place ? `${place.side ? '上班' : '下班'} ${new Date(place.due).toTimeString().slice(0, 5)}` : ''

@@ -176,8 +176,8 @@ beforeAll(async () => {
   organizationId = staff.organizationsOf(office.account(boss).id)[0].id
   const [other, ...all] = staff.people(organizationId).filter(({ account }) => account.mobile !== boss)
   const group = staff.departments.first({ organizationId, name: '舞台技术组' })!
-  for (const [turn, { about, before }] of events.entries()) {
-    const { userId: id, account } = all[turn] ?? expect.unreachable('too few people')
+  for (const [index, { about, before }] of events.entries()) {
+    const { userId: id, account } = all[index] ?? expect.unreachable('too few people')
     const person: Person = {
       id,
       mobile: account.mobile,
@@ -190,7 +190,7 @@ beforeAll(async () => {
     for (const { userId } of isByGroup ? staff.people(organizationId).filter(it => it.departmentId === group.id) : [])
       moveTo(userId, '市场营销部')
     if (isByGroup) moveTo(id, group.name)
-    person.ruleId = await make(ruleOf(`规则${turn}`, [isByGroup ? { objectType: 3, objectId: group.id } : person]))
+    person.ruleId = await make(ruleOf(`规则${index}`, [isByGroup ? { objectType: 3, objectId: group.id } : person]))
     await before?.(person)
     people.push(person)
   }
@@ -289,20 +289,20 @@ test('a day keeps what it asked, whatever happens in the middle, and all sides t
   at('2026-10-15T08:50:00')
   for (const { mobile } of people) await punch(mobile)
   at('2026-10-15T10:00:00')
-  for (const [turn, { event }] of events.entries()) await event?.(people[turn])
+  for (const [index, { event }] of events.entries()) await event?.(people[index])
   at('2026-10-15T18:03:00')
-  for (const [turn, { about, clocksOut = true }] of events.entries())
-    expect((await punch(people[turn].mobile)).msg, about).toBe(clocksOut ? '打卡成功' : '未到打卡时间')
+  for (const [index, { about, clocksOut = true }] of events.entries())
+    expect((await punch(people[index].mobile)).msg, about).toBe(clocksOut ? '打卡成功' : '未到打卡时间')
   await midnight('2026-10-16')
   await midnight('2026-10-17')
   at('2026-10-17T10:00:00')
 
   const checkAll = async (when: string) => {
-    for (const [turn, { about, past = '28 29 08 09 10 12 13 14', thursday = '', friday = '16' }] of events.entries()) {
+    for (const [index, { about, past = '28 29 08 09 10 12 13 14', thursday = '', friday = '16' }] of events.entries()) {
       const days = [past, thursday, friday].filter(Boolean).join(' ')
       const amount = days ? days.split(' ').length : 0
       const overtime = past ? '30:2.25' : ''
-      expect(await readBy(people[turn]), `${about}, ${when}`).toEqual({
+      expect(await readBy(people[index]), `${about}, ${when}`).toEqual({
         view: days,
         list: days,
         abnormal: amount,
@@ -317,8 +317,8 @@ test('a day keeps what it asked, whatever happens in the middle, and all sides t
   // An application that passes has all of them judged anew.
   for (const person of people)
     expect(await apply(person, 14, '2026-09-28 22:00', '2026-10-16 23:00', { reason: '值班' })).toBe('审批通过')
-  for (const [turn, { about, past = '28 29 08 09 10 12 13 14', friday = '16' }] of events.entries()) {
-    const { overtime, ...sides } = await readBy(people[turn])
+  for (const [index, { about, past = '28 29 08 09 10 12 13 14', friday = '16' }] of events.entries()) {
+    const { overtime, ...sides } = await readBy(people[index])
     const days = [past, friday].filter(Boolean).join(' ')
     expect(sides, `${about}, judged anew`).toMatchObject({ view: days, list: days, sheet: days })
     if (past) expect(overtime, about).toContain('30:2.25')

@@ -280,7 +280,7 @@ export const openDays = (
     },
 
     /** Moments at which something becomes certain for people under a rule: a window ends, the day is over. */
-    turns({ clockShifts, clockType }: KeptRule, date: string) {
+    settlingMoments({ clockShifts, clockType }: KeptRule, date: string) {
       const ends = clockShifts.flatMap(({ id, clockShiftTimeIntervals = [] }) =>
         spansOf(clockShiftTimeIntervals, id).flatMap(({ inWindow, outWindow }) => [inWindow[1] + 1, outWindow[1] + 1]),
       )
@@ -350,7 +350,7 @@ export const settleDays = ({ scheduledJobs, store }: Office, rules: Rules, days:
           const closing =
             rule.clockType === outside
               ? []
-              : dates.filter(date => days.turns(rule, date).some(moment => moment > from && moment <= to))
+              : dates.filter(date => days.settlingMoments(rule, date).some(moment => moment > from && moment <= to))
           const people = closing.length ? rules.covered(rule) : []
           return closing.flatMap(date =>
             people.map(({ userId }) => ({ userId, organizationId: rule.organizationId, date })),

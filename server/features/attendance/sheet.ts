@@ -87,9 +87,9 @@ export const attendanceSheet = largeRead(
     }
 
     async function* lines(): AsyncGenerator<Line> {
-      for (const [turn, userId] of [...userIds].sort((one, other) => one - other).entries()) {
+      for (const [done, userId] of [...userIds].sort((one, other) => one - other).entries()) {
         // Others read in this thread, too.
-        if (turn % 50 === 49) await new Promise(resolve => setImmediate(resolve))
+        if (done % 50 === 49) await new Promise(resolve => setImmediate(resolve))
         const place = places.get(userId)
         const name = `${staff.accounts.get(userId)?.name ?? ''}${staff.membership(userId, organizationId) ? '' : '（已离职）'}`
         const who = (departmentId = place?.departmentId) => ({

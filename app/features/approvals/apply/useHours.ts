@@ -30,9 +30,9 @@ export const useHours = ({ values, refused, set }: FormOf, type: number, duratio
       : undefined
   }
 
-  let turn = 0
+  let latestCount = 0
   const count = async () => {
-    const mine = ++turn
+    const thisCount = ++latestCount
     const field = duration.value
     if (!field) return
     values[field.key] = ''
@@ -42,7 +42,7 @@ export const useHours = ({ values, refused, set }: FormOf, type: number, duratio
     const found = await findRule()
     const hours = found && (await leaveHours(from, to, found))
     // A later change has overtaken this one.
-    if (mine === turn && hours !== undefined) set(field, hours.toFixed(1))
+    if (thisCount === latestCount && hours !== undefined) set(field, hours.toFixed(1))
   }
   // The request wrapper tells of a lost network.
   const tryTo = (work: () => Promise<unknown>) =>

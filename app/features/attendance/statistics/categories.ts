@@ -42,25 +42,27 @@ const faultText = ({ result, time, duration }: DayFault) =>
   `${faults[result]}${result === 4 ? `${time}次` : `${duration}分钟`}`
 const sum = (list: DayFault[], key: 'time' | 'duration') => list.reduce((all, entry) => all + entry[key], 0)
 
+const firstOfEachDay = (rows: CommutingDayRecord[]) =>
+  rows.filter(({ standardDate }, at) => rows.findIndex(row => row.standardDate === standardDate) === at)
+
 /** A day that went wrong twice is two lines: each may be mended. */
 const ownDays = (rows: CommutingDayRecord[], state: number): Line[] => {
   const single = rows.flatMap(row =>
     row.detail.length > 1 ? row.detail.map(entry => ({ ...row, detail: [entry] })) : [row],
   )
-  const normal = new Set<string>()
-  return single
-    .filter(({ isNormal, detail, standardDate }) => {
-      if (!state) return true
-      if (state > 1) return isNormal !== 1 && detail.some(({ result }) => result === state)
-      return isNormal === 1 && !normal.has(standardDate) && normal.add(standardDate)
-    })
-    .map((day, at) => ({
-      key: `${day.standardDate} ${at}`,
-      title: `${dayText(day.standardDate)} ${day.standardClockInTime}-${day.standardClockOutTime}`,
-      says: day.isNormal === 1 ? '正常' : day.isNormal === 2 ? '结算中' : day.detail.map(faultText).join(','),
-      day,
-      wrong: day.isNormal === 0,
-    }))
+  const shown =
+    state === 0
+      ? single
+      : state === 1
+        ? firstOfEachDay(single.filter(({ isNormal }) => isNormal === 1))
+        : single.filter(({ isNormal, detail }) => isNormal !== 1 && detail.some(({ result }) => result === state))
+  return shown.map((day, at) => ({
+    key: `${day.standardDate} ${at}`,
+    title: `${dayText(day.standardDate)} ${day.standardClockInTime}-${day.standardClockOutTime}`,
+    says: day.isNormal === 1 ? '正常' : day.isNormal === 2 ? '结算中' : day.detail.map(faultText).join(','),
+    day,
+    wrong: day.isNormal === 0,
+  }))
 }
 
 const teamDays = (rows: CommutingDayRecord[], state: number): Line[] =>

@@ -41,11 +41,11 @@ export const useDay = (person?: Id) => {
   /** The line broke: `again` asks once more. */
   const failed = ref(false)
   let again = () => {}
-  let turn = 0
+  let latestRequest = 0
   let shown = ''
   const read = async (date: string, clockType?: number) => {
     again = () => void read(date, clockType)
-    const mine = ++turn
+    const request = ++latestRequest
     // The same day again changes in one step.
     if (date !== shown) {
       day.value = undefined
@@ -64,7 +64,7 @@ export const useDay = (person?: Id) => {
         : attendanceApi.getAttendanceRecordList({ ...who, ...range, clockType: 2 })
       ).catch(() => undefined),
     ])
-    if (mine !== turn) return
+    if (request !== latestRequest) return
     if (days) day.value = days.data?.records?.[0]
     if (punches) outside.value = punches.data?.records ?? []
     failed.value = !days

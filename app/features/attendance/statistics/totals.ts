@@ -43,10 +43,10 @@ export const useTotals = (isTeam: boolean) => {
   /** The line broke: `again` asks once more. */
   const failed = ref(false)
   let again = () => {}
-  let turn = 0
+  let latestRequest = 0
 
   const clear = () => {
-    turn++
+    latestRequest++
     failed.value = false
     commuting.value = undefined
     leave.value = []
@@ -55,10 +55,10 @@ export const useTotals = (isTeam: boolean) => {
   /** `outsideRange`: out of office today counts, too. */
   const read = async (range: Range, { person, outsideRange = range }: { person?: Id; outsideRange?: Range } = {}) => {
     again = () => void read(range, { person, outsideRange })
-    const mine = ++turn
+    const request = ++latestRequest
     const take = async <T>(asked: Promise<Envelope<T>>, apply: (data: T) => void) => {
       const reply = await asked.catch(() => undefined)
-      if (mine !== turn || !reply) return false
+      if (request !== latestRequest || !reply) return false
       if (reply.code === 0) apply(reply.data)
       else if (!isExplained(reply.code)) toast(reply.msg)
       return true
@@ -86,7 +86,7 @@ export const useTotals = (isTeam: boolean) => {
             ),
           ],
     )
-    if (mine === turn) failed.value = arrived.includes(false)
+    if (request === latestRequest) failed.value = arrived.includes(false)
   }
   return {
     commuting,

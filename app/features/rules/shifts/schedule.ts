@@ -54,7 +54,7 @@ export const useSchedule = () => {
       triggerRef(people)
     },
 
-    /** People with changes, each whole; `days` are those that count. What changes while they are on their way belongs to the next turn. */
+    /** People with changes, each whole; `days` are those that count. What changes while they are on their way goes with the next ones. */
     take() {
       const taken = [...changed]
       changed.clear()
