@@ -36,7 +36,7 @@ export const openProxy = async (office: string) => {
     },
     /** Lines that are open die without a word; new ones are served, or `all` are taken and never answered. */
     silence({ all = false } = {}) {
-      if (all) says = 'nothing'
+      says = all ? 'nothing' : 'all'
       for (const end of ends) end.unpipe().pause()
     },
     back() {

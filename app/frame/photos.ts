@@ -1,8 +1,24 @@
 import { ref, watch } from 'vue'
 
+const fetchedAhead = new Set<HTMLImageElement>()
 /** The browser keeps them: they show where there is no network later. */
 export const fetchPictures = (addresses: string[]) => {
-  for (const address of addresses) new Image().src = address
+  for (const address of addresses) {
+    const picture = new Image()
+    fetchedAhead.add(picture)
+    picture.onload = picture.onerror = () => fetchedAhead.delete(picture)
+    picture.src = address
+  }
+}
+/** What is still under way on a line that has died would hold the browser's few connections for minutes. */
+export const fetchPicturesAnew = () => {
+  for (const picture of [...(globalThis.document?.images ?? []), ...fetchedAhead]) {
+    const address = picture.getAttribute('src')
+    if (!address || picture.complete) continue
+    picture.removeAttribute('src')
+    // At once the browser would go on with the old request.
+    setTimeout(() => picture.hasAttribute('src') || picture.setAttribute('src', address), 100)
+  }
 }
 
 /** The office makes a small copy of each picture that was sent to it; of any other the whole one comes. */

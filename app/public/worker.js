@@ -14,6 +14,16 @@ const keep = async (request, reply) => {
   if (reply.ok) await (await caches.open(store)).put(request, reply)
 }
 
+/** What is under way on a line that has died would hold the browser's few connections for minutes: the page says when to begin anew. */
+let line = new AbortController()
+const ask = request => {
+  const { signal } = line
+  return fetch(request, { signal }).catch(error => {
+    if (!signal.aborted) throw error
+    return fetch(request)
+  })
+}
+
 /** Another release has another page: the code and pictures of the one before go. */
 const keepPage = async reply => {
   const page = reply.headers.get('content-type')?.startsWith('text/html') && (await reply.clone().text())
@@ -48,7 +58,7 @@ self.addEventListener('fetch', event => {
       (async () => {
         const found = await caches.match(request)
         if (found) return found
-        const reply = await fetch(request)
+        const reply = await ask(request)
         event.waitUntil(keep(request, reply.clone()).catch(() => {}))
         return reply
       })(),
@@ -56,14 +66,19 @@ self.addEventListener('fetch', event => {
   else if (request.mode === 'navigate' && !url.pathname.startsWith('/files/')) event.respondWith(open(event))
 })
 
-// What the first visit loaded before this worker was there.
-self.addEventListener('message', event =>
+self.addEventListener('message', event => {
+  if (event.data.isLineDead) {
+    line.abort()
+    line = new AbortController()
+    return
+  }
+  // What the first visit loaded before this worker was there.
   event.waitUntil(
     caches.open(store).then(async cache => {
       for (const address of event.data) if (!(await cache.match(address))) await cache.add(address).catch(() => {})
     }),
-  ),
-)
+  )
+})
 
 // Browsers want each push to show something; a newer one takes the place of the same chat's or call's.
 self.addEventListener('push', event => {

@@ -34,14 +34,6 @@ const choosePhoto = async (page: Page, meanwhile?: () => Promise<void>) => {
   await meanwhile?.()
   await album.setFiles({ name: '舞台.png', mimeType: 'image/png', buffer: await page.screenshot() })
 }
-/** What is still being fetched when a line dies would keep the browser's few connections for minutes. */
-const rests = async (page: Page) => {
-  for (let isBusy = true; isBusy;)
-    isBusy = await page.waitForEvent('request', { timeout: 1500 }).then(
-      () => true,
-      () => false,
-    )
-}
 const arrives = (page: Page, text: string) => top(page).getByText(text).first().waitFor()
 
 const days: Record<string, (day: Day) => Promise<void>> = {
@@ -234,12 +226,17 @@ const days: Record<string, (day: Day) => Promise<void>> = {
     await chatWith(one, '冯海燕')
     await say(one, '一')
     await arrives(other, '一')
-    await rests(one)
     proxy.silence()
     await say(one, '二')
     await arrives(other, '二')
     await choosePhoto(one, async () => {
-      await rests(one)
+      // Pictures that hang would hold all connections that the browser opens to one office.
+      proxy.silence({ all: true })
+      await one.evaluate(() => {
+        for (let at = 0; at < 8; at++)
+          document.body.append(Object.assign(new Image(), { src: `/static/entranceIcon/daka.png?${at}` }))
+      })
+      await one.waitForTimeout(500)
       proxy.silence()
     })
     await arrives(other, '[图片]')

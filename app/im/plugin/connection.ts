@@ -1,6 +1,6 @@
 import { ref } from 'vue'
 import { refusal, type Welcome } from '~/model/im/wire'
-import { networkReturns } from '~/app/frame/photos'
+import { fetchPicturesAnew, networkReturns } from '~/app/frame/photos'
 import { lasting, ownId } from '~/app/frame/storage'
 import type { Keeper } from './keeper'
 import { createLine, LineError } from './line'
@@ -106,9 +106,11 @@ export const createConnection = ({
   })
 
   const uploads = new Set<AbortController>()
-  /** What the browser opened beside a dead line is as dead: uploads begin anew, and no page waits for one of the others. */
+  /** What the browser opened beside a dead line is as dead: uploads and pictures begin anew, and no page waits for one of the others. */
   const replaceOthers = () => {
     for (const upload of uploads) upload.abort()
+    fetchPicturesAnew()
+    globalThis.navigator?.serviceWorker?.controller?.postMessage({ isLineDead: true })
     for (let others = 0; others < 6; others++)
       fetch(`${origin()}/`, { method: 'HEAD', cache: 'no-store', signal: AbortSignal.timeout(3000) }).catch(() => {})
   }
