@@ -7,6 +7,7 @@ let socket: {
   readyState: number
   onopen(): void
   onmessage(event: { data: unknown }): void
+  onclose(): void
   send(): void
   close(): void
 }
@@ -29,7 +30,7 @@ const say = (frame: object, packed = false) => {
 beforeEach(() => {
   heard.length = 0
   vi.stubGlobal('WebSocket', function () {
-    return (socket = { readyState: 0, onopen() {}, onmessage() {}, send() {}, close() {} })
+    return (socket = { readyState: 0, onopen() {}, onmessage() {}, onclose() {}, send() {}, close() {} })
   })
 })
 afterEach(() => {
@@ -87,4 +88,13 @@ test('packed frames and small ones keep their order', async () => {
   await asked
   await vi.waitFor(() => expect(heard).toEqual(['chats', 'batch', 'answer', 'users', 'online']))
   line.close()
+})
+
+test('what the office said before it hung up is heard, also while a frame is unpacked', async () => {
+  await open()
+  say({ say: 'chats', chats: [] }, true)
+  say({ say: 'bye', status: -7 })
+  socket.readyState = 3
+  socket.onclose()
+  await vi.waitFor(() => expect(heard).toEqual(['chats', 'bye', 'lost']))
 })

@@ -98,7 +98,6 @@ export const createLine = (address: () => string, { said, lost }: Events) => {
         pace = Math.min((heard - begun) * 4, 12_000)
         answer({ re: opening })
       }
-      opened.onclose = opened.onerror = () => drop(opened)
       opened.binaryType = 'arraybuffer'
       const take = (text: string) => {
         const frame = JSON.parse(text)
@@ -108,6 +107,8 @@ export const createLine = (address: () => string, { said, lost }: Events) => {
       }
       /** While one is unpacked, those after it wait. */
       let unpacking: Promise<void> | undefined
+      // The office's last words, such as that another phone is logged in, count also where they wait for that.
+      opened.onclose = opened.onerror = () => (unpacking ? void unpacking.then(() => drop(opened)) : drop(opened))
       opened.onmessage = ({ data }: MessageEvent<string | ArrayBuffer>) => {
         heard = Date.now()
         if (typeof data === 'string' && !unpacking) return take(data)
