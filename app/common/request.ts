@@ -15,9 +15,12 @@ const onLogin = () => topPage()?.route.path === login
 let returning = false
 let asking = false
 
-/** Only the session that a request was sent in can end by its answer: a late one must not undo a new login. */
+/**
+ * Only the session that a request was sent in can end by its answer: a late one must not undo a new login, nor hold up
+ * the question to whoever has turned back from it.
+ */
 const afterwards = (code: number, token: string | undefined) => {
-  if (isEnded(code) && !returning) {
+  if (isEnded(code) && !returning && storage.get('token') === token) {
     returning = true
     setTimeout(() => {
       returning = false

@@ -174,9 +174,22 @@ test('who turns back from the login of an ended session is asked again; after a 
       headers: { Authorization: `Bearer ${JSON.parse(localStorage.getItem('office.token')!)}` },
     }),
   )
+  // One answer to the ended session comes when they have turned back already.
+  let answerLate = () => {}
+  const isBack = new Promise<void>(resolve => (answerLate = resolve))
+  await page.route(
+    '**/api/v1/**',
+    async route => {
+      const response = await route.fetch()
+      await isBack
+      await route.fulfill({ response })
+    },
+    { times: 1 },
+  )
   const form = page.getByRole('tab', { name: '账号密码' })
   await tab(page, '通讯录').click()
   await form.waitFor()
+  answerLate()
   await page.goBack()
   await form.waitFor({ state: 'detached' })
   // The page that was turned back to reads anew.
