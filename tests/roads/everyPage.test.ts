@@ -40,6 +40,9 @@ const equip = () => {
       addEventListener('popstate', () => setTimeout(done), { once: true })
       move()
     })
+  /** A page in a frame has its name in the bar once it is there. */
+  const loaded = new WeakSet<EventTarget>()
+  document.addEventListener('load', ({ target }) => loaded.add(target!), true)
   const top = () => [...document.querySelectorAll<HTMLElement>('.page:not(.covered)')].at(-1)
   const linesOf = (page?: HTMLElement) => {
     const typed = [...(page?.querySelectorAll<HTMLInputElement>('input, textarea') ?? [])].map(field =>
@@ -54,7 +57,10 @@ const equip = () => {
     while (performance.now() < end) {
       const lines = linesOf(top())
       const isComing =
-        waiting > 0 || lines.includes('加载中...') || !!document.querySelector('.loading, .page-waits, .spinner')
+        waiting > 0 ||
+        lines.includes('加载中...') ||
+        !!document.querySelector('.loading, .page-waits, .spinner') ||
+        [...(top()?.querySelectorAll('iframe') ?? [])].some(frame => !loaded.has(frame))
       const now = `${lines} ${top()?.querySelectorAll('*').length} ${isComing}`
       if (now !== last) [last, since] = [now, performance.now()]
       else if (performance.now() - since > (isComing ? 5000 : patience)) break
