@@ -1,7 +1,8 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { flagOf } from '~/model/im/constants'
 import { openOffice } from '~/server/core/office'
-import { openMessageStore, talkOf } from '~/server/im/messages/messageStore'
+import { chatIdOf, groupChatId } from '~/server/im/messages/chatIds'
+import { openMessageStore } from '~/server/im/messages/messageStore'
 
 export interface Login {
   id: string
@@ -90,14 +91,14 @@ export const fillChats = (data: string, conversations: number, messages: number,
   const [writer, reader, newcomer] = ['13900000012', '13900000013', '13900000014'].map(mobile =>
     office.staff.accounts.first({ mobile })!,
   )
-  const mail = openMessageStore(office.store)
-  const say = (talk: string, text: string) => {
-    const uid = mail.nextUid()
-    mail.write({
+  const messageStore = openMessageStore(office.store)
+  const say = (chatId: string, text: string) => {
+    const uid = messageStore.nextUid()
+    messageStore.write({
       uid,
-      talk,
+      chatId,
       sender: writer.imId,
-      time: mail.timeOf(uid),
+      time: messageStore.timeOf(uid),
       content: { type: 1, searchableContent: text },
       flag: flagOf(1),
     })
@@ -110,11 +111,11 @@ export const fillChats = (data: string, conversations: number, messages: number,
         `项目群 ${at}`,
         [writer, reader, ...(at > conversations - groupsOfNewcomer ? [newcomer] : [])].map(({ imId }) => imId),
       )
-      say(`g bench${at}`, `第 ${at} 个群的消息`)
+      say(groupChatId(`bench${at}`), `第 ${at} 个群的消息`)
     }
-    const talk = talkOf(writer.imId, { type: 0, target: reader.imId, line: 0 })
-    for (const { imId } of [writer, reader]) mail.enter(imId, talk)
-    for (let at = 0; at < messages; at++) say(talk, `${at} 号设备已检查，${'数据正常。'.repeat(at % 9)}`)
+    const chatId = chatIdOf(writer.imId, { type: 0, target: reader.imId, line: 0 })
+    for (const { imId } of [writer, reader]) messageStore.enter(imId, chatId)
+    for (let at = 0; at < messages; at++) say(chatId, `${at} 号设备已检查，${'数据正常。'.repeat(at % 9)}`)
   })
   office.store.close()
   return { writer, reader, newcomer, conversations, messages }

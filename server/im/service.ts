@@ -10,12 +10,15 @@ import { openCalls } from './calls/calls'
 import { openPushToTalk } from './calls/pushToTalk'
 import { openGroupChanges } from './groups/groupChanges'
 import { openGroups } from './groups/groups'
+import { chatIdOf, conversationOf, groupIdOf } from './messages/chatIds'
 import { openFirstLoad } from './messages/firstLoad'
 import { openGroupedWrites } from './messages/groupedWrites'
 import { openMessageFiles } from './messages/messageFiles'
+import { openMessageChanges } from './messages/messageChanges'
 import { openMessages } from './messages/messages'
 import { openMessageSearch } from './messages/messageSearch'
-import { keyOf, openMessageStore, type StoredMessage, talkOf } from './messages/messageStore'
+import { openMessageStore, type StoredMessage } from './messages/messageStore'
+import { openReadMarks } from './messages/readMarks'
 import { openColleagueNews } from './people/colleagueNews'
 import { openPeople } from './people/people'
 import { openPeopleRequests } from './people/peopleRequests'
@@ -68,46 +71,48 @@ export const openService = ({
     messageFiles,
     people,
     groups,
-    userSettings,
     devices,
     groupedWrites,
-    atomic,
-    sent: (letter, device) => told(letter, device.clientId),
+    sent: (message, device) => told(message, device.clientId),
   })
+  const messageChanges = openMessageChanges({ messageStore, messageFiles, messages, groups, devices, atomic })
   const groupChanges = openGroupChanges({ messageStore, people, groups, devices, atomic, messages, after })
   const closedPhones = openClosedPhones({ push, staff, messageStore, people, groups, userSettings, devices })
 
   /** A message that the office itself sends: part of its transaction, told once that is on disk. */
   const send = (sender: string, conversation: ConversationKey, content: WirePayload) => {
-    const letter = atomic(() => messages.write(sender, conversation, content))
+    const message = atomic(() => messages.write(sender, conversation, content))
     after(() => {
-      messages.deliver(letter)
-      told(letter)
+      messages.deliver(message)
+      told(message)
     })
   }
   const calls = openCalls({
-    recent: messageStore.calls,
+    recent: messageStore.callMessages,
     isHere: (person, clientId) => devices.of(person).some(device => !clientId || device.clientId === clientId),
-    belongs: (person, place) =>
-      people.isActive(person) && (!place.startsWith('g ') || groups.members(place.slice(2)).has(person)),
+    belongs(person, chatId) {
+      const groupId = groupIdOf(chatId)
+      return people.isActive(person) && (!groupId || groups.members(groupId).has(person))
+    },
     hasLeft: (person, clientId) => !tokens.isGood(staff.accounts.first({ imId: person })?.id ?? 0, clientId),
-    record: messages.rewrite,
-    say: (person, place, content) => send(person, keyOf(person, place), content),
+    record: messageChanges.rewrite,
+    say: (person, chatId, content) => send(person, conversationOf(person, chatId), content),
     ring: closedPhones.ring,
   })
   /** Beside the connected phones, calls and closed phones hear of each message. */
-  const told = (letter: StoredMessage, clientId?: string) => {
-    calls.hear(letter, clientId)
-    closedPhones.message(letter, messages.receivers(letter))
+  const told = (message: StoredMessage, clientId?: string) => {
+    calls.hear(message, clientId)
+    closedPhones.message(message, messages.receivers(message.chatId))
   }
 
   const lateHandlers: LateHandlers = {
     ...messages.lateHandlers,
+    ...openReadMarks({ messageStore, groups, userSettings, devices, groupedWrites }),
     send(asked: Question<'send'>, device: Device, reply: Reply<'send'>) {
       const { content, conversation } = asked
       if (
         content.type === Type.VOIP_CONTENT_TYPE_ADD_PARTICIPANT &&
-        !calls.mayAdd(device.person, talkOf(device.person, conversation), content.content)
+        !calls.mayAdd(device.person, chatIdOf(device.person, conversation), content.content)
       )
         refuse(refusal.noRight)
       messages.lateHandlers.send(asked, device, reply)
@@ -128,9 +133,10 @@ export const openService = ({
   }
   const handlers: RequestHandlers = {
     ...messages.handlers,
+    ...messageChanges.handlers,
     ...groupChanges.handlers,
     ...openPeopleRequests({ people, groups, messageStore, devices }),
-    ...openPushToTalk({ devices, peopleIn: place => messages.receivers({ talk: place }), mayTalk: messages.mayTalk }),
+    ...openPushToTalk({ devices, ...messages }),
     ping(_, { token }) {
       tokens.keep(token)
       return { serverTime: Date.now() }

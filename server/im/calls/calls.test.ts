@@ -10,7 +10,7 @@ afterEach(() => void vi.useRealTimers())
 
 /** An office with its letters; it may be opened again over them. */
 const openDesk = () => {
-  const letters: StoredMessage[] = []
+  const messages: StoredMessage[] = []
   const here = new Set(['a', 'b', 'c'])
   const loggedOut = new Set<string>()
   const sentAway = new Set<string>()
@@ -19,21 +19,21 @@ const openDesk = () => {
   let started = 0
   const write = (sender: string, content: WirePayload, clientId?: string) => {
     if (disk.isFull) throw new Error('database or disk is full')
-    const uid = Date.now() * 1000 + letters.length
-    letters.push({ uid, talk: 'g 1', sender, time: Date.now(), content, flag: 0 })
-    calls.hear(letters.at(-1)!, clientId)
+    const uid = Date.now() * 1000 + messages.length
+    messages.push({ uid, chatId: 'g 1', sender, time: Date.now(), content, flag: 0 })
+    calls.hear(messages.at(-1)!, clientId)
   }
   const open = () => {
     const process = ++started
     calls = openCalls({
-      recent: () => [...letters],
+      recent: () => [...messages],
       // The process before this one judges nobody any more.
       isHere: person => process !== started || here.has(person),
       belongs: person => !sentAway.has(person),
       hasLeft: (_, clientId) => loggedOut.has(clientId),
       record(uid, change) {
-        const letter = letters.find(it => String(it.uid) === uid)!
-        letter.content = change(letter.content)
+        const message = messages.find(it => String(it.uid) === uid)!
+        message.content = change(message.content)
       },
       say: (person, _, content) => write(person, content),
       ring: () => [],
@@ -50,13 +50,13 @@ const openDesk = () => {
     say: (person: string, content: MessageContent, fields: object = {}) =>
       write(person, Object.assign(content, { callId: 'call' }, fields).encode(), person),
     said: () =>
-      letters
+      messages
         .slice(1)
         .filter(({ content }) => content.type === 402)
         .map(({ sender }) => sender),
     outcome() {
       const start = new CallStartMessageContent()
-      start.decode(letters[0].content as MessagePayload)
+      start.decode(messages[0].content as MessagePayload)
       return [start.status, start.connectTime ? (start.endTime ?? 0) - start.connectTime : undefined]
     },
     running: () => calls.of('a').length > 0,

@@ -12,6 +12,7 @@ import {
   withOutcome,
 } from '~/model/im/roster'
 import type { WirePayload } from '~/model/im/wire'
+import { groupIdOf } from '../messages/chatIds'
 import type { StoredMessage } from '../messages/messageStore'
 
 interface Parts {
@@ -19,14 +20,14 @@ interface Parts {
   recent(since: number): StoredMessage[]
   /** Whether somebody's device is connected; any of theirs when none is named. */
   isHere(person: string, clientId?: string): boolean
-  /** Whether somebody may still talk there: neither sent away nor locked out. */
-  belongs(person: string, talk: string): boolean
+  /** Whether somebody is still in the chat: neither sent away nor locked out. */
+  belongs(person: string, chatId: string): boolean
   /** Logged out: this device won't come back into the call. */
   hasLeft(person: string, clientId: string): boolean
   /** Puts the outcome into the message that opened the call. */
   record(uid: string, change: (content: WirePayload) => WirePayload): void
   /** Sends in somebody's name. */
-  say(person: string, talk: string, content: WirePayload): void
+  say(person: string, chatId: string, content: WirePayload): void
   /** Calls the phones of somebody that nobody looks at, or only these; answers which were reached. */
   ring(person: string, call: Ring, devices?: string[]): string[]
 }
@@ -34,7 +35,7 @@ interface Parts {
 export interface Ring {
   callId: string
   from: string
-  talk: string
+  chatId: string
   audioOnly: boolean
   /** Rings until then; absent once it is over. */
   until?: number
@@ -43,7 +44,7 @@ export interface Ring {
 
 interface Running {
   call: Call
-  letters: StoredMessage[]
+  messages: StoredMessage[]
   /** The device with which somebody is in. */
   devices: Map<string, string>
   missing: Map<string, number>
@@ -76,12 +77,16 @@ export const openCalls = ({ recent, isHere, belongs, hasLeft, record, say, ring 
     record(uid, content => withOutcome(content, connected, endTime))
 
   /** Closed phones are called again and again while it rings, and hear once when it is over. */
-  const ringAll = ({ call: { callId, audioOnly, people }, rang, letters }: Running, waiting: string[], now: number) => {
-    const invitation = letters.findLast(
+  const ringAll = (
+    { call: { callId, audioOnly, people }, rang, messages }: Running,
+    waiting: string[],
+    now: number,
+  ) => {
+    const invitation = messages.findLast(
       ({ content: { type } }) =>
         type === Type.VOIP_CONTENT_TYPE_START || type === Type.VOIP_CONTENT_TYPE_ADD_PARTICIPANT,
     )!
-    const about = { callId, audioOnly, talk: letters[0].talk, from: invitation.sender }
+    const about = { callId, audioOnly, chatId: messages[0].chatId, from: invitation.sender }
     for (const person of waiting) {
       const { at, devices } = rang.get(person) ?? { at: 0, devices: [] }
       if (now - at < ringAgain) continue
@@ -95,17 +100,18 @@ export const openCalls = ({ recent, isHere, belongs, hasLeft, record, say, ring 
     }
   }
 
-  const hangUp = ({ call: { callId }, letters }: Running, person: string) =>
+  const hangUp = ({ call: { callId }, messages }: Running, person: string) =>
     say(
       person,
-      letters[0].talk,
+      messages[0].chatId,
       Object.assign(new CallByeMessageContent(), { callId, reason: EndReason.RemoteNetworkError }).encode(),
     )
 
-  const look = (run: Running, now = Date.now()) => {
-    const { call, missing, devices, letters } = run
+  /** Hangs up for who is gone, rings for who is asked, and writes down the end. */
+  const checkCall = (run: Running, now = Date.now()) => {
+    const { call, missing, devices, messages } = run
     const isGone = (person: string) => {
-      if (!belongs(person, letters[0].talk)) return true
+      if (!belongs(person, messages[0].chatId)) return true
       const device = devices.get(person)
       const since = isHere(person, device) ? undefined : (missing.get(person) ?? Math.max(now, allBack))
       if (since) missing.set(person, since)
@@ -120,7 +126,7 @@ export const openCalls = ({ recent, isHere, belongs, hasLeft, record, say, ring 
     ringAll(run, over ? [] : asked(call, now), now)
     if (!over) return
     // As a restart finds it too.
-    outcome(call, letters.at(-1)!.time)
+    outcome(call, messages.at(-1)!.time)
     calls.delete(call.callId)
     running.delete(call.callId)
   }
@@ -129,7 +135,7 @@ export const openCalls = ({ recent, isHere, belongs, hasLeft, record, say, ring 
     let last = ''
     for (const run of [...running.values()])
       try {
-        look(run)
+        checkCall(run)
       } catch (error) {
         // On a full disk they end when there is room.
         last = String(error)
@@ -141,20 +147,20 @@ export const openCalls = ({ recent, isHere, belongs, hasLeft, record, say, ring 
     timer = undefined
   }
 
-  const take = (letter: StoredMessage, clientId?: string): Running | undefined => {
-    const { uid, sender, talk, content, time } = letter
-    const type = talk.startsWith('g ') ? 1 : 0
+  const followMessage = (message: StoredMessage, clientId?: string): Running | undefined => {
+    const { uid, sender, chatId, content, time } = message
+    const type = groupIdOf(chatId) ? 1 : 0
     const changed = follow(calls, {
       uid: String(uid),
       from: sender,
-      conversation: { type, target: talk, line: 0 },
+      conversation: { type, target: chatId, line: 0 },
       content,
       time,
     })
     if (!changed) return
     const run: Running = running.get(changed.callId) ?? {
       call: changed,
-      letters: [],
+      messages: [],
       devices: new Map(),
       missing: new Map(),
       rang: new Map(),
@@ -164,8 +170,8 @@ export const openCalls = ({ recent, isHere, belongs, hasLeft, record, say, ring 
     const isSwitch =
       content.type === Type.VOIP_CONTENT_TYPE_MODIFY || content.type === Type.VOIP_CONTENT_TYPE_MUTE_VIDEO
     if (isSwitch)
-      run.letters = run.letters.filter(other => other.sender !== sender || other.content.type !== content.type)
-    run.letters.push(letter)
+      run.messages = run.messages.filter(other => other.sender !== sender || other.content.type !== content.type)
+    run.messages.push(message)
     if (clientId && content.type !== Type.VOIP_CONTENT_TYPE_END) run.devices.set(sender, clientId)
     timer ??= setInterval(tick, 1000).unref()
     return run
@@ -179,31 +185,31 @@ export const openCalls = ({ recent, isHere, belongs, hasLeft, record, say, ring 
   }
 
   // A restart of the office ends no call.
-  for (const letter of recent(Date.now() - longest)) take(letter)
+  for (const message of recent(Date.now() - longest)) followMessage(message)
 
   return {
     /** Each call message, once it is on disk. */
-    hear(letter: StoredMessage, clientId?: string) {
-      if (!followed(letter.content.type)) return
-      const wasConnected = calls.get(letter.content.content ?? '')?.connected
-      const run = take(letter, clientId)
+    hear(message: StoredMessage, clientId?: string) {
+      if (!followed(message.content.type)) return
+      const wasConnected = calls.get(message.content.content ?? '')?.connected
+      const run = followMessage(message, clientId)
       if (!run) return
-      if (clientId && letter.content.type === Type.VOIP_CONTENT_TYPE_START)
-        leaveOthers(letter.sender, clientId, run.call.callId)
+      if (clientId && message.content.type === Type.VOIP_CONTENT_TYPE_START)
+        leaveOthers(message.sender, clientId, run.call.callId)
       if (run.call.connected && !wasConnected) outcome(run.call)
-      look(run)
+      checkCall(run)
     },
     /** Phones that hear of a call only when they are added to it believe who adds them. */
-    mayAdd(person: string, talk: string, callId = '') {
+    mayAdd(person: string, chatId: string, callId = '') {
       const run = running.get(callId)
-      return run?.letters[0].talk === talk && inside(run.call).includes(person)
+      return run?.messages[0].chatId === chatId && inside(run.call).includes(person)
     },
     /** A device that is back says in which call it is. */
     isIn: ({ person, clientId }: { person: string; clientId: string }, callId: string) =>
       leaveOthers(person, clientId, callId),
     /** What somebody's device needs to know of the calls that concern them: after a reload, or opened by a ring. */
     of: (person: string): StoredMessage[] =>
-      [...running.values()].filter(({ call: { people } }) => people.has(person)).flatMap(({ letters }) => letters),
+      [...running.values()].filter(({ call: { people } }) => people.has(person)).flatMap(({ messages }) => messages),
   }
 }
 

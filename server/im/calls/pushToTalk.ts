@@ -1,56 +1,65 @@
-import type { ConversationKey, Say } from '~/model/im/wire'
-import type { Device, ConnectedPhones } from '../phones/connectedPhones'
-import { keyOf, talkOf } from '../messages/messageStore'
+import type { Say } from '~/model/im/wire'
+import { chatIdOf, conversationOf, groupIdOf } from '../messages/chatIds'
+import type { Messages } from '../messages/messages'
+import type { ConnectedPhones, Device } from '../phones/connectedPhones'
+import type { RequestHandlers } from '../phones/requestHandlers'
 
-interface Parts {
+interface Parts extends Pick<Messages, 'checkMayWrite' | 'receivers'> {
   devices: ConnectedPhones
-  peopleIn(talk: string): Iterable<string>
-  mayTalk(person: string, conversation: ConversationKey): void
 }
-type Said = Extract<Say, { say: 'talk' }>
+type Event = Extract<Say, { say: 'talk' }>['event']
 
-const speakers = { one: 1, group: 3 }
-const longest = 60_000
+/** So many speak at a time, and so long at a stretch. */
+const mostSpeakers = { ofTwo: 1, ofGroup: 3 }
+const longestSpeech = 60_000
 
-/** Push-to-talk: the office gives the floor of a conversation and passes on what is said; it keeps nothing. */
-export const openPushToTalk = ({ devices, peopleIn, mayTalk }: Parts) => {
-  const floors = new Map<string, Map<Device, () => void>>()
+/** Push-to-talk: whoever may write in a chat may speak there, while the floor is free. What is said is passed on and kept by nobody. */
+export const openPushToTalk = ({ devices, receivers, checkMayWrite }: Parts) => {
+  /** By chat: the devices that speak, and how each stops. */
+  const speakers = new Map<string, Map<Device, () => void>>()
 
-  const tell = (talk: string, by: Device, event: Said['event'], data?: string) => {
-    for (const person of peopleIn(talk))
+  const tell = (chatId: string, by: Device, event: Event, data?: string) => {
+    for (const person of receivers(chatId))
       for (const device of devices.of(person))
         if (device !== by || event === 'userEndTalking')
-          devices.tell(device, { say: 'talk', event, conversation: keyOf(person, talk), userId: by.person, data })
+          devices.tell(device, {
+            say: 'talk',
+            event,
+            conversation: conversationOf(person, chatId),
+            userId: by.person,
+            data,
+          })
   }
 
-  const give = (talk: string, device: Device) => {
-    const floor = floors.get(talk) ?? new Map<Device, () => void>()
-    if (floor.has(device) || floor.size >= (talk.startsWith('g ') ? speakers.group : speakers.one)) return false
-    const free = () => {
+  const giveFloor = (chatId: string, device: Device) => {
+    const speaking = speakers.get(chatId) ?? new Map<Device, () => void>()
+    const most = groupIdOf(chatId) ? mostSpeakers.ofGroup : mostSpeakers.ofTwo
+    if (speaking.has(device) || speaking.size >= most) return false
+    const stop = () => {
       clearTimeout(timer)
-      device.socket.off('close', free)
-      if (!floor.delete(device)) return
-      if (!floor.size) floors.delete(talk)
-      tell(talk, device, 'userEndTalking')
+      device.socket.off('close', stop)
+      if (!speaking.delete(device)) return
+      if (!speaking.size) speakers.delete(chatId)
+      tell(chatId, device, 'userEndTalking')
     }
-    const timer = setTimeout(free, longest).unref()
-    device.socket.once('close', free)
-    floors.set(talk, floor.set(device, free))
-    tell(talk, device, 'userStartTalking')
+    const timer = setTimeout(stop, longestSpeech).unref()
+    device.socket.once('close', stop)
+    speakers.set(chatId, speaking.set(device, stop))
+    tell(chatId, device, 'userStartTalking')
     return true
   }
 
   return {
-    talk({ conversation, on }: { conversation: ConversationKey; on: boolean }, device: Device) {
-      const talk = talkOf(device.person, conversation)
-      if (on) mayTalk(device.person, conversation)
-      else floors.get(talk)?.get(device)?.()
-      return { granted: on && give(talk, device) }
+    talk({ conversation, on }, device) {
+      const chatId = chatIdOf(device.person, conversation)
+      if (on) checkMayWrite(device.person, conversation)
+      else speakers.get(chatId)?.get(device)?.()
+      return { granted: on && giveFloor(chatId, device) }
     },
-    sound({ conversation, data }: { conversation: ConversationKey; data: string }, device: Device) {
-      const talk = talkOf(device.person, conversation)
-      if (floors.get(talk)?.has(device)) tell(talk, device, 'receiveData', data)
+    sound({ conversation, data }, device) {
+      const chatId = chatIdOf(device.person, conversation)
+      if (speakers.get(chatId)?.has(device)) tell(chatId, device, 'receiveData', data)
       return {}
     },
-  }
+  } satisfies Partial<RequestHandlers>
 }

@@ -6,6 +6,7 @@ import { openRateLimits } from '../../core/requests/rateLimits'
 import type { RequestHandlers } from '../phones/requestHandlers'
 import type { ConnectedPhones } from '../phones/connectedPhones'
 import { allowed, type Groups, manager, muted, owner } from './groups'
+import { groupChatId } from '../messages/chatIds'
 import type { MessageStore } from '../messages/messageStore'
 import type { People } from '../people/people'
 import { refuse } from '../phones/refusedRequest'
@@ -34,9 +35,9 @@ export const openGroupChanges = ({ messageStore, people, groups, devices, atomic
   const announce = (id: string, operator: string, notice: GroupNotificationContent, also: string[] = []) => {
     notice.groupId = id
     const { mentionedType: _, mentionedTargets: __, ...content } = notice.encode()
-    const letter = messages.write(operator, { type: 1, target: id, line: 0 }, content)
-    after(() => messages.deliver(letter, also))
-    return letter
+    const message = messages.write(operator, { type: 1, target: id, line: 0 }, content)
+    after(() => messages.deliver(message, also))
+    return message
   }
   const tellOf = (id: string) =>
     after(() => {
@@ -59,7 +60,7 @@ export const openGroupChanges = ({ messageStore, people, groups, devices, atomic
       // Who never reads would count among the readers.
       if (isServant(person) || !people.reaches(operator, person) || !people.find(person)) refuse(refusal.notFound)
       groups.put(id, person, { extra })
-      messageStore.enter(person, `g ${id}`, since)
+      messageStore.enter(person, groupChatId(id), since)
     }
     tellMembers(id, members)
     // Who is new knows nobody there.
@@ -67,10 +68,10 @@ export const openGroupChanges = ({ messageStore, people, groups, devices, atomic
   }
 
   const leaveGroup = (id: string, members: string[], notice: GroupNotificationContent, operator: string) => {
-    const letter = announce(id, operator, notice, members)
+    const message = announce(id, operator, notice, members)
     for (const person of members) {
       groups.drop(id, person)
-      messageStore.leave(person, `g ${id}`, letter.uid)
+      messageStore.leave(person, groupChatId(id), message.uid)
     }
     groups.save(groups.groupOf(id))
     tellOf(id)
@@ -177,8 +178,8 @@ export const openGroupChanges = ({ messageStore, people, groups, devices, atomic
       atomic(() => {
         if (groups.memberOf(groupId, person).type !== owner) refuse(refusal.noRight)
         const everybody = [...groups.members(groupId).keys()]
-        const letter = announce(groupId, person, new notices.DismissGroupNotification(person), everybody)
-        for (const member of everybody) messageStore.leave(member, `g ${groupId}`, letter.uid)
+        const message = announce(groupId, person, new notices.DismissGroupNotification(person), everybody)
+        for (const member of everybody) messageStore.leave(member, groupChatId(groupId), message.uid)
         groups.end(groupId)
         return {}
       }),

@@ -24,20 +24,20 @@ export const openFirstLoad = ({ messageStore, people, groups }: Parts) => ({
   /** `isTold`: has the device heard of them otherwise? */
   *tell(person: string, rest: Rest, isTold: (uid: string) => boolean): Generator<Chats, void> {
     const known = new Set<string>()
-    const talks = messageStore.talks(person, rest)
-    for (let at = 0; at < Math.max(talks.length, 1);) {
+    const all = messageStore.untoldChats(person, rest)
+    for (let at = 0; at < Math.max(all.length, 1);) {
       const chats: Chats['chats'] = []
       const users: WireUser[] = []
       const about: WireGroup[] = []
       const members: Record<string, WireMember[]> = {}
-      for (let length = 0; at < talks.length && length < longestFrame; at++) {
-        const chat = messageStore.conversation(person, talks[at].talk, at < newestChats ? many : few)
+      for (let length = 0; at < all.length && length < longestFrame; at++) {
+        const chat = messageStore.chatWithNewest(person, all[at].chatId, at < newestChats ? many : few)
         const { type, target } = chat.conversation
         const group = type === 1 ? groups.find(target) : undefined
         if (group) {
           about.push(group)
-          const all = groups.members(target)
-          members[target] = all.has(person) ? [...all.values()] : []
+          const ofGroup = groups.members(target)
+          members[target] = ofGroup.has(person) ? [...ofGroup.values()] : []
           length += JSON.stringify(members[target]).length
         }
         for (const uid of [...(type === 1 ? [] : [target]), ...chat.messages.map(({ from }) => from)]) {
@@ -49,9 +49,9 @@ export const openFirstLoad = ({ messageStore, people, groups }: Parts) => ({
         chats.push(chat)
         length += JSON.stringify(chat).length
       }
-      const next = at < talks.length ? { upTo: rest.upTo, before: talks[at - 1].newest } : undefined
+      const next = at < all.length ? { upTo: rest.upTo, before: all[at - 1].newest } : undefined
       yield { say: 'chats', chats, users, groups: about, members, rest: next }
-      if (!talks.length) return
+      if (!all.length) return
     }
   },
 })

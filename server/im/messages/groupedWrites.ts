@@ -46,7 +46,7 @@ export const openGroupedWrites = ({ store, together }: Parts) => {
       console.error('im', error)
     }
     left.push(...waiting.slice(round.length + left.length))
-    // Whoever had a turn goes on after all others.
+    // Whoever was served goes on after all others.
     waiting = [...left.filter(({ person }) => !served.has(person)), ...left.filter(({ person }) => served.has(person))]
     if (waiting.length) setImmediate(flush)
     together(() => {

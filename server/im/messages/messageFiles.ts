@@ -5,7 +5,7 @@ import type { Store } from '../../core/data/database'
 import type { Attachment, Files } from '../../core/data/files'
 import type { Stored } from '../../core/data/records'
 import type { Staff } from '../../core/people/staff'
-import { type StoredMessage, openMessage, seenBy } from './messageStore'
+import { type StoredMessage, lastOfAll, seenBy } from './messageStore'
 
 interface Parts {
   store: Store
@@ -86,15 +86,17 @@ export const openMessageFiles = ({ store, staff, files }: Parts) => {
       const person = staff.accounts.get(userId)?.imId
       const seen = query(
         `SELECT 1 FROM im_media f JOIN im_message m ON m.uid = f.uid
-         JOIN im_stay s ON s.talk = m.talk AND s.person = ? AND m.uid > s.since AND m.uid <= coalesce(s.until, ${openMessage})
+         JOIN im_stay s ON s.talk = m.talk AND s.person = ? AND m.uid > s.since AND m.uid <= coalesce(s.until, ${lastOfAll})
          WHERE f.key IN (SELECT ? UNION ALL SELECT record FROM im_record WHERE key = ?) AND ${seenBy}`,
       )
       return !!seen.get(person, file.key, file.key, person)
     },
-    name(letter: StoredMessage) {
-      if (mayName(letter.content)) name(letter, staff.accounts.first({ imId: letter.sender })?.id ?? 0)
+    /** Takes note of the files that a message names. */
+    noteFilesOf(message: StoredMessage) {
+      if (mayName(message.content)) name(message, staff.accounts.first({ imId: message.sender })?.id ?? 0)
     },
-    forget(uid: number) {
+    /** The message is gone: so are the files that no other one names. */
+    dropFilesOf(uid: number) {
       const keys = query<{ key: string }>('SELECT key FROM im_media WHERE uid = ?').all(uid)
       query('DELETE FROM im_media WHERE uid = ?').run(uid)
       const drop = (key: string) => {

@@ -4,12 +4,13 @@ import type { AccountLimits } from '../../core/requests/accountLimits'
 import type { Device } from '../phones/connectedPhones'
 import { refuse } from '../phones/refusedRequest'
 import type { Reply } from '../phones/requestHandlers'
-import { type MessageStore, openMessage, seenBy, talkOf } from './messageStore'
+import { chatIdOf } from './chatIds'
+import { type MessageStore, lastOfAll, seenBy } from './messageStore'
 
 interface Asked {
   person: string
   /** null: in all conversations. */
-  talk: string | null
+  chatId: string | null
   word: string
 }
 
@@ -20,14 +21,14 @@ const letters = 2000
 /** The newest messages of somebody's conversations that hold the word: their uids. */
 const searchMessages = largeRead(
   'search messages',
-  (store, { person, talk, word }: Asked) =>
+  (store, { person, chatId, word }: Asked) =>
     store
       .query<{ uid: number }>(
-        `SELECT m.uid FROM im_stay s JOIN im_message m ON m.talk = s.talk AND m.uid > s.since AND m.uid <= coalesce(s.until, ${openMessage})
+        `SELECT m.uid FROM im_stay s JOIN im_message m ON m.talk = s.talk AND m.uid > s.since AND m.uid <= coalesce(s.until, ${lastOfAll})
        WHERE s.person = ? AND s.talk = coalesce(?, s.talk) AND m.flag IN (1, 3) AND substr(m.content ->> 'searchableContent', 1, ${letters}) LIKE ? ESCAPE '\\' AND ${seenBy}
        ORDER BY m.uid DESC LIMIT ${most}`,
       )
-      .all(person, talk, `%${word.replace(/[\\%_]/g, '\\$&')}%`, person)
+      .all(person, chatId, `%${word.replace(/[\\%_]/g, '\\$&')}%`, person)
       .map(({ uid }) => uid),
   'searches',
 )
@@ -46,9 +47,11 @@ export const openMessageSearch = ({ accountLimits, messageStore, inReadThread }:
     if (searching.has(person)) refuse(refusal.tooLarge)
     if (accountLimits.take(userId, 'reading', 0) < 0) refuse(refusal.tooMuch)
     searching.add(person)
-    const talk = conversation ? talkOf(person, conversation) : null
-    inReadThread(searchMessages, { person, talk, word }, userId)
-      .then(uids => reply({ messages: messageStore.some(uids).map(letter => messageStore.seen(person, letter)) }))
+    const chatId = conversation ? chatIdOf(person, conversation) : null
+    inReadThread(searchMessages, { person, chatId, word }, userId)
+      .then(uids =>
+        reply({ messages: messageStore.findSome(uids).map(message => messageStore.shownTo(person, message)) }),
+      )
       .catch(error => {
         console.error('im search', error)
         reply({ error: refusal.serverFault })

@@ -4,35 +4,35 @@ import { openMessageStore } from './messageStore'
 import { openUserSettings } from '../people/userSettings'
 
 let store: Store
-let mail: ReturnType<typeof openMessageStore>
+let messageStore: ReturnType<typeof openMessageStore>
 beforeEach(() => {
   store = openStore(':memory:')
   openUserSettings(store)
-  mail = openMessageStore(store)
+  messageStore = openMessageStore(store)
 })
 afterEach(() => store.close())
 
-const talk = 'g team'
+const chatId = 'g team'
 const write = (text: string, length = 0) => {
-  const uid = mail.nextUid()
-  mail.write({
+  const uid = messageStore.nextUid()
+  messageStore.write({
     uid,
-    talk,
+    chatId,
     sender: 'a',
-    time: mail.timeOf(uid),
+    time: messageStore.timeOf(uid),
     content: { type: 1, searchableContent: text, extra: 'x'.repeat(length) },
     flag: 3,
   })
   return uid
 }
-const words = (letters: { content: { searchableContent?: string } }[]) =>
-  letters.map(({ content }) => content.searchableContent)
+const words = (messages: { content: { searchableContent?: string } }[]) =>
+  messages.map(({ content }) => content.searchableContent)
 
 /** Everything after a position, as a device that comes back gets it. */
 const catchUp = (person: string, position: number) => {
   const batches = []
   for (let more = true; more;) {
-    const batch = mail.missed(person, position)
+    const batch = messageStore.missed(person, position)
     batches.push(batch)
     ;({ more, position } = batch)
   }
@@ -40,29 +40,29 @@ const catchUp = (person: string, position: number) => {
 }
 
 test('who was removed and added again has what was written during both stays, and nothing of the time between', () => {
-  mail.enter('b', talk)
-  const position = mail.last()
+  messageStore.enter('b', chatId)
+  const position = messageStore.last()
   write('前一')
   write('前二')
-  mail.leave('b', talk)
+  messageStore.leave('b', chatId)
   const between = write('不给你看')
-  mail.enter('b', talk, mail.last())
+  messageStore.enter('b', chatId, messageStore.last())
   write('后一')
 
   const all = ['前一', '前二', '后一']
-  expect(words(mail.history('b', talk, 0, 20))).toEqual([...all].reverse())
-  expect(words(mail.history('b', talk, 0, 2))).toEqual(['后一', '前二'])
+  expect(words(messageStore.history('b', chatId, 0, 20))).toEqual([...all].reverse())
+  expect(words(messageStore.history('b', chatId, 0, 2))).toEqual(['后一', '前二'])
   expect(words(catchUp('b', position).flatMap(({ messages }) => messages))).toEqual(all)
-  expect(mail.conversation('b', talk, 20)).toMatchObject({ unread: { unread: 3 } })
-  expect(mail.sees('b', mail.find(between)!)).toBe(false)
+  expect(messageStore.chatWithNewest('b', chatId, 20)).toMatchObject({ unread: { unread: 3 } })
+  expect(messageStore.sees('b', messageStore.find(between)!)).toBe(false)
 })
 
 test('heavy messages come in more pages, without a hole', () => {
-  mail.enter('b', talk)
-  const position = mail.last()
+  messageStore.enter('b', chatId)
+  const position = messageStore.last()
   const all = Array.from({ length: 9 }, (_, at) => `${at}`)
   const uids = all.map(text => write(text, 100_000))
-  const id = mail.change(mail.find(uids[0])!, 'updated', 'a', { type: 1, searchableContent: '改了' })
+  const id = messageStore.change(messageStore.find(uids[0])!, 'updated', 'a', { type: 1, searchableContent: '改了' })
 
   const batches = catchUp('b', position)
   expect(Math.max(...batches.map(batch => JSON.stringify(batch).length))).toBeLessThan(400_000)
@@ -72,7 +72,7 @@ test('heavy messages come in more pages, without a hole', () => {
 
   const read: string[] = []
   for (let before = 0; ;) {
-    const page = mail.history('b', talk, before, 20)
+    const page = messageStore.history('b', chatId, before, 20)
     if (!page.length) break
     read.push(...(words(page) as string[]))
     before = page.at(-1)!.uid
@@ -81,7 +81,7 @@ test('heavy messages come in more pages, without a hole', () => {
 })
 
 test('after a clock that was ahead, what it dated can be read away', () => {
-  mail.enter('b', talk)
+  messageStore.enter('b', chatId)
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
   const now = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 86_400_000)
   write('明天')
@@ -89,8 +89,8 @@ test('after a clock that was ahead, what it dated can be read away', () => {
   write('今天')
   expect(warn).toHaveBeenCalledOnce()
   warn.mockRestore()
-  mail.markRead('b', talk, mail.now())
-  expect(mail.conversation('b', talk, 20)).toMatchObject({ unread: { unread: 0 } })
+  messageStore.markRead('b', chatId, messageStore.now())
+  expect(messageStore.chatWithNewest('b', chatId, 20)).toMatchObject({ unread: { unread: 0 } })
 })
 
 test('a data folder from before there were several stays opens with all that people saw', () => {
@@ -108,7 +108,7 @@ test('a data folder from before there were several stays opens with all that peo
   for (const uid of [1000, 2000, 3000, 4000])
     insert.run(uid, uid / 1000, JSON.stringify({ type: 1, searchableContent: `${uid}` }))
   const opened = openMessageStore(old)
-  expect(words(opened.history('b', talk, 0, 20))).toEqual(['3000', '2000'])
-  expect(opened.conversation('b', talk, 20)).toMatchObject({ readTime: 2, unread: { unread: 1 } })
+  expect(words(opened.history('b', chatId, 0, 20))).toEqual(['3000', '2000'])
+  expect(opened.chatWithNewest('b', chatId, 20)).toMatchObject({ readTime: 2, unread: { unread: 1 } })
   old.close()
 })

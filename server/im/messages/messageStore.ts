@@ -1,16 +1,8 @@
 import { flagOf, PersistFlag, UserSettingScope } from '~/model/im/constants'
-import type {
-  ConversationKey,
-  Rest,
-  WireChange,
-  WireConversation,
-  WireMessage,
-  WirePayload,
-  WireRead,
-} from '~/model/im/wire'
-import { fileTransferId } from '~/model/im/wire'
+import type { Rest, WireChange, WireConversation, WireMessage, WirePayload, WireRead } from '~/model/im/wire'
 import type { Store } from '../../core/data/database'
 import { showsFiles } from '../../core/data/fileLinks'
+import { conversationOf } from './chatIds'
 
 /**
  * Messages lie once, in the order of their uids, so that one to many costs one row. `im_place` has a row per person
@@ -44,7 +36,7 @@ const steps = [
 
 export interface StoredMessage {
   uid: number
-  talk: string
+  chatId: string
   sender: string
   time: number
   content: WirePayload
@@ -52,7 +44,8 @@ export interface StoredMessage {
   key?: string
   flag: number
 }
-interface Row extends Omit<StoredMessage, 'content' | 'receivers'> {
+interface Row extends Omit<StoredMessage, 'chatId' | 'content' | 'receivers'> {
+  talk: string
   content: string
   receivers: string | null
 }
@@ -66,18 +59,9 @@ interface Stay {
   until: number | null
 }
 
-/** The same text for both sides of a one-to-one chat. */
-export const talkOf = (person: string, { type, target, line }: ConversationKey) =>
-  type === 1 ? `g ${target}` : `${type} ${[person, target].sort().join(' ')}${line ? ` ${line}` : ''}`
-
-export const keyOf = (person: string, talk: string): ConversationKey => {
-  const [type, ...rest] = talk.split(' ')
-  if (type === 'g') return { type: 1, target: rest[0], line: 0 }
-  return { type: Number(type), target: rest[0] === person ? rest[1] : rest[0], line: Number(rest[2] ?? 0) }
-}
-
-export const openMessage = 9e15
-/** `maySee` as a condition, for one parameter: pages are cut after it, or they would come back short. */
+/** A uid beyond all others, for a stretch that hasn't ended. */
+export const lastOfAll = 9e15
+/** `isFor` as a condition, for one parameter: pages are cut after it, or they would come back short. */
 export const seenBy = '(receivers IS NULL OR ? IN (SELECT sender UNION ALL SELECT value FROM json_each(receivers)))'
 const showsReads = `NOT EXISTS (
   SELECT 1 FROM im_setting s WHERE s.person = other.person AND s.scope = ${UserSettingScope.DisableReceipt} AND s.key = '' AND s.value = '1')`
@@ -115,15 +99,17 @@ export const openMessageStore = (store: Store) => {
     query<{ id: number | null }>('SELECT max(id) id FROM im_change').get()!.id ?? 0,
   )
 
-  const read = ({ content, receivers, key, ...row }: Row): StoredMessage => ({
+  const read = ({ talk, content, receivers, key, ...row }: Row): StoredMessage => ({
     ...row,
+    chatId: talk,
     content: JSON.parse(content),
     receivers: receivers ? JSON.parse(receivers) : undefined,
     key: key ?? undefined,
   })
 
-  const maySee = (person: string, letter: StoredMessage) =>
-    !letter.receivers || letter.sender === person || letter.receivers.includes(person)
+  /** Some messages go to a few people of their chat only. */
+  const isFor = (person: string, message: StoredMessage) =>
+    !message.receivers || message.sender === person || message.receivers.includes(person)
 
   /** A recalled text goes back to its sender alone. */
   const contentFor = (person: string, { content }: StoredMessage): WirePayload => {
@@ -146,17 +132,20 @@ export const openMessageStore = (store: Store) => {
   }
   checkClock(Date.now())
 
-  const stays = (person: string, talk: string) =>
-    query<Stay>('SELECT since, until FROM im_stay WHERE person = ? AND talk = ? ORDER BY since DESC').all(person, talk)
+  const stays = (person: string, chatId: string) =>
+    query<Stay>('SELECT since, until FROM im_stay WHERE person = ? AND talk = ? ORDER BY since DESC').all(
+      person,
+      chatId,
+    )
 
   /** What isn't stored may be sent again as well, soon after. */
   const passing = new Map<string, StoredMessage>()
-  const remember = (letter: StoredMessage) => {
-    if (letter.key) passing.set(`${letter.sender} ${letter.key}`, letter)
+  const remember = (message: StoredMessage) => {
+    if (message.key) passing.set(`${message.sender} ${message.key}`, message)
     if (passing.size > 1000) passing.delete(passing.keys().next().value!)
   }
 
-  const mail = {
+  const messageStore = {
     /** Rises with time, over restarts too, and stays a safe integer. */
     nextUid() {
       const now = Date.now()
@@ -167,37 +156,40 @@ export const openMessageStore = (store: Store) => {
     timeOf: (uid: number) => Math.floor(uid / 1000),
     last: () => lastUid,
     /** The office's time; a message may be of a later one than the clock's. */
-    now: () => Math.max(Date.now(), mail.timeOf(lastUid)),
+    now: () => Math.max(Date.now(), messageStore.timeOf(lastUid)),
 
-    seen(person: string, letter: StoredMessage): WireMessage {
+    shownTo(person: string, message: StoredMessage): WireMessage {
       return {
-        uid: String(letter.uid),
-        from: letter.sender,
-        conversation: keyOf(person, letter.talk),
-        to: letter.receivers,
-        content: contentFor(person, letter),
-        time: letter.time,
-        key: letter.sender === person ? letter.key : undefined,
+        uid: String(message.uid),
+        from: message.sender,
+        conversation: conversationOf(person, message.chatId),
+        to: message.receivers,
+        content: contentFor(person, message),
+        time: message.time,
+        key: message.sender === person ? message.key : undefined,
       }
     },
-    maySee,
-    sees: (person: string, letter: StoredMessage) =>
-      maySee(person, letter) &&
-      stays(person, letter.talk).some(({ since, until }) => letter.uid > since && letter.uid <= (until ?? Infinity)),
+    isFor,
+    /** Also: were they in the chat when it was written? */
+    sees: (person: string, message: StoredMessage) =>
+      isFor(person, message) &&
+      stays(person, message.chatId).some(
+        ({ since, until }) => message.uid > since && message.uid <= (until ?? Infinity),
+      ),
 
-    write(letter: StoredMessage) {
-      if (letter.flag === PersistFlag.Transparent) return remember(letter)
-      const content = JSON.stringify(letter.content)
-      showsFiles(store, letter.uid, content)
+    write(message: StoredMessage) {
+      if (message.flag === PersistFlag.Transparent) return remember(message)
+      const content = JSON.stringify(message.content)
+      showsFiles(store, message.uid, content)
       query('INSERT INTO im_message VALUES (?, ?, ?, ?, ?, ?, ?, ?)').run(
-        letter.uid,
-        letter.talk,
-        letter.sender,
-        letter.time,
+        message.uid,
+        message.chatId,
+        message.sender,
+        message.time,
         content,
-        letter.receivers ? JSON.stringify(letter.receivers) : null,
-        letter.key ?? null,
-        letter.flag,
+        message.receivers ? JSON.stringify(message.receivers) : null,
+        message.key ?? null,
+        message.flag,
       )
     },
 
@@ -206,12 +198,12 @@ export const openMessageStore = (store: Store) => {
       return row && read(row)
     },
     /** The first of these, as far as one answer goes. */
-    some: (uids: number[]): StoredMessage[] =>
+    findSome: (uids: number[]): StoredMessage[] =>
       fitting(
         (function* () {
           for (const uid of uids) {
-            const letter = mail.find(uid)
-            if (letter) yield letter
+            const message = messageStore.find(uid)
+            if (message) yield message
           }
         })(),
       ),
@@ -223,40 +215,42 @@ export const openMessageStore = (store: Store) => {
     },
 
     /** Puts another content in the place of a message's, or takes the message away. */
-    change(letter: StoredMessage, kind: WireChange['kind'], operator: string, content?: WirePayload): number {
-      if (kind === 'deleted') query('DELETE FROM im_message WHERE uid = ?').run(letter.uid)
+    change(message: StoredMessage, kind: WireChange['kind'], operator: string, content?: WirePayload): number {
+      if (kind === 'deleted') query('DELETE FROM im_message WHERE uid = ?').run(message.uid)
       else
         query('UPDATE im_message SET content = ?, flag = ? WHERE uid = ?').run(
           JSON.stringify(content),
           flagOf(content!.type),
-          letter.uid,
+          message.uid,
         )
-      const id = mail.nextUid()
-      query('INSERT INTO im_change VALUES (?, ?, ?, ?, ?)').run(id, letter.talk, letter.uid, kind, operator)
+      const id = messageStore.nextUid()
+      query('INSERT INTO im_change VALUES (?, ?, ?, ?, ?)').run(id, message.chatId, message.uid, kind, operator)
       return id
     },
 
-    place: (person: string, talk: string) =>
-      query<Place>('SELECT * FROM im_place WHERE person = ? AND talk = ?').get(person, talk),
+    /** Up to when somebody has read a chat; undefined for one that isn't theirs. */
+    readTime: (person: string, chatId: string) =>
+      query<Place>('SELECT readTime FROM im_place WHERE person = ? AND talk = ?').get(person, chatId)?.readTime,
+    hasChat: (person: string, chatId: string) => messageStore.readTime(person, chatId) !== undefined,
     /** Opens the conversation to somebody from now on; what they saw before stays theirs. */
-    enter(person: string, talk: string, since = 0) {
-      query('INSERT OR IGNORE INTO im_place (person, talk) VALUES (?, ?)').run(person, talk)
-      if (!stays(person, talk).some(({ until }) => until === null))
-        query('INSERT INTO im_stay VALUES (?, ?, ?, NULL)').run(person, talk, since)
+    enter(person: string, chatId: string, since = 0) {
+      query('INSERT OR IGNORE INTO im_place (person, talk) VALUES (?, ?)').run(person, chatId)
+      if (!stays(person, chatId).some(({ until }) => until === null))
+        query('INSERT INTO im_stay VALUES (?, ?, ?, NULL)').run(person, chatId, since)
     },
-    leave: (person: string, talk: string, until = lastUid) =>
+    leave: (person: string, chatId: string, until = lastUid) =>
       void query('UPDATE im_stay SET until = ? WHERE person = ? AND talk = ? AND until IS NULL').run(
         until,
         person,
-        talk,
+        chatId,
       ),
 
-    markRead: (person: string, talk: string, time: number) =>
+    markRead: (person: string, chatId: string, time: number) =>
       void query('UPDATE im_place SET readTime = ?, touched = ? WHERE person = ? AND talk = ? AND readTime <> ?').run(
         time,
         Date.now(),
         person,
-        talk,
+        chatId,
         time,
       ),
 
@@ -267,29 +261,29 @@ export const openMessageStore = (store: Store) => {
          WHERE mine.person = ? AND mine.until IS NULL AND other.readTime > 0 AND (other.person = mine.person OR ${showsReads})`,
       )
         .all(since, person)
-        .map(it => ({ userId: it.person, conversation: keyOf(person, it.talk), time: it.readTime }))
+        .map(it => ({ userId: it.person, conversation: conversationOf(person, it.talk), time: it.readTime }))
     },
 
-    calls: (since: number): StoredMessage[] =>
+    callMessages: (since: number): StoredMessage[] =>
       query<Row>(`SELECT * FROM im_message WHERE uid > ? AND content ->> 'type' BETWEEN 400 AND 407 ORDER BY uid`)
         .all(since * 1000)
         .map(read),
 
     /** Older than `before`, the newest first; fewer than `count` when they are long, none only at the end. */
-    history(person: string, talk: string, before: number, count: number, types?: number[]): StoredMessage[] {
+    history(person: string, chatId: string, before: number, count: number, types?: number[]): StoredMessage[] {
       const ofTypes = types?.length ? [JSON.stringify(types)] : []
       const rows = query<Row>(
         `SELECT * FROM im_message WHERE talk = ? AND uid < ? AND uid > ? AND uid <= ? AND flag IN (1, 3) AND ${seenBy}
          ${ofTypes.length ? `AND content ->> 'type' IN (SELECT value FROM json_each(?))` : ''} ORDER BY uid DESC LIMIT ?`,
       )
-      const letters = function* () {
+      const messages = function* () {
         let left = count
-        for (const { since, until } of stays(person, talk))
+        for (const { since, until } of stays(person, chatId))
           for (const row of rows.iterate(
-            talk,
-            before || openMessage,
+            chatId,
+            before || lastOfAll,
             since,
-            until ?? openMessage,
+            until ?? lastOfAll,
             person,
             ...ofTypes,
             left,
@@ -298,30 +292,33 @@ export const openMessageStore = (store: Store) => {
             if (!--left) return
           }
       }
-      return fitting(letters())
+      return fitting(messages())
     },
 
     /** What came after a position, in order, as far as one batch goes. */
     missed(person: string, position: number) {
       const uids = query<{ uid: number }>(
-        `SELECT m.uid FROM im_stay s JOIN im_message m ON m.talk = s.talk AND m.uid > max(?, s.since) AND m.uid <= coalesce(s.until, ${openMessage})
+        `SELECT m.uid FROM im_stay s JOIN im_message m ON m.talk = s.talk AND m.uid > max(?, s.since) AND m.uid <= coalesce(s.until, ${lastOfAll})
          WHERE s.person = ? AND ${seenBy} ORDER BY m.uid LIMIT ${mostInBatch}`,
       ).all(position, person, person)
       const changed = query<{ id: number; uid: number; kind: WireChange['kind']; operator: string }>(
-        `SELECT c.id, c.uid, c.kind, c.operator FROM im_stay s JOIN im_change c ON c.talk = s.talk AND c.id > ? AND c.id <= coalesce(s.until, ${openMessage})
+        `SELECT c.id, c.uid, c.kind, c.operator FROM im_stay s JOIN im_change c ON c.talk = s.talk AND c.id > ? AND c.id <= coalesce(s.until, ${lastOfAll})
          WHERE s.person = ? ORDER BY c.id LIMIT ${mostInBatch}`,
       ).all(position, person)
       const messages = function* () {
-        for (const { uid } of uids) yield mail.seen(person, mail.find(uid)!)
+        for (const { uid } of uids) yield messageStore.shownTo(person, messageStore.find(uid)!)
       }
       const changes = function* (): Generator<{ id: number; change?: WireChange }> {
         for (const { id, kind, uid, operator } of changed) {
-          const letter = kind === 'deleted' ? undefined : mail.find(uid)
+          const message = kind === 'deleted' ? undefined : messageStore.find(uid)
           if (kind === 'deleted') yield { id, change: { kind, uid: String(uid) } }
-          else if (!letter || !mail.sees(person, letter)) yield { id }
+          else if (!message || !messageStore.sees(person, message)) yield { id }
           else {
-            const message = mail.seen(person, letter)
-            yield { id, change: kind === 'recalled' ? { kind, operator, message } : { kind: 'updated', message } }
+            const shown = messageStore.shownTo(person, message)
+            yield {
+              id,
+              change: kind === 'recalled' ? { kind, operator, message: shown } : { kind: 'updated', message: shown },
+            }
           }
         }
       }
@@ -344,46 +341,39 @@ export const openMessageStore = (store: Store) => {
       ).get(position, person) !== undefined,
 
     /** The conversations of which a device knows nothing yet, those with the newest messages first. */
-    talks: (person: string, { upTo, before }: Rest) =>
-      query<{ talk: string; newest: number }>(
-        `SELECT s.talk, max((SELECT m.uid FROM im_message m WHERE m.talk = s.talk AND m.uid > s.since AND m.uid <= min(coalesce(s.until, ${openMessage}), ?)
+    untoldChats: (person: string, { upTo, before }: Rest) =>
+      query<{ chatId: string; newest: number }>(
+        `SELECT s.talk chatId, max((SELECT m.uid FROM im_message m WHERE m.talk = s.talk AND m.uid > s.since AND m.uid <= min(coalesce(s.until, ${lastOfAll}), ?)
            AND m.flag IN (1, 3) ORDER BY m.uid DESC LIMIT 1)) newest
          FROM im_stay s WHERE s.person = ? GROUP BY s.talk HAVING newest < ? ORDER BY newest DESC`,
       ).all(upTo, person, before),
 
-    /** One of them with its newest messages. */
-    conversation(person: string, talk: string, count: number): WireConversation {
-      const { readTime } = mail.place(person, talk)!
-      const letters = mail.history(person, talk, 0, count)
+    /** A chat as a new device learns of it. */
+    chatWithNewest(person: string, chatId: string, count: number): WireConversation {
+      const readTime = messageStore.readTime(person, chatId)!
+      const messages = messageStore.history(person, chatId, 0, count)
       const unread = { unread: 0, unreadMention: 0, unreadMentionAll: 0 }
-      for (const { since, until } of stays(person, talk)) {
+      for (const { since, until } of stays(person, chatId)) {
         const waiting = query<{ mentioned: number; me: number; n: number }>(
           `SELECT coalesce(content ->> 'mentionedType', 0) mentioned, instr(coalesce(content ->> 'mentionedTargets', ''), ?) > 0 me, count(*) n
            FROM (SELECT content FROM im_message WHERE talk = ? AND uid > ? AND uid <= ? AND flag = 3 AND sender <> ? AND ${seenBy} ORDER BY uid DESC LIMIT ${mostUnread}) GROUP BY 1, 2`,
-        ).all(`"${person}"`, talk, Math.max(since, readTime * 1000 + 999), until ?? openMessage, person, person)
+        ).all(`"${person}"`, chatId, Math.max(since, readTime * 1000 + 999), until ?? lastOfAll, person, person)
         for (const { mentioned, me, n } of waiting)
           unread[mentioned === 2 ? 'unreadMentionAll' : mentioned === 1 && me ? 'unreadMention' : 'unread'] += n
       }
       const reads = query<Place>(
         `SELECT * FROM im_place other WHERE talk = ? AND readTime > 0 AND person <> ? AND ${showsReads}`,
-      ).all(talk, person)
+      ).all(chatId, person)
       return {
-        conversation: keyOf(person, talk),
+        conversation: conversationOf(person, chatId),
         readTime,
-        messages: letters.reverse().map(letter => mail.seen(person, letter)),
+        messages: messages.reverse().map(message => messageStore.shownTo(person, message)),
         unread,
         reads: reads.map(other => [other.person, other.readTime]),
       }
     },
-
-    /** Everybody in a one-to-one chat; what somebody sends to the file transfer stays with them. */
-    people: (talk: string) =>
-      talk
-        .split(' ')
-        .slice(1, 3)
-        .filter(person => person !== fileTransferId),
   }
-  return mail
+  return messageStore
 }
 
 export type MessageStore = ReturnType<typeof openMessageStore>

@@ -3,7 +3,8 @@ import type { Store } from '../../core/data/database'
 import { openRateLimits } from '../../core/requests/rateLimits'
 import type { Account, Placed, Staff } from '../../core/people/staff'
 import type { Stored } from '../../core/data/records'
-import { type MessageStore, talkOf } from '../messages/messageStore'
+import { chatIdOf } from '../messages/chatIds'
+import type { MessageStore } from '../messages/messageStore'
 
 const fixed = (uid: string, displayName: string, portrait: string): WireUser => ({
   uid,
@@ -178,7 +179,7 @@ export const openPeople = ({ store, staff, messageStore }: Parts) => {
       person === other ||
       servants.some(({ uid }) => uid === other) ||
       !!found.get(person)?.has(other) ||
-      !!messageStore.place(person, talkOf(person, { type: 0, target: other, line: 0 })) ||
+      messageStore.hasChat(person, chatIdOf(person, { type: 0, target: other, line: 0 })) ||
       !!query(
         'SELECT 1 FROM im_member mine JOIN im_member theirs ON theirs.groupId = mine.groupId WHERE mine.person = ? AND theirs.person = ?',
       ).get(person, other),

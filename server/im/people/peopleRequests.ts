@@ -1,6 +1,7 @@
 import { refusal } from '~/model/im/wire'
 import type { Groups } from '../groups/groups'
-import { type MessageStore, talkOf } from '../messages/messageStore'
+import { chatIdOf, groupChatId } from '../messages/chatIds'
+import type { MessageStore } from '../messages/messageStore'
 import type { ConnectedPhones } from '../phones/connectedPhones'
 import { refuse } from '../phones/refusedRequest'
 import type { RequestHandlers } from '../phones/requestHandlers'
@@ -29,7 +30,7 @@ export const openPeopleRequests = ({ people, groups, messageStore, devices }: Pa
     groups: ({ ids }, { person }) => ({
       groups: ids
         .slice(0, mostRecords)
-        .flatMap(id => (messageStore.place(person, `g ${id}`) ? (groups.find(id) ?? []) : [])),
+        .flatMap(id => (messageStore.hasChat(person, groupChatId(id)) ? (groups.find(id) ?? []) : [])),
     }),
     members({ groupId }, { person }) {
       groups.memberOf(groupId, person)
@@ -44,7 +45,8 @@ export const openPeopleRequests = ({ people, groups, messageStore, devices }: Pa
       const mates = ids.flatMap(id => (groups.members(id).has(person) ? [...groups.members(id).keys()] : []))
       const known = users.filter(
         user =>
-          people.isColleague(person) || messageStore.place(person, talkOf(person, { type: 0, target: user, line: 0 })),
+          people.isColleague(person) ||
+          messageStore.hasChat(person, chatIdOf(person, { type: 0, target: user, line: 0 })),
       )
       const wanted = [...known, ...mates].slice(0, mostWatched)
       for (const user of wanted) {

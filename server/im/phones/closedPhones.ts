@@ -1,6 +1,7 @@
 import { friendAliasScope, PersistFlag, UserSettingScope as Scope } from '~/model/im/constants'
 import type { MessagePayload } from '~/model/im/content'
 import { Conversation, MessageConfig, type Names, NullGroupInfo, NullUserInfo } from '~/model/im'
+import type { ConversationKey } from '~/model/im/wire'
 import { summaryOf } from '~/model/im/summary'
 import { asksSomething, type Said } from '../../core/notices/notices'
 import type { Push } from '../../core/notices/push'
@@ -9,7 +10,8 @@ import type { Staff } from '../../core/people/staff'
 import type { Ring } from '../calls/calls'
 import type { ConnectedPhones } from './connectedPhones'
 import type { Groups } from '../groups/groups'
-import { keyOf, type StoredMessage, type MessageStore } from '../messages/messageStore'
+import { conversationOf, groupIdOf, partnersOf } from '../messages/chatIds'
+import type { StoredMessage, MessageStore } from '../messages/messageStore'
 import type { People } from '../people/people'
 import type { UserSettings } from '../people/userSettings'
 
@@ -35,23 +37,23 @@ const read = (content: StoredMessage['content']) => {
 /** A long message to a large group is read once. */
 const contents = new WeakMap<StoredMessage, ReturnType<typeof read>>()
 
-const digestOf = (letter: StoredMessage, { type, target, line }: ReturnType<typeof keyOf>, names: Names) => {
+const digestOf = (message: StoredMessage, { type, target, line }: ConversationKey, names: Names) => {
   try {
-    const messageContent = contents.get(letter) ?? read(letter.content)
-    contents.set(letter, messageContent)
+    const messageContent = contents.get(message) ?? read(message.content)
+    contents.set(message, messageContent)
     return summaryOf({ conversation: new Conversation(type, target, line), direction: 1, messageContent }, names, () =>
-      names.getUserDisplayName(letter.sender),
+      names.getUserDisplayName(message.sender),
     )
   } catch {
     return hiddenText
   }
 }
 
-/** What closed phones are told. */
+/** Pushes for people who look at none of their devices: of messages, notices and calls. */
 export const openClosedPhones = ({ push, staff, messageStore, people, groups, userSettings, devices }: Parts) => {
   const ids = new Map<string, number>()
-  /** Somebody's number, if notices reach them at all. */
-  const userOf = (person: string) => {
+  /** Nothing reaches who has allowed no notices, or is locked out. */
+  const reachable = (person: string) => {
     const id = ids.get(person) ?? staff.accounts.first({ imId: person })?.id
     if (!id) return
     ids.set(person, id)
@@ -72,26 +74,23 @@ export const openClosedPhones = ({ push, staff, messageStore, people, groups, us
     }
   }
   const isOn = (person: string, scope: number, key = '') => userSettings.value(person, scope, key) === '1'
-  const chat = ({ type, target, line }: ReturnType<typeof keyOf>) =>
+  const chatPage = ({ type, target, line }: ConversationKey) =>
     `/pages/conversation/ConversationPage?${new URLSearchParams({ type: String(type), target, line: String(line) })}`
 
   const isAway = (person: string) => devices.of(person).every(({ hidden }) => hidden)
+  const hasSilenced = (person: string, { type, line, target }: ConversationKey) =>
+    isOn(person, Scope.GlobalSilent) || isOn(person, Scope.ConversationSilent, `${type}-${line}-${target}`)
 
-  const tell = (person: string, letter: StoredMessage) => {
-    const userId = userOf(person)
-    if (!userId) return
-    const key = keyOf(person, letter.talk)
-    if (
-      isOn(person, Scope.GlobalSilent) ||
-      isOn(person, Scope.ConversationSilent, `${key.type}-${key.line}-${key.target}`)
-    )
-      return
+  const pushMessage = (person: string, message: StoredMessage) => {
+    const userId = reachable(person)
+    const key = conversationOf(person, message.chatId)
+    if (!userId || hasSilenced(person, key)) return
     const isHidden = isOn(person, Scope.HiddenNotificationDetail)
     const title = key.type === 1 ? groups.find(key.target)?.name || '群聊' : nameFor(person)(key.target)
-    const opens = chat(key)
+    const opens = chatPage(key)
     push.tell(userId, {
       title: isHidden ? hiddenText : title,
-      text: isHidden ? '' : digestOf(letter, key, namesFor(person)),
+      text: isHidden ? '' : digestOf(message, key, namesFor(person)),
       tag: opens,
       opens,
     })
@@ -99,14 +98,14 @@ export const openClosedPhones = ({ push, staff, messageStore, people, groups, us
 
   return {
     /** A new message, to everybody who looks at none of their devices. */
-    message(letter: StoredMessage, receivers: Iterable<string>) {
-      if (letter.flag !== PersistFlag.Persist_And_Count) return
+    message(message: StoredMessage, receivers: Iterable<string>) {
+      if (message.flag !== PersistFlag.Persist_And_Count) return
       inBatches(
         [...receivers].filter(
-          person => person !== letter.sender && messageStore.maySee(person, letter) && isAway(person),
+          person => person !== message.sender && messageStore.isFor(person, message) && isAway(person),
         ),
         slice,
-        person => tell(person, letter),
+        person => pushMessage(person, message),
       )
     },
 
@@ -116,7 +115,7 @@ export const openClosedPhones = ({ push, staff, messageStore, people, groups, us
       const company = staff.organizations.get(said.organizationId)?.name
       inBatches([...receivers], slice, userId => {
         const person = staff.accounts.get(userId)?.imId
-        if (!person || !userOf(person) || isOn(person, Scope.GlobalSilent) || !isAway(person)) return
+        if (!person || !reachable(person) || isOn(person, Scope.GlobalSilent) || !isAway(person)) return
         const isHidden = isOn(person, Scope.HiddenNotificationDetail)
         const name = company && staff.memberships.count({ userId }) > 1 ? `${company}：${said.name}` : said.name
         push.tell(userId, {
@@ -129,12 +128,11 @@ export const openClosedPhones = ({ push, staff, messageStore, people, groups, us
       })
     },
 
-    ring(person: string, { callId, from, talk, audioOnly, until, isMissed }: Ring, only?: string[]): string[] {
-      const userId = userOf(person)
+    ring(person: string, { callId, from, chatId, audioOnly, until, isMissed }: Ring, only?: string[]): string[] {
+      const userId = reachable(person)
       // Whom a call names needn't be in its conversation.
-      const isThere = talk.startsWith('g ')
-        ? groups.members(talk.slice(2)).has(person)
-        : messageStore.people(talk).includes(person)
+      const groupId = groupIdOf(chatId)
+      const isThere = groupId ? groups.members(groupId).has(person) : partnersOf(chatId).includes(person)
       if (!userId || !isThere) return []
       const looksAt = new Set(devices.of(person).flatMap(({ hidden, clientId }) => (hidden ? [] : clientId)))
       const kind = audioOnly ? '[语音通话]' : '[视频通话]'
@@ -145,7 +143,7 @@ export const openClosedPhones = ({ push, staff, messageStore, people, groups, us
           text: until ? kind : `${kind} ${isMissed ? '未接听' : '已结束'}`,
           tag: callId,
           // The app itself rings as soon as it is open.
-          opens: until ? '/' : chat(keyOf(person, talk)),
+          opens: until ? '/' : chatPage(conversationOf(person, chatId)),
           until,
           quiet: !until,
         },

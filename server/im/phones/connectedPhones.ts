@@ -14,9 +14,9 @@ export interface Device {
   clientId: string
   platform: number
   token: string
-  heard: number
-  /** Still being told what it missed: live messages wait their turn. */
-  catching: boolean
+  lastHeard: number
+  /** Still being told what it missed: live messages wait. */
+  isCatchingUp: boolean
   watched: Map<string, number>
   /** Nobody looks at it: a locked phone stays connected for a while. */
   hidden?: boolean
@@ -80,7 +80,7 @@ export const openConnectedPhones = (isColleague: (person: string) => boolean) =>
       const text = new Written(frame)
       for (const person of people) for (const device of all.get(person) ?? []) tell(device, text)
     },
-    /** Frame by frame: each in a turn of the loop of its own, once the one before has left. */
+    /** Frame by frame, each once the one before has left; others are served in between. */
     tellInParts(device: Device, frames: Iterator<Say | Written>) {
       const next = () => {
         if (device.socket.readyState !== 1) return
@@ -119,7 +119,7 @@ export const openConnectedPhones = (isColleague: (person: string) => boolean) =>
   const sweep = setInterval(() => {
     const old = Date.now() - silence
     for (const connected of [...all.values()])
-      for (const device of [...connected]) if (device.heard < old) devices.close(device)
+      for (const device of [...connected]) if (device.lastHeard < old) devices.close(device)
   }, 20_000)
   sweep.unref()
   return devices

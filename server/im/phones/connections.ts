@@ -115,7 +115,7 @@ export const openConnections = ({ tokens, accountLimits, devices, welcomes, answ
         else if (socket.readyState === 1) socket.send(text)
       }
       if (device) {
-        device.heard = Date.now()
+        device.lastHeard = Date.now()
         const ahead = sendingLimit(device.person, data.length, accountLimits.of(device.userId).weight)
         if (ahead) setTimeout(brake(), ahead)
       }

@@ -64,7 +64,7 @@ export const openWelcomes = ({
     const since = asked.records || (asked.rest ? messageStore.timeOf(asked.rest.upTo) : 0)
     const changed = anew && !since ? [] : groups.of(person, since)
     const isNew = people.isNew(person, asked.records)
-    device.catching = !anew
+    device.isCatchingUp = !anew
     return {
       userId: person,
       serverTime: Date.now(),
@@ -79,7 +79,7 @@ export const openWelcomes = ({
       settings: userSettings.of(person),
       reads: anew && !since ? [] : messageStore.reads(person, since),
       rest: anew ? firstLoad.all() : asked.rest,
-      calls: calls.of(person).map(letter => messageStore.seen(person, letter)),
+      calls: calls.of(person).map(message => messageStore.shownTo(person, message)),
       pushKey: push.keyFor(device.clientId),
       more: true,
     }
@@ -105,8 +105,8 @@ export const openWelcomes = ({
         clientId: token.clientId,
         platform: token.platform,
         token: asked.token,
-        heard: Date.now(),
-        catching: true,
+        lastHeard: Date.now(),
+        isCatchingUp: true,
         watched: new Map(),
         unpacks: !!asked.unpacks,
       }
@@ -119,7 +119,7 @@ export const openWelcomes = ({
     /** What follows the welcome: first what the user looks at, then all the rest. */
     *introduce(device: Device, { position, records, rest, serverTime }: Welcome): Generator<Say | Written, void> {
       const { person } = device
-      if (device.catching) yield* messages.missed(device, position)
+      if (device.isCatchingUp) yield* messages.missed(device, position)
       let hasFriends = false
       const pages =
         rest && firstLoad.tell(person, rest, uid => hasFriends && people.isColleague(person) && people.isColleague(uid))
