@@ -1,5 +1,5 @@
 import { shallowRef } from 'vue'
-import { type Envelope, type Id, service } from '~/model/api/service'
+import { type Envelope, type Id, post, service } from '~/model/api/service'
 import type { AttachmentRecord } from '~/model/records/files'
 import { showLoading, toast } from '~/app/frame/dialogs'
 import { dropFile, isBrief, keepFile, readFile } from '~/app/frame/files'
@@ -13,10 +13,10 @@ import { appProjectId } from './buildSettings'
  * What must not wait for a network: it is kept first, then sent, and goes out by itself later. The office takes each
  * `key` once, and judges it by the moment when it was pressed.
  */
-const ways = service()('LT', {
-  log: 'POST py/inspect-point-logs/user body',
-  fault: 'POST py/inspect-faults body',
-  learned: 'POST py/trainings/user/progress body',
+const ways = service({ loading: false, toast: false })({
+  log: post('py/inspect-point-logs/user', 'body'),
+  fault: post('py/inspect-faults', 'body'),
+  learned: post('py/trainings/user/progress', 'body'),
 })
 type Kind = keyof typeof ways
 /** Nothing that could be mended or done again: a refusal is said once. */

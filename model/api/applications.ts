@@ -1,6 +1,6 @@
 import type { ApplicationRecord, ApplicationTemplate } from '~/model/records/applications'
 import type { applicationBodies } from '~/model/bodies/applications'
-import { type Page, service } from './service'
+import { get, type Page, post, put, remove, service } from './service'
 
 interface Replies {
   getTemplate: ApplicationTemplate[]
@@ -12,17 +12,17 @@ interface Replies {
 }
 
 /** Application templates, submission, approval and signing. */
-export const applicationApi = service<Replies, typeof applicationBodies>()('', {
-  getTemplate: 'GET application/template/me ?',
-  submit: 'POST application/submit body',
-  delAttachment: 'DELETE attachment/{id}',
-  audit: 'GET application/audit/list/me ?',
-  copy: 'GET application/copy/list/me ?',
-  myApplication: 'GET application/list/me ?',
-  auditPass: 'PUT audit/pass body',
-  auditReject: 'PUT audit/reject body',
-  applicationRevoke: 'PUT application/{id}/revoke body',
-  expedite: 'PUT application/urging/{id} body',
-  auditDetail: 'GET audit/detail ?',
-  seesign: 'LO: GET document/gain/sign ?',
+export const applicationApi = service<Replies, typeof applicationBodies>()({
+  getTemplate: get('application/template/me', 'query'),
+  submit: post('application/submit', 'body'),
+  delAttachment: remove('attachment/{id}'),
+  audit: get('application/audit/list/me', 'query'),
+  copy: get('application/copy/list/me', 'query'),
+  myApplication: get('application/list/me', 'query'),
+  auditPass: put('audit/pass', 'body'),
+  auditReject: put('audit/reject', 'body'),
+  applicationRevoke: put('application/{id}/revoke', 'body'),
+  expedite: put('application/urging/{id}', 'body'),
+  auditDetail: get('audit/detail', 'query'),
+  seesign: get('document/gain/sign', 'query', { loading: false, organization: false }),
 })

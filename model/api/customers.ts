@@ -1,6 +1,6 @@
 import type { customerBodies, dataCenterBodies } from '~/model/bodies/customers'
 import type { CustomInheritance, DataCenterPerformance, DataCenterReport, OwnCustom } from '~/model/records/customers'
-import { type Page, service } from './service'
+import { get, type Page, post, put, remove, service } from './service'
 
 interface Replies {
   querycustom: Page<OwnCustom>
@@ -10,15 +10,15 @@ interface Replies {
 }
 
 /** Customer contacts and their hand-over. */
-export const ownCustomApi = service<Replies, typeof customerBodies>()('LO', {
-  addowncustom: 'POST custom/own/add body',
-  querycustom: 'GET custom/own/list ?',
-  putowncustom: 'PUT custom/own/{id} body',
-  delowncustom: 'DELETE custom/own/{id}',
-  queryquantity: 'GET custom/own/quantity ?',
-  addinheritcustom: 'POST custom/own/inherit body',
-  queryinheritcustom: 'GET custom/own/inherit/list ?',
-  queryowninheritquantity: 'GET custom/own/inherit/quantity',
+export const ownCustomApi = service<Replies, typeof customerBodies>({ loading: false, organization: false })({
+  addowncustom: post('custom/own/add', 'body'),
+  querycustom: get('custom/own/list', 'query'),
+  putowncustom: put('custom/own/{id}', 'body'),
+  delowncustom: remove('custom/own/{id}'),
+  queryquantity: get('custom/own/quantity', 'query'),
+  addinheritcustom: post('custom/own/inherit', 'body'),
+  queryinheritcustom: get('custom/own/inherit/list', 'query'),
+  queryowninheritquantity: get('custom/own/inherit/quantity'),
 })
 
 interface DataCenterReplies {
@@ -29,8 +29,11 @@ interface DataCenterReplies {
 }
 
 /** What managers see of their companies. */
-export const dataCenterApi = service<DataCenterReplies, typeof dataCenterBodies>()('LO', {
-  queryorganize: 'GET data/center/organization',
-  queryreport: 'GET data/center/report ?',
-  queryperform: 'GET data/center/perform ?',
+export const dataCenterApi = service<DataCenterReplies, typeof dataCenterBodies>({
+  loading: false,
+  organization: false,
+})({
+  queryorganize: get('data/center/organization'),
+  queryreport: get('data/center/report', 'query'),
+  queryperform: get('data/center/perform', 'query'),
 })

@@ -12,7 +12,7 @@ import type {
   DeviceType,
   PassengerFlow,
 } from '~/model/records/equipment'
-import { type Page, service } from './service'
+import { get, type Page, post, put, remove, service } from './service'
 
 interface Replies {
   getdevicetypelist: Page<DeviceType>
@@ -33,29 +33,29 @@ interface Replies {
 }
 
 /** Devices, groups, regions, rules, alarms, operations and cameras. */
-export const deviceApi = service<Replies, typeof equipmentBodies>()('O', {
-  getdevicetypelist: 'GET device/type/list ?',
-  getdevicelist: 'LOT: GET device/screen/list ?',
-  adddevice: 'POST device body',
-  getdevicegrouplist: 'GET device/group/list ?',
-  adddevicegroup: 'POST device/group body',
-  getdeviceregion: 'GET device/region/{id} ?',
-  getdevicegroupoptioned: 'GET device/group/optioned/{id}',
-  joindevicegroup: 'PUT device/join/{id} ?',
-  detachdevicegroup: 'PUT device/detach/{id} ?',
-  deldevice: 'DELETE device/{id}',
-  putdevice: 'PUT device/{id} body',
-  getdevicedetail: 'GET device/detail/{id}',
-  getstatisticsregion: 'GET device/statistics/region/specifics ?',
-  getpassengerflow: 'GET device/passenger/flow/list ?',
-  getdeviceIdrule: 'GET device/rule/{id}',
-  adddeviceIdrule: 'POST device/rule body',
-  getdeviceIdDetail: 'GET device/statistics/detail ?',
-  getdeviceIdPolice: 'GET device/police/list ?',
-  getjklist: 'LOT: GET device/list ?',
-  cameraPreviewUrl: 'POST api/video/v2/cameras/previewURLs body',
-  getdevicesdetail: 'LO: GET device/screen/list/detail ?',
-  deviceoperate: 'POST device/operate body',
-  getDevicesHistory: 'GET device/history/list ?',
-  warningReset: 'PUT device/police/handle ?',
+export const deviceApi = service<Replies, typeof equipmentBodies>({ organization: false })({
+  getdevicetypelist: get('device/type/list', 'query'),
+  getdevicelist: get('device/screen/list', 'query', { loading: false, toast: false }),
+  adddevice: post('device', 'body'),
+  getdevicegrouplist: get('device/group/list', 'query'),
+  adddevicegroup: post('device/group', 'body'),
+  getdeviceregion: get('device/region/{id}', 'query'),
+  getdevicegroupoptioned: get('device/group/optioned/{id}'),
+  joindevicegroup: put('device/join/{id}', 'query'),
+  detachdevicegroup: put('device/detach/{id}', 'query'),
+  deldevice: remove('device/{id}'),
+  putdevice: put('device/{id}', 'body'),
+  getdevicedetail: get('device/detail/{id}'),
+  getstatisticsregion: get('device/statistics/region/specifics', 'query'),
+  getpassengerflow: get('device/passenger/flow/list', 'query'),
+  getdeviceIdrule: get('device/rule/{id}'),
+  adddeviceIdrule: post('device/rule', 'body'),
+  getdeviceIdDetail: get('device/statistics/detail', 'query'),
+  getdeviceIdPolice: get('device/police/list', 'query'),
+  getjklist: get('device/list', 'query', { loading: false, toast: false }),
+  cameraPreviewUrl: post('api/video/v2/cameras/previewURLs', 'body'),
+  getdevicesdetail: get('device/screen/list/detail', 'query', { loading: false }),
+  deviceoperate: post('device/operate', 'body'),
+  getDevicesHistory: get('device/history/list', 'query'),
+  warningReset: put('device/police/handle', 'query'),
 })

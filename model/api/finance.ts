@@ -11,7 +11,7 @@ import type {
   PmRiskHandling,
 } from '../records/finance'
 import type { PmChangeRecord, PmProgress, ProjectEntry } from '../records/projects'
-import { type Page, service } from './service'
+import { get, type Page, post, put, service } from './service'
 
 interface FinanceReplies {
   queryfinancelist: Page<PmFinancial>
@@ -55,73 +55,73 @@ interface DailyReplies {
 }
 
 /** Finance baselines, changes and reports. */
-export const pmFinancialApi = service<FinanceReplies>()('LO', {
-  queryfinancelist: 'O: GET pm/financial/list ?',
-  addfinance: 'POST pm/financial body',
-  getScheduleInfo: 'O: GET pm/project/{id}/progress ?',
-  financedetail: 'GET pm/financial/detail/{id}?projectId=1',
-  passfinance: 'PUT pm/financial/create/audit:pass body',
-  rejectfinance: 'PUT pm/financial/create/audit:reject body',
-  queryfinancechangelist: 'O: GET pm/financial/change/list ?',
-  addfinancechange: 'POST pm/financial/{id}/change body',
-  financechangedetail: 'GET pm/financial/change/{id}/detail',
-  financechangehistory: 'GET pm/financial/change/{id}/history',
-  passfinancechange: 'PUT pm/financial/change/audit:pass body',
-  rejectfinancechange: 'PUT pm/financial/change/audit:reject body',
-  searchfinancial: 'GET pm/project/{id}/financial',
-  addfinancereport: 'POST pm/financial/{id}/report body',
-  financereportlist: 'O: GET pm/financial/report/list ?',
-  financereportdetail: 'GET pm/financial/report/{id}/detail?projectId=1',
-  passfinancereport: 'PUT pm/financial/report/audit:pass body',
-  rejectfinancereport: 'PUT pm/financial/report/audit:reject body',
-  financecheck: 'GET pm/financial/check/{id}',
+export const pmFinancialApi = service<FinanceReplies>({ loading: false, organization: false })({
+  queryfinancelist: get('pm/financial/list', 'query', { loading: true }),
+  addfinance: post('pm/financial', 'body'),
+  getScheduleInfo: get('pm/project/{id}/progress', 'query', { loading: true }),
+  financedetail: get('pm/financial/detail/{id}?projectId=1'),
+  passfinance: put('pm/financial/create/audit:pass', 'body'),
+  rejectfinance: put('pm/financial/create/audit:reject', 'body'),
+  queryfinancechangelist: get('pm/financial/change/list', 'query', { loading: true }),
+  addfinancechange: post('pm/financial/{id}/change', 'body'),
+  financechangedetail: get('pm/financial/change/{id}/detail'),
+  financechangehistory: get('pm/financial/change/{id}/history'),
+  passfinancechange: put('pm/financial/change/audit:pass', 'body'),
+  rejectfinancechange: put('pm/financial/change/audit:reject', 'body'),
+  searchfinancial: get('pm/project/{id}/financial'),
+  addfinancereport: post('pm/financial/{id}/report', 'body'),
+  financereportlist: get('pm/financial/report/list', 'query', { loading: true }),
+  financereportdetail: get('pm/financial/report/{id}/detail?projectId=1'),
+  passfinancereport: put('pm/financial/report/audit:pass', 'body'),
+  rejectfinancereport: put('pm/financial/report/audit:reject', 'body'),
+  financecheck: get('pm/financial/check/{id}'),
 })
 
 /** Contracts. */
-export const pmContractApi = service<ContractReplies>()('LO', {
-  getcontractlist: 'O: GET pm/contract/list ?',
-  getcontractdetail: 'GET pm/contract/detail/{id}?projectId=1',
-  getcontracttype: 'GET pm/contract/type/list',
-  addcontract: 'POST pm/contract body',
-  passcontract: 'PUT pm/contract/create/audit:pass body',
-  rejectcontract: 'PUT pm/contract/create/audit:reject body',
-  changeapproval: 'GET pm/change/wait/approval ?',
-  changecontract: 'POST pm/contract/{id}/change body',
-  changecontractlist: 'O: GET pm/contract/change/list ?',
-  contractchangedetail: 'GET pm/contract/change/detail/{id}',
-  rejectchangecontract: 'PUT pm/contract/change/audit:reject body',
-  passchangecontract: 'PUT pm/contract/change/audit:pass body',
-  changehistorylist: 'GET pm/contract/change/history/{id}',
-  contractcheck: 'GET pm/contract/check/{id}',
+export const pmContractApi = service<ContractReplies>({ loading: false, organization: false })({
+  getcontractlist: get('pm/contract/list', 'query', { loading: true }),
+  getcontractdetail: get('pm/contract/detail/{id}?projectId=1'),
+  getcontracttype: get('pm/contract/type/list'),
+  addcontract: post('pm/contract', 'body'),
+  passcontract: put('pm/contract/create/audit:pass', 'body'),
+  rejectcontract: put('pm/contract/create/audit:reject', 'body'),
+  changeapproval: get('pm/change/wait/approval', 'query'),
+  changecontract: post('pm/contract/{id}/change', 'body'),
+  changecontractlist: get('pm/contract/change/list', 'query', { loading: true }),
+  contractchangedetail: get('pm/contract/change/detail/{id}'),
+  rejectchangecontract: put('pm/contract/change/audit:reject', 'body'),
+  passchangecontract: put('pm/contract/change/audit:pass', 'body'),
+  changehistorylist: get('pm/contract/change/history/{id}'),
+  contractcheck: get('pm/contract/check/{id}'),
 })
 
 /** Risks and their handling. */
-export const pmRiskApi = service<RiskReplies>()('LO', {
-  querymemberList: 'GET pm/project/{id}/member',
-  queryrisktype: 'GET pm/risk/type/list',
-  addrisk: 'POST pm/risk body',
-  risklist: 'O: GET pm/risk/list ?',
-  riskdetail: 'GET pm/risk/detail/{id}?projectId=1',
-  riskpass: 'PUT pm/risk/create/audit:pass body',
-  riskreject: 'PUT pm/risk/create/audit:reject body',
-  riskassignlist: 'O: GET pm/risk/assign/list ?',
-  riskassigndetail: 'GET pm/risk/assign/{id}/detail?projectId=1',
-  riskassignhandle: 'POST pm/risk/assign/handle/audit body',
-  riskassignpass: 'POST pm/risk/assign/change/audit:pass body',
-  riskassignreject: 'POST pm/risk/assign/change/audit:reject body',
-  riskcheck: 'GET pm/risk/check/{id}',
-  riskassignhandlelist: 'GET pm/risk/assign/handle/{id}/list',
+export const pmRiskApi = service<RiskReplies>({ loading: false, organization: false })({
+  querymemberList: get('pm/project/{id}/member'),
+  queryrisktype: get('pm/risk/type/list'),
+  addrisk: post('pm/risk', 'body'),
+  risklist: get('pm/risk/list', 'query', { loading: true }),
+  riskdetail: get('pm/risk/detail/{id}?projectId=1'),
+  riskpass: put('pm/risk/create/audit:pass', 'body'),
+  riskreject: put('pm/risk/create/audit:reject', 'body'),
+  riskassignlist: get('pm/risk/assign/list', 'query', { loading: true }),
+  riskassigndetail: get('pm/risk/assign/{id}/detail?projectId=1'),
+  riskassignhandle: post('pm/risk/assign/handle/audit', 'body'),
+  riskassignpass: post('pm/risk/assign/change/audit:pass', 'body'),
+  riskassignreject: post('pm/risk/assign/change/audit:reject', 'body'),
+  riskcheck: get('pm/risk/check/{id}'),
+  riskassignhandlelist: get('pm/risk/assign/handle/{id}/list'),
 })
 
 /** Daily logs and performance. */
-export const pmDailyRecordApi = service<DailyReplies>()('LO', {
-  querydailytype: 'GET pm/daily/record/type/list',
-  querydailylist: 'O: GET pm/daily/record/list ?',
-  querydailydetail: 'GET pm/daily/record/detail/{id}?projectId=1',
-  adddaily: 'POST pm/daily/record body',
-  passdaily: 'PUT pm/daily/record/create/audit:pass body',
-  rejectdaily: 'PUT pm/daily/record/create/audit:reject body',
-  checkdaily: 'GET pm/daily/record/check/{id}',
-  getPerformList: 'GET pm/daily/record/perform/list ?',
-  getPerformAnalysis: 'GET pm/daily/record/perform/analysis ?',
+export const pmDailyRecordApi = service<DailyReplies>({ loading: false, organization: false })({
+  querydailytype: get('pm/daily/record/type/list'),
+  querydailylist: get('pm/daily/record/list', 'query', { loading: true }),
+  querydailydetail: get('pm/daily/record/detail/{id}?projectId=1'),
+  adddaily: post('pm/daily/record', 'body'),
+  passdaily: put('pm/daily/record/create/audit:pass', 'body'),
+  rejectdaily: put('pm/daily/record/create/audit:reject', 'body'),
+  checkdaily: get('pm/daily/record/check/{id}'),
+  getPerformList: get('pm/daily/record/perform/list', 'query'),
+  getPerformAnalysis: get('pm/daily/record/perform/analysis', 'query'),
 })

@@ -12,7 +12,7 @@ import type {
   TaskPoint,
   TaskPoints,
 } from '~/model/records/inspection'
-import { type Page, service } from './service'
+import { get, type Page, post, put, remove, service } from './service'
 
 interface Replies {
   getPointList: Page<InspectionPoint>
@@ -33,33 +33,33 @@ interface Replies {
 }
 
 /** Points, routes, tasks, patrol logs, faults and repairs. */
-export const inspectionApi = service<Replies, typeof inspectionBodies>()('', {
-  getPointList: 'L: GET py/points/admin ?',
-  addPoint: 'POST py/points/admin body',
-  putPoint: 'PUT py/points/admin/{id} body',
-  delPoint: 'DELETE py/points/admin/{id}',
-  getLineList: 'GET py/routes/admin ?',
-  addLine: 'POST py/routes/admin body',
-  putLine: 'PUT py/routes/admin/{id} body',
-  delLine: 'DELETE py/routes/admin/{id}',
-  getTasksPoints: 'LT: GET py/inspect-tasks/user/tasks/{id}/points',
-  getTaskList: 'GET py/inspect-tasks/admin ?',
-  addTask: 'POST py/inspect-tasks/admin body',
-  putTask: 'PUT py/inspect-tasks/admin/{id} body',
-  delTask: 'DELETE py/inspect-tasks/admin/{id}',
-  getTaskListMe: 'GET py/inspect-tasks/user/my-tasks ?',
-  getFaultsListMe: 'GET py/inspect-faults ?',
-  getRecordListMe: 'GET py/inspect-logs/user ?',
-  getPointsCheckItems: 'LT: GET py/points/user/check-items ?',
-  sumbitPointLogs: 'POST py/inspect-point-logs/user body',
-  reportPointLogs: 'POST py/inspect-logs/user body',
-  sumbitFaults: 'POST py/inspect-faults body',
-  sumbitRepairs: 'POST py/inspect-repairs body',
-  getRepairsList: 'GET py/inspect-repairs ?',
-  checkPoint: 'LT: GET py/inspect-tasks/user/check-code ?',
-  getCopyMe: 'GET py/inspect-logs/user/copy ?',
-  getTaskHistoryPointAll: 'GET py/inspect-tasks/user/tasks/{id}/points/history ?',
-  getCopyMeDetail: 'GET py/inspect-point-logs/user/detail ?',
-  getTasklistALL: 'GET py/inspect-logs/admin ?',
-  getHistoryList: 'GET py/inspect-point-logs/user/history ?',
+export const inspectionApi = service<Replies, typeof inspectionBodies>()({
+  getPointList: get('py/points/admin', 'query', { loading: false }),
+  addPoint: post('py/points/admin', 'body'),
+  putPoint: put('py/points/admin/{id}', 'body'),
+  delPoint: remove('py/points/admin/{id}'),
+  getLineList: get('py/routes/admin', 'query'),
+  addLine: post('py/routes/admin', 'body'),
+  putLine: put('py/routes/admin/{id}', 'body'),
+  delLine: remove('py/routes/admin/{id}'),
+  getTasksPoints: get('py/inspect-tasks/user/tasks/{id}/points', { loading: false, toast: false }),
+  getTaskList: get('py/inspect-tasks/admin', 'query'),
+  addTask: post('py/inspect-tasks/admin', 'body'),
+  putTask: put('py/inspect-tasks/admin/{id}', 'body'),
+  delTask: remove('py/inspect-tasks/admin/{id}'),
+  getTaskListMe: get('py/inspect-tasks/user/my-tasks', 'query'),
+  getFaultsListMe: get('py/inspect-faults', 'query'),
+  getRecordListMe: get('py/inspect-logs/user', 'query'),
+  getPointsCheckItems: get('py/points/user/check-items', 'query', { loading: false, toast: false }),
+  sumbitPointLogs: post('py/inspect-point-logs/user', 'body'),
+  reportPointLogs: post('py/inspect-logs/user', 'body'),
+  sumbitFaults: post('py/inspect-faults', 'body'),
+  sumbitRepairs: post('py/inspect-repairs', 'body'),
+  getRepairsList: get('py/inspect-repairs', 'query'),
+  checkPoint: get('py/inspect-tasks/user/check-code', 'query', { loading: false, toast: false }),
+  getCopyMe: get('py/inspect-logs/user/copy', 'query'),
+  getTaskHistoryPointAll: get('py/inspect-tasks/user/tasks/{id}/points/history', 'query'),
+  getCopyMeDetail: get('py/inspect-point-logs/user/detail', 'query'),
+  getTasklistALL: get('py/inspect-logs/admin', 'query'),
+  getHistoryList: get('py/inspect-point-logs/user/history', 'query'),
 })

@@ -1,4 +1,4 @@
-import { type Id, service } from './service'
+import { type Id, post, put, service } from './service'
 import type { LoginReply, OrganizationRecord } from '~/model/records/people'
 
 interface Replies {
@@ -10,12 +10,12 @@ interface Replies {
 }
 
 /** SMS ticket, login, token refresh, logout and the message token. */
-export const loginApi = service<Replies>()('LO', {
-  getMobile: 'OB: POST common/sms/ticket ?',
-  getToken: 'OB: POST oauth/sms body',
-  updateOpenld: 'POST wx/openId/uphold ?',
-  refreshToken: 'POST common/token/refresh ?',
-  quitlogin: 'PUT wx/quit/login',
+export const loginApi = service<Replies>({ loading: false, organization: false })({
+  getMobile: post('common/sms/ticket', 'query', { loading: true, bearer: false }),
+  getToken: post('oauth/sms', 'body', { loading: true, bearer: false }),
+  updateOpenld: post('wx/openId/uphold', 'query'),
+  refreshToken: post('common/token/refresh', 'query'),
+  quitlogin: put('wx/quit/login'),
   // The message list says by itself that it isn't connected.
-  getImtoken: 'LT: POST im/login ?',
+  getImtoken: post('im/login', 'query', { organization: true, toast: false }),
 })

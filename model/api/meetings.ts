@@ -8,7 +8,7 @@ import type {
   MeetingRoom,
   RoomSchedule,
 } from '~/model/records/meetings'
-import { type Page, service } from './service'
+import { get, type Page, post, put, remove, service } from './service'
 
 interface Replies {
   getmeetList: MeetingRoom[]
@@ -25,34 +25,34 @@ interface Replies {
 }
 
 /** Meeting rooms, bookings, participants and invitations. */
-export const meetingApi = service<Replies, typeof meetingBodies>()('LO', {
-  getmeetList: 'GET meeting/room ?',
-  getmeetById: 'GET meeting/room/params ?',
-  createmeet: 'POST meeting/room body',
-  putmeet: 'PUT meeting/room/{id} body',
-  querymeet: 'GET meeting/room/list ?',
-  disablemeet: 'PUT meeting/room/disable/{id}',
-  enablemeet: 'PUT meeting/room/enable/{id}',
-  delmeet: 'DELETE meeting/room/{id}',
-  meetdetail: 'GET meeting/room/detail/{id} ?',
-  addschedule: 'POST meeting/room/schedule body',
-  queryname: 'GET user/person',
-  scheduledetail: 'GET meeting/room/schedule/detail/{id}',
-  putschedule: 'PUT meeting/room/schedule/{id} body',
-  queryschedule: 'GET meeting/room/schedule/list ?',
-  delschedule: 'DELETE meeting/room/schedule/{id}',
-  putscheduleuser: 'PUT meeting/room/schedule/partake/user/{id} body',
-  queryscheduleuser: 'GET meeting/room/schedule/partake/user/{id}',
-  acceptschedule: 'PUT meeting/room/schedule/accepted/{id}',
-  pendschedule: 'PUT meeting/room/schedule/pending/{id}',
-  refuseschedule: 'PUT meeting/room/schedule/refuse/{id}',
-  deluserschedule: 'DELETE meeting/room/schedule/user/{id}',
-  addInvitation: 'O: POST meeting/invitation body',
-  myJoinInvitation: 'O: GET meeting/invitation/join ?',
-  myInvitation: 'O: GET meeting/invitation/me ?',
-  invitationAll: 'O: GET meeting/invitation/list ?',
-  invitationDetail: 'O: GET meeting/invitation/detail/{id}',
-  invitationPass: 'O: PUT meeting/pass body',
-  invitationRefuse: 'O: PUT meeting/refuse body',
-  invitationRevoke: 'O: PUT meeting/revoke/{id}',
+export const meetingApi = service<Replies, typeof meetingBodies>({ loading: false, organization: false })({
+  getmeetList: get('meeting/room', 'query'),
+  getmeetById: get('meeting/room/params', 'query'),
+  createmeet: post('meeting/room', 'body'),
+  putmeet: put('meeting/room/{id}', 'body'),
+  querymeet: get('meeting/room/list', 'query'),
+  disablemeet: put('meeting/room/disable/{id}'),
+  enablemeet: put('meeting/room/enable/{id}'),
+  delmeet: remove('meeting/room/{id}'),
+  meetdetail: get('meeting/room/detail/{id}', 'query'),
+  addschedule: post('meeting/room/schedule', 'body'),
+  queryname: get('user/person'),
+  scheduledetail: get('meeting/room/schedule/detail/{id}'),
+  putschedule: put('meeting/room/schedule/{id}', 'body'),
+  queryschedule: get('meeting/room/schedule/list', 'query'),
+  delschedule: remove('meeting/room/schedule/{id}'),
+  putscheduleuser: put('meeting/room/schedule/partake/user/{id}', 'body'),
+  queryscheduleuser: get('meeting/room/schedule/partake/user/{id}'),
+  acceptschedule: put('meeting/room/schedule/accepted/{id}'),
+  pendschedule: put('meeting/room/schedule/pending/{id}'),
+  refuseschedule: put('meeting/room/schedule/refuse/{id}'),
+  deluserschedule: remove('meeting/room/schedule/user/{id}'),
+  addInvitation: post('meeting/invitation', 'body', { loading: true }),
+  myJoinInvitation: get('meeting/invitation/join', 'query', { loading: true }),
+  myInvitation: get('meeting/invitation/me', 'query', { loading: true }),
+  invitationAll: get('meeting/invitation/list', 'query', { loading: true }),
+  invitationDetail: get('meeting/invitation/detail/{id}', { loading: true }),
+  invitationPass: put('meeting/pass', 'body', { loading: true }),
+  invitationRefuse: put('meeting/refuse', 'body', { loading: true }),
+  invitationRevoke: put('meeting/revoke/{id}', { loading: true }),
 })

@@ -1,6 +1,6 @@
 import type { MessageTypeRecord, NoticeRecord } from '~/model/records/notices'
 import type { BulletinRecord } from '~/model/records/staff'
-import { type Page, service } from './service'
+import { get, type Page, post, put, remove, service } from './service'
 
 interface Replies {
   querynotice: Page<MessageTypeRecord>
@@ -11,19 +11,19 @@ interface Replies {
 }
 
 /** Server notices and bulletins. */
-export const noticeApi = service<Replies>()('LO', {
-  querynotice: 'GET message/type/list ?',
-  querynoticelist: 'GET message/notice/list ?',
-  delnotice: 'DELETE message/notice/{id}',
-  delbatchmessage: 'DELETE message/notice/batch/message/{id}',
+export const noticeApi = service<Replies>({ loading: false, organization: false })({
+  querynotice: get('message/type/list', 'query'),
+  querynoticelist: get('message/notice/list', 'query'),
+  delnotice: remove('message/notice/{id}'),
+  delbatchmessage: remove('message/notice/batch/message/{id}'),
   // Asked whenever the messages show: their status line tells of a broken network.
-  getUnreadMessage: 'LOT: GET message/notice/unread/count ?',
-  querybulletin: 'GET release/bulletin/list ?',
-  querybulletinlist: 'GET release/bulletin/detail/{id}',
-  bulletinliked: 'PUT release/bulletin/liked/{id}',
-  bulletincancellike: 'PUT release/bulletin/cancel/like/{id}',
-  delbulletin: 'DELETE release/bulletin/{id}',
-  fbulletin: 'O: POST release/bulletin body',
-  querysign: 'GET release/bulletin/sign ?',
-  delattachment: 'DELETE attachment/{id}',
+  getUnreadMessage: get('message/notice/unread/count', 'query', { toast: false }),
+  querybulletin: get('release/bulletin/list', 'query'),
+  querybulletinlist: get('release/bulletin/detail/{id}'),
+  bulletinliked: put('release/bulletin/liked/{id}'),
+  bulletincancellike: put('release/bulletin/cancel/like/{id}'),
+  delbulletin: remove('release/bulletin/{id}'),
+  fbulletin: post('release/bulletin', 'body', { loading: true }),
+  querysign: get('release/bulletin/sign', 'query'),
+  delattachment: remove('attachment/{id}'),
 })

@@ -10,7 +10,7 @@ import type {
   TrainingUserStat,
 } from '~/model/records/learning'
 import type { Span } from '~/model/rules/learning'
-import { type Page, service } from './service'
+import { get, type Page, post, put, remove, service } from './service'
 
 interface Replies {
   getCourseResourcesList: Page<CourseResource>
@@ -27,28 +27,28 @@ interface Replies {
 }
 
 /** Learning resources, courses and trainings. */
-export const partyCourseApi = service<Replies, typeof learningBodies>()('LO', {
-  addCourseResources: 'POST py/resources/admin body',
-  putCourseResources: 'PUT py/resources/admin/{id} body',
-  delCourseResources: 'DELETE py/resources/admin/{id}',
-  getCourseResourcesList: 'GET py/resources/admin ?',
-  getCourseResourcesDetail: 'GET py/resources/admin/{id}',
-  addCourse: 'POST py/courses/admin/courses/upsert body',
-  delCourse: 'DELETE py/courses/admin/courses/{id}',
-  getCourseDetail: 'GET py/courses/admin/courses/{id}',
-  getCourseList: 'GET py/courses/admin/courses ?',
-  addCourseRelationship: 'POST py/courses/admin/courses/{id}/chapter-section-resource body',
-  getCourseRelationshipList: 'GET py/courses/admin/courses/{id}/structure ?',
-  delCourseRelationship: 'DELETE py/courses/admin/sections/{id}',
-  getTrainingList: 'GET py/trainings/admin ?',
-  getTrainingStats: 'GET py/trainings/admin/{id}/stats',
-  getTrainingDetail: 'GET py/trainings/admin/{id}',
-  addTraining: 'POST py/trainings/admin body',
-  putTraining: 'PUT py/trainings/admin/{id} body',
-  delTraining: 'DELETE py/trainings/admin/{id}',
-  getTrainingListMe: 'GET py/trainings/user ?',
-  getTrainingCourse: 'GET py/trainings/user/{id}/courses',
-  getTrainingCourseAll: 'GET py/trainings/user/courses/{id}/chapters',
+export const partyCourseApi = service<Replies, typeof learningBodies>({ loading: false, organization: false })({
+  addCourseResources: post('py/resources/admin', 'body'),
+  putCourseResources: put('py/resources/admin/{id}', 'body'),
+  delCourseResources: remove('py/resources/admin/{id}'),
+  getCourseResourcesList: get('py/resources/admin', 'query'),
+  getCourseResourcesDetail: get('py/resources/admin/{id}'),
+  addCourse: post('py/courses/admin/courses/upsert', 'body'),
+  delCourse: remove('py/courses/admin/courses/{id}'),
+  getCourseDetail: get('py/courses/admin/courses/{id}'),
+  getCourseList: get('py/courses/admin/courses', 'query'),
+  addCourseRelationship: post('py/courses/admin/courses/{id}/chapter-section-resource', 'body'),
+  getCourseRelationshipList: get('py/courses/admin/courses/{id}/structure', 'query'),
+  delCourseRelationship: remove('py/courses/admin/sections/{id}'),
+  getTrainingList: get('py/trainings/admin', 'query'),
+  getTrainingStats: get('py/trainings/admin/{id}/stats'),
+  getTrainingDetail: get('py/trainings/admin/{id}'),
+  addTraining: post('py/trainings/admin', 'body'),
+  putTraining: put('py/trainings/admin/{id}', 'body'),
+  delTraining: remove('py/trainings/admin/{id}'),
+  getTrainingListMe: get('py/trainings/user', 'query'),
+  getTrainingCourse: get('py/trainings/user/{id}/courses'),
+  getTrainingCourseAll: get('py/trainings/user/courses/{id}/chapters'),
   // Sent by itself: it says nothing.
-  getCourseStudy: 'LOT: POST py/trainings/user/progress body',
+  getCourseStudy: post('py/trainings/user/progress', 'body', { toast: false }),
 })

@@ -6,7 +6,7 @@ import type {
   RealNameRecord,
 } from '~/model/records/people'
 import type { Option } from '~/model/rules/formFields'
-import { type Id, type Page, service } from './service'
+import { get, type Id, type Page, post, put, remove, service } from './service'
 
 /** One of a list in somebody's file. */
 export type StaffEntry = { id: Id } & Record<string, unknown>
@@ -38,80 +38,80 @@ interface AddressBookReplies {
 }
 
 /** Real-name check, organizations and joins, department membership, the own employee file. */
-export const userApi = service<UserReplies>()('LO', {
-  uploadImg: 'O: POST real/idcard/upload body',
-  addReal: 'O: POST real body',
-  getReal: 'O: GET real/own/detail',
-  getOrganization: 'O: GET organization/own/list',
-  getAllOrganization: 'O: GET organization/tree ?',
-  searchOrganization: 'O: GET organization/list ?',
-  joinOrganization: 'O: POST organization/join ?',
-  uphold: '-: POST attachment/upload ?',
-  getUserInfo: '-: GET employee/person/{.id}',
-  putUserInfo: '-: PUT employee/person/{.id}',
-  putImage: '-: PUT user/avatar body',
-  queryreallist: 'GET real/list ?',
-  queryrealdetail: 'GET real/detail/{id}',
-  passIdcard: 'PUT real/idcard/{id}/audit:pass',
-  failIdcard: 'PUT real/idcard/audit:fail body',
-  queryorganizelist: 'L: GET organization/join/list ?',
-  passOrganize: 'PUT organization/join/{id}/audit:pass',
-  failOrganize: 'PUT organization/join/{id}/audit:fail',
-  joindepartment: 'POST department/invite/join body',
-  passdepartment: 'PUT department/invite/join/{id}/audit:pass',
-  refusedepartment: 'PUT department/invite/join/{id}/audit:refuse',
-  applydepartment: 'POST department/apply/join/{departmentId}',
-  applypassdepartment: 'PUT department/apply/join/{id}/audit:pass',
-  applyrefusedepartment: 'PUT department/apply/join/{id}/audit:refuse',
-  setdepartmenthead: 'POST department/made/head body',
-  passdepartmenthead: 'PUT department/made/head/{id}/audit:pass',
-  refusedepartmenthead: 'PUT department/mead/head/{id}/audit:refuse',
-  changeemployee: 'POST employee/person/change body',
-  queryIncumbency: 'GET employee/own',
-  changeIncumbency: 'POST employee/change body',
-  addprojectuser: 'PUT user/revise/person body',
-  checkjoinorganization: 'GET organization/check/apply/join?projectId=1',
-  getLastJoin: 'GET organization/join/own',
-  projectjoinpass: 'PUT organization/project/join/{id}/audit:pass',
-  projectjoinfail: 'PUT organization/project/join/{id}/audit:fail',
-  querybankcard: 'GET employee/bank/card/own',
-  addbankcard: 'POST employee/bank/card body',
-  putbankcard: 'PUT employee/bank/card/{id} body',
-  delbankcard: 'DELETE employee/bank/card/{id}',
-  queryeducational: 'GET employee/educational/experience/own',
-  addeducational: 'POST employee/educational/experience body',
-  puteducational: 'PUT employee/educational/experience/{id} body',
-  deleducational: 'DELETE employee/educational/experience/{id}',
-  querywork: 'GET employee/work/experience/own',
-  addwork: 'POST employee/work/experience body',
-  putwork: 'PUT employee/work/experience/{id} body',
-  delwork: 'DELETE employee/work/experience/{id}',
-  queryemergency: 'GET employee/emergency/contact/own',
-  addemergency: 'POST employee/emergency/contact body',
-  putemergency: 'PUT employee/emergency/contact/{id} body',
-  delemergency: 'DELETE employee/emergency/contact/{id}',
-  queryfamily: 'GET employee/family/members/own',
-  addfamily: 'POST employee/family/members body',
-  putfamily: 'PUT employee/family/members/{id} body',
-  delfamily: 'DELETE employee/family/members/{id}',
+export const userApi = service<UserReplies>({ loading: false, organization: false })({
+  uploadImg: post('real/idcard/upload', 'body', { loading: true }),
+  addReal: post('real', 'body', { loading: true }),
+  getReal: get('real/own/detail', { loading: true }),
+  getOrganization: get('organization/own/list', { loading: true }),
+  getAllOrganization: get('organization/tree', 'query', { loading: true }),
+  searchOrganization: get('organization/list', 'query', { loading: true }),
+  joinOrganization: post('organization/join', 'query', { loading: true }),
+  uphold: post('attachment/upload', 'query', { loading: true, organization: true }),
+  getUserInfo: get('employee/person/{.id}', { loading: true, organization: true }),
+  putUserInfo: put('employee/person/{.id}', { loading: true, organization: true }),
+  putImage: put('user/avatar', 'body', { loading: true, organization: true }),
+  queryreallist: get('real/list', 'query'),
+  queryrealdetail: get('real/detail/{id}'),
+  passIdcard: put('real/idcard/{id}/audit:pass'),
+  failIdcard: put('real/idcard/audit:fail', 'body'),
+  queryorganizelist: get('organization/join/list', 'query', { organization: true }),
+  passOrganize: put('organization/join/{id}/audit:pass'),
+  failOrganize: put('organization/join/{id}/audit:fail'),
+  joindepartment: post('department/invite/join', 'body'),
+  passdepartment: put('department/invite/join/{id}/audit:pass'),
+  refusedepartment: put('department/invite/join/{id}/audit:refuse'),
+  applydepartment: post('department/apply/join/{departmentId}'),
+  applypassdepartment: put('department/apply/join/{id}/audit:pass'),
+  applyrefusedepartment: put('department/apply/join/{id}/audit:refuse'),
+  setdepartmenthead: post('department/made/head', 'body'),
+  passdepartmenthead: put('department/made/head/{id}/audit:pass'),
+  refusedepartmenthead: put('department/mead/head/{id}/audit:refuse'),
+  changeemployee: post('employee/person/change', 'body'),
+  queryIncumbency: get('employee/own'),
+  changeIncumbency: post('employee/change', 'body'),
+  addprojectuser: put('user/revise/person', 'body'),
+  checkjoinorganization: get('organization/check/apply/join?projectId=1'),
+  getLastJoin: get('organization/join/own'),
+  projectjoinpass: put('organization/project/join/{id}/audit:pass'),
+  projectjoinfail: put('organization/project/join/{id}/audit:fail'),
+  querybankcard: get('employee/bank/card/own'),
+  addbankcard: post('employee/bank/card', 'body'),
+  putbankcard: put('employee/bank/card/{id}', 'body'),
+  delbankcard: remove('employee/bank/card/{id}'),
+  queryeducational: get('employee/educational/experience/own'),
+  addeducational: post('employee/educational/experience', 'body'),
+  puteducational: put('employee/educational/experience/{id}', 'body'),
+  deleducational: remove('employee/educational/experience/{id}'),
+  querywork: get('employee/work/experience/own'),
+  addwork: post('employee/work/experience', 'body'),
+  putwork: put('employee/work/experience/{id}', 'body'),
+  delwork: remove('employee/work/experience/{id}'),
+  queryemergency: get('employee/emergency/contact/own'),
+  addemergency: post('employee/emergency/contact', 'body'),
+  putemergency: put('employee/emergency/contact/{id}', 'body'),
+  delemergency: remove('employee/emergency/contact/{id}'),
+  queryfamily: get('employee/family/members/own'),
+  addfamily: post('employee/family/members', 'body'),
+  putfamily: put('employee/family/members/{id}', 'body'),
+  delfamily: remove('employee/family/members/{id}'),
 })
 
 /** The address-book tree, people search, departments, and who belongs where. */
-export const addressBookApi = service<AddressBookReplies>()('', {
-  getAddressBook: 'GET address/book/list/tree/{.id}',
-  getdepartment: 'L: GET department/list ?',
-  searchPeople: 'GET address/book/list ?',
-  addepartment: 'POST department body',
-  deldepartment: 'DELETE department/{.id}',
-  belongList: 'GET organization/own/belong/list ?',
-  getPeopleAll: 'L: GET employee/list ?',
-  getPeopleOrganizationIm: 'L: GET user/im/organization',
+export const addressBookApi = service<AddressBookReplies>()({
+  getAddressBook: get('address/book/list/tree/{.id}'),
+  getdepartment: get('department/list', 'query', { loading: false }),
+  searchPeople: get('address/book/list', 'query'),
+  addepartment: post('department', 'body'),
+  deldepartment: remove('department/{.id}'),
+  belongList: get('organization/own/belong/list', 'query'),
+  getPeopleAll: get('employee/list', 'query', { loading: false }),
+  getPeopleOrganizationIm: get('user/im/organization', { loading: false }),
 })
 
 /** Creating and editing an organization. */
-export const organizationAdminApi = service()('O', {
-  addOrganization: 'POST organization body',
-  putOrganization: 'PUT organization/{.id} body',
+export const organizationAdminApi = service({ organization: false })({
+  addOrganization: post('organization', 'body'),
+  putOrganization: put('organization/{.id}', 'body'),
 })
 
 interface RoleReplies {
@@ -120,9 +120,9 @@ interface RoleReplies {
 }
 
 /** Function roles and their holders. */
-export const roleManagerApi = service<RoleReplies>()('LO', {
-  querymanager: 'GET role/manager/list',
-  roleallocation: 'GET user/role ?',
-  addrole: 'POST authorize/organize body',
-  delrole: 'DELETE authorize/organize/{code}',
+export const roleManagerApi = service<RoleReplies>({ loading: false, organization: false })({
+  querymanager: get('role/manager/list'),
+  roleallocation: get('user/role', 'query'),
+  addrole: post('authorize/organize', 'body'),
+  delrole: remove('authorize/organize/{code}'),
 })

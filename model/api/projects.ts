@@ -8,7 +8,7 @@ import type {
   PmProject,
   ProjectEntry,
 } from '../records/projects'
-import { type Page, service } from './service'
+import { get, type Page, post, put, remove, service } from './service'
 
 interface ProjectReplies {
   getProjectListAll: Page<PmProject>
@@ -48,74 +48,74 @@ interface ProgressReplies {
 }
 
 /** Managed projects. */
-export const pmProjectApi = service<ProjectReplies>()('O', {
-  getProjectListAll: 'GET pm/project/list ?',
-  getProjectManager: 'GET pm/project/manager/type/list ?',
-  getProjectList: 'GET pm/project/type/list',
-  addProject: 'POST pm/project body',
-  getProjectDetail: 'GET pm/project/{id}/detail ?',
-  ProjectReject: 'PUT pm/project/create/audit:reject body',
-  ProjectPass: 'PUT pm/project/create/audit:pass body',
-  projectChange: 'POST pm/project/{id}/change body',
-  projectChangeList: 'GET pm/project/change/list ?',
-  projectChangeReject: 'PUT pm/project/change/audit:reject body',
-  projectChangePass: 'PUT pm/project/change/audit:pass body',
-  projectchangedetail: 'LO: GET pm/project/change/{id}/detail',
-  joinOrganizingId: 'POST organization/project/join ?',
+export const pmProjectApi = service<ProjectReplies>({ organization: false })({
+  getProjectListAll: get('pm/project/list', 'query'),
+  getProjectManager: get('pm/project/manager/type/list', 'query'),
+  getProjectList: get('pm/project/type/list'),
+  addProject: post('pm/project', 'body'),
+  getProjectDetail: get('pm/project/{id}/detail', 'query'),
+  ProjectReject: put('pm/project/create/audit:reject', 'body'),
+  ProjectPass: put('pm/project/create/audit:pass', 'body'),
+  projectChange: post('pm/project/{id}/change', 'body'),
+  projectChangeList: get('pm/project/change/list', 'query'),
+  projectChangeReject: put('pm/project/change/audit:reject', 'body'),
+  projectChangePass: put('pm/project/change/audit:pass', 'body'),
+  projectchangedetail: get('pm/project/change/{id}/detail', { loading: false }),
+  joinOrganizingId: post('organization/project/join', 'query'),
 })
 
 /** Progress baselines and stage reports. */
-export const pmProgressApi = service<ProgressReplies>()('O', {
-  getPmProgress: 'POST pm/progress body',
-  checkExsit: 'GET pm/progress/check/{id}',
-  getScheduleList: 'GET pm/progress/list ?',
-  getScheduleDetail: 'GET pm/progress/{id}/detail',
-  schedulePass: 'PUT pm/progress/create/audit:pass body',
-  scheduleReject: 'PUT pm/progress/create/audit:reject body',
-  scheduleChange: 'POST pm/progress/{id}/change body',
-  getScheduleChangeList: 'GET pm/progress/change/list ?',
-  getScheduleChangeDetail: 'GET pm/progress/change/{id}/detail',
-  scheduleChangePass: 'PUT pm/progress/change/audit:pass body',
-  scheduleChangeReject: 'PUT pm/progress/change/audit:reject body',
-  getScheduleInfo: 'GET pm/project/{id}/progress',
-  getScheduleReportList: 'GET pm/progress/report/list ?',
-  getScheduleReportDetail: 'GET pm/progress/report/{id}/detail',
-  scheduleReport: 'POST pm/progress/detail/{id}/report body',
-  scheduleReportPass: 'PUT pm/progress/report/audit:pass body',
-  scheduleReportReject: 'PUT pm/progress/report/audit:reject body',
-  scheduleHistory: 'LO: GET pm/progress/{id}/change/version/history',
+export const pmProgressApi = service<ProgressReplies>({ organization: false })({
+  getPmProgress: post('pm/progress', 'body'),
+  checkExsit: get('pm/progress/check/{id}'),
+  getScheduleList: get('pm/progress/list', 'query'),
+  getScheduleDetail: get('pm/progress/{id}/detail'),
+  schedulePass: put('pm/progress/create/audit:pass', 'body'),
+  scheduleReject: put('pm/progress/create/audit:reject', 'body'),
+  scheduleChange: post('pm/progress/{id}/change', 'body'),
+  getScheduleChangeList: get('pm/progress/change/list', 'query'),
+  getScheduleChangeDetail: get('pm/progress/change/{id}/detail'),
+  scheduleChangePass: put('pm/progress/change/audit:pass', 'body'),
+  scheduleChangeReject: put('pm/progress/change/audit:reject', 'body'),
+  getScheduleInfo: get('pm/project/{id}/progress'),
+  getScheduleReportList: get('pm/progress/report/list', 'query'),
+  getScheduleReportDetail: get('pm/progress/report/{id}/detail'),
+  scheduleReport: post('pm/progress/detail/{id}/report', 'body'),
+  scheduleReportPass: put('pm/progress/report/audit:pass', 'body'),
+  scheduleReportReject: put('pm/progress/report/audit:reject', 'body'),
+  scheduleHistory: get('pm/progress/{id}/change/version/history', { loading: false }),
 })
 
 /** Project member groups. */
-export const pmMemberApi = service<MemberReplies>()('O', {
-  personnelCreate: 'POST pm/member body',
-  getPersonnelList: 'GET pm/member/list ?',
-  personnelCheck: 'GET pm/member/check/{id}',
-  getPersonnelDetail: 'GET pm/member/{id}/detail',
-  personnelPass: 'PUT pm/member/create/audit:pass body',
-  personnelReject: 'PUT pm/member/create/audit:reject body',
-  personnelChangeCreate: 'POST pm/member/{id}/change body',
-  getPersonnelChangeList: 'GET pm/member/change/list ?',
-  getPersonnelChangeDetail: 'GET pm/member/change/{id}/detail',
-  personnelChangePass: 'PUT pm/member/change/audit:pass body',
-  personnelChangeReject: 'PUT pm/member/change/audit:reject body',
+export const pmMemberApi = service<MemberReplies>({ organization: false })({
+  personnelCreate: post('pm/member', 'body'),
+  getPersonnelList: get('pm/member/list', 'query'),
+  personnelCheck: get('pm/member/check/{id}'),
+  getPersonnelDetail: get('pm/member/{id}/detail'),
+  personnelPass: put('pm/member/create/audit:pass', 'body'),
+  personnelReject: put('pm/member/create/audit:reject', 'body'),
+  personnelChangeCreate: post('pm/member/{id}/change', 'body'),
+  getPersonnelChangeList: get('pm/member/change/list', 'query'),
+  getPersonnelChangeDetail: get('pm/member/change/{id}/detail'),
+  personnelChangePass: put('pm/member/change/audit:pass', 'body'),
+  personnelChangeReject: put('pm/member/change/audit:reject', 'body'),
 })
 
 /** Project archives and their files. */
-export const pmArchivesApi = service<ArchiveReplies>()('O', {
-  getArchivesTypeList: 'GET pm/archives/type/list',
-  addArchives: 'POST pm/archives body',
-  ChangeArchives: 'POST pm/archives/{id}/change body',
-  getArchivesList: 'GET pm/archives/list ?',
-  getArchivesChangeList: 'GET pm/archives/change/list ?',
-  getArchivesListDetail: 'GET pm/archives/{id}/detail',
-  getArchivesListChangeDetail: 'GET pm/archives/change/{id}/detail',
-  checkArchives: 'GET pm/archives/check/{id}',
-  archivesPass: 'PUT pm/archives/create/audit:pass body',
-  archivesReject: 'PUT pm/archives/create/audit:reject body',
-  archivesChangePass: 'PUT pm/archives/change/audit:pass body',
-  archivesChangeReject: 'PUT pm/archives/change/audit:reject body',
-  getFileList: 'GET pm/archives/file/list ?',
-  changeFileList: 'GET pm/archives/change/{id}/file ?',
-  delFileList: 'DELETE pm/archives/file ?',
+export const pmArchivesApi = service<ArchiveReplies>({ organization: false })({
+  getArchivesTypeList: get('pm/archives/type/list'),
+  addArchives: post('pm/archives', 'body'),
+  ChangeArchives: post('pm/archives/{id}/change', 'body'),
+  getArchivesList: get('pm/archives/list', 'query'),
+  getArchivesChangeList: get('pm/archives/change/list', 'query'),
+  getArchivesListDetail: get('pm/archives/{id}/detail'),
+  getArchivesListChangeDetail: get('pm/archives/change/{id}/detail'),
+  checkArchives: get('pm/archives/check/{id}'),
+  archivesPass: put('pm/archives/create/audit:pass', 'body'),
+  archivesReject: put('pm/archives/create/audit:reject', 'body'),
+  archivesChangePass: put('pm/archives/change/audit:pass', 'body'),
+  archivesChangeReject: put('pm/archives/change/audit:reject', 'body'),
+  getFileList: get('pm/archives/file/list', 'query'),
+  changeFileList: get('pm/archives/change/{id}/file', 'query'),
+  delFileList: remove('pm/archives/file', 'query'),
 })

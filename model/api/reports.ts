@@ -6,7 +6,7 @@ import type {
   ReportTemplate,
   ReportTemplateTotal,
 } from '~/model/records/reports'
-import { type Id, type Page, service } from './service'
+import { get, type Id, type Page, post, put, remove, service } from './service'
 
 interface ReportReplies {
   getReportList: ReportTemplate[]
@@ -21,20 +21,20 @@ interface ReportReplies {
 }
 
 /** Work reports, their templates, rules and statistics. */
-export const reportApi = service<ReportReplies>()('', {
-  getReportList: 'GET report/template/me',
-  getReportListAll: 'GET report/template/list ?',
-  putReportRule: 'PUT report/template/{id}/rule body',
-  getTemplate: 'GET report/template/{id} ?',
-  reportSumbit: 'POST report/submit body',
-  myReceive: 'GET report/recipient/list/me ?',
-  mySumbit: 'GET report/list/me ?',
-  reportDetail: 'GET report/{id}/detail ?',
-  isRead: 'L: PUT report/{id}/mark/read body',
-  statistics: 'GET statistics/report/type/total',
-  statisticsList: 'GET statistics/report/type/list ?',
-  remindReport: 'POST report/remind body',
-  getLeavers: 'GET report/export/left ?',
+export const reportApi = service<ReportReplies>()({
+  getReportList: get('report/template/me'),
+  getReportListAll: get('report/template/list', 'query'),
+  putReportRule: put('report/template/{id}/rule', 'body'),
+  getTemplate: get('report/template/{id}', 'query'),
+  reportSumbit: post('report/submit', 'body'),
+  myReceive: get('report/recipient/list/me', 'query'),
+  mySumbit: get('report/list/me', 'query'),
+  reportDetail: get('report/{id}/detail', 'query'),
+  isRead: put('report/{id}/mark/read', 'body', { loading: false }),
+  statistics: get('statistics/report/type/total'),
+  statisticsList: get('statistics/report/type/list', 'query'),
+  remindReport: post('report/remind', 'body'),
+  getLeavers: get('report/export/left', 'query'),
 })
 
 interface MaterialReplies {
@@ -45,16 +45,16 @@ interface MaterialReplies {
 }
 
 /** Materials, stock, distribution and write-off. */
-export const materialApi = service<MaterialReplies>()('', {
-  getWriteList: 'GET material/list ?',
-  addWrite: 'POST material body',
-  putWrite: 'PUT material/{id} body',
-  delWrite: 'DELETE material/{id} body',
-  getMaterialList: 'GET material/stock/list ?',
-  addMaterial: 'POST material/stock body',
-  addDistribute: 'POST material/distribute body',
-  delDistribute: 'DELETE material/distribute/{id}',
-  getDistributeList: 'GET material/distribute/list ?',
-  getDistributeOwnerList: 'GET material/distribute/list/owner ?',
-  getDistributeWriteOff: 'POST material/distribute/writeOff ?',
+export const materialApi = service<MaterialReplies>()({
+  getWriteList: get('material/list', 'query'),
+  addWrite: post('material', 'body'),
+  putWrite: put('material/{id}', 'body'),
+  delWrite: remove('material/{id}', 'body'),
+  getMaterialList: get('material/stock/list', 'query'),
+  addMaterial: post('material/stock', 'body'),
+  addDistribute: post('material/distribute', 'body'),
+  delDistribute: remove('material/distribute/{id}'),
+  getDistributeList: get('material/distribute/list', 'query'),
+  getDistributeOwnerList: get('material/distribute/list/owner', 'query'),
+  getDistributeWriteOff: post('material/distribute/writeOff', 'query'),
 })

@@ -1,15 +1,15 @@
 import { expect, test } from 'vitest'
-import { type Line, type Query, sendWith, service } from './service'
+import { get, type Line, put, type Query, remove, sendWith, service } from './service'
 
-const api = service()('L O', {
-  list: 'GET meeting/room ?',
-  change: 'PUT meeting/room/{id} body',
-  accept: 'O: PUT department/join/{id}/audit:pass',
-  remove: '-: DELETE department/{.id}',
-  rename: 'PUT organization/{.id} body',
-  rules: 'l: GET clock/rule/list ?',
-  risk: '-: GET pm/risk/{id}/detail?projectId=1',
-  camera: 'GET api/video/v2/cameras/previewURLs ?',
+const api = service({ loading: false, organization: false })({
+  list: get('meeting/room', 'query'),
+  change: put('meeting/room/{id}', 'body'),
+  accept: put('department/join/{id}/audit:pass', { loading: true }),
+  remove: remove('department/{.id}', { loading: true, organization: true }),
+  rename: put('organization/{.id}', 'body'),
+  rules: get('clock/rule/list', 'query', { loading: 'onDemand', organization: true }),
+  risk: get('pm/risk/{id}/detail?projectId=1', { loading: true, organization: true }),
+  camera: get('api/video/v2/cameras/previewURLs', 'query'),
 })
 
 test('a line becomes a request with its path, data and switches', async () => {

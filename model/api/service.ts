@@ -1,19 +1,5 @@
 import type { input, ZodType } from 'zod'
 
-/**
- * A service object is a table with one line per request:
- *
- *     GET organization/own/list          no argument
- *     GET meeting/room ?                 one argument, sent as query
- *     PUT meeting/room/{id} body         an id for the path, then the JSON body
- *     PUT organization/{.id} body        the id is read from the object
- *     LO: GET role/manager/list          own switches instead of the object's
- *     l: GET clock/rule/list ?           one more argument asks for the loading indicator
- *     GET pm/risk/{id}/detail?projectId=1   a query that never changes
- *
- * Paths lie under `api/v1/` unless they begin with `api/`. Switches that are off: L the loading
- * indicator, O the organization header, B the bearer token, T the toast when it fails; `-` alone leaves all on.
- */
 export interface Envelope<T = unknown> {
   code: number
   msg: string
@@ -29,6 +15,8 @@ export interface Page<T> {
 export type Id = number | string
 export type Query = Record<string, unknown> | object
 
+type Takes = 'query' | 'body'
+
 export interface Line {
   method: 'GET' | 'POST' | 'PUT' | 'DELETE'
   /** With `{id}` marks, from `api/` on. */
@@ -36,40 +24,82 @@ export interface Line {
   /** The query that never changes, with its question mark. */
   fixed: string
   ids: string[]
-  takes: 'query' | 'body' | undefined
+  takes: Takes | undefined
   loading: boolean
   organization: boolean
   bearer: boolean
   toast: boolean
 }
 
-type Ids<Text extends string, Found extends unknown[] = []> = Text extends `${string}{${infer Name}}${infer Rest}`
-  ? Ids<Rest, Name extends `.${string}` ? Found : [...Found, Id]>
+/** All are on unless the table or the request says otherwise. */
+interface Switches {
+  /** Shows the loading indicator; `onDemand`: only for callers who ask for it by one more argument. */
+  loading?: boolean | 'onDemand'
+  /** Names the user's organization to the office. */
+  organization?: boolean
+  /** Carries the session's token. */
+  bearer?: boolean
+  /** Tells the user when it fails. */
+  toast?: boolean
+}
+
+/** What a line sends, and its own switches. */
+type More = [] | [Takes] | [Switches] | [Takes, Switches]
+
+interface Described<Path extends string = string, Own extends More = More> {
+  method: Line['method']
+  path: Path
+  more: Own
+}
+
+const describe =
+  (method: Line['method']) =>
+  <Path extends string, Own extends More>(path: Path, ...more: Own): Described<Path, Own> => ({ method, path, more })
+
+/**
+ * The lines of a service's table. Paths lie under `api/v1/` unless they begin with `api/`.
+ *
+ *     get('organization/own/list')                    no argument
+ *     get('meeting/room', 'query')                    one argument, sent as query
+ *     put('meeting/room/{id}', 'body')                an id for the path, then the JSON body
+ *     put('organization/{.id}', 'body')               the id is read from the body
+ *     get('pm/risk/{id}/detail?projectId=1')          a query that never changes
+ *     get('role/manager/list', { loading: false })    without the loading indicator
+ */
+export const get = describe('GET')
+export const post = describe('POST')
+export const put = describe('PUT')
+export const remove = describe('DELETE')
+
+type Ids<Path extends string, Found extends unknown[] = []> = Path extends `${string}{${string}}${infer Rest}`
+  ? Ids<Rest, [...Found, Id]>
   : Found
 
 /** A form that changes something may tell what it said when it was opened: only the difference counts. */
 type Changing<Given> = Given & { opened?: Partial<Given> }
 
-/** What a line takes: `Given` where a schema says so, else whatever the page has. */
-type Last<Given, Name extends 'query' | 'body'> = unknown extends Given
-  ? [given?: Query]
-  : Name extends 'query'
-    ? [query?: Given]
-    : [body: Changing<Given>]
+/** What is sent: `Given` where a schema says so, else whatever the page has. */
+type Data<Own, Given> = Own extends [Takes, ...unknown[]]
+  ? unknown extends Given
+    ? [given?: Query]
+    : Own[0] extends 'query'
+      ? [query?: Given]
+      : [body: Changing<Given>]
+  : []
 
-type Arguments<Text extends string, Given> = Text extends `l: ${infer Rest}`
-  ? [...Arguments<Rest, Given>, loading?: boolean]
-  : Text extends `${string}{.${string}}${string}`
-    ? [record: { id: Id } & (unknown extends Given ? object : Given)]
-    : Text extends `${string} ?`
-      ? [...Ids<Text>, ...Last<Given, 'query'>]
-      : Text extends `${string} body`
-        ? [...Ids<Text>, ...Last<Given, 'body'>]
-        : Ids<Text>
+type Arguments<Path extends string, Own, Given> = Path extends `${string}{.${string}`
+  ? [record: { id: Id } & (unknown extends Given ? object : Given)]
+  : Own extends [...unknown[], { loading: 'onDemand' }]
+    ? [...Ids<Path>, ...Data<Own, Given>, loading?: boolean]
+    : [...Ids<Path>, ...Data<Own, Given>]
 
-export type Request<Text extends string = string, Reply = unknown, Given = unknown> = ((
-  ...given: Arguments<Text, Given>
-) => Promise<Envelope<Reply>>) & { line: Line; /** Known to the compiler alone. */ text?: Text }
+type Request<Text, Reply, Given> = ((
+  ...given: Text extends Described<infer Path, infer Own> ? Arguments<Path, Own, Given> : never
+) => Promise<Envelope<Reply>>) & {
+  line: Line
+  /** Known to the compiler alone. */
+  described?: Text
+}
 
 /** Carries a request out: the app sends it, and tests may answer it themselves. */
 export type Sender = (line: Line, path: string, data: Query | undefined) => Promise<Envelope>
@@ -77,21 +107,20 @@ export type Sender = (line: Line, path: string, data: Query | undefined) => Prom
 let sender: Sender = () => Promise.reject(new Error('no sender'))
 export const sendWith = (next: Sender) => void (sender = next)
 
-export const readLine = (text: string, off: string): Line => {
-  const own = /^([lLOBT-]+): /.exec(text)
-  const switches = own ? own[1] : off
-  const [method, address, takes] = (own ? text.slice(own[0].length) : text).split(' ')
+const allOn = { loading: true, organization: true, bearer: true, toast: true }
+
+const lineOf = ({ method, path: address, more }: Described, common: Switches): Line => {
   const [path, fixed] = address.split('?')
+  const [takes, own] = typeof more[0] === 'string' ? [more[0], more[1]] : [undefined, more[0]]
+  const switches = { ...allOn, ...common, ...(own as Switches) }
   return {
-    method: method as Line['method'],
+    method,
     path: path.startsWith('api/') ? path : `api/v1/${path}`,
     fixed: fixed ? `?${fixed}` : '',
     ids: [...path.matchAll(/\{([^}]+)\}/g)].map(found => found[1]),
-    takes: takes === '?' ? 'query' : takes === 'body' ? 'body' : undefined,
-    loading: !/l/i.test(switches),
-    organization: !switches.includes('O'),
-    bearer: !switches.includes('B'),
-    toast: !switches.includes('T'),
+    takes,
+    ...switches,
+    loading: switches.loading === true,
   }
 }
 
@@ -109,14 +138,15 @@ const request = (line: Line) => {
 }
 
 /**
- * `Replies` names what `data` holds, member by member; a member that isn't named there answers unknown. `Bodies` is
- * the type of the schemas by which the server checks what a member sends: a misspelt field doesn't compile.
+ * A table of requests, one a line. `Replies` names what `data` holds, member by member; a member that isn't named there
+ * answers unknown. `Bodies` is the type of the schemas by which the server checks what a member sends: a misspelt field
+ * doesn't compile. `common` holds for all lines that don't say otherwise.
  */
 export const service =
-  <Replies = object, Bodies = object>() =>
-  <const Lines extends Record<string, string>>(off: string, lines: Lines) =>
+  <Replies = object, Bodies = object>(common: Switches = {}) =>
+  <Lines extends Record<string, Described>>(lines: Lines) =>
     Object.fromEntries(
-      Object.entries(lines).map(([name, text]) => [name, request(readLine(text, off))]),
+      Object.entries(lines).map(([name, line]) => [name, request(lineOf(line, common))]),
     ) as unknown as {
       [Name in keyof Lines]: Request<
         Lines[Name],

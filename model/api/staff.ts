@@ -8,7 +8,7 @@ import type {
   StaffApplication,
   WageUser,
 } from '~/model/records/staff'
-import { type Page, service } from './service'
+import { get, type Page, post, put, remove, service } from './service'
 
 interface PersonnelReplies {
   queryperson: PersonRecord
@@ -27,32 +27,32 @@ interface ProfileReplies {
 }
 
 /** Personal data, roster, HR lists and wages. */
-export const personnelApi = service<PersonnelReplies>()('LO', {
-  queryperson: 'GET user/person',
-  queryroster: 'GET employee/roster ?',
-  queryrosterlist: 'GET employee/list ?',
-  queryentry: 'GET application/manager/entry/list ?',
-  querybecome: 'GET application/manager/become/list ?',
-  querydepart: 'GET application/manager/depart/list ?',
-  queryuser: 'GET person/wages/manager/user ?',
-  addwages: 'POST person/wages body',
-  putwages: 'PUT person/wages/{id} body',
-  sendwages: 'POST person/wages/release body',
-  delwages: 'DELETE person/wages/release/{id}',
-  queryownwageslist: 'GET person/wages/own/list',
-  queryownwagesdetail: 'GET person/wages/detail/{id} ?',
+export const personnelApi = service<PersonnelReplies>({ loading: false, organization: false })({
+  queryperson: get('user/person'),
+  queryroster: get('employee/roster', 'query'),
+  queryrosterlist: get('employee/list', 'query'),
+  queryentry: get('application/manager/entry/list', 'query'),
+  querybecome: get('application/manager/become/list', 'query'),
+  querydepart: get('application/manager/depart/list', 'query'),
+  queryuser: get('person/wages/manager/user', 'query'),
+  addwages: post('person/wages', 'body'),
+  putwages: put('person/wages/{id}', 'body'),
+  sendwages: post('person/wages/release', 'body'),
+  delwages: remove('person/wages/release/{id}'),
+  queryownwageslist: get('person/wages/own/list'),
+  queryownwagesdetail: get('person/wages/detail/{id}', 'query'),
 })
 
 /** Personnel profile, payslips and leave quotas. */
-export const personnelProfileApi = service<ProfileReplies>()('LO', {
-  queryperson: 'GET personnel/profile',
-  querypayslin: 'GET personnel/payslip/list',
-  querypayslinlist: 'GET personnel/payslip/detail/{id}',
-  qrpayslin: 'PUT personnel/confirm/{id} body',
-  queryapply: 'GET personnel/apply/templates',
-  becomehead: 'PUT personnel/apply/become/head body',
-  queryvacation: 'GET person/vacation/list',
-  getLeaveMemberList: 'O: GET leave/member/list ?',
-  getLeaveMemberMe: 'O: GET leave/member/list/me ?',
-  setLeaveMemberList: 'O: POST leave/member body',
+export const personnelProfileApi = service<ProfileReplies>({ loading: false, organization: false })({
+  queryperson: get('personnel/profile'),
+  querypayslin: get('personnel/payslip/list'),
+  querypayslinlist: get('personnel/payslip/detail/{id}'),
+  qrpayslin: put('personnel/confirm/{id}', 'body'),
+  queryapply: get('personnel/apply/templates'),
+  becomehead: put('personnel/apply/become/head', 'body'),
+  queryvacation: get('person/vacation/list'),
+  getLeaveMemberList: get('leave/member/list', 'query', { loading: true }),
+  getLeaveMemberMe: get('leave/member/list/me', 'query', { loading: true }),
+  setLeaveMemberList: post('leave/member', 'body', { loading: true }),
 })

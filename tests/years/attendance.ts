@@ -1,6 +1,6 @@
 import { expect } from 'vitest'
 import { attendanceApi } from '~/model/api'
-import { service } from '~/model/api/service'
+import { get, service } from '~/model/api/service'
 import type { ClockShift, CommutingDayRecord } from '~/model/records/attendance'
 import { clockRule, inside } from '~/tests/clocking'
 import { linesOf } from '~/tests/sheet'
@@ -238,7 +238,7 @@ const changeDays = ({ town }: Book, { days }: Clocker, change: (day: Day) => Par
       days.set(date, { ...day, ...(date === town.today() || day.came !== undefined ? { isOpen: true } : change(day)) })
 }
 
-const sheets = service()('', { team: 'GET attendance/export ?' })
+const sheets = service()({ team: get('attendance/export', 'query') })
 const faults: Record<number, string> = { 2: 'late', 3: 'early', 4: 'missing', 5: 'absent' }
 const say = (detail: { result: number; time: number; duration: number }[]) =>
   detail.map(({ result, time, duration }) => `${faults[result]} ${duration || time}`).join(', ')

@@ -1,6 +1,6 @@
 import { expect } from 'vitest'
 import { cloudDiskApi, noticeApi, partyCourseApi, roleManagerApi } from '~/model/api'
-import { service } from '~/model/api/service'
+import { get, service } from '~/model/api/service'
 import { timestampToDateTimeString } from '~/model/rules/dates'
 import { linesOf } from '~/tests/sheet'
 import type { Life } from './life'
@@ -54,7 +54,7 @@ interface Training {
 }
 
 const day = 86_400_000
-const sheets = service<{ progress: Uint8Array }>()('', { progress: 'GET py/trainings/admin/{id}/export' })
+const sheets = service<{ progress: Uint8Array }>()({ progress: get('py/trainings/admin/{id}/export') })
 const asks = (value = '') => JSON.stringify([{ type: 1, title: '怎么样', isRequired: true, value }])
 const names = (people: readonly Person[]) => people.map(({ name }) => name).sort()
 

@@ -1,5 +1,5 @@
 import { addressBookApi } from '~/model/api'
-import { type Envelope, type Page, service } from '~/model/api/service'
+import { type Envelope, get, type Page, service } from '~/model/api/service'
 import type { EmployeeRecord } from '~/model/records/people'
 import { storage } from '~/app/frame/storage'
 import { type Person, personOf } from './person'
@@ -14,7 +14,9 @@ const known = () => {
 }
 
 /** A lost network is no news where nobody has asked, or where they are known. */
-const quietly = service<{ list: Page<EmployeeRecord> }>()('LT', { list: 'GET employee/list ?' })
+const quietly = service<{ list: Page<EmployeeRecord> }>({ loading: false, toast: false })({
+  list: get('employee/list', 'query'),
+})
 
 /** Everybody of the present company; without a network, those that were last `seen`, which may not be all. */
 export const readColleagues = async (

@@ -1,7 +1,7 @@
 import { connect } from 'node:net'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { z } from 'zod'
-import { service } from '~/model/api/service'
+import { get, post, put, service } from '~/model/api/service'
 import { count, id, text } from '~/model/records/wire'
 import { openTestOffice } from '~/tests/office'
 import { file, served, server } from './http'
@@ -10,15 +10,15 @@ import { codes } from '../refusal'
 
 const note = z.object({ title: text(5, '请输入标题'), owner: id })
 const bodies = { addNote: note, putNote: note, notes: z.object({ owner: count() }) }
-const noteApi = service<object, typeof bodies>()('', {
-  addNote: 'POST note body',
-  putNote: 'PUT note/{id} body',
-  notes: 'GET note ?',
-  seen: 'GET note/{id}/seen',
-  sheet: 'GET note/sheet ?',
-  book: 'GET note/book',
-  pay: 'GET note/pay',
-  drop: 'POST note/drop body',
+const noteApi = service<object, typeof bodies>()({
+  addNote: post('note', 'body'),
+  putNote: put('note/{id}', 'body'),
+  notes: get('note', 'query'),
+  seen: get('note/{id}/seen'),
+  sheet: get('note/sheet', 'query'),
+  book: get('note/book'),
+  pay: get('note/pay'),
+  drop: post('note/drop', 'body'),
 })
 
 let office: Awaited<ReturnType<typeof openTestOffice>>

@@ -1,6 +1,6 @@
 import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
 import type { output, ZodType } from 'zod'
-import type { Envelope, Line, Request } from '~/model/api/service'
+import type { Envelope, Line } from '~/model/api/service'
 import { mergeChanges } from '~/model/rules/mergeChanges'
 import type { Office } from '../office'
 import { sendCompressed } from './compressedAnswers'
@@ -87,13 +87,13 @@ export const checked = <Body>(body: ZodType<Body>, run: Run<Body>, ways: Ways = 
   run,
 })
 
-type Api = Record<string, Request<string, never, never>>
+type Api = Record<string, { line: Line }>
 
 type Schemas = Record<string, ZodType>
 /** A query keeps the texts by which lists are paged beside what its schema reads. */
 type Paged = { page?: string; pageNumber?: string; pageSize?: string }
 type RunOf<R, Schema> = Schema extends ZodType
-  ? R extends { text?: `${string} ?` }
+  ? R extends { described?: { more: ['query', ...unknown[]] } }
     ? Run<unknown, output<Schema> & Paged>
     : Run<output<Schema>>
   : Run<unknown>

@@ -1,6 +1,6 @@
 import { type output, z } from 'zod'
 import { attendanceApi } from '~/model/api'
-import { service } from '~/model/api/service'
+import { get, service } from '~/model/api/service'
 import { attendanceBodies } from '~/model/bodies/attendance'
 import { count, ids, moment } from '~/model/records/wire'
 import { dayAfter, momentAt, timeText } from '~/model/rules/dayMinutes'
@@ -17,7 +17,7 @@ import { attendanceSheet } from './sheet'
 import { daySums, sumsOf } from './sums'
 
 /** The phone fetches sheets without the app's headers. */
-const sheets = service()('', { team: 'GET attendance/export ?', own: 'GET attendance/export/me ?' })
+const sheets = service()({ team: get('attendance/export', 'query'), own: get('attendance/export/me', 'query') })
 const sheetQuery = z.object({ startDate: moment, endDate: moment, userIds: ids, result: count(1, 3) })
 
 type Range = { startDate?: string; endDate?: string }

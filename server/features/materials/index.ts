@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { z } from 'zod'
 import { materialApi } from '~/model/api'
-import { service } from '~/model/api/service'
+import { get, service } from '~/model/api/service'
 import { materialBodies } from '~/model/bodies/materials'
 import type { Taken } from '~/model/records/files'
 import type { Material, MaterialDistribution, StockMovement } from '~/model/records/materials'
@@ -40,7 +40,7 @@ const requisition = 22
 const collectNotice = 111
 /** Nobody guesses a code that hands out things. */
 const newCode = (start: string) => `${start}${randomBytes(9).toString('hex').toUpperCase()}`
-const records = service()('', { sheet: 'GET material/export ?' })
+const records = service()({ sheet: get('material/export', 'query') })
 const sheetQuery = z.object({ type: count(1, 3), name: text(100) })
 
 /** Things of the warehouse: booked in, handed out, collected once by their code. */

@@ -1,5 +1,5 @@
 import { partyCourseApi } from '~/model/api'
-import { service } from '~/model/api/service'
+import { get, service } from '~/model/api/service'
 import { learningBodies } from '~/model/bodies/learning'
 import type { Chapter, Training as TrainingRow, TrainingDetail } from '~/model/records/learning'
 import { getDate } from '~/model/rules/dates'
@@ -15,7 +15,7 @@ import { peopleAt } from '../../core/people/peopleAt'
 import { trainingSheet } from './trainingSheet'
 
 /** The phone fetches sheets without the app's headers. */
-const sheets = service()('', { progress: 'GET py/trainings/admin/{id}/export' })
+const sheets = service()({ progress: get('py/trainings/admin/{id}/export') })
 const trainingNotice = 72
 const film = 1
 

@@ -1,6 +1,6 @@
 import { type output, z } from 'zod'
 import { reportApi } from '~/model/api'
-import { service } from '~/model/api/service'
+import { get, service } from '~/model/api/service'
 import { reportBodies } from '~/model/bodies/reports'
 import type { ReportDayGroup, ReportListItem } from '~/model/records/reports'
 import { count, ids, moment } from '~/model/records/wire'
@@ -72,7 +72,7 @@ const shapes: Partial<Record<FieldKind, RegExp>> = {
   moment: /^\d{9,14}$/,
   phone: /^\d{1,11}$/,
 }
-const archives = service()('', { reports: 'GET report/export ?' })
+const archives = service()({ reports: get('report/export', 'query') })
 const archiveQuery = z.object({ startDate: moment, endDate: moment, reportType: count(1, 10), reportUserIds: ids })
 
 /** Work reports: written for a period to chosen people, counted for those who follow them. */
