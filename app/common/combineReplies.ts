@@ -1,7 +1,7 @@
 import { computed } from 'vue'
 import type { useReply } from './useReply'
 
-type Part = Pick<ReturnType<typeof useReply<unknown>>, 'data' | 'read' | 'failed'>
+export type Part = Pick<ReturnType<typeof useReply<unknown>>, 'data' | 'read' | 'failed'>
 const lacks = ({ data }: Part) => data.value === undefined
 
 /** Several answers that a page can't do without: what is missing of them is told once, and asked for again with the rest. */

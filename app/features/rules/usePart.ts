@@ -1,7 +1,6 @@
-import { isExplained } from '~/app/common/errorCodes'
 import { usePagedList } from '~/app/common/lists/pagedList'
+import { showReply } from '~/app/common/showReply'
 import { useSubmit } from '~/app/common/submit'
-import { toast } from '~/app/frame/dialogs'
 import { onPageShow } from '~/app/frame/pageEvents'
 import type { Part } from './draft'
 
@@ -14,9 +13,7 @@ export const usePart = <Entry extends object>(part: Pick<Part<Entry>, 'list' | '
     ...list,
     remove: (entry: Entry, at: number) =>
       press(async () => {
-        const { code, msg } = await part.remove(entry, at)
-        if (!isExplained(code)) toast(msg)
-        if (!code) await list.reload()
+        if (showReply(await part.remove(entry, at))) await list.reload()
       }),
   }
 }
