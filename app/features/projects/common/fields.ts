@@ -4,16 +4,16 @@ import { projectTypes } from '~/model/rules/projects'
 
 export const nameOfType = (type: number) => projectTypes.find(({ value }) => value === type)?.name ?? ''
 
-/** Whose record this is, among what it says. */
-export const projectFacts: Field[] = [
-  {
-    key: 'projectType',
-    label: '项目类型',
-    kind: 'choice',
-    options: projectTypes.map(({ value, name }) => ({ code: value, name })),
-  },
-  { key: 'projectName', label: '所属项目', kind: 'text' },
-]
+/** A text among what a record says. */
+export const fact = (key: string, label: string): Field => ({ key, label, kind: 'text' })
+export const typeFact = (key: 'projectType' | 'pmProjectType'): Field => ({
+  key,
+  label: '项目类型',
+  kind: 'choice',
+  options: projectTypes.map(({ value, name }) => ({ code: value, name })),
+})
+/** Whose record this is. */
+export const projectFacts: Field[] = [typeFact('projectType'), fact('projectName', '所属项目')]
 
 /** What belongs to a project: pictures and documents in one list. */
 export const projectFiles = (label = '项目附件'): Field => ({

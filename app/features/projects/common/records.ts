@@ -1,5 +1,6 @@
 import { pmContractApi } from '~/model/api'
 import type { Envelope, Id, Page, Query } from '~/model/api/service'
+import type { Audited } from '~/model/records/projects'
 import { actionsOf, type RowFacts } from '~/app/common/decisions/actions'
 import { pickOne } from '~/app/common/form/pick'
 import { toast } from '~/app/frame/dialogs'
@@ -9,6 +10,14 @@ export interface ListRow extends Pick<RowFacts, 'isApplicationUser' | 'isAuditUs
   createTime: string
 }
 export type Action = 'view' | 'change' | 'audit'
+/** What is decided on. */
+export type Decided = Pick<Audited, 'id' | 'auditResult' | 'auditProcess'> & { pmProjectId?: Id }
+/** What a record's page is opened for. */
+export type Purpose = Action | 'new'
+
+/** By the code in the page's query; whoever comes without one reads. */
+export const purposeOf = (codes: Partial<Record<Purpose, number>>, code: unknown) =>
+  (Object.keys(codes) as Purpose[]).find(purpose => codes[purpose] === Number(code)) ?? 'view'
 
 /** One tab of a list: what it asks for, how a row reads, and where it leads. */
 export interface Tab<Row extends ListRow = ListRow> {

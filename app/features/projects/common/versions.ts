@@ -1,8 +1,8 @@
 import type { Envelope } from '~/model/api/service'
 import type { PmChangeRecord } from '~/model/records/projects'
-import { isExplained } from '~/app/common/errorCodes'
 import { versionName } from '~/app/common/decisions/compare'
 import { pickOne } from '~/app/common/form/pick'
+import { showRefusal } from '~/app/common/showReply'
 import { useSubmit } from '~/app/common/submit'
 import { toast } from '~/app/frame/dialogs'
 
@@ -14,10 +14,10 @@ export const useVersions = (
   const { press } = useSubmit()
   return () =>
     press(async () => {
-      const { code, data, msg } = await ask()
-      if (code) return isExplained(code) || toast(msg)
-      const at = await pickVersion(data)
-      if (at !== undefined) await open(data, at)
+      const reply = await ask()
+      if (showRefusal(reply)) return
+      const at = await pickVersion(reply.data)
+      if (at !== undefined) await open(reply.data, at)
     })
 }
 

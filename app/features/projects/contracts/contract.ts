@@ -5,7 +5,7 @@ import { projectFiles } from '../common/fields'
 
 export const path = '/subpkgProject2/pages/ContractManagement/'
 
-export const contractFields = (types: ProjectEntry[], isNew = false): Field[] => [
+export const contractFields = (types: ProjectEntry[] = [], isNew = false): Field[] => [
   { key: 'name', label: '合同名称', kind: 'text', hint: '请输入合同名称', max: 100, need: '请输入合同名称！' },
   {
     key: 'pmContractType',
@@ -61,8 +61,7 @@ export const contractFields = (types: ProjectEntry[], isNew = false): Field[] =>
   { ...projectFiles('合同文件'), need: '请上传合同图片或合同文件！' },
   { key: 'description', label: '备注', kind: 'lines', hint: '请输入项目说明', max: 200 },
 ]
-export const contractChecks = (project: Check): Check[] => [
-  project,
+export const contractChecks: Check[] = [
   'name',
   'pmContractType',
   'signedByPartyA',

@@ -110,8 +110,7 @@ const stagesOf = (row: Values, stages: (PmStage | StageOf)[]) =>
     .filter(({ id }) => (row.stages as number[]).includes(Number(id)))
     .map(({ id, name, orderNumber }) => ({ id: Number(id), name, orderNumber }))
 
-export const planChecks = (project: Check, stages: () => (PmStage | StageOf)[], today: () => PmStage[]): Check[] => [
-  project,
+export const planChecks = (stages: () => (PmStage | StageOf)[], today: () => PmStage[]): Check[] => [
   'name',
   ({ rows }) => {
     for (const [at, row] of ((rows ?? []) as Values[]).entries()) {

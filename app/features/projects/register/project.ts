@@ -7,18 +7,15 @@ import { businessTypes, projectStates, roles } from '~/model/rules/projects'
 import { currentCompany } from '~/app/common/currentCompany'
 import type { Picked } from '~/app/common/people/usePick'
 import { useReply } from '~/app/common/useReply'
-import { projectFiles } from '../common/fields'
+import { fact, projectFiles } from '../common/fields'
 
 /** The lists that a project's form chooses from; `responsibilities` are all but the manager. */
 export const useReferences = () => {
   const [types, managers] = [useReply(pmProjectApi.getProjectList), useReply(pmProjectApi.getProjectManager)]
-  const read = () => Promise.all([types.read(), managers.read()])
-  void read()
   return {
+    lists: [types, managers],
     types: types.data,
     responsibilities: computed(() => managers.data.value?.filter(({ value }) => value !== roles.manager)),
-    isMissing: computed(() => types.failed.value || managers.failed.value),
-    read,
   }
 }
 
@@ -95,6 +92,11 @@ export const projectFields = (types: ProjectEntry[] = [], changes = false): Fiel
     projectFiles(),
   ]
 }
+/** All that is read of it beside its people. */
+export const projectSays = (types?: ProjectEntry[]) => [
+  fact('departmentName', '申请部门'),
+  ...projectFields(types, true).filter(({ kind }) => kind !== 'people'),
+]
 
 const inOrder: Check = ({ startDate, endDate }) =>
   startDate && endDate && String(startDate) > String(endDate)

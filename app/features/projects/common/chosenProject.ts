@@ -1,15 +1,30 @@
 import { computed, ref, watch } from 'vue'
 import type { Envelope, Id } from '~/model/api/service'
 import type { PmProject } from '~/model/records/projects'
-import type { Values } from '~/model/rules/formFields'
+import type { Check, Values } from '~/model/rules/formFields'
 import { ask as question, toast } from '~/app/frame/dialogs'
 
 /** Said with one button, where the rest of the form can't help. */
 export const say = (content: string) => question({ content, cancel: '' })
 
+/** The project of a new record is kept among its form's values. */
+export const projectIn = (values: Values) =>
+  computed({
+    get: () => values.project as PmProject | undefined,
+    set: chosen => void (values.project = chosen),
+  })
+
+/** A new record belongs to a project. */
+export const needsProject =
+  (text = '请选择所属项目！'): Check =>
+  ({ project }) =>
+    project ? undefined : { key: 'project', text }
+/** Not to this one: it was said when it was chosen. */
+export const wrongProject = { key: 'project', text: '请选择正确的项目！' }
+
 type Answer = { isApplicationUser: boolean } & Record<string, boolean>
 
-/** The project of a new record, kept among the form's values: only who answers for it files one, and only the first. */
+/** Only who answers for a project files its record, and only the first. */
 export const useProjectCheck = (
   values: Values,
   ask: (id: Id) => Promise<Envelope<Answer>>,
@@ -17,10 +32,7 @@ export const useProjectCheck = (
   refusal = '您不是当前项目负责人无权操作',
   tell: (text: string) => unknown = toast,
 ) => {
-  const project = computed({
-    get: () => values.project as PmProject | undefined,
-    set: chosen => void (values.project = chosen),
-  })
+  const project = projectIn(values)
   const isRefused = ref(false)
   let turn = 0
   watch(
@@ -44,10 +56,7 @@ export const useProjectCheck = (
 
 /** The project of something that all its people may file; others choose anew. */
 export const useMembersProject = (values: Values, ask: (id: Id) => Promise<Envelope<boolean>>) => {
-  const project = computed({
-    get: () => values.project as PmProject | undefined,
-    set: chosen => void (values.project = chosen),
-  })
+  const project = projectIn(values)
   watch(
     () => project.value?.id,
     async id => {
