@@ -130,6 +130,7 @@ sendWith(request)
 interface Transfer {
   onProgress?: (percent: number, loaded: number, total: number) => void
   signal?: AbortSignal
+  silence?: number
   /** Whoever sends it goes on until the office answers: that it is away is no news. */
   waits?: boolean
 }

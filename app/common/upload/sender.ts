@@ -20,6 +20,8 @@ interface How {
 /** Smaller files are sent in one piece, and again from the start. */
 const large = 8 * 1024 * 1024
 const silence = 20_000
+/** Where a false alarm costs the whole way, the line gets more time. */
+const longSilence = 60_000
 /** A short question tells sooner that its line is dead. */
 const shortSilence = 8000
 const longest = 30_000
@@ -124,7 +126,7 @@ export const sendAttachment = async (
   const whole = () =>
     insist(how, async () => {
       await isThere(file)
-      return upload<Sent>(`${attachment}upload`, file, fields, { ...how, waits: true })
+      return upload<Sent>(`${attachment}upload`, file, fields, { ...how, waits: true, silence: longSilence })
     })
   if (file.size < large) return whole()
   const mark = markOf(file)
