@@ -35,7 +35,7 @@ const device = async (mobile: string): Promise<MessagingPlugin> => {
   plugin.listen(({ args }) => heard.push(args as [string]))
   const { id, imId } = office.account(mobile)
   plugin.connect('', imId, office.office.im.tokens.issue(id, plugin.getClientId(), 2))
-  await vi.waitFor(() => expect(plugin.getConnectionStatus()).toBe(1), 3000)
+  await vi.waitFor(() => expect(plugin.getConnectionStatus()).toBe(1))
   return plugin
 }
 const single = (target: string) => JSON.stringify({ type: 0, conversationType: 0, target, line: 0 })
@@ -152,9 +152,10 @@ test('another phone of the same kind ends the first; an unknown token connects n
   socket.close()
 
   const stranger = createPlugin(() => office.address)
+  const statuses: unknown[] = []
+  stranger.listen(({ args: [name, status] }) => name === 'onConnectionStatusChange' && statuses.push(status))
   stranger.connect('', imId, 'made up')
-  await new Promise(resolve => setTimeout(resolve, 300))
-  expect(stranger.getConnectionStatus()).toBe(-1)
+  await vi.waitFor(() => expect(statuses).toEqual([0, -1]))
 })
 
 /** A bare device of this account: what it was told, batch by batch. */
