@@ -4,6 +4,7 @@ import { openOffice } from '~/server/core/office'
 import type { PushSettings } from '~/server/core/notices/push'
 import type { FeatureContext } from '~/server/core/featureContext'
 import type { Settings } from '~/server/core/settings'
+import { explainQueries, refuseWalks } from './queryPlans'
 import { furnish } from '~/server/demo'
 
 /** An office in memory with its demo staff, listening on a free port. */
@@ -35,6 +36,7 @@ export const openTestOffice = async ({
       cameras,
     },
   )
+  explainQueries(office.store)
   await furnish(office)
   office.demo.isFresh = scenes
   const app = await buildServer(office)
@@ -68,5 +70,5 @@ export const openTestOffice = async ({
   }
   /** What a browser sends along for files once its user's messages are open. */
   const pass = (mobile: string) => ({ cookie: `im=${office.im.tokens.issue(account(mobile).id, 'phone', 2)}` })
-  return { office, app, address, account, token, as, pass, close: () => app.close() }
+  return { office, app, address, account, token, as, pass, close: () => app.close().then(refuseWalks) }
 }

@@ -34,7 +34,7 @@ export const openLeaving = (store: Store, worksFor: (userId: number, organizatio
     /** What failed of it, to be tried again; who has come back has it back. */
     undone: () =>
       left
-        .find({ undone: { from: '' } })
+        .find({ undone: { from: '' } }, 'undone')
         .map(
           place => () =>
             worksFor(place.userId, place.organizationId)

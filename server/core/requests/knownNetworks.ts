@@ -32,7 +32,8 @@ export const openKnownNetworks = (store: Store, { memberships }: Staff) => {
     /** Do people of a company come from there? */
     isOffice: (network: string) =>
       !!query(
-        `SELECT 1 FROM login_network n JOIN ${memberships.table} m ON m.data ->> 'userId' = n.userId WHERE n.network = ? LIMIT 1`,
+        // The sign takes the column's type away: only so it matches what the index holds.
+        `SELECT 1 FROM login_network n JOIN ${memberships.table} m ON m.data ->> 'userId' = +n.userId WHERE n.network = ? LIMIT 1`,
       ).get(network),
     came: (userId: number, network: string) =>
       void query('INSERT OR REPLACE INTO login_network VALUES (?, ?, ?)').run(userId, network, Date.now()),

@@ -185,10 +185,11 @@ export default ({ uploads, office, serve }: FeatureContext) => {
   }
 
   /** A text means people or kinds; where it may be either, the phone looks through the rows. */
-  const sought = (keyword: string, among: number[]): Where<Filed> => {
-    const people = keyword ? staff.accounts.find({ name: { like: keyword } }).map(({ id }) => id) : []
-    if (!applications.some(({ name }) => name.includes(keyword)))
-      return { userId: among.length ? people.filter(id => among.includes(id)) : people }
+  const sought = (keyword: string, among: number[], list: Where<Filed>): Where<Filed> => {
+    const applicants = () => (among.length ? among : records.sums(['userId'], [], list).map(({ userId }) => userId))
+    const isMeant = ({ name }: { name: string }) => name.toLowerCase().includes(keyword.toLowerCase())
+    const people = keyword ? staff.accounts.some(applicants()).flatMap(it => (isMeant(it) ? it.id : [])) : []
+    if (!applications.some(({ name }) => name.includes(keyword))) return { userId: people }
     return { name: people.length ? undefined : { like: keyword }, userId: among.length > 1 ? among : among[0] }
   }
 
@@ -201,20 +202,17 @@ export default ({ uploads, office, serve }: FeatureContext) => {
     applicationUserIds: number[]
     keyword: string
   }
-  const filter = ({
-    applicationType,
-    jobCategory,
-    status,
-    startDate,
-    endDate,
-    applicationUserIds,
-    keyword,
-  }: Filter): Where<Filed> => ({
+  /** `list` says what is in it at all. */
+  const filtered = (
+    { applicationType, jobCategory, status, startDate, endDate, applicationUserIds, keyword }: Filter,
+    list: Where<Filed>,
+  ): Where<Filed> => ({
     ...(applicationType.some(Boolean) ? { applicationType } : {}),
     jobCategory: jobCategory || undefined,
     ...(status.length ? { status } : {}),
-    ...sought(keyword, applicationUserIds),
+    ...sought(keyword, applicationUserIds, list),
     ...(startDate || endDate ? { createTime: { from: startDate, to: endDate } } : {}),
+    ...list,
   })
 
   const list = (query: Parameters<typeof records.page>[0], where: Where<Filed>, userId: number) => {
@@ -290,30 +288,24 @@ export default ({ uploads, office, serve }: FeatureContext) => {
     audit: ({ query, user }) => {
       const isOpen = query.result.some(result => result === 0 || result === 3)
       const where = isOpen ? { turn: { has: user.id }, status: pending } : { acted: { has: user.id } }
-      return list(
-        query,
-        { ...filter(query), ...where, ...staff.heardIn(user.id, query.organizationId, !isOpen) },
-        user.id,
-      )
+      const heard = staff.heardIn(user.id, query.organizationId, !isOpen)
+      return list(query, filtered(query, { ...where, ...heard }), user.id)
     },
     /** Copies go out when it has passed: its state tells no two apart. */
     copy: ({ query, user }) =>
       list(
         query,
-        {
-          ...filter({ ...query, status: [] }),
-          copied: { has: user.id },
-          ...staff.heardIn(user.id, query.organizationId),
-        },
+        filtered(
+          { ...query, status: [] },
+          { copied: { has: user.id }, ...staff.heardIn(user.id, query.organizationId) },
+        ),
         user.id,
       ),
     /** Pages go by the day of filing; asked for some days without them, it is what these days are touched by. */
     myApplication({ query, user }) {
       const { startDate, endDate, ...others } = query
-      const where = (dates: Pick<Filter, 'startDate' | 'endDate'>) => ({
-        ...filter({ ...others, ...dates, applicationUserIds: [user.id] }),
-        organizationId: query.organizationId,
-      })
+      const where = (dates: Pick<Filter, 'startDate' | 'endDate'>) =>
+        filtered({ ...others, ...dates, applicationUserIds: [user.id] }, { organizationId: query.organizationId })
       if (query.pageSize || !startDate || !endDate) return list(query, where({ startDate, endDate }), user.id)
       const range = [startDate, endDate].map(text => readMoment(text).getTime())
       const found = records.find(where({}), '-id').filter(record => covers(record, range))

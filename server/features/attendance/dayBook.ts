@@ -90,6 +90,7 @@ export const steps = [
     name: 'punches by day and person',
     run: 'DROP INDEX punch_in; CREATE INDEX punch_in ON punch (organizationId, date, clockType, userId)',
   },
+  { name: 'terms by their rule', run: `CREATE INDEX terms_of ON terms (text ->> 'id')` },
 ]
 
 const termsText = new WeakMap<object, string>()

@@ -31,6 +31,7 @@ export const openRequests = ({ office }: FeatureContext) => {
   const { accounts, departments, memberships, membership } = staff
   const requests = kind<Request>(office.store, 'request', [
     'organizationId status',
+    'status what',
     'userId organizationId status',
     'departmentId',
   ])

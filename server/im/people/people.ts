@@ -46,6 +46,7 @@ export const openPeople = ({ store, staff, messageStore }: Parts) => {
       run: `INSERT OR REPLACE INTO im_person SELECT data ->> 'imId', unixepoch() * 1000 FROM ${staff.accounts.table}
             WHERE data ->> 'name' IN (SELECT data ->> 'name' FROM ${staff.accounts.table} GROUP BY 1 HAVING count(*) > 1)`,
     },
+    { name: 'im people by their change', run: 'CREATE INDEX im_person_changed ON im_person(changed)' },
   ])
   const { query } = store
 

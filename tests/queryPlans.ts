@@ -1,0 +1,61 @@
+import type { Statement } from 'better-sqlite3'
+import type { Store } from '~/server/core/data/database'
+
+/** What may go through a whole table, and why. */
+const excused = {
+  'companies, devices, rules, templates and tables are few':
+    /FROM ("(organization|device|clockRule|report template) records"|device_state|sqlite_master)/,
+  'one row': /^UPDATE last_id/,
+  'once in the life of an office': /^SELECT id, data FROM "[\w ]+"$/,
+  'once at the start': /^SELECT name FROM step|FROM "account records" r WHERE data ->> 'state' = \? ORDER/,
+  'once a night': /^DELETE FROM (session|im_token|login_network) WHERE (until|last) < \?$/,
+  'once the clock has been ahead': /FROM (punch WHERE time|(day|overtime) WHERE date) >=? \?$/,
+  'everybody is wanted, and remembered': /"membership records" m JOIN|FROM (im_person|push)$/,
+  'everybody is wanted': /^SELECT r.id(, r.data)? FROM "account records" r( ORDER BY r.id|$)/,
+}
+
+const faults: string[] = []
+const explained = new Set<string>()
+
+/**
+ * Tables of tests are small: that a query goes through a whole one shows in its plan alone, long before anybody waits for
+ * it. Steps, the demo and the tests themselves may ask as they like.
+ */
+export const explainQueries = (store: Store) => {
+  const { sql, steps } = store
+  const prepare = sql.prepare.bind(sql) as (text: string) => Statement
+  let isStep = false
+  store.steps = all => {
+    isStep = true
+    steps(all)
+    isStep = false
+  }
+  const explain = (text: string, given: unknown[]) => {
+    if (isStep || explained.has(text) || Object.values(excused).some(known => known.test(text))) return
+    const plan = prepare(`EXPLAIN QUERY PLAN ${text}`).all(...given) as { detail: string }[]
+    const isWalk = plan.some(({ detail }) => /^SCAN (?!.*VIRTUAL|.*CONSTANT|found|\()/.test(detail))
+    const asker =
+      isWalk && new Error().stack!.split('\n').find(line => !/^Error|queryPlans|core\/data|node:/.test(line))
+    if (asker && /\.test\.ts|demo/i.test(asker)) return
+    explained.add(text)
+    if (isWalk) faults.push(`${text}\n${asker}`)
+  }
+  sql.prepare = ((text: string) => {
+    const statement = prepare(text)
+    for (const way of ['get', 'all', 'run', 'iterate'] as const) {
+      const act = statement[way] as (...given: unknown[]) => never
+      statement[way] = (...given: unknown[]) => {
+        explain(text, given)
+        return act.apply(statement, given)
+      }
+    }
+    return statement
+  }) as typeof sql.prepare
+}
+
+export const refuseWalks = () => {
+  if (faults.length)
+    throw new Error(
+      `These go through a whole table: name an index, or say in tests/queryPlans.ts why they may.\n${faults.splice(0).join('\n')}`,
+    )
+}
