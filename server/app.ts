@@ -9,6 +9,7 @@ import files from '@fastify/static'
 import fastify, { type FastifyInstance, type FastifyReply, type FastifyRequest } from 'fastify'
 import { daysAt } from './core/jobs/scheduledJobs'
 import { largest } from './core/data/files'
+import { dropFormerIndexes } from './core/data/records'
 import { bearer, failure, server } from './core/requests/http'
 import { nowWorkingFor } from './core/jobs/slowWork'
 import { allowances } from './core/requests/accountLimits'
@@ -213,6 +214,7 @@ export const buildServer = async (office: Office) => {
   const context: FeatureContext = { app, uploads, office, serve: server(app, office).serve }
   for (const open of features) await open(context)
   office.store.refuseNewer()
+  dropFormerIndexes(office.store)
   if (office.demo.isFresh) await playScenes(office)
   // Read once, before anybody could wait for it.
   for (const { id } of office.staff.organizations.find()) office.staff.people(id)

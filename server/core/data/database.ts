@@ -31,7 +31,15 @@ export interface Store {
 }
 
 /** Carried out by earlier versions, and told by no feature any more. */
-const former = ['records']
+const former = [
+  'records',
+  'uploads by their size',
+  'customers of a company by their words',
+  'handed-out goods by their words',
+  'handed-out goods by code and company',
+  'reports by template, period and author',
+  'records of projects by company alone',
+]
 
 export const isSound = ({ sql }: Pick<Store, 'sql'>) => sql.pragma('quick_check(1)', { simple: true }) === 'ok'
 

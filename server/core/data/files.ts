@@ -92,7 +92,6 @@ interface Parts {
 
 export const openFiles = ({ store, settings, staff, accountLimits, after }: Parts) => {
   const attachments = kind<Attachment>(store, 'attachment', ['key', 'userId size key'])
-  store.steps([{ name: 'uploads by their size', run: 'DROP INDEX IF EXISTS "attachment by userId"' }])
   const isKept = settings.data !== ':memory:'
   const folder = isKept ? join(settings.data, 'files') : mkdtempSync(join(tmpdir(), 'files-'))
   const arriving = join(folder, 'arriving')

@@ -1,4 +1,8 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { openTestOffice } from '~/tests/office'
 import { openStore } from './database'
 import { holding, isFileShown } from './fileLinks'
 import { kind, pageOf } from './records'
@@ -170,4 +174,28 @@ test('records of a data folder from before each kind had a table are there, ids 
   expect(kind<{ title: string }>(store, 'old task').get(5)?.title).toBe('a')
   expect(notes.add({ at: 4 }).id).toBe(10)
   expect(isFileShown(store, 'k'.repeat(24))).toBe(true)
+})
+
+test('the office drops the indexes of earlier versions that no list asks by any more', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'records-'))
+  const earlier = openStore(folder)
+  kind(earlier, 'customer', ['organizationId isOffice', 'organizationId words'])
+  earlier.close()
+
+  const { office, close } = await openTestOffice({
+    settings: {
+      port: 0,
+      data: folder,
+      timeZone: 'Asia/Shanghai',
+      demo: true,
+      demoPassword: 'halvo-demo',
+      secret: 'test',
+    },
+  })
+  const names = office.store.sql.prepare(`SELECT name FROM sqlite_master WHERE name LIKE 'customer by %'`).pluck().all()
+  expect(names).toContain('customer by organizationId words')
+  expect(names).not.toContain('customer by organizationId isOffice')
+  await close()
+  office.store.close()
+  rmSync(folder, { recursive: true })
 })

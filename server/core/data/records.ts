@@ -146,14 +146,26 @@ interface Own {
   cache: ReturnType<typeof recordCache>
   /** By the field that holds the list: the number of its links, and the way to what is linked of its entries. */
   lists: Map<string, { number: number; inner: string[] }>
+  indexes: Set<string>
 }
 const owns = new WeakMap<Store, Map<string, Own>>()
 /** One for each kind, from wherever it is opened. */
 const ownOf = (store: Store, name: string) => {
   const all = owns.get(store) ?? new Map<string, Own>()
-  const own = all.get(name) ?? { cache: recordCache(store), lists: new Map() }
+  const own = all.get(name) ?? { cache: recordCache(store), lists: new Map(), indexes: new Set() }
   owns.set(store, all.set(name, own))
   return own
+}
+
+/** For the end of the start, when all kinds have been opened: an index that nobody asks by any more only holds up writing. */
+export const dropFormerIndexes = (store: Store) => {
+  for (const [name, { indexes }] of owns.get(store) ?? [])
+    for (const { index } of store
+      .query<{ index: string }>(
+        `SELECT name "index" FROM sqlite_master WHERE type = 'index' AND tbl_name = ? AND sql IS NOT NULL`,
+      )
+      .all(`${name} records`))
+      if (!indexes.has(index)) store.sql.exec(`DROP INDEX "${index}"`)
 }
 
 /**
@@ -192,10 +204,11 @@ export const kind = <T extends object>(
   if (!store.readOnly) {
     store.steps(steps)
     store.sql.exec(`CREATE TABLE IF NOT EXISTS ${table} (id INTEGER PRIMARY KEY, data TEXT NOT NULL)`)
-    for (const fields of indexes)
-      store.sql.exec(
-        `CREATE INDEX IF NOT EXISTS "${name} by ${fields.join(' ')}" ON ${table}(${fields.map(field).join(', ')})`,
-      )
+    for (const fields of indexes) {
+      const index = `${name} by ${fields.join(' ')}`
+      own.indexes.add(index)
+      store.sql.exec(`CREATE INDEX IF NOT EXISTS "${index}" ON ${table}(${fields.map(field).join(', ')})`)
+    }
   }
   for (const list of indexed.filter(isList)) {
     const [field, ...inner] = list.split(/\[\]\.?/).filter(Boolean)

@@ -44,12 +44,6 @@ export const openCustomers = ({ store, staff, notices }: Pick<Office, 'store' | 
     'organizationId userId',
     'organizationId words',
   ])
-  store.steps([
-    {
-      name: 'customers of a company by their words',
-      run: 'DROP INDEX IF EXISTS "customer by organizationId"; DROP INDEX IF EXISTS "customer by organizationId isOffice"',
-    },
-  ])
   const deleted = kind<Customer & { customerId: number; deletedBy: number }>(store, 'deleted customer')
   const handOvers = kind<HandOver>(store, 'customer hand-over', [
     'organizationId',

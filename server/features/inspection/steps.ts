@@ -16,7 +16,7 @@ export const steps = ({
 }: Pick<Patrols, 'points' | 'routes' | 'tasks' | 'walks'>): Step[] => [
   {
     name: 'walks keep what held when they began',
-    run(sql) {
+    run() {
       for (const { id: taskId, patrolman, former, routeId, startTime, endTime } of tasks.find() as (OldTask & {
         id: number
       })[]) {
@@ -46,9 +46,6 @@ export const steps = ({
           })
         }
       }
-      sql.exec(
-        'DROP INDEX IF EXISTS "patrol run by taskId to count"; DROP INDEX IF EXISTS "patrol run by taskId awaits"',
-      )
     },
   },
   {

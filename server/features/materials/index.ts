@@ -68,11 +68,6 @@ export default ({ office, serve }: FeatureContext) => {
     },
   ])
 
-  store.steps([
-    { name: 'handed-out goods by their words', run: 'DROP INDEX IF EXISTS "material distribution by ownerId status"' },
-    { name: 'handed-out goods by code and company', run: 'DROP INDEX IF EXISTS "material distribution by code"' },
-  ])
-
   const material = (id: unknown, organizationId: number) => {
     const found = materials.get(id)
     if (found?.organizationId !== organizationId) return refuse('物品不存在', codes.notFound)

@@ -108,7 +108,7 @@ const wantedProjects = ({ pmProjectName, pmProjectIds, status, pmProjectType }: 
 
 /** Projects, with who leads them and who answers for what. */
 export const openProjects = (office: Office) => {
-  const { staff, decisions, notices, store } = office
+  const { staff, decisions, notices } = office
   const projectNotice = (record: KeptProject, event: string) =>
     event === 'decided'
       ? {
@@ -126,19 +126,6 @@ export const openProjects = (office: Office) => {
           params: { name: record.name, startDate: Date.parse(record.startDate), endDate: Date.parse(record.endDate) },
         }
 
-  store.steps([
-    {
-      name: 'records of projects by company alone',
-      // By company and time all of a company's records had to be read and sorted for each page.
-      run: sql => {
-        const old = `name LIKE 'pm % by organizationId createTime' OR name IN ('pm contract by pmProjectId status', 'pm risk by pmProjectId status')`
-        for (const { name } of sql
-          .prepare(`SELECT name FROM sqlite_master WHERE type = 'index' AND (${old})`)
-          .all() as { name: string }[])
-          sql.exec(`DROP INDEX "${name}"`)
-      },
-    },
-  ])
   const chain = decisions.chain<Project>('pm project', ['organizationId', 'leaders[].userId', 'managers[].userId'], {
     outlives: record => hearers(record),
     says: projectNotice,

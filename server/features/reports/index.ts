@@ -83,11 +83,7 @@ export default ({ office, serve }: FeatureContext) => {
   store.steps([
     {
       name: 'reports know their period',
-      run: `DROP INDEX IF EXISTS "report by reportTemplateId createTime"; DROP INDEX IF EXISTS "report by userId reportDate"; UPDATE ${reports.table} SET data = json_set(data, '$.period', data ->> 'createTime')`,
-    },
-    {
-      name: 'reports by template, period and author',
-      run: 'DROP INDEX IF EXISTS "report by reportTemplateId period"; DROP INDEX IF EXISTS "report by userId organizationId"',
+      run: `UPDATE ${reports.table} SET data = json_set(data, '$.period', data ->> 'createTime')`,
     },
   ])
 
