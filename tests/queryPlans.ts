@@ -4,7 +4,7 @@ import type { Store } from '~/server/core/data/database'
 /** What may go through a whole table, and why. */
 const excused = {
   'companies, devices, rules, templates and tables are few':
-    /FROM ("(organization|device|clockRule|report template) records"|device_state|sqlite_master)/,
+    /FROM ("(organization|device|clockRule|report template) records"|(device_state|sqlite_master|list)\b)/,
   'one row': /^UPDATE last_id/,
   'once in the life of an office': /^SELECT id, data FROM "[\w ]+"$/,
   'once at the start': /^SELECT name FROM step|FROM "account records" r WHERE data ->> 'state' = \? ORDER/,
@@ -35,8 +35,9 @@ export const explainQueries = (store: Store) => {
     const plan = prepare(`EXPLAIN QUERY PLAN ${text}`).all(...given) as { detail: string }[]
     const isWalk = plan.some(({ detail }) => /^SCAN (?!.*VIRTUAL|.*CONSTANT|found|\()/.test(detail))
     const asker =
-      isWalk && new Error().stack!.split('\n').find(line => !/^Error|queryPlans|core\/data|node:/.test(line))
-    if (asker && /\.test\.ts|demo/i.test(asker)) return
+      isWalk &&
+      new Error().stack!.split('\n').find(line => !/^Error|queryPlans|data\/(records|recordCache)\.ts|node:/.test(line))
+    if (asker && /(\.test|demo|Demo)\.ts|server\/demo\//.test(asker)) return
     explained.add(text)
     if (isWalk) faults.push(`${text}\n${asker}`)
   }

@@ -176,10 +176,10 @@ test('records of a data folder from before each kind had a table are there, ids 
   expect(isFileShown(store, 'k'.repeat(24))).toBe(true)
 })
 
-test('the office drops the indexes of earlier versions that no list asks by any more', async () => {
+test('the office drops the indexes and links of earlier versions that no list asks by any more', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'records-'))
   const earlier = openStore(folder)
-  kind(earlier, 'customer', ['organizationId isOffice', 'organizationId words'])
+  kind<object>(earlier, 'disk share', ['isCancel', 'userId isCancel', 'readers[]']).add({ readers: [7] })
   earlier.close()
 
   const { office, close } = await openTestOffice({
@@ -192,9 +192,14 @@ test('the office drops the indexes of earlier versions that no list asks by any 
       secret: 'test',
     },
   })
-  const names = office.store.sql.prepare(`SELECT name FROM sqlite_master WHERE name LIKE 'customer by %'`).pluck().all()
-  expect(names).toContain('customer by organizationId words')
-  expect(names).not.toContain('customer by organizationId isOffice')
+  const names = (text: string) => office.store.sql.prepare(text).pluck().all()
+  const indexes = names(`SELECT name FROM sqlite_master WHERE name LIKE 'disk share by %'`)
+  expect(indexes).toContain('disk share by userId isCancel')
+  expect(indexes).not.toContain('disk share by isCancel')
+  const lists = names(`SELECT name FROM list WHERE name LIKE 'disk share.%'`)
+  expect(lists.length).toBeGreaterThan(0)
+  expect(lists).not.toContain('disk share.readers[]')
+  expect(names('SELECT count(*) FROM link WHERE list > 0 AND list NOT IN (SELECT number FROM list)')).toEqual([0])
   await close()
   office.store.close()
   rmSync(folder, { recursive: true })

@@ -146,26 +146,37 @@ interface Own {
   cache: ReturnType<typeof recordCache>
   /** By the field that holds the list: the number of its links, and the way to what is linked of its entries. */
   lists: Map<string, { number: number; inner: string[] }>
-  indexes: Set<string>
+  /** All indexes and lists, by their names in the database. */
+  named: Set<string>
 }
 const owns = new WeakMap<Store, Map<string, Own>>()
 /** One for each kind, from wherever it is opened. */
 const ownOf = (store: Store, name: string) => {
   const all = owns.get(store) ?? new Map<string, Own>()
-  const own = all.get(name) ?? { cache: recordCache(store), lists: new Map(), indexes: new Set() }
+  const own = all.get(name) ?? { cache: recordCache(store), lists: new Map(), named: new Set() }
   owns.set(store, all.set(name, own))
   return own
 }
 
-/** For the end of the start, when all kinds have been opened: an index that nobody asks by any more only holds up writing. */
+/**
+ * For the end of the start, when all kinds have been opened: what no list asks by any more only holds up writing. Links
+ * that nobody keeps in step would be wrong by the time that somebody asks for them again.
+ */
 export const dropFormerIndexes = (store: Store) => {
-  for (const [name, { indexes }] of owns.get(store) ?? [])
-    for (const { index } of store
-      .query<{ index: string }>(
-        `SELECT name "index" FROM sqlite_master WHERE type = 'index' AND tbl_name = ? AND sql IS NOT NULL`,
-      )
-      .all(`${name} records`))
-      if (!indexes.has(index)) store.sql.exec(`DROP INDEX "${index}"`)
+  const { query, sql } = store
+  const indexes = query<{ found: string }>(
+    `SELECT name found FROM sqlite_master WHERE type = 'index' AND tbl_name = ? AND sql IS NOT NULL`,
+  )
+  const lists = query<{ found: string; number: number }>('SELECT name found, number FROM list WHERE instr(name, ?) = 1')
+  for (const [name, { named }] of owns.get(store) ?? []) {
+    for (const { found } of indexes.all(`${name} records`)) if (!named.has(found)) sql.exec(`DROP INDEX "${found}"`)
+    for (const { found, number } of lists.all(`${name}.`))
+      if (!named.has(found))
+        store.atomic(() => {
+          query('DELETE FROM link WHERE list = ?').run(number)
+          query('DELETE FROM list WHERE number = ?').run(number)
+        })
+  }
 }
 
 /**
@@ -206,12 +217,13 @@ export const kind = <T extends object>(
     store.sql.exec(`CREATE TABLE IF NOT EXISTS ${table} (id INTEGER PRIMARY KEY, data TEXT NOT NULL)`)
     for (const fields of indexes) {
       const index = `${name} by ${fields.join(' ')}`
-      own.indexes.add(index)
+      own.named.add(index)
       store.sql.exec(`CREATE INDEX IF NOT EXISTS "${index}" ON ${table}(${fields.map(field).join(', ')})`)
     }
   }
   for (const list of indexed.filter(isList)) {
     const [field, ...inner] = list.split(/\[\]\.?/).filter(Boolean)
+    own.named.add(`${name}.${list}`)
     if (!store.readOnly && !numberOf(list))
       store.atomic(() => {
         query('INSERT INTO list (name) VALUES (?)').run(`${name}.${list}`)
