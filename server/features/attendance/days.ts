@@ -48,7 +48,7 @@ export const openDays = (
   const asked = (own: Own, userId: number, date: string, now: number): Duty | undefined => {
     const { commute, since, isSpared, lastDay = date } = own
     if (!commute || date > lastDay) return
-    const shiftId = commute.clockType === 3 ? rules.scheduled(commute.id, userId, date) : undefined
+    const shiftId = commute.clockType === 3 ? rules.schedule.shiftOn(commute.id, userId, date) : undefined
     const schedule = commute.clockShifts.find(({ id }) => Number(id) === shiftId)
     const around = { calendar, schedule, since, isSpared }
     const duty = dutyOf(date, commute, around)
@@ -269,7 +269,7 @@ export const openDays = (
       return (
         commute.clockType === 3 &&
         date > formatDate(new Date(now)) &&
-        !rules.schedule(commute.id, date, '9999', userId).length
+        !rules.schedule.between(commute.id, date, '9999', userId).length
       )
     },
     /** Leave is often taken before anybody has planned its shifts, or changed its times: its hours are certain once its days are over. */

@@ -125,7 +125,7 @@ export const furnishAttendance = ({ store, staff }: Office, rules: Rules, days: 
   for (const rule of [halls, guards]) {
     const [day, night, rest] = rule.clockShifts.map(({ id }) => Number(id))
     const pattern = [day, day, night, night, rest, rest]
-    rules.saveCycle(rules.rules.get(rule.id)!, {
+    rules.shifts.saveCycle(rules.rules.get(rule.id)!, {
       id: undefined,
       ruleId: rule.id,
       name: rule === halls ? '四天两休' : '两日两夜',
@@ -133,7 +133,7 @@ export const furnishAttendance = ({ store, staff }: Office, rules: Rules, days: 
     })
     rules.covered(rule).forEach(({ userId }, at) => {
       for (let step = 0; step < 7 * (weeks + 4); step++)
-        rules.setShift(rule.id, userId, dayAfter(start, step), pattern[(step + at * 2) % 6])
+        rules.schedule.plan(rule.id, userId, dayAfter(start, step), pattern[(step + at * 2) % 6])
     })
   }
 

@@ -192,7 +192,7 @@ export default (context: FeatureContext) => {
     )
   }
   const mayChoose = ({ id }: { id: number }, userId: number, date: string) =>
-    rules.scheduled(id, userId, date) === undefined || rules.chosenShift(id, userId, date) !== undefined
+    rules.schedule.shiftOn(id, userId, date) === undefined || rules.schedule.chosenOn(id, userId, date) !== undefined
 
   const clockOutside = ({ body, user, here }: Asked<{ lat?: number; lon?: number; address: string }>) => {
     const organizationId = here()
@@ -259,7 +259,7 @@ export default (context: FeatureContext) => {
       }
       const chosenShiftId =
         current && !hasClocked(user.id, organizationId, today)
-          ? rules.chosenShift(current.id, user.id, today)
+          ? rules.schedule.chosenOn(current.id, user.id, today)
           : undefined
       const tomorrow = dayAfter(today)
       const choosesNext =
@@ -268,7 +268,7 @@ export default (context: FeatureContext) => {
         mayChoose(current, user.id, tomorrow) &&
         !hasClocked(user.id, organizationId, tomorrow)
       const nextShift = choosesNext
-        ? { date: tomorrow, shiftId: rules.chosenShift(current.id, user.id, tomorrow) }
+        ? { date: tomorrow, shiftId: rules.schedule.chosenOn(current.id, user.id, tomorrow) }
         : undefined
       return own && !query.clockType
         ? [{ ...rule, chosenShiftId, nextShift }, own]
@@ -399,7 +399,7 @@ export default (context: FeatureContext) => {
       const { commute } = rules.forPerson(user.id, organizationId)
       if (commute?.clockType !== 3) return { userClockShiftChedules: [] }
       const dates = datesOf(query)
-      const scheduled = dates.length ? rules.schedule(commute.id, dates[0], dates.at(-1)!, user.id) : []
+      const scheduled = dates.length ? rules.schedule.between(commute.id, dates[0], dates.at(-1)!, user.id) : []
       const clockShiftSchedules = scheduled.flatMap(({ date, shiftId }) => {
         const shift = commute.clockShifts.find(({ id }) => Number(id) === shiftId)
         return shift
@@ -430,7 +430,7 @@ export default (context: FeatureContext) => {
       if (body.shiftDate && ![today, date].includes(body.shiftDate)) refuse('只能选择今日的班次')
       if (!mayChoose(commute, user.id, date)) refuse(date === today ? '今日已排班' : '明日已排班')
       if (hasClocked(user.id, here(), date)) refuse('今日已打卡，不能更换班次')
-      rules.setShift(commute.id, user.id, date, body.shiftId, true)
+      rules.schedule.plan(commute.id, user.id, date, body.shiftId, true)
       days.forget(user.id, here(), date)
       return done('选择成功')
     },

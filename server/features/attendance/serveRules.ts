@@ -36,7 +36,7 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
     let closed: Set<number> | undefined
     return (userId: number) =>
       !(closed ??= new Set([
-        ...rules.schedule(id, today, today).map(({ userId }) => userId),
+        ...rules.schedule.between(id, today, today).map(({ userId }) => userId),
         ...days.clockedOn(organizationId, today),
       ])).has(userId)
   }
@@ -227,24 +227,24 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
     },
     addTime: {
       role: personnel,
-      run: asked => (rules.saveShift(managed(asked, asked.body.ruleId), asked.body), done('添加成功')),
+      run: asked => (rules.shifts.save(managed(asked, asked.body.ruleId), asked.body), done('添加成功')),
     },
     putTime: {
       role: personnel,
       run(asked) {
-        const { rule, shift } = rules.ofShift(asked.params.id, asked.here())
+        const { rule, shift } = rules.shifts.of(asked.params.id, asked.here())
         const byName = rule.clockType === 3
         // As its editor holds it: with what a shift leaves unsaid.
         const stands = shiftFrom(editedShift(shift, byName), byName, shift.id)
-        rules.saveShift(rule, { ...(shift as ShiftBody), ...asked.changes(stands) }, shift)
+        rules.shifts.save(rule, { ...(shift as ShiftBody), ...asked.changes(stands) }, shift)
         return done('修改成功')
       },
     },
     delTime: {
       role: personnel,
       run(asked) {
-        const { rule, shift } = rules.ofShift(asked.params.id, asked.here())
-        rules.removeShift(rule, shift)
+        const { rule, shift } = rules.shifts.of(asked.params.id, asked.here())
+        rules.shifts.remove(rule, shift)
         return done('删除成功')
       },
     },
@@ -252,14 +252,14 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
     shiftCycleList: asked => all(readable(asked, asked.query.ruleId).clockShiftCycles, asked.query),
     addshiftCycle: {
       role: personnel,
-      run: asked => (rules.saveCycle(managed(asked, asked.body.ruleId), asked.body), done('添加成功')),
+      run: asked => (rules.shifts.saveCycle(managed(asked, asked.body.ruleId), asked.body), done('添加成功')),
     },
     putshiftCycle: {
       role: personnel,
       run(asked) {
-        const rule = rules.ofCycle(asked.params.id, asked.here())
+        const rule = rules.shifts.ofCycle(asked.params.id, asked.here())
         const cycle = rule.clockShiftCycles.find(({ id }) => String(id) === asked.params.id)!
-        rules.saveCycle(
+        rules.shifts.saveCycle(
           rule,
           { ...asked.body, ...cycle, ...asked.changes(cycle) } as typeof asked.body,
           Number(cycle.id),
@@ -270,7 +270,7 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
     delshiftCycle: {
       role: personnel,
       run(asked) {
-        const rule = rules.ofCycle(asked.params.id, asked.here())
+        const rule = rules.shifts.ofCycle(asked.params.id, asked.here())
         rules.rules.change(rule.id, {
           clockShiftCycles: rule.clockShiftCycles.filter(({ id }) => String(id) !== asked.params.id),
         })
@@ -288,7 +288,7 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
         const planned = new Map(rules.covered(rule).map(({ userId }) => [userId, [] as object[]]))
         const coming = rules.coming(rule).filter(userId => !planned.has(userId))
         for (const userId of coming) planned.set(userId, [])
-        for (const { userId, date, shiftId } of rules.schedule(rule.id, dayOf(startDate), dayOf(endDate)))
+        for (const { userId, date, shiftId } of rules.schedule.between(rule.id, dayOf(startDate), dayOf(endDate)))
           planned.get(userId)?.push({ userId, shiftDate: date, shiftId, shiftName: names.get(shiftId) ?? '' })
         const isOpenToday = openToday(rule)
         return {
@@ -320,11 +320,11 @@ export const serveRules = ({ office, serve }: FeatureContext, rules: Rules, days
           const isOpen = (date: string) => (from <= date && date <= to) || (date === today && isOpenToday(userId))
           const named = changed && new Set(changed.filter(date => date && isOpen(date)))
           for (const [first, last] of named ? [...named].map(date => [date, date]) : [[from, to]])
-            rules.clearShifts(rule.id, userId, first!, last!)
+            rules.schedule.clear(rule.id, userId, first!, last!)
           for (const { shiftDate, shiftId } of clockShiftSchedules) {
             if (!shiftDate || (named ? !named.has(shiftDate) : shiftDate < from || shiftDate > to)) continue
             if (!shifts.has(shiftId)) refuse('班次不存在，请刷新后重试')
-            rules.setShift(rule.id, userId, shiftDate, shiftId)
+            rules.schedule.plan(rule.id, userId, shiftDate, shiftId)
             if (shiftDate === today) days.forget(userId, rule.organizationId, today)
           }
         }

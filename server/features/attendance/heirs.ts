@@ -1,0 +1,50 @@
+import { isSpared, ruleFor } from '~/model/rules/attendance/ruleMembers'
+import type { Office } from '../../core/office'
+import type { Member } from './members'
+import type { Rules } from './rules'
+
+interface Heirs {
+  bound: Member[]
+  spared: Member[]
+}
+
+/** The rules of a dissolved department stay with its people, until another department has a rule for them. */
+export const keepHeirs = (
+  staff: Office['staff'],
+  rules: Pick<Rules, 'rules' | 'of' | 'employed' | 'since' | 'departmentsOf'>,
+) =>
+  staff.onDissolve(({ id, organizationId }) => {
+    const all = rules.of(organizationId)
+    const [before, after] = [rules.departmentsOf(organizationId, id), [organizationId]]
+    const heirsOf = new Map<number, Heirs>()
+    for (const { userId, account } of staff.people(organizationId).filter(({ departmentId }) => departmentId === id)) {
+      const person = rules.employed(userId, organizationId)!
+      const heir = (since: number): Member => ({
+        objectType: 4,
+        objectId: userId,
+        objectName: account.name,
+        since,
+        isHeir: true,
+      })
+      const [then, now] = [before, after].map(departments => ruleFor({ id: userId, departments }, all))
+      for (const name of ['commute', 'outside'] as const) {
+        const rule = then[name]
+        if (!rule) continue
+        const { bound, spared } = heirsOf.get(rule.id) ?? { bound: [], spared: [] }
+        const losesRule = now[name]?.id !== rule.id
+        const losesFreedom = isSpared(rule, person) && !isSpared(rule, { ...person, departments: after })
+        heirsOf.set(rule.id, {
+          bound: losesRule ? [...bound, heir(rules.since(person, rule))] : bound,
+          spared: losesFreedom ? [...spared, heir(0)] : spared,
+        })
+      }
+    }
+    for (const [ruleId, { bound, spared }] of heirsOf) {
+      const { ruleMembers, ruleWhiteList } = rules.rules.get(ruleId)!
+      if (bound.length || spared.length)
+        rules.rules.change(ruleId, {
+          ruleMembers: [...ruleMembers, ...bound],
+          ruleWhiteList: [...ruleWhiteList, ...spared],
+        })
+    }
+  })
