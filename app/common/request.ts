@@ -1,5 +1,5 @@
 import { type Envelope, type Line, type Query, sendWith } from '~/model/api/service'
-import { serialize } from '~/model/rules/queryText'
+import { queryText } from '~/model/rules/queryText'
 import { ask, showLoading, toast } from '~/app/frame/dialogs'
 import { openPage, topPage } from '~/app/frame/pages'
 import { fetchFile, send, sendBody, sendFile, TransferError } from '~/app/frame/http'
@@ -95,7 +95,7 @@ export const request = async (line: Line, path: string, data?: Query): Promise<E
   const hide = line.loading ? showLoading() : () => {}
   const token = storage.get<string>('token')
   const fromLogin = onLogin()
-  const query = line.takes === 'query' && data ? serialize(data) : ''
+  const query = line.takes === 'query' && data ? queryText(data) : ''
   const url = serverUrl + path + (query && (path.includes('?') ? '&' : '?') + query)
   const body = line.takes === 'body' ? (data ?? {}) : undefined
   const what = line.method !== 'GET' && isOwnOffice() ? `${line.method} ${url} ${JSON.stringify(body)}` : ''

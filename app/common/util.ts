@@ -1,7 +1,7 @@
 import { checkCurrentTimeStatus } from '~/model/rules/attendance/clockWindow'
 import * as coordinates from '~/model/rules/coordinates'
 import * as dates from '~/model/rules/dates'
-import { serialize } from '~/model/rules/queryText'
+import { queryText } from '~/model/rules/queryText'
 import * as tree from '~/model/rules/departmentTree'
 import { appProjectId, isOA, pictureUrl, serverUrl } from './buildSettings'
 import { refreshToken } from './refreshToken'
@@ -13,7 +13,7 @@ export const util = {
   ...tree,
   ...coordinates,
   checkCurrentTimeStatus,
-  serialize,
+  serialize: queryText,
   BASE_URL: serverUrl,
   BASEImage_URL: pictureUrl,
   projectId: appProjectId,

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { checkCurrentTimeStatus } from './attendance/clockWindow'
 import { wgs84tobd09 } from './coordinates'
 import * as days from './dates'
-import { serialize } from './queryText'
+import { queryText } from './queryText'
 import { delList, eliminate, eliminateSection, findDataById } from './departmentTree'
 
 beforeEach(() => void vi.useFakeTimers())
@@ -65,7 +65,7 @@ test.each([
 })
 
 test('query texts', () => {
-  expect(serialize({ b: 'x y&', a: [1, 2], none: null, absent: undefined })).toBe('b=x%20y%26&a=1%2C2&none=null')
+  expect(queryText({ b: 'x y&', a: [1, 2], none: null, absent: undefined })).toBe('b=x%20y%26&a=1%2C2&none=null')
 })
 
 test('walks over the organization tree', () => {

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { vi } from 'vitest'
 import { type Envelope, type Line, type Query, sendWith } from '~/model/api/service'
 import { formatDate, timestampToDateTimeString } from '~/model/rules/dates'
-import { serialize } from '~/model/rules/queryText'
+import { queryText } from '~/model/rules/queryText'
 import { buildServer } from '~/server/app'
 import { type Office, openOffice } from '~/server/core/office'
 import type { Settings } from '~/server/core/settings'
@@ -124,7 +124,7 @@ export const openWorld = async (begin = '2025-10-13T08:00:00+08:00', settings: P
     if (!asking) throw new Error(`who asks for ${path}?`)
     const { person, company } = asking
     const token = tokenOf(asking)
-    const query = line.takes === 'query' && data ? serialize(data) : ''
+    const query = line.takes === 'query' && data ? queryText(data) : ''
     const url = `/${path}${query && (path.includes('?') ? '&' : '?')}${query}`
     const reply = await now.app.inject({
       method: line.method,

@@ -1,7 +1,7 @@
 import type { ChildProcess } from 'node:child_process'
 import { Agent, request } from 'node:http'
 import Database from 'better-sqlite3'
-import { serialize } from '~/model/rules/queryText'
+import { queryText } from '~/model/rules/queryText'
 import { served } from '~/server/core/requests/http'
 import type { Held, Order } from './office'
 import { bodies, fields, subjects } from './sent'
@@ -176,7 +176,7 @@ export const openAsker = (office: ChildProcess, port: number, file: string, comp
     return { line, body, kind, path: door.replace('api/v1/', ''), address }
   }
   const asQuery = (address: string, values: object) =>
-    `${address}${address.includes('?') ? '&' : '?'}${serialize(values)}`
+    `${address}${address.includes('?') ? '&' : '?'}${queryText(values)}`
 
   /** People by thousands where a list may be, else one of what the field holds. */
   const most = [10_000, 5000, 1000, 500, 200, 100, 50, 20, 9, 5].map(count => people.slice(0, count))
@@ -255,7 +255,7 @@ export const openAsker = (office: ChildProcess, port: number, file: string, comp
           await send(
             asQuery(to, {
               ...ever,
-              ...(largest(body, many, longestAddress, made => serialize(made as object)) as object),
+              ...(largest(body, many, longestAddress, made => queryText(made as object)) as object),
             }),
           )
         return
