@@ -44,16 +44,14 @@ const mergedList = (stands: unknown[], said: unknown[], opened: unknown[]): Merg
   const [now, then] = [said, opened].map(list => new Map(list.map(entry => [keyOf(entry), entry])))
   const there = new Set(stands.map(keyOf))
   if ([...there, ...then.keys()].includes(undefined)) return clash(said)
-  let isClash = false
-  const standing = stands.flatMap(entry => {
+  const kept = stands.flatMap((entry): Merged[] => {
     const key = keyOf(entry)
     // Whom a colleague has added stays, whom this form took out goes.
-    if (!then.has(key)) return [entry]
-    if (!now.has(key)) return []
-    const one = merged(entry, now.get(key), then.get(key))
-    isClash ||= !!one.isClash
-    return [one.value]
+    if (!then.has(key)) return [{ value: entry }]
+    return now.has(key) ? [merged(entry, now.get(key), then.get(key))] : []
   })
+  const standing = kept.map(({ value }) => value)
+  let isClash = kept.some(one => one.isClash)
   // What all three have, in the order of each.
   const [theirs, mine, before] = [there, now, then].map(list =>
     [...list.keys()].filter(key => there.has(key) && now.has(key) && then.has(key)),
