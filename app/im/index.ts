@@ -3,8 +3,8 @@ import { Config } from '~/model/im'
 import type { LoginReply } from '~/model/records/people'
 import { storage } from '~/app/frame/storage'
 import qln from './client'
-import { avengineKit } from './client/avengine'
-import { pttClient } from './client/ptt'
+import { avengineKit } from './client/callEngine'
+import { pttClient } from './client/pushToTalk'
 import { usePlugin } from './client/operations'
 import { createPlugin } from './plugin'
 import store from './store'
@@ -32,14 +32,14 @@ if (avengineKit.isAVEngineKitEnable()) {
   avengineKit.init()
   for (const { uri, userName, password } of Config.ICE_SERVERS) avengineKit.addICEServer(uri, userName, password)
 }
-pttClient.use(plugin.talk)
+pttClient.use(plugin.pushToTalk)
 if (pttClient.isPttClientEnable()) pttClient.init()
 store.init()
 
 export { default as qln, QlnManager } from './client'
-export { avengineKit } from './client/avengine'
-export { pttClient } from './client/ptt'
-export { elsewhere } from './plugin'
+export { avengineKit } from './client/callEngine'
+export { pttClient } from './client/pushToTalk'
+export { otherWindow } from './plugin'
 export { default as store } from './store'
 
 /** The way in and out of messaging that the session goes. */

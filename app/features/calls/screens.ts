@@ -4,8 +4,8 @@ import { EndReason } from '~/model/im/roster'
 import { toast } from '~/app/frame/dialogs'
 import { backPages, openPage, topPage } from '~/app/frame/pages'
 import { avengineKit, qln } from '~/app/im'
-import { type CallSession, CallState } from '~/app/im/client/avengine'
-import { clearNotices, notify } from '~/app/im/plugin/notices'
+import { type CallSession, CallState } from '~/app/im/client/callEngine'
+import { clearNotices, notify } from '~/app/im/plugin/deviceNotices'
 
 const pageFor: Record<number, string> = {
   [ConversationType.Single]: '/pages/voip/Single',

@@ -3,7 +3,7 @@ import { toast } from '~/app/frame/dialogs'
 import { onPageShow } from '~/app/frame/pageEvents'
 import { backPages, topPage, usePage } from '~/app/frame/pages'
 import { avengineKit } from '~/app/im'
-import type { CallSession, ParticipantProfile } from '~/app/im/client/avengine'
+import type { CallSession, ParticipantProfile } from '~/app/im/client/callEngine'
 import { store } from '~/app/im/store'
 import { askForPermission } from './permission'
 

@@ -16,7 +16,7 @@ import {
 import { readFile } from '~/app/frame/files'
 import { QlnManager } from '.'
 import { usePlugin } from './operations'
-import type { MessagingPlugin } from './plugin'
+import type { MessagingPlugin } from './pluginInterface'
 
 type Calls = [name: string, ...values: unknown[]][]
 type Callbacks = ((...values: unknown[]) => void)[]

@@ -10,14 +10,14 @@ import {
   type UserInfo,
   utf8_to_b64,
 } from '~/model/im'
-import { ProtoFacade } from './facade'
+import { PluginClient } from './pluginClient'
 import type { Callback, Operations } from './operations'
 
 /** Under the app server lie made pictures only: they follow the name. */
 const hasOwn = (portrait: string) => !!portrait && !portrait.startsWith(Config.APP_SERVER)
 
 /** The message client of the app: the facade, with names and portraits for everybody. */
-export class QlnManager extends ProtoFacade {
+export class QlnManager extends PluginClient {
   utf8_to_b64 = utf8_to_b64
   b64_to_utf8 = b64_to_utf8
   /** URL-safe base64 without its padding, and back. */

@@ -25,13 +25,15 @@ import {
   UserOnlineState,
   UserSettingScope,
 } from '~/model/im'
-import type { Done, MessagingPlugin } from './plugin'
+import type { Done, MessagingPlugin } from './pluginInterface'
 
 type Json = Record<string, never>
 export type Callback = Done | null
 
 export let plugin: MessagingPlugin
-export const usePlugin = (given: MessagingPlugin) => void (plugin = given)
+export const usePlugin = (given: MessagingPlugin) => {
+  plugin = given
+}
 
 // ——— What the plugin answers
 

@@ -2,16 +2,16 @@ import { ref } from 'vue'
 import { refusal, type Welcome } from '~/model/im/wire'
 import { fetchPicturesAnew, networkReturns } from '~/app/frame/photos'
 import { lasting, ownId } from '~/app/frame/storage'
-import type { Keeper } from './keeper'
+import type { LocalDatabase } from './localDatabase'
 import { createLine, LineError } from './line'
-import type { Mirror } from './mirror'
-import type { Sync } from './sync'
-import { createTurns, elsewhere } from './tabs'
+import type { LocalRecords } from './localRecords'
+import type { Inbox } from './inbox'
+import { createActiveWindow, otherWindow } from './activeWindow'
 
 interface Parts {
-  mirror: Mirror
-  keeper: Keeper
-  sync: Sync
+  local: LocalRecords
+  localDatabase: LocalDatabase
+  inbox: Inbox
   origin(): string
   emit(name: string, ...values: unknown[]): void
   /** The office knows this device again. */
@@ -38,9 +38,9 @@ const longestWait = 30_000
  * tells the app how it stands: 0 once a server answers, 2 while messages are missing, 1; -1 when the line is gone.
  */
 export const createConnection = ({
-  mirror,
-  keeper,
-  sync,
+  local,
+  localDatabase,
+  inbox,
   origin,
   emit,
   settled,
@@ -60,7 +60,7 @@ export const createConnection = ({
   const tries = ref(0)
   let timer: ReturnType<typeof setTimeout> | undefined
   /** A newer greeting, or the end of all, makes the earlier one void. */
-  let turn = 0
+  let greetings = 0
   let serverDelta = 0
   let greeted: Pick<Welcome, 'ice' | 'receipts'> = { ice: [], receipts: true }
   const waiting = new Set<() => void>()
@@ -78,7 +78,7 @@ export const createConnection = ({
     waiting.clear()
   }
   const hangUp = (next: number) => {
-    turn++
+    greetings++
     line.close()
     report(next)
     later()
@@ -93,7 +93,7 @@ export const createConnection = ({
         else isWanted = false
         return hangUp(frame.status)
       }
-      sync.said(frame, status === 2)
+      inbox.said(frame, status === 2)
       if (status === 2 && (frame.say === 'chats' || (frame.say === 'batch' && !frame.more))) complete()
     },
     lost(isSilent) {
@@ -132,20 +132,20 @@ export const createConnection = ({
   }
 
   const greet = async () => {
-    const own = ++turn
+    const mine = ++greetings
     const goOn = () => {
-      if (own !== turn) throw new LineError(refusal.notConnected)
+      if (mine !== greetings) throw new LineError(refusal.notConnected)
     }
     try {
-      await Promise.all([keeper.opened(), turns.take()])
+      await Promise.all([localDatabase.opened(), activeWindow.claim()])
       goOn()
-      if (elsewhere.is) return
+      if (otherWindow.isActive) return
       await line.open()
       goOn()
       report(0)
       // Without it the next connection asks again.
       takePass().catch(() => {})
-      const { position, records, rest } = mirror.place
+      const { position, records, rest } = local.place
       const welcome = await line.ask('hello', {
         token,
         clientId: clientId(),
@@ -163,25 +163,27 @@ export const createConnection = ({
       // The first moments of a network are often still deaf, and an office that starts anew cuts no network.
       networkReturns.value++
       serverDelta = welcome.serverTime - Date.now()
-      sync.welcome(welcome)
+      inbox.welcome(welcome)
       parts.greeted(welcome)
       if (globalThis.document?.hidden) tellHidden()
       if (!welcome.more) complete()
     } catch (error) {
-      if (own !== turn) return
+      if (mine !== greetings) return
       if (!(error instanceof LineError)) console.error(error)
       hangUp(-1)
     }
   }
   /** A locked phone looks connected for a while: by this the office knows when to send notices. */
-  const tellHidden = () => void (line.isOpen() && line.ask('device', { hidden: document.hidden }).catch(() => {}))
+  const tellHidden = () => {
+    if (line.isOpen()) line.ask('device', { hidden: document.hidden }).catch(() => {})
+  }
   globalThis.document?.addEventListener('visibilitychange', tellHidden)
   const retry = () => {
     if (isWanted && token && line.isClosed()) void greet()
   }
   const later = () => {
     clearTimeout(timer)
-    if (isWanted && !elsewhere.is) timer = setTimeout(attempt, Math.min(1000 * 2 ** tries.value, longestWait))
+    if (isWanted && !otherWindow.isActive) timer = setTimeout(attempt, Math.min(1000 * 2 ** tries.value, longestWait))
   }
   const attempt = async () => {
     if (!line.isClosed()) return
@@ -189,28 +191,32 @@ export const createConnection = ({
     if (isCounted) tries.value++
     if (token) await greet()
     else later()
-    if (!isWanted || elsewhere.is || status !== -1 || (token && !isCounted)) return
-    const { userId } = mirror
+    if (!isWanted || otherWindow.isActive || status !== -1 || (token && !isCounted)) return
+    const { userId } = local
     const given = await renew()
-    if (!given || !isWanted || mirror.userId !== userId) return
+    if (!given || !isWanted || local.userId !== userId) return
     token = given
     retry()
   }
   /** What was begun before a sleep or on another network comes to nothing. */
-  const anew = () => void (isWanted && token && status < 1 && greet())
-  globalThis.addEventListener?.('online', anew)
-  globalThis.document?.addEventListener('visibilitychange', () => document.visibilityState === 'visible' && anew())
+  const beginAnew = () => {
+    if (isWanted && token && status < 1) void greet()
+  }
+  globalThis.addEventListener?.('online', beginAnew)
+  globalThis.document?.addEventListener('visibilitychange', () => {
+    if (!document.hidden) beginAnew()
+  })
 
-  const turns = createTurns({
+  const activeWindow = createActiveWindow({
     back() {
-      void keeper.reopen()
+      void localDatabase.reopen()
       retry()
     },
     async letGo() {
       leaving(true)
       hangUp(-1)
       clearTimeout(timer)
-      return keeper.write()
+      return localDatabase.write()
     },
     isBusy,
   })
@@ -227,8 +233,8 @@ export const createConnection = ({
       void attempt()
     },
     /** Somebody writes or calls here: the messages come from the other window. */
-    want: turns.want,
-    offer: turns.offer,
+    bringHere: activeWindow.bringHere,
+    offerToOthers: activeWindow.offerToOthers,
     origin,
     clientId,
     token: () => token,
@@ -274,16 +280,16 @@ export const createConnection = ({
     /** The last user's messages are there before anybody has connected. */
     openLast: async () => {
       const userId = lasting.get<string>(lastUser)
-      if (!userId || mirror.userId) return keeper.opened()
-      await Promise.all([keeper.open(userId), turns.take()])
+      if (!userId || local.userId) return localDatabase.opened()
+      await Promise.all([localDatabase.open(userId), activeWindow.claim()])
     },
     connect(userId: string, given: string) {
       token = given
       isWanted = true
-      if (mirror.userId !== userId) {
+      if (local.userId !== userId) {
         hangUp(-1)
         lasting.set(lastUser, userId)
-        void keeper.open(userId)
+        void localDatabase.open(userId)
       }
       retry()
     },
@@ -294,9 +300,9 @@ export const createConnection = ({
       hangUp(-1)
       if (clearSession) {
         lasting.remove(lastUser)
-        keeper.erase().catch(error => console.error('messages stay on this device', error))
-      } else void keeper.write()
-      turns.end()
+        localDatabase.erase().catch(error => console.error('messages stay on this device', error))
+      } else void localDatabase.write()
+      activeWindow.release()
     },
   }
 }

@@ -3,21 +3,21 @@ import { pickFiles } from '~/app/frame/device'
 import { keepFile } from '~/app/frame/files'
 import { createCalls } from './calls'
 import { createConnection } from './connection'
-import { codeOf, type Done, type Engine } from './engine'
-import { createKeeper } from './keeper'
+import { codeOf, type Done, type PluginContext } from './context'
+import { createLocalDatabase } from './localDatabase'
 import { messageOperations } from './messages'
-import { createMirror } from './mirror'
-import { clearNotices, notify, subscribe } from './notices'
+import { createLocalRecords } from './localRecords'
+import { clearNotices, notify, subscribe } from './deviceNotices'
 import { createOutbox } from './outbox'
-import { createOwn } from './own'
+import { createUserSettings } from './userSettings'
 import { peopleOperations } from './people'
-import { createTalk } from './ptt'
-import { createSync } from './sync'
-import { talkOperations } from './talks'
+import { createPushToTalk } from './pushToTalk'
+import { createInbox } from './inbox'
+import { conversationOperations } from './conversations'
 
 export { mostTries } from './connection'
-export type { Done } from './engine'
-export { elsewhere } from './tabs'
+export type { Done } from './context'
+export { otherWindow } from './activeWindow'
 
 type Handler = (event: { args: unknown[] }) => void
 
@@ -47,20 +47,22 @@ export const createPlugin = (
 
   const greeted = (welcome: Welcome) => {
     calls.catchUp(welcome.calls)
-    void subscribe(welcome.pushKey).then(token => token && connection.setDeviceToken(token))
+    void subscribe(welcome.pushKey).then(token => {
+      if (token) connection.setDeviceToken(token)
+    })
   }
   const settled = () => {
-    own.tellAll()
+    userSettings.tellAll()
     calls.settled()
   }
 
-  const mirror = createMirror()
-  const sync = createSync(mirror, emit)
-  const keeper = createKeeper(mirror, () => outbox.resume())
+  const local = createLocalRecords()
+  const inbox = createInbox(local, emit)
+  const localDatabase = createLocalDatabase(local, () => outbox.resume())
   const connection = createConnection({
-    mirror,
-    keeper,
-    sync,
+    local,
+    localDatabase,
+    inbox,
     origin,
     emit,
     greeted,
@@ -69,25 +71,27 @@ export const createPlugin = (
     leaving: toWindow => calls.leave(toWindow),
     isBusy: () => calls.isBusy(),
   })
-  const engine: Engine = { mirror, sync, connection, emit, call, ask }
-  const own = createOwn(engine)
-  const outbox = createOutbox(engine)
-  const calls = createCalls(engine, outbox.sendMessage)
-  sync.listenToCalls(calls.hear)
-  const talk = createTalk(engine, own, outbox.sendMessage)
-  sync.listenToTalk(talk.hear)
+  const context: PluginContext = { local, inbox, connection, emit, call, ask }
+  const userSettings = createUserSettings(context)
+  const outbox = createOutbox(context)
+  const calls = createCalls(context, outbox.sendMessage)
+  inbox.listenToCalls(calls.hear)
+  const pushToTalk = createPushToTalk(context, userSettings, outbox.sendMessage)
+  inbox.listenToPushToTalk(pushToTalk.hear)
 
   /** The clock of now: everybody and everything is here before the app hears of a connection, so it has nothing to load first. */
   const lastConnection = () => Math.floor(Date.now() / 1000)
 
   return {
-    listen: (next: Handler) => void (handler = next),
+    listen(next: Handler) {
+      handler = next
+    },
     /** Opens the last user's messages before the first page asks for them. */
     openLast: connection.openLast,
     tries: connection.tries,
     tryAgain: connection.tryAgain,
     calls,
-    talk,
+    pushToTalk,
 
     initProto() {},
     connect(_host: string, userId: string, token: string) {
@@ -96,10 +100,10 @@ export const createPlugin = (
     },
     disconnect: (_noPush: boolean, clearSession: boolean) => connection.disconnect(clearSession),
     getConnectionStatus: connection.status,
-    getUserId: () => mirror.userId,
+    getUserId: () => local.userId,
     getClientId: connection.clientId,
     getServerDeltaTime: connection.serverDelta,
-    registerMessageFlag: mirror.register,
+    registerMessageFlag: local.registerFlag,
     setDeviceToken: (_type: number, id: string) => connection.setDeviceToken(id),
     useSM4() {},
     setProxyInfo(..._five: unknown[]) {},
@@ -108,9 +112,9 @@ export const createPlugin = (
     setUserAgent(_agent: string) {},
     addHttpHeader(_name: string, _value: string) {},
 
-    ...talkOperations(engine, own),
-    ...messageOperations(engine),
-    ...peopleOperations(engine, own, notSupported),
+    ...conversationOperations(context, userSettings),
+    ...messageOperations(context),
+    ...peopleOperations(context, userSettings, notSupported),
     sendMessage: outbox.sendMessage,
     resendMessage: outbox.resendMessage,
 

@@ -39,7 +39,10 @@ export const createLine = (address: () => string, { said, lost }: Events) => {
       const look = () => {
         const left = Math.max(asked, heard) + patience - Date.now()
         const mine = waiting.get(n)
-        if (left > 0 && mine) return void (mine.timer = wait(left))
+        if (left > 0 && mine) {
+          mine.timer = wait(left)
+          return
+        }
         waiting.delete(n)
         reject(new LineError(refusal.timeout))
       }
@@ -83,7 +86,9 @@ export const createLine = (address: () => string, { said, lost }: Events) => {
     'change',
     checkSoon,
   )
-  globalThis.document?.addEventListener('visibilitychange', () => document.visibilityState === 'visible' && checkSoon())
+  globalThis.document?.addEventListener('visibilitychange', () => {
+    if (!document.hidden) checkSoon()
+  })
 
   const line = {
     isOpen: () => socket?.readyState === 1,
@@ -136,7 +141,12 @@ export const createLine = (address: () => string, { said, lost }: Events) => {
       socket!.send(frame)
       // A large one takes its time on a slow line.
       if (ask !== 'ping')
-        setTimeout(() => waiting.has(n) && Date.now() - heard > quiet && check(3000), quiet + frame.length / 10)
+        setTimeout(
+          () => {
+            if (waiting.has(n) && Date.now() - heard > quiet) check(3000)
+          },
+          quiet + frame.length / 10,
+        )
       return answerTo(n, patience)
     },
 
@@ -148,7 +158,9 @@ export const createLine = (address: () => string, { said, lost }: Events) => {
     close,
     check,
     /** Something else got through: what stands behind it may take longer. */
-    alive: () => void (heard = Date.now()),
+    alive() {
+      heard = Date.now()
+    },
   }
   return line
 }

@@ -1,41 +1,41 @@
 import { MessageStatus } from '~/model/im/constants'
 import type { ConversationKey, WireMessage, WirePayload } from '~/model/im/wire'
-import { codeOf, type Done, type Engine } from './engine'
-import { type Kept, order } from './mirror'
+import { codeOf, type Done, type PluginContext } from './context'
+import { type KeptMessage, order } from './localRecords'
 
-type Test = (kept: Kept) => boolean
+type Test = (kept: KeptMessage) => boolean
 
 /** The operations on messages: what this device holds, and what the office has beyond it. Lists are oldest first. */
-export const messageOperations = ({ mirror, sync, connection, emit, call, ask }: Engine) => {
+export const messageOperations = ({ local, inbox, connection, emit, call, ask }: PluginContext) => {
   const json = JSON.stringify
-  const texts = (found: Kept[]) => json(found.map(mirror.messageOf))
+  const texts = (found: KeptMessage[]) => json(found.map(local.messageOf))
   const keyOf = (conv: string) => JSON.parse(conv) as ConversationKey
-  const listOf = (conv: string) => [mirror.find(keyOf(conv))?.list ?? []]
-  const lists = (types: number[], lines: number[]) => mirror.talksOf(types, lines).map(({ list }) => list)
+  const listOf = (conv: string) => [local.findChat(keyOf(conv))?.list ?? []]
+  const lists = (types: number[], lines: number[]) => local.chatsOf(types, lines).map(({ list }) => list)
   /** For searches: also what was found in the office. */
   const allOf = (conv: string) => {
-    const talk = mirror.find(keyOf(conv))
-    return talk ? [talk.list, mirror.apart().filter(kept => kept.talk === talk.id)] : []
+    const chat = local.findChat(keyOf(conv))
+    return chat ? [chat.list, local.allFetchedAlone().filter(kept => kept.chatId === chat.id)] : []
   }
   const by =
     (user = '', types: number[] = []): Test =>
     kept =>
       (!user || kept.from === user) && (!types.length || types.includes(kept.content.type))
 
-  const select = (from: Kept[][], test: Test) => {
+  const select = (from: KeptMessage[][], test: Test) => {
     const found = from.flatMap(list => list.filter(test))
     return from.length > 1 ? found.sort(order) : found
   }
   /** The nearest on one side of a place; a chat of years isn't gone through for twenty of them. */
-  const walk = (list: Kept[], place: number, older: boolean, count: number, test: Test) => {
-    const found: Kept[] = []
+  const walk = (list: KeptMessage[], place: number, older: boolean, count: number, test: Test) => {
+    const found: KeptMessage[] = []
     for (let at = place; list[at] && found.length < count; at += older ? -1 : 1)
       if (test(list[at])) found.push(list[at])
     return older ? found.reverse() : found
   }
   /** The nearest on one side of a message; of the newest, or the oldest, without one. */
-  const page = (from: Kept[][], id: number, older: boolean, count: number, test: Test) => {
-    const mark = mirror.messages.get(id)
+  const page = (from: KeptMessage[][], id: number, older: boolean, count: number, test: Test) => {
+    const mark = local.messages.get(id)
     if (id && !mark) return '[]'
     const [list] = from
     const place = mark ? list.indexOf(mark) : older ? list.length : -1
@@ -44,11 +44,11 @@ export const messageOperations = ({ mirror, sync, connection, emit, call, ask }:
     const found = select(from, kept => test(kept) && (!mark || (older ? order(kept, mark) < 0 : order(kept, mark) > 0)))
     return texts(older ? found.slice(-count) : found.slice(0, count))
   }
-  const search = (from: Kept[][], word: string, test: Test) => {
-    const matches = mirror.matcher(word)
+  const search = (from: KeptMessage[][], word: string, test: Test) => {
+    const matches = local.matcher(word)
     return select(from, kept => test(kept) && matches(kept))
   }
-  const part = (found: Kept[], newest: boolean, count: number, from: number) =>
+  const part = (found: KeptMessage[], newest: boolean, count: number, from: number) =>
     texts((newest ? found.reverse() : found).slice(from, from + count))
 
   /**
@@ -56,20 +56,20 @@ export const messageOperations = ({ mirror, sync, connection, emit, call, ask }:
    * holes; what the user deleted here stays away, and a page of nothing else doesn't count as the end.
    */
   const load = async (key: ConversationKey, before: string, count: number, types: number[]) => {
-    const talk = mirror.talk(key)
-    const oldest = talk.list.find(kept => kept.uid)?.uid
+    const chat = local.chat(key)
+    const oldest = chat.list.find(kept => kept.uid)?.uid
     const joins = !types.length && (before === '0' || (!!oldest && BigInt(before) >= BigInt(oldest)))
-    const shown: Kept[] = []
+    const shown: KeptMessage[] = []
     for (let from = before; !shown.length;) {
       const { messages } = await connection.line.ask('history', { conversation: key, before: from, count, types })
       if (!messages.length) break
       for (const message of messages) {
-        const known = mirror.uids().get(message.uid)
-        if (!known && mirror.isGone(message)) continue
-        const kept = known ?? mirror.keep(message)
-        if (!known || (joins && known.apart)) {
-          kept.apart = joins ? undefined : true
-          mirror.add(kept)
+        const known = local.uids().get(message.uid)
+        if (!known && local.isGone(message)) continue
+        const kept = known ?? local.keptOf(message)
+        if (!known || (joins && known.fetchedAlone)) {
+          kept.fetchedAlone = joins ? undefined : true
+          local.addMessage(kept)
         }
         shown.push(kept)
       }
@@ -79,28 +79,28 @@ export const messageOperations = ({ mirror, sync, connection, emit, call, ask }:
   }
 
   const takeApart = (message: WireMessage) => {
-    const known = mirror.uids().get(message.uid)
-    const kept = known ?? { ...mirror.keep(message), apart: true }
-    if (!known) mirror.add(kept)
+    const known = local.uids().get(message.uid)
+    const kept = known ?? { ...local.keptOf(message), fetchedAlone: true }
+    if (!known) local.addMessage(kept)
     return kept
   }
   /** Older pages, until this message is a part of the conversation's run. */
-  const reach = async (kept: Kept) => {
-    const { key, list } = mirror.talks.get(kept.talk)!
-    while (kept.apart) if (!(await load(key, list.find(({ uid }) => uid)?.uid ?? '0', 200, [])).length) return
+  const reach = async (kept: KeptMessage) => {
+    const { key, list } = local.chats.get(kept.chatId)!
+    while (kept.fetchedAlone) if (!(await load(key, list.find(({ uid }) => uid)?.uid ?? '0', 200, [])).length) return
   }
 
-  const change = (id: number, fields: Partial<Kept>) => {
-    const kept = mirror.messages.get(id)
+  const change = (id: number, fields: Partial<KeptMessage>) => {
+    const kept = local.messages.get(id)
     if (!kept) return
-    mirror.update(kept, fields)
-    emit('onMessageUpdate', json(mirror.messageOf(kept)))
+    local.updateMessage(kept, fields)
+    emit('onMessageUpdate', json(local.messageOf(kept)))
   }
-  const one = (kept?: Kept) => (kept ? json(mirror.messageOf(kept)) : 'null')
+  const one = (kept?: KeptMessage) => (kept ? json(local.messageOf(kept)) : 'null')
 
   return {
-    getMessage: (id: number) => one(mirror.messages.get(id)),
-    getMessageByUid: (uid: string) => one(mirror.uids().get(uid)),
+    getMessage: (id: number) => one(local.messages.get(id)),
+    getMessageByUid: (uid: string) => one(local.uids().get(uid)),
 
     getMessages: (conv: string, contents: number[], from: number, older: boolean, count: number, user: string) =>
       page(listOf(conv), from, older, count, by(user, contents)),
@@ -255,14 +255,14 @@ export const messageOperations = ({ mirror, sync, connection, emit, call, ask }:
         'search',
         { word, conversation: conv ? keyOf(conv) : undefined },
         ({ messages }) => {
-          const fresh = messages.filter(message => !mirror.uids().has(message.uid) && !mirror.isGone(message))
+          const fresh = messages.filter(message => !local.uids().has(message.uid) && !local.isGone(message))
           fresh.forEach(takeApart)
           success?.(fresh.length)
         },
         fail,
       ),
     reachMessage(id: number, success?: Done, fail?: Done) {
-      const kept = mirror.messages.get(id)
+      const kept = local.messages.get(id)
       void (kept ? reach(kept) : Promise.resolve()).then(
         () => call(success),
         error => call(fail, codeOf(error)),
@@ -274,7 +274,7 @@ export const messageOperations = ({ mirror, sync, connection, emit, call, ask }:
         'recall',
         { uid },
         ({ message }) => {
-          sync.change({ kind: 'recalled', operator: mirror.userId, message })
+          inbox.change({ kind: 'recalled', operator: local.userId, message })
           success?.()
         },
         fail,
@@ -284,7 +284,7 @@ export const messageOperations = ({ mirror, sync, connection, emit, call, ask }:
         'delete',
         { uid },
         () => {
-          sync.change({ kind: 'deleted', uid })
+          inbox.change({ kind: 'deleted', uid })
           success?.()
         },
         fail,
@@ -293,8 +293,8 @@ export const messageOperations = ({ mirror, sync, connection, emit, call, ask }:
       ask('update', { uid, content: JSON.parse(payload) as WirePayload }, () => success?.(), fail),
 
     deleteMessage(id: number) {
-      const kept = mirror.messages.get(id)
-      if (kept) mirror.remove(kept)
+      const kept = local.messages.get(id)
+      if (kept) local.deleteHere(kept)
       return !!kept
     },
     insertMessage(
@@ -306,12 +306,11 @@ export const messageOperations = ({ mirror, sync, connection, emit, call, ask }:
       to: string[],
       time: number,
     ) {
-      const direction = from === mirror.userId ? 0 : 1
-      const talk = mirror.talk(keyOf(conv)).id
-      mirror.add({
-        id: mirror.newId(),
+      const direction = from === local.userId ? 0 : 1
+      local.addMessage({
+        id: local.newId(),
         uid: '',
-        talk,
+        chatId: local.chat(keyOf(conv)).id,
         from,
         to,
         content: JSON.parse(payload) as WirePayload,
@@ -325,9 +324,9 @@ export const messageOperations = ({ mirror, sync, connection, emit, call, ask }:
     setMediaMessagePlayed: (id: number) => change(id, { status: MessageStatus.Played }),
     setMessageLocalExtra: (id: number, localExtra: string) => change(id, { localExtra }),
     clearMessages(conv: string) {
-      const talk = mirror.talk(keyOf(conv))
-      mirror.empty(talk, talk.list.at(-1)?.time ?? 0)
+      const chat = local.chat(keyOf(conv))
+      local.clearChat(chat, chat.list.at(-1)?.time ?? 0)
     },
-    clearMessagesByTime: (conv: string, time: number) => mirror.empty(mirror.talk(keyOf(conv)), Number(time)),
+    clearMessagesByTime: (conv: string, time: number) => local.clearChat(local.chat(keyOf(conv)), Number(time)),
   }
 }

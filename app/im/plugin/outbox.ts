@@ -3,13 +3,13 @@ import { MessageContentType as Type, MessageStatus } from '~/model/im/constants'
 import { type ConversationKey, refusal, type WirePayload } from '~/model/im/wire'
 import { dropFile, isLocal, readFile } from '~/app/frame/files'
 import { sendFile, TransferError } from '~/app/frame/http'
-import { codeOf, type Done, type Engine } from './engine'
-import { createLanes } from './lanes'
+import { codeOf, type Done, type PluginContext } from './context'
+import { createConcurrencyLimit } from './concurrencyLimit'
 import { LineError } from './line'
-import { prepareMedia } from './media'
-import { type Kept, order } from './mirror'
-import { isCall } from './sync'
-import { elsewhere } from './tabs'
+import { prepareMedia } from './mediaPreview'
+import { type KeptMessage, order } from './localRecords'
+import { isCall } from './inbox'
+import { otherWindow } from './activeWindow'
 
 /** A message without a connection waits so long; then it has failed. */
 const patience = 45_000
@@ -30,20 +30,20 @@ interface Callbacks {
  * What leaves this device: shown at once, repeated under the same key until the office has it. Files are
  * made ready side by side, but the messages of a conversation leave in the order in which they were written.
  */
-export const createOutbox = ({ mirror, connection, sync, emit, call }: Engine) => {
-  const json = (kept: Kept) => JSON.stringify(mirror.messageOf(kept))
+export const createOutbox = ({ local, connection, inbox, emit, call }: PluginContext) => {
+  const json = (kept: KeptMessage) => JSON.stringify(local.messageOf(kept))
   /** A phone has no room for many opened photos, and the app's other requests need some beside the uploads. */
-  const [reading, uploading] = [createLanes(2), createLanes(3)]
+  const [reading, uploading] = [createConcurrencyLimit(2), createConcurrencyLimit(3)]
   /** By conversation: resolves when all that was written so far has left. */
   const queues = new Map<string, Promise<unknown>>()
 
-  const queueUp = ({ talk, content: { type } }: Kept) => {
+  const queueUp = ({ chatId, content: { type } }: KeptMessage) => {
     // A call rings now.
-    if (!mirror.isStored(type) || isCall(type)) return { before: undefined, leave() {} }
-    const before = queues.get(talk)
+    if (!local.isStored(type) || isCall(type)) return { before: undefined, leave() {} }
+    const before = queues.get(chatId)
     let leave = () => {}
     const left = new Promise<void>(resolve => (leave = resolve))
-    queues.set(talk, Promise.all([before, left]))
+    queues.set(chatId, Promise.all([before, left]))
     if (type === Type.Video || type === Type.File) setTimeout(leave, grace)
     return { before, leave }
   }
@@ -66,35 +66,37 @@ export const createOutbox = ({ mirror, connection, sync, emit, call }: Engine) =
   }
 
   /** Gives a message its new content; the file that it no longer names goes, unless another one waits with it. */
-  const change = (kept: Kept, content: WirePayload) => {
+  const change = (kept: KeptMessage, content: WirePayload) => {
     const path = kept.content.localMediaPath
-    mirror.update(kept, { content })
+    local.updateMessage(kept, { content })
     // The window that has the messages now may still need it.
     if (
-      !elsewhere.is &&
+      !otherWindow.isActive &&
       isLocal(path) &&
-      ![...mirror.unsent.values()].some(other => other.content.localMediaPath === path)
+      ![...local.unsent.values()].some(other => other.content.localMediaPath === path)
     )
       dropFile(path)
   }
 
-  const deliver = async (kept: Kept, { progress, success, fail }: Callbacks = {}) => {
-    const { userId } = mirror
+  const deliver = async (kept: KeptMessage, { progress, success, fail }: Callbacks = {}) => {
+    const { userId } = local
     const { key, to } = kept
-    const { key: conversation } = mirror.talks.get(kept.talk)!
-    const isStored = mirror.isStored(kept.content.type)
-    const isHere = () => mirror.messages.get(kept.id) === kept
+    const { key: conversation } = local.chats.get(kept.chatId)!
+    const isStored = local.isStored(kept.content.type)
+    const isHere = () => local.messages.get(kept.id) === kept
     const { before, leave } = queueUp(kept)
     let until = kept.time - connection.serverDelta() + patience
     const goOn = () => (until = Date.now() + patience)
     /** With a connection the time behind others doesn't count. */
-    const begin = () => connection.status() === 1 && goOn()
+    const begin = () => {
+      if (connection.status() === 1) goOn()
+    }
 
     const insist = async <T>(step: () => Promise<T>): Promise<T> => {
       for (let wait = 1000; ; wait = Math.min(wait * 2, 8000)) {
         await connection.connected(until)
         // Deleted meanwhile, or another user has come: nothing may leave under their name.
-        if (isStored ? !isHere() : mirror.userId !== userId) throw new LineError(refusal.notConnected)
+        if (isStored ? !isHere() : local.userId !== userId) throw new LineError(refusal.notConnected)
         try {
           return await step()
         } catch (error) {
@@ -132,15 +134,15 @@ export const createOutbox = ({ mirror, connection, sync, emit, call }: Engine) =
       const { uid, time } = await insist(() =>
         connection.line.ask('send', { key: key!, conversation, content: kept.content, to }),
       )
-      mirror.settle(kept, uid, time)
+      local.confirmSent(kept, uid, time)
       call(success, [uid, time])
       if (isHere()) emit('onSendSuccess', json(kept))
     } catch (error) {
       const code = codeOf(error)
-      // In its turn too, or it would stand before what was written earlier.
+      // Behind what was written earlier, too.
       await before
       if (isHere()) {
-        mirror.update(kept, { status: MessageStatus.SendFailure })
+        local.updateMessage(kept, { status: MessageStatus.SendFailure })
         emit('onSendFail', json(kept), code)
       }
       call(fail, code)
@@ -150,19 +152,19 @@ export const createOutbox = ({ mirror, connection, sync, emit, call }: Engine) =
   }
 
   /** Behind everything that is there. */
-  const nextTime = ({ list }: { list: Kept[] }) => Math.max(connection.now(), (list.at(-1)?.time ?? 0) + 1)
-  const show = (kept: Kept) => {
-    mirror.add(kept)
+  const nextTime = ({ list }: { list: KeptMessage[] }) => Math.max(connection.now(), (list.at(-1)?.time ?? 0) + 1)
+  const show = (kept: KeptMessage) => {
+    local.addMessage(kept)
     emit('onSendPrepare', json(kept), kept.time)
   }
 
   const outbox = {
     /** What a reload interrupted goes on, or has failed. */
     resume() {
-      const waiting = [...mirror.unsent.values()].filter(({ status }) => status === MessageStatus.Sending)
+      const waiting = [...local.unsent.values()].filter(({ status }) => status === MessageStatus.Sending)
       for (const kept of waiting.sort(order))
         // Nobody is there any more who calls.
-        if (isCall(kept.content.type)) mirror.update(kept, { status: MessageStatus.SendFailure })
+        if (isCall(kept.content.type)) local.updateMessage(kept, { status: MessageStatus.SendFailure })
         else void deliver(kept)
     },
 
@@ -177,43 +179,43 @@ export const createOutbox = ({ mirror, connection, sync, emit, call }: Engine) =
       fail?: Done,
     ) {
       const content = JSON.parse(payload) as WirePayload
-      const talk = mirror.talk(JSON.parse(conv) as ConversationKey)
-      const isStored = mirror.isStored(content.type)
-      const kept: Kept = {
-        id: isStored ? mirror.newId() : 0,
+      const chat = local.chat(JSON.parse(conv) as ConversationKey)
+      const isStored = local.isStored(content.type)
+      const kept: KeptMessage = {
+        id: isStored ? local.newId() : 0,
         uid: '',
-        talk: talk.id,
-        from: mirror.userId,
+        chatId: chat.id,
+        from: local.userId,
         to: to.length ? to : undefined,
         content,
-        time: nextTime(talk),
+        time: nextTime(chat),
         status: MessageStatus.Sending,
         direction: 0,
-        key: sync.nextKey(),
+        key: inbox.nextKey(),
       }
       if (isStored) show(kept)
       call(prepared, [kept.id, kept.time])
       void deliver(kept, { progress, success, fail })
-      connection.want()
+      connection.bringHere()
     },
 
     /** Under its old key: the office may have it, and only its answer was lost. */
     resendMessage(id: number): void {
-      if (elsewhere.is) {
-        connection.want()
+      if (otherWindow.isActive) {
+        connection.bringHere()
         return void connection.connected(Date.now() + patience).then(
           () => outbox.resendMessage(id),
           () => {},
         )
       }
-      const kept = mirror.messages.get(id)
+      const kept = local.messages.get(id)
       if (kept?.status !== MessageStatus.SendFailure || isCall(kept.content.type)) return
-      mirror.displace(kept)
+      local.takeOut(kept)
       show(
         Object.assign(kept, {
           status: MessageStatus.Sending,
-          time: nextTime(mirror.talks.get(kept.talk)!),
-          key: kept.key ?? sync.nextKey(),
+          time: nextTime(local.chats.get(kept.chatId)!),
+          key: kept.key ?? inbox.nextKey(),
         }),
       )
       void deliver(kept)

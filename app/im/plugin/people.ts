@@ -1,8 +1,8 @@
 import { friendAliasScope, GroupMemberType, UserSettingScope as Scope } from '~/model/im/constants'
 import { type AskName, type Question, refusal } from '~/model/im/wire'
-import type { Done, Engine } from './engine'
-import { createLookup } from './lookup'
-import type { Own } from './own'
+import type { Done, PluginContext } from './context'
+import { fetchMissing } from './fetchMissing'
+import type { UserSettings } from './userSettings'
 
 /** An own scope of this office: whom the user doesn't want to hear. */
 const blackListScope = 1002
@@ -11,37 +11,37 @@ type Finish = [lines: number[], notice: string, success?: Done, fail?: Done]
 
 /** The operations on people, groups and the user's settings. */
 export const peopleOperations = (
-  { mirror, sync, connection, emit, call, ask }: Engine,
-  own: Own,
+  { local, inbox, connection, emit, call, ask }: PluginContext,
+  userSettings: UserSettings,
   notSupported: Done,
 ) => {
   const json = JSON.stringify
   const { line } = connection
-  const missingUser = createLookup(ids => line.ask('users', { ids }).then(({ users }) => sync.takeUsers(users)))
-  const missingGroup = createLookup(ids =>
-    line.ask('groups', { ids }).then(({ groups }) => sync.said({ say: 'groups', groups }, false)),
+  const missingUser = fetchMissing(ids => line.ask('users', { ids }).then(({ users }) => inbox.takeUsers(users)))
+  const missingGroup = fetchMissing(ids =>
+    line.ask('groups', { ids }).then(({ groups }) => inbox.said({ say: 'groups', groups }, false)),
   )
-  const missingMembers = createLookup(ids =>
+  const missingMembers = fetchMissing(ids =>
     Promise.all(
       ids.map(groupId =>
-        line.ask('members', { groupId }).then(({ members }) => sync.said({ say: 'members', groupId, members }, false)),
+        line.ask('members', { groupId }).then(({ members }) => inbox.said({ say: 'members', groupId, members }, false)),
       ),
     ),
   )
 
   const findUser = (id: string, groupId = '') => {
-    const user = mirror.userOf(id, groupId)
+    const user = local.userOf(id, groupId)
     if (!user) missingUser(id)
     return user
   }
   const findGroup = (id: string) => {
-    const group = mirror.groupOf(id)
+    const group = local.groupOf(id)
     if (!group) missingGroup(id)
     return group
   }
   const findMembers = (id: string) => {
-    if (!mirror.members.has(id)) missingMembers(id)
-    return mirror.membersOf(id)
+    if (!local.members.has(id)) missingMembers(id)
+    return local.membersOf(id)
   }
   /** The office writes the notices of a group itself, so lines and notice end here. */
   const change = <Name extends AskName>(name: Name, question: Question<Name>, [, , success, fail]: Finish) =>
@@ -49,7 +49,7 @@ export const peopleOperations = (
   const setType = (groupId: string, members: string[], role: number, finish: Finish) =>
     change('setMemberType', { groupId, members, role }, finish)
   const onOff = (scope: number) => (key: string, on: boolean, success?: Done, _fail?: Done) =>
-    own.put(scope, key, on ? '1' : '', success)
+    userSettings.put(scope, key, on ? '1' : '', success)
   const contains = (word: string) => {
     const wanted = word.toLowerCase()
     return (text = '') => text.toLowerCase().includes(wanted)
@@ -67,8 +67,8 @@ export const peopleOperations = (
         'users',
         { ids: [id] },
         ({ users }) => {
-          sync.takeUsers(users)
-          if (users.length) success?.(json(mirror.userOf(id)))
+          inbox.takeUsers(users)
+          if (users.length) success?.(json(local.userOf(id)))
           else fail?.(refusal.notFound)
         },
         fail,
@@ -78,28 +78,28 @@ export const peopleOperations = (
     modifyMyInfo: (field: number, value: string, success?: Done, fail?: Done) =>
       ask('modifyMe', { field, value }, () => success?.(), fail),
 
-    getMyFriendList: (_refresh: boolean) => json(mirror.friends),
-    getFriendList: (_refresh: boolean) => json(mirror.friends),
-    isMyFriend: (id: string) => mirror.friends.includes(id),
+    getMyFriendList: (_refresh: boolean) => json(local.friends),
+    getFriendList: (_refresh: boolean) => json(local.friends),
+    isMyFriend: (id: string) => local.friends.includes(id),
     searchFriends(word: string) {
       const matches = contains(word)
       return json(
-        mirror.friends
-          .flatMap(id => mirror.userOf(id) ?? [])
+        local.friends
+          .flatMap(id => local.userOf(id) ?? [])
           .filter(user => [user.displayName, user.friendAlias, user.mobile].some(matches)),
       )
     },
-    getFriendAlias: (id: string) => mirror.setting(friendAliasScope, id),
+    getFriendAlias: (id: string) => local.setting(friendAliasScope, id),
     setFriendAlias(id: string, alias: string, success?: Done, _fail?: Done) {
-      own.put(friendAliasScope, id, alias, success)
+      userSettings.put(friendAliasScope, id, alias, success)
       // They have another name everywhere.
-      if (mirror.users.has(id)) emit('onUserInfoUpdate', json([mirror.userOf(id)]))
+      if (local.users.has(id)) emit('onUserInfoUpdate', json([local.userOf(id)]))
     },
-    getFavUsers: () => own.keysOn(Scope.FavoriteUser),
-    isFavUser: (id: string) => own.isOn(Scope.FavoriteUser, id),
+    getFavUsers: () => userSettings.keysOn(Scope.FavoriteUser),
+    isFavUser: (id: string) => userSettings.isOn(Scope.FavoriteUser, id),
     setFavUser: onOff(Scope.FavoriteUser),
-    getBlackList: () => own.keysOn(blackListScope),
-    isBlackListed: (id: string) => own.isOn(blackListScope, id),
+    getBlackList: () => userSettings.keysOn(blackListScope),
+    isBlackListed: (id: string) => userSettings.isOn(blackListScope, id),
     setBlackList: onOff(blackListScope),
     // Colleagues are friends by rule: nobody has to ask.
     getIncommingFriendRequest: () => '[]',
@@ -113,20 +113,20 @@ export const peopleOperations = (
       notSupported(fail),
     deleteFriend: notSupported,
 
-    getUserSetting: (scope: number, key: string) => mirror.setting(scope, key),
-    getUserSettings: (scope: number) => json(mirror.settingsOf(scope).map(({ key, value }) => ({ key, value }))),
+    getUserSetting: (scope: number, key: string) => local.setting(scope, key),
+    getUserSettings: (scope: number) => json(local.settingsOf(scope).map(({ key, value }) => ({ key, value }))),
     setUserSetting: (scope: number, key: string, value: string, success?: Done, _fail?: Done) =>
-      own.put(scope, key, value, success),
+      userSettings.put(scope, key, value, success),
     isReceiptEnabled: () => connection.greeted().receipts,
-    isUserReceiptEnabled: () => !own.isOn(Scope.DisableReceipt),
+    isUserReceiptEnabled: () => !userSettings.isOn(Scope.DisableReceipt),
     setUserReceiptEnable: (on: boolean, success?: Done, _fail?: Done) =>
-      own.put(Scope.DisableReceipt, '', on ? '' : '1', success),
-    isGlobalSlient: () => own.isOn(Scope.GlobalSilent),
+      userSettings.put(Scope.DisableReceipt, '', on ? '' : '1', success),
+    isGlobalSlient: () => userSettings.isOn(Scope.GlobalSilent),
     setGlobalSlient: (on: boolean, success?: Done, _fail?: Done) =>
-      own.put(Scope.GlobalSilent, '', on ? '1' : '', success),
-    isHiddenNotificationDetail: () => own.isOn(Scope.HiddenNotificationDetail),
+      userSettings.put(Scope.GlobalSilent, '', on ? '1' : '', success),
+    isHiddenNotificationDetail: () => userSettings.isOn(Scope.HiddenNotificationDetail),
     setHiddenNotificationDetail: (on: boolean, success?: Done, _fail?: Done) =>
-      own.put(Scope.HiddenNotificationDetail, '', on ? '1' : '', success),
+      userSettings.put(Scope.HiddenNotificationDetail, '', on ? '1' : '', success),
     isGlobalDisableSyncDraft: () => false,
 
     getGroupInfo(id: string, _refresh: boolean) {
@@ -140,28 +140,26 @@ export const peopleOperations = (
       else call(fail, refusal.notFound)
     },
     getGroupMembers: (id: string, _refresh: boolean) => json(findMembers(id)),
-    getGroupMember: (id: string, member: string) => json(mirror.members.get(id)?.get(member) ?? {}),
+    getGroupMember: (id: string, member: string) => json(local.members.get(id)?.get(member) ?? {}),
     getGroupMembersByType: (id: string, type: number) => json(findMembers(id).filter(member => member.type === type)),
     getGroupMembersEx: (groupId: string, _refresh: boolean, success?: Done, fail?: Done) =>
       ask('members', { groupId }, ({ members }) => success?.(json(members)), fail),
     searchGroups(word: string) {
       const matches = contains(word)
       return json(
-        [...mirror.groups.values()].flatMap(({ target, name }) => {
-          if (!mirror.isMember(target)) return []
-          const names = mirror
-            .membersOf(target)
-            .flatMap(({ memberId }) => mirror.users.get(memberId)?.displayName ?? [])
+        [...local.groups.values()].flatMap(({ target, name }) => {
+          if (!local.isMember(target)) return []
+          const names = local.membersOf(target).flatMap(({ memberId }) => local.users.get(memberId)?.displayName ?? [])
           const marchedMemberNames = names.filter(matches)
           const byName = matches(name)
           return byName || marchedMemberNames.length
-            ? { groupInfo: mirror.groupOf(target), marchedType: byName ? 0 : 1, marchedMemberNames }
+            ? { groupInfo: local.groupOf(target), marchedType: byName ? 0 : 1, marchedMemberNames }
             : []
         }),
       )
     },
-    getFavGroups: () => own.keysOn(Scope.FavoriteGroup),
-    isFavGroup: (id: string) => own.isOn(Scope.FavoriteGroup, id),
+    getFavGroups: () => userSettings.keysOn(Scope.FavoriteGroup),
+    isFavGroup: (id: string) => userSettings.isOn(Scope.FavoriteGroup, id),
     setFavGroup: onOff(Scope.FavoriteGroup),
 
     createGroup: (
@@ -183,7 +181,7 @@ export const peopleOperations = (
     modifyGroupInfo: (groupId: string, field: number, value: string, ...finish: Finish) =>
       change('modifyGroup', { groupId, field, value: String(value) }, finish),
     modifyGroupAlias: (groupId: string, alias: string, ...finish: Finish) =>
-      change('memberAlias', { groupId, memberId: mirror.userId, alias }, finish),
+      change('memberAlias', { groupId, memberId: local.userId, alias }, finish),
     modifyGroupMemberAlias: (groupId: string, memberId: string, alias: string, ...finish: Finish) =>
       change('memberAlias', { groupId, memberId, alias }, finish),
     modifyGroupMemberExtra: (groupId: string, memberId: string, extra: string, ...finish: Finish) =>

@@ -14,10 +14,10 @@ import { type ShownTarget, type ShownConversation, state } from './state'
 
 // The list of conversations.
 
-const { conversation: talk } = state
+const { conversation: chats } = state
 export const single = (id: string) => new Conversation(Kind.Single, id, 0)
 export const groupChat = (id: string) => new Conversation(Kind.Group, id, 0)
-export const isOpen = (conversation: Conversation) => !!talk.currentConversationInfo?.conversation.equal(conversation)
+export const isOpen = (conversation: Conversation) => !!chats.currentConversationInfo?.conversation.equal(conversation)
 
 export const patchEntry = (
   entry: ConversationInfo,
@@ -58,11 +58,11 @@ const byRank = (a: ShownConversation, b: ShownConversation) =>
 
 export const reloadEntry = (conversation: Conversation, add = true): ShownConversation => {
   const fresh = patchEntry(qln.getConversationInfo(conversation))
-  const list = talk.conversationInfoList
+  const list = chats.conversationInfoList
   const at = list.findIndex(entry => entry.conversation.equal(conversation))
   if (at < 0 && (!add || conversation.type === Kind.ChatRoom)) return fresh
-  if (isOpen(conversation)) talk.currentConversationInfo = fresh
-  talk.conversationInfoList = (at < 0 ? [...list, fresh] : list.with(at, fresh)).sort(byRank)
+  if (isOpen(conversation)) chats.currentConversationInfo = fresh
+  chats.conversationInfoList = (at < 0 ? [...list, fresh] : list.with(at, fresh)).sort(byRank)
   return fresh
 }
 
@@ -78,9 +78,9 @@ export const _loadConversationList = (kinds: number[] = [Kind.Single, Kind.Group
   const groups = new Map<string, GroupInfo>(groupIds.map(id => [id, new NullGroupInfo(id)]))
   for (const user of qln.getUserInfos([...userIds], '')) users.set(user.uid, user)
   for (const group of qln.getGroupInfos(groupIds)) groups.set(group.target, group)
-  talk.conversationInfoList = entries.map(entry => {
+  chats.conversationInfoList = entries.map(entry => {
     const shown = patchEntry(entry, users, groups)
-    if (isOpen(shown.conversation)) talk.currentConversationInfo = shown
+    if (isOpen(shown.conversation)) chats.currentConversationInfo = shown
     return shown
   })
 }
@@ -92,7 +92,7 @@ export const reloadEntries = (conversations: Conversation[]) => {
 }
 
 export const reloadEntryOf = (wanted: (message: Message) => boolean) => {
-  const entry = talk.conversationInfoList.find(({ lastMessage }) => lastMessage && wanted(lastMessage))
+  const entry = chats.conversationInfoList.find(({ lastMessage }) => lastMessage && wanted(lastMessage))
   if (entry) reloadEntry(entry.conversation)
 }
 

@@ -26,7 +26,7 @@ import { localStore, resetState, state } from './state'
 
 // What the message client tells, and what becomes of it on the screens.
 
-const { conversation: talk, contact, misc } = state
+const { conversation: chats, contact, misc } = state
 const forced = [
   Status.ConnectionStatusLogout,
   Status.ConnectionStatusRejected,
@@ -54,7 +54,7 @@ const notify = (message: Message) => {
   if (message.direction === 0 || MessageConfig.getMessageContentPersitFlag(type) !== PersistFlag.Persist_And_Count)
     return
   const mentioned = message.status === MessageStatus.Mentioned || message.status === MessageStatus.AllMentioned
-  const entry = talk.conversationInfoList.find(({ conversation }) => conversation.equal(message.conversation))
+  const entry = chats.conversationInfoList.find(({ conversation }) => conversation.equal(message.conversation))
   if (!mentioned && entry?.isSilent) return
   const { target, line } = message.conversation
   const opens = `/pages/conversation/ConversationPage?${new URLSearchParams({ type: String(message.conversation.type), target, line: String(line) })}`
@@ -74,7 +74,7 @@ const onReceive = (message: Message, more: boolean) => {
       return setCurrentConversationInfo(null)
     }
     if (!isShown(message) || message.messageContent?.type === Type.RecallMessage_Notification) return
-    const isKnown = talk.currentConversationMessageList.some(isSame(message))
+    const isKnown = chats.currentConversationMessageList.some(isSame(message))
     arrange([message])
     if (isKnown) return
   }
@@ -95,14 +95,14 @@ const onUpdate = (message: Message) => {
   if (message.direction === 0) reloadEntry(message.conversation, false)
   else reloadEntryOf(isSame(message))
   if (!isOpen(message.conversation)) return
-  const list = talk.currentConversationMessageList
+  const list = chats.currentConversationMessageList
   if (list.some(isSame(message)) || (list.length && byPlace(list[0], message) < 0)) arrange([message])
 }
 
 const onRecall = (_operator: string, uid: Long) => {
   reloadEntryOf(message => eq(message.messageUid, uid))
   const recalled = qln.getMessageByUid(uid)
-  if (recalled && isOpen(recalled.conversation) && talk.currentConversationMessageList.some(isSame(recalled)))
+  if (recalled && isOpen(recalled.conversation) && chats.currentConversationMessageList.some(isSame(recalled)))
     arrange([recalled])
 }
 
@@ -116,7 +116,7 @@ const loadDefaults = () => {
   loadFavContacts()
   misc.enableNotification = isSwitchedOn('notification')
   misc.enableNotificationMessageDetail = isSwitchedOn('notificationDetail')
-  talk.isMessageReceiptEnable = qln.isReceiptEnabled() && qln.isUserReceiptEnabled()
+  chats.isMessageReceiptEnable = qln.isReceiptEnabled() && qln.isUserReceiptEnabled()
   reloadMessages()
 }
 
@@ -145,7 +145,7 @@ const handlers: [name: string, handler: (...values: never[]) => void][] = [
       const ids = new Set(users.map(({ uid }) => uid))
       // Their own chats, and the groups in which they spoke last.
       reloadEntries(
-        talk.conversationInfoList
+        chats.conversationInfoList
           .filter(({ conversation, lastMessage }) => ids.has(conversation.target) || ids.has(lastMessage?.from ?? ''))
           .map(({ conversation }) => conversation),
       )
@@ -210,8 +210,8 @@ const handlers: [name: string, handler: (...values: never[]) => void][] = [
   [
     EventType.MessageRead,
     (_reads: ReadEntry[]) => {
-      if (talk.currentConversationInfo)
-        talk.currentConversationRead = new Map(qln.getConversationRead(talk.currentConversationInfo.conversation))
+      if (chats.currentConversationInfo)
+        chats.currentConversationRead = new Map(qln.getConversationRead(chats.currentConversationInfo.conversation))
     },
   ],
   [
@@ -228,7 +228,9 @@ export const init = () => {
   for (const [name, handler] of handlers) qln.eventEmitter.on(name, handler)
   if (qln.getConnectionStatus() === Status.ConnectionStatusConnected) loadDefaults()
   misc.connectionStatus = qln.getConnectionStatus()
-  void pinyinReady.then(() => contact.friendList.length && loadFriends())
+  void pinyinReady.then(() => {
+    if (contact.friendList.length) loadFriends()
+  })
   let day = new Date().toDateString()
   setInterval(() => {
     const today = new Date().toDateString()

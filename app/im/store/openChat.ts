@@ -22,7 +22,7 @@ import { type ShownUser, type ShownConversation, type ShownMessage, state } from
 
 // The conversation that is open, and its messages.
 
-const { conversation: talk, pick } = state
+const { conversation: chats, pick } = state
 const page = 20
 
 const senderOf = (message: Message, users?: Map<string, UserInfo>) => {
@@ -76,8 +76,8 @@ const patchRow = (message: Message, before: Message | undefined, users: Map<stri
 }
 
 /** Makes the open list anew: what is known changes in its row, and all stand in their order. */
-export const arrange = (changed: ShownMessage[], kept = talk.currentConversationMessageList) => {
-  const list = talk.currentConversationMessageList
+export const arrange = (changed: ShownMessage[], kept = chats.currentConversationMessageList) => {
+  const list = chats.currentConversationMessageList
   const listed = new Set(list)
   const rowOf = (message: ShownMessage) => {
     const known = listed.has(message) ? message : list.findLast(isSame(message))
@@ -85,7 +85,7 @@ export const arrange = (changed: ShownMessage[], kept = talk.currentConversation
   }
   const rows = new Set(changed.map(rowOf))
   const users = new Map<string, UserInfo>()
-  talk.currentConversationMessageList = [...new Set([...kept, ...rows])]
+  chats.currentConversationMessageList = [...new Set([...kept, ...rows])]
     .sort(byPlace)
     .map((message, at, all) => (rows.has(message) ? patchRow(message, all[at - 1], users) : message))
 }
@@ -95,11 +95,11 @@ export const arrange = (changed: ShownMessage[], kept = talk.currentConversation
  * it takes the list's place only when the two don't meet.
  */
 export const reloadMessages = () => {
-  const open = talk.currentConversationInfo
+  const open = chats.currentConversationInfo
   if (!open) return
   qln.getMessagesV2(open.conversation, 0, true, page, '', (newest: ShownMessage[]) => {
     if (!isOpen(open.conversation)) return
-    const loaded = talk.currentConversationMessageList
+    const loaded = chats.currentConversationMessageList
     // One that has moved since tells nothing of what lies between.
     const meets = loaded.findIndex(
       listed =>
@@ -113,20 +113,20 @@ export const reloadMessages = () => {
 
 const setCursors = (messages: Message[]) => {
   if (!messages.length) return
-  talk.currentConversationOldestMessageId = messages[0].messageId
+  chats.currentConversationOldestMessageId = messages[0].messageId
   const uid = messages.find(message => gt(message.messageUid, 0))?.messageUid
-  if (uid !== undefined) talk.currentConversationOldestMessageUid = uid
+  if (uid !== undefined) chats.currentConversationOldestMessageUid = uid
 }
 
 const prepend = (messages: ShownMessage[]) => {
-  const list = talk.currentConversationMessageList
+  const list = chats.currentConversationMessageList
   const known = new Set(list.map(message => message.messageId))
   const fresh = messages.filter(message => !known.has(message.messageId))
   const users = new Map<string, UserInfo>()
   // As a rule they are older than all that is there: nothing is sorted anew.
   if (list.length && fresh.some(message => byPlace(message, list[0]) > 0)) arrange(fresh)
   else if (fresh.length)
-    talk.currentConversationMessageList = [
+    chats.currentConversationMessageList = [
       ...fresh.map((message, at) => patchRow(message, fresh[at - 1], users)),
       ...list,
     ]
@@ -134,15 +134,15 @@ const prepend = (messages: ShownMessage[]) => {
 }
 
 export const dropMessages = (gone: (message: Message) => boolean) => {
-  if (talk.currentConversationInfo)
-    talk.currentConversationMessageList = talk.currentConversationMessageList.filter(message => !gone(message))
+  if (chats.currentConversationInfo)
+    chats.currentConversationMessageList = chats.currentConversationMessageList.filter(message => !gone(message))
   pick.messages = pick.messages.filter(message => !gone(message))
 }
 
 // ——— Opened, read upwards, closed
 
 export const setCurrentConversationInfo = (entry: ShownConversation | null) => {
-  const before = talk.currentConversationInfo?.conversation
+  const before = chats.currentConversationInfo?.conversation
   const cleared = {
     currentConversationMessageList: [],
     currentConversationOldestMessageId: 0,
@@ -154,7 +154,7 @@ export const setCurrentConversationInfo = (entry: ShownConversation | null) => {
       qln.unwatchOnlineState(before.type, [before.target])
     if (before?.type === Kind.Channel) qln.sendConversationMessage(before, new LeaveChannelChatMessageContent())
     if (before?.type === Kind.ChatRoom) qln.quitChatroom(before.target)
-    Object.assign(talk, cleared, {
+    Object.assign(chats, cleared, {
       currentConversationInfo: null,
       shouldAutoScrollToBottom: false,
       currentConversationRead: null,
@@ -168,7 +168,7 @@ export const setCurrentConversationInfo = (entry: ShownConversation | null) => {
     qln.watchOnlineState(type, [target], 1000, takeOnline)
   if (type === Kind.Channel) qln.sendConversationMessage(conversation, new EnterChannelChatMessageContent())
   if (type === Kind.ChatRoom) qln.joinChatroom(target)
-  Object.assign(talk, cleared, {
+  Object.assign(chats, cleared, {
     currentConversationInfo: entry,
     shouldAutoScrollToBottom: true,
     quotedMessage: null,
@@ -176,7 +176,7 @@ export const setCurrentConversationInfo = (entry: ShownConversation | null) => {
   })
   pick.messages = []
   reloadMessages()
-  talk.currentConversationRead = qln.getConversationRead(conversation)
+  chats.currentConversationRead = qln.getConversationRead(conversation)
   if (type === Kind.Channel) qln.getChannelInfo(target, true)
   else if (type === Kind.Group) qln.getGroupInfo(target, true)
   else qln.getUserInfo(target, true)
@@ -185,7 +185,7 @@ export const setCurrentConversationInfo = (entry: ShownConversation | null) => {
 export const setCurrentConversation = (conversation: Conversation | null) => {
   if (!conversation) return setCurrentConversationInfo(null)
   if (isOpen(conversation)) return
-  let entry = talk.conversationInfoList.find(it => it.conversation.equal(conversation))
+  let entry = chats.conversationInfoList.find(it => it.conversation.equal(conversation))
   if (!entry) {
     qln.setConversationTimestamp(conversation, Date.now())
     entry = reloadEntry(conversation)
@@ -196,18 +196,18 @@ export const setCurrentConversation = (conversation: Conversation | null) => {
 export const removeConversation = (conversation: Conversation) => {
   qln.removeConversation(conversation, false)
   if (isOpen(conversation)) setCurrentConversationInfo(null)
-  talk.conversationInfoList = talk.conversationInfoList.filter(entry => !entry.conversation.equal(conversation))
+  chats.conversationInfoList = chats.conversationInfoList.filter(entry => !entry.conversation.equal(conversation))
 }
 
 let reloading: ReturnType<typeof setTimeout> | undefined
 export const loadConversationHistoryMessages = (loaded: () => void, ended: () => void) => {
-  const open = talk.currentConversationInfo?.conversation
+  const open = chats.currentConversationInfo?.conversation
   if (!open) return
   const fromOffice = () =>
     qln.loadRemoteConversationMessages(
       open,
       [],
-      talk.currentConversationOldestMessageUid,
+      chats.currentConversationOldestMessageUid,
       page,
       (messages: ShownMessage[]) => {
         if (!messages.length) return ended()
@@ -224,7 +224,7 @@ export const loadConversationHistoryMessages = (loaded: () => void, ended: () =>
     )
   qln.getMessagesV2(
     open,
-    talk.currentConversationOldestMessageId,
+    chats.currentConversationOldestMessageId,
     true,
     page,
     '',
@@ -248,7 +248,7 @@ export const loadConversationMessagesTo = ({ conversation, messageId }: Message,
       qln.getMessagesV2(conversation, messageId, false, Infinity, '', (newer: ShownMessage[]) => {
         if (!isOpen(conversation)) return
         arrange([...older, found, ...newer], [])
-        setCursors(talk.currentConversationMessageList)
+        setCursors(chats.currentConversationMessageList)
         loaded()
       }),
     )

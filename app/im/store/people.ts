@@ -11,11 +11,10 @@ const isLetter = (text = '') => /^[a-z]/.test(text)
 
 export const getUserOnlineState = (userId: string) => misc.userOnlineStateMap.get(userId)?.desc() ?? ''
 
-export const takeOnline = (states: UserOnlineState[]) =>
-  void (misc.userOnlineStateMap = new Map([
-    ...misc.userOnlineStateMap,
-    ...states.map(online => [online.userId, online] as const),
-  ]))
+export const takeOnline = (states: UserOnlineState[]) => {
+  const told = states.map(online => [online.userId, online] as const)
+  misc.userOnlineStateMap = new Map([...misc.userOnlineStateMap, ...told])
+}
 
 const spelled = (name: string) => {
   const { full, initials } = spelling(name)
@@ -84,7 +83,13 @@ export const loadFavContacts = () => {
     ? getUserInfos(ids, '').map(user => Object.assign(user, { _category: '☆ 星标朋友' }))
     : []
 }
-export const loadFavGroups = () => void (contact.favGroupList = qln.getFavGroupList())
-export const loadSelf = () => void (contact.selfUserInfo = qln.getUserInfo(qln.getUserId(), false))
+export const loadFavGroups = () => {
+  contact.favGroupList = qln.getFavGroupList()
+}
+export const loadSelf = () => {
+  contact.selfUserInfo = qln.getUserInfo(qln.getUserId(), false)
+}
 
-export const setCurrentFriend = (user: UserInfo | null) => void (contact.currentFriend = user)
+export const setCurrentFriend = (user: UserInfo | null) => {
+  contact.currentFriend = user
+}

@@ -11,14 +11,14 @@ import { type ShownMessage, state } from './state'
 
 // What the user has selected, quotes or plays.
 
-const { conversation: talk, pick } = state
+const { conversation: chats, pick } = state
 export const toggleMessageMultiSelection = (message?: ShownMessage) => {
-  talk.enableMessageMultiSelection = !talk.enableMessageMultiSelection
-  pick.messages = talk.enableMessageMultiSelection && message ? [message] : []
+  chats.enableMessageMultiSelection = !chats.enableMessageMultiSelection
+  pick.messages = chats.enableMessageMultiSelection && message ? [message] : []
 }
 
 export const endMessageMultiSelection = () => {
-  if (talk.enableMessageMultiSelection) toggleMessageMultiSelection()
+  if (chats.enableMessageMultiSelection) toggleMessageMultiSelection()
 }
 
 /** What happened in a chat is no message, nor is one that was taken back. */
@@ -36,22 +36,24 @@ export const selectOrDeselectMessage = (message: ShownMessage) => {
 }
 
 export const deleteSelectedMessages = () => {
-  talk.enableMessageMultiSelection = false
+  chats.enableMessageMultiSelection = false
   for (const { messageId } of [...pick.messages].sort((a, b) => a.messageId - b.messageId)) qln.deleteMessage(messageId)
   pick.messages = []
 }
 
-export const quoteMessage = (message: ShownMessage | null) => void (talk.quotedMessage = message)
-
-export const playVoice = (message: ShownMessage | null) => {
-  if (talk.currentVoiceMessage) talk.currentVoiceMessage._isPlaying = false
-  talk.currentVoiceMessage = message
+export const quoteMessage = (message: ShownMessage | null) => {
+  chats.quotedMessage = message
 }
 
-export const isDownloadingMessage = (id: number) => talk.downloadingMessages.some(({ messageId }) => messageId === id)
+export const playVoice = (message: ShownMessage | null) => {
+  if (chats.currentVoiceMessage) chats.currentVoiceMessage._isPlaying = false
+  chats.currentVoiceMessage = message
+}
+
+export const isDownloadingMessage = (id: number) => chats.downloadingMessages.some(({ messageId }) => messageId === id)
 
 export const getDownloadingMessageStatus = (id: number) =>
-  talk.downloadingMessages.find(({ messageId }) => messageId === id)
+  chats.downloadingMessages.find(({ messageId }) => messageId === id)
 
 export const pickOrUnpickUser = (user: UserInfo) => {
   const others = pick.users.filter(({ uid }) => uid !== user.uid)

@@ -7,7 +7,7 @@ import { type ShownUser, state } from './state'
 
 // Searches among people, groups, conversations and messages.
 
-const { conversation: talk, contact, search } = state
+const { conversation: chats, contact, search } = state
 let searching: ReturnType<typeof setTimeout> | undefined
 
 export const searchUser = (query: string) => {
@@ -33,7 +33,7 @@ export const filterUsers = <T extends ShownUser>(users: T[], query: string): T[]
 }
 
 export const filterConversation = (query: string) =>
-  talk.conversationInfoList.filter(({ conversation }) => {
+  chats.conversationInfoList.filter(({ conversation }) => {
     const name = conversation._target?._displayName ?? ''
     const { full, initials } = spelling(name)
     return name.includes(query) || full.includes(query.toLowerCase()) || initials.includes(query)

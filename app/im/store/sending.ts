@@ -24,7 +24,7 @@ import { state } from './state'
 
 // What is sent, forwarded, founded and left.
 
-const { conversation: talk, contact } = state
+const { conversation: chats, contact } = state
 const largestFile = 104_857_600
 
 export const ForwardType = { NORMAL: 0, ONE_BY_ONE: 1, COMPOSITE: 2 } as const
@@ -127,7 +127,7 @@ export const dismissGroup = (groupId: string, fail?: (code: number) => void) => 
     undefined,
     () => {
       leaveGroup()
-      talk.conversationInfoList = talk.conversationInfoList.filter(
+      chats.conversationInfoList = chats.conversationInfoList.filter(
         ({ conversation }) => !conversation.equal(groupChat(groupId)),
       )
     },

@@ -13,9 +13,9 @@ let devices: Awaited<ReturnType<typeof openDevices>>
 let mine: MessagingPlugin
 let isAway = false
 const mobile = '13800000001'
-const talk = store.state.conversation
+const chats = store.state.conversation
 const shown = () =>
-  talk.currentConversationMessageList.map(({ messageContent }) => messageContent!.digest(undefined, qln))
+  chats.currentConversationMessageList.map(({ messageContent }) => messageContent!.digest(undefined, qln))
 
 beforeAll(async () => {
   Config.platform = 2
@@ -35,7 +35,7 @@ test('after an outage both phones show one order, also beyond the newest page', 
   store.setCurrentConversation(new Conversation(0, b.getUserId(), 0))
   await send(mine, toB, '早')
   await vi.waitFor(() =>
-    expect(talk.currentConversationMessageList).toMatchObject([{ content: { searchableContent: '早' }, status: 1 }]),
+    expect(chats.currentConversationMessageList).toMatchObject([{ content: { searchableContent: '早' }, status: 1 }]),
   )
 
   const outage = async (count: number) => {
@@ -60,10 +60,10 @@ test('after an outage both phones show one order, also beyond the newest page', 
   await outage(25)
   await vi.waitFor(() => expect(shown().slice(-4)).toEqual(['24', '甲', '乙', '丙']))
   expect(shown()).toEqual(words(messages(b, toA)).slice(-shown().length))
-  expect(talk.conversationInfoList[0].lastMessage!.messageContent!.digest(undefined, qln)).toBe('丙')
+  expect(chats.conversationInfoList[0].lastMessage!.messageContent!.digest(undefined, qln)).toBe('丙')
 
   qln.setFriendAlias(b.getUserId(), '老搭档')
-  await vi.waitFor(() => expect(talk.currentConversationInfo!.conversation._target!._displayName).toBe('老搭档'))
+  await vi.waitFor(() => expect(chats.currentConversationInfo!.conversation._target!._displayName).toBe('老搭档'))
   b.disconnect(false, false)
 }, 15_000)
 

@@ -1,12 +1,12 @@
 import { MessageContentType as Type } from '~/model/im/constants'
 import { asked, type CallMessage, EndReason as Reason, isOver, mostInCall } from '~/model/im/roster'
 import type { ConversationKey, Welcome } from '~/model/im/wire'
-import type { Engine } from '../engine'
-import { elsewhere } from '../tabs'
-import { createKnown, type Post } from './known'
-import { createMedia } from './media'
-import { createPart, type Part } from './part'
-import { kept, newSession, type Session } from './session'
+import type { PluginContext } from '../context'
+import { otherWindow } from '../activeWindow'
+import { createKnownCalls, type Post } from './knownCalls'
+import { createDevices } from './microphoneAndCamera'
+import { createCurrentCall, type CurrentCall } from './currentCall'
+import { savedSession, newSession, type Session } from './session'
 
 export type CallHandler = (event: { args: unknown[] }) => void
 
@@ -17,28 +17,30 @@ const addressesOf = (all: Welcome['ice']): RTCIceServer[] =>
 
 /**
  * The calls of this device, one at a time. Who is in a call follows from its messages, which all phones
- * and the office read alike (`known`); this device takes its part in one of them (`part`), with a connection
- * to each of the others (`others`).
+ * and the office read alike (`knownCalls`); this device takes its part in one of them (`currentCall`), with a
+ * connection to each of the others (`peers`).
  */
-export const createCalls = (engine: Engine, post: Post) => {
-  const { mirror, connection } = engine
-  const known = createKnown(engine, post)
-  const media = createMedia()
+export const createCalls = (context: PluginContext, post: Post) => {
+  const { local, connection } = context
+  const knownCalls = createKnownCalls(context, post)
+  const devices = createDevices()
   const added: Welcome['ice'] = []
-  let current: Part | undefined
+  let current: CurrentCall | undefined
   /** All that was missed is there. */
   let isSettled = false
   let toEngine: CallHandler = () => {}
   let toPage: CallHandler = () => {}
 
   const tell = (name: string, ...values: unknown[]) => queueMicrotask(() => toPage({ args: [name, ...values] }))
-  const me = () => mirror.userId
-  const text = () => (current ? JSON.stringify(current.own) : '')
+  const me = () => local.userId
+  const text = () => (current ? JSON.stringify(current.session) : '')
 
   /** Good for a day; a device may be connected for longer. */
   const renewIce = () =>
     connection.line.ask('ice', {}).then(
-      ({ ice }) => void (connection.greeted().ice = ice),
+      ({ ice }) => {
+        connection.greeted().ice = ice
+      },
       () => {},
     )
 
@@ -48,29 +50,29 @@ export const createCalls = (engine: Engine, post: Post) => {
       current = undefined
       tell('didChangeState', 0)
       tell('didCallEndWithReason', reason)
-      connection.offer()
+      connection.offerToOthers()
       queueMicrotask(() => toEngine({ args: ['didCallEnded', reason, seconds] }))
     }
-    return (current = createPart(
+    return (current = createCurrentCall(
       session,
-      { engine, known, media, ice: () => addressesOf([...added, ...connection.greeted().ice]), tell, ended },
+      { context, knownCalls, devices, ice: () => addressesOf([...added, ...connection.greeted().ice]), tell, ended },
       isRestored,
     ))
   }
 
   const start = (conversation: ConversationKey, targetIds: string[], audioOnly: boolean) => {
-    const own = current?.own
+    const session = current?.session
     // They were quicker.
     if (
-      own?.state === 2 &&
+      session?.state === 2 &&
       conversation.type === 0 &&
-      !own.multiCall &&
-      conversation.target === own.conversation.target
+      !session.multiCall &&
+      conversation.target === session.conversation.target
     ) {
-      current!.answer(audioOnly || own.audioOnly)
+      current!.answer(audioOnly || session.audioOnly)
       return text()
     }
-    if (own || connection.status() !== 1 || !targetIds.length || targetIds.length >= mostInCall) return ''
+    if (session || connection.status() !== 1 || !targetIds.length || targetIds.length >= mostInCall) return ''
     void begin(
       newSession({ callId: crypto.randomUUID(), state: 1, conversation, audioOnly, initiator: me(), inviter: me() }),
     ).invite(targetIds)
@@ -80,20 +82,25 @@ export const createCalls = (engine: Engine, post: Post) => {
   /** Lets a call ring that asks for this user, unless they are in one. */
   const judge = () => {
     const now = connection.now()
-    for (const call of [...known.calls.values()]) {
+    for (const call of [...knownCalls.calls.values()]) {
       const { callId, conversation, audioOnly, initiator, inviter } = call
-      const own = current?.own
-      if (callId === own?.callId) continue
+      const session = current?.session
+      if (callId === session?.callId) continue
       if (isOver(call, now)) {
-        known.calls.delete(callId)
+        knownCalls.calls.delete(callId)
         continue
       }
       if (!asked(call, now).includes(me())) continue
-      if (own?.state === 1 && !own.multiCall && conversation.type === 0 && initiator === own.conversation.target)
+      if (
+        session?.state === 1 &&
+        !session.multiCall &&
+        conversation.type === 0 &&
+        initiator === session.conversation.target
+      )
         current!.meet(call)
-      else if (own) void known.leave(call, Reason.Busy)
+      else if (session) void knownCalls.leave(call, Reason.Busy)
       else if (
-        ![...known.calls.values()].some(other => other.people.get(me())?.state === 'in' && !isOver(other, now))
+        ![...knownCalls.calls.values()].some(other => other.people.get(me())?.state === 'in' && !isOver(other, now))
       ) {
         begin(newSession({ callId, state: 2, conversation, audioOnly, initiator, inviter }))
         toEngine({ args: ['onReceiveCall', text()] })
@@ -103,24 +110,26 @@ export const createCalls = (engine: Engine, post: Post) => {
 
   const hear = (message: CallMessage) => {
     const { type, content: callId } = message.content
-    const part = callId === current?.own.callId ? current : undefined
-    if (type === Type.VOIP_CONTENT_TYPE_SIGNAL) return part?.takeSignal(message)
-    const before = part?.present() ?? []
-    const call = known.hear(message)
+    const ownCall = callId === current?.session.callId ? current : undefined
+    if (type === Type.VOIP_CONTENT_TYPE_SIGNAL) return ownCall?.takeSignal(message)
+    const before = ownCall?.present() ?? []
+    const call = knownCalls.hear(message)
     if (!call) return
-    part?.react(message, call, before)
+    ownCall?.react(message, call, before)
     if (isSettled) judge()
   }
 
-  const before = kept.take()
+  const before = savedSession.take()
   if (before) begin(before, true)
-  globalThis.addEventListener?.('pagehide', () => current && isSettled && kept.put(current.own))
+  globalThis.addEventListener?.('pagehide', () => {
+    if (current && isSettled) savedSession.put(current.session)
+  })
 
   /** What a page asks for the call that it shows. */
   const inCall =
-    <Given extends unknown[], Answer>(work: (part: Part, ...given: Given) => Answer) =>
+    <Given extends unknown[], Answer>(work: (ownCall: CurrentCall, ...given: Given) => Answer) =>
     (callId: string, ...given: Given) =>
-      current && callId === current.own.callId ? work(current, ...given) : undefined
+      current && callId === current.session.callId ? work(current, ...given) : undefined
   const show = (view: HTMLVideoElement | null | undefined, stream?: MediaStream) => {
     if (!view || !stream || view.srcObject === stream) return
     view.srcObject = stream
@@ -132,33 +141,33 @@ export const createCalls = (engine: Engine, post: Post) => {
     /** The line has told everything that was missed. */
     settled() {
       isSettled = true
-      connection.line.ask('device', { call: current?.own.callId ?? '' }).catch(() => {})
+      connection.line.ask('device', { call: current?.session.callId ?? '' }).catch(() => {})
       current?.settled()
       judge()
     },
-    isBusy: () => !!current && current.own.state !== 2,
+    isBusy: () => !!current && current.session.state !== 2,
     /** The user goes, or takes the messages to another window: nothing stays open, but what rings goes on there. */
-    leave: (toWindow = false) =>
-      void (toWindow && current?.own.state === 2
-        ? current.end(Reason.AcceptByOtherClient)
-        : current?.end(Reason.Hangup, Reason.Hangup)),
+    leave(toWindow = false) {
+      if (toWindow && current?.session.state === 2) void current.end(Reason.AcceptByOtherClient)
+      else void current?.end(Reason.Hangup, Reason.Hangup)
+    },
     /** Messages of running calls, which the device may not have heard. */
     catchUp(messages: CallMessage[]) {
       isSettled = false
       messages.forEach(hear)
     },
 
-    listen(engine: CallHandler, page: CallHandler) {
-      toEngine = engine
+    listen(context: CallHandler, page: CallHandler) {
+      toEngine = context
       toPage = page
     },
     /** Opens the devices for the call that follows; without one they close soon. */
     async check(audioOnly: boolean, patience?: number) {
-      if (elsewhere.is) {
-        connection.want()
+      if (otherWindow.isActive) {
+        connection.bringHere()
         await connection.connected(Date.now() + 5000).catch(() => {})
       }
-      return media.check(!audioOnly, () => !!current && current.own.state !== 2, patience)
+      return devices.check(!audioOnly, () => !!current && current.session.state !== 2, patience)
     },
 
     initAVEngineKit() {},
@@ -172,31 +181,31 @@ export const createCalls = (engine: Engine, post: Post) => {
         audioOnly,
       ),
     currentCallSession: text,
-    answerCall: inCall((part, _: boolean) => part.answer()),
-    endCall: inCall(part => part.hangUp()),
-    muteAudio: inCall((part, muted: boolean) => part.muteAudio(muted)),
-    muteVideo: inCall((part, muted: boolean) => part.muteVideo(muted)),
+    answerCall: inCall((ownCall, _: boolean) => ownCall.answer()),
+    endCall: inCall(ownCall => ownCall.hangUp()),
+    muteAudio: inCall((ownCall, muted: boolean) => ownCall.muteAudio(muted)),
+    muteVideo: inCall((ownCall, muted: boolean) => ownCall.muteVideo(muted)),
     /** A browser has no earpiece: there the call is just quieter. */
-    setSpeakerOn: inCall(({ own, others }, on: boolean) => {
-      own.isLoud = on
+    setSpeakerOn: inCall(({ session, others }, on: boolean) => {
+      session.isLoud = on
       others.setLoud()
     }),
-    switchCamera: inCall(part => part.switchCamera()),
-    downgrade2Voice: inCall(part => part.downgrade()),
-    inviteNewParticipant: inCall((part, userIds: string[]) => part.add(userIds)),
-    setLocalVideoView: (_callId: string, view: HTMLVideoElement | null) => show(view, media.picture),
+    switchCamera: inCall(ownCall => ownCall.switchCamera()),
+    downgrade2Voice: inCall(ownCall => ownCall.downgrade()),
+    inviteNewParticipant: inCall((ownCall, userIds: string[]) => ownCall.add(userIds)),
+    setLocalVideoView: (_callId: string, view: HTMLVideoElement | null) => show(view, devices.picture),
     setRemoteVideoView: (_callId: string, userId: string, _screen: boolean, view: HTMLVideoElement | null) =>
       show(view, current?.others.of(userId)?.picture),
     /** Each connection carries one stream, sized for the call. */
     setParticipantVideoType(..._given: unknown[]) {},
     getParticipantProfiles: (callId: string) =>
-      inCall(part => JSON.stringify(part.present().map(part.profile)))(callId) ?? '',
+      inCall(ownCall => JSON.stringify(ownCall.present().map(ownCall.profile)))(callId) ?? '',
     getParticipantProfile: (callId: string, userId: string, screen: boolean) =>
-      inCall(part => (!screen && part.present().includes(userId) ? JSON.stringify(part.profile(userId)) : ''))(
+      inCall(ownCall => (!screen && ownCall.present().includes(userId) ? JSON.stringify(ownCall.profile(userId)) : ''))(
         callId,
       ) ?? '',
     getMyProfile: (callId: string) =>
-      inCall(({ profile, own: { state, audioMuted, videoMuted } }) =>
+      inCall(({ profile, session: { state, audioMuted, videoMuted } }) =>
         JSON.stringify({ ...profile(me()), state, audioMuted, videoMuted }),
       )(callId) ?? '',
     isSupportMultiCall: () => true,

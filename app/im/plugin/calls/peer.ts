@@ -37,13 +37,17 @@ export const createPeer = ({ ice, send, kinds, track, heard, connected }: Parts)
   let packet = 0
   /** One after the other: candidates wait for the description before them. */
   let queue = Promise.resolve()
-  const later = (work: () => Promise<unknown>) =>
-    void (queue = queue
-      .then(async () => void (pc.signalingState !== 'closed' && (await work())))
-      .catch(error => console.debug('call', error)))
+  const later = (work: () => Promise<unknown>) => {
+    const begin = async () => {
+      if (pc.signalingState !== 'closed') await work()
+    }
+    queue = queue.then(begin).catch(error => console.debug('call', error))
+  }
 
   pc.ontrack = it => heard(it.track)
-  pc.onconnectionstatechange = () => pc.connectionState === 'connected' && connected()
+  pc.onconnectionstatechange = () => {
+    if (pc.connectionState === 'connected') connected()
+  }
   pc.onicecandidate = ({ candidate }) => {
     if (!candidate || gathered.push(candidate.toJSON()) > 1) return
     setTimeout(() => {

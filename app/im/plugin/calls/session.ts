@@ -30,18 +30,18 @@ export const newSession = (
 })
 
 /** Who is silent for so long is gone. */
-export const lost = 20_000
+export const goneAfter = 20_000
 
 const place = 'call'
 /** A reload ends no call: the page comes back into it. */
-export const kept = {
+export const savedSession = {
   put: (session: Session) => sessionStorage.setItem(place, JSON.stringify({ ...session, at: Date.now() })),
   take(): Session | undefined {
     const saved = globalThis.sessionStorage?.getItem(place)
     if (!saved) return
-    kept.drop()
+    savedSession.drop()
     const { at, startTime: _, state, ...session } = JSON.parse(saved) as Session & { at: number }
-    return Date.now() - at > lost ? undefined : newSession({ ...session, state: Math.min(state, 3) })
+    return Date.now() - at > goneAfter ? undefined : newSession({ ...session, state: Math.min(state, 3) })
   },
   drop: () => globalThis.sessionStorage?.removeItem(place),
 }

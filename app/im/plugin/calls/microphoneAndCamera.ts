@@ -10,13 +10,13 @@ export const sound = 32
 export const sizeFor = (people: number) => sizes.find(size => people <= size.people) ?? sizes[sizes.length - 1]
 
 /** Microphone and camera of this device: open as long as a call needs them, and never longer. */
-export const createMedia = () => {
+export const createDevices = () => {
   const tracks: Partial<Record<Kind, MediaStreamTrack>> = {}
   /** What a page shows of the own camera, whichever it is. */
   const picture = 'MediaStream' in globalThis ? new MediaStream() : (undefined as unknown as MediaStream)
   let facing = 'user'
   /** Whoever closes the devices makes void what is still opening. */
-  let turn = 0
+  let closings = 0
   let unused: ReturnType<typeof setTimeout> | undefined
 
   const drop = (kind: Kind) => {
@@ -37,14 +37,14 @@ export const createMedia = () => {
   }
 
   const ask = async (wanted: MediaStreamConstraints) => {
-    const own = turn
+    const before = closings
     if (!navigator.mediaDevices) throw new DOMException('no https', 'NotAllowedError')
     const stream = await navigator.mediaDevices.getUserMedia(wanted)
-    if (own === turn) return keep(stream)
+    if (before === closings) return keep(stream)
     for (const track of stream.getTracks()) track.stop()
   }
 
-  const media = {
+  const devices = {
     picture,
     track: (kind: Kind) => tracks[kind] ?? null,
 
@@ -56,20 +56,22 @@ export const createMedia = () => {
     },
     close() {
       clearTimeout(unused)
-      turn++
+      closings++
       drop('audio')
       drop('video')
     },
     /** Whether the user lets us; a call that follows at once finds the devices open. */
     async check(wantsVideo: boolean, isNeeded: () => boolean, patience = 3000) {
       try {
-        await media.open(wantsVideo)
+        await devices.open(wantsVideo)
         return true
       } catch (error) {
         console.debug('no microphone or camera', error)
         return false
       } finally {
-        unused = setTimeout(() => !isNeeded() && media.close(), patience)
+        unused = setTimeout(() => {
+          if (!isNeeded()) devices.close()
+        }, patience)
       }
     },
 
@@ -81,17 +83,17 @@ export const createMedia = () => {
     async switchCamera() {
       const before = tracks.video?.getSettings().deviceId
       drop('video')
-      const turnRound = () => {
+      const openOther = () => {
         facing = facing === 'user' ? 'environment' : 'user'
         return ask({ video: camera() })
       }
       try {
-        await turnRound()
+        await openOther()
       } catch {
         // Another app may hold that one.
-        return turnRound()
+        return openOther()
       }
-      if (!before || media.track('video')?.getSettings().deviceId !== before) return
+      if (!before || devices.track('video')?.getSettings().deviceId !== before) return
       const cameras = (await navigator.mediaDevices.enumerateDevices()).filter(({ kind }) => kind === 'videoinput')
       const next = cameras[(cameras.findIndex(({ deviceId }) => deviceId === before) + 1) % cameras.length]
       if (next && next.deviceId !== before) {
@@ -104,7 +106,7 @@ export const createMedia = () => {
       tracks.video?.applyConstraints({ width, height, frameRate }).catch(() => {})
     },
   }
-  return media
+  return devices
 }
 
-export type Media = ReturnType<typeof createMedia>
+export type Devices = ReturnType<typeof createDevices>

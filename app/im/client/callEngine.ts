@@ -97,12 +97,15 @@ export class AVEngineKit {
   #hear([name, ...values]: unknown[]) {
     if (name === 'resumeVoipPage') {
       const session = this.currentCallSession()
-      return void (session && this.avengineCallback?.onReceiveCall(session))
+      if (session) this.avengineCallback?.onReceiveCall(session)
+      return
     }
     const isNumber = name === 'didChangeState' || name === 'didCallEndWithReason'
     ;(this.sessionCallback as Named | null)?.[name as string]?.(...(isNumber ? [Number(values[0])] : values))
   }
-  setSessionCallback = (callback: CallSessionCallback | null) => void (this.sessionCallback = callback)
+  setSessionCallback = (callback: CallSessionCallback | null) => {
+    this.sessionCallback = callback
+  }
 
   addICEServer = (uri: string, userName: string, password: string) => this.plugin.addICEServer(uri, userName, password)
   startSingleCall = (userId: string, audioOnly: boolean): CallSession | null =>

@@ -1,17 +1,17 @@
 import { type Answer, type AskName, type Question, refusal } from '~/model/im/wire'
 import type { Connection } from './connection'
 import { LineError } from './line'
-import type { Mirror } from './mirror'
-import type { Sync } from './sync'
+import type { LocalRecords } from './localRecords'
+import type { Inbox } from './inbox'
 
 // What a callback gets is told by its operation.
 // eslint-disable-next-line @typescript-eslint/no-explicit-any
 export type Done = (...values: any[]) => void
 
 /** What the operations stand on. */
-export interface Engine {
-  mirror: Mirror
-  sync: Sync
+export interface PluginContext {
+  local: LocalRecords
+  inbox: Inbox
   connection: Connection
   /** An event for the app; like every callback it comes after the call that caused it. */
   emit(name: string, ...values: unknown[]): void

@@ -4,7 +4,7 @@ const most = 500
  * Fetches behind the reads what the app shows and this device lacks: everything that is missed within
  * 50 ms at once, and nothing twice, or each answer would start the next round of reads.
  */
-export const createLookup = (fetch: (ids: string[]) => Promise<unknown>) => {
+export const fetchMissing = (fetch: (ids: string[]) => Promise<unknown>) => {
   const asked = new Set<string>()
   const gathered: string[] = []
   return (id: string) => {

@@ -1,7 +1,7 @@
-import type { Kept } from './mirror'
+import type { KeptMessage } from './localRecords'
 
 /** A text and nothing else: what most messages are. */
-const isPlain = ({ content, to, key, localExtra }: Kept) => {
+const isPlain = ({ content, to, key, localExtra }: KeptMessage) => {
   const { type: _, searchableContent, mentionedType, mentionedTargets, ...rest } = content
   return (
     searchableContent !== undefined &&
@@ -14,20 +14,24 @@ const isPlain = ({ content, to, key, localExtra }: Kept) => {
   )
 }
 const nobody: string[] = []
+/** In the database the chat of a message has its old name. */
+const toStored = ({ chatId, ...rest }: KeptMessage) => ({ ...rest, talk: chatId })
+const fromStored = ({ talk, ...rest }: ReturnType<typeof toStored>): KeptMessage => ({ ...rest, chatId: talk })
+
 const width = 6
 
 /** Messages as columns: a start reads them in half the time of whole records. */
-export const pack = (messages: Kept[]) => {
-  const names = [...new Set(messages.flatMap(({ talk, from }) => [talk, from]))]
+export const packMessages = (messages: KeptMessage[]) => {
+  const names = [...new Set(messages.flatMap(({ chatId, from }) => [chatId, from]))]
   const at = new Map(names.map((name, index) => [name, index]))
   return {
     names,
     numbers: Int32Array.from(
-      messages.flatMap(({ id, status, direction, talk, from, content }) => [
+      messages.flatMap(({ id, status, direction, chatId, from, content }) => [
         id,
         status,
         direction,
-        at.get(talk)!,
+        at.get(chatId)!,
         at.get(from)!,
         content.type,
       ]),
@@ -35,19 +39,26 @@ export const pack = (messages: Kept[]) => {
     times: Float64Array.from(messages.map(({ time }) => time)),
     uids: messages.map(({ uid }) => uid).join(' '),
     texts: messages.map(kept => (isPlain(kept) ? kept.content.searchableContent : undefined)),
-    others: new Map(messages.flatMap((kept, index) => (isPlain(kept) ? [] : [[index, kept]]))),
+    others: new Map(messages.flatMap((kept, index) => (isPlain(kept) ? [] : [[index, toStored(kept)]]))),
   }
 }
 
-export const unpack = ({ names, numbers, times, uids, texts, others }: ReturnType<typeof pack>): Kept[] =>
+export const unpackMessages = ({
+  names,
+  numbers,
+  times,
+  uids,
+  texts,
+  others,
+}: ReturnType<typeof packMessages>): KeptMessage[] =>
   uids.split(' ').map((uid, index) => {
     const searchableContent = texts[index]
-    if (searchableContent === undefined) return others.get(index)!
+    if (searchableContent === undefined) return fromStored(others.get(index)!)
     const at = index * width
     return {
       id: numbers[at],
       uid,
-      talk: names[numbers[at + 3]],
+      chatId: names[numbers[at + 3]],
       from: names[numbers[at + 4]],
       content: { type: numbers[at + 5], searchableContent, mentionedType: 0, mentionedTargets: nobody },
       time: times[index],

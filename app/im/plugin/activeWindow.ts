@@ -1,8 +1,8 @@
 import { reactive } from 'vue'
 
 /** Another window of this browser has the messages; this one shows what it last knew. */
-export const elsewhere = reactive({
-  is: false,
+export const otherWindow = reactive({
+  isActive: false,
   /** Uses the messages here, whatever the other window does with them. */
   takeOver() {},
 })
@@ -23,64 +23,78 @@ const name = 'im'
 const patience = 2000
 
 /** Two connections of one device would end each other: one window at a time has the messages, the one that is looked at. */
-export const createTurns = ({ back, letGo, isBusy }: Events) => {
+export const createActiveWindow = ({ back, letGo, isBusy }: Events) => {
   // Only a browser has windows.
   if (!('document' in globalThis) || !('BroadcastChannel' in globalThis))
-    return { take: () => Promise.resolve(), want() {}, offer() {}, end() {} }
+    return { claim: () => Promise.resolve(), bringHere() {}, offerToOthers() {}, release() {} }
   const channel = new BroadcastChannel(name)
-  const own = Math.random()
-  let known: Promise<void> | undefined
+  const ownId = Math.random()
+  let claimed: Promise<void> | undefined
   let isWaiting = false
   /** Whoever takes twice takes it from themselves. */
   let isSeizing = false
   let free = () => {}
   let timer: ReturnType<typeof setTimeout> | undefined
 
-  const say = (word: Word, to = own) => channel.postMessage([word, to])
+  const say = (word: Word, to = ownId) => channel.postMessage([word, to])
   const ask = (why: Word) => {
-    if (!elsewhere.is) return
+    if (!otherWindow.isActive) return
     say(why)
     clearTimeout(timer)
     // A window that the browser has put to sleep doesn't answer.
     timer = setTimeout(seize, patience)
   }
-  const look = () => !document.hidden && ask('look')
-  const offer = () => void (document.hidden && !elsewhere.is && say('free'))
+  const askIfSeen = () => {
+    if (!document.hidden) ask('look')
+  }
+  const offerToOthers = () => {
+    if (document.hidden && !otherWindow.isActive) say('free')
+  }
 
-  channel.onmessage = async ({ data: [word, id] }: MessageEvent<[Word, number]>) => {
-    if (word === 'free') return void look()
-    if (word === 'given' || word === 'kept') {
-      if (id !== own) return
-      clearTimeout(timer)
-      return void (word === 'given' && seize())
-    }
-    if (elsewhere.is || !known) return
-    if ((word === 'look' && !document.hidden) || (word !== 'tap' && isBusy())) return say('kept', id)
+  const giveTo = async (id: number, why: Word) => {
+    if (otherWindow.isActive || !claimed) return
+    const isNeededHere = (why === 'look' && !document.hidden) || (why !== 'tap' && isBusy())
+    if (isNeededHere) return say('kept', id)
     await letGo()
-    elsewhere.is = true
+    otherWindow.isActive = true
     say('given', id)
   }
-  document.addEventListener('visibilitychange', () => (document.hidden ? offer() : look()))
+  channel.onmessage = ({ data: [word, id] }: MessageEvent<[Word, number]>) => {
+    if (word === 'free') askIfSeen()
+    else if (word !== 'given' && word !== 'kept') void giveTo(id, word)
+    else if (id === ownId) {
+      clearTimeout(timer)
+      if (word === 'given') seize()
+    }
+  }
+  document.addEventListener('visibilitychange', () => {
+    if (document.hidden) offerToOthers()
+    else askIfSeen()
+  })
 
-  const come = () => {
-    const isBack = elsewhere.is
-    elsewhere.is = isSeizing = false
+  const become = () => {
+    const isBack = otherWindow.isActive
+    otherWindow.isActive = isSeizing = false
     if (isBack) back()
   }
   const hold = () => {
-    if (!known) return void (isSeizing = false)
-    come()
+    if (!claimed) {
+      isSeizing = false
+      return
+    }
+    become()
     // Somebody may look at a third one.
-    offer()
+    offerToOthers()
     return new Promise<void>(resolve => (free = resolve))
   }
-  const request = (options: LockOptions, granted: LockGrantedCallback<void>) =>
-    void navigator.locks.request(name, options, granted).catch(() => {
+  const request = (options: LockOptions, granted: LockGrantedCallback<void>) => {
+    navigator.locks.request(name, options, granted).catch(() => {
       // Taken away.
-      elsewhere.is = true
+      otherWindow.isActive = true
       void letGo()
       wait()
     })
+  }
   /** However the other window ends, this one goes on. */
   const wait = () => {
     if (isWaiting) return
@@ -92,37 +106,37 @@ export const createTurns = ({ back, letGo, isBusy }: Events) => {
   }
   /** Locks need a secure address; without them the newest window has the messages. */
   const seize = () => {
-    if (!elsewhere.is || isSeizing) return
+    if (!otherWindow.isActive || isSeizing) return
     isSeizing = true
     if (navigator.locks) request({ steal: true }, hold)
-    else come()
+    else become()
   }
 
-  elsewhere.takeOver = () => ask('tap')
+  otherWindow.takeOver = () => ask('tap')
 
   return {
     /** Resolves once it is known whether this window has the messages. */
-    take: () =>
-      (known ??= new Promise(resolve => {
+    claim: () =>
+      (claimed ??= new Promise(resolve => {
         if (!navigator.locks) {
           say('tap')
           return resolve()
         }
         request({ ifAvailable: true }, lock => {
-          elsewhere.is = !lock
+          otherWindow.isActive = !lock
           resolve()
           if (lock) return hold()
           wait()
-          look()
+          askIfSeen()
         })
       })),
     /** Somebody writes or calls here. */
-    want: () => ask('write'),
+    bringHere: () => ask('write'),
     /** Another window may have waited for what ended here. */
-    offer,
-    end() {
-      known = undefined
-      elsewhere.is = false
+    offerToOthers,
+    release() {
+      claimed = undefined
+      otherWindow.isActive = false
       free()
     },
   }

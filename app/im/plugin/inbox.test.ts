@@ -4,18 +4,18 @@ import { readCall, withOutcome } from '~/model/im/roster'
 import { UserSettingScope } from '~/model/im/constants'
 import type { Say, Welcome, WireMessage, WirePayload } from '~/model/im/wire'
 import { KickoffGroupMemberNotification } from '~/model/im/groupNotices'
-import { createMirror, type Mirror } from './mirror'
-import { createSync, type Sync } from './sync'
+import { createLocalRecords, type LocalRecords } from './localRecords'
+import { createInbox, type Inbox } from './inbox'
 
-let mirror: Mirror
-let sync: Sync
+let local: LocalRecords
+let inbox: Inbox
 let events: string[]
 
 beforeEach(() => {
   events = []
-  mirror = createMirror()
-  mirror.clear('me')
-  sync = createSync(mirror, name => events.push(name))
+  local = createLocalRecords()
+  local.clear('me')
+  inbox = createInbox(local, name => events.push(name))
 })
 
 const group = { type: 1, target: 'g', line: 0 }
@@ -27,9 +27,9 @@ const message = (time: number, content: Partial<WirePayload> = {}, from = 'a'): 
   content: { type: 1, searchableContent: `${time}`, ...content },
 })
 const batch = (messages: WireMessage[], changes: Extract<Say, { say: 'batch' }>['changes'] = []) =>
-  sync.said({ say: 'batch', messages, changes, position: messages.at(-1)?.time ?? 0, more: false }, false)
-const unread = () => Object.values(mirror.unread(mirror.talk(group)))
-const times = () => mirror.talk(group).list.map(({ time }) => time)
+  inbox.said({ say: 'batch', messages, changes, position: messages.at(-1)?.time ?? 0, more: false }, false)
+const unread = () => Object.values(local.unread(local.chat(group)))
+const times = () => local.chat(group).list.map(({ time }) => time)
 const welcome = (more: Partial<Welcome>): Welcome => ({
   userId: 'me',
   serverTime: 1000,
@@ -67,17 +67,17 @@ test('an unread message counts once, and no longer when it is recalled, deleted 
     ],
   )
   expect(unread()).toEqual([2, 0, 1])
-  sync.said({ say: 'reads', conversation: group, reads: [['me', 3]] }, false)
+  inbox.said({ say: 'reads', conversation: group, reads: [['me', 3]] }, false)
   expect(unread()).toEqual([0, 0, 1])
-  sync.said({ say: 'reads', conversation: group, reads: [['me', 0]] }, false)
+  inbox.said({ say: 'reads', conversation: group, reads: [['me', 0]] }, false)
   expect(unread()).toEqual([2, 0, 1])
 })
 
 test('after a long absence the newest messages replace the old ones; unsent ones and what was deleted here keep their say', () => {
   batch([message(1), message(2)])
-  mirror.remove(mirror.uids().get('2')!)
-  mirror.add({ ...mirror.keep(message(3, {}, 'me')), uid: '', key: 'k', status: 0 })
-  mirror.add({ ...mirror.keep(message(4, {}, 'me')), uid: '', key: 'lost answer', status: 2 })
+  local.deleteHere(local.uids().get('2')!)
+  local.addMessage({ ...local.keptOf(message(3, {}, 'me')), uid: '', key: 'k', status: 0 })
+  local.addMessage({ ...local.keptOf(message(4, {}, 'me')), uid: '', key: 'lost answer', status: 2 })
   const messages = [message(2), message(90), { ...message(91, {}, 'me'), key: 'lost answer' }, message(92)]
   const chat = {
     conversation: group,
@@ -86,9 +86,9 @@ test('after a long absence the newest messages replace the old ones; unsent ones
     unread: { unread: 70, unreadMention: 1, unreadMentionAll: 0 },
     reads: [],
   }
-  sync.said({ say: 'chats', chats: [chat], users: [], groups: [], members: {} }, false)
+  inbox.said({ say: 'chats', chats: [chat], users: [], groups: [], members: {} }, false)
   expect(times()).toEqual([90, 91, 92, 92])
-  expect(mirror.talk(group).list.map(({ status }) => status)).toEqual([5, 1, 5, 0])
+  expect(local.chat(group).list.map(({ status }) => status)).toEqual([5, 1, 5, 0])
   // More than the device holds are unread.
   expect(unread()).toEqual([70, 1, 0])
   batch([message(93)])
@@ -109,7 +109,7 @@ test('records raise an event only when they change, so that reads behind it end'
     deleted: 0,
     updateDt: 1,
   }
-  const frames: Parameters<Sync['said']>[0][] = [
+  const frames: Parameters<Inbox['said']>[0][] = [
     { say: 'users', users: [user] },
     {
       say: 'members',
@@ -121,8 +121,8 @@ test('records raise an event only when they change, so that reads behind it end'
     { say: 'reads', conversation: group, reads: [['a', 5]] },
   ]
   for (const frame of frames) {
-    sync.said(structuredClone(frame), false)
-    sync.said(structuredClone(frame), false)
+    inbox.said(structuredClone(frame), false)
+    inbox.said(structuredClone(frame), false)
   }
   expect(events).toEqual([
     'onUserInfoUpdate',
@@ -134,19 +134,19 @@ test('records raise an event only when they change, so that reads behind it end'
 })
 
 test('settings taken back on another device are gone; what the office has not heard of yet stays', () => {
-  mirror.putSetting({ scope: 3, key: '1-0-g', value: '1' })
-  mirror.putSetting({ scope: 19, key: '1-0-g', value: 'neu', untold: true })
-  sync.welcome(welcome({ settings: [{ scope: 19, key: '1-0-g', value: 'alt' }] }))
-  expect(mirror.entryOf(mirror.talk(group))).toMatchObject({ isTop: 0, draft: 'neu' })
+  local.putSetting({ scope: 3, key: '1-0-g', value: '1' })
+  local.putSetting({ scope: 19, key: '1-0-g', value: 'neu', untold: true })
+  inbox.welcome(welcome({ settings: [{ scope: 19, key: '1-0-g', value: 'alt' }] }))
+  expect(local.entryOf(local.chat(group))).toMatchObject({ isTop: 0, draft: 'neu' })
 })
 
 test('a group that the user left is gone from the list until somebody adds them again', () => {
   batch([message(1), message(2, { type: 107 }, 'b')])
-  expect(mirror.talksOf([], []).filter(mirror.isListed)).toHaveLength(1)
-  mirror.putSetting({ scope: UserSettingScope.ConversationDraft, key: '1-0-g', value: '没说完' })
+  expect(local.chatsOf([], []).filter(local.isListed)).toHaveLength(1)
+  local.putSetting({ scope: UserSettingScope.ConversationDraft, key: '1-0-g', value: '没说完' })
   batch([message(3, { type: 107 }, 'me')])
-  mirror.talk(group)
-  expect(mirror.talksOf([], []).filter(mirror.isListed)).toHaveLength(0)
+  local.chat(group)
+  expect(local.chatsOf([], []).filter(local.isListed)).toHaveLength(0)
   batch([message(4, { type: 105 })])
   expect(times()).toEqual([4])
 })
@@ -167,9 +167,9 @@ test.each([
   ['somebody else was removed', removal(5, 'c'), 2],
   ['the user was removed, and added again since', removal(1, 'me'), 2],
 ])('members on this device when %s', (_, notice, left) => {
-  mirror.putMembers('g', [member('me', 2), member('b', 2)])
+  local.putMembers('g', [member('me', 2), member('b', 2)])
   batch([notice])
-  expect(mirror.membersOf('g')).toHaveLength(left)
+  expect(local.membersOf('g')).toHaveLength(left)
 })
 
 test('a call that goes on without the user has ended for them', () => {
@@ -177,25 +177,25 @@ test('a call that goes on without the user has ended for them', () => {
     Object.assign(new CallStartMessageContent(), { callId: 'call', targetIds: ['me'] }).encode(),
     1000,
   )
-  mirror.putMembers('g', [member('me', 1), member('b', 1)])
+  local.putMembers('g', [member('me', 1), member('b', 1)])
   batch([message(900, opened)])
   batch([removal(4700, 'me')])
-  expect(readCall(mirror.talk(group).list[0])).toMatchObject({ status: 2, connectTime: 1000, endTime: 4000 })
+  expect(readCall(local.chat(group).list[0])).toMatchObject({ status: 2, connectTime: 1000, endTime: 4000 })
 })
 
 test('a group hears of its changed members alone', () => {
-  mirror.putMembers('g', [member('me', 1), member('b', 1)])
-  sync.said(
+  local.putMembers('g', [member('me', 1), member('b', 1)])
+  inbox.said(
     { say: 'membership', groupId: 'g', members: [{ ...member('b', 1), alias: '老王' }, member('c', 2)], gone: [] },
     false,
   )
-  sync.said({ say: 'membership', groupId: 'g', members: [], gone: ['me'] }, false)
-  expect(mirror.membersOf('g').map(({ memberId, alias }) => memberId + alias)).toEqual(['b老王', 'c'])
+  inbox.said({ say: 'membership', groupId: 'g', members: [], gone: ['me'] }, false)
+  expect(local.membersOf('g').map(({ memberId, alias }) => memberId + alias)).toEqual(['b老王', 'c'])
 })
 
 test('the call engine hears of all call messages, the app of the stored ones', () => {
   const heard: number[] = []
-  sync.listenToCalls(call => heard.push(call.content.type))
+  inbox.listenToCalls(call => heard.push(call.content.type))
   batch([message(1, { type: 403 })])
   expect(events).toEqual([])
   batch([message(2, { type: 400 }), message(3, { type: 91 })])

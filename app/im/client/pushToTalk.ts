@@ -1,6 +1,6 @@
 import { Config, Conversation, PersistFlag, PttSoundMessageContent } from '~/model/im'
-import type { TalkPlugin } from '../plugin/ptt'
-import { createEmitter } from './emitter'
+import type { PushToTalkPlugin } from '../plugin/pushToTalk'
+import { createEmitter } from './eventEmitter'
 import qln from '.'
 
 export const PttEventType = {
@@ -35,9 +35,9 @@ export class PttClient {
   static ENABLE_FULL_DUPLEX = false
 
   eventEmitter = createEmitter()
-  #plugin?: TalkPlugin
+  #plugin?: PushToTalkPlugin
 
-  use(plugin: TalkPlugin) {
+  use(plugin: PushToTalkPlugin) {
     if (Config.ENABLE_PTT) this.#plugin = plugin
   }
   isPttClientEnable = () => !!this.#plugin

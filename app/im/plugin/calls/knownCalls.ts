@@ -1,7 +1,7 @@
 import { type CallAddParticipantNotification, CallByeMessageContent } from '~/model/im/calls'
 import type { MessageContent } from '~/model/im/content'
 import { type Call, type CallMessage, type Calls, follow, readCall } from '~/model/im/roster'
-import type { Engine } from '../engine'
+import type { PluginContext } from '../context'
 import type { Session } from './session'
 
 export type Post = (
@@ -17,7 +17,7 @@ export type Post = (
 type Named = Pick<Session, 'conversation' | 'callId'>
 
 /** The calls that this device knows of, read from their messages, and what it says in them. */
-export const createKnown = ({ mirror }: Engine, post: Post) => {
+export const createKnownCalls = ({ local }: PluginContext, post: Post) => {
   const calls: Calls = new Map()
   /** Done with on this device, though the office may not know it yet; and the last message of it that counted. */
   const done = new Map<string, bigint>()
@@ -27,7 +27,7 @@ export const createKnown = ({ mirror }: Engine, post: Post) => {
     new Promise<void>((resolve, reject) => {
       const content = Object.assign(message, { callId }, fields).encode()
       const sent = ([uid, time]: [string, number]) => {
-        follow(calls, { uid, from: mirror.userId, conversation, content, time })
+        follow(calls, { uid, from: local.userId, conversation, content, time })
         resolve()
       }
       post(JSON.stringify(conversation), JSON.stringify(content), to, 0, undefined, undefined, sent, reject)
@@ -53,7 +53,7 @@ export const createKnown = ({ mirror }: Engine, post: Post) => {
       const callId = message.content.content ?? ''
       const left = done.get(callId)
       if (left !== undefined) {
-        const isAsked = readCall<CallAddParticipantNotification>(message)?.participants?.includes(mirror.userId)
+        const isAsked = readCall<CallAddParticipantNotification>(message)?.participants?.includes(local.userId)
         if (!isAsked || BigInt(message.uid) <= left) return
         done.delete(callId)
       }
@@ -62,4 +62,4 @@ export const createKnown = ({ mirror }: Engine, post: Post) => {
   }
 }
 
-export type Known = ReturnType<typeof createKnown>
+export type KnownCalls = ReturnType<typeof createKnownCalls>

@@ -18,7 +18,7 @@ import {
   UserSettingScope,
 } from '~/model/im'
 import { keepFile, readBase64 } from '~/app/frame/files'
-import { createEmitter, type Emitter } from './emitter'
+import { createEmitter, type Emitter } from './eventEmitter'
 import {
   type Callback,
   conv,
@@ -37,8 +37,8 @@ import {
   readEntry,
   user,
 } from './operations'
-import type { Done, PluginEvents } from './plugin'
-import { createQuiet } from './quiet'
+import type { Done, PluginEvents } from './pluginInterface'
+import { createQuietAfterDisconnect } from './quietAfterDisconnect'
 
 const week = 604_800
 const slice = 2000
@@ -56,7 +56,7 @@ type Handlers = { [Name in keyof PluginEvents]?: (...values: PluginEvents[Name])
 
 /** The operations are there before the fields of its heirs, which may take their place. */
 const Plugged = class {
-  quiet = createQuiet()
+  quiet = createQuietAfterDisconnect()
   eventEmitter = createEmitter()
   constructor() {
     Object.assign(
@@ -64,10 +64,10 @@ const Plugged = class {
       createOperations(this.quiet.soon, entry => this.eventEmitter.emit(EventType.ConversationInfoUpdate, entry)),
     )
   }
-} as new () => Operations & { quiet: ReturnType<typeof createQuiet>; eventEmitter: Emitter }
+} as new () => Operations & { quiet: ReturnType<typeof createQuietAfterDisconnect>; eventEmitter: Emitter }
 
 /** The only code that talks to the messaging plugin: texts go in and out there, records here. */
-export class ProtoFacade extends Plugged {
+export class PluginClient extends Plugged {
   /** Last told to the client; it can lag behind the plugin. */
   connectionStatus = 0
   userId = ''
@@ -147,10 +147,10 @@ export class ProtoFacade extends Plugged {
   #onStatus(status: number) {
     const connected = status === Status.ConnectionStatusConnected
     if (connected) this.isLogined = true
-    const turn = ++this.#statuses
+    const number = ++this.#statuses
     const tell = () => {
       // A newer status makes a held-back one untrue.
-      if (turn !== this.#statuses) return
+      if (number !== this.#statuses) return
       this.connectionStatus = status
       this.#emit(EventType.ConnectionStatusChanged, status)
     }

@@ -18,23 +18,23 @@ import {
   mostInCall,
   readCall,
 } from '~/model/im/roster'
-import type { Engine } from '../engine'
-import type { Known } from './known'
-import type { Media } from './media'
-import { createOthers } from './others'
-import { kept, lost, type Session } from './session'
+import type { PluginContext } from '../context'
+import type { KnownCalls } from './knownCalls'
+import type { Devices } from './microphoneAndCamera'
+import { createPeers } from './peers'
+import { savedSession, goneAfter, type Session } from './session'
 
 interface Parts {
-  engine: Engine
-  known: Known
-  media: Media
+  context: PluginContext
+  knownCalls: KnownCalls
+  devices: Devices
   ice(): RTCIceServer[]
   tell(name: string, ...values: unknown[]): void
   ended(reason: number, seconds: number): void
 }
 
 /** As the sender's reason looks from the other side. */
-const turned: Record<number, number> = {
+const fromOtherSide: Record<number, number> = {
   [Reason.Busy]: Reason.RemoteBusy,
   [Reason.Hangup]: Reason.RemoteHangup,
   [Reason.Timeout]: Reason.RemoteTimeout,
@@ -42,9 +42,9 @@ const turned: Record<number, number> = {
 }
 
 /** What this device does in one call, from its first ring to its end. */
-export const createPart = (
-  own: Session,
-  { engine: { mirror, sync, connection }, known, media, ice, tell, ended }: Parts,
+export const createCurrentCall = (
+  session: Session,
+  { context: { local, inbox, connection }, knownCalls, devices, ice, tell, ended }: Parts,
   isRestored = false,
 ) => {
   let isEnded = false
@@ -55,26 +55,26 @@ export const createPart = (
   let shown: string[] = []
   let seconds = 0
 
-  const me = () => mirror.userId
+  const me = () => local.userId
   const now = () => connection.now()
-  const roster = () => known.calls.get(own.callId)
+  const roster = () => knownCalls.calls.get(session.callId)
   const isIn = () => !answering && roster()?.people.get(me())?.state === 'in'
   /** Whether this is still the call for which something was begun: of two that cross, one goes into the other. */
   const watch = () => {
-    const { callId } = own
-    return () => !isEnded && own.callId === callId
+    const { callId } = session
+    return () => !isEnded && session.callId === callId
   }
   const change = (state: number) => {
-    own.state = state
+    session.state = state
     tell('didChangeState', state)
   }
 
-  const others = createOthers({
-    ...{ own, media, connection, me, ice, tell },
-    signal: (payload, to) => void known.say(own, new CallSignalMessageContent(), { payload }, [to]),
+  const others = createPeers({
+    ...{ session, devices, connection, me, ice, tell },
+    signal: (payload, to) => void knownCalls.say(session, new CallSignalMessageContent(), { payload }, [to]),
     connected() {
-      if (own.state === 4) return
-      own.connectedTime ||= Date.now()
+      if (session.state === 4) return
+      session.connectedTime ||= Date.now()
       change(4)
     },
   })
@@ -90,20 +90,20 @@ export const createPart = (
     isEnded = true
     clearInterval(rounds)
     others.close()
-    media.close()
-    kept.drop()
-    ended(reason, own.connectedTime ? Math.floor((Date.now() - own.connectedTime) / 1000) : 0)
-    if (told !== undefined) return known.leave(own, told)
+    devices.close()
+    savedSession.drop()
+    ended(reason, session.connectedTime ? Math.floor((Date.now() - session.connectedTime) / 1000) : 0)
+    if (told !== undefined) return knownCalls.leave(session, told)
     // Answered on another device it goes on: there we are busy.
-    if (reason !== Reason.AcceptByOtherClient) known.forget(own.callId)
+    if (reason !== Reason.AcceptByOtherClient) knownCalls.forget(session.callId)
   }
 
   // ——— In and out
 
   /** What was off before a reload stays off. */
   const openMedia = async () => {
-    await media.open(!own.audioOnly && !own.videoMuted)
-    media.mute('audio', own.audioMuted)
+    await devices.open(!session.audioOnly && !session.videoMuted)
+    devices.mute('audio', session.audioMuted)
   }
 
   /** Goes in: whoever comes later offers, so all who are there hear from us. */
@@ -112,17 +112,19 @@ export const createPart = (
     try {
       await openMedia()
     } catch {
-      return void (isHere() && end(Reason.MediaError, Reason.Hangup))
+      if (isHere()) void end(Reason.MediaError, Reason.Hangup)
+      return
     }
     if (!isHere()) return
     answering = Date.now()
     try {
-      await known.send(own, new CallAnswerMessageContent(), {
-        audioOnly: own.audioOnly,
+      await knownCalls.send(session, new CallAnswerMessageContent(), {
+        audioOnly: session.audioOnly,
         inviteMessageUid: BigInt(roster()?.uid ?? 0),
       })
     } catch {
-      return void (isHere() && end(Reason.SignalError))
+      if (isHere()) void end(Reason.SignalError)
+      return
     }
     if (!isHere()) return
     answering = 0
@@ -137,11 +139,14 @@ export const createPart = (
     const place = call?.people.get(me())?.state
     if (!call || !place || place === 'out' || isOver(call, now())) return void end(Reason.RemoteNetworkError)
     // The answer was given, but hadn't left yet.
-    if (place === 'asked') return void (own.state === 3 && enter())
+    if (place === 'asked') {
+      if (session.state === 3) void enter()
+      return
+    }
     // It rang here when the page went.
-    if (own.state === 2) return void end(Reason.AcceptByOtherClient)
+    if (session.state === 2) return void end(Reason.AcceptByOtherClient)
     if (inside(call).length > 1) {
-      if (own.state === 1) change(3)
+      if (session.state === 1) change(3)
       void enter()
     } else void openMedia().catch(() => void end(Reason.MediaError, Reason.Hangup))
   }
@@ -149,9 +154,9 @@ export const createPart = (
   // ——— The camera
 
   const toVoice = () => {
-    if (own.audioOnly) return
-    Object.assign(own, { audioOnly: true, videoMuted: true })
-    media.cameraOff()
+    if (session.audioOnly) return
+    Object.assign(session, { audioOnly: true, videoMuted: true })
+    devices.cameraOff()
     others.film()
     tell('didChangeMode', true)
   }
@@ -159,17 +164,17 @@ export const createPart = (
     await work().catch(error => console.debug('no camera', error))
     if (isEnded) return
     // Switched off again while it opened.
-    if (own.videoMuted) media.cameraOff()
+    if (session.videoMuted) devices.cameraOff()
     others.fit()
     others.film()
     tell('didCreateLocalVideoTrack', false)
   }
   /** Who came into a group's video call by voice may still show themselves. */
-  const isFilmed = () => own.multiCall && roster()?.audioOnly === false
+  const isFilmed = () => session.multiCall && roster()?.audioOnly === false
   const showOneself = async () => {
-    own.audioOnly = false
+    session.audioOnly = false
     tell('didChangeMode', false)
-    await camera(media.cameraOn)
+    await camera(devices.cameraOn)
     // The connections so far have no place for a picture.
     if (!isEnded) others.renew()
   }
@@ -183,29 +188,33 @@ export const createPart = (
     const call = roster()
     if (!call || isComingBack) {
       // Its messages may still be on their way; a page that waits for ever would be a trap.
-      if (Date.now() - own.startTime > lost && (own.state !== 1 || isComingBack)) void end(Reason.RemoteNetworkError)
+      if (Date.now() - session.startTime > goneAfter && (session.state !== 1 || isComingBack))
+        void end(Reason.RemoteNetworkError)
       return
     }
     // The office tells the others.
-    if (own.multiCall && mirror.members.get(own.conversation.target)?.has(me()) === false)
+    if (session.multiCall && local.members.get(session.conversation.target)?.has(me()) === false)
       return void end(Reason.RoomDestroyed)
     const before = shown
     shown = present()
     for (const id of before)
       if (!shown.includes(id) && call.people.get(id)?.state === 'asked') others.drop(id, Reason.Timeout)
-    if (own.state === 2 && !asked(call, now()).includes(me())) return void end(Reason.Timeout)
+    if (session.state === 2 && !asked(call, now()).includes(me())) return void end(Reason.Timeout)
     if (isOver(call, now()))
-      return void end(own.state > 1 && own.multiCall ? Reason.AllLeft : Reason.RemoteTimeout, Reason.RemoteTimeout)
-    if (answering && Date.now() - answering > lost) return void end(Reason.RemoteNetworkError, Reason.Hangup)
+      return void end(
+        session.state > 1 && session.multiCall ? Reason.AllLeft : Reason.RemoteTimeout,
+        Reason.RemoteTimeout,
+      )
+    if (answering && Date.now() - answering > goneAfter) return void end(Reason.RemoteNetworkError, Reason.Hangup)
     if (!isIn()) return
     for (const id of inside(call)) if (id !== me()) others.tend(id, call.people.get(id)!.since)
-    if (own.state > 2 && !present().length) void end(Reason.RemoteNetworkError, Reason.RemoteNetworkError)
+    if (session.state > 2 && !present().length) void end(Reason.RemoteNetworkError, Reason.RemoteNetworkError)
   }
   const rounds = setInterval(round, 1000)
 
-  const answer = (audioOnly = own.audioOnly) => {
-    if (own.state !== 2) return
-    if (audioOnly !== own.audioOnly) toVoice()
+  const answer = (audioOnly = session.audioOnly) => {
+    if (session.state !== 2) return
+    if (audioOnly !== session.audioOnly) toVoice()
     change(3)
     void enter()
   }
@@ -225,7 +234,7 @@ export const createPart = (
   }
 
   return {
-    own,
+    session,
     others,
     present,
     profile,
@@ -233,30 +242,32 @@ export const createPart = (
     answer,
 
     async invite(targetIds: string[]) {
-      const { callId, conversation, audioOnly } = own
+      const { callId, conversation, audioOnly } = session
       const isHere = watch()
       try {
         await openMedia()
       } catch {
-        return void (isHere() && end(Reason.MediaError))
+        if (isHere()) void end(Reason.MediaError)
+        return
       }
       if (!isHere()) return
       others.fit()
       try {
-        await known.send({ callId, conversation }, new CallStartMessageContent(), { targetIds, audioOnly })
+        await knownCalls.send({ callId, conversation }, new CallStartMessageContent(), { targetIds, audioOnly })
       } catch {
-        return void (isHere() && end(Reason.SignalError))
+        if (isHere()) void end(Reason.SignalError)
+        return
       }
       // Taken back meanwhile, or theirs came first.
-      if (!isHere()) void known.leave({ callId, conversation }, Reason.Hangup)
+      if (!isHere()) void knownCalls.leave({ callId, conversation }, Reason.Hangup)
     },
-    hangUp: () => void end(Reason.Hangup, own.state === 1 && !roster() ? undefined : Reason.Hangup),
+    hangUp: () => void end(Reason.Hangup, session.state === 1 && !roster() ? undefined : Reason.Hangup),
     /** Two call each other: the earlier call stands, and whose is later goes into it. */
     meet(call: Call) {
       const mine = roster()
-      if (mine && BigInt(mine.uid) < BigInt(call.uid)) return known.forget(call.callId)
-      if (mine) void known.leave(mine, Reason.Hangup)
-      Object.assign(own, { callId: call.callId, initiator: call.initiator, inviter: call.initiator })
+      if (mine && BigInt(mine.uid) < BigInt(call.uid)) return knownCalls.forget(call.callId)
+      if (mine) void knownCalls.leave(mine, Reason.Hangup)
+      Object.assign(session, { callId: call.callId, initiator: call.initiator, inviter: call.initiator })
       if (call.audioOnly) toVoice()
       change(3)
       void enter()
@@ -267,18 +278,20 @@ export const createPart = (
       if (isComingBack) return
       const { from, content, time } = message
       if (content.type === Type.VOIP_CONTENT_TYPE_ACCEPT) {
-        if (from === me())
-          return void ((own.state === 2 || answering) && !sync.isOwn(message) && end(Reason.AcceptByOtherClient))
+        if (from === me()) {
+          if ((session.state === 2 || answering) && !inbox.isOwn(message)) void end(Reason.AcceptByOtherClient)
+          return
+        }
         const byVoice = !!readCall<CallAnswerMessageContent>({ content })?.audioOnly
         others.came(from, byVoice)
-        if (!own.multiCall && byVoice) toVoice()
+        if (!session.multiCall && byVoice) toVoice()
         if (!before.includes(from)) tell('didParticipantJoined', from, false)
-        if (own.state === 1) change(3)
+        if (session.state === 1) change(3)
       } else if (content.type === Type.VOIP_CONTENT_TYPE_END) {
         const reason = readCall<CallByeMessageContent>({ content })?.reason ?? 0
         if (from === me()) return void end(reason)
         others.drop(from, reason)
-        if (isOver(call, time)) void end(own.multiCall ? Reason.AllLeft : (turned[reason] ?? reason))
+        if (isOver(call, time)) void end(session.multiCall ? Reason.AllLeft : (fromOtherSide[reason] ?? reason))
       } else if (content.type === Type.VOIP_CONTENT_TYPE_MODIFY && call.audioOnly) toVoice()
       else if (content.type === Type.VOIP_CONTENT_TYPE_ADD_PARTICIPANT) {
         for (const id of present()) if (!before.includes(id)) tell('didParticipantJoined', id, false)
@@ -297,26 +310,28 @@ export const createPart = (
     },
 
     muteAudio(muted: boolean) {
-      own.audioMuted = muted
-      media.mute('audio', muted)
+      session.audioMuted = muted
+      devices.mute('audio', muted)
       tell('didMuteStateChanged', [me()])
     },
     muteVideo(muted: boolean) {
-      if (own.videoMuted === muted || (own.audioOnly && !isFilmed())) return
-      own.videoMuted = muted
-      void known.say(own, new CallMuteVideoNotification(), { videoMuted: muted, existParticipants: [] })
+      if (session.videoMuted === muted || (session.audioOnly && !isFilmed())) return
+      session.videoMuted = muted
+      void knownCalls.say(session, new CallMuteVideoNotification(), { videoMuted: muted, existParticipants: [] })
       tell('didVideoMuted', me(), muted)
-      if (own.audioOnly) return void showOneself()
-      if (!muted) return void camera(media.cameraOn)
-      media.cameraOff()
+      if (session.audioOnly) return void showOneself()
+      if (!muted) return void camera(devices.cameraOn)
+      devices.cameraOff()
       others.film()
     },
-    switchCamera: () => void (!own.audioOnly && !own.videoMuted && camera(media.switchCamera)),
+    switchCamera() {
+      if (!session.audioOnly && !session.videoMuted) void camera(devices.switchCamera)
+    },
     downgrade() {
-      if (own.state === 2) return answer(true)
-      if (own.audioOnly) return
-      const content = own.multiCall ? new CallMuteVideoNotification() : new CallModifyMessageContent()
-      void known.say(own, content, { audioOnly: true, videoMuted: true, existParticipants: [] })
+      if (session.state === 2) return answer(true)
+      if (session.audioOnly) return
+      const content = session.multiCall ? new CallMuteVideoNotification() : new CallModifyMessageContent()
+      void knownCalls.say(session, content, { audioOnly: true, videoMuted: true, existParticipants: [] })
       toVoice()
     },
     add(userIds: string[]) {
@@ -327,9 +342,9 @@ export const createPart = (
         ...profile(id),
         state: roster()!.people.get(id)?.state === 'in' ? 4 : 1,
       }))
-      const { initiator, audioOnly } = own
-      void known
-        .say(own, new CallAddParticipantNotification(), { initiator, audioOnly, participants, existParticipants })
+      const { initiator, audioOnly } = session
+      void knownCalls
+        .say(session, new CallAddParticipantNotification(), { initiator, audioOnly, participants, existParticipants })
         .then(() => {
           for (const id of present()) if (!before.includes(id)) tell('didParticipantJoined', id, false)
         })
@@ -337,4 +352,4 @@ export const createPart = (
   }
 }
 
-export type Part = ReturnType<typeof createPart>
+export type CurrentCall = ReturnType<typeof createCurrentCall>

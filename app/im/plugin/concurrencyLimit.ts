@@ -1,5 +1,5 @@
 /** Lets so many works run at a time; the others begin in the order in which they came. */
-export const createLanes = (free: number) => {
+export const createConcurrencyLimit = (free: number) => {
   const waiting: (() => void)[] = []
   return async <T>(work: () => Promise<T>): Promise<T> => {
     if (free) free--

@@ -1,5 +1,5 @@
 /** After a disconnect nothing comes through for a second, as if the app stood still. */
-export const createQuiet = () => {
+export const createQuietAfterDisconnect = () => {
   /** What came since, in its order; undefined at all other times. */
   let late: (() => void)[] | undefined
   let timer: ReturnType<typeof setTimeout> | undefined

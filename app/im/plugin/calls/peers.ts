@@ -1,8 +1,8 @@
 import { EndReason as Reason } from '~/model/im/roster'
 import type { Connection } from '../connection'
-import { type Media, sizeFor, sound } from './media'
+import { type Devices, sizeFor, sound } from './microphoneAndCamera'
 import { createPeer, type Look, type Peer, type Signal } from './peer'
-import { lost, type Session } from './session'
+import { goneAfter, type Session } from './session'
 
 /** Somebody else in the call. */
 interface Person {
@@ -25,8 +25,8 @@ interface Person {
 
 interface Parts {
   /** This device's side. */
-  own: Session
-  media: Media
+  session: Session
+  devices: Devices
   connection: Connection
   me(): string
   ice(): RTCIceServer[]
@@ -41,7 +41,7 @@ const grace = 4000
 const quiet = 0.5
 
 /** The connections to everybody else in one call. */
-export const createOthers = ({ own, media, connection, me, ice, signal, connected, tell }: Parts) => {
+export const createPeers = ({ session, devices, connection, me, ice, signal, connected, tell }: Parts) => {
   const people = new Map<string, Person>()
   const peers = () => [...people].flatMap(([id, { peer }]) => (peer ? { id, peer } : []))
 
@@ -60,7 +60,7 @@ export const createOthers = ({ own, media, connection, me, ice, signal, connecte
     people.set(id, person)
     return person
   }
-  const part = (person: Person) => {
+  const disconnect = (person: Person) => {
     person.peer?.close()
     person.peer = undefined
     person.voice.srcObject = null
@@ -73,17 +73,17 @@ export const createOthers = ({ own, media, connection, me, ice, signal, connecte
   const connect = (id: string, theirs?: string) => {
     const run = theirs ?? crypto.randomUUID()
     const person = personOf(id)
-    part(person)
+    disconnect(person)
     Object.assign(person, { run, isOurs: !theirs, begun: Date.now(), isLost: false })
     return (person.peer = createPeer({
       ice: ice(),
       send(said) {
-        const { audioMuted, videoMuted, audioOnly } = own
+        const { audioMuted, videoMuted, audioOnly } = session
         const look = { audioMuted, videoMuted: videoMuted || audioOnly }
         if (isNow(id, run)) signal(JSON.stringify({ run, look, ...said } satisfies Signal), id)
       },
-      kinds: () => (own.audioOnly ? ['audio'] : ['audio', 'video']),
-      track: media.track,
+      kinds: () => (session.audioOnly ? ['audio'] : ['audio', 'video']),
+      track: devices.track,
       connected() {
         person.isSeen = true
         others.fit()
@@ -92,7 +92,7 @@ export const createOthers = ({ own, media, connection, me, ice, signal, connecte
       heard(track) {
         if (track.kind === 'audio') {
           person.voice.srcObject = new MediaStream([track])
-          person.voice.volume = own.isLoud ? 1 : quiet
+          person.voice.volume = session.isLoud ? 1 : quiet
           // A page that uses the microphone may play without a touch.
           return void person.voice.play().catch(error => console.debug('call', error))
         }
@@ -109,7 +109,7 @@ export const createOthers = ({ own, media, connection, me, ice, signal, connecte
     /** Pictures and sound in the size that so many can carry. */
     fit() {
       const count = peers().length + 1
-      media.fit(count)
+      devices.fit(count)
       for (const { peer } of peers()) {
         peer.limit('video', sizeFor(count).video * 1000)
         peer.limit('audio', sound * 1000)
@@ -120,7 +120,7 @@ export const createOthers = ({ own, media, connection, me, ice, signal, connecte
       for (const { peer } of peers()) peer.put('video')
     },
     setLoud() {
-      for (const { voice } of people.values()) voice.volume = own.isLoud ? 1 : quiet
+      for (const { voice } of people.values()) voice.volume = session.isLoud ? 1 : quiet
     },
     /** Makes all connections anew, or only those that have gone silent. */
     renew(onlySilent = false) {
@@ -138,7 +138,7 @@ export const createOthers = ({ own, media, connection, me, ice, signal, connecte
     },
     drop(id: string, reason: number) {
       const person = people.get(id)
-      if (person) part(person)
+      if (person) disconnect(person)
       people.delete(id)
       others.fit()
       tell('didParticipantLeft', id, reason, false)
@@ -177,7 +177,7 @@ export const createOthers = ({ own, media, connection, me, ice, signal, connecte
       const time = Date.now()
       if (person.isLost) return
       if (person.peer?.hears()) Object.assign(person, { heard: time, vain: 0 })
-      if (time - person.heard > lost) {
+      if (time - person.heard > goneAfter) {
         others.drop(id, Reason.RemoteNetworkError)
         personOf(id).isLost = true
       } else if (
@@ -194,7 +194,7 @@ export const createOthers = ({ own, media, connection, me, ice, signal, connecte
     },
 
     close() {
-      for (const person of people.values()) part(person)
+      for (const person of people.values()) disconnect(person)
       people.clear()
     },
   }

@@ -3,9 +3,9 @@ import { UserSettingScope as Scope } from '~/model/im/constants'
 import { type ConversationKey, refusal, type Say } from '~/model/im/wire'
 import { toMp3 } from '~/app/common/mp3'
 import { keepFile } from '~/app/frame/files'
-import { codeOf, type Done, type Engine } from '../engine'
-import { talkId } from '../mirror'
-import type { Own } from '../own'
+import { codeOf, type Done, type PluginContext } from '../context'
+import { chatIdOf } from '../localRecords'
+import type { UserSettings } from '../userSettings'
 import { createLoudspeaker, listen, pack, sampleRate, unpack } from './sound'
 
 interface Options {
@@ -20,7 +20,11 @@ interface Options {
 type Post = (conversation: string, payload: string, to: string[], zero: number) => void
 
 /** Push-to-talk in a conversation: the office gives the floor, and what was said stays as a voice message. */
-export const createTalk = ({ mirror, connection, call }: Engine, own: Own, post: Post) => {
+export const createPushToTalk = (
+  { local, connection, call }: PluginContext,
+  userSettings: UserSettings,
+  post: Post,
+) => {
   let options: Options
   let tell: (event: { args: unknown[] }) => void = () => {}
   const play = createLoudspeaker()
@@ -29,13 +33,13 @@ export const createTalk = ({ mirror, connection, call }: Engine, own: Own, post:
   const changed = new Map<string, { saves?: boolean; seconds?: number; isOff?: boolean }>()
   /** A release before the floor is given ends the press too. */
   let press = 0
-  let talking: { talk: string; since: number; end(): void } | undefined
+  let talking: { chatId: string; since: number; end(): void } | undefined
 
   const keyOf = (conv: string) => JSON.parse(conv) as ConversationKey
   const inGroup = (conv: string) => keyOf(conv).type === 1
-  const settingsOf = (conv: string) => changed.get(talkId(keyOf(conv))) ?? {}
+  const settingsOf = (conv: string) => changed.get(chatIdOf(keyOf(conv))) ?? {}
   const set = (conv: string, fields: object, success?: Done) => {
-    changed.set(talkId(keyOf(conv)), { ...settingsOf(conv), ...fields })
+    changed.set(chatIdOf(keyOf(conv)), { ...settingsOf(conv), ...fields })
     call(success)
   }
   const speakTime = (conv: string) =>
@@ -47,7 +51,11 @@ export const createTalk = ({ mirror, connection, call }: Engine, own: Own, post:
     const length = pieces.reduce((sum, piece) => sum + piece.length, 0)
     if (!saves(conv) || length < sampleRate) return
     const samples = new Float32Array(length)
-    pieces.reduce((at, piece) => (samples.set(piece, at), at + piece.length), 0)
+    let at = 0
+    for (const piece of pieces) {
+      samples.set(piece, at)
+      at += piece.length
+    }
     const file = await toMp3(samples, sampleRate)
     post(
       conv,
@@ -79,7 +87,7 @@ export const createTalk = ({ mirror, connection, call }: Engine, own: Own, post:
     }
     const timer = setTimeout(() => talking?.end(), speakTime(conv) * 1000)
     talking = {
-      talk: talkId(conversation),
+      chatId: chatIdOf(conversation),
       since: Date.now(),
       end() {
         clearTimeout(timer)
@@ -94,22 +102,26 @@ export const createTalk = ({ mirror, connection, call }: Engine, own: Own, post:
   }
 
   return {
-    listen: (handler: typeof tell) => void (tell = handler),
+    listen(handler: typeof tell) {
+      tell = handler
+    },
     hear({ event, conversation, userId, data }: Extract<Say, { say: 'talk' }>) {
-      const talk = talkId(conversation)
-      const known = speakers.get(talk) ?? new Set<string>()
-      if (event === 'userStartTalking') speakers.set(talk, known.add(userId))
+      const chatId = chatIdOf(conversation)
+      const known = speakers.get(chatId) ?? new Set<string>()
+      if (event === 'userStartTalking') speakers.set(chatId, known.add(userId))
       else if (event === 'userEndTalking') {
         known.delete(userId)
         // The office has taken the floor back.
-        if (userId === mirror.userId) return talking?.talk === talk ? talking.end() : undefined
-      } else if (data && options && !own.isOn(Scope.PttSilent, talk) && !changed.get(talk)?.isOff)
+        if (userId === local.userId) return talking?.chatId === chatId ? talking.end() : undefined
+      } else if (data && options && !userSettings.isOn(Scope.PttSilent, chatId) && !changed.get(chatId)?.isOff)
         play(userId, unpack(data))
       const text = JSON.stringify({ ...conversation, conversationType: conversation.type })
       tell({ args: [event, text, userId, ...(event === 'receiveData' ? [data] : [])] })
     },
 
-    initClient: (given: Options) => void (options = given),
+    initClient(given: Options) {
+      options = given
+    },
     requestTalk(conv: string, _priority: number, started: Done, ended: Done, failed: Done, amplitude: Done) {
       begin(conv, started, ended, amplitude).catch(error =>
         call(failed, [conv, typeof error === 'number' ? error : codeOf(error)]),
@@ -129,13 +141,13 @@ export const createTalk = ({ mirror, connection, call }: Engine, own: Own, post:
     setConversationMaxSpeakerCount: (_conv: string, _count: number, _success?: Done, fail?: Done) =>
       call(fail, refusal.notSupported),
     setConversationPttSilent: (conv: string, on: boolean, success?: Done, _fail?: Done) =>
-      own.put(Scope.PttSilent, talkId(keyOf(conv)), on ? '1' : '', success),
-    isConversationPttSilent: (conv: string) => own.isOn(Scope.PttSilent, talkId(keyOf(conv))),
+      userSettings.put(Scope.PttSilent, chatIdOf(keyOf(conv)), on ? '1' : '', success),
+    isConversationPttSilent: (conv: string) => userSettings.isOn(Scope.PttSilent, chatIdOf(keyOf(conv))),
     getTalkingStartTime: () => talking?.since ?? 0,
-    getTalkingMembers: (conv: string) => JSON.stringify([...(speakers.get(talkId(keyOf(conv))) ?? [])]),
-    getTalkingMemberCount: (conv: string) => speakers.get(talkId(keyOf(conv)))?.size ?? 0,
+    getTalkingMembers: (conv: string) => JSON.stringify([...(speakers.get(chatIdOf(keyOf(conv))) ?? [])]),
+    getTalkingMemberCount: (conv: string) => speakers.get(chatIdOf(keyOf(conv)))?.size ?? 0,
     setEnablePtt: (conv: string, on: boolean) => set(conv, { isOff: !on }),
   }
 }
 
-export type TalkPlugin = ReturnType<typeof createTalk>
+export type PushToTalkPlugin = ReturnType<typeof createPushToTalk>

@@ -1,8 +1,8 @@
 import { type IDBPDatabase, openDB } from 'idb'
 import { loadFiles } from '~/app/frame/files'
-import { pack, unpack } from './columns'
-import { type Mirror, order, type Shelf, type Talk } from './mirror'
-import { elsewhere } from './tabs'
+import { packMessages, unpackMessages } from './messageColumns'
+import { type LocalRecords, order, type Shelf, type KeptChat } from './localRecords'
+import { otherWindow } from './activeWindow'
 
 const shelves: Shelf[] = ['messages', 'talks', 'users', 'groups', 'members', 'settings', 'reads', 'state']
 type Key = string | number
@@ -20,10 +20,10 @@ const most = 20_000
 const always = 200
 
 /**
- * Writes behind the mirror: all changes of 50 ms in one transaction, the sync position with its
+ * Writes behind the records in memory: all changes of 50 ms in one transaction, the sync position with its
  * messages, so that a crash only repeats a part of the sync.
  */
-export const createKeeper = (mirror: Mirror, filled: () => void) => {
+export const createLocalDatabase = (local: LocalRecords, filled: () => void) => {
   let database: IDBPDatabase | undefined
   let dirty = new Map<Shelf, Set<Key>>()
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -32,8 +32,8 @@ export const createKeeper = (mirror: Mirror, filled: () => void) => {
   /** While another window writes the database, what is written here has ids and blocks far from those there. */
   let [ownFrom, ownNext] = [0, 0]
   const isOwn = (id: number) => id >= ownFrom && id < ownNext
-  mirror.newId = () => {
-    if (!elsewhere.is) return mirror.place.nextId++
+  local.newId = () => {
+    if (!otherWindow.isActive) return local.place.nextId++
     // Ids have 31 bits.
     if (!ownNext) ownFrom = ownNext = together * Math.floor(2 ** 23 * (1 + Math.random()))
     return ownNext++
@@ -44,32 +44,35 @@ export const createKeeper = (mirror: Mirror, filled: () => void) => {
     if (keys) keys.add(key)
     else dirty.set(shelf, new Set([key]))
   }
-  mirror.touch = (shelf, key) => {
+  local.markChanged = (shelf, key) => {
     mark(shelf, blockOf(shelf, key))
     timer ??= setTimeout(write, 50)
   }
 
   const valueOf = (shelf: Shelf, block: Key): unknown => {
-    if (shelf === 'state') return { [block]: mirror[block as 'place' | 'friends' | 'gone'] }
+    if (shelf === 'state') return { [block]: local[block as 'place' | 'friends' | 'gone'] }
     if (shelf === 'messages') {
       const ids = Array.from({ length: together }, (_, at) => Number(block) * together + at)
-      const kept = ids.flatMap(id => mirror.messages.get(id) ?? []).filter(({ apart }) => !apart)
-      return kept.length ? pack(kept) : undefined
+      const kept = ids.flatMap(id => local.messages.get(id) ?? []).filter(({ fetchedAlone }) => !fetchedAlone)
+      return kept.length ? packMessages(kept) : undefined
     }
-    const records = [...mirror[shelf]].filter(([key]) => blockOf(shelf, key) === block)
-    if (!records.length) return
-    return shelf === 'talks' ? records.map(([id, talk]) => [id, { ...(talk as Talk), list: [] }]) : records
+    const inBlock = ([key]: [string, unknown]) => blockOf(shelf, key) === block
+    const records =
+      shelf === 'talks'
+        ? [...local.chats].filter(inBlock).map(([id, chat]) => [id, { ...chat, list: [] }])
+        : [...local[shelf]].filter(inBlock)
+    return records.length ? records : undefined
   }
 
   const write = async () => {
     clearTimeout(timer)
     timer = undefined
-    if (elsewhere.is) {
+    if (otherWindow.isActive) {
       const own = [...(dirty.get('messages') ?? [])].filter(block => isOwn(Number(block) * together))
       dirty = new Map(own.length ? [['messages', new Set(own)]] : [])
     }
     if (!database || !dirty.size) return
-    if (!elsewhere.is) mark('state', 'place')
+    if (!otherWindow.isActive) mark('state', 'place')
     const round = dirty
     dirty = new Map()
     try {
@@ -94,39 +97,39 @@ export const createKeeper = (mirror: Mirror, filled: () => void) => {
   const fill = async (from: IDBPDatabase, isWanted: () => boolean) => {
     const all = from.transaction(shelves)
     const read = (shelf: Shelf) => all.objectStore(shelf).getAll()
-    const [messages, talks, users, groups, members, settings, reads, state] = await Promise.all([
+    const [messages, chats, users, groups, members, settings, reads, state] = await Promise.all([
       // Unpacked while the browser looks for the rest.
-      read('messages').then(blocks => blocks.flatMap(unpack)),
+      read('messages').then(blocks => blocks.flatMap(unpackMessages)),
       ...shelves.slice(1).map(read),
     ])
     if (!isWanted()) return
     const map = <T>(blocks: [string, T][][]) => new Map(blocks.flat())
     const records = {
-      talks: map(talks),
+      chats: map(chats),
       users: map(users),
       groups: map(groups),
       members: map(members),
       settings: map(settings),
       reads: map(reads),
     }
-    Object.assign(mirror, records, ...state)
+    Object.assign(local, records, ...state)
     for (const kept of messages) {
       // Another window may have begun the chat.
-      mirror.talkOf(kept.talk).list.push(kept)
-      mirror.messages.set(kept.id, kept)
-      if (kept.key) mirror.unsent.set(kept.key, kept)
+      local.chatOf(kept.chatId).list.push(kept)
+      local.messages.set(kept.id, kept)
+      if (kept.key) local.unsent.set(kept.key, kept)
     }
-    for (const { list } of mirror.talks.values()) if (list.length > 1) list.sort(order)
+    for (const { list } of local.chats.values()) if (list.length > 1) list.sort(order)
     trim()
   }
 
   const trim = () => {
-    let over = mirror.messages.size - most
+    let over = local.messages.size - most
     if (over <= 0) return
-    const byLength = (a: Talk, b: Talk) => b.list.length - a.list.length
-    for (const { list } of [...mirror.talks.values()].sort(byLength))
+    const byLength = (a: KeptChat, b: KeptChat) => b.list.length - a.list.length
+    for (const { list } of [...local.chats.values()].sort(byLength))
       for (const kept of list.slice(0, Math.max(0, Math.min(over, list.length - always)))) {
-        mirror.displace(kept)
+        local.takeOut(kept)
         over--
       }
   }
@@ -134,25 +137,25 @@ export const createKeeper = (mirror: Mirror, filled: () => void) => {
   globalThis.addEventListener?.('pagehide', write)
   globalThis.document?.addEventListener('visibilitychange', write)
 
-  const keeper = {
+  const localDatabase = {
     write,
     opened: () => opened,
 
     /** Goes on from what the other window has written; only what the user wrote here meanwhile comes along. */
     reopen() {
-      const settings = [...mirror.settings.values()].filter(({ untold }) => untold)
-      const unsent = [...mirror.unsent.values()].filter(({ id }) => isOwn(id))
+      const settings = [...local.settings.values()].filter(({ untold }) => untold)
+      const unsent = [...local.unsent.values()].filter(({ id }) => isOwn(id))
       ownFrom = ownNext = 0
       dirty = new Map()
-      return keeper.open(
-        mirror.userId,
+      return localDatabase.open(
+        local.userId,
         () => {
-          settings.forEach(mirror.putSetting)
+          settings.forEach(local.putSetting)
           // What a full phone didn't save.
           for (const kept of unsent)
-            if (!mirror.messages.has(kept.id)) {
-              mirror.talkOf(kept.talk)
-              mirror.add({ ...kept })
+            if (!local.messages.has(kept.id)) {
+              local.chatOf(kept.chatId)
+              local.addMessage({ ...kept })
             }
         },
         loadFiles,
@@ -165,7 +168,7 @@ export const createKeeper = (mirror: Mirror, filled: () => void) => {
       database?.close()
       database = undefined
       dirty = new Map()
-      mirror.clear(userId)
+      local.clear(userId)
       const own = ++openings
       const isWanted = () => own === openings
       const load = async () => {
@@ -183,12 +186,12 @@ export const createKeeper = (mirror: Mirror, filled: () => void) => {
 
     /** Takes everything off this device but the marks of what was deleted here, which must not come back. */
     async erase() {
-      const { userId } = mirror
+      const { userId } = local
       openings++
       database?.close()
       database = undefined
       dirty = new Map()
-      mirror.clear()
+      local.clear()
       if (!userId || !('indexedDB' in globalThis)) return
       const old = await openDatabase(userId)
       const change = old.transaction(shelves, 'readwrite')
@@ -200,7 +203,7 @@ export const createKeeper = (mirror: Mirror, filled: () => void) => {
       old.close()
     },
   }
-  return keeper
+  return localDatabase
 }
 
-export type Keeper = ReturnType<typeof createKeeper>
+export type LocalDatabase = ReturnType<typeof createLocalDatabase>

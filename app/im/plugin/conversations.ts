@@ -1,0 +1,87 @@
+import { UserSettingScope as Scope } from '~/model/im/constants'
+import type { ConversationKey } from '~/model/im/wire'
+import type { Done, PluginContext } from './context'
+import { chatIdOf } from './localRecords'
+import type { UserSettings } from './userSettings'
+
+/** The operations on conversations; one travels as the JSON text of its key. */
+export const conversationOperations = ({ local }: PluginContext, userSettings: UserSettings) => {
+  const json = JSON.stringify
+  const keyOf = (conv: string) => JSON.parse(conv) as ConversationKey
+  const chatOf = (conv: string) => local.chat(keyOf(conv))
+
+  return {
+    getConversationInfos: (types: number[], lines: number[]) =>
+      json(
+        local
+          .chatsOf(types, lines)
+          .filter(local.isListed)
+          .map(local.entryOf)
+          .sort((a, b) => b.isTop - a.isTop || b.timestamp - a.timestamp),
+      ),
+    getConversationInfo: (conv: string) => json(local.entryOf(chatOf(conv))),
+    searchConversation(word: string, types: number[], lines: number[]) {
+      const matches = local.matcher(word)
+      const alone = local.allFetchedAlone().filter(matches)
+      return json(
+        local
+          .chatsOf(types, lines)
+          .map(chat => ({
+            chat,
+            hits: [...chat.list.filter(matches), ...alone.filter(kept => kept.chatId === chat.id)],
+          }))
+          .filter(({ hits }) => hits.length)
+          .map(({ chat, hits }) => ({
+            conversation: local.entryOf(chat).conversation,
+            marchedCount: hits.length,
+            marchedMessage: hits.length === 1 ? local.messageOf(hits[0]) : undefined,
+            timestamp: Math.max(...hits.map(({ time }) => time)),
+          }))
+          .sort((a, b) => b.timestamp - a.timestamp),
+      )
+    },
+    removeConversation(conv: string, alsoMessages: boolean) {
+      const chat = local.findChat(keyOf(conv))
+      if (!chat) return
+      const last = chat.list.at(-1)?.time ?? 0
+      userSettings.readAll(chat)
+      local.updateChat(chat, { timestamp: 0, hidden: Math.max(last, 1) })
+      if (alsoMessages) local.clearChat(chat, last)
+    },
+    setConversationTop: (conv: string, top: number, success?: Done, _fail?: Done) =>
+      userSettings.put(Scope.ConversationTop, chatIdOf(keyOf(conv)), top ? String(top) : '', success),
+    setConversationSlient: (conv: string, silent: boolean, success?: Done, _fail?: Done) =>
+      userSettings.put(Scope.ConversationSilent, chatIdOf(keyOf(conv)), silent ? '1' : '', success),
+    setConversationDraft(conv: string, draft: string) {
+      const chat = chatOf(conv)
+      local.updateChat(chat, draft ? { hidden: 0 } : {})
+      userSettings.put(Scope.ConversationDraft, chat.id, draft)
+    },
+    setConversationTimestamp: (conv: string, time: string) =>
+      local.updateChat(chatOf(conv), { timestamp: Number(time), hidden: 0 }),
+
+    getUnreadCount: (types: number[], lines: number[]) => {
+      const sum = { unread: 0, unreadMention: 0, unreadMentionAll: 0 }
+      for (const counts of local.chatsOf(types, lines).map(local.unread))
+        for (const name of Object.keys(sum) as (keyof typeof sum)[]) sum[name] += counts[name]
+      return json(sum)
+    },
+    getConversationUnreadCount: (conv: string) => json(local.unread(chatOf(conv))),
+    clearUnreadStatus: (conv: string) => userSettings.readAll(chatOf(conv)),
+    clearAllUnreadStatus: () => [...local.chats.values()].forEach(userSettings.readAll),
+    /** From this message on; without one, from the last that the user received. */
+    setLastReceivedMessageUnRead(conv: string, uid: string, _time: string) {
+      const chat = chatOf(conv)
+      const from = chat.list.findLast(kept => local.counter(kept) && (uid === '0' || kept.uid === uid))
+      if (from) userSettings.readUntil(chat, from.time - 1)
+      return !!from
+    },
+    getConversationFirstUnreadMessageId(conv: string) {
+      const { list, readTime } = chatOf(conv)
+      return list.find(kept => kept.time > readTime && local.counter(kept))?.id ?? 0
+    },
+    /** Up to when each of the others has read. */
+    getConversationRead: (conv: string) =>
+      json([...(local.reads.get(chatIdOf(keyOf(conv))) ?? [])].map(([key, value]) => ({ key, value }))),
+  }
+}
