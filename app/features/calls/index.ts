@@ -1,2 +1,2 @@
 export { startCall } from './start'
-export { default as TalkView } from './TalkView.vue'
+export { default as PushToTalk } from './PushToTalk.vue'

@@ -6,7 +6,7 @@ import { backPages, openPage, switchTab, usePageQuery } from '~/app/frame/pages'
 import { qln } from '~/app/im'
 import { type ShownTarget, store } from '~/app/im/store'
 
-const talk = store.state.conversation
+const chats = store.state.conversation
 
 /** The message that the chat is to show when it opens. */
 export const wanted = shallowRef<Message>()
@@ -31,14 +31,14 @@ export const keepConversation = ({ type, target, line }: Conversation) =>
 
 /** The conversation that the page is about. After a reload nobody has chosen one: this browser tab remembers it, or the address names it. */
 export const useConversation = () => {
-  if (!talk.currentConversationInfo) {
+  if (!chats.currentConversationInfo) {
     const named = usePageQuery<Record<'type' | 'target' | 'line', string>>()
     const [type, target, line] = sessionStorage.getItem(kept)?.split('\n') ?? [named.type, named.target, named.line]
     if (target) store.setCurrentConversation(new Conversation(Number(type), target, Number(line)))
     else onMounted(() => backPages())
   }
   // The group is gone, or the user is out of it: so is everything that shows it.
-  const info = computed(() => talk.currentConversationInfo)
+  const info = computed(() => chats.currentConversationInfo)
   watch(info, now => !now && switchTab('/pages/index/index'))
   return info
 }

@@ -215,7 +215,7 @@ test('until the first connection only what concerns sending, status and presence
   expect(events[0]).toMatchObject(['receiveMsg', { messageUid: 9007199254740993n }, true])
 })
 
-test('the first sync is not shown message by message; a conversation marked unread elsewhere is so here', () => {
+test('the first catching up is not shown message by message; a conversation marked unread elsewhere is so here', () => {
   const mark = Object.assign(new MarkUnreadMessageContent(), { messageUid: 9007199254740993n, timestamp: 5 })
   const batch = JSON.stringify([wire(mark, { from: 'me' }), wire(mark)])
   qln.connect('me', 'token')

@@ -16,7 +16,7 @@ import type { Callback, Operations } from './operations'
 /** Under the app server lie made pictures only: they follow the name. */
 const hasOwn = (portrait: string) => !!portrait && !portrait.startsWith(Config.APP_SERVER)
 
-/** The message client of the app: the facade, with names and portraits for everybody. */
+/** The message client of the app: the plugin's client, with names and portraits for everybody. */
 export class QlnManager extends PluginClient {
   utf8_to_b64 = utf8_to_b64
   b64_to_utf8 = b64_to_utf8
@@ -91,7 +91,7 @@ export class QlnManager extends PluginClient {
   override getUnreadCount = (types = [0, 1, 2], lines = [0]) => this.#plain.getUnreadCount(types, lines)
   override searchChannel = (keyword: string, _exact?: unknown, success?: Callback, fail?: Callback) =>
     this.#plain.searchChannel(keyword, success, fail)
-  // @ts-expect-error Content types come later here than in the facade.
+  // @ts-expect-error Content types come later here than in the plugin's client.
   override getMessagesEx = (
     types: number[],
     lines: number[],

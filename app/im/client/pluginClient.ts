@@ -213,7 +213,7 @@ export class PluginClient extends Plugged {
   disconnect(noPush: boolean, clearSession: boolean) {
     this.userId = ''
     plugin.disconnect(noPush, clearSession)
-    this.quiet.begin()
+    this.quiet.start()
   }
 
   isLogin = () => this.isLogined

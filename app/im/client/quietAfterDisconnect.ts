@@ -9,7 +9,7 @@ export const createQuietAfterDisconnect = () => {
   }
   return {
     soon,
-    begin() {
+    start() {
       late ??= []
       clearTimeout(timer)
       timer = setTimeout(() => {

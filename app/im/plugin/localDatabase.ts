@@ -20,8 +20,8 @@ const most = 20_000
 const always = 200
 
 /**
- * Writes behind the records in memory: all changes of 50 ms in one transaction, the sync position with its
- * messages, so that a crash only repeats a part of the sync.
+ * Writes behind the records in memory: all changes of 50 ms in one transaction, the position in the inbox
+ * with its messages, so that a crash only repeats a part of what was missed.
  */
 export const createLocalDatabase = (local: LocalRecords, filled: () => void) => {
   let database: IDBPDatabase | undefined
@@ -89,7 +89,7 @@ export const createLocalDatabase = (local: LocalRecords, filled: () => void) => 
       await Promise.all([...puts, change.done])
     } catch (error) {
       console.error('messages are not saved', error)
-      // With the next change, or the sync position would run ahead of its messages.
+      // With the next change, or the position would run ahead of its messages.
       for (const [shelf, keys] of round) for (const key of keys) mark(shelf, key)
     }
   }
@@ -162,7 +162,7 @@ export const createLocalDatabase = (local: LocalRecords, filled: () => void) => 
       )
     },
 
-    /** Empties the mirror at once, and fills it from this user's database. */
+    /** Empties the records in memory at once, and fills it from this user's database. */
     open(userId: string, add = () => {}, bringFiles?: () => Promise<void>) {
       void write()
       database?.close()

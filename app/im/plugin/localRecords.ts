@@ -34,7 +34,7 @@ export interface KeptMessage {
 const counters = ['unread', 'unreadMention', 'unreadMentionAll'] as const
 export type Unread = Record<(typeof counters)[number], number>
 
-/** A conversation. */
+/** A chat as this device keeps it. */
 export interface KeptChat {
   id: string
   key: ConversationKey
@@ -89,14 +89,14 @@ export const createLocalRecords = () => {
   const contents = empty()
 
   const parts = {
-    /** The keeper listens here. */
+    /** The database listens here. */
     markChanged: (_shelf: Shelf, _key: string | number): void => {},
     clear(userId = '') {
       uids = undefined
       Object.assign(local, empty(), { userId })
     },
 
-    /** The keeper has other ones while another window has the messages. */
+    /** The database gives other ones while another window has the messages. */
     newId: () => local.place.nextId++,
 
     // ——— Conversations and their messages

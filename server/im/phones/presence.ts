@@ -73,7 +73,9 @@ export const openPresence = <Device extends Present, Written>({
     }
     if (moved.size || newcomers.size) soon()
   }
-  const soon = () => void (timer ??= setTimeout(round, 1000).unref())
+  const soon = () => {
+    timer ??= setTimeout(round, 1000).unref()
+  }
 
   return {
     state,

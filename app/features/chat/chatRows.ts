@@ -4,8 +4,8 @@ import qln from '~/app/im/client'
 import { type ShownConversation, store } from '~/app/im/store'
 import { DraftUtil } from '~/app/im/store/drafts'
 import { t } from '~/app/im/texts'
-import { isMissedCall } from './calls'
-import type { Line } from './known'
+import { isMissedCall } from './callOutcome'
+import type { ChatRow } from './savedChatRows'
 import { isOutOf, placeOf } from './openChat'
 
 /** What is written under the name while a draft waits; the open conversation shows its last message. */
@@ -29,7 +29,7 @@ const lastOf = ({ lastMessage }: ShownConversation) => {
   )
 }
 
-export const lineOf = (info: ShownConversation): Line => {
+export const chatRowOf = (info: ShownConversation): ChatRow => {
   const { conversation, unreadCount, isSilent, _unread, _timeStr, timestamp, top } = info
   const { type, target, line, _target: shown } = conversation
   const isMentioned = unreadCount.unreadMention + unreadCount.unreadMentionAll > 0

@@ -3,7 +3,7 @@ import { storage } from '~/app/frame/storage'
 import { formatUtil } from '~/app/im/store/format'
 
 /** A conversation as its row shows it. */
-export interface Line {
+export interface ChatRow {
   conversation: ConversationKey
   title: string
   /** Where two bear the same name. */
@@ -22,9 +22,9 @@ export interface Line {
 const name = 'chats'
 
 /** The next start shows these at once, before the messages are read. */
-export const keepLines = (lines: Line[]) => storage.set(name, lines)
-export const knownLines = () =>
-  (storage.get<Line[]>(name) ?? []).map(line => ({
+export const saveChatRows = (lines: ChatRow[]) => storage.set(name, lines)
+export const savedChatRows = () =>
+  (storage.get<ChatRow[]>(name) ?? []).map(line => ({
     ...line,
     time: line.timestamp ? formatUtil.dateFormat(line.timestamp) : '',
   }))
