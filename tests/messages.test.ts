@@ -179,7 +179,7 @@ const bare = async (mobile: string, position: number) => {
 }
 const words = (searchableContent: string): WirePayload => ({ type: 1, searchableContent })
 
-test('who is still catching up hears of recalls in their turn', async () => {
+test('who is still catching up hears of recalls after what they missed', async () => {
   const a = await bare('13900000001', 1)
   const conversation = { type: 0, target: office.account('13900000002').imId, line: 0 }
   const sent = await Promise.all(

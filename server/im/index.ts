@@ -1,13 +1,13 @@
 import { createHmac } from 'node:crypto'
-import type { ReadThread } from '../core/jobs/readThread'
 import type { Store } from '../core/data/database'
 import type { Files } from '../core/data/files'
-import type { AccountLimits } from '../core/requests/accountLimits'
+import type { ReadThread } from '../core/jobs/readThread'
 import type { Push } from '../core/notices/push'
-import type { Settings } from '../core/settings'
 import type { Staff } from '../core/people/staff'
-import { openService } from './service'
+import type { AccountLimits } from '../core/requests/accountLimits'
+import type { Settings } from '../core/settings'
 import { openTokens } from './phones/tokens'
+import { openService } from './service'
 
 interface ImParts {
   store: Store

@@ -10,8 +10,8 @@ import {
   type UserInfo,
   utf8_to_b64,
 } from '~/model/im'
-import { PluginClient } from './pluginClient'
 import type { Callback, Operations } from './operations'
+import { PluginClient } from './pluginClient'
 
 /** Under the app server lie made pictures only: they follow the name. */
 const hasOwn = (portrait: string) => !!portrait && !portrait.startsWith(Config.APP_SERVER)

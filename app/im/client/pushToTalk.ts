@@ -1,7 +1,7 @@
 import { Config, Conversation, PersistFlag, PttSoundMessageContent } from '~/model/im'
 import type { PushToTalkPlugin } from '../plugin/pushToTalk'
-import { createEmitter } from './eventEmitter'
 import qln from '.'
+import { createEmitter } from './eventEmitter'
 
 export const PttEventType = {
   userStartTalking: 'userStartTalking',

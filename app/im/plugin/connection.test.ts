@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { mostTries } from './connection'
 import { createPlugin } from '.'
+import { mostTries } from './connection'
 
 /** When sockets were opened, and fresh tokens asked for, in seconds. */
 let opened: number[]

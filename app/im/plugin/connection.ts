@@ -2,11 +2,11 @@ import { ref } from 'vue'
 import { refusal, type Welcome } from '~/model/im/wire'
 import { fetchPicturesAnew, networkReturns } from '~/app/frame/photos'
 import { lasting, ownId } from '~/app/frame/storage'
-import type { LocalDatabase } from './localDatabase'
-import { createLine, LineError } from './line'
-import type { LocalRecords } from './localRecords'
-import type { Inbox } from './inbox'
 import { createActiveWindow, otherWindow } from './activeWindow'
+import type { Inbox } from './inbox'
+import { createLine, LineError } from './line'
+import type { LocalDatabase } from './localDatabase'
+import type { LocalRecords } from './localRecords'
 
 interface Parts {
   local: LocalRecords

@@ -1,8 +1,8 @@
 import { type Answer, type AskName, type Question, refusal } from '~/model/im/wire'
 import type { Connection } from './connection'
+import type { Inbox } from './inbox'
 import { LineError } from './line'
 import type { LocalRecords } from './localRecords'
-import type { Inbox } from './inbox'
 
 // What a callback gets is told by its operation.
 // eslint-disable-next-line @typescript-eslint/no-explicit-any

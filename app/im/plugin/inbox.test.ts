@@ -1,11 +1,11 @@
 import { beforeEach, expect, test } from 'vitest'
 import { CallStartMessageContent } from '~/model/im/calls'
-import { readCall, withOutcome } from '~/model/im/roster'
 import { UserSettingScope } from '~/model/im/constants'
-import type { Say, Welcome, WireMessage, WirePayload } from '~/model/im/wire'
 import { KickoffGroupMemberNotification } from '~/model/im/groupNotices'
-import { createLocalRecords, type LocalRecords } from './localRecords'
+import { readCall, withOutcome } from '~/model/im/roster'
+import type { Say, Welcome, WireMessage, WirePayload } from '~/model/im/wire'
 import { createInbox, type Inbox } from './inbox'
+import { createLocalRecords, type LocalRecords } from './localRecords'
 
 let local: LocalRecords
 let inbox: Inbox

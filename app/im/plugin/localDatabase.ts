@@ -1,8 +1,8 @@
 import { type IDBPDatabase, openDB } from 'idb'
 import { loadFiles } from '~/app/frame/files'
-import { packMessages, unpackMessages } from './messageColumns'
-import { type LocalRecords, order, type Shelf, type KeptChat } from './localRecords'
 import { otherWindow } from './activeWindow'
+import { type LocalRecords, order, type Shelf, type KeptChat } from './localRecords'
+import { packMessages, unpackMessages } from './messageColumns'
 
 const shelves: Shelf[] = ['messages', 'talks', 'users', 'groups', 'members', 'settings', 'reads', 'state']
 type Key = string | number

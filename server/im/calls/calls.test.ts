@@ -2,8 +2,8 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { CallAnswerMessageContent, CallByeMessageContent, CallStartMessageContent } from '~/model/im/calls'
 import type { MessageContent, MessagePayload } from '~/model/im/content'
 import type { WirePayload } from '~/model/im/wire'
-import { openCalls } from './calls'
 import type { StoredMessage } from '../messages/messageStore'
+import { openCalls } from './calls'
 
 beforeEach(() => void vi.useFakeTimers({ now: 1e12 }))
 afterEach(() => void vi.useRealTimers())

@@ -1,16 +1,16 @@
-import * as notices from '~/model/im/groupNotices'
 import type { GroupNotificationContent } from '~/model/im/content'
+import * as notices from '~/model/im/groupNotices'
 import { isPortrait, isServant, refusal, type WireGroup, type WireMember } from '~/model/im/wire'
 import type { Store } from '../../core/data/database'
 import { openRateLimits } from '../../core/requests/rateLimits'
-import type { RequestHandlers } from '../phones/requestHandlers'
-import type { ConnectedPhones } from '../phones/connectedPhones'
-import { allowed, type Groups, manager, muted, owner } from './groups'
 import { groupChatId } from '../messages/chatIds'
+import type { Messages } from '../messages/messages'
 import type { MessageStore } from '../messages/messageStore'
 import type { People } from '../people/people'
+import type { ConnectedPhones } from '../phones/connectedPhones'
 import { refuse } from '../phones/refusedRequest'
-import type { Messages } from '../messages/messages'
+import type { RequestHandlers } from '../phones/requestHandlers'
+import { allowed, type Groups, manager, muted, owner } from './groups'
 
 interface Parts {
   messageStore: MessageStore

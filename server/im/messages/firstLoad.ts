@@ -1,7 +1,7 @@
 import type { Rest, Say, WireGroup, WireMember, WireUser } from '~/model/im/wire'
 import type { Groups } from '../groups/groups'
-import type { MessageStore } from './messageStore'
 import type { People } from '../people/people'
+import type { MessageStore } from './messageStore'
 
 interface Parts {
   messageStore: MessageStore

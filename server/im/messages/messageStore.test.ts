@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { openStore, type Store } from '../../core/data/database'
-import { openMessageStore } from './messageStore'
 import { openUserSettings } from '../people/userSettings'
+import { openMessageStore } from './messageStore'
 
 let store: Store
 let messageStore: ReturnType<typeof openMessageStore>

@@ -10,16 +10,16 @@ import {
   type WirePayload,
 } from '~/model/im/wire'
 import type { AccountLimits } from '../../core/requests/accountLimits'
-import type { LateHandlers, Reply, RequestHandlers } from '../phones/requestHandlers'
-import { type Device, type ConnectedPhones, Written } from '../phones/connectedPhones'
 import { isSignal } from '../calls/calls'
 import { allowed, type Groups, manager, muted, owner } from '../groups/groups'
-import { chatIdOf, groupIdOf, partnersOf } from './chatIds'
-import type { StoredMessage, MessageStore } from './messageStore'
-import type { MessageFiles } from './messageFiles'
 import type { People } from '../people/people'
+import { type Device, type ConnectedPhones, Written } from '../phones/connectedPhones'
 import { refuse } from '../phones/refusedRequest'
+import type { LateHandlers, Reply, RequestHandlers } from '../phones/requestHandlers'
+import { chatIdOf, groupIdOf, partnersOf } from './chatIds'
 import type { GroupedWrites } from './groupedWrites'
+import type { MessageFiles } from './messageFiles'
+import type { StoredMessage, MessageStore } from './messageStore'
 
 interface Parts {
   accountLimits: AccountLimits

@@ -1,8 +1,8 @@
 import { adminId, fileTransferId, robotId, type WireUser } from '~/model/im/wire'
 import type { Store } from '../../core/data/database'
-import { openRateLimits } from '../../core/requests/rateLimits'
-import type { Account, Placed, Staff } from '../../core/people/staff'
 import type { Stored } from '../../core/data/records'
+import type { Account, Placed, Staff } from '../../core/people/staff'
+import { openRateLimits } from '../../core/requests/rateLimits'
 import { chatIdOf } from '../messages/chatIds'
 import type { MessageStore } from '../messages/messageStore'
 

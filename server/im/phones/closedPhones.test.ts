@@ -1,5 +1,5 @@
-import { generateVAPIDKeys } from 'web-push'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { generateVAPIDKeys } from 'web-push'
 import { CallByeMessageContent, CallStartMessageContent } from '~/model/im/calls'
 import { openLine } from '~/tests/line'
 import { openTestOffice } from '~/tests/office'

@@ -1,19 +1,19 @@
+import { Conversation, MessageConfig, type Names, NullGroupInfo, NullUserInfo } from '~/model/im'
 import { friendAliasScope, PersistFlag, UserSettingScope as Scope } from '~/model/im/constants'
 import type { MessagePayload } from '~/model/im/content'
-import { Conversation, MessageConfig, type Names, NullGroupInfo, NullUserInfo } from '~/model/im'
-import type { ConversationKey } from '~/model/im/wire'
 import { summaryOf } from '~/model/im/summary'
+import type { ConversationKey } from '~/model/im/wire'
+import { inBatches } from '../../core/jobs/batches'
 import { asksSomething, type Said } from '../../core/notices/notices'
 import type { Push } from '../../core/notices/push'
-import { inBatches } from '../../core/jobs/batches'
 import type { Staff } from '../../core/people/staff'
 import type { Ring } from '../calls/calls'
-import type { ConnectedPhones } from './connectedPhones'
 import type { Groups } from '../groups/groups'
 import { conversationOf, groupIdOf, partnersOf } from '../messages/chatIds'
 import type { StoredMessage, MessageStore } from '../messages/messageStore'
 import type { People } from '../people/people'
 import type { UserSettings } from '../people/userSettings'
+import type { ConnectedPhones } from './connectedPhones'
 
 interface Parts {
   push: Push

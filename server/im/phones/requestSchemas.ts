@@ -1,6 +1,6 @@
 import { z } from 'zod'
-import { many } from '~/model/records/wire'
 import type { AskName, Question } from '~/model/im/wire'
+import { many } from '~/model/records/wire'
 
 const id = z.string().min(1).max(200)
 const ids = many(id, 2000).transform(all => [...new Set(all)])

@@ -1,7 +1,7 @@
 import { createHash, randomBytes } from 'node:crypto'
 import type { Store } from '../../core/data/database'
-import { laterOf } from '../../core/requests/sessions'
 import type { Push } from '../../core/notices/push'
+import { laterOf } from '../../core/requests/sessions'
 
 export interface ImToken {
   userId: number

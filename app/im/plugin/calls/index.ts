@@ -1,11 +1,11 @@
 import { MessageContentType as Type } from '~/model/im/constants'
 import { asked, type CallMessage, EndReason as Reason, isOver, mostInCall } from '~/model/im/roster'
 import type { ConversationKey, Welcome } from '~/model/im/wire'
-import type { PluginContext } from '../context'
 import { otherWindow } from '../activeWindow'
+import type { PluginContext } from '../context'
+import { createCurrentCall, type CurrentCall } from './currentCall'
 import { createKnownCalls, type Post } from './knownCalls'
 import { createDevices } from './microphoneAndCamera'
-import { createCurrentCall, type CurrentCall } from './currentCall'
 import { savedSession, newSession, type Session } from './session'
 
 export type CallHandler = (event: { args: unknown[] }) => void

@@ -1,5 +1,5 @@
-import { PttSoundMessageContent } from '~/model/im/contents'
 import { UserSettingScope as Scope } from '~/model/im/constants'
+import { PttSoundMessageContent } from '~/model/im/contents'
 import { type ConversationKey, refusal, type Say } from '~/model/im/wire'
 import { toMp3 } from '~/app/common/mp3'
 import { keepFile } from '~/app/frame/files'
