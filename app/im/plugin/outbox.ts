@@ -86,7 +86,9 @@ export const createOutbox = ({ local, connection, inbox, emit, call }: PluginCon
     const isHere = () => local.messages.get(kept.id) === kept
     const { before, leave } = queueUp(kept)
     let until = kept.time - connection.serverDelta() + patience
-    const goOn = () => (until = Date.now() + patience)
+    const goOn = () => {
+      until = Date.now() + patience
+    }
     /** With a connection the time behind others doesn't count. */
     const begin = () => {
       if (connection.status() === 1) goOn()

@@ -85,7 +85,7 @@ export const createCurrentCall = (
   }
 
   /** Ends this device's part; the others hear of it when there is a reason to tell. */
-  const end = async (reason: number, told?: number) => {
+  const end = (reason: number, told?: number) => {
     if (isEnded) return
     isEnded = true
     clearInterval(rounds)
@@ -93,9 +93,9 @@ export const createCurrentCall = (
     devices.close()
     savedSession.drop()
     ended(reason, session.connectedTime ? Math.floor((Date.now() - session.connectedTime) / 1000) : 0)
-    if (told !== undefined) return knownCalls.leave(session, told)
+    if (told !== undefined) void knownCalls.leave(session, told)
     // Answered on another device it goes on: there we are busy.
-    if (reason !== Reason.AcceptByOtherClient) knownCalls.forget(session.callId)
+    else if (reason !== Reason.AcceptByOtherClient) knownCalls.forget(session.callId)
   }
 
   // ——— In and out
@@ -112,7 +112,7 @@ export const createCurrentCall = (
     try {
       await openMedia()
     } catch {
-      if (isHere()) void end(Reason.MediaError, Reason.Hangup)
+      if (isHere()) end(Reason.MediaError, Reason.Hangup)
       return
     }
     if (!isHere()) return
@@ -123,12 +123,12 @@ export const createCurrentCall = (
         inviteMessageUid: BigInt(roster()?.uid ?? 0),
       })
     } catch {
-      if (isHere()) void end(Reason.SignalError)
+      if (isHere()) end(Reason.SignalError)
       return
     }
     if (!isHere()) return
     answering = 0
-    if (!isIn()) return void end(Reason.Timeout)
+    if (!isIn()) return end(Reason.Timeout)
     for (const id of inside(roster()!)) if (id !== me()) others.call(id)
     others.fit()
   }
@@ -137,18 +137,18 @@ export const createCurrentCall = (
     isComingBack = false
     const call = roster()
     const place = call?.people.get(me())?.state
-    if (!call || !place || place === 'out' || isOver(call, now())) return void end(Reason.RemoteNetworkError)
+    if (!call || !place || place === 'out' || isOver(call, now())) return end(Reason.RemoteNetworkError)
     // The answer was given, but hadn't left yet.
     if (place === 'asked') {
       if (session.state === 3) void enter()
       return
     }
     // It rang here when the page went.
-    if (session.state === 2) return void end(Reason.AcceptByOtherClient)
+    if (session.state === 2) return end(Reason.AcceptByOtherClient)
     if (inside(call).length > 1) {
       if (session.state === 1) change(3)
       void enter()
-    } else void openMedia().catch(() => void end(Reason.MediaError, Reason.Hangup))
+    } else void openMedia().catch(() => end(Reason.MediaError, Reason.Hangup))
   }
 
   // ——— The camera
@@ -189,26 +189,23 @@ export const createCurrentCall = (
     if (!call || isComingBack) {
       // Its messages may still be on their way; a page that waits for ever would be a trap.
       if (Date.now() - session.startTime > goneAfter && (session.state !== 1 || isComingBack))
-        void end(Reason.RemoteNetworkError)
+        end(Reason.RemoteNetworkError)
       return
     }
     // The office tells the others.
     if (session.multiCall && local.members.get(session.conversation.target)?.has(me()) === false)
-      return void end(Reason.RoomDestroyed)
+      return end(Reason.RoomDestroyed)
     const before = shown
     shown = present()
     for (const id of before)
       if (!shown.includes(id) && call.people.get(id)?.state === 'asked') others.drop(id, Reason.Timeout)
-    if (session.state === 2 && !asked(call, now()).includes(me())) return void end(Reason.Timeout)
+    if (session.state === 2 && !asked(call, now()).includes(me())) return end(Reason.Timeout)
     if (isOver(call, now()))
-      return void end(
-        session.state > 1 && session.multiCall ? Reason.AllLeft : Reason.RemoteTimeout,
-        Reason.RemoteTimeout,
-      )
-    if (answering && Date.now() - answering > goneAfter) return void end(Reason.RemoteNetworkError, Reason.Hangup)
+      return end(session.state > 1 && session.multiCall ? Reason.AllLeft : Reason.RemoteTimeout, Reason.RemoteTimeout)
+    if (answering && Date.now() - answering > goneAfter) return end(Reason.RemoteNetworkError, Reason.Hangup)
     if (!isIn()) return
     for (const id of inside(call)) if (id !== me()) others.tend(id, call.people.get(id)!.since)
-    if (session.state > 2 && !present().length) void end(Reason.RemoteNetworkError, Reason.RemoteNetworkError)
+    if (session.state > 2 && !present().length) end(Reason.RemoteNetworkError, Reason.RemoteNetworkError)
   }
   const rounds = setInterval(round, 1000)
 
@@ -247,7 +244,7 @@ export const createCurrentCall = (
       try {
         await openMedia()
       } catch {
-        if (isHere()) void end(Reason.MediaError)
+        if (isHere()) end(Reason.MediaError)
         return
       }
       if (!isHere()) return
@@ -255,13 +252,13 @@ export const createCurrentCall = (
       try {
         await knownCalls.send({ callId, conversation }, new CallStartMessageContent(), { targetIds, audioOnly })
       } catch {
-        if (isHere()) void end(Reason.SignalError)
+        if (isHere()) end(Reason.SignalError)
         return
       }
       // Taken back meanwhile, or theirs came first.
       if (!isHere()) void knownCalls.leave({ callId, conversation }, Reason.Hangup)
     },
-    hangUp: () => void end(Reason.Hangup, session.state === 1 && !roster() ? undefined : Reason.Hangup),
+    hangUp: () => end(Reason.Hangup, session.state === 1 && !roster() ? undefined : Reason.Hangup),
     /** Two call each other: the earlier call stands, and whose is later goes into it. */
     meet(call: Call) {
       const mine = roster()
@@ -279,7 +276,7 @@ export const createCurrentCall = (
       const { from, content, time } = message
       if (content.type === Type.VOIP_CONTENT_TYPE_ACCEPT) {
         if (from === me()) {
-          if ((session.state === 2 || answering) && !inbox.isOwn(message)) void end(Reason.AcceptByOtherClient)
+          if ((session.state === 2 || answering) && !inbox.isOwn(message)) end(Reason.AcceptByOtherClient)
           return
         }
         const byVoice = !!readCall<CallAnswerMessageContent>({ content })?.audioOnly
@@ -289,9 +286,9 @@ export const createCurrentCall = (
         if (session.state === 1) change(3)
       } else if (content.type === Type.VOIP_CONTENT_TYPE_END) {
         const reason = readCall<CallByeMessageContent>({ content })?.reason ?? 0
-        if (from === me()) return void end(reason)
+        if (from === me()) return end(reason)
         others.drop(from, reason)
-        if (isOver(call, time)) void end(session.multiCall ? Reason.AllLeft : (fromOtherSide[reason] ?? reason))
+        if (isOver(call, time)) end(session.multiCall ? Reason.AllLeft : (fromOtherSide[reason] ?? reason))
       } else if (content.type === Type.VOIP_CONTENT_TYPE_MODIFY && call.audioOnly) toVoice()
       else if (content.type === Type.VOIP_CONTENT_TYPE_ADD_PARTICIPANT) {
         for (const id of present()) if (!before.includes(id)) tell('didParticipantJoined', id, false)

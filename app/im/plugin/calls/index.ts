@@ -148,8 +148,8 @@ export const createCalls = (context: PluginContext, post: Post) => {
     isBusy: () => !!current && current.session.state !== 2,
     /** The user goes, or takes the messages to another window: nothing stays open, but what rings goes on there. */
     leave(toWindow = false) {
-      if (toWindow && current?.session.state === 2) void current.end(Reason.AcceptByOtherClient)
-      else void current?.end(Reason.Hangup, Reason.Hangup)
+      if (toWindow && current?.session.state === 2) current.end(Reason.AcceptByOtherClient)
+      else current?.end(Reason.Hangup, Reason.Hangup)
     },
     /** Messages of running calls, which the device may not have heard. */
     catchUp(messages: CallMessage[]) {
