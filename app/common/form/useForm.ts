@@ -17,7 +17,6 @@ import { mergeChanges } from '~/model/rules/mergeChanges'
 import {
   type Check,
   type Field,
-  fromWire,
   isMissing,
   isSame,
   type Refused,
@@ -27,15 +26,14 @@ import {
   type Values,
 } from '~/model/rules/formFields'
 import { changedByOthers, isExplained, isUnclear } from '~/app/common/errorCodes'
-import { lineOf, type PickName } from '~/app/common/people/pickerPages'
 import { isOwnOffice, newFormPress, pressAs } from '~/app/common/request'
 import { useSubmit } from '~/app/common/submit'
 import { appProjectId } from '~/app/common/buildSettings'
 import { toast } from '~/app/frame/dialogs'
 import { usePage } from '~/app/frame/pages'
 import { storage } from '~/app/frame/storage'
+import { begin, changesOf, isShared, type Left, type Open, startOf, stillTyped } from './begin'
 import { drafts } from './drafts'
-import { mergeRows, type Row } from './mergeRows'
 
 /** What is on its way to the office: a form waits for it. */
 export interface Sending {
@@ -77,21 +75,6 @@ interface Sent {
   held?: (record: Values) => Values
 }
 
-/** A form that a reload breaks off, and what is left of it when its page is closed. */
-interface Open {
-  values: Values
-  /** What they were when it was opened. */
-  then?: Values
-  isTouched: boolean
-  /** Of the record that is changed. */
-  revision?: number
-}
-interface Left {
-  typed: Values
-  then: Values
-  once?: string
-}
-
 /** How a record stands by now, and the fields that somebody else has changed as well. */
 interface Changed {
   now: Values
@@ -102,14 +85,6 @@ const saidOf = (field: Field, values: Values) => {
   return text && field.kind !== 'rows' && field.kind !== 'files' && field.kind !== 'pictures'
     ? `为“${text.length > 30 ? `${text.slice(0, 30)}…` : text}”`
     : ''
-}
-
-/** What a form starts from: a list of small records has one to fill in. */
-const startOf = (fields: Field[], record: Values) => {
-  const values = fromWire(fields, record)
-  for (const { key, kind, columns = [], still } of fields)
-    if (kind === 'rows' && !still && !(values[key] as unknown[]).length) values[key] = [fromWire(columns)]
-  return values
 }
 
 export const sendingKey: InjectionKey<Set<Sending>> = Symbol('sending')
@@ -129,14 +104,9 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
   const { press, leave } = useSubmit()
   const fields = computed(() => toValue(described))
   const base = shallowRef<Values>({ ...record })
-  let before = startOf(fields.value, base.value)
   let isTouched = false
   let isChange = !!record
-  /** People whom a form leaves for the next one lie elsewhere. */
-  const isShared = (key: string) =>
-    fields.value.some(field => field.key === key && field.kind === 'people' && lineOf(field.pick as PickName).stays)
-  const changes = (now = values, then = before): Values =>
-    Object.fromEntries(Object.entries(now).filter(([key, value]) => !isSame(value, then[key]) && !isShared(key)))
+  const changes = () => changesOf(fields.value, values, before)
   /** The name of a press that got no answer: the office may have done it, and must not do it again. */
   let once: string | undefined
   const draftOf = draft
@@ -149,33 +119,13 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
         about,
       )
     : undefined
-  const open = draftOf?.here
   const { revision } = base.value as Pick<Open, 'revision'>
-  /** Written over a record that has been changed during the reload: it goes on as if its page had been closed. */
-  const old =
-    open?.then && open.revision !== revision
-      ? { typed: changes(open.values, open.then), then: open.then, once: undefined }
-      : undefined
-  const kept = old ? undefined : open
-  let left: Left | undefined = old ?? (kept ? undefined : draftOf?.before)
-  // What others change during a reload isn't what somebody typed here.
-  let then = kept?.then
-  before = { ...before, ...then }
+  const { shown, opened, restored, left: earlier } = begin({ fields: fields.value, record: base.value, draft: draftOf })
+  let [before, left, then] = [opened, earlier, restored?.then]
   once = draftOf?.before?.once
-  const isList = (key: string) =>
-    fields.value.some(field => field.key === key && (field.kind === 'rows' || field.kind === 'part')) &&
-    Array.isArray(before[key])
-  /** What somebody else has changed since stands as it is now. */
-  const typed = (): Values =>
-    Object.fromEntries(
-      Object.entries(left?.typed ?? {}).flatMap(([key, value]) => {
-        if (isList(key))
-          return [[key, mergeRows(value as Row[], (left?.then[key] ?? []) as Row[], before[key] as Row[])]]
-        return isSame(left?.then[key], before[key]) ? [[key, value]] : []
-      }),
-    )
-  const values: Values = reactive<Values>({ ...startOf(fields.value, base.value), ...typed(), ...kept?.values })
-  if (left || kept?.isTouched) isTouched = true
+  const typed = () => stillTyped(fields.value, left, before)
+  const values = reactive<Values>(shown)
+  if (left || restored?.isTouched) isTouched = true
   const entered = new Set<string>()
   const refused = ref<Refused>()
   const isHinting = ref(false)
@@ -236,7 +186,7 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
     /** Another one: the values are no longer those that its controls have given. */
     turn,
     /** The form goes on where a reload broke it off: nothing may be loaded over it. */
-    isRestored: !!kept,
+    isRestored: !!restored,
 
     set({ key, clears = [] }: Pick<Field, 'key' | 'clears'>, value: unknown) {
       isTouched = true
@@ -269,7 +219,7 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
       left = once = undefined
       isTouched = isTakenUp.value = false
       others.value = {}
-      Object.assign(values, Object.fromEntries(Object.entries(before).filter(([key]) => !isShared(key))))
+      Object.assign(values, Object.fromEntries(Object.entries(before).filter(([key]) => !isShared(fields.value, key))))
       turn.value++
     },
 
