@@ -1,6 +1,6 @@
 import { watch } from 'vue'
 import { savedDataReady } from './common/savedDataReady'
-import './common/me'
+import './common/currentUser'
 import NotThere from './common/NotThere.vue'
 import './common/otherWindows'
 import { connectMessages, isLoggedIn } from './common/session'
@@ -65,6 +65,6 @@ void stands
 
 /** What was learned or found without a network may still wait for the office. */
 const sendKept = () => {
-  if (lasting.get<unknown[]>('outbox')?.length) void import('./common/outbox').catch(() => {})
+  if (lasting.get<unknown[]>('outbox')?.length) void import('./common/offlineOutbox').catch(() => {})
 }
 setTimeout(sendKept, 5000)

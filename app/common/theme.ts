@@ -11,7 +11,7 @@ const colours: Record<Theme, string> = {
 }
 
 /** Keeps the theme and puts it on the page; without a choice that of the edition. */
-export const wearTheme = (theme: Theme = isOA ? 'themeoa' : 'themeproject') => {
+export const setTheme = (theme: Theme = isOA ? 'themeoa' : 'themeproject') => {
   storage.set('primarycolor', colours[theme])
   storage.set('primarytype', theme)
 }

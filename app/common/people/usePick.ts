@@ -5,7 +5,7 @@ import { onPageShow } from '~/app/frame/pageEvents'
 import { openPage, topPage, usePage } from '~/app/frame/pages'
 import { storage } from '~/app/frame/storage'
 import { stillHere } from './colleagues'
-import type { PickedMember } from './members'
+import type { PickedMember } from './pickedMembers'
 import { type Person, personOf } from './person'
 import { keyOf, lineOf, members, type PickName, picking } from './pickerPages'
 

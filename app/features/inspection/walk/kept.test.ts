@@ -17,7 +17,7 @@ vi.useFakeTimers({ toFake: ['Date'], now: at('03:15') })
 
 const { storage } = await import('~/app/frame/storage')
 const { officeTime } = await import('~/app/common/officeTime')
-const { outbox } = await import('~/app/common/outbox')
+const { offlineOutbox } = await import('~/app/common/offlineOutbox')
 const { keep, keptOf, toKeep, walkOf } = await import('./kept')
 
 const point = (id: number, more: object = {}) =>
@@ -71,15 +71,15 @@ test('a phone far away, without a network, shows the walk as the office will hav
     }),
   )
   expect(shown()).toEqual([['何雨桐 08:10', '-'], 0, undefined])
-  await outbox.send('log', '', { taskId: 5, pointCode: 'c2' }, [])
+  await offlineOutbox.send('log', '', { taskId: 5, pointCode: 'c2' }, [])
   expect(shown()).toEqual([['何雨桐 08:10', '周子昂 08:15 waits'], 1, undefined])
   // The next round.
   vi.setSystemTime(at('05:10'))
-  await outbox.send('log', '', { taskId: 5, pointCode: 'c1' }, [])
+  await offlineOutbox.send('log', '', { taskId: 5, pointCode: 'c1' }, [])
   expect(shown()).toEqual([['周子昂 10:10 waits', '-'], 1, undefined])
 
   sendWith(async () => ({ code: 0, msg: '打卡成功', data: null }))
-  await outbox.sendWaiting()
+  await offlineOutbox.sendWaiting()
   expect(shown()).toEqual([['周子昂 10:10', '-'], 0, undefined])
 })
 

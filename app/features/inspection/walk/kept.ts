@@ -2,7 +2,7 @@ import type { Id } from '~/model/api/service'
 import type { InspectionTask, PatrolState, TaskPoint, TaskPoints } from '~/model/records/inspection'
 import { timestampToDateTimeString as said } from '~/model/rules/dates'
 import { after, hintFor, type Patrol, runFor, type Visit } from '~/model/rules/patrols'
-import { outbox, type Waiting } from '~/app/common/outbox'
+import { offlineOutbox, type Waiting } from '~/app/common/offlineOutbox'
 import { officeTime } from '~/app/common/officeTime'
 import { storage } from '~/app/frame/storage'
 
@@ -66,7 +66,7 @@ const visitOf = ({ at, userId }: Waiting, { id }: TaskPoint): Visit => ({
   pointId: id,
   at: officeTime.now() - Date.now() + at,
 })
-outbox.onSent(sent => {
+offlineOutbox.onSent(sent => {
   const { taskId, pointCode } = sent.body as { taskId: Id; pointCode?: string }
   const [kept, point] = [keptOf(taskId), keptPoint(taskId, pointCode)]
   if (kept && point) storage.set(keyOf(taskId), { ...kept, patrol: after(kept.patrol, visitOf(sent, point)) })
@@ -76,7 +76,7 @@ outbox.onSent(sent => {
 export const walkOf = (task: InspectionTask, { points, patrol }: Kept) => {
   const [me, now] = [storage.get<Id>('userId')!, officeTime.now()]
   const waiting = new Map<Visit | undefined, Waiting>()
-  for (const own of outbox.mine()) {
+  for (const own of offlineOutbox.mine()) {
     const point =
       !own.refused &&
       String(own.body.taskId) === String(task.id) &&

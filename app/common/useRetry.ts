@@ -1,7 +1,7 @@
 import { ref } from 'vue'
 
 /** Reads at once; what didn't arrive can be asked for again, see `Retry`. */
-export const useRead = (read: () => Promise<unknown>) => {
+export const useRetry = (read: () => Promise<unknown>) => {
   const failed = ref(false)
   const again = async () => {
     failed.value = await read().then(

@@ -151,7 +151,7 @@ export const soon = <T>(work: Promise<T>): Promise<T | undefined> => {
 
 const newKey = () => crypto.getRandomValues(new Uint32Array(4)).join('-')
 
-export const outbox = {
+export const offlineOutbox = {
   /** One's own, those that were refused among them. */
   mine,
   drop,

@@ -9,7 +9,7 @@ import { isLoggedIn, refreshed } from './session'
 import { refreshToken } from './refreshToken'
 
 /** Who uses this phone; asked for when no page has done so since the login. */
-export const useMe = () => {
+export const useCurrentUser = () => {
   const me = shallowRef(storage.get<PersonRecord>('userdata'))
   const read = async () => {
     const { code, data } = await personnelApi.queryperson()
@@ -20,7 +20,7 @@ export const useMe = () => {
 }
 
 /** Whoever belongs to one company works there from now on; answers to how many they belong. */
-export const settle = async () => {
+export const enterOnlyCompany = async () => {
   const { code, data } = await userApi.getOrganization()
   if (code || data.length !== 1) return code ? 0 : data.length
   const renewed = await refreshToken(data[0].id)

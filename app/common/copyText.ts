@@ -17,7 +17,7 @@ const write = async (text: string) => {
 }
 
 /** An empty text takes nobody's clipboard away. `says`: where nothing else shows that it was copied. */
-export const copy = async (text: string, says = '') => {
+export const copyText = async (text: string, says = '') => {
   if (!text) return
   const told = (await write(text)) ? says : '复制失败'
   if (told) toast(told)

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { EmployeeRecord } from '~/model/records/people'
-import { toggleAll, toggleMember, type PickedMember } from './members'
+import { toggleAll, toggleMember, type PickedMember } from './pickedMembers'
 
 const person = (userId: number) => ({ userId, name: `员工${userId}` }) as EmployeeRecord
 const ids = (picked: PickedMember[]) => picked.map(({ memberId }) => Number(memberId))

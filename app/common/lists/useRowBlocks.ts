@@ -1,7 +1,7 @@
 import { computed } from 'vue'
 
 /** Rows in blocks of `size`; those in which nothing has changed stay the same, and aren't drawn again. */
-export const useBlocks = <T>(rows: () => T[], size: number) =>
+export const useRowBlocks = <T>(rows: () => T[], size: number) =>
   computed<T[][]>((before = []) => {
     const now = rows()
     return Array.from({ length: Math.ceil(now.length / size) }, (_, at) => {

@@ -2,7 +2,7 @@ import { onUnmounted, ref } from 'vue'
 import { useBackKey } from '~/app/frame/backKey'
 
 /** A row that is held for half a second offers what can be done with it; the finger that lifts then opens nothing. */
-export const useHold = () => {
+export const useLongPress = () => {
   const held = ref<unknown>()
   let isHeld = false
   let holding: ReturnType<typeof setTimeout> | undefined

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { AddressBookNode } from '~/model/records/people'
-import { holdsAll, toggled, withAll, without } from './selection'
+import { holdsAll, toggled, withAll, without } from './treeSelection'
 
 const li: AddressBookNode = { id: 21, type: 4, name: '李' }
 const wang: AddressBookNode = { id: 22, type: 4, name: '王' }

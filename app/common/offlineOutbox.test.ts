@@ -17,7 +17,7 @@ const phone = new EventTarget()
 vi.stubGlobal('document', phone)
 vi.stubGlobal('addEventListener', phone.addEventListener.bind(phone))
 vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-12-01T08:00:00') })
-const { outbox } = await import('./outbox')
+const { offlineOutbox } = await import('./offlineOutbox')
 
 let office: () => Envelope
 const asked: { key: string; waited: number; pointCode: string }[] = []
@@ -30,14 +30,14 @@ const noNetwork = () => {
 }
 const says = (code: number, msg: string) => () => ({ code, msg, data: null })
 const send = (pointCode: string, refusal?: string) =>
-  outbox.send('log', `${pointCode}打卡`, { pointCode }, [], () => refusal)
+  offlineOutbox.send('log', `${pointCode}打卡`, { pointCode }, [], () => refusal)
 const logIn = (userId: number) => {
   storage.set('token', 'a')
   storage.set('userId', userId)
 }
 const later = async (minutes: number) => {
   vi.setSystemTime(Date.now() + minutes * 60_000)
-  await outbox.sendWaiting()
+  await offlineOutbox.sendWaiting()
 }
 
 test('every refusal of the moment is said, and nothing of it is kept', async () => {
@@ -49,7 +49,7 @@ test('every refusal of the moment is said, and nothing of it is kept', async () 
   }
   office = noNetwork
   expect((await send('a', '下次巡检从08:00开始')).msg).toBe('下次巡检从08:00开始')
-  expect(outbox.mine()).toEqual([])
+  expect(offlineOutbox.mine()).toEqual([])
 })
 
 test('what waits goes out once, for its owner alone; a refusal stays until it is read', async () => {
@@ -60,7 +60,7 @@ test('what waits goes out once, for its owner alone; a refusal stays until it is
   logIn(2)
   office = says(0, '')
   await later(5)
-  expect([asked.length, outbox.mine()]).toEqual([2, []])
+  expect([asked.length, offlineOutbox.mine()]).toEqual([2, []])
 
   logIn(1)
   office = says(403, '您不是该任务的巡检人员')
@@ -68,17 +68,17 @@ test('what waits goes out once, for its owner alone; a refusal stays until it is
   expect(asked.slice(2).map(({ key, waited }) => [key, waited])).toEqual(
     asked.slice(0, 2).map(({ key }) => [key, 600_000]),
   )
-  expect(outbox.mine().map(({ name, refused }) => [name, refused])).toEqual([
+  expect(offlineOutbox.mine().map(({ name, refused }) => [name, refused])).toEqual([
     ['a打卡', '您不是该任务的巡检人员'],
     ['b打卡', '您不是该任务的巡检人员'],
   ])
-  for (const waiting of outbox.mine()) outbox.drop(waiting)
+  for (const waiting of offlineOutbox.mine()) offlineOutbox.drop(waiting)
 
   office = noNetwork
   await send('c')
   asked.length = 0
   await later(7 * 1440 + 1)
-  expect([asked, outbox.mine().map(({ refused }) => refused)]).toEqual([[], ['已超过7天，无法提交']])
+  expect([asked, offlineOutbox.mine().map(({ refused }) => refused)]).toEqual([[], ['已超过7天，无法提交']])
 })
 
 test('a full phone says so, and keeps what it has written before', async () => {
@@ -92,7 +92,7 @@ test('a full phone says so, and keeps what it has written before', async () => {
   expect(kept.get('device.outbox')).toBe(before)
   office = says(0, '')
   await later(5)
-  expect(outbox.mine()).toEqual([])
+  expect(offlineOutbox.mine()).toEqual([])
   room = Infinity
 })
 
@@ -101,10 +101,10 @@ test('an office without room for more is no refusal; a refused one can be sent a
   office = says(507, '服务器存储空间不足，请联系管理员')
   await send('a')
   await later(5)
-  expect(outbox.mine().map(({ refused }) => refused)).toEqual([undefined])
+  expect(offlineOutbox.mine().map(({ refused }) => refused)).toEqual([undefined])
   office = says(1000, '本次巡检仍按原路线进行')
   await later(5)
   office = says(0, '')
-  await outbox.retry(outbox.mine()[0])
-  expect(outbox.mine()).toEqual([])
+  await offlineOutbox.retry(offlineOutbox.mine()[0])
+  expect(offlineOutbox.mine()).toEqual([])
 })
