@@ -36,3 +36,18 @@ test('a new token is asked for the session, or for the organization and the join
     'organizationId=9&deviceToken=d&projectId=1&joinMessageId=3',
   ])
 })
+
+test('the months around a day', () => {
+  expect(util.calculateAdjacentMonths('2024-01-15')).toEqual({ startDate: '2023-12-01', endDate: '2024-02-01' })
+})
+
+test.each([
+  ['2024-01-20 09:00:00', 5, '2024-02-05 23:59:59', false],
+  ['2024-01-20 09:00:00', 5, '2024-02-06 00:00:00', true],
+  ['2024-01-31 09:00:00', 31, '2024-02-29 12:00:00', false],
+  ['2024-01-31 09:00:00', 31, '2024-03-01 00:00:00', true],
+])('a record of %s with deadline day %s is too late at %s: %s', (record, day, now, late) => {
+  vi.useFakeTimers({ now: util.readMoment(now) })
+  expect(util.isBetweenDates(record, day, 2)).toBe(late)
+  vi.useRealTimers()
+})

@@ -6,6 +6,7 @@ import * as tree from '~/model/rules/departmentTree'
 import { appProjectId, isOA, pictureUrl, serverUrl } from './buildSettings'
 import { refreshToken } from './refreshToken'
 import { hasRole } from './roles'
+import * as utilDates from './utilDates'
 
 /** For code from outside, which finds all of this under these names; the app itself imports each from its place. */
 export const util = {
@@ -20,4 +21,5 @@ export const util = {
   currentProject: isOA ? 'OA' : 'PROJECT',
   accessControl: hasRole,
   refresh: refreshToken,
+  ...utilDates,
 }

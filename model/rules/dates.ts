@@ -1,6 +1,6 @@
 /** Days and times in local time, which is the office's on the server and the phone's in the app. */
 
-type Moment = Date | string | number
+export type Moment = Date | string | number
 
 const two = (value: number) => String(value).padStart(2, '0')
 
@@ -46,51 +46,14 @@ export const timestampToDateTimeString = (time: number | string, whole = true) =
   return whole ? text : text.slice(5, 16)
 }
 
-export const formatHours = (time: string) => time.replace(/^\d(?=:)/, '0$&')
-
 const moved = (days: number, from = present()) => new Date(from.getFullYear(), from.getMonth(), from.getDate() + days)
 const from = (date: Date) => `${formatDate(date)} 00:00:00`
 const until = (date: Date) => `${formatDate(date)} 23:59:59`
 const range = (start: Date, end: Date) => ({ startDate: from(start), endDate: until(end) })
 
-export const getPreviousDay = () => until(moved(-1))
-export const isTodayFirstDayOfMonth = () => present().getDate() === 1
-
 export const getMonthStartAndEndDates = (month: string) => {
   const [year, number] = month.split('-').map(Number)
   return range(new Date(year, number - 1, 1), new Date(year, number, 0))
-}
-
-/** More than so many days ago; -1 sets no limit. */
-export const compareDates = (date: Moment, days: number) =>
-  Number(days) !== -1 && officeClock.now() - readMoment(date).getTime() > Number(days) * 86_400_000
-
-export const calculateAdjacentMonths = (date: Moment) => {
-  const day = readMoment(date)
-  return {
-    startDate: formatDate(new Date(day.getFullYear(), day.getMonth() - 1, 1)),
-    endDate: formatDate(new Date(day.getFullYear(), day.getMonth() + 1, 1)),
-  }
-}
-
-/** A day that the next month lacks rolls over into the month after it. */
-export const getNextMonthDay = (day: number | string) => {
-  const next = present()
-  next.setMonth(next.getMonth() + 1)
-  next.setDate(Number(day))
-  return next
-}
-
-/**
- * Mode 1: now lies between the given date and the month after next. Mode 2: the deadline for a record
- * has passed, that is the given day of the month after the record's.
- */
-export const isBetweenDates = (text: string, limit: Moment, mode = 1) => {
-  const now = present()
-  if (mode === 1) return now >= readMoment(limit) && now < new Date(now.getFullYear(), now.getMonth() + 2, 1)
-  const record = readMoment(text)
-  const last = new Date(record.getFullYear(), record.getMonth() + 2, 0).getDate()
-  return now >= new Date(record.getFullYear(), record.getMonth() + 1, Math.min(Number(limit), last) + 1)
 }
 
 const unknown = '不支持的选项'

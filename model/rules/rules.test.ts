@@ -18,23 +18,12 @@ test('ranges of days', () => {
   expect(days.calculateTime(1)).toEqual({ startDate: '2024-01-29 00:00:00', endDate: '2024-02-04 23:59:59' })
   expect(days.calculateTime(3)).toEqual({ startDate: '2023-10-01 00:00:00', endDate: '2023-12-31 23:59:59' })
   expect(days.getMonthStartAndEndDates('2024-2').endDate).toBe('2024-02-29 23:59:59')
-  expect(days.calculateAdjacentMonths('2024-01-15')).toEqual({ startDate: '2023-12-01', endDate: '2024-02-01' })
 })
 
 test('a day alone is a local day, and unpadded texts are read', () => {
   expect(days.readMoment('2024-5-01 00:00:00').getTime()).toBe(days.readMoment('2024-05-01').getTime())
   expect(days.formatTimestamp('2024-05-01')).toBe('2024-05-01')
   expect(days.timestampToDateTimeString(1_700_000_000)).toBe(days.timestampToDateTimeString(1_700_000_000_123))
-})
-
-test.each([
-  ['2024-01-20 09:00:00', 5, '2024-02-05 23:59:59', false],
-  ['2024-01-20 09:00:00', 5, '2024-02-06 00:00:00', true],
-  ['2024-01-31 09:00:00', 31, '2024-02-29 12:00:00', false],
-  ['2024-01-31 09:00:00', 31, '2024-03-01 00:00:00', true],
-])('a record of %s with deadline day %s is too late at %s: %s', (record, day, now, late) => {
-  at(now)
-  expect(days.isBetweenDates(record, day, 2)).toBe(late)
 })
 
 const shift = (inStart: string, inEnd: string, outStart: string, outEnd: string, next = [0, 0, 0, 0]) => ({
