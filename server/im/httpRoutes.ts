@@ -8,7 +8,7 @@ import { many } from '~/model/records/wire'
 import { tinyThumbnail } from '../core/data/thumbnails'
 import type { FeatureContext } from '../core/featureContext'
 import { codes, refuse } from '../core/refusal'
-import { bearer } from '../core/requests/http'
+import { bearer } from '../core/requests/whoAsks'
 import { groupPortrait, namePortrait, type Tile } from './people/portraits'
 
 const largestMedia = 100 * 1024 * 1024

@@ -1,7 +1,7 @@
 import { deviceApi } from '~/model/api'
 import { equipmentBodies } from '~/model/bodies/equipment'
 import { kinds } from '~/model/rules/devices'
-import { done } from '../../core/requests/http'
+import { done } from '../../core/requests/replies'
 import { refuse } from '../../core/refusal'
 import type { Room } from './room'
 

@@ -1,7 +1,7 @@
 import { deviceApi } from '~/model/api'
 import { equipmentBodies } from '~/model/bodies/equipment'
 import { measuredOf } from '~/model/rules/devices'
-import { done } from '../../core/requests/http'
+import { done } from '../../core/requests/replies'
 import { refuse } from '../../core/refusal'
 import { limitsOf, type StoredDevice } from './devices'
 import type { Room } from './room'

@@ -11,7 +11,7 @@ import type {
 import { getDate, timestampToDateTimeString } from '~/model/rules/dates'
 import { checkItemsOf } from '~/model/rules/inspection'
 import { counts, hintFor, missingIn, type Patrol, runFor, type Visit } from '~/model/rules/patrols'
-import { done } from '../../core/requests/http'
+import { done } from '../../core/requests/replies'
 import { partOf, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
 import type { FeatureContext } from '../../core/featureContext'

@@ -8,7 +8,7 @@ import type { Material, MaterialDistribution, StockMovement } from '~/model/reco
 import { count, text } from '~/model/records/wire'
 import { getDate } from '~/model/rules/dates'
 import type { FeatureContext } from '../../core/featureContext'
-import { done, file } from '../../core/requests/http'
+import { done, file } from '../../core/requests/replies'
 import { kind, pageOf, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
 import { furnishMaterials } from './demo'

@@ -1,6 +1,6 @@
 import { noticeApi } from '~/model/api'
 import type { FeatureContext } from '../../core/featureContext'
-import { done } from '../../core/requests/http'
+import { done } from '../../core/requests/replies'
 import { categories, type Category } from '../../core/notices/notices'
 import { codes, refuse } from '../../core/refusal'
 

@@ -3,7 +3,8 @@ import { personnelApi, userApi } from '~/model/api'
 import type { Firm } from '~/model/records/firm'
 import { versionCode, versionName } from '~/model/version'
 import type { FeatureContext } from '../../core/featureContext'
-import { checked, done } from '../../core/requests/http'
+import { checked } from '../../core/requests/http'
+import { done } from '../../core/requests/replies'
 import { refuse } from '../../core/refusal'
 
 export default ({ app, office, serve }: FeatureContext) => {

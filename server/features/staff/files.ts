@@ -5,7 +5,8 @@ import { employmentFields, personFields, sectionRefusal, sections } from '~/mode
 import type { FeatureContext } from '../../core/featureContext'
 import { type Filed, paramOf } from '../../core/decisions/applicationEffects'
 import { schemaOf } from '../../core/requests/formSchemas'
-import { type Asked, checked, done } from '../../core/requests/http'
+import { type Asked, checked } from '../../core/requests/http'
+import { done } from '../../core/requests/replies'
 import { kind } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
 

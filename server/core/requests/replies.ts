@@ -1,0 +1,70 @@
+import type { FastifyReply, FastifyRequest } from 'fastify'
+import type { Envelope, Line } from '~/model/api/service'
+import { codes, Refusal } from '../refusal'
+import { sendCompressed } from './compressedAnswers'
+
+class Done {
+  constructor(
+    readonly msg: string,
+    readonly data: unknown = null,
+  ) {}
+}
+/** A reply with a text of its own for the user. */
+export const done = (msg: string, data?: unknown) => new Done(msg, data)
+
+class Sheet {
+  constructor(
+    readonly name: string,
+    readonly bytes: Uint8Array,
+  ) {}
+}
+/** A reply that the phone keeps as a file. */
+export const file = (name: string, bytes: Uint8Array) => new Sheet(name, bytes)
+
+const texts = new WeakMap<object, string>()
+/** A record that nobody can change any more is written once. */
+const write = (record: unknown) => {
+  if (!(record instanceof Object) || !Object.isFrozen(record)) return JSON.stringify(record ?? null)
+  const text = texts.get(record) ?? JSON.stringify(record)
+  texts.set(record, text)
+  return text
+}
+const envelope = (result: unknown, line: Line): Envelope => {
+  if (result instanceof Done) return { code: 0, msg: result.msg, data: result.data }
+  return { code: 0, msg: line.method === 'GET' ? '' : '操作成功', data: result ?? null }
+}
+/** What a handler answers, as it travels; a file travels as it is. */
+export const replyText = (result: unknown, line: Line) => {
+  if (result instanceof Sheet) return undefined
+  const reply = envelope(result, line)
+  const { records, total, ...more } = (reply.data ?? {}) as { records?: unknown[]; total?: number }
+  if (!Array.isArray(records) || typeof total !== 'number' || Object.keys(more).length) return JSON.stringify(reply)
+  return `{"code":${reply.code},"msg":${JSON.stringify(reply.msg)},"data":{"records":[${records.map(write).join()}],"total":${total}}}`
+}
+
+export const sendReply = (request: FastifyRequest, reply: FastifyReply, result: unknown, line: Line, secret = false) =>
+  result instanceof Sheet
+    ? reply
+        .header('content-disposition', `attachment; filename*=UTF-8''${encodeURIComponent(result.name)}`)
+        .type('application/octet-stream')
+        .send(Buffer.from(result.bytes))
+    : sendCompressed(request, reply, result, () => replyText(result, line)!, secret)
+
+/** What a schema refuses, for the user. */
+export const explain = (error: { issues: { path: PropertyKey[]; message: string }[] }) => {
+  const { path, message } = error.issues[0]
+  // Schemas give their own Chinese texts; zod's English ones say nothing to the user.
+  return /[\u4e00-\u9fff]/.test(message) ? message : `提交的内容有误：${path.join('.') || '格式'}`
+}
+
+export const failure = (error: unknown, request: FastifyRequest): Envelope => {
+  if (error instanceof Refusal) return { code: error.code, msg: error.message, data: error.data }
+  const { statusCode: status, code } = error as { statusCode?: number; code?: string }
+  if (status === 413) return { code: 1000, msg: '提交的内容过大', data: null }
+  if (status && status < 500) return { code: 400, msg: '参数不正确！', data: null }
+  // Phones hang up at any time. The path without its query: that may hold phone numbers.
+  if (code !== 'ECONNRESET') console.error(request.method, request.url.split('?')[0], error)
+  if (code === 'ENOSPC' || code === 'SQLITE_FULL')
+    return { code: codes.noRoom, msg: '服务器存储空间不足，请联系管理员', data: null }
+  return { code: 500, msg: '服务器内部错误！', data: null }
+}

@@ -1,0 +1,112 @@
+import type { FastifyRequest } from 'fastify'
+import { versionOf } from '../data/derivedCache'
+import type { Stored } from '../data/records'
+import type { Office } from '../office'
+import { type Account, superAdmin } from '../people/staff'
+import { codes, refuse } from '../refusal'
+import type { Session } from './sessions'
+
+/** Texts; an absent, empty, "null" or "undefined" value is undefined. */
+export type Texts = Record<string, string | undefined>
+export const textsOf = (query: unknown) => {
+  const found: Texts = {}
+  for (const [key, given] of Object.entries(query as object) as [string, unknown][]) {
+    const value = String(Array.isArray(given) ? given.at(-1) : (given ?? ''))
+    found[key] = value === '' || value === 'null' || value === 'undefined' ? undefined : value
+  }
+  return found
+}
+
+export const bearer = (request: Pick<FastifyRequest, 'headers'>) =>
+  /^Bearer (.+)$/.exec(request.headers.authorization ?? '')?.[1] ?? ''
+
+interface Standing {
+  version: number | undefined
+  named: number | undefined
+  user: Stored<Account>
+  organizationId: number | undefined
+  roles: string[]
+}
+const standings = new WeakMap<Session, Standing>()
+
+/** Who a session's user is in an organization; worked out anew when anybody's account or place has changed. */
+const standing = ({ staff }: Office, session: Session, named: number | undefined): Standing => {
+  const version = versionOf(staff.accounts, staff.memberships)
+  const known = standings.get(session)
+  if (known && known.version === version && known.named === named) return known
+  const user = staff.accounts.get(session.userId) ?? refuse('登录过期，请重新登录', codes.ended)
+  if (user.state === 'disabled') refuse('账号已被禁用', codes.disabled)
+  const places = staff.memberships.find({ userId: user.id })
+  const isEverywhere = staff.rolesOf(user.id, undefined, places).includes(superAdmin)
+  const worksFor = (id: number | null | undefined) => isEverywhere || places.some(place => place.organizationId === id)
+  // Whoever has left one of their companies would find every page of it empty.
+  if (session.organizationId && !worksFor(session.organizationId)) refuse('您已离职请重新登录', codes.left)
+  const organizationId = worksFor(named) ? named : undefined
+  const found = { version, named, user, organizationId, roles: staff.rolesOf(user.id, organizationId, places) }
+  if (version !== undefined) standings.set(session, found)
+  return found
+}
+
+/** So much strangers send at once. */
+export const mostOfStrangers = 65_536
+
+const sessionOf = (office: Office, request: FastifyRequest) =>
+  office.sessions.find(bearer(request)) ?? refuse('登录过期，请重新登录', codes.ended)
+
+export interface Asker {
+  user: Stored<Account>
+  session: Session
+  token: string
+  /** The organization that the request is for: only ever one that the user belongs to. */
+  organizationId: number | undefined
+  /** The user's roles in that organization. */
+  roles: string[]
+  /** Refuses everybody who holds none of the roles. */
+  needs(...roles: string[]): void
+  /** The organization, refused when there is none or a foreign one was named. */
+  here(): number
+  /** The same for an organization named in the body or the path. */
+  belongs(organizationId: unknown): number
+}
+
+/** Who asks, for what organization, with what rights; refused when the session or the membership has ended. */
+export const whoAsks = (
+  office: Office,
+  request: FastifyRequest,
+  role?: string | string[],
+): Asker & { query: Texts } => {
+  const token = bearer(request)
+  const session = sessionOf(office, request)
+  office.accountLimits.needs(session.userId, 'busy')
+  office.knownNetworks.works(session.userId, request.ip)
+  const query = textsOf(request.query)
+  const header = textsOf({ id: request.headers.id }).id
+  const named = Number(header ?? query.organizationId ?? session.organizationId) || undefined
+  const { user, organizationId, roles } = standing(office, session, named)
+  const isMember = (id: number) =>
+    !!office.staff.membership(user.id, id) || office.staff.rolesOf(user.id).includes(superAdmin)
+  const belongs = (id: unknown) => (isMember(Number(id)) ? Number(id) : refuse('您不属于该组织机构', codes.noRight))
+  const needs = (...wanted: string[]) => {
+    if (!wanted.some(role => roles.includes(role))) refuse('权限不足', codes.noRight)
+  }
+  if (role) needs(...[role].flat())
+  return {
+    token,
+    session,
+    user,
+    query,
+    organizationId,
+    roles,
+    needs,
+    belongs,
+    here: () => (named ? belongs(named) : refuse('请先选择组织机构')),
+  }
+}
+
+/** Before its body is read: what is large holds everybody up, and an account without a company is free. */
+export const admit = (office: Office, request: FastifyRequest, role?: string | string[]) => {
+  const { userId } = sessionOf(office, request)
+  const { 'content-length': length = 0, 'transfer-encoding': isOpenEnded } = request.headers
+  if ((isOpenEnded || Number(length) > mostOfStrangers) && office.files.isStranger(userId)) refuse('提交的内容过大')
+  if (role) whoAsks(office, request, role)
+}
