@@ -36,6 +36,9 @@ export interface Decided {
   /** Another one when a change passes, or something in it is finished: what was written over an earlier one may undo that. */
   revision?: number
 }
+/** Is it up to them now? */
+export const isNext = ({ turn }: Pick<Decided, 'turn'>, userId: number) => turn.includes(userId)
+
 type Filer = Pick<Decided, 'userId' | 'organizationId'>
 
 export interface Person {
@@ -138,11 +141,11 @@ export const openSteps = ({ store, staff }: { store: Store; staff: Staff }, { by
     },
 
     /** The step by which this person may act now: their own, or that of somebody who has left. */
-    stepOpenTo(userId: number, { steps, turn }: Pick<Decided, 'steps' | 'turn'>) {
-      const open = steps.filter(step => step.result === 3)
+    stepOpenTo(userId: number, record: Pick<Decided, 'steps' | 'turn'>) {
+      const open = record.steps.filter(step => step.result === 3)
       return (
         open.find(step => step.userId === userId && isThere(step)) ??
-        (turn.includes(userId) ? open.find(step => !isThere(step)) : undefined)
+        (isNext(record, userId) ? open.find(step => !isThere(step)) : undefined)
       )
     },
 
@@ -152,7 +155,7 @@ export const openSteps = ({ store, staff }: { store: Store; staff: Staff }, { by
       record.steps.some(
         step => step.userId === userId && isThere(step) && (!step.isCopy || record.status === passed),
       ) ||
-      record.turn.includes(userId) ||
+      isNext(record, userId) ||
       (record.organizationId !== null &&
         staff.rolesOf(userId, record.organizationId).some(role => managers.includes(role))),
 

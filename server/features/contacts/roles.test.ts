@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { isNext } from '../../core/decisions/steps'
 import { openTestOffice } from '~/tests/office'
 import { kind } from '../../core/data/records'
 
@@ -74,7 +75,7 @@ test('what waits for the managers waits for whoever is one now', async () => {
     says: () => ({ typeCode: 'NOTICE', name: '待审批' }),
   })
   const { id } = chain.file({ userId: office.account(staff).id, organizationId }, { approvers: [] })
-  const decides = (mobile: string) => chain.records.get(id)!.turn.includes(office.account(mobile).id)
+  const decides = (mobile: string) => isNext(chain.records.get(id)!, office.account(mobile).id)
   const reads = (mobile: string) => office.office.notices.holders(id).includes(office.account(mobile).id)
   expect([decides(manager), decides(head)]).toEqual([true, false])
   const holders = [manager, head].map(mobile => office.account(mobile).id)

@@ -130,9 +130,9 @@ const keeping = <T extends object>({ earlier = [] }: Kept<T>, was: T) => {
 }
 const changesSince = (task: Task, at: number) => {
   const since = (task.earlier ?? []).filter(({ until }) => at < until)
-  return since.map(({ until, ...was }, turn): [before: Task, after: Task, at: number] => [
+  return since.map(({ until, ...was }, index): [before: Task, after: Task, at: number] => [
     { ...task, ...was },
-    { ...task, ...since[turn + 1] },
+    { ...task, ...since[index + 1] },
     until,
   ])
 }

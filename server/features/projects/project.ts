@@ -1,6 +1,6 @@
 import type { Taken } from '~/model/records/files'
 import { roles } from '~/model/rules/projects'
-import type { Decided } from '../../core/decisions/steps'
+import { type Decided, isNext } from '../../core/decisions/steps'
 import { passed, pending, rejected } from '../../core/decisions/status'
 import type { Asked } from '../../core/requests/http'
 import { done } from '../../core/requests/replies'
@@ -85,10 +85,10 @@ export const wantedResults = (results: number[] = []) =>
   results.length ? { status: results.flatMap(result => (result === 2 ? [2, 3, 4] : [result])) } : {}
 
 /** What has become of a record since somebody was asked to decide on it; nothing while it waits for them. */
-export const stateFor = ({ status, turn }: Pick<Decided, 'status' | 'turn'>, userId: number) =>
-  status !== pending
-    ? ['', '审批通过', '审批驳回', '已撤回', '已结束'][status]
-    : turn.includes(userId)
+export const stateFor = (record: Pick<Decided, 'status' | 'turn'>, userId: number) =>
+  record.status !== pending
+    ? ['', '审批通过', '审批驳回', '已撤回', '已结束'][record.status]
+    : isNext(record, userId)
       ? undefined
       : '审批中'
 
@@ -300,7 +300,7 @@ export const openProjects = (office: Office) => {
       return {
         id: record.id,
         auditResult: resultOf(record),
-        isAuditUser: record.steps.some(step => !step.isCopy && step.userId === userId) || record.turn.includes(userId),
+        isAuditUser: record.steps.some(step => !step.isCopy && step.userId === userId) || isNext(record, userId),
         isApplicationUser: record.userId === userId,
         creatorId: record.userId,
         creatorName: filer?.name ?? '',

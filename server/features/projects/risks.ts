@@ -4,7 +4,7 @@ import type { Taken } from '~/model/records/files'
 import { getDate } from '~/model/rules/dates'
 import { riskTypes } from '~/model/rules/projects'
 import type { FeatureContext } from '../../core/featureContext'
-import type { Decided } from '../../core/decisions/steps'
+import { type Decided, isNext } from '../../core/decisions/steps'
 import { passed, pending, rejected } from '../../core/decisions/status'
 import type { Asked } from '../../core/requests/http'
 import { done } from '../../core/requests/replies'
@@ -273,7 +273,7 @@ export const serveRisks = ({ office, serve }: FeatureContext, projects: Projects
       if (answer === rejected && !body.auditOpinion) refuse('请输入审批意见！')
       if (answer === passed && !handling.isSolve) {
         if (!body.riskAssignUserDtos) refuse('请选择问题处理人！')
-        if (handling.status === pending && handling.turn.includes(user.id))
+        if (handling.status === pending && isNext(handling, user.id))
           handlings.records.change(handling.id, { next: body.riskAssignUserDtos })
       }
       handlings.decide(handling.id, user.id, answer, body)
@@ -317,7 +317,7 @@ export const serveRisks = ({ office, serve }: FeatureContext, projects: Projects
       if (!body.riskAssignUserDtos) refuse('请选择问题处理人！')
       const risk = risks.records.get(body.pmAuditObjectId)
       // Each approver names somebody; the last one's choice counts.
-      if (risk?.status === pending && risk.turn.includes(user.id))
+      if (risk?.status === pending && isNext(risk, user.id))
         risks.records.change(risk.id, { next: body.riskAssignUserDtos })
       return decideWith(risks.chain, passed)(asked)
     },

@@ -136,19 +136,19 @@ test('HR sees whose figures are the last ones, and takes back what nobody has si
 test('two who fill in the same pay or leave keep each other’s figures', async () => {
   const [one, other] = [office.as(boss), office.as(head)]
   const userId = idOf(brand)
-  const pay = (basicSalary: string, turn?: number) => ({
+  const pay = (basicSalary: string, revision?: number) => ({
     userId,
     basicSalary,
     payableSalary: '1',
     leftAmount: '1',
-    turn,
+    turn: revision,
   })
   expect((await one('POST', 'person/wages', pay('5000'))).code).toBe(0)
   expect((await other('POST', 'person/wages', pay('6000'))).msg).toBe('陈立远刚刚修改过，请返回后重新打开')
   const seen = async () => (await other('GET', `person/wages/manager/user?userId=${userId}`)).data[0].personWages
-  const { id, turn } = await seen()
-  expect((await one('PUT', `person/wages/${id}`, pay('5500', turn))).code).toBe(0)
-  expect((await other('PUT', `person/wages/${id}`, pay('6000', turn))).code).toBe(1000)
+  const { id, turn: revision } = await seen()
+  expect((await one('PUT', `person/wages/${id}`, pay('5500', revision))).code).toBe(0)
+  expect((await other('PUT', `person/wages/${id}`, pay('6000', revision))).code).toBe(1000)
   expect((await other('PUT', `person/wages/${id}`, pay('6000', (await seen()).turn))).code).toBe(0)
   expect((await seen()).basicSalary).toBe('6000.00')
 

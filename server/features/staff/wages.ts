@@ -9,7 +9,6 @@ import { type Asked, checked } from '../../core/requests/http'
 import { done } from '../../core/requests/replies'
 import { kind, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
-import { nextTurn } from './turns'
 import { receiveOne } from '../files'
 
 type Amounts = Record<string, string | undefined>
@@ -21,7 +20,7 @@ interface Slip {
   by: number
 }
 interface Draft extends Slip {
-  /** Grows with every change: whoever still sees earlier figures is told. */
+  /** Its revision, which grows with every change: whoever still sees earlier figures is told. */
   turn?: number
   /** The last payslip made of it, and the figures that it took. */
   released?: { slip: number; turn?: number }
@@ -74,9 +73,9 @@ export const serveWages = ({ office, serve, uploads }: FeatureContext) => {
   const amountsOf = schemaOf(wageFields)
   const body = z
     .looseObject({ userId: id, organizationId: maybeId, turn: count() })
-    .transform(({ userId, organizationId, turn, ...more }, context) => {
+    .transform(({ userId, organizationId, turn: revision, ...more }, context) => {
       const read = amountsOf.safeParse(more)
-      if (read.success) return { userId, organizationId, turn, amounts: read.data as Amounts }
+      if (read.success) return { userId, organizationId, revision, amounts: read.data as Amounts }
       context.addIssue({ code: 'custom', message: read.error.issues[0].message })
       return z.NEVER
     })
@@ -90,8 +89,16 @@ export const serveWages = ({ office, serve, uploads }: FeatureContext) => {
     )
   }
 
-  const change = (draft: Stored<Draft>, amounts: Amounts, by: number, seen?: number) => {
-    drafts.change(draft.id, { amounts, ...nextTurn(staff, draft, by, seen) })
+  /** What somebody else has changed since a form was opened isn't lost under what the form sends; `seen` is the revision that it showed. */
+  const change = (
+    { id, turn: revision = 0, by }: Stored<Draft>,
+    amounts: Amounts,
+    userId: number,
+    seen: number | undefined,
+  ) => {
+    if (by && by !== userId && seen !== undefined && seen !== revision)
+      refuse(`${staff.accounts.get(by)?.name ?? '其他管理员'}刚刚修改过，请返回后重新打开`)
+    drafts.change(id, { amounts, turn: revision + 1, by: userId })
   }
 
   serve(personnelApi, {
@@ -150,7 +157,7 @@ export const serveWages = ({ office, serve, uploads }: FeatureContext) => {
       asked => {
         const draft = drafts.get(asked.params.id) ?? refuse('工资条不存在', codes.notFound)
         employee(asked as unknown as Asked, draft.userId, draft.organizationId)
-        change(draft, asked.body.amounts, asked.user.id, asked.body.turn)
+        change(draft, asked.body.amounts, asked.user.id, asked.body.revision)
         return done('修改成功！')
       },
       { role: manager },
