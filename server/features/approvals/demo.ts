@@ -6,10 +6,10 @@ import { passed, rejected } from '../../core/decisions/status'
 import type { Application } from '../../core/decisions/applicationEffects'
 import type { Office } from '../../core/office'
 
-type Chain = ReturnType<typeof import('./index').openApplications>
+import type { Applications } from './applications'
 
 /** Applications in every state, as a theatre company has them. */
-export const furnishApplications = ({ staff }: Office, chain: Chain) => {
+export const furnishApplications = ({ staff }: Office, chain: Applications) => {
   const person = (name: string) => staff.accounts.first({ name })!
   const [boss, head, tech, brand, planner] = ['陈立远', '林晓雯', '周子昂', '何雨桐', '宋嘉宁'].map(person)
   const organizationId = staff.organizations.first({ name: '海澜演艺有限公司' })!.id

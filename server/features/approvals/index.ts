@@ -1,27 +1,23 @@
 import { applicationApi } from '~/model/api'
 import type { ApplicationRecord } from '~/model/records/applications'
-import { applications, fieldsOf, kindOf, noticeParamsOf, rows, templateFields } from '~/model/rules/applications'
+import { applications, fieldsOf, kindOf, rows, templateFields } from '~/model/rules/applications'
 import { getDate, getFormattedDate, readMoment } from '~/model/rules/dates'
 import { refusalOf } from '~/model/rules/formFields'
 import { valuesOf } from '~/model/rules/templateFields'
 import type { FeatureContext } from '../../core/featureContext'
-import type { ChainEvent } from '../../core/decisions/chains'
-import { ended, passed, pending, rejected, withdrawn } from '../../core/decisions/status'
+import { passed, pending, rejected, withdrawn } from '../../core/decisions/status'
 import type { Step } from '../../core/decisions/steps'
 import { type Application, type Filed, paramOf } from '../../core/decisions/applicationEffects'
 import { schemaOf } from '../../core/requests/formSchemas'
 import type { Asked } from '../../core/requests/http'
 import { done, explain } from '../../core/requests/replies'
-import type { Office } from '../../core/office'
 import type { Stored, Where } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
 import { receiveOne } from '../files'
 import { applicationBodies } from '~/model/bodies/applications'
 import { furnishApplications } from './demo'
+import { document, openApplications } from './applications'
 
-const document = 24
-/** Rooms, cars, goods and places of one's own; absences and money are owed to who has left, too. */
-const forOneself = new Set([21, 22, 25, 28, 29, 42, 43, 44])
 /** What fields of a type hold: people or copies, amounts, days and moments, hours. */
 const shapes: Record<number, RegExp> = {
   3: /^\d{1,9}$/,
@@ -31,61 +27,6 @@ const shapes: Record<number, RegExp> = {
   7: /^\d{1,6}(\.\d+)?$/,
 }
 const pictures = new Set(['png', 'jpg', 'jpeg', 'gif', 'webp', 'bmp', 'heic', 'heif', 'avif', 'svg', 'tif', 'tiff'])
-
-/** The chains of all applications. */
-export const openApplications = ({ staff, decisions, applicationEffects, notices }: Office) => {
-  const nameOf = (userId: number) => staff.accounts.get(userId)?.name ?? ''
-  const results: Record<number, string> = {
-    [passed]: '已通过',
-    [rejected]: '被驳回',
-    [ended]: '未能及时审批，已自动撤销',
-  }
-  const says = (record: Stored<Filed>, event: ChainEvent) => {
-    const kind = kindOf(record.applicationType)
-    const whose = `${nameOf(record.userId)}的${record.name}`
-    const titles = {
-      asked: `${whose}等待您的审批`,
-      urged: `${nameOf(record.userId)}催办：${record.name}`,
-      decided: `您的${record.name}${results[record.status]}`,
-      copied: `${whose}抄送给您`,
-      ended: `${nameOf(record.userId)}已离职，其${record.name}已自动撤销`,
-    }
-    return {
-      typeCode: 'APPROVAL' as const,
-      name: titles[event],
-      approvalType: kind?.notice ?? 0,
-      ifUrging: event === 'urged' ? 1 : 0,
-      organizationId: record.organizationId,
-      projectId: record.projectId,
-      params: {
-        ...noticeParamsOf(record),
-        personType: event === 'asked' || event === 'urged' || event === 'ended' ? 1 : event === 'decided' ? 2 : 3,
-        auditProcessId: record.auditProcessId,
-        jobCategory: record.jobCategory,
-        organizationId: record.organizationId,
-      },
-    }
-  }
-  const chain = decisions.chain<Application>(
-    'application',
-    ['organizationId applicationType', 'applicationType status', 'createTime', 'userId organizationId'],
-    {
-      byOthers: true,
-      endsWithPlace: ({ applicationType }) => forOneself.has(applicationType),
-      says,
-      check: applicationEffects.check,
-      awaits: applicationEffects.awaits,
-      passed: applicationEffects.apply,
-      lacks: (record, step) => (record.applicationType === document && !step.proof ? '请先进行签名确认！' : undefined),
-    },
-  )
-  return {
-    ...chain,
-    /** Nobody decided while it could still be granted. */
-    expire: (record: Stored<Filed>) =>
-      notices.send([record.userId], { linkId: record.id, ...says(chain.end(record), 'decided') }),
-  }
-}
 
 export default ({ uploads, office, serve }: FeatureContext) => {
   const { staff, files, notices, applicationEffects } = office

@@ -1,38 +1,10 @@
 import { timestampToDateTimeString } from '~/model/rules/dates'
 import type { Office } from '../../core/office'
-import { type Kind, nextId, type Stored } from '../../core/data/records'
-import type { Distribution, KeptMaterial } from './index'
-
-interface Warehouse {
-  materials: Kind<KeptMaterial>
-  move(
-    material: Stored<KeptMaterial>,
-    quantity: number,
-    stockType: number,
-    userId: number,
-    organizationId: number,
-    createTime: string,
-  ): unknown
-  newCode(start: string): string
-  handOut(
-    organizationId: number,
-    ownerId: number,
-    userId: number,
-    type: number,
-    details: Distribution['materialDistributeDetails'],
-  ): unknown
-  reserve(
-    wanted: { materialId: number; quantity: number }[],
-    times: number,
-    organizationId: number,
-  ): Distribution['materialDistributeDetails']
-}
+import { nextId } from '../../core/data/records'
+import { newCode, type Warehouse } from './warehouse'
 
 /** A stocked warehouse, and something to collect. */
-export const furnishMaterials = (
-  { staff, store }: Office,
-  { materials, move, newCode, handOut, reserve }: Warehouse,
-) => {
+export const furnishMaterials = ({ staff, store }: Office, { materials, move, handOut, reserve }: Warehouse) => {
   const organizationId = staff.organizations.first({ name: '海澜演艺有限公司' })!.id
   const [boss, tech, brand] = ['陈立远', '周子昂', '何雨桐'].map(name => staff.accounts.first({ name })!.id)
   const createTime = timestampToDateTimeString(Date.now() - 6 * 86_400_000)

@@ -1,79 +1,31 @@
-import { randomBytes } from 'node:crypto'
 import { z } from 'zod'
 import { materialApi } from '~/model/api'
 import { get, service } from '~/model/api/service'
 import { materialBodies } from '~/model/bodies/materials'
-import type { Taken } from '~/model/records/files'
-import type { Material, MaterialDistribution, StockMovement } from '~/model/records/materials'
+import type { MaterialDistribution } from '~/model/records/materials'
 import { count, text } from '~/model/records/wire'
 import { getDate } from '~/model/rules/dates'
 import type { FeatureContext } from '../../core/featureContext'
 import { done, file } from '../../core/requests/replies'
-import { kind, pageOf, type Stored } from '../../core/data/records'
+import { pageOf, type Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
 import { furnishMaterials } from './demo'
 import { materialSheet, sheetNames } from './sheets'
-
-export type KeptMaterial = Omit<Material, 'id' | 'attachments'> & {
-  attachments: Taken[]
-  organizationId: number
-  /** Taken out of the catalogue; old records still name it. */ gone?: boolean
-}
-export type Distribution = Omit<MaterialDistribution, 'id' | 'ownerName' | 'ownerAvatar' | 'creatorName'> & {
-  organizationId: number
-  ownerId: number
-  userId: number
-  /** What a search looks through. */ words: string
-}
-export type Movement = Omit<StockMovement, 'id' | 'creatorName'> & {
-  organizationId: number
-  materialId: number
-  userId: number
-  /** 1 in, 0 out */ stockType: number
-  words: string
-}
-type Wanted = { materialId: number; quantity: number }
+import { type Distribution, newCode, openWarehouse, type Wanted } from './warehouse'
 
 const manager = 'ROLE_LOGISTICS_SUPEWRVISOR_MANAGER'
 const requisition = 22
 /** Leads to what one has to collect. */
 const collectNotice = 111
-/** Nobody guesses a code that hands out things. */
-const newCode = (start: string) => `${start}${randomBytes(9).toString('hex').toUpperCase()}`
 const records = service()({ sheet: get('material/export', 'query') })
 const sheetQuery = z.object({ type: count(1, 3), name: text(100) })
 
 /** Things of the warehouse: booked in, handed out, collected once by their code. */
 export default ({ office, serve }: FeatureContext) => {
-  const { staff, store, applicationEffects, files, notices } = office
-  const materials = kind<KeptMaterial>(store, 'material', ['organizationId', 'code'])
-  const distributions = kind<Distribution>(store, 'material distribution', [
-    'organizationId',
-    'organizationId words',
-    'ownerId organizationId status',
-    'code organizationId',
-  ])
-  const movements = kind<Movement>(store, 'stock movement', [
-    'organizationId',
-    'organizationId stockType',
-    'organizationId stockType words',
-  ])
+  const { staff, applicationEffects, files, notices } = office
+  const warehouse = openWarehouse(office)
+  const { materials, distributions, movements, material, reserve, handOut, takeBack, move } = warehouse
   const nameOf = (id: number) => staff.accounts.get(id)?.name ?? ''
-  store.steps([
-    {
-      name: 'searched words of materials',
-      run: `UPDATE ${movements.table} SET data = json_set(data, '$.words', concat_ws(' ', data ->> 'name', data ->> 'code'));
-            UPDATE ${distributions.table} AS d SET data = json_set(data, '$.words', concat_ws(' ', data ->> 'name', data ->> 'content', data ->> 'code',
-              (SELECT a.data ->> 'name' FROM ${staff.accounts.table} a WHERE a.id = d.data ->> 'ownerId')))`,
-    },
-  ])
-
-  const material = (id: unknown, organizationId: number) => {
-    const found = materials.get(id)
-    if (found?.organizationId !== organizationId) return refuse('物品不存在', codes.notFound)
-    // One of many on a form: say which.
-    return found.gone ? refuse(`${found.name}已被删除`, codes.notFound) : found
-  }
   const shown = (record: Stored<Distribution>): MaterialDistribution => {
     const { ownerId, userId, organizationId: _, words: __, ...more } = record
     const owner = staff.accounts.get(ownerId)
@@ -87,79 +39,11 @@ export default ({ office, serve }: FeatureContext) => {
     return { attachments, url: attachments[0].url }
   }
 
-  /** Moves what is handed out from the stock into waiting; refuses when somebody was quicker. */
-  const reserve = (wanted: Wanted[], times: number, organizationId: number) =>
-    wanted.map(({ materialId, quantity }) => {
-      const found = material(materialId, organizationId)
-      if (quantity * times > found.stockQuantity) refuse(`${found.name}库存不足`)
-      materials.change(found.id, {
-        stockQuantity: found.stockQuantity - quantity * times,
-        waitOutQuantity: found.waitOutQuantity + quantity * times,
-      })
-      return { materialId: found.id, name: found.name, url: found.url, quantity }
-    })
   const merged = (wanted: Wanted[]) => {
     const found = new Map<number, number>()
     for (const { materialId, quantity } of wanted) found.set(materialId, (found.get(materialId) ?? 0) + quantity)
     return [...found].map(([materialId, quantity]) => ({ materialId, quantity }))
   }
-  const handOut = (
-    organizationId: number,
-    ownerId: number,
-    userId: number,
-    distributeType: number,
-    materialDistributeDetails: Distribution['materialDistributeDetails'],
-  ) => {
-    const code = newCode('FF')
-    const name = distributeType === 1 ? '物资分发' : '物资领用'
-    const content = materialDistributeDetails.map(({ name, quantity }) => `${name}×${quantity}`).join('、')
-    const words = [name, content, code, nameOf(ownerId)].join(' ')
-    return distributions.add({
-      organizationId,
-      ownerId,
-      userId,
-      distributeType,
-      status: 0,
-      code,
-      name,
-      content,
-      words,
-      createTime: getDate(),
-      materialDistributeDetails,
-    })
-  }
-  /** What wasn't collected goes back into the stock. */
-  const takeBack = (found: Stored<Distribution>) => {
-    for (const { materialId, quantity } of found.materialDistributeDetails) {
-      const item = materials.get(materialId)!
-      materials.change(item.id, {
-        stockQuantity: item.stockQuantity + quantity,
-        waitOutQuantity: item.waitOutQuantity - quantity,
-      })
-    }
-    distributions.remove(found.id)
-    notices.touch(found.id)
-  }
-  const move = (
-    { id: materialId, name, code }: Stored<KeptMaterial>,
-    quantity: number,
-    stockType: number,
-    userId: number,
-    organizationId: number,
-    createTime = getDate(),
-  ) =>
-    movements.add({
-      organizationId,
-      materialId,
-      name,
-      code,
-      quantity,
-      stockType,
-      userId,
-      words: `${name} ${code}`,
-      createTime,
-    })
-
   serve(materialApi, materialBodies, {
     /** Who applies for things sees what the warehouse has. */
     getWriteList({ query, needs, here }) {
@@ -336,16 +220,6 @@ export default ({ office, serve }: FeatureContext) => {
     },
   )
 
-  /** Nobody comes for them any more. */
-  const takeBackOf = (where: { ownerId?: number; organizationId?: number } = {}) => {
-    for (const found of distributions.find({ ...where, status: 0 }))
-      if (!staff.membership(found.ownerId, found.organizationId)) takeBack(found)
-  }
-  staff.whenLeaving('goods to collect', ({ userId: ownerId, organizationId }) =>
-    takeBackOf({ ownerId, organizationId }),
-  )
-  store.steps([{ name: 'what leavers never collected', run: () => takeBackOf() }])
-
   const wantedIn = (details: Record<string, unknown>[] = []) =>
     merged(details.map(({ materialId, quantity }) => ({ materialId: Number(materialId), quantity: Number(quantity) })))
   applicationEffects.on(requisition, {
@@ -374,5 +248,5 @@ export default ({ office, serve }: FeatureContext) => {
     },
   })
 
-  office.demo.scenes.materials = () => furnishMaterials(office, { materials, move, newCode, handOut, reserve })
+  office.demo.scenes.materials = () => furnishMaterials(office, warehouse)
 }

@@ -2,7 +2,7 @@ import { largeRead } from '../../core/jobs/readThread'
 import { kind, type Where } from '../../core/data/records'
 import { type Column, sheetOf } from '../../core/requests/spreadsheets'
 import type { Account } from '../../core/people/staff'
-import type { Distribution, Movement } from './index'
+import type { Distribution, Movement } from './warehouse'
 
 interface SheetAsked {
   /** 1 what came in, 2 what went out, 3 what was handed out */

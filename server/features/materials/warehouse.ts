@@ -1,0 +1,142 @@
+import { randomBytes } from 'node:crypto'
+import type { Taken } from '~/model/records/files'
+import type { Material, MaterialDistribution, StockMovement } from '~/model/records/materials'
+import { getDate } from '~/model/rules/dates'
+import { kind, type Stored } from '../../core/data/records'
+import type { Office } from '../../core/office'
+import { codes, refuse } from '../../core/refusal'
+
+export type KeptMaterial = Omit<Material, 'id' | 'attachments'> & {
+  attachments: Taken[]
+  organizationId: number
+  /** Taken out of the catalogue; old records still name it. */ gone?: boolean
+}
+export type Distribution = Omit<MaterialDistribution, 'id' | 'ownerName' | 'ownerAvatar' | 'creatorName'> & {
+  organizationId: number
+  ownerId: number
+  userId: number
+  /** What a search looks through. */ words: string
+}
+export type Movement = Omit<StockMovement, 'id' | 'creatorName'> & {
+  organizationId: number
+  materialId: number
+  userId: number
+  /** 1 in, 0 out */ stockType: number
+  words: string
+}
+export type Wanted = { materialId: number; quantity: number }
+
+/** Nobody guesses a code that hands out things. */
+export const newCode = (start: string) => `${start}${randomBytes(9).toString('hex').toUpperCase()}`
+
+/** What is there, what is handed out, and what came in and went out. */
+export const openWarehouse = ({ staff, store, notices }: Office) => {
+  const materials = kind<KeptMaterial>(store, 'material', ['organizationId', 'code'])
+  const distributions = kind<Distribution>(store, 'material distribution', [
+    'organizationId',
+    'organizationId words',
+    'ownerId organizationId status',
+    'code organizationId',
+  ])
+  const movements = kind<Movement>(store, 'stock movement', [
+    'organizationId',
+    'organizationId stockType',
+    'organizationId stockType words',
+  ])
+  const nameOf = (id: number) => staff.accounts.get(id)?.name ?? ''
+  store.steps([
+    {
+      name: 'searched words of materials',
+      run: `UPDATE ${movements.table} SET data = json_set(data, '$.words', concat_ws(' ', data ->> 'name', data ->> 'code'));
+            UPDATE ${distributions.table} AS d SET data = json_set(data, '$.words', concat_ws(' ', data ->> 'name', data ->> 'content', data ->> 'code',
+              (SELECT a.data ->> 'name' FROM ${staff.accounts.table} a WHERE a.id = d.data ->> 'ownerId')))`,
+    },
+  ])
+
+  const material = (id: unknown, organizationId: number) => {
+    const found = materials.get(id)
+    if (found?.organizationId !== organizationId) return refuse('物品不存在', codes.notFound)
+    // One of many on a form: say which.
+    return found.gone ? refuse(`${found.name}已被删除`, codes.notFound) : found
+  }
+  /** Moves what is handed out from the stock into waiting; refuses when somebody was quicker. */
+  const reserve = (wanted: Wanted[], times: number, organizationId: number) =>
+    wanted.map(({ materialId, quantity }) => {
+      const found = material(materialId, organizationId)
+      if (quantity * times > found.stockQuantity) refuse(`${found.name}库存不足`)
+      materials.change(found.id, {
+        stockQuantity: found.stockQuantity - quantity * times,
+        waitOutQuantity: found.waitOutQuantity + quantity * times,
+      })
+      return { materialId: found.id, name: found.name, url: found.url, quantity }
+    })
+  const handOut = (
+    organizationId: number,
+    ownerId: number,
+    userId: number,
+    distributeType: number,
+    materialDistributeDetails: Distribution['materialDistributeDetails'],
+  ) => {
+    const code = newCode('FF')
+    const name = distributeType === 1 ? '物资分发' : '物资领用'
+    const content = materialDistributeDetails.map(({ name, quantity }) => `${name}×${quantity}`).join('、')
+    const words = [name, content, code, nameOf(ownerId)].join(' ')
+    return distributions.add({
+      organizationId,
+      ownerId,
+      userId,
+      distributeType,
+      status: 0,
+      code,
+      name,
+      content,
+      words,
+      createTime: getDate(),
+      materialDistributeDetails,
+    })
+  }
+  /** What wasn't collected goes back into the stock. */
+  const takeBack = (found: Stored<Distribution>) => {
+    for (const { materialId, quantity } of found.materialDistributeDetails) {
+      const item = materials.get(materialId)!
+      materials.change(item.id, {
+        stockQuantity: item.stockQuantity + quantity,
+        waitOutQuantity: item.waitOutQuantity - quantity,
+      })
+    }
+    distributions.remove(found.id)
+    notices.touch(found.id)
+  }
+  const move = (
+    { id: materialId, name, code }: Stored<KeptMaterial>,
+    quantity: number,
+    stockType: number,
+    userId: number,
+    organizationId: number,
+    createTime = getDate(),
+  ) =>
+    movements.add({
+      organizationId,
+      materialId,
+      name,
+      code,
+      quantity,
+      stockType,
+      userId,
+      words: `${name} ${code}`,
+      createTime,
+    })
+
+  /** Nobody comes for them any more. */
+  const takeBackOf = (where: { ownerId?: number; organizationId?: number } = {}) => {
+    for (const found of distributions.find({ ...where, status: 0 }))
+      if (!staff.membership(found.ownerId, found.organizationId)) takeBack(found)
+  }
+  staff.whenLeaving('goods to collect', ({ userId: ownerId, organizationId }) =>
+    takeBackOf({ ownerId, organizationId }),
+  )
+  store.steps([{ name: 'what leavers never collected', run: () => takeBackOf() }])
+
+  return { materials, distributions, movements, material, reserve, handOut, takeBack, move }
+}
+export type Warehouse = ReturnType<typeof openWarehouse>
