@@ -8,7 +8,7 @@ import { kind, type Stored } from '../../core/data/records'
 import { refuse } from '../../core/refusal'
 import { type Column, sheetOf } from '../../core/requests/spreadsheets'
 import { openStaff } from '../../core/people/staff'
-import type { Report } from './index'
+import type { Report } from './reports'
 
 export interface ArchiveAsked {
   organizationId: number

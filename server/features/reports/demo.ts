@@ -2,7 +2,7 @@ import { formatDate, timestampToDateTimeString } from '~/model/rules/dates'
 import { reportKindOf } from '~/model/rules/reports'
 import type { Office } from '../../core/office'
 import type { Kind } from '../../core/data/records'
-import type { Report } from './index'
+import type { Report } from './reports'
 import type { Templates } from './templates'
 
 const work = [

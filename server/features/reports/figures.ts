@@ -4,7 +4,7 @@ import { performance, reportKindOf } from '~/model/rules/reports'
 import { largeRead } from '../../core/jobs/readThread'
 import type { Store } from '../../core/data/database'
 import { kind } from '../../core/data/records'
-import type { Report } from './index'
+import type { Report } from './reports'
 import type { Template } from './templates'
 
 const boxOffice = 10

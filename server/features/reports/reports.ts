@@ -1,0 +1,187 @@
+import type { ReportListItem } from '~/model/records/reports'
+import { timestampToDateTimeString } from '~/model/rules/dates'
+import type { Period } from '~/model/rules/reportPeriods'
+import { reportKindOf, ruleValue } from '~/model/rules/reports'
+import type { Param } from '~/model/rules/templateFields'
+import type { Asked } from '../../core/requests/http'
+import { kind, type Stored } from '../../core/data/records'
+import { codes, refuse } from '../../core/refusal'
+import { openTemplates, type Template } from './templates'
+import type { Office } from '../../core/office'
+
+export interface Report {
+  organizationId: number
+  reportTemplateId: number
+  reportType: number
+  userId: number
+  createTime: string
+  /** The day of its writing: lists show them by day. */
+  reportDate: string
+  /** A moment of the period that it is for, mostly its start: whatever is counted goes by it. "" for one that was replaced. */
+  period: string
+  reportDateInterval: string
+  reportParams: Param[]
+  performDetails: { performName: string; rondaName: string; performTime: string }[]
+  reportAttachments: { id: number; url: string; fileName: string; contentType: string; size: number }[]
+  receivers: number[]
+  unread: number[]
+  /** When each has read it. */
+  readTimes: Record<string, string>
+}
+const reportIndexes = [
+  'userId organizationId reportType',
+  'reportDate',
+  'reportTemplateId period userId',
+  'userId reportTemplateId period',
+  'organizationId reportType',
+  'receivers[]',
+  'unread[]',
+]
+
+/** Who says who writes what, and reads all of it. */
+export const editors = ['ROLE_REPORT_MANAGER', 'ROLE_ORGANIZATION_MANAGER']
+
+/** Reports, who writes and reads them, and for which periods. */
+export const openReports = (office: Office) => {
+  const { staff, store, files } = office
+  const templates = openTemplates(office)
+  const reports = kind<Report>(store, 'report', reportIndexes)
+  store.steps([
+    {
+      name: 'reports know their period',
+      run: `UPDATE ${reports.table} SET data = json_set(data, '$.period', data ->> 'createTime')`,
+    },
+  ])
+
+  const personOf = (id: number) => {
+    const account = staff.accounts.get(id)
+    return { id, name: account?.name ?? '', avatar: account?.avatar ?? '' }
+  }
+  const shown = (template: Stored<Template>, isWhole = true) => {
+    const { code, name, fields } = reportKindOf(template.reportType)!
+    const asks = templates.asks(template)
+    const members = isWhole
+      ? staff
+          .people(template.organizationId)
+          .filter(({ userId }) => asks(userId))
+          .map(({ userId, account }) => ({
+            objectId: userId,
+            objectType: 4,
+            memberType: 1,
+            name: account.name,
+            avatar: account.avatar,
+          }))
+      : []
+    return {
+      id: template.id,
+      organizationId: template.organizationId,
+      code,
+      name,
+      reportType: template.reportType,
+      templateParams: fields,
+      templateRules: templates.rules(template),
+      members,
+    }
+  }
+  const open = ({ here }: Pick<Asked, 'here'>, id: unknown) => {
+    const template = templates.get(id)
+    return template?.organizationId === here() ? template : refuse('汇报模板不存在', codes.notFound)
+  }
+
+  const itemOf = (report: Stored<Report>): ReportListItem => {
+    const {
+      id,
+      reportType,
+      reportTemplateId,
+      organizationId,
+      createTime,
+      reportDateInterval,
+      reportParams,
+      performDetails,
+      userId,
+    } = report
+    const { name, avatar } = personOf(userId)
+    return {
+      id,
+      name: reportKindOf(reportType)!.name,
+      reportType,
+      reportTemplateId,
+      organizationId,
+      projectId: 1,
+      creatorName: name,
+      creatorAvatar: avatar,
+      createTime,
+      reportDateInterval,
+      reportParams,
+      performDetails,
+      ...(report.period ? {} : { isReplaced: true }),
+    }
+  }
+  const text = (moment: number) => timestampToDateTimeString(moment)
+  const writtenFor = ({ id }: Stored<Template>, { from, to }: Pick<Period, 'from' | 'to'>) => ({
+    reportTemplateId: id,
+    period: { from: text(from), to: text(to - 1) },
+  })
+  /** Who wrote for each period, and who owed it. */
+  const cyclesOf = (
+    template: Stored<Template>,
+    periods: Period[],
+    follows: (userId: number) => boolean = () => true,
+  ) => {
+    const owing = templates.owing(template)
+    return periods.map(period => {
+      const written = writtenFor(template, period)
+      const authors = new Map(
+        reports
+          .sums(['userId'], [], written)
+          .flatMap(({ userId, count }) => (follows(userId) ? [[userId, count]] : [])),
+      )
+      return {
+        period,
+        written,
+        authors,
+        missing: owing(period).filter(userId => follows(userId) && !authors.has(userId)),
+      }
+    })
+  }
+  const cycleOf = (template: Stored<Template>, period: Period, follows?: (userId: number) => boolean) =>
+    cyclesOf(template, [period], follows)[0]
+  /** Whoever has left the company reads its papers no more. */
+  const isReader = ({ receivers, organizationId }: Pick<Report, 'receivers' | 'organizationId'>, userId: number) =>
+    receivers.includes(userId) && !staff.leftBy(userId).includes(organizationId)
+  files.readers.push((id, userId) => {
+    const report = reports.get(id)
+    return report && (isReader(report, userId) || !!staff.membership(userId, report.organizationId))
+  })
+
+  /** Whose reports somebody counts and reads, whoever they are written to. */
+  const followed = (userId: number, organizationId: number) =>
+    staff.follows(userId, organizationId, 'ROLE_GENERAL_MANAGER', ...editors)
+  const team = ({ user, here }: Pick<Asked, 'user' | 'here'>) =>
+    followed(user.id, here()) ?? refuse('权限不足', codes.noRight)
+  const isOn = (template: Template, code: string) => Number(ruleValue(templates.rules(template), code, '1')) === 1
+  const periodFor = (template: Template, moment = Date.now()) => {
+    const period = templates.periodAt(template, Math.min(moment, Date.now()))
+    if (Date.now() > period.deadline && !isOn(template, 'allowRepairResult')) refuse('已超过汇报截止时间')
+    return period
+  }
+
+  return {
+    templates,
+    reports,
+    personOf,
+    shown,
+    open,
+    itemOf,
+    text,
+    writtenFor,
+    cyclesOf,
+    cycleOf,
+    isReader,
+    followed,
+    team,
+    isOn,
+    periodFor,
+  }
+}
+export type Reports = ReturnType<typeof openReports>
