@@ -1,7 +1,7 @@
 import { reportApi } from '~/model/api'
 import { reportBodies } from '~/model/bodies/reports'
 import { dayAfter } from '~/model/rules/dayMinutes'
-import { getDate, getFormattedDate } from '~/model/rules/dates'
+import { getDate, getFormattedDate, timestampToDateTimeString } from '~/model/rules/dates'
 import { type FieldKind, isFigure, ungrouped } from '~/model/rules/formFields'
 import { isJustBegun, type Period } from '~/model/rules/reportPeriods'
 import {
@@ -40,7 +40,7 @@ export default (context: FeatureContext) => {
   const { office, serve } = context
   const { staff, notices, files, calendar } = office
   const book = openReports(office)
-  const { templates, reports, shown, open, text, writtenFor, isOn, periodFor } = book
+  const { templates, reports, shownTemplate, openTemplate, writtenFor, isOn, periodFor } = book
 
   /** What somebody can write for: the period that runs, those that they still owe, and those of which they wrote since yesterday, to put it right. */
   const openPeriods = (template: Stored<Template>, userId: number) => {
@@ -71,12 +71,12 @@ export default (context: FeatureContext) => {
       templates
         .of(here())
         .filter(template => templates.asks(template)(user.id))
-        .map(template => shown(template, false)),
+        .map(template => shownTemplate(template, false)),
     getReportListAll: {
       role: editors,
       run({ query, here }) {
         return pageOf(
-          templates.of(here()).map(template => shown(template, false)),
+          templates.of(here()).map(template => shownTemplate(template, false)),
           query.pageSize ? query : { pageSize: -1 },
         )
       },
@@ -84,16 +84,16 @@ export default (context: FeatureContext) => {
     /** Who writes or reads a report needs no list of everybody; a reader in another company needs its fields alone. */
     getTemplate(asked) {
       const template = templates.get(asked.params.id) ?? refuse('汇报模板不存在', codes.notFound)
-      if (template.organizationId !== asked.here()) return { ...shown(template, false), templateRules: [] }
+      if (template.organizationId !== asked.here()) return { ...shownTemplate(template, false), templateRules: [] }
       return {
-        ...shown(template, !asked.query.brief && asked.roles.some(role => editors.includes(role))),
+        ...shownTemplate(template, !asked.query.brief && asked.roles.some(role => editors.includes(role))),
         periods: openPeriods(template, asked.user.id),
       }
     },
     putReportRule: {
       role: editors,
       run(asked) {
-        const template = open(asked, asked.params.id)
+        const template = openTemplate(asked, asked.params.id)
         const { reportTemplateRules, members, known, knownRules } = asked.body
         if (!areRules(reportTemplateRules)) refuse('汇报规则填写有误')
         const [asks, now, before] = [templates.asks(template), new Set(members), new Set(known)]
@@ -108,7 +108,7 @@ export default (context: FeatureContext) => {
 
     reportSumbit(asked) {
       const { body, user } = asked
-      const template = open(asked, body.reportTemplateId)
+      const template = openTemplate(asked, body.reportTemplateId)
       const { organizationId, reportType } = template
       if (!templates.asks(template)(user.id)) refuse('您不在该汇报的汇报人员中')
       const isColleague = staff.colleagues(user.id)
@@ -160,7 +160,7 @@ export default (context: FeatureContext) => {
         userId: user.id,
         createTime: getDate(),
         reportDate: getFormattedDate(),
-        period: text(period.from),
+        period: timestampToDateTimeString(period.from),
         reportDateInterval: period.text,
         reportParams,
         performDetails,

@@ -13,7 +13,7 @@ import type { Reports } from './reports'
 /** Who owes a report is reminded, by the clock or by whoever follows them; managers read how many wrote. */
 export const serveReminders = (
   { office, serve }: FeatureContext,
-  { templates, open, cycleOf, team, isOn, periodFor }: Reports,
+  { templates, openTemplate, cycleOf, teamOf, isOn, periodFor }: Reports,
 ) => {
   const { staff, notices, scheduledJobs, calendar } = office
   const remind = (template: Stored<Template>, period: Period, userIds: number[]) => {
@@ -32,8 +32,8 @@ export const serveReminders = (
 
   serve(reportApi, reportBodies, {
     remindReport(asked) {
-      const follows = team(asked)
-      const template = open(asked, asked.body.reportTemplateId)
+      const follows = teamOf(asked)
+      const template = openTemplate(asked, asked.body.reportTemplateId)
       const period = periodFor(template, asked.body.period)
       const asks = templates.asks(template)
       const { here } = peopleAt(staff, template.organizationId)

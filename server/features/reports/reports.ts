@@ -57,7 +57,7 @@ export const openReports = (office: Office) => {
     const account = staff.accounts.get(id)
     return { id, name: account?.name ?? '', avatar: account?.avatar ?? '' }
   }
-  const shown = (template: Stored<Template>, isWhole = true) => {
+  const shownTemplate = (template: Stored<Template>, isWhole = true) => {
     const { code, name, fields } = reportKindOf(template.reportType)!
     const asks = templates.asks(template)
     const members = isWhole
@@ -83,7 +83,7 @@ export const openReports = (office: Office) => {
       members,
     }
   }
-  const open = ({ here }: Pick<Asked, 'here'>, id: unknown) => {
+  const openTemplate = ({ here }: Pick<Asked, 'here'>, id: unknown) => {
     const template = templates.get(id)
     return template?.organizationId === here() ? template : refuse('汇报模板不存在', codes.notFound)
   }
@@ -117,10 +117,10 @@ export const openReports = (office: Office) => {
       ...(report.period ? {} : { isReplaced: true }),
     }
   }
-  const text = (moment: number) => timestampToDateTimeString(moment)
+
   const writtenFor = ({ id }: Stored<Template>, { from, to }: Pick<Period, 'from' | 'to'>) => ({
     reportTemplateId: id,
-    period: { from: text(from), to: text(to - 1) },
+    period: { from: timestampToDateTimeString(from), to: timestampToDateTimeString(to - 1) },
   })
   /** Who wrote for each period, and who owed it. */
   const cyclesOf = (
@@ -157,7 +157,7 @@ export const openReports = (office: Office) => {
   /** Whose reports somebody counts and reads, whoever they are written to. */
   const followed = (userId: number, organizationId: number) =>
     staff.follows(userId, organizationId, 'ROLE_GENERAL_MANAGER', ...editors)
-  const team = ({ user, here }: Pick<Asked, 'user' | 'here'>) =>
+  const teamOf = ({ user, here }: Pick<Asked, 'user' | 'here'>) =>
     followed(user.id, here()) ?? refuse('权限不足', codes.noRight)
   const isOn = (template: Template, code: string) => Number(ruleValue(templates.rules(template), code, '1')) === 1
   const periodFor = (template: Template, moment = Date.now()) => {
@@ -170,16 +170,15 @@ export const openReports = (office: Office) => {
     templates,
     reports,
     personOf,
-    shown,
-    open,
+    shownTemplate,
+    openTemplate,
     itemOf,
-    text,
     writtenFor,
     cyclesOf,
     cycleOf,
     isReader,
     followed,
-    team,
+    teamOf,
     isOn,
     periodFor,
   }

@@ -4,7 +4,7 @@ import { get, service } from '~/model/api/service'
 import { reportBodies } from '~/model/bodies/reports'
 import { count, ids, moment } from '~/model/records/wire'
 import { dayAfter } from '~/model/rules/dayMinutes'
-import { getDate, readMoment } from '~/model/rules/dates'
+import { getDate, readMoment, timestampToDateTimeString } from '~/model/rules/dates'
 import { reportKindOf } from '~/model/rules/reports'
 import type { FeatureContext } from '../../core/featureContext'
 import type { Asked } from '../../core/requests/http'
@@ -24,11 +24,14 @@ const archiveQuery = z.object({ startDate: moment, endDate: moment, reportType: 
 /** Who has written and who owes, counted for those who follow them, and archives of what was written. */
 export const serveStatistics = ({ office, serve }: FeatureContext, book: Reports) => {
   const { staff } = office
-  const { templates, reports, personOf, shown, open, itemOf, text, cyclesOf, cycleOf, followed, team } = book
+  const { templates, reports, personOf, shownTemplate, openTemplate, itemOf, cyclesOf, cycleOf, followed, teamOf } =
+    book
   /** Archives begin with the whole week or month that their first day lies in. */
   const firstOf = (template: Template, day = '0') => {
     if (day === '0') return day
-    const start = text(templates.periodAt(template, readMoment(dayAfter(day.slice(0, 10))).getTime() - 1).from)
+    const start = timestampToDateTimeString(
+      templates.periodAt(template, readMoment(dayAfter(day.slice(0, 10))).getTime() - 1).from,
+    )
     return start < day ? start : day
   }
 
@@ -39,13 +42,13 @@ export const serveStatistics = ({ office, serve }: FeatureContext, book: Reports
       if (!follows) return []
       return templates.of(here()).map(template => {
         const { authors, missing } = cycleOf(template, templates.periodAt(template), follows)
-        return { reportTemplateVo: shown(template, false), haveReport: authors.size, noReport: missing.length }
+        return { reportTemplateVo: shownTemplate(template, false), haveReport: authors.size, noReport: missing.length }
       })
     },
     async statisticsList(asked) {
-      const follows = team(asked)
+      const follows = teamOf(asked)
       const { startDate, endDate, templateId, brief } = asked.query
-      const template = open(asked, templateId)
+      const template = openTemplate(asked, templateId)
       const { named } = peopleAt(staff, template.organizationId)
       if (startDate && Date.parse(endDate ?? getDate()) - Date.parse(startDate) > longestSpan) refuse('日期范围过大')
       const periods = startDate
@@ -80,7 +83,7 @@ export const serveStatistics = ({ office, serve }: FeatureContext, book: Reports
     },
     /** Whose reports an archive may still hold, though no picker of people knows them. */
     getLeavers(asked) {
-      const follows = team(asked)
+      const follows = teamOf(asked)
       const organizationId = asked.here()
       const { startDate, endDate: to, reportType = 1 } = asked.query
       const here = new Set(
@@ -102,7 +105,7 @@ export const serveStatistics = ({ office, serve }: FeatureContext, book: Reports
     { reports: archiveQuery },
     {
       async reports(asked: Asked<unknown, output<typeof archiveQuery>>) {
-        const follows = team(asked)
+        const follows = teamOf(asked)
         const { startDate, endDate, reportType = 1, reportUserIds } = asked.query
         const { name } = reportKindOf(reportType)!
         const template = templates.ofType(asked.here(), reportType)
