@@ -20,7 +20,7 @@ const ask = request => {
   const { signal } = line
   return fetch(request, { signal }).catch(error => {
     if (!signal.aborted) throw error
-    return fetch(request)
+    return ask(request)
   })
 }
 
