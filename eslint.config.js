@@ -20,6 +20,8 @@ export default ts.config(
       'no-undef': 'off',
       eqeqeq: ['error', 'smart'],
       'prefer-const': 'error',
+      // An interface of one module may grow in others.
+      '@typescript-eslint/no-empty-object-type': ['error', { allowInterfaces: 'with-single-extends' }],
     },
   },
   {

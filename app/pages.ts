@@ -5,4 +5,12 @@ export type Pages = Record<string, () => Promise<{ default: Component }>>
 
 const features = import.meta.glob<{ default: Pages }>('./features/**/routes.ts', { eager: true })
 
+/** What a feature gives: a page for each address that it names. */
+export type PagesOf<Queries> = Record<keyof Queries, Pages[string]>
+
+/** The portal hands each tool its name. */
+export interface Tool {
+  name?: string
+}
+
 export const pages: Pages = Object.assign({}, ...Object.values(features).map(feature => feature.default))

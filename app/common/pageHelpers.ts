@@ -4,12 +4,6 @@ import { backPages, openPage, stack } from '~/app/frame/pages'
 /** What every page may call. */
 export const $tip = (text: string | undefined | null, duration = 2500) => toast(text, duration)
 
-/** Opens a page and hands it the options over the line between the two. */
-export const $navigateToPage = async (url: string, options?: unknown) => {
-  const opened = await openPage(url)
-  if (opened && options !== undefined) opened.channel.emit('options', options)
-}
-
 const chat = '/pages/conversation/ConversationPage'
 
 /** Brings the chat forward; it shows the conversation that the store holds as current. */

@@ -57,6 +57,16 @@ export interface Opened {
   channel: Channel
 }
 
+/** What the query of each address holds: every feature names its own beside its pages. */
+// eslint-disable-next-line @typescript-eslint/no-empty-object-type
+export interface Addresses {}
+export type Address = keyof Addresses
+export type NoQuery = Record<string, undefined>
+/** It can be left out where nothing in it is needed. */
+export type QueryOf<A extends Address, Values = Addresses[A]> = NoQuery extends Addresses[A]
+  ? [query?: Values]
+  : [query: Values]
+
 type Load = () => Promise<{ default: Component }>
 
 const routes: Record<string, Route> = {}
@@ -200,16 +210,13 @@ const shift = (change: () => void, how: typeof motion.name) => {
 
 const text = (page: Page) => ({ page: page.id, path: page.route.path, query: JSON.stringify(page.query) })
 
-/** Reads "path?a=b": absolute, or relative to the folder of the page that has the screen. */
-const resolve = (reference: string, query: Record<string, unknown>) => {
-  const [name, tail = ''] = reference.split(/\?(.*)/s)
-  const path = name.startsWith('/') ? name : new URL(name, `http://x${topPage()?.route.path ?? '/'}`).pathname
+/** Reads "path?a=b". */
+const resolve = (reference: string, query: object) => {
+  const [path, tail = ''] = reference.split(/\?(.*)/s)
   const found = routes[path]
   if (!found && !bringOthers) console.warn('no page', path)
   return found && { route: found, query: { ...Object.fromEntries(new URLSearchParams(tail)), ...query } }
 }
-
-type Query = object
 
 let lastPress = 0
 
@@ -221,10 +228,9 @@ const isTwice = ({ route, query }: Pick<Page, 'route' | 'query'>) => {
   return lastPress - before < 400 && top?.route === route && JSON.stringify(top.query) === JSON.stringify(query)
 }
 
-/** Opens a page on top; undefined when there is no such page, or it has just been opened. */
-export const openPage = async (reference: string, query: Query = {}): Promise<Opened | undefined> => {
-  const target = resolve(reference, { ...query })
-  if (!target) return afterOthers(() => openPage(reference, query))
+const open = async (reference: string, query: object = {}): Promise<Opened | undefined> => {
+  const target = resolve(reference, query)
+  if (!target) return afterOthers(() => open(reference, query))
   if (target.route.isTabBar || isTwice(target)) return
   const opened = create(target.route, target.query)
   shift(() => stack.push(opened.page), 'slide')
@@ -232,9 +238,12 @@ export const openPage = async (reference: string, query: Query = {}): Promise<Op
   return (await load(opened.page)) ? opened : undefined
 }
 
-export const replacePage = async (reference: string, query: Query = {}): Promise<Opened | undefined> => {
-  const target = resolve(reference, { ...query })
-  if (!target) return afterOthers(() => replacePage(reference, query))
+/** Opens a page on top; undefined when there is no such page, or it has just been opened. */
+export const openPage = <A extends Address>(address: A, ...[query]: QueryOf<A>) => open(address, query)
+
+export const replacePage = async <A extends Address>(address: A, ...query: QueryOf<A>): Promise<Opened | undefined> => {
+  const target = resolve(address, query[0] ?? {})
+  if (!target) return afterOthers(() => replacePage(address, ...query))
   if (target.route.isTabBar) return
   const opened = create(target.route, target.query)
   shift(() => stack.splice(-1, 1, opened.page), 'still')
@@ -247,10 +256,9 @@ const toOnly = (page: Page) => {
   browser.begin(text(page))
 }
 
-/** Closes every page, tabs included, and opens this one. */
-export const relaunch = async (reference: string, query: Query = {}): Promise<Opened | undefined> => {
-  const target = resolve(reference, { ...query })
-  if (!target) return afterOthers(() => relaunch(reference, query))
+const openAlone = async (reference: string): Promise<Opened | undefined> => {
+  const target = resolve(reference, {})
+  if (!target) return afterOthers(() => openAlone(reference))
   const opened = create(target.route, target.query)
   tabs.clear()
   if (target.route.isTabBar) tabs.set(target.route.path, opened.page)
@@ -258,10 +266,12 @@ export const relaunch = async (reference: string, query: Query = {}): Promise<Op
   return (await load(opened.page)) ? opened : undefined
 }
 
-/** Closes every page that is no tab. */
-export const switchTab = async (reference: string): Promise<boolean> => {
+/** Closes every page, tabs included, and opens this one. */
+export const relaunch = (address: Address) => openAlone(address)
+
+const openTab = async (reference: string): Promise<boolean> => {
   const target = resolve(reference, {})
-  if (!target) return (await afterOthers(() => switchTab(reference))) ?? false
+  if (!target) return (await afterOthers(() => openTab(reference))) ?? false
   if (!target.route.isTabBar) return false
   const known = tabs.get(target.route.path)
   const page = known ?? create(target.route, {}).page
@@ -269,6 +279,16 @@ export const switchTab = async (reference: string): Promise<boolean> => {
   toOnly(page)
   return known ? true : load(page)
 }
+
+/** Closes every page that is no tab. */
+export const switchTab = (address: Address) => openTab(address)
+
+/**
+ * Addresses from outside (of a notice, a link, a code, kept data) may name anything: their tab comes forward or their
+ * page opens, if there is one. `alone` closes all others.
+ */
+export const openFromOutside = async (reference: string, query?: object, { alone = false } = {}): Promise<unknown> =>
+  alone ? openAlone(reference) : resolve(reference, {})?.route.isTabBar ? openTab(reference) : open(reference, query)
 
 type Motion = typeof motion.name
 
@@ -323,7 +343,7 @@ browser.listen((steps, mark, isDrawn) => {
 })
 
 /** The first page: where a reload left off when `maySkip` the entry, else the entry. */
-export const startPages = (entry: string, home: string, maySkip: boolean) => {
+export const startPages = (entry: Address, home: Address, maySkip: boolean) => {
   const mark = browser.resume()
   const route = routes[mark?.path ?? location.pathname]
   if (!maySkip || !route || route.path === entry) return relaunch(entry)
@@ -334,9 +354,9 @@ export const startPages = (entry: string, home: string, maySkip: boolean) => {
     stack.push(page)
     return load(page)
   }
-  if (route.isTabBar) return relaunch(route.path)
+  if (route.isTabBar) return openAlone(route.path)
   void relaunch(home)
-  const opened = openPage(route.path, Object.fromEntries(new URLSearchParams(location.search)))
+  const opened = open(route.path, Object.fromEntries(new URLSearchParams(location.search)))
   if (!location.search) watchBare(topPage()!)
   return opened
 }
@@ -364,4 +384,5 @@ export const usePage = () => {
 }
 
 /** Exactly the values that the opener gave. */
-export const usePageQuery = <T extends object>() => usePage().query as Partial<T>
+export const usePageQuery = <A extends Address | object>() =>
+  usePage().query as A extends Address ? Addresses[A] : Partial<A>

@@ -1,3 +1,5 @@
+import type { Id } from '~/model/api/service'
+import type { AddressBookNode, OrganizationRecord } from '~/model/records/people'
 import { storage } from '~/app/frame/storage'
 
 const people = '/subpkgApprove/pages/selectPeople/selectPeople'
@@ -8,10 +10,48 @@ export const members = '/subpkg1/pages/microdisk/micPeople'
 const projectPeople = '/subpkgProject/pages/selectPeople/selectPeople'
 const projectFields = '/subpkgProject/pages/selectPeople/selectAll'
 
+type Picker =
+  | typeof people
+  | typeof fields
+  | typeof directory
+  | typeof rules
+  | typeof members
+  | typeof projectPeople
+  | typeof projectFields
+
+/** What told the choices of a page from each other before they were named: addresses from then still open. */
+interface Marks {
+  type?: number | string
+  newType?: number
+  isReport?: number
+  micPermission?: number
+  isShowCheck?: boolean
+  ismeet?: boolean
+  issingle?: boolean
+  issetrespon?: boolean
+  isrole?: boolean
+}
+/** What the pages of a picker hand on to each other. */
+export interface PickerQuery extends Marks {
+  picker?: PickName
+  /** 0 leads to the address book of the chosen organization instead. */
+  origin?: 0 | 1
+  /** Shows this organization's people; opened through the choice of organizations. */
+  organizationItem?: OrganizationRecord
+  /** What the person is to answer for. */
+  projectPrincipal?: { name: string; value: unknown }
+  /** Who is ticked at the start. */
+  meetiddata?: Id[]
+  /** A level of the tree below the first. */
+  count?: number
+  title?: string
+  data?: AddressBookNode[]
+}
+
 export interface Pick {
-  /** The page where it is picked, and what tells it from the other choices there. */
-  on: string
-  query?: Record<string, unknown>
+  /** The page where it is picked. */
+  on: Picker
+  query?: Marks
   /** Under which the choice lies, when it isn't the name. */
   key?: string
   /** A tap picks one: it joins those there, or takes their place. */
@@ -47,14 +87,6 @@ export const pickerPages = {
   selectRulePeople: { on: rules, query: { type: 'people' }, stays: true },
   whiteList: { on: rules, query: { type: 'white' }, stays: true },
   goutList: { on: rules, query: { type: 'gout' } },
-  dirselectPeople: { on: directory, all: true },
-  onePerson: {
-    on: directory,
-    query: { issingle: true },
-    key: 'dirselectPeople',
-    single: true,
-    refusesDepartments: true,
-  },
   responPeople: {
     on: directory,
     query: { issingle: true, issetrespon: true },
@@ -62,7 +94,15 @@ export const pickerPages = {
     single: true,
     refusesDepartments: true,
   },
+  onePerson: {
+    on: directory,
+    query: { issingle: true },
+    key: 'dirselectPeople',
+    single: true,
+    refusesDepartments: true,
+  },
   rolePeople: { on: directory, query: { isrole: true }, only: 'people' },
+  dirselectPeople: { on: directory, all: true },
   clockEXLMember: { on: members, query: { micPermission: 5 } },
   distributionMember: { on: members, query: { micPermission: 6 } },
   inspectionMember: { on: members, query: { micPermission: 7 }, stays: true },
@@ -80,18 +120,15 @@ export const pickerPages = {
 
 export type PickName = keyof typeof pickerPages
 export const lineOf = (name: PickName): Pick => pickerPages[name]
+export const queryOf = (name: PickName): PickerQuery => ({ ...lineOf(name).query, picker: name })
 export const keyOf = (name: PickName) => lineOf(name).key ?? name
 
-/** The choice that this address means: the line of which most is named there. */
+/** The choice that this address means. One from before names none: there the first line that fits is meant. */
 export const pickerAt = (path: string, query: Record<string, unknown>): PickName => {
-  const fits = (Object.keys(pickerPages) as PickName[]).flatMap(name => {
-    const named = Object.entries(lineOf(name).query ?? {})
-    return lineOf(name).on === path && named.every(([key, value]) => String(query[key]) === String(value))
-      ? [{ name, count: named.length }]
-      : []
-  })
-  const [best] = fits.sort((one, other) => other.count - one.count)
-  return best?.name ?? (Object.keys(pickerPages) as PickName[]).find(name => lineOf(name).on === path)!
+  const here = (Object.keys(pickerPages) as PickName[]).filter(name => lineOf(name).on === path)
+  const fits = (name: PickName) =>
+    Object.entries(lineOf(name).query ?? {}).every(([key, value]) => String(query[key]) === String(value))
+  return here.find(name => name === query.picker) ?? here.find(fits) ?? here[0]
 }
 
 /** Where the levels of an open picker share what is ticked. */

@@ -7,7 +7,7 @@ import { storage } from '~/app/frame/storage'
 import { stillHere } from './colleagues'
 import type { PickedMember } from './pickedMembers'
 import { type Person, personOf } from './person'
-import { keyOf, lineOf, members, type PickName, picking } from './pickerPages'
+import { keyOf, lineOf, members, type PickerQuery, type PickName, picking, queryOf } from './pickerPages'
 
 export type Picked = Person & Record<string, unknown>
 
@@ -27,11 +27,11 @@ export const usePick = (name: PickName) => {
     // Of members, only what was confirmed in the picker is left for the next form.
     if (line.stays && line.on !== members) storage.set(keyOf(name), now)
   }
-  const open = (more: Record<string, unknown> = {}) => {
+  const open = (more: PickerQuery = {}) => {
     picking.giveUp()
     picking.tick(name, chosen.value)
     return openPage(line.on, {
-      ...line.query,
+      ...queryOf(name),
       ...(line.on === members ? { userList: chosen.value as PickedMember[] } : {}),
       ...more,
     })

@@ -1,4 +1,39 @@
-import type { Pages } from '~/app/pages'
+import type { Id } from '~/model/api/service'
+import type { ApplicationTemplate } from '~/model/records/applications'
+import type { MeetingRoom } from '~/model/records/meetings'
+import type { NoQuery } from '~/app/frame/pages'
+import type { PagesOf, Tool } from '~/app/pages'
+import type { AbnormalDay } from './apply/form'
+
+interface Application {
+  applicationId: Id
+  auditId?: Id
+  jobCategory: number
+  applicationType: number
+  /** 1 decides, 2 reads along, 3 has filed it. */
+  isApprover?: 1 | 2 | 3
+  OrganizingId: Id
+  projectId: Id
+}
+interface Form {
+  item: Pick<ApplicationTemplate, 'jobCategory' | 'applicationType' | 'name'> & Partial<ApplicationTemplate>
+  meetList?: MeetingRoom[]
+  /** What a re-clock mends, and which side of it. */
+  selectItem?: AbnormalDay
+  id?: number
+}
+
+interface Queries {
+  '/subpkgApprove/pages/exaMine/exaMine': Tool & { value?: number }
+  '/subpkgApprove/pages/exaMine/exaMineDetail': Application
+  '/subpkg1/pages/applyFor/applyFor': Form
+  '/subpkg1/pages/clockIn/applyFor': NoQuery
+  /** Those who decide, or those who get a copy. */
+  '/subpkg1/pages/applyFor/contacts': { type: 1 | 2 }
+}
+declare module '~/app/frame/pages' {
+  interface Addresses extends Queries {}
+}
 
 export default {
   '/subpkgApprove/pages/exaMine/exaMine': () => import('./home/HomePage.vue'),
@@ -6,4 +41,4 @@ export default {
   '/subpkg1/pages/applyFor/applyFor': () => import('./apply/ApplyPage.vue'),
   '/subpkg1/pages/clockIn/applyFor': () => import('./apply/AttendanceGrid.vue'),
   '/subpkg1/pages/applyFor/contacts': () => import('./apply/ContactsPage.vue'),
-} satisfies Pages
+} satisfies PagesOf<Queries>

@@ -1,6 +1,15 @@
-import type { Pages } from '~/app/pages'
+import type { NoQuery } from '~/app/frame/pages'
+import type { PagesOf, Tool } from '~/app/pages'
+
+interface Queries {
+  '/subpkg1/pages/clockIn/clockIn': Tool
+  '/subpkg1/pages/faceCheck/index': NoQuery
+}
+declare module '~/app/frame/pages' {
+  interface Addresses extends Queries {}
+}
 
 export default {
   '/subpkg1/pages/clockIn/clockIn': () => import('./clock/ClockPage.vue'),
   '/subpkg1/pages/faceCheck/index': () => import('./faces/FacePage.vue'),
-} satisfies Pages
+} satisfies PagesOf<Queries>

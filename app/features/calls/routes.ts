@@ -1,6 +1,14 @@
-import type { Pages } from '~/app/pages'
+import type { PagesOf } from '~/app/pages'
+
+interface Queries {
+  '/pages/voip/Single': { session: string }
+  '/pages/voip/Multi': { session: string }
+}
+declare module '~/app/frame/pages' {
+  interface Addresses extends Queries {}
+}
 
 export default {
   '/pages/voip/Single': () => import('./SinglePage.vue'),
   '/pages/voip/Multi': () => import('./GroupPage.vue'),
-} satisfies Pages
+} satisfies PagesOf<Queries>

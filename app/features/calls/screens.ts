@@ -7,11 +7,11 @@ import { avengineKit, qln } from '~/app/im'
 import { type CallSession, CallState } from '~/app/im/client/callEngine'
 import { clearNotices, notify } from '~/app/im/plugin/deviceNotices'
 
-const pageFor: Record<number, string> = {
+const pageFor: Record<number, '/pages/voip/Single' | '/pages/voip/Multi' | undefined> = {
   [ConversationType.Single]: '/pages/voip/Single',
   [ConversationType.Group]: '/pages/voip/Multi',
 }
-const isCallPage = (path?: string) => Object.values(pageFor).includes(path ?? '')
+const isCallPage = (path?: string) => Object.values<string | undefined>(pageFor).includes(path ?? '')
 
 /** Opens the page of a call. */
 export const showCall = (session: CallSession) => {

@@ -1,7 +1,7 @@
 import { Conversation } from '~/model/im'
 import { isWebAddress, openDocument, saveFile } from '~/app/common/documents'
 import { showLoading, toast } from '~/app/frame/dialogs'
-import { openPage, switchTab, topPage } from '~/app/frame/pages'
+import { openFromOutside, topPage } from '~/app/frame/pages'
 import { openChat } from './openChat'
 
 /** An address of the office, opened within the app: a file, a chat or any other page. */
@@ -12,12 +12,10 @@ const openHere = async ({ pathname, search }: URL) => {
   }
   const { type, target, line } = Object.fromEntries(new URLSearchParams(search))
   if (target && pathname.endsWith('/ConversationPage')) openChat(new Conversation(Number(type), target, Number(line)))
-  else if (
-    topPage()?.route.path !== pathname &&
-    !(await switchTab(pathname === '/' ? '/pages/index/index' : pathname))
-  ) {
-    await openPage(pathname + search)
-    if (topPage()?.route.path !== pathname) toast('无法打开该地址')
+  else if (topPage()?.route.path !== pathname) {
+    const path = pathname === '/' ? '/pages/index/index' : pathname
+    await openFromOutside(path + search)
+    if (topPage()?.route.path !== path) toast('无法打开该地址')
   }
 }
 

@@ -32,7 +32,7 @@ export const keepConversation = ({ type, target, line }: Conversation) =>
 /** The conversation that the page is about. After a reload nobody has chosen one: this browser tab remembers it, or the address names it. */
 export const useConversation = () => {
   if (!chats.currentConversationInfo) {
-    const named = usePageQuery<Record<'type' | 'target' | 'line', string>>()
+    const named = usePageQuery<'/pages/conversation/ConversationPage'>()
     const [type, target, line] = sessionStorage.getItem(kept)?.split('\n') ?? [named.type, named.target, named.line]
     if (target) store.setCurrentConversation(new Conversation(Number(type), target, Number(line)))
     else onMounted(() => backPages())

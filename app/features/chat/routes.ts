@@ -1,5 +1,32 @@
-import type { Pages } from '~/app/pages'
+import type { NoQuery } from '~/app/frame/pages'
+import type { ShownUser } from '~/app/im/store'
+import type { PagesOf } from '~/app/pages'
 import './chat.css'
+
+/** Whoever comes from elsewhere names the conversation. */
+interface Talk {
+  type?: string
+  target?: string
+  line?: string
+}
+
+interface Queries {
+  '/pages/index/index': NoQuery
+  '/pages/conversation/ConversationPage': Talk
+  '/pages/conversation/message/CompositeMessagePage': NoQuery
+  '/pages/conversation/SingleConversationInfoPage': Talk
+  '/pages/conversation/GroupConversationInfoPage': Talk
+  '/pages/conversation/GroupPeopleAll': { groupMemberUserInfos: ShownUser[] }
+  '/pages/contact/UserDetailPage': { uid: string }
+  '/pages/pick/PickUserPage': NoQuery
+  '/pages/pick/PickSingleUserPage': NoQuery
+  '/pages/search/SearchPortalPage': NoQuery
+  '/pages/search/SearchConversationMessagePage': NoQuery
+  '/pages/conversation/message/forward/ForwardMessagePage': NoQuery
+}
+declare module '~/app/frame/pages' {
+  interface Addresses extends Queries {}
+}
 
 export default {
   '/pages/index/index': () => import('./MessagesPage.vue'),
@@ -14,4 +41,4 @@ export default {
   '/pages/search/SearchPortalPage': () => import('./search/SearchPage.vue'),
   '/pages/search/SearchConversationMessagePage': () => import('./search/MessageHitsPage.vue'),
   '/pages/conversation/message/forward/ForwardMessagePage': () => import('./forward/ForwardPage.vue'),
-} satisfies Pages
+} satisfies PagesOf<Queries>

@@ -1,4 +1,22 @@
-import type { Pages } from '~/app/pages'
+import type { OwnCustom } from '~/model/records/customers'
+import type { NoQuery } from '~/app/frame/pages'
+import type { PagesOf, Tool } from '~/app/pages'
+
+interface Queries {
+  '/subpkgRoomClient/pages/customerContact/customerContact': Tool
+  '/subpkgRoomClient/pages/customerContact/myclient': NoQuery
+  '/subpkgRoomClient/pages/customerContact/addclient': { custom?: OwnCustom }
+  '/subpkgRoomClient/pages/resignInheritance/resignInheritance': Tool & { OrganizingId?: number }
+  '/subpkgRoomClient/pages/resignInheritance/ClientAssignment': { allocatenum: number; OrganizingId: number | null }
+  '/subpkgRoomClient/pages/resignInheritance/AllocationRecords': NoQuery
+  '/subpkgRoomClient/pages/resignInheritance/InheritDetail': NoQuery
+  '/subpkgRoomClient/pages/resignInheritance/SelectOrganize': NoQuery
+  '/subpkgRoomClient/pages/datacenter/datacenter': Tool
+  '/subpkgRoomClient/pages/datacenter/moreData': { organizeid: number; startTime: string; endTime: string }
+}
+declare module '~/app/frame/pages' {
+  interface Addresses extends Queries {}
+}
 
 export default {
   '/subpkgRoomClient/pages/customerContact/customerContact': () => import('./own/OverviewPage.vue'),
@@ -11,4 +29,4 @@ export default {
   '/subpkgRoomClient/pages/resignInheritance/SelectOrganize': () => import('./inheritance/OrganizationPage.vue'),
   '/subpkgRoomClient/pages/datacenter/datacenter': () => import('./center/CenterPage.vue'),
   '/subpkgRoomClient/pages/datacenter/moreData': () => import('./center/MorePage.vue'),
-} satisfies Pages
+} satisfies PagesOf<Queries>

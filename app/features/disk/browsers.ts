@@ -22,7 +22,7 @@ export interface Folder {
 export interface Browser {
   ask(query: object): Promise<Envelope<Page<CloudDiskFile>>>
   /** Where its folders open. */
-  folders: string
+  folders: `${typeof path}${'index' | 'partyBuildingFile'}`
   /** When it is always the same. */
   type?: number
   /** The role without which nothing can be added. */

@@ -1,4 +1,43 @@
-import type { Pages } from '~/app/pages'
+import type { Id } from '~/model/api/service'
+import type { CloudDisk, CloudDiskShare } from '~/model/records/disk'
+import type { PagesOf, Tool } from '~/app/pages'
+import type { Folder } from './browsers'
+
+/** Names folders, files, spaces and albums, or brings files into a folder. */
+interface Upload {
+  /** 1 names a folder, 2 brings files, 3 pictures, 4 films, 5 names a space, 6 an album, 7 a file. */
+  uploadType: number
+  /** Of the space; -1 a new one. */
+  id: Id
+  parentId?: number
+  projectId?: Id
+  projectName?: string
+  bizCode?: number
+  partyBuildingType?: number
+}
+
+interface Queries {
+  '/subpkg1/pages/microdisk/index': Tool & { tab?: number }
+  '/subpkg1/pages/microdisk/micSearch': { spaceData?: CloudDisk; partyBuildingType?: number; searchType?: undefined }
+  '/subpkg1/pages/microdisk/micSpaceSearch': {
+    searchType: number
+    spaceData?: undefined
+    partyBuildingType?: undefined
+  }
+  /** 1 a space, 2 an album */
+  '/subpkg1/pages/microdisk/micDetail': { data: CloudDisk; micDetailType: 1 | 2 }
+  '/subpkg1/pages/microdisk/shareDetail': { fileObj: CloudDiskShare }
+  '/subpkg1/pages/microdisk/imgaeLibrary': { data: CloudDisk; imgaeLibraryType: 2 }
+  '/subpkg1/pages/Partybuilding/fileStorage/index': Folder
+  '/subpkg1/pages/Partybuilding/fileStorage/mySpace': Folder
+  '/subpkg1/pages/Partybuilding/fileStorage/partyBuildingFile': Folder
+  '/subpkg1/pages/Partybuilding/fileStorage/childFile': Folder
+  '/subpkg1/pages/Partybuilding/fileStorage/uploadFile': Upload
+  '/subpkg1/pages/Partybuilding/fileStorage/permissionManagement': { id: Id; peopleType: 1 }
+}
+declare module '~/app/frame/pages' {
+  interface Addresses extends Queries {}
+}
 
 export default {
   '/subpkg1/pages/microdisk/index': () => import('./portal/PortalPage.vue'),
@@ -13,4 +52,4 @@ export default {
   '/subpkg1/pages/Partybuilding/fileStorage/childFile': () => import('./SamplePage.vue'),
   '/subpkg1/pages/Partybuilding/fileStorage/uploadFile': () => import('./UploadPage.vue'),
   '/subpkg1/pages/Partybuilding/fileStorage/permissionManagement': () => import('./RightsPage.vue'),
-} satisfies Pages
+} satisfies PagesOf<Queries>

@@ -1,16 +1,46 @@
-import type { Pages } from '~/app/pages'
-import { path } from './names'
+import type {
+  InspectionFault,
+  InspectionPoint,
+  InspectionRepair,
+  InspectionRoute,
+  InspectionTask,
+} from '~/model/records/inspection'
+import type { NoQuery } from '~/app/frame/pages'
+import type { PagesOf, Tool } from '~/app/pages'
+
+/** Without data a new one. */
+interface Edited<T> {
+  data?: T
+  isput?: 1
+}
+
+interface Queries {
+  '/subpkg1/pages/inspection/index': Tool
+  '/subpkg1/pages/inspection/pointManagement/index': NoQuery
+  '/subpkg1/pages/inspection/pointManagement/addpoint': Edited<InspectionPoint>
+  '/subpkg1/pages/inspection/lineManagement/index': NoQuery
+  '/subpkg1/pages/inspection/lineManagement/addline': Edited<InspectionRoute>
+  '/subpkg1/pages/inspection/inspectionTask/index': NoQuery
+  '/subpkg1/pages/inspection/inspectionTask/addtask': Edited<InspectionTask>
+  '/subpkg1/pages/inspection/inspectionRecord/index': NoQuery
+  '/subpkg1/pages/inspection/malfunctionrRepair/index': Tool
+  '/subpkg1/pages/inspection/malfunctionrRepair/malfunctionDetail': { data: InspectionFault }
+  '/subpkg1/pages/inspection/malfunctionrRepair/maintenanceDetail': { data: InspectionRepair }
+}
+declare module '~/app/frame/pages' {
+  interface Addresses extends Queries {}
+}
 
 export default {
-  [`${path}index`]: () => import('./admin/PortalPage.vue'),
-  [`${path}pointManagement/index`]: () => import('./admin/PointsPage.vue'),
-  [`${path}pointManagement/addpoint`]: () => import('./admin/PointForm.vue'),
-  [`${path}lineManagement/index`]: () => import('./admin/RoutesPage.vue'),
-  [`${path}lineManagement/addline`]: () => import('./admin/RouteForm.vue'),
-  [`${path}inspectionTask/index`]: () => import('./admin/TasksPage.vue'),
-  [`${path}inspectionTask/addtask`]: () => import('./admin/TaskForm.vue'),
-  [`${path}inspectionRecord/index`]: () => import('./admin/RecordsPage.vue'),
-  [`${path}malfunctionrRepair/index`]: () => import('./faults/ListPage.vue'),
-  [`${path}malfunctionrRepair/malfunctionDetail`]: () => import('./faults/FaultPage.vue'),
-  [`${path}malfunctionrRepair/maintenanceDetail`]: () => import('./faults/RepairPage.vue'),
-} satisfies Pages
+  '/subpkg1/pages/inspection/index': () => import('./admin/PortalPage.vue'),
+  '/subpkg1/pages/inspection/pointManagement/index': () => import('./admin/PointsPage.vue'),
+  '/subpkg1/pages/inspection/pointManagement/addpoint': () => import('./admin/PointForm.vue'),
+  '/subpkg1/pages/inspection/lineManagement/index': () => import('./admin/RoutesPage.vue'),
+  '/subpkg1/pages/inspection/lineManagement/addline': () => import('./admin/RouteForm.vue'),
+  '/subpkg1/pages/inspection/inspectionTask/index': () => import('./admin/TasksPage.vue'),
+  '/subpkg1/pages/inspection/inspectionTask/addtask': () => import('./admin/TaskForm.vue'),
+  '/subpkg1/pages/inspection/inspectionRecord/index': () => import('./admin/RecordsPage.vue'),
+  '/subpkg1/pages/inspection/malfunctionrRepair/index': () => import('./faults/ListPage.vue'),
+  '/subpkg1/pages/inspection/malfunctionrRepair/malfunctionDetail': () => import('./faults/FaultPage.vue'),
+  '/subpkg1/pages/inspection/malfunctionrRepair/maintenanceDetail': () => import('./faults/RepairPage.vue'),
+} satisfies PagesOf<Queries>

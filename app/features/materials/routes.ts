@@ -1,4 +1,22 @@
-import type { Pages } from '~/app/pages'
+import type { Material, MaterialDistribution } from '~/model/records/materials'
+import type { NoQuery } from '~/app/frame/pages'
+import type { PagesOf } from '~/app/pages'
+
+interface Queries {
+  '/subpkgApprove/pages/writeOff/index': NoQuery
+  '/subpkgApprove/pages/writeOff/detail': { data: MaterialDistribution }
+  '/subpkgApprove/pages/writeOff/administratorIndex': NoQuery
+  '/subpkgApprove/pages/writeOff/administratorDetail': { code: string }
+  '/subpkgApprove/pages/writeOff/addMaterials': NoQuery
+  '/subpkgApprove/pages/writeOff/putMaterials': { data: Material }
+  '/subpkgApprove/pages/writeOff/distribution': NoQuery
+  /** What came in, what went out, or what was handed out. */
+  '/subpkgApprove/pages/writeOff/recordList': { type: 1 | 2 | 3 }
+  '/subpkgApprove/pages/writeOff/InboundAndOutbound': { type: 1 }
+}
+declare module '~/app/frame/pages' {
+  interface Addresses extends Queries {}
+}
 
 export default {
   '/subpkgApprove/pages/writeOff/index': () => import('./MinePage.vue'),
@@ -10,4 +28,4 @@ export default {
   '/subpkgApprove/pages/writeOff/distribution': () => import('./DistributionPage.vue'),
   '/subpkgApprove/pages/writeOff/recordList': () => import('./RecordsPage.vue'),
   '/subpkgApprove/pages/writeOff/InboundAndOutbound': () => import('./StockInPage.vue'),
-} satisfies Pages
+} satisfies PagesOf<Queries>

@@ -1,4 +1,39 @@
-import type { Pages } from '~/app/pages'
+import type { Id } from '~/model/api/service'
+import type { MeetingRoom, MeetTimeSelection } from '~/model/records/meetings'
+import type { NoQuery } from '~/app/frame/pages'
+import type { PagesOf, Tool } from '~/app/pages'
+
+interface RoomDay {
+  id: Id
+  name: string
+  dates: string
+  today: number
+  /** 1: an application asks for the hours. */
+  isApprover?: 1
+  ismeet?: true
+}
+/** ITINERARY is only to be looked at. */
+interface Booking {
+  id: Id
+  typeCode: string
+}
+
+interface Queries {
+  '/subpkgRoomClient/pages/boardroom/boardroom': Tool
+  '/subpkgRoomClient/pages/boardroom/meetdetail': RoomDay
+  '/subpkgRoomClient/pages/boardroom/managermeet': NoQuery
+  '/subpkgRoomClient/pages/boardroom/creatmeet': { isput?: boolean; itemmeet?: MeetingRoom }
+  '/subpkgRoomClient/pages/boardroom/myschedule': NoQuery
+  '/subpkgRoomClient/pages/boardroom/scheduledetail': Booking
+  '/subpkgRoomClient/pages/boardroom/peopledetail': Booking
+  '/subpkgRoomClient/pages/boardroom/roomschedule': { data: MeetTimeSelection }
+  '/subpkgRoomClient/pages/invitmeet/invitmeetList': Tool
+  '/subpkgRoomClient/pages/invitmeet/invitedAll': NoQuery
+  '/subpkgRoomClient/pages/invitmeet/invitmeet': { isDetail?: 1; type?: number; id?: Id }
+}
+declare module '~/app/frame/pages' {
+  interface Addresses extends Queries {}
+}
 
 export default {
   '/subpkgRoomClient/pages/boardroom/boardroom': () => import('./rooms/RoomsPage.vue'),
@@ -12,4 +47,4 @@ export default {
   '/subpkgRoomClient/pages/invitmeet/invitmeetList': () => import('./invitations/ListPage.vue'),
   '/subpkgRoomClient/pages/invitmeet/invitedAll': () => import('./invitations/AllPage.vue'),
   '/subpkgRoomClient/pages/invitmeet/invitmeet': () => import('./invitations/InvitationPage.vue'),
-} satisfies Pages
+} satisfies PagesOf<Queries>

@@ -2,11 +2,17 @@ import type { NoticeRecord } from '~/model/records/notices'
 import { kindOfNotice, noticeLinesOf } from '~/model/rules/applications'
 import { readShown } from '~/model/rules/dates'
 import { type Booked, bookingTime } from '~/model/rules/meetingTimes'
+import type { Address, Addresses, QueryOf } from '~/app/frame/pages'
 import { entrance, projectIcon } from './categories'
 import { projectKinds, projectRows } from './projects'
 
 export type Params = Record<string, unknown>
-export type Target = [path: string, query?: object]
+export type Target = [address: Address, query?: object]
+/** A page with all that it asks for by name; the values are the office's own. */
+export const to = <A extends Address>(
+  address: A,
+  ...[query]: QueryOf<A, { [Key in keyof Addresses[A]]: unknown }>
+): Target => [address, query]
 type Row = [label: string, value: string]
 
 /** What the one card shows of a notice. */
@@ -113,23 +119,25 @@ const devices: Record<number, [name: string, value: number | number[]]> = {
 
 /** Notices of other modules know their page themselves. */
 const modules: Record<number, (it: Params) => Target> = {
-  61: it => ['/subpkg1/pages/Partybuilding/partyCommittee/index', { type: it.partyBuildingType }],
-  71: it => ['/subpkg1/pages/Partybuilding/courseStudy/index', { Index: 2, type: it.partyBuildingType }],
-  72: it => ['/subpkg1/pages/Partybuilding/courseStudy/index', { type: it.partyBuildingType }],
-  91: () => ['/subpkg1/pages/inspection/ordinary/index'],
-  92: () => ['/subpkg1/pages/inspection/ordinary/index', { copyIndex: 3 }],
+  61: it => to('/subpkg1/pages/Partybuilding/partyCommittee/index', { type: it.partyBuildingType }),
+  71: it => to('/subpkg1/pages/Partybuilding/courseStudy/index', { Index: 2, type: it.partyBuildingType }),
+  72: it => to('/subpkg1/pages/Partybuilding/courseStudy/index', { type: it.partyBuildingType }),
+  91: () => to('/subpkg1/pages/inspection/ordinary/index'),
+  92: () => to('/subpkg1/pages/inspection/ordinary/index', { copyIndex: 3 }),
   100: it => {
     const [name, value] = devices[it.deviceType as number] ?? ['', '']
-    return ['/pages/EquipmentIntegration/index', { data: { name, img: '', value, code: '' } }]
+    return to('/pages/EquipmentIntegration/index', { data: { name, img: '', value, code: '' } })
   },
-  110: it => [`/subpkgRoomClient/pages/resignInheritance/${it.inherits ? 'InheritDetail' : 'resignInheritance'}`],
-  111: () => ['/subpkgApprove/pages/writeOff/index'],
-  112: () => ['/subpkg1/pages/microdisk/index', { tab: 2 }],
+  110: it => to(`/subpkgRoomClient/pages/resignInheritance/${it.inherits ? 'InheritDetail' : 'resignInheritance'}`),
+  111: () => to('/subpkgApprove/pages/writeOff/index'),
+  112: () => to('/subpkg1/pages/microdisk/index', { tab: 2 }),
 }
 const reminders: Record<number, (it: Params) => Target> = {
-  31: () => ['/subpkg1/pages/clockIn/clockIn'],
+  31: () => to('/subpkg1/pages/clockIn/clockIn'),
   38: ({ reportTemplateId: id, title, period }) =>
-    id ? ['/subpkgApprove/pages/report/reportWrite', { id, title, period }] : ['/subpkgApprove/pages/report/report'],
+    id
+      ? to('/subpkgApprove/pages/report/reportWrite', { id, title, period })
+      : to('/subpkgApprove/pages/report/report'),
 }
 const speaking = [64, 73, 81]
 

@@ -1,12 +1,23 @@
-import type { Pages } from '~/app/pages'
+import type { PagesOf, Tool } from '~/app/pages'
+import type { Branch } from './place'
 
-const path = '/subpkg1/pages/Partybuilding/'
+interface Queries {
+  '/subpkg1/pages/Partybuilding/index': Tool & { type?: number }
+  '/subpkg1/pages/Partybuilding/laborUnion/index': Branch
+  '/subpkg1/pages/Partybuilding/disciplineInspection/index': Branch
+  '/subpkg1/pages/Partybuilding/curriculumManagement/index': Branch
+  '/subpkg1/pages/Partybuilding/curriculumSystem/index': Branch
+  '/subpkg1/pages/Partybuilding/curriculumSystem/detail': { isput?: number }
+}
+declare module '~/app/frame/pages' {
+  interface Addresses extends Queries {}
+}
 
 export default {
-  [`${path}index`]: () => import('./PortalPage.vue'),
-  [`${path}laborUnion/index`]: () => import('./EmptyPage.vue'),
-  [`${path}disciplineInspection/index`]: () => import('./EmptyPage.vue'),
-  [`${path}curriculumManagement/index`]: () => import('./EmptyPage.vue'),
-  [`${path}curriculumSystem/index`]: () => import('./SystemPage.vue'),
-  [`${path}curriculumSystem/detail`]: () => import('./SystemDetailPage.vue'),
-} satisfies Pages
+  '/subpkg1/pages/Partybuilding/index': () => import('./PortalPage.vue'),
+  '/subpkg1/pages/Partybuilding/laborUnion/index': () => import('./EmptyPage.vue'),
+  '/subpkg1/pages/Partybuilding/disciplineInspection/index': () => import('./EmptyPage.vue'),
+  '/subpkg1/pages/Partybuilding/curriculumManagement/index': () => import('./EmptyPage.vue'),
+  '/subpkg1/pages/Partybuilding/curriculumSystem/index': () => import('./SystemPage.vue'),
+  '/subpkg1/pages/Partybuilding/curriculumSystem/detail': () => import('./SystemDetailPage.vue'),
+} satisfies PagesOf<Queries>

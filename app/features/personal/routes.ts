@@ -1,4 +1,17 @@
-import type { Pages } from '~/app/pages'
+import type { NoQuery } from '~/app/frame/pages'
+import type { PagesOf } from '~/app/pages'
+
+interface Queries {
+  '/pages/my/my': NoQuery
+  '/subpkg/pages/adminset/adminset': NoQuery
+  '/subpkg/pages/manage/manage': NoQuery
+  '/subpkg3/pages/agreement/agreement': NoQuery
+  /** The version as JSON. */
+  '/pages/misc/UpdatePage': { obj: string }
+}
+declare module '~/app/frame/pages' {
+  interface Addresses extends Queries {}
+}
 
 export default {
   '/pages/my/my': () => import('./MyPage.vue'),
@@ -6,4 +19,4 @@ export default {
   '/subpkg/pages/manage/manage': () => import('./ManagePage.vue'),
   '/subpkg3/pages/agreement/agreement': () => import('./agreement/AgreementPage.vue'),
   '/pages/misc/UpdatePage': () => import('./UpdatePage.vue'),
-} satisfies Pages
+} satisfies PagesOf<Queries>

@@ -1,4 +1,5 @@
 import { pictureUrl } from '~/app/common/buildSettings'
+import { type Address, type Addresses, openPage } from '~/app/frame/pages'
 
 export interface PortalEntry {
   /** The entry's key: it selects the page. */
@@ -86,7 +87,11 @@ export const sections: { title: string; entries: PortalEntry[] }[] = [
 
 const party = '/subpkg1/pages/Partybuilding/index'
 
-const pages: Record<string, string> = {
+/** Pages that are told the name of their tool. */
+type Named = { [A in Address]: { name: string } extends Addresses[A] ? A : never }[Address]
+const pages: Record<string, Named> = {
+  notice: '/subpkg/pages/notice/notice',
+  personnel: '/subpkg/pages/personnel/personnel',
   customerContact: '/subpkgRoomClient/pages/customerContact/customerContact',
   resignInheritance: '/subpkgRoomClient/pages/resignInheritance/resignInheritance',
   boardroom: '/subpkgRoomClient/pages/boardroom/boardroom',
@@ -104,18 +109,14 @@ const pages: Record<string, string> = {
   partyCommittee: party,
   disciplineInspection: party,
   laborUnion: party,
-  Writeoff: '/subpkgApprove/pages/writeOff/index',
-  Warehouse: '/subpkgApprove/pages/writeOff/administratorIndex',
 }
 
-/** The page of an entry with its query. */
-export const pageOf = ({ value, name, img }: PortalEntry): [path: string, query: object] => {
+export const openEntry = ({ value, name, img }: PortalEntry) => {
   if (value === 'webTool')
-    return ['/pages/work/webviewUrl', { url: import.meta.env.VITE_AI_TOOL_URL || 'https://chat.deepseek.com' }]
+    return openPage('/pages/work/webviewUrl', { url: import.meta.env.VITE_AI_TOOL_URL || 'https://chat.deepseek.com' })
   if (img.includes('equipmenticon'))
-    return ['/pages/EquipmentIntegration/index', { data: JSON.stringify({ name, img, value }) }]
-  return [
-    pages[value] ?? `/subpkg/pages/${value}/${value}`,
-    value === 'Writeoff' || value === 'Warehouse' ? {} : { name },
-  ]
+    return openPage('/pages/EquipmentIntegration/index', { data: JSON.stringify({ name, img, value }) })
+  if (value === 'Writeoff') return openPage('/subpkgApprove/pages/writeOff/index')
+  if (value === 'Warehouse') return openPage('/subpkgApprove/pages/writeOff/administratorIndex')
+  return openPage(pages[value], { name })
 }

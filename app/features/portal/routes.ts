@@ -1,5 +1,13 @@
-import type { Pages } from '~/app/pages'
+import type { NoQuery } from '~/app/frame/pages'
+import type { PagesOf } from '~/app/pages'
+
+interface Queries {
+  '/pages/work/work': NoQuery
+}
+declare module '~/app/frame/pages' {
+  interface Addresses extends Queries {}
+}
 
 export default {
   '/pages/work/work': () => import('./WorkPage.vue'),
-} satisfies Pages
+} satisfies PagesOf<Queries>

@@ -1,6 +1,14 @@
 import type { Pages } from '~/app/pages'
 import './record.css'
 
+declare module '~/app/frame/pages' {
+  interface Addresses {
+    '/pages/project/project': NoQuery
+    // eslint-disable-next-line @typescript-eslint/no-explicit-any
+    [address: `/subpkgProject${string}`]: any
+  }
+}
+
 const project = '/subpkgProject/pages/'
 const hub = '/subpkgProject2/pages/'
 

@@ -1,4 +1,28 @@
-import type { Pages } from '~/app/pages'
+import type { Id } from '~/model/api/service'
+import type { ReportCycleStat, ReportRule, ReportTemplate } from '~/model/records/reports'
+import type { PagesOf, Tool } from '~/app/pages'
+
+interface Report {
+  reportId: Id
+  isReport: 1
+  organizationId: Id
+  projectId: Id
+  reportTemplateId: Id
+}
+
+interface Queries {
+  '/subpkgApprove/pages/report/report': Tool
+  '/subpkgApprove/pages/report/reportWrite': { id: Id; title: string; period?: number }
+  '/subpkgApprove/pages/report/reportDetail': Report
+  '/subpkgApprove/pages/report/reportRule': { id: Id }
+  '/subpkgApprove/pages/report/reportWay': { templateRules: ReportRule[] }
+  '/subpkgApprove/pages/report/statisticsList': { id: Id; type: string; isNext: string; data: ReportTemplate }
+  '/subpkgApprove/pages/report/statisticsDetail': { id: Id; detail: ReportCycleStat }
+  '/subpkgApprove/pages/report/repetition': { id: Id; detail: ReportCycleStat }
+}
+declare module '~/app/frame/pages' {
+  interface Addresses extends Queries {}
+}
 
 export default {
   '/subpkgApprove/pages/report/report': () => import('./HomePage.vue'),
@@ -9,4 +33,4 @@ export default {
   '/subpkgApprove/pages/report/statisticsList': () => import('./statistics/CyclesPage.vue'),
   '/subpkgApprove/pages/report/statisticsDetail': () => import('./statistics/PeoplePage.vue'),
   '/subpkgApprove/pages/report/repetition': () => import('./statistics/RepeatsPage.vue'),
-} satisfies Pages
+} satisfies PagesOf<Queries>

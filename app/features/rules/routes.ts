@@ -1,4 +1,51 @@
-import type { Pages } from '~/app/pages'
+import type { Id } from '~/model/api/service'
+import type { ClockShiftCycle, SpecialDate } from '~/model/records/attendance'
+import type { Interval, Shift } from '~/model/rules/attendance/workTimes'
+import type { NoQuery } from '~/app/frame/pages'
+import type { PagesOf } from '~/app/pages'
+import type { RuleQuery } from './draft'
+
+interface Shifts extends RuleQuery {
+  list?: Shift[]
+  data?: Shift
+  putIndex?: number
+}
+interface Dates extends RuleQuery {
+  title: string
+  list: SpecialDate[]
+  putDetail?: SpecialDate
+  putIndex?: number
+}
+
+interface Queries {
+  '/subpkg1/pages/clockIn/management': NoQuery
+  '/subpkg1/pages/clockRule/clockRule': NoQuery
+  '/subpkg1/pages/clockRule/setclockRule': { type?: 'put'; id?: Id }
+  '/subpkg2/pages/clock/ruleList': NoQuery
+  '/subpkg2/pages/clock/timeList': RuleQuery & { type?: string }
+  '/subpkg2/pages/clock/timeDetail': Shifts
+  '/subpkg2/pages/clock/timeFrame': { data: Interval[] }
+  '/subpkg2/pages/clock/selectWork': RuleQuery
+  '/subpkg2/pages/clock/Holidays': RuleQuery
+  '/subpkg2/pages/clock/addHolidays': Dates
+  '/subpkg2/pages/clock/location': RuleQuery
+  '/subpkg2/pages/clock/overtime': RuleQuery
+  '/subpkg2/pages/clock/leave': RuleQuery
+  '/subpkg2/pages/clock/manySet': RuleQuery
+  '/subpkg2/pages/clock/gout/gout': NoQuery
+  '/subpkg2/pages/clock/shift/index': RuleQuery
+  '/subpkg2/pages/clock/shift/shiftList': RuleQuery & { type?: undefined }
+  '/subpkg2/pages/clock/shift/setShift': Shifts
+  '/subpkg2/pages/clock/shift/shiftFrame': { data: Interval[] }
+  '/subpkg2/pages/clock/shift/shiftCycleList': RuleQuery
+  '/subpkg2/pages/clock/shift/setCycle': RuleQuery & { data?: Partial<ClockShiftCycle> }
+  '/subpkg2/pages/clock/shift/shiftArrangement': RuleQuery
+  '/subpkg2/pages/clock/working': NoQuery
+  '/subpkg2/pages/clock/workingPeriod': NoQuery
+}
+declare module '~/app/frame/pages' {
+  interface Addresses extends Queries {}
+}
 
 const set = () => import('./times/SetPage.vue')
 const sets = () => import('./times/SetsPage.vue')
@@ -29,4 +76,4 @@ export default {
   '/subpkg2/pages/clock/shift/shiftArrangement': () => import('./shifts/SchedulePage.vue'),
   '/subpkg2/pages/clock/working': () => import('./samples/WorkingPage.vue'),
   '/subpkg2/pages/clock/workingPeriod': () => import('./samples/PeriodPage.vue'),
-} satisfies Pages
+} satisfies PagesOf<Queries>

@@ -1,4 +1,34 @@
-import type { Pages } from '~/app/pages'
+import type { Id } from '~/model/api/service'
+import type { EmployeeLeaveQuotas } from '~/model/records/staff'
+import type { SectionName } from '~/model/rules/personnelFile'
+import type { NoQuery } from '~/app/frame/pages'
+import type { PagesOf, Tool } from '~/app/pages'
+
+interface Queries {
+  '/subpkg/pages/userInfo/userInfo': NoQuery
+  '/subpkg/pages/userInfo/putuserinfo': { type: number }
+  '/subpkg/pages/userInfo/middle': { type: SectionName }
+  '/subpkg/pages/personnel/personnel': Tool
+  '/subpkg/pages/personnel/rosterdetail': { code: number }
+  /** Who comes, who is to stay, who leaves. */
+  '/subpkg/pages/personnel/Onboarding': { boardcode: 1 | 2 | 3 }
+  '/subpkg/pages/personnel/payroll': NoQuery
+  '/subpkg/pages/personnel/payrolldetail': { id: Id; noticeid?: Id }
+  '/subpkg/pages/personnel/payrollpeople': NoQuery
+  '/subpkg/pages/personnel/addpayroll': { userId: Id; name: string }
+  '/subpkg/pages/personnel/vacationManage': NoQuery
+  '/subpkg/pages/personnel/vacationholidayManage': { data: EmployeeLeaveQuotas }
+  '/subpkg/pages/personnel/holiday': NoQuery
+  '/subpkg/pages/notice/notice': Tool
+  '/subpkg/pages/notice/noticedetail': { id: Id }
+  '/subpkg/pages/notice/announce': NoQuery
+  '/subpkg/pages/personnel/become': NoQuery
+  '/subpkg/pages/excel/excel': NoQuery
+  '/subpkg/pages/learnGarden/learnGarden': NoQuery
+}
+declare module '~/app/frame/pages' {
+  interface Addresses extends Queries {}
+}
 
 export default {
   '/subpkg/pages/userInfo/userInfo': () => import('./file/FilePage.vue'),
@@ -20,4 +50,4 @@ export default {
   '/subpkg/pages/personnel/become': () => import('./samples/BecomePage.vue'),
   '/subpkg/pages/excel/excel': () => import('./samples/SheetPage.vue'),
   '/subpkg/pages/learnGarden/learnGarden': () => import('./samples/GardenPage.vue'),
-} satisfies Pages
+} satisfies PagesOf<Queries>

@@ -1,4 +1,20 @@
-import type { Pages } from '~/app/pages'
+import type { FinishedLesson } from '~/app/common/finishedLesson'
+import type { Cache, FileRecord } from '~/app/common/openedFiles'
+import type { PagesOf } from '~/app/pages'
+
+interface Queries {
+  '/pages/misc/WebViewPage': { url: string }
+  '/pages/work/webviewUrl': { url: string }
+  '/pages/misc/PreviewVideoPage': { url: string | undefined; data?: undefined }
+  '/subpkgRoomClient/pages/boardroom/openvideo': { url: string; data?: undefined }
+  '/subpkg1/pages/previewFile/preViewVideo': { data: { url: string }; url?: undefined }
+  '/subpkg1/pages/previewFile/downLoadFile': { data: FileRecord; cache?: Cache; section?: FinishedLesson }
+  '/pages/misc/DocumentPage': { path: string }
+  '/subpkg/pages/notice/opendocument': { url_: string }
+}
+declare module '~/app/frame/pages' {
+  interface Addresses extends Queries {}
+}
 
 export default {
   '/pages/misc/WebViewPage': () => import('./WebPage.vue'),
@@ -9,4 +25,4 @@ export default {
   '/subpkg1/pages/previewFile/downLoadFile': () => import('./DownloadPage.vue'),
   '/pages/misc/DocumentPage': () => import('./DocumentPage.vue'),
   '/subpkg/pages/notice/opendocument': () => import('./OfficeDocument.vue'),
-} satisfies Pages
+} satisfies PagesOf<Queries>

@@ -1,10 +1,11 @@
+import type { Id } from '~/model/api/service'
 import type { ApplicationTemplate } from '~/model/records/applications'
 import type { MeetingRoom } from '~/model/records/meetings'
 import { openPage } from '~/app/frame/pages'
 
 /** A day of the statistics, or an interval of the clock's detail, that a re-clock mends. */
 export interface AbnormalDay {
-  clockTimeIntervalId?: number
+  clockTimeIntervalId?: Id
   clockDate?: string
   standardDate: string
   standardClockInTime: string

@@ -89,7 +89,7 @@ export const askFor = (name: ListName, { status, type = 0, span = 0, applicants,
 
 export const openApplication = (
   { id, auditProcess, jobCategory, applicationType, organizationId, projectId }: ApplicationRecord,
-  isApprover: number,
+  isApprover: ListOf['role'],
 ) =>
   openPage('/subpkgApprove/pages/exaMine/exaMineDetail', {
     applicationId: id,

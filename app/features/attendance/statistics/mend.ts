@@ -57,10 +57,9 @@ export const fileFor = async (type: number, day: Day, side?: Direction) => {
     side = result === 2 ? 1 : result === 3 ? 0 : (side ?? (day.curClockInTime || waits(1) ? 0 : 1))
     if (waits(side)) return toast(reclockWaits)
   }
-  const selectItem = { ...day, clockTimeIntervalId: intervalOf(side) }
   await openPage('/subpkg1/pages/applyFor/applyFor', {
     item: { jobCategory, applicationType: type, name },
-    selectItem,
+    selectItem: { ...(day as Day & AttendanceDetail), clockTimeIntervalId: intervalOf(side) },
     ...(side === undefined ? {} : { id: side }),
   })
 }

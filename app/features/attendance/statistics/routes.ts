@@ -1,4 +1,40 @@
-import type { Pages } from '~/app/pages'
+import type { Id } from '~/model/api/service'
+import type { AttendanceDetail, PersonRow } from '~/model/records/attendance'
+import type { NoQuery } from '~/app/frame/pages'
+import type { PagesOf } from '~/app/pages'
+import type { Direction } from './day'
+
+/** A day or month of one category: everybody's, one's own, or somebody's to look at. */
+interface CategoryQuery {
+  /** 0 a day, 1 a month */
+  type: 0 | 1
+  isTeam: 0 | 1
+  date: string
+  selectType?: number
+  isTeamLook?: 0 | 1
+  userInfo?: PersonRow
+  clockType?: number
+}
+interface PersonQuery {
+  userInfo: PersonRow
+  date: string
+  clockType?: number
+  ruleId?: number
+}
+
+interface Queries {
+  '/subpkg1/pages/clockIn/statistics': NoQuery
+  '/subpkg1/pages/monthlyReport/monthlyReport': { type: number; timeStr: string; clockType?: number }
+  '/subpkg1/pages/monthlyReport/myReport': NoQuery
+  '/subpkg1/pages/statisticsExl/index': { type: number; data?: { reportType: number } }
+  '/subpkg3/pages/statistics/statistics': CategoryQuery
+  '/subpkg3/pages/statistics/statisticsDay': PersonQuery
+  '/subpkg3/pages/statistics/statisticsMonth': PersonQuery
+  '/subpkg3/pages/statistics/clockDetail': { item: AttendanceDetail & { ruleId?: Id }; id: Direction; type: string }
+}
+declare module '~/app/frame/pages' {
+  interface Addresses extends Queries {}
+}
 
 export default {
   '/subpkg1/pages/clockIn/statistics': () => import('./Statistics.vue'),
@@ -9,4 +45,4 @@ export default {
   '/subpkg3/pages/statistics/statisticsDay': () => import('./DayPage.vue'),
   '/subpkg3/pages/statistics/statisticsMonth': () => import('./MonthPage.vue'),
   '/subpkg3/pages/statistics/clockDetail': () => import('./ClockDetail.vue'),
-} satisfies Pages
+} satisfies PagesOf<Queries>

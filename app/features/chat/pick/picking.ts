@@ -15,7 +15,11 @@ export interface PickOptions {
 }
 type Given<Result> = Partial<PickOptions> & { successCB?: (picked: Result) => void }
 
-const pick = async <Result>(path: string, event: string, { successCB, ...given }: Given<Result>) => {
+const pick = async <Result>(
+  path: '/pages/pick/PickUserPage' | '/pages/pick/PickSingleUserPage',
+  event: string,
+  { successCB, ...given }: Given<Result>,
+) => {
   const { favContactList, friendList } = store.state.contact
   const opened = await openPage(path)
   if (!opened) return

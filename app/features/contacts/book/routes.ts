@@ -1,5 +1,35 @@
-import type { Pages } from '~/app/pages'
+import type { Id } from '~/model/api/service'
+import type { AddressBookNode, OrganizationRecord } from '~/model/records/people'
+import type { NoQuery } from '~/app/frame/pages'
+import type { PagesOf } from '~/app/pages'
 import './book.css'
+
+interface Place {
+  title: string
+  id: Id
+}
+interface Department extends Place {
+  data: AddressBookNode
+  isreson: boolean
+  /** false: another organization's department, to look at only. */
+  isShow?: false
+  organizingObj?: OrganizationRecord
+  count?: number
+}
+
+interface Queries {
+  '/pages/addressList/addressList': NoQuery
+  '/subpkg/pages/addressBook/addressBook': Department
+  '/subpkg/pages/addressBook/InviteMembers': Place & { data?: AddressBookNode }
+  '/subpkg/pages/addressBook/setRespon': Place
+  '/subpkg/pages/addressBook/crossInstitution': { data: OrganizationRecord }
+  '/subpkg2/pages/addressBook/peopleDetail': { detail: AddressBookNode; organizingObj?: OrganizationRecord }
+  '/subpkg2/pages/addressBook/addpeople': NoQuery
+  '/subpkg2/pages/addressBook/deldepartment': Place & { count: number }
+}
+declare module '~/app/frame/pages' {
+  interface Addresses extends Queries {}
+}
 
 export default {
   '/pages/addressList/addressList': () => import('./AddressBookPage.vue'),
@@ -10,4 +40,4 @@ export default {
   '/subpkg2/pages/addressBook/peopleDetail': () => import('./PersonPage.vue'),
   '/subpkg2/pages/addressBook/addpeople': () => import('./QrPage.vue'),
   '/subpkg2/pages/addressBook/deldepartment': () => import('./DeletePage.vue'),
-} satisfies Pages
+} satisfies PagesOf<Queries>

@@ -1,7 +1,7 @@
 import { computed, shallowRef } from 'vue'
 import { type PickName, pickerAt, picking, lineOf } from '~/app/common/people/pickerPages'
 import { onPageShow } from '~/app/frame/pageEvents'
-import { backPages, usePage } from '~/app/frame/pages'
+import { backPages, type Route, usePage } from '~/app/frame/pages'
 
 /** The choice that this page serves, with what is ticked on all its levels. */
 export const usePicking = <T>() => {
@@ -25,5 +25,5 @@ export const usePicking = <T>() => {
   }
 }
 
-/** What callers of a picker may say; out of an address everything is text. */
-export const isOn = (value: unknown) => value === true || value === 'true'
+/** Approvals and projects have people and organizations each at their own address. */
+export const rootOf = ({ path }: Route) => path.split('/')[1] as 'subpkgApprove' | 'subpkgProject'

@@ -1,4 +1,34 @@
-import type { Pages } from '~/app/pages'
+import type { Id } from '~/model/api/service'
+import type { PickedMember } from '~/app/common/people/pickedMembers'
+import type { PickerQuery, PickName } from '~/app/common/people/pickerPages'
+import type { PagesOf } from '~/app/pages'
+
+interface MemberQuery {
+  picker?: PickName
+  /** 0 only shows the members, 1 those of a space, 2 and 3 of a file, 4 of a form; above that a picker is named. */
+  micPermission?: number
+  /** Goes to whoever is picked. */
+  fileObj?: { id: Id; url: string; name: string }
+  /** Of what has these members. */
+  id?: Id
+  ownerId?: Id
+  userList?: PickedMember[]
+}
+
+interface Queries {
+  '/subpkgApprove/pages/selectPeople/selectPeople': PickerQuery
+  '/subpkgApprove/pages/selectPeople/seleceOrganization': PickerQuery
+  '/subpkgApprove/pages/selectPeople/selectAll': PickerQuery
+  '/subpkgProject/pages/selectPeople/selectPeople': PickerQuery
+  '/subpkgProject/pages/selectPeople/seleceOrganization': PickerQuery
+  '/subpkgProject/pages/selectPeople/selectAll': PickerQuery
+  '/subpkg2/pages/directory/directory': PickerQuery
+  '/subpkg2/pages/clock/clock': PickerQuery
+  '/subpkg1/pages/microdisk/micPeople': MemberQuery
+}
+declare module '~/app/frame/pages' {
+  interface Addresses extends Queries {}
+}
 
 const people = () => import('./PeoplePicker.vue')
 const organizations = () => import('./OrganizationPicker.vue')
@@ -14,4 +44,4 @@ export default {
   '/subpkg2/pages/directory/directory': tree,
   '/subpkg2/pages/clock/clock': tree,
   '/subpkg1/pages/microdisk/micPeople': () => import('./MemberPicker.vue'),
-} satisfies Pages
+} satisfies PagesOf<Queries>

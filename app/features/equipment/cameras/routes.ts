@@ -1,6 +1,14 @@
-import type { Pages } from '~/app/pages'
+import type { PagesOf } from '~/app/pages'
+
+interface Queries {
+  '/pages/EquipmentIntegration/components/videobox/index/index': { playItem: unknown }
+  '/pages/EquipmentIntegration/components/videobox/videobox': { dataList: object }
+}
+declare module '~/app/frame/pages' {
+  interface Addresses extends Queries {}
+}
 
 export default {
   '/pages/EquipmentIntegration/components/videobox/index/index': () => import('./CameraPage.vue'),
   '/pages/EquipmentIntegration/components/videobox/videobox': () => import('./ForwardPage.vue'),
-} satisfies Pages
+} satisfies PagesOf<Queries>

@@ -1,6 +1,14 @@
-import type { Pages } from '~/app/pages'
+import type { PagesOf } from '~/app/pages'
+
+interface Queries {
+  '/pages/EquipmentIntegration/index': { data: unknown }
+  '/pages/EquipmentIntegration/sameTypeList': { sameTypeList: unknown }
+}
+declare module '~/app/frame/pages' {
+  interface Addresses extends Queries {}
+}
 
 export default {
   '/pages/EquipmentIntegration/index': () => import('./HomePage.vue'),
   '/pages/EquipmentIntegration/sameTypeList': () => import('./TypePage.vue'),
-} satisfies Pages
+} satisfies PagesOf<Queries>

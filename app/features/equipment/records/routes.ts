@@ -1,13 +1,33 @@
-import type { Pages } from '~/app/pages'
-import { path } from './names'
+import type { DeviceRow } from '~/model/records/equipment'
+import type { NoQuery } from '~/app/frame/pages'
+import type { PagesOf } from '~/app/pages'
+
+interface Shown {
+  deviceType: number
+  basicDataJSON: { deviceId: number; deviceName?: string; name?: string; isPipeTemp?: number }
+}
+
+interface Queries {
+  '/pages/EquipmentIntegration/LayOut': NoQuery
+  '/pages/EquipmentIntegration/ReviseGear': { data: DeviceRow }
+  '/pages/EquipmentIntegration/AddRule': { data: DeviceRow }
+  '/pages/EquipmentIntegration/AddArea': NoQuery
+  '/pages/EquipmentIntegration/AddPlant': { id: number }
+  '/pages/EquipmentIntegration/areaList': { id: number }
+  '/pages/EquipmentIntegration/PlantList': { id: number }
+  '/pages/EquipmentIntegration/plantdetail': { data: Shown }
+}
+declare module '~/app/frame/pages' {
+  interface Addresses extends Queries {}
+}
 
 export default {
-  [`${path}LayOut`]: () => import('./setup/SetupPage.vue'),
-  [`${path}ReviseGear`]: () => import('./setup/ChangePage.vue'),
-  [`${path}AddRule`]: () => import('./setup/RulePage.vue'),
-  [`${path}AddArea`]: () => import('./areas/AreaForm.vue'),
-  [`${path}AddPlant`]: () => import('./areas/JoinPage.vue'),
-  [`${path}areaList`]: () => import('./areas/AreaPage.vue'),
-  [`${path}PlantList`]: () => import('./areas/AreaPage.vue'),
-  [`${path}plantdetail`]: () => import('./history/DevicePage.vue'),
-} satisfies Pages
+  '/pages/EquipmentIntegration/LayOut': () => import('./setup/SetupPage.vue'),
+  '/pages/EquipmentIntegration/ReviseGear': () => import('./setup/ChangePage.vue'),
+  '/pages/EquipmentIntegration/AddRule': () => import('./setup/RulePage.vue'),
+  '/pages/EquipmentIntegration/AddArea': () => import('./areas/AreaForm.vue'),
+  '/pages/EquipmentIntegration/AddPlant': () => import('./areas/JoinPage.vue'),
+  '/pages/EquipmentIntegration/areaList': () => import('./areas/AreaPage.vue'),
+  '/pages/EquipmentIntegration/PlantList': () => import('./areas/AreaPage.vue'),
+  '/pages/EquipmentIntegration/plantdetail': () => import('./history/DevicePage.vue'),
+} satisfies PagesOf<Queries>

@@ -1,15 +1,37 @@
-import type { Pages } from '~/app/pages'
-import { path } from '../names'
+import type { Id } from '~/model/api/service'
+import type { InspectionFault, InspectionLog, InspectionTask, PointLog, TaskPoint } from '~/model/records/inspection'
+import type { PagesOf, Tool } from '~/app/pages'
+
+interface AtPoint {
+  data: TaskPoint
+  taskId: Id
+}
+
+interface Queries {
+  '/subpkg1/pages/inspection/ordinary/index': Tool & { copyIndex?: number }
+  '/subpkg1/pages/inspection/ordinary/pointList': { data: InspectionTask }
+  '/subpkg1/pages/inspection/ordinary/setting': AtPoint & { sancQrCode?: 1 }
+  '/subpkg1/pages/inspection/ordinary/patrol': AtPoint
+  '/subpkg1/pages/inspection/ordinary/patrolRecord': AtPoint
+  '/subpkg1/pages/inspection/ordinary/patrolDetail': { data: PointLog }
+  '/subpkg1/pages/inspection/ordinary/malfunction': AtPoint
+  '/subpkg1/pages/inspection/ordinary/maintenance': { data: InspectionFault }
+  '/subpkg1/pages/inspection/ordinary/pointCopyList': { data: InspectionLog }
+  '/subpkg1/pages/inspection/ordinary/taskRecord': AtPoint & { count: number }
+}
+declare module '~/app/frame/pages' {
+  interface Addresses extends Queries {}
+}
 
 export default {
-  [`${path}ordinary/index`]: () => import('./TasksPage.vue'),
-  [`${path}ordinary/pointList`]: () => import('./PointsPage.vue'),
-  [`${path}ordinary/setting`]: () => import('./PointPage.vue'),
-  [`${path}ordinary/patrol`]: () => import('./CheckForm.vue'),
-  [`${path}ordinary/patrolRecord`]: () => import('./HistoryPage.vue'),
-  [`${path}ordinary/patrolDetail`]: () => import('./CheckPage.vue'),
-  [`${path}ordinary/malfunction`]: () => import('./FaultForm.vue'),
-  [`${path}ordinary/maintenance`]: () => import('./RepairForm.vue'),
-  [`${path}ordinary/pointCopyList`]: () => import('./RunPage.vue'),
-  [`${path}ordinary/taskRecord`]: () => import('./RunPointPage.vue'),
-} satisfies Pages
+  '/subpkg1/pages/inspection/ordinary/index': () => import('./TasksPage.vue'),
+  '/subpkg1/pages/inspection/ordinary/pointList': () => import('./PointsPage.vue'),
+  '/subpkg1/pages/inspection/ordinary/setting': () => import('./PointPage.vue'),
+  '/subpkg1/pages/inspection/ordinary/patrol': () => import('./CheckForm.vue'),
+  '/subpkg1/pages/inspection/ordinary/patrolRecord': () => import('./HistoryPage.vue'),
+  '/subpkg1/pages/inspection/ordinary/patrolDetail': () => import('./CheckPage.vue'),
+  '/subpkg1/pages/inspection/ordinary/malfunction': () => import('./FaultForm.vue'),
+  '/subpkg1/pages/inspection/ordinary/maintenance': () => import('./RepairForm.vue'),
+  '/subpkg1/pages/inspection/ordinary/pointCopyList': () => import('./RunPage.vue'),
+  '/subpkg1/pages/inspection/ordinary/taskRecord': () => import('./RunPointPage.vue'),
+} satisfies PagesOf<Queries>

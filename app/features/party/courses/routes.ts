@@ -1,14 +1,45 @@
-import type { Pages } from '~/app/pages'
+import type { Course, CourseResource, CourseSectionLink, Training } from '~/model/records/learning'
+import type { PagesOf } from '~/app/pages'
+import type { Branch } from '../place'
 
-const path = '/subpkg1/pages/Partybuilding/'
+interface ResourceQuery {
+  partyBuildingType: number | string
+  data?: CourseResource
+  isput?: 1
+}
+interface CourseQuery extends Branch {
+  data?: Course
+  isput?: 1
+  step?: number
+}
+interface TrainingQuery {
+  /** The branch. */
+  modelType: number | string
+  data?: Training
+  isput?: 1
+}
+
+interface Queries {
+  '/subpkg1/pages/Partybuilding/learningResources/index': Branch
+  '/subpkg1/pages/Partybuilding/learningResources/addlearningResources': ResourceQuery
+  '/subpkg1/pages/Partybuilding/establishCourse/index': Branch
+  '/subpkg1/pages/Partybuilding/establishCourse/addEstablishCourse': CourseQuery
+  '/subpkg1/pages/Partybuilding/establishCourse/addChapter': Branch & { id: number; data?: CourseSectionLink }
+  '/subpkg1/pages/Partybuilding/establishTraining/index': Branch
+  '/subpkg1/pages/Partybuilding/establishTraining/addestablishTraining': TrainingQuery
+  '/subpkg1/pages/Partybuilding/establishTraining/statistics': { data: Training }
+}
+declare module '~/app/frame/pages' {
+  interface Addresses extends Queries {}
+}
 
 export default {
-  [`${path}learningResources/index`]: () => import('./ResourcesPage.vue'),
-  [`${path}learningResources/addlearningResources`]: () => import('./ResourceForm.vue'),
-  [`${path}establishCourse/index`]: () => import('./CoursesPage.vue'),
-  [`${path}establishCourse/addEstablishCourse`]: () => import('./CourseForm.vue'),
-  [`${path}establishCourse/addChapter`]: () => import('./SectionForm.vue'),
-  [`${path}establishTraining/index`]: () => import('./TrainingsPage.vue'),
-  [`${path}establishTraining/addestablishTraining`]: () => import('./TrainingForm.vue'),
-  [`${path}establishTraining/statistics`]: () => import('./StatisticsPage.vue'),
-} satisfies Pages
+  '/subpkg1/pages/Partybuilding/learningResources/index': () => import('./ResourcesPage.vue'),
+  '/subpkg1/pages/Partybuilding/learningResources/addlearningResources': () => import('./ResourceForm.vue'),
+  '/subpkg1/pages/Partybuilding/establishCourse/index': () => import('./CoursesPage.vue'),
+  '/subpkg1/pages/Partybuilding/establishCourse/addEstablishCourse': () => import('./CourseForm.vue'),
+  '/subpkg1/pages/Partybuilding/establishCourse/addChapter': () => import('./SectionForm.vue'),
+  '/subpkg1/pages/Partybuilding/establishTraining/index': () => import('./TrainingsPage.vue'),
+  '/subpkg1/pages/Partybuilding/establishTraining/addestablishTraining': () => import('./TrainingForm.vue'),
+  '/subpkg1/pages/Partybuilding/establishTraining/statistics': () => import('./StatisticsPage.vue'),
+} satisfies PagesOf<Queries>

@@ -10,7 +10,7 @@ export const useForms = () => {
     data,
     formType = 1,
     partyBuildingType = 1,
-  } = usePageQuery<{ data: FormTemplate; formType: number; partyBuildingType: number }>()
+  } = usePageQuery<'/subpkg1/pages/Partybuilding/partyCommittee/putForm'>()
   const type = Number(formType)
   return {
     template: data,

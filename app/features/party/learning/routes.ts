@@ -1,9 +1,25 @@
-import type { Pages } from '~/app/pages'
+import type { Chapter, Section, Training, TrainingCourse } from '~/model/records/learning'
+import type { PagesOf } from '~/app/pages'
+import type { Branch } from '../place'
 
-const path = '/subpkg1/pages/Partybuilding/courseStudy/'
+interface Lesson {
+  taskobj: Training
+  data: TrainingCourse
+  currentChapter: Chapter
+  currentPlayback: Section
+}
+
+interface Queries {
+  '/subpkg1/pages/Partybuilding/courseStudy/index': Branch & { Index?: number }
+  '/subpkg1/pages/Partybuilding/courseStudy/coursesList': { data: Training }
+  '/subpkg1/pages/Partybuilding/courseStudy/localCourses': Lesson
+}
+declare module '~/app/frame/pages' {
+  interface Addresses extends Queries {}
+}
 
 export default {
-  [`${path}index`]: () => import('./LearnerPage.vue'),
-  [`${path}coursesList`]: () => import('./CoursesPage.vue'),
-  [`${path}localCourses`]: () => import('./PlayerPage.vue'),
-} satisfies Pages
+  '/subpkg1/pages/Partybuilding/courseStudy/index': () => import('./LearnerPage.vue'),
+  '/subpkg1/pages/Partybuilding/courseStudy/coursesList': () => import('./CoursesPage.vue'),
+  '/subpkg1/pages/Partybuilding/courseStudy/localCourses': () => import('./PlayerPage.vue'),
+} satisfies PagesOf<Queries>
