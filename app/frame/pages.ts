@@ -384,5 +384,4 @@ export const usePage = () => {
 }
 
 /** Exactly the values that the opener gave. */
-export const usePageQuery = <A extends Address | object>() =>
-  usePage().query as A extends Address ? Addresses[A] : Partial<A>
+export const usePageQuery = <A extends Address>() => usePage().query as Addresses[A]

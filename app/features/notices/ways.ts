@@ -1,6 +1,7 @@
 import { pmProgressApi, pmProjectApi, pmRiskApi } from '~/model/api'
 import type { NoticeRecord } from '~/model/records/notices'
 import { kindOfNotice } from '~/model/rules/applications'
+import { codes } from '~/app/features/projects'
 import { toast } from '~/app/frame/dialogs'
 import { openFromOutside } from '~/app/frame/pages'
 import { type Params, readParams, type Target, to } from './cards'
@@ -13,7 +14,7 @@ const projectChange = async ({ linkId }: NoticeRecord) => {
   if (code) return void toast(msg)
   const { content, pmAuditProcessVo, id, pmProjectId } = { ...data } as Params
   return to('/subpkgProject/pages/projectManagement/projectChangeDetail', {
-    isApprove: 2,
+    isApprove: codes.projectChange.audit,
     detailInfo: content,
     pmAuditProcessVo,
     id,
@@ -26,14 +27,14 @@ const scheduleChange = async ({ linkId }: NoticeRecord) => {
   const record = { ...data } as Params
   const { progressDetails } = JSON.parse(record.content as string) as Params
   return to('/subpkgProject/pages/schedule/scheduleChangeDetail', {
-    isAuditUser: 2,
+    isAuditUser: codes.baselineChange.audit,
     detailInfo: { ...record, progressDetails },
   })
 }
 const riskHandling = async ({ linkId: id }: NoticeRecord) => {
   const { code, data } = await pmRiskApi.riskassigndetail(id!)
   if (code) return
-  const type = ({ ...(data as object) } as Params).isHandle ? 2 : 4
+  const type = ({ ...(data as object) } as Params).isHandle ? codes.assignment.view : codes.assignment.change
   return to('/subpkgProject2/pages/RiskManagement/RiskChange', { type, id })
 }
 
@@ -102,77 +103,98 @@ const ways: Record<string, Way[]> = {
   CONTRACTAPPROVAL: [
     [
       { targetType: 1 },
-      ({ linkId: id }) => to('/subpkgProject2/pages/ContractManagement/ContractApprove', { id, type: 3, isApprove: 3 }),
+      ({ linkId: id }) =>
+        to('/subpkgProject2/pages/ContractManagement/ContractApprove', {
+          id,
+          type: 3,
+          isApprove: codes.contract.audit,
+        }),
     ],
     [
       { targetType: 2 },
-      ({ linkId: id }) => to('/subpkgProject2/pages/ContractManagement/ContractHistory', { id, type: 3 }),
+      ({ linkId: id }) =>
+        to('/subpkgProject2/pages/ContractManagement/ContractHistory', { id, type: codes.contractChange.audit }),
     ],
   ],
   PROJECTAPPROVAL: [
     [
       { targetType: 1 },
-      ({ linkId: id }) => to('/subpkgProject/pages/projectManagement/projectAllDetail', { id, type: 2, isApprove: 3 }),
+      ({ linkId: id }) =>
+        to('/subpkgProject/pages/projectManagement/projectAllDetail', { id, type: 2, isApprove: codes.project.audit }),
     ],
     [{ targetType: 2 }, projectChange],
   ],
   PROGRESSAPPROVAL: [
-    [{ targetType: 1 }, ({ linkId: id }) => to('/subpkgProject/pages/schedule/scheduleFillIn', { id, type: 3 })],
+    [
+      { targetType: 1 },
+      ({ linkId: id }) => to('/subpkgProject/pages/schedule/scheduleFillIn', { id, type: codes.baseline.audit }),
+    ],
     [{ targetType: 2 }, scheduleChange],
     [
       { targetType: 3 },
-      ({ linkId: id }) => to('/subpkgProject/pages/schedule/scheduleReport', { id, isAuditUser: 2, type: 2 }),
+      ({ linkId: id }) =>
+        to('/subpkgProject/pages/schedule/scheduleReport', { id, isAuditUser: codes.progressReport.audit, type: 2 }),
     ],
   ],
-  DAILYAPPROVAL: [[{}, ({ linkId: id }) => to('/subpkgProject2/pages/LogManagement/LogApprove', { id, type: 3 })]],
+  DAILYAPPROVAL: [
+    [{}, ({ linkId: id }) => to('/subpkgProject2/pages/LogManagement/LogApprove', { id, type: codes.log.audit })],
+  ],
   PERSONNELAPPROVAL: [
     [
       { targetType: 1 },
-      ({ linkId: id }) => to('/subpkgProject/pages/personnelManagement/personnelDeclare', { id, type: 3 }),
+      ({ linkId: id }) =>
+        to('/subpkgProject/pages/personnelManagement/personnelDeclare', { id, type: codes.members.audit }),
     ],
     [
       { targetType: 2 },
-      ({ linkId: id }) => to('/subpkgProject/pages/personnelManagement/personnelDeclareDetail', { id, type: 2 }),
+      ({ linkId: id }) =>
+        to('/subpkgProject/pages/personnelManagement/personnelDeclareDetail', { id, type: codes.membersChange.audit }),
     ],
   ],
   FINANCIALAPPROVAL: [
     [
       { targetType: 1 },
-      ({ linkId: id }) => to('/subpkgProject2/pages/FinanceManagement/FinanceApprove', { id, type: 4 }),
+      ({ linkId: id }) => to('/subpkgProject2/pages/FinanceManagement/FinanceApprove', { id, type: codes.plan.audit }),
     ],
     [
       { targetType: 2 },
-      ({ linkId: id }) => to('/subpkgProject2/pages/FinanceManagement/FinanceChange', { id, type: 4 }),
+      ({ linkId: id }) =>
+        to('/subpkgProject2/pages/FinanceManagement/FinanceChange', { id, type: codes.planChange.audit }),
     ],
     [
       { targetType: 3 },
-      ({ linkId: id }) => to('/subpkgProject2/pages/FinanceManagement/FinanceReport', { id, type: 4 }),
+      ({ linkId: id }) =>
+        to('/subpkgProject2/pages/FinanceManagement/FinanceReport', { id, type: codes.moneyReport.audit }),
     ],
   ],
   RISKAPPROVAL: [
-    [{ ifAssign: 0 }, ({ linkId: id }) => to('/subpkgProject2/pages/RiskManagement/RiskApprove', { id, type: 3 })],
+    [
+      { ifAssign: 0 },
+      ({ linkId: id }) => to('/subpkgProject2/pages/RiskManagement/RiskApprove', { id, type: codes.risk.audit }),
+    ],
     [
       { ifAssign: 1, ifApproval: 1 },
-      ({ linkId: id }) => to('/subpkgProject2/pages/RiskManagement/RiskChange', { id, type: 3 }),
+      ({ linkId: id }) => to('/subpkgProject2/pages/RiskManagement/RiskChange', { id, type: codes.assignment.audit }),
     ],
     [{ ifAssign: 1, ifApproval: 0 }, riskHandling],
   ],
   ARCHIVESAPPROVAL: [
     [
       { targetType: 1, operateType: 1 },
-      ({ linkId: id }) => to('/subpkgProject/pages/archivesManagement/detail', { id, type: 4 }),
+      ({ linkId: id }) => to('/subpkgProject/pages/archivesManagement/detail', { id, type: codes.archive.audit }),
     ],
     [
       { targetType: 1, operateType: 2 },
-      ({ linkId: id }) => to('/subpkgProject/pages/archivesManagement/detail', { id, type: 3 }),
+      ({ linkId: id }) => to('/subpkgProject/pages/archivesManagement/detail', { id, type: codes.archive.view }),
     ],
     [
       { targetType: 2, operateType: 2 },
-      ({ linkId: id }) => to('/subpkgProject/pages/archivesManagement/detail', { id, type: 3 }),
+      ({ linkId: id }) => to('/subpkgProject/pages/archivesManagement/detail', { id, type: codes.archive.view }),
     ],
     [
       { targetType: 2, operateType: 1 },
-      ({ linkId: id }) => to('/subpkgProject/pages/archivesManagement/detailChange', { id, type: 1 }),
+      ({ linkId: id }) =>
+        to('/subpkgProject/pages/archivesManagement/detailChange', { id, type: codes.archiveChange.audit }),
     ],
   ],
   SYSTEMNOTICE: [

@@ -1,54 +1,131 @@
-import type { Pages } from '~/app/pages'
+import type { Id } from '~/model/api/service'
+import type { PmContract, PmFinancial } from '~/model/records/finance'
+import type { PmArchiveFile, PmChangeRecord, PmProgress } from '~/model/records/projects'
+import type { NoQuery } from '~/app/frame/pages'
+import type { PagesOf, Tool } from '~/app/pages'
+import type { Code, codes } from './codes'
 import './record.css'
 
-declare module '~/app/frame/pages' {
-  interface Addresses {
-    '/pages/project/project': NoQuery
-    // eslint-disable-next-line @typescript-eslint/no-explicit-any
-    [address: `/subpkgProject${string}`]: any
-  }
+/** A record, and what its page is opened for; a new one has no id yet. */
+interface For<Page extends keyof typeof codes> {
+  type: Code<Page>
+  id?: Id
+}
+interface ProjectChange {
+  id: Id
+  isApprove: Code<'projectChange'>
+  pmProjectId: Id
+  detailInfo: string
+  pmAuditProcessVo: PmChangeRecord['pmAuditProcessVo']
+}
+interface Files {
+  /** 1 the documents of an archive, 2 those that are to join it */
+  type: 1 | 2
+  id: Id
+  pmProjectId: Id
+  pmProjectName?: string
+  isAuditUser: number
+  isApplicationUser?: number
+  auditResult: number
+  detailInfo?: unknown
+}
+/** A record and one of its earlier versions. */
+interface Versions<T> {
+  newdata: T
+  historylist: PmChangeRecord[]
+  Index: number
+  companydata: PmChangeRecord
 }
 
-const project = '/subpkgProject/pages/'
-const hub = '/subpkgProject2/pages/'
+interface Queries {
+  '/pages/project/project': NoQuery
+  '/subpkgProject2/pages/ProgramManagement/ProgramManagement': Tool
+  '/subpkgProject/pages/projectManagement/projectManagement': NoQuery
+  '/subpkgProject/pages/projectManagement/projectEstablish': NoQuery
+  '/subpkgProject/pages/projectManagement/projectAllDetail': { id: Id; type: 1 | 2; isApprove: Code<'project'> }
+  '/subpkgProject/pages/projectManagement/projectChangeDetail': ProjectChange
+  '/subpkgProject/pages/schedule/schedule': NoQuery
+  '/subpkgProject/pages/schedule/scheduleFillIn': For<'baseline'>
+  '/subpkgProject/pages/schedule/scheduleReport': { id?: Id; type?: 2; isAuditUser?: Code<'progressReport'> }
+  '/subpkgProject/pages/schedule/scheduleComparison': { newdata: PmProgress; olddata: PmChangeRecord; version: number }
+  '/subpkgProject/pages/schedule/scheduleChangeDetail': {
+    detailInfo: { id: Id } & Record<string, unknown>
+    isAuditUser: Code<'baselineChange'>
+  }
+  '/subpkgProject/pages/personnelManagement/personnelManagement': NoQuery
+  '/subpkgProject/pages/personnelManagement/personnelDeclare': Partial<For<'members'>>
+  '/subpkgProject/pages/personnelManagement/personnelDeclareDetail': For<'membersChange'>
+  '/subpkgProject/pages/archivesManagement/archivesManagement': NoQuery
+  '/subpkgProject/pages/archivesManagement/detail': Partial<For<'archive'>>
+  '/subpkgProject/pages/archivesManagement/detailChange': For<'archiveChange'>
+  '/subpkgProject/pages/archivesManagement/fileList': Files
+  '/subpkgProject/pages/archivesManagement/download': {
+    downLoadList?: PmArchiveFile[]
+    pmProjectId?: Id
+    pmProjectName?: string
+  }
+  '/subpkgProject2/pages/ContractManagement/ContractManagement': NoQuery
+  '/subpkgProject2/pages/ContractManagement/ContractApprove': { id?: Id; type: number; isApprove: Code<'contract'> }
+  '/subpkgProject2/pages/ContractManagement/ContractHistory': For<'contractChange'>
+  '/subpkgProject2/pages/ContractManagement/HistoricalEdition': Versions<PmContract>
+  '/subpkgProject2/pages/FinanceManagement/FinanceManagement': NoQuery
+  '/subpkgProject2/pages/FinanceManagement/FinanceApprove': For<'plan'>
+  '/subpkgProject2/pages/FinanceManagement/FinanceChange': For<'planChange'>
+  '/subpkgProject2/pages/FinanceManagement/FinanceReport': For<'moneyReport'>
+  '/subpkgProject2/pages/FinanceManagement/HistoricalEdition': Versions<PmFinancial>
+  '/subpkgProject2/pages/RiskManagement/RiskManagement': NoQuery
+  '/subpkgProject2/pages/RiskManagement/RiskApprove': For<'risk'>
+  '/subpkgProject2/pages/RiskManagement/RiskChange': For<'assignment'>
+  '/subpkgProject2/pages/RiskManagement/RiskHistory': { id: Id }
+  '/subpkgProject2/pages/LogManagement/LogManagement': NoQuery
+  '/subpkgProject2/pages/LogManagement/LogApprove': For<'log'>
+  /** Of a log; -1 is the one being written. */
+  '/subpkgProject2/pages/LogManagement/performanceList': { id: Id; projectId: Id }
+  '/subpkgProject2/pages/LogManagement/performanceDetail': { type: 1; id: -1 }
+  '/subpkgProject2/pages/LogManagement/performanceProjectList': { id: Id }
+  '/subpkgProject2/pages/LogManagement/analysis': NoQuery
+}
+declare module '~/app/frame/pages' {
+  interface Addresses extends Queries {}
+}
 
 export default {
   '/pages/project/project': () => import('./hub/HubPage.vue'),
-  [`${hub}ProgramManagement/ProgramManagement`]: () => import('./hub/HubPage.vue'),
-  [`${project}projectManagement/projectManagement`]: () => import('./register/ListPage.vue'),
-  [`${project}projectManagement/projectEstablish`]: () => import('./register/CreatePage.vue'),
-  [`${project}projectManagement/projectAllDetail`]: () => import('./register/DetailPage.vue'),
-  [`${project}projectManagement/projectChangeDetail`]: () => import('./register/ChangePage.vue'),
-  [`${project}schedule/schedule`]: () => import('./progress/ListPage.vue'),
-  [`${project}schedule/scheduleFillIn`]: () => import('./progress/BaselinePage.vue'),
-  [`${project}schedule/scheduleReport`]: () => import('./progress/ReportPage.vue'),
-  [`${project}schedule/scheduleComparison`]: () => import('./progress/ComparisonPage.vue'),
-  [`${project}schedule/scheduleChangeDetail`]: () => import('./progress/ChangePage.vue'),
-  [`${project}personnelManagement/personnelManagement`]: () => import('./members/ListPage.vue'),
-  [`${project}personnelManagement/personnelDeclare`]: () => import('./members/DeclarePage.vue'),
-  [`${project}personnelManagement/personnelDeclareDetail`]: () => import('./members/ChangePage.vue'),
-  [`${project}archivesManagement/archivesManagement`]: () => import('./archives/ListPage.vue'),
-  [`${project}archivesManagement/detail`]: () => import('./archives/ArchivePage.vue'),
-  [`${project}archivesManagement/detailChange`]: () => import('./archives/ChangePage.vue'),
-  [`${project}archivesManagement/fileList`]: () => import('./archives/FilesPage.vue'),
-  [`${project}archivesManagement/download`]: () => import('./archives/DownloadsPage.vue'),
-  [`${hub}ContractManagement/ContractManagement`]: () => import('./contracts/ListPage.vue'),
-  [`${hub}ContractManagement/ContractApprove`]: () => import('./contracts/ContractPage.vue'),
-  [`${hub}ContractManagement/ContractHistory`]: () => import('./contracts/ChangePage.vue'),
-  [`${hub}ContractManagement/HistoricalEdition`]: () => import('./contracts/VersionsPage.vue'),
-  [`${hub}FinanceManagement/FinanceManagement`]: () => import('./finance/ListPage.vue'),
-  [`${hub}FinanceManagement/FinanceApprove`]: () => import('./finance/PlanPage.vue'),
-  [`${hub}FinanceManagement/FinanceChange`]: () => import('./finance/ChangePage.vue'),
-  [`${hub}FinanceManagement/FinanceReport`]: () => import('./finance/ReportPage.vue'),
-  [`${hub}FinanceManagement/HistoricalEdition`]: () => import('./finance/VersionsPage.vue'),
-  [`${hub}RiskManagement/RiskManagement`]: () => import('./risks/ListPage.vue'),
-  [`${hub}RiskManagement/RiskApprove`]: () => import('./risks/RiskPage.vue'),
-  [`${hub}RiskManagement/RiskChange`]: () => import('./risks/AssignmentPage.vue'),
-  [`${hub}RiskManagement/RiskHistory`]: () => import('./risks/HistoryPage.vue'),
-  [`${hub}LogManagement/LogManagement`]: () => import('./logs/ListPage.vue'),
-  [`${hub}LogManagement/LogApprove`]: () => import('./logs/LogPage.vue'),
-  [`${hub}LogManagement/performanceList`]: () => import('./logs/PerformancesPage.vue'),
-  [`${hub}LogManagement/performanceDetail`]: () => import('./logs/PerformancePage.vue'),
-  [`${hub}LogManagement/performanceProjectList`]: () => import('./logs/ProjectPerformancesPage.vue'),
-  [`${hub}LogManagement/analysis`]: () => import('./logs/AnalysisPage.vue'),
-} satisfies Pages
+  '/subpkgProject2/pages/ProgramManagement/ProgramManagement': () => import('./hub/HubPage.vue'),
+  '/subpkgProject/pages/projectManagement/projectManagement': () => import('./register/ListPage.vue'),
+  '/subpkgProject/pages/projectManagement/projectEstablish': () => import('./register/CreatePage.vue'),
+  '/subpkgProject/pages/projectManagement/projectAllDetail': () => import('./register/DetailPage.vue'),
+  '/subpkgProject/pages/projectManagement/projectChangeDetail': () => import('./register/ChangePage.vue'),
+  '/subpkgProject/pages/schedule/schedule': () => import('./progress/ListPage.vue'),
+  '/subpkgProject/pages/schedule/scheduleFillIn': () => import('./progress/BaselinePage.vue'),
+  '/subpkgProject/pages/schedule/scheduleReport': () => import('./progress/ReportPage.vue'),
+  '/subpkgProject/pages/schedule/scheduleComparison': () => import('./progress/ComparisonPage.vue'),
+  '/subpkgProject/pages/schedule/scheduleChangeDetail': () => import('./progress/ChangePage.vue'),
+  '/subpkgProject/pages/personnelManagement/personnelManagement': () => import('./members/ListPage.vue'),
+  '/subpkgProject/pages/personnelManagement/personnelDeclare': () => import('./members/DeclarePage.vue'),
+  '/subpkgProject/pages/personnelManagement/personnelDeclareDetail': () => import('./members/ChangePage.vue'),
+  '/subpkgProject/pages/archivesManagement/archivesManagement': () => import('./archives/ListPage.vue'),
+  '/subpkgProject/pages/archivesManagement/detail': () => import('./archives/ArchivePage.vue'),
+  '/subpkgProject/pages/archivesManagement/detailChange': () => import('./archives/ChangePage.vue'),
+  '/subpkgProject/pages/archivesManagement/fileList': () => import('./archives/FilesPage.vue'),
+  '/subpkgProject/pages/archivesManagement/download': () => import('./archives/DownloadsPage.vue'),
+  '/subpkgProject2/pages/ContractManagement/ContractManagement': () => import('./contracts/ListPage.vue'),
+  '/subpkgProject2/pages/ContractManagement/ContractApprove': () => import('./contracts/ContractPage.vue'),
+  '/subpkgProject2/pages/ContractManagement/ContractHistory': () => import('./contracts/ChangePage.vue'),
+  '/subpkgProject2/pages/ContractManagement/HistoricalEdition': () => import('./contracts/VersionsPage.vue'),
+  '/subpkgProject2/pages/FinanceManagement/FinanceManagement': () => import('./finance/ListPage.vue'),
+  '/subpkgProject2/pages/FinanceManagement/FinanceApprove': () => import('./finance/PlanPage.vue'),
+  '/subpkgProject2/pages/FinanceManagement/FinanceChange': () => import('./finance/ChangePage.vue'),
+  '/subpkgProject2/pages/FinanceManagement/FinanceReport': () => import('./finance/ReportPage.vue'),
+  '/subpkgProject2/pages/FinanceManagement/HistoricalEdition': () => import('./finance/VersionsPage.vue'),
+  '/subpkgProject2/pages/RiskManagement/RiskManagement': () => import('./risks/ListPage.vue'),
+  '/subpkgProject2/pages/RiskManagement/RiskApprove': () => import('./risks/RiskPage.vue'),
+  '/subpkgProject2/pages/RiskManagement/RiskChange': () => import('./risks/AssignmentPage.vue'),
+  '/subpkgProject2/pages/RiskManagement/RiskHistory': () => import('./risks/HistoryPage.vue'),
+  '/subpkgProject2/pages/LogManagement/LogManagement': () => import('./logs/ListPage.vue'),
+  '/subpkgProject2/pages/LogManagement/LogApprove': () => import('./logs/LogPage.vue'),
+  '/subpkgProject2/pages/LogManagement/performanceList': () => import('./logs/PerformancesPage.vue'),
+  '/subpkgProject2/pages/LogManagement/performanceDetail': () => import('./logs/PerformancePage.vue'),
+  '/subpkgProject2/pages/LogManagement/performanceProjectList': () => import('./logs/ProjectPerformancesPage.vue'),
+  '/subpkgProject2/pages/LogManagement/analysis': () => import('./logs/AnalysisPage.vue'),
+} satisfies PagesOf<Queries>
