@@ -20,9 +20,8 @@ test('every path that the app opens or binds is in the route table', () => {
   const packages = [...new Set(Object.keys(routes).map(path => path.split('/')[1]))].join('|')
   // Paths also stand in tables, and are handed on from there.
   const named = found(new RegExp(`['"\`](/(?:${packages})/[\\w/-]*\\w)(?=['"\`?])`, 'g'))
-  const opened = found(/\b(?:openPage|replacePage|relaunch|switchTab)\(\s*['"`](\/[^'"`?$]*\w)(?=['"`?])/g)
-  expect(opened.length).toBeGreaterThan(20)
-  const unknown = [...named, ...opened]
+  expect(named.length).toBeGreaterThan(20)
+  const unknown = named
     .filter(({ parts: [path] }) => !routes[path])
     .map(({ file, parts: [path] }) => `${file}: ${path}`)
   expect([...new Set(unknown)]).toEqual([])

@@ -5,6 +5,7 @@ test('an address names the choice that is meant, also as texts', () => {
   const people = '/subpkgApprove/pages/selectPeople/selectPeople'
   const directory = '/subpkg2/pages/directory/directory'
   for (const [path, query, name] of [
+    [people, { picker: 'copyList', type: '1' }, 'copyList'],
     [people, { type: '1' }, 'approver'],
     [people, {}, 'approver'],
     [people, { type: 3, isShowCheck: 'true' }, 'applicant'],

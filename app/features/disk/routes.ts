@@ -18,12 +18,8 @@ interface Upload {
 
 interface Queries {
   '/subpkg1/pages/microdisk/index': Tool & { tab?: number }
-  '/subpkg1/pages/microdisk/micSearch': { spaceData?: CloudDisk; partyBuildingType?: number; searchType?: undefined }
-  '/subpkg1/pages/microdisk/micSpaceSearch': {
-    searchType: number
-    spaceData?: undefined
-    partyBuildingType?: undefined
-  }
+  '/subpkg1/pages/microdisk/micSearch': { spaceData?: CloudDisk; partyBuildingType?: number }
+  '/subpkg1/pages/microdisk/micSpaceSearch': { searchType: number }
   /** 1 a space, 2 an album */
   '/subpkg1/pages/microdisk/micDetail': { data: CloudDisk; micDetailType: 1 | 2 }
   '/subpkg1/pages/microdisk/shareDetail': { fileObj: CloudDiskShare }
