@@ -72,7 +72,7 @@ export default defineConfig({
         codeSplitting: {
           groups: [
             { name: 'start', tags: ['$initial'], priority: 3 },
-            { name: 'inside', test: /app\/(inside\.ts|features\/chat\/MessagesPage\.vue)$/, priority: 2 },
+            { name: 'afterLogin', test: /app\/(afterLogin\.ts|features\/chat\/MessagesPage\.vue)$/, priority: 2 },
             { name: 'messages', test: /app\/features\/chat\/ChatList\.vue$/, priority: 1 },
           ],
         },

@@ -10,7 +10,7 @@ import { fetchCode } from './frame/appVersion'
 import { systemInfo, watchVisibility } from './frame/device'
 import { watchKeyboard } from './frame/keyboard'
 import { describePages, startPages, tell, topPage } from './frame/pages'
-import { afterPaint } from './frame/paint'
+import { afterPaint } from './frame/afterPaint'
 import Screen from './frame/Screen.vue'
 import { storage } from './frame/storage'
 import { dropDoubleTaps } from './frame/doubleTaps'
@@ -19,11 +19,11 @@ const home = '/pages/index/index'
 
 Config.device = systemInfo
 
-let inside: Promise<unknown> | undefined
+let afterLogin: Promise<unknown> | undefined
 /** A login form needs nothing of what lies behind it. */
 const enter = () =>
-  (inside ??= fetchCode(() => import('./inside')).catch(error => {
-    inside = undefined
+  (afterLogin ??= fetchCode(() => import('./afterLogin')).catch(error => {
+    afterLogin = undefined
     throw error
   }))
 describePages(

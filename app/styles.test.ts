@@ -39,7 +39,7 @@ test('no page borrows the looks of one that may not have been opened yet', () =>
   const homes = new Map<string, string[]>()
   for (const [file, text] of sources)
     for (const name of stylesOf(partOf(text, 'style'))) homes.set(name, [...(homes.get(name) ?? []), file])
-  const start = withIt('app/main.ts', 'app/inside.ts')
+  const start = withIt('app/main.ts', 'app/afterLogin.ts')
 
   const borrowed = new Set<string>()
   for (const [opener, opened] of later)

@@ -1,4 +1,4 @@
-import { afterPaint } from './paint'
+import { afterPaint } from './afterPaint'
 
 const pause = 400
 const near = 30

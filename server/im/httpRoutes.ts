@@ -9,7 +9,7 @@ import { tinyThumbnail } from '../core/data/thumbnails'
 import type { FeatureContext } from '../core/featureContext'
 import { codes, refuse } from '../core/refusal'
 import { bearer } from '../core/requests/whoAsks'
-import { groupPortrait, namePortrait, type Tile } from './people/portraits'
+import { groupPortrait, namePortrait, type Tile } from './people/drawnPortraits'
 
 const largestMedia = 100 * 1024 * 1024
 /** So many are drawn into one picture. */

@@ -128,7 +128,7 @@ test('a kept address opens its page, or leads on where that needs more than the 
 
 test('whoever is logged in, but gets no further on a weak line, is offered another try', async () => {
   const page = await phone({ worker: false })
-  const inside = /assets\/inside-/
+  const inside = /assets\/afterLogin-/
   await page.route(inside, route => route.abort())
   // Works for two companies: there is a page to come before the first tab.
   await logIn(page, '13800000005')

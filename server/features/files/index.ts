@@ -10,7 +10,7 @@ import { isFileShown } from '../../core/data/fileLinks'
 import type { Stored } from '../../core/data/records'
 import { codes, refuse } from '../../core/refusal'
 import { superAdmin } from '../../core/people/staff'
-import { serveRests } from './rest'
+import { serveRests } from './resumedUploads'
 
 const week = 7 * 86_400_000
 

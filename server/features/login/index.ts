@@ -8,7 +8,6 @@ import { done } from '../../core/requests/replies'
 import type { RateLimit } from '../../core/requests/rateLimits'
 import { networkOf } from '../../core/requests/knownNetworks'
 import { codes, refuse } from '../../core/refusal'
-import { concurrencyLimit } from '../../core/jobs/concurrencyLimit'
 import type { Stored } from '../../core/data/records'
 import { isPassword } from '../../core/people/passwords'
 import type { Account } from '../../core/people/staff'
@@ -33,7 +32,6 @@ export default ({ app, office, serve }: FeatureContext) => {
   const { use, count, isReached } = office.rateLimits
   const { knownNetworks } = office
   const tickets = new Map<string, Ticket>()
-  const share = concurrencyLimit(2)
   /** On a full disk people still get in: somebody has to make room. */
   const unlessFull = <T>(write: () => T, otherwise: () => T): T => {
     try {
@@ -70,7 +68,7 @@ export default ({ app, office, serve }: FeatureContext) => {
       ? []
       : [[`wrong words from ${from}`, 1000, 10 * minute, tooOften]]
     const forgive = use(...others, [`wrong words ${mobile} ${from}`, 10, 10 * minute, tooOften])
-    if (!(await share(from, () => isPassword(word, account?.password)))) refuse('账号或密码错误')
+    if (!(await isPassword(word, account?.password, from))) refuse('账号或密码错误')
     forgive()
   }
 
