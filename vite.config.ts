@@ -105,7 +105,13 @@ export default defineConfig({
       },
       {
         extends: true,
-        test: { ...logic, name: 'apart', include: ['app/**/*.test.ts', 'tests/*.test.ts', ...changing], maxWorkers: 3 },
+        test: {
+          ...logic,
+          name: 'apart',
+          include: ['app/**/*.test.ts', 'tests/*.test.ts', ...changing],
+          maxWorkers: 3,
+          sequence: { groupOrder: 1 },
+        },
       },
       { extends: true, test: { ...logic, name: 'years', include: ['tests/years/*.test.ts'] } },
       {
@@ -121,7 +127,7 @@ export default defineConfig({
           isolate: false,
           // Each has a browser and an office: with fewer cores, phones wait for each other.
           maxWorkers: Math.max(2, Math.min(6, availableParallelism())),
-          sequence: { groupOrder: 1 },
+          sequence: { groupOrder: 2 },
         },
       },
     ],
