@@ -49,5 +49,5 @@ export default {
   '/subpkg/pages/notice/announce': () => import('./bulletins/PublishPage.vue'),
   '/subpkg/pages/personnel/become': () => import('./samples/BecomePage.vue'),
   '/subpkg/pages/excel/excel': () => import('./samples/SheetPage.vue'),
-  '/subpkg/pages/learnGarden/learnGarden': () => import('./samples/GardenPage.vue'),
+  '/subpkg/pages/learnGarden/learnGarden': () => import('./samples/LearningPage.vue'),
 } satisfies PagesOf<Queries>

@@ -4,7 +4,7 @@ import type { Field, Values } from '~/model/rules/formFields'
 import type { Id } from '~/model/api/service'
 import type { FormOf } from '~/app/common/form/useForm'
 import { toast } from '~/app/frame/dialogs'
-import { keptPoint } from './kept'
+import { keptPoint } from './offlineTasks'
 
 const key = 'checkCategory'
 const itemsOf = (values: Values) => (values[key] || []) as CheckItem[]

@@ -18,7 +18,7 @@ vi.useFakeTimers({ toFake: ['Date'], now: at('03:15') })
 const { storage } = await import('~/app/frame/storage')
 const { officeTime } = await import('~/app/common/officeTime')
 const { offlineOutbox } = await import('~/app/common/offlineOutbox')
-const { keep, keptOf, toKeep, walkOf } = await import('./kept')
+const { keep, keptOf, toKeep, walkOf } = await import('./offlineTasks')
 
 const point = (id: number, more: object = {}) =>
   ({ id, code: `c${id}`, pointName: `${id}号`, status: 0, check: false, name: '', time: '', ...more }) as TaskPoint
