@@ -17,6 +17,8 @@ interface Form {
   /** Whom pages have shown as asked. */
   shown: Person[][]
   sent: Person[]
+  /** When somebody last pressed to remind them. */
+  reminded: Map<Person, number>
 }
 interface Course {
   id: number
@@ -53,7 +55,7 @@ interface Training {
   learned: Map<Person, Set<number>>
 }
 
-const day = 86_400_000
+const [hour, day] = [3_600_000, 86_400_000]
 const sheets = service<{ progress: Uint8Array }>()({ progress: get('py/trainings/admin/{id}/export') })
 const asks = (value = '') => JSON.stringify([{ type: 1, title: '怎么样', isRequired: true, value }])
 const names = (people: readonly Person[]) => people.map(({ name }) => name).sort()
@@ -159,7 +161,7 @@ export const learning: Life<Book> = {
           company,
         )
         expect(records[0]).toMatchObject({ name, isSetMember: 0, submitRecordQuantity: 0 })
-        forms.push({ id: records[0].id, name, by: who, type, asked: [], shown: [], sent: [] })
+        forms.push({ id: records[0].id, name, by: who, type, asked: [], shown: [], sent: [], reminded: new Map() })
       },
     },
     'says who fills it in': {
@@ -245,7 +247,10 @@ export const learning: Life<Book> = {
           company,
         )
         expect(msg).toBe(late.length ? '提醒成功' : '没有需要提醒的人员')
-        await hears(town, company, late, { name: '请尽快填写表单', linkId: form.id })
+        // Nobody is rung of the same again within an hour.
+        const rung = late.filter(person => Date.now() >= (form.reminded.get(person) ?? 0) + hour)
+        await hears(town, company, rung, { name: '请尽快填写表单', linkId: form.id })
+        for (const person of late) form.reminded.set(person, Date.now())
       },
     },
 

@@ -6,6 +6,7 @@ import { type Envelope, type Line, type Query, sendWith } from '~/model/api/serv
 import { formatDate, timestampToDateTimeString } from '~/model/rules/dates'
 import { queryText } from '~/model/rules/queryText'
 import { buildServer } from '~/server/app'
+import { slowWork } from '~/server/core/jobs/slowWork'
 import { type Office, openOffice } from '~/server/core/office'
 import type { Settings } from '~/server/core/settings'
 import { furnish } from '~/server/demo'
@@ -27,8 +28,11 @@ let firstDay: string | undefined
 
 /** A closed office may still be tidying its files: its data wait until that is over. */
 const patience = 5000
+const realNow = performance.now.bind(performance)
+// Hours that the story lets go by kept nobody waiting.
+slowWork.now = realNow
 const closed: { at: number; data: string; store: Office['store'] }[] = []
-const tidy = (now = performance.now()) => {
+const tidy = (now = realNow()) => {
   while (closed.length && closed[0].at < now - patience) {
     const { data, store } = closed.shift()!
     store.close()
@@ -48,6 +52,9 @@ const isSaid = (text: unknown) => typeof text === 'string' && /[\u4e00-\u9fff]/.
 export const openWorld = async (begin = '2025-10-13T08:00:00+08:00', settings: Partial<Settings> = {}) => {
   vi.useFakeTimers({ toFake: ['Date'] })
   vi.setSystemTime(new Date(begin))
+  const begun = Date.now()
+  /** What ends some time after it began, such as a limit, does so in the story's time. */
+  const passed = vi.spyOn(performance, 'now').mockImplementation(() => realNow() + Date.now() - begun)
   const told: string[] = []
   /** What the office could only tell its operator, such as a task that failed. */
   const complaints = vi
@@ -84,7 +91,7 @@ export const openWorld = async (begin = '2025-10-13T08:00:00+08:00', settings: P
       for (const { value } of made.mock.results) clearTimeout(value as NodeJS.Timeout)
       made.mockClear()
     }
-    closed.push({ at: performance.now(), data: given.data, store: now.office.store })
+    closed.push({ at: realNow(), data: given.data, store: now.office.store })
     tidy()
   }
   const reopen = async () => {
@@ -204,7 +211,7 @@ export const openWorld = async (begin = '2025-10-13T08:00:00+08:00', settings: P
 
     async close() {
       await shut()
-      for (const spy of [complaints, ...timers]) spy.mockRestore()
+      for (const spy of [complaints, passed, ...timers]) spy.mockRestore()
       vi.useRealTimers()
     },
   }
