@@ -1,3 +1,4 @@
+import type { AddressInfo } from 'node:net'
 import { networkInterfaces } from 'node:os'
 import { buildServer } from './app'
 import { wholeCheck } from './core/jobs/readThread'
@@ -53,6 +54,8 @@ await listen(settings.host ?? '::')
 office.scheduledJobs.start()
 if (isLarge(data)) void office.inReadThread(wholeCheck, undefined).then(isWhole => isWhole || stop(dataIsDamaged(data)))
 
+// PORT=0 takes any that is free.
+const { port } = app.server.address() as AddressInfo
 const scheme = settings.tls ? 'https' : 'http'
 const addresses = Object.values(networkInterfaces())
   .flatMap(found => found ?? [])
@@ -60,8 +63,8 @@ const addresses = Object.values(networkInterfaces())
 const outside =
   addresses.find(it => it.family === 'IPv4')?.address ??
   addresses.flatMap(it => (it.scopeid ? [] : `[${it.address}]`))[0]
-console.log(`\nThe office is open: ${scheme}://localhost:${settings.port}`)
-if (outside && !settings.host) console.log(`In your network:    ${scheme}://${outside}:${settings.port}`)
+console.log(`\nThe office is open: ${scheme}://localhost:${port}`)
+if (outside && !settings.host) console.log(`In your network:    ${scheme}://${outside}:${port}`)
 if (!settings.tls && !settings.proxy)
   console.log('Location, camera and microphone of other devices need https: see docs/running.md.')
 if (settings.demo) console.log(welcome)

@@ -1,25 +1,15 @@
 import { appendFileSync, mkdtempSync, rmSync } from 'node:fs'
-import { type AddressInfo, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { spawn } from 'node:child_process'
 
-const freePort = () =>
-  new Promise<number>(resolve => {
-    const server = createServer().listen(0, () => {
-      const { port } = server.address() as AddressInfo
-      server.close(() => resolve(port))
-    })
-  })
-
 /** The built office, as a first start would leave it; what the operator would read (SMS codes) goes to a file. */
 export const openBuiltOffice = async () => {
   const data = mkdtempSync(join(tmpdir(), 'office-'))
-  const port = await freePort()
   const server = spawn(process.execPath, ['--import', './tests/leash.mjs', 'dist/server/main.js'], {
     env: {
       ...process.env,
-      PORT: String(port),
+      PORT: '0',
       DATA_DIR: data,
       DEMO_PASSWORD: 'halvo-demo',
       TIME_ZONE: 'Asia/Shanghai',
@@ -29,15 +19,16 @@ export const openBuiltOffice = async () => {
     stdio: ['pipe', 'pipe', 'inherit'],
   })
   const printed = join(data, 'printed')
-  await new Promise<void>((resolve, reject) => {
+  const address = await new Promise<string>((resolve, reject) => {
     server.stdout.on('data', chunk => {
       appendFileSync(printed, chunk)
-      if (String(chunk).includes('The office is open')) resolve()
+      const [, open] = /The office is open: (\S+)/.exec(String(chunk)) ?? []
+      if (open) resolve(open)
     })
     server.once('exit', code => reject(new Error(`the office closed: ${code}`)))
   })
   return {
-    address: `http://localhost:${port}`,
+    address,
     printed,
     close() {
       server.kill()
