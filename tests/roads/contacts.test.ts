@@ -128,6 +128,7 @@ test('who is given a function finds its entry at once', async () => {
   await boss.getByRole('dialog').getByRole('button', { name: '确定' }).click()
   await top(boss).getByText('陈立远').waitFor()
   await press(boss, '选择分配对象')
+  await boss.reload()
   await top(boss)
     .getByRole('checkbox', { name: /冯海燕/ })
     .click()

@@ -60,7 +60,8 @@ const equip = () => {
         waiting > 0 ||
         lines.includes('加载中...') ||
         !!document.querySelector('.loading, .page-waits, .spinner') ||
-        [...(top()?.querySelectorAll('iframe') ?? [])].some(frame => !loaded.has(frame))
+        [...(top()?.querySelectorAll('iframe') ?? [])].some(frame => !loaded.has(frame)) ||
+        [...(top()?.querySelectorAll('video[src]') ?? [])].some(film => !(film as HTMLVideoElement).readyState)
       const now = `${lines} ${top()?.querySelectorAll('*').length} ${isComing}`
       if (now !== last) [last, since] = [now, performance.now()]
       else if (performance.now() - since > (isComing ? 5000 : patience)) break
