@@ -287,7 +287,7 @@ export const switchTab = (address: Address) => openTab(address)
  * Addresses from outside (of a notice, a link, a code, kept data) may name anything: their tab comes forward or their
  * page opens, if there is one. `alone` closes all others.
  */
-export const openFromOutside = async (reference: string, query?: object, { alone = false } = {}): Promise<unknown> =>
+export const openFromOutside = async (reference: string, query?: object, { alone = false } = {}) =>
   alone ? openAlone(reference) : resolve(reference, {})?.route.isTabBar ? openTab(reference) : open(reference, query)
 
 type Motion = typeof motion.name
