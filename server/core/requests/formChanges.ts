@@ -1,4 +1,5 @@
 import { ZodObject, type ZodType } from 'zod'
+import { isSame } from '~/model/rules/formFields'
 import { mergeChanges } from '~/model/rules/mergeChanges'
 import { codes, Refusal } from '../refusal'
 
@@ -6,7 +7,7 @@ type Fields = Record<string, unknown>
 
 /**
  * What the form said when it was opened, read as what it says now. A field that was left out, or would be refused today,
- * is as good as unsaid.
+ * is as good as unsaid, unless it was empty: a colleague may have filled it in since.
  */
 const openedAs = (schema: ZodType, sent: Fields, opened: Fields) => {
   if (!(schema instanceof ZodObject)) return schema.safeParse({ ...sent, ...opened }).data as Fields | undefined
@@ -15,6 +16,7 @@ const openedAs = (schema: ZodType, sent: Fields, opened: Fields) => {
     if (key in sent && !(key in opened)) continue
     const { success, data } = field.safeParse(opened[key])
     if (success) read[key] = data
+    else if ([null, []].some(empty => isSame(opened[key], empty))) read[key] = opened[key]
   }
   return read
 }

@@ -90,8 +90,11 @@ test('what a colleague has changed stays, also in a record that lacked what ever
   const put = async (title: string, owner: number, opened: object) =>
     (await ask('PUT', `note/${data}`, { title, owner, opened })).code
   expect(await put('a', 8, { title: 'a', owner: 7 })).toBe(0)
-  expect(await put('b', 7, { title: '', owner: 7 })).toBe(0)
-  expect((await ask('GET', 'note?owner=8')).data).toMatchObject({ records: [{ title: 'b' }] })
+  expect(await put('a', 7, { title: '', owner: 7 })).toBe(0)
+  expect((await ask('GET', 'note?owner=8')).data).toMatchObject({ records: [{ title: 'a' }] })
+  // Somebody else has given it a title since.
+  expect(await put('b', 8, { title: '', owner: 8 })).toBe(1009)
+  expect(await put('b', 8, { title: 'a', owner: 8 })).toBe(0)
   expect(await put('b', 9, { title: '', owner: 7 })).not.toBe(0)
   // No form says so.
   for (const opened of ['x', 7, ['x']]) expect(await put('b', 7, opened as object)).toBe(0)
