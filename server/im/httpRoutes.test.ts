@@ -31,9 +31,9 @@ test('media: up to 100 MiB, for those whose account is open', async () => {
   const { id } = office.account('13800000001')
   const token = office.office.im.tokens.issue(id, 'phone', 2)
   const largest = 100 * 1024 * 1024
-  const { code, data } = await upload(token, Buffer.alloc(largest, 1))
-  expect(code).toBe(0)
-  const back = await open(token, data.url)
+  const reply = await upload(token, Buffer.alloc(largest, 1))
+  expect(reply).toMatchObject({ code: 0 })
+  const back = await open(token, reply.data.url)
   expect((await back.arrayBuffer()).byteLength).toBe(largest)
   expect((await upload(token, Buffer.alloc(largest + 1))).code).not.toBe(0)
   expect((await upload('made up', Buffer.alloc(1))).code).not.toBe(0)

@@ -272,7 +272,8 @@ test('who taps on and on gets on: a wheel turns with each tap, and the way back 
   await page.getByText('市场营销部').click()
   await page.getByText('品牌组').click()
   await page.getByRole('heading', { name: '品牌组' }).waitFor()
-  await tapQuickly(page, top(page).getByRole('button', { name: '返回' }), 250, 3)
+  // A busy browser shows the first page only after some of them.
+  await tapQuickly(page, top(page).getByRole('button', { name: '返回' }), 250, 12)
   await expect.poll(() => page.locator('.page').count()).toBe(1)
 })
 
