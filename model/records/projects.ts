@@ -173,9 +173,3 @@ export interface PmChangeRecord extends Audited {
   changeUserName?: string
   changeUserAvatar?: string
 }
-
-export interface PmDecision {
-  pmAuditObjectId: Id
-  pmAuditProcessId: Id
-  auditOpinion?: string
-}

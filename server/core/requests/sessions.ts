@@ -151,5 +151,3 @@ export const openSessions = (store: Store, secret: string, time: () => number) =
   }
   return it
 }
-
-export type Sessions = ReturnType<typeof openSessions>

@@ -46,4 +46,3 @@ export const useFilter = (group?: Group) => {
     },
   }
 }
-export type FilterOf = ReturnType<typeof useFilter>
