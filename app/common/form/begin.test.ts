@@ -44,3 +44,15 @@ test('what is typed into a list leaves what was opened as it was', () => {
   ;(shown.steps as { name: string }[])[0].name = '策划'
   expect((opened.steps as { name: string }[])[0].name).toBe('')
 })
+
+test('a file that was added earlier joins those that a colleague has added since', () => {
+  const files: Field[] = [{ key: 'papers', label: '', kind: 'files' }]
+  const [first, mine, theirs] = [1, 2, 3].map(id => ({ id, name: `${id}.pdf` }))
+  const { shown, opened } = begin({
+    fields: files,
+    record: { papers: [first, theirs] },
+    draft: { before: { typed: { papers: [first, mine] }, then: { papers: [first] } } },
+  })
+  expect((shown.papers as (typeof first)[]).map(({ id }) => id)).toEqual([1, 3, 2])
+  expect(opened.papers).toHaveLength(2)
+})

@@ -1,4 +1,5 @@
 import { type Field, fromWire, isSame, type Values } from '~/model/rules/formFields'
+import { mergeChanges } from '~/model/rules/mergeChanges'
 import { lineOf, type PickName } from '~/app/common/people/pickerPages'
 import { mergeRows, type Row } from './mergeRows'
 
@@ -35,7 +36,7 @@ export const changesOf = (fields: Field[], values: Values, opened: Values): Valu
     Object.entries(values).filter(([key, value]) => !isSame(value, opened[key]) && !isShared(fields, key)),
   )
 
-/** What was typed earlier and still counts: where somebody else has changed a field since, it stands as it is now. */
+/** What was typed earlier and still counts: where somebody else has changed a field since, it stands as it is now; what was added to a list of files or people joins theirs. */
 export const stillTyped = (fields: Field[], left: Left | undefined, now: Values): Values => {
   const isList = (key: string) =>
     fields.some(field => field.key === key && (field.kind === 'rows' || field.kind === 'part')) &&
@@ -43,7 +44,9 @@ export const stillTyped = (fields: Field[], left: Left | undefined, now: Values)
   return Object.fromEntries(
     Object.entries(left?.typed ?? {}).flatMap(([key, value]) => {
       if (isList(key)) return [[key, mergeRows(value as Row[], (left?.then[key] ?? []) as Row[], now[key] as Row[])]]
-      return isSame(left?.then[key], now[key]) ? [[key, value]] : []
+      if (isSame(left?.then[key], now[key])) return [[key, value]]
+      const { changes, clashes } = mergeChanges({ [key]: now[key] }, { [key]: value }, { [key]: left?.then[key] })
+      return clashes.length ? [] : Object.entries(changes)
     }),
   )
 }
