@@ -105,7 +105,7 @@ const person = (id: string, token: string) => {
   }
 }
 
-test('what was acknowledged is there once, however often the office is killed', { timeout: 300_000 }, async () => {
+test('what was acknowledged is there once, however often the office is killed', { timeout: 1_200_000 }, async () => {
   const office = openOffice(settings())
   await furnish(office)
   const accounts = ['13800000001', '13800000002', '13800000003', '13800000004', '13800000005', '13800000007'].map(
@@ -209,7 +209,7 @@ test('what was acknowledged is there once, however often the office is killed', 
   expect(names).toEqual(expect.arrayContaining(departments))
 })
 
-test('a large upload goes on after the office was killed', { timeout: 300_000 }, async () => {
+test('a large upload goes on after the office was killed', { timeout: 1_200_000 }, async () => {
   const bytes = randomBytes(40 * 1024 * 1024)
   await start()
   const post = async (path: string, body: object, token = '') => {

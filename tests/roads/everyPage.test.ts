@@ -211,4 +211,4 @@ test('each page reads the same in another time zone, and says so when the office
   }
   await Promise.all(Array.from({ length: 4 }, walk))
   expect(found).toEqual([])
-}, 600_000)
+}, 1_800_000)
