@@ -15,6 +15,7 @@ export const watchKeyboard = () => {
     const opens = !keyboard.value
     keyboard.value = taken > 120 ? taken : 0
     document.documentElement.style.setProperty('--app-height', keyboard.value ? `${view.height}px` : '100dvh')
+    document.documentElement.classList.toggle('keyboard', !!keyboard.value)
     if (!keyboard.value) return
     scrollTo(0, 0)
     // What is typed in may lie below the room that is left.

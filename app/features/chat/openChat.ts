@@ -29,12 +29,17 @@ const kept = 'conversation'
 export const keepConversation = ({ type, target, line }: Conversation) =>
   sessionStorage.setItem(kept, [type, target, line].join('\n'))
 
-/** The conversation that the page is about. After a reload nobody has chosen one: this browser tab remembers it, or the address names it. */
-export const useConversation = () => {
+/**
+ * The conversation that the page is about. After a reload nobody has chosen one: the address names it.
+ * The chat itself may have gone on to another one since it was opened, which this browser tab remembers.
+ */
+export const useConversation = (goesOn = false) => {
   if (!chats.currentConversationInfo) {
-    const named = usePageQuery<'/pages/conversation/ConversationPage'>()
-    const [type, target, line] = sessionStorage.getItem(kept)?.split('\n') ?? [named.type, named.target, named.line]
-    if (target) store.setCurrentConversation(new Conversation(Number(type), target, Number(line)))
+    const { type, target, line } = usePageQuery<'/pages/conversation/ConversationPage'>()
+    const named = target && [type, target, line]
+    const last = sessionStorage.getItem(kept)?.split('\n')
+    const found = goesOn ? last || named : named || last
+    if (found) store.setCurrentConversation(new Conversation(Number(found[0]), found[1]!, Number(found[2])))
     else onMounted(() => backPages())
   }
   // The group is gone, or the user is out of it: so is everything that shows it.

@@ -8,7 +8,16 @@ import { type ShownUser, state } from './state'
 // Searches among people, groups, conversations and messages.
 
 const { conversation: chats, contact, search } = state
-let searching: ReturnType<typeof setTimeout> | undefined
+let typing: ReturnType<typeof setTimeout> | undefined
+/** The office refuses somebody's next search before it has answered the last one. */
+let isSearching = false
+let next: (() => void) | undefined
+const searchNext = () => {
+  if (isSearching || !next) return
+  isSearching = true
+  next()
+  next = undefined
+}
 
 export const searchUser = (query: string) => {
   const take = (keyword: string, users: UserInfo[]) => {
@@ -48,15 +57,22 @@ export const searchConversation = (query: string, kinds = [0, 1, 2], lines = [0,
 
 /** What this phone has never loaded is searched in the office, once the user has stopped typing: the searches here then find it, too. */
 export const searchOffice = (query: string, conversation: Conversation | null = null) => {
-  clearTimeout(searching)
-  const add = (added: number) => {
-    search.isHere = false
-    if (!added) return
-    search.added += added
-    if (search.query === query) search.conversationSearchResult = searchConversation(query)
+  clearTimeout(typing)
+  next = undefined
+  const ended = (added?: number) => {
+    isSearching = false
+    search.isHere = added === undefined
+    if (added) {
+      search.added += added
+      if (search.query === query) search.conversationSearchResult = searchConversation(query)
+    }
+    searchNext()
   }
-  if (query.trim())
-    searching = setTimeout(() => qln.searchOffice(conversation, query, add, () => (search.isHere = true)), 400)
+  if (!query.trim()) return
+  typing = setTimeout(() => {
+    next = () => qln.searchOffice(conversation, query, ended, () => ended())
+    searchNext()
+  }, 400)
 }
 
 export const searchMessage = (conversation: Conversation, query: string) =>

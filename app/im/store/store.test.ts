@@ -74,3 +74,21 @@ test('somebody without a spelling, as everybody in the "@" list, hinders no sear
   ] as never[]
   expect(store.filterUsers(users, 'zhang')).toEqual([users[1]])
 })
+
+test('a word that is typed while the office still searches for the last one is asked for next', async () => {
+  const answers: (() => void)[] = []
+  const asked = vi.spyOn(mine, 'searchOffice').mockImplementation((_chat, _word, found) => {
+    answers.push(() => (found as (added: number) => void)(0))
+  })
+  const words = () => asked.mock.calls.map(([, word]) => word)
+  vi.useFakeTimers()
+  for (const word of ['彩', '彩排', '彩排时间']) {
+    store.searchOffice(word)
+    vi.advanceTimersByTime(500)
+  }
+  vi.useRealTimers()
+  expect(words()).toEqual(['彩'])
+  answers[0]()
+  expect(words()).toEqual(['彩', '彩排时间'])
+  asked.mockRestore()
+})
