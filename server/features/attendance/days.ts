@@ -5,7 +5,7 @@ import { closesAt, type Duty, dutyOf, extraSpan, freeDayType } from '~/model/rul
 import { type Day, judge, type Punch } from '~/model/rules/attendance/judgedDay'
 import { dayAfter, minutesOf, momentAt } from '~/model/rules/dayMinutes'
 import { spansOf } from '~/model/rules/attendance/spans'
-import { workBetween } from '~/model/rules/attendance/leaveHours'
+import { plainHours, workBetween } from '~/model/rules/attendance/leaveHours'
 import { formatDate, readMoment } from '~/model/rules/dates'
 import type { Office } from '../../core/office'
 import type { Stored } from '../../core/data/records'
@@ -259,6 +259,8 @@ export const openDays = (
         isKnown ||= !!kept
         if (isWork(duty)) duties.push(duty)
       }
+      // Free hours count every hour, also on days off.
+      if (!duties.length && commute?.clockType === 4) return plainHours(from, to)
       return isKnown ? workBetween(from, to, duties) : undefined
     },
     /** No clock says whether they work on this day: it isn't planned yet, or they needn't clock; then it is as the calendar has it. */

@@ -278,6 +278,18 @@ test('payroll reads leave of free hours on the day on which it begins, though da
       duration: '24',
     }),
   ).toBe('审批通过')
+  // On a Sunday, too, the office counts the hours that the form has shown.
+  expect(
+    await apply(worker, 11, {
+      startDate: '2026-12-06 09:00:00',
+      endDate: '2026-12-06 17:00:00',
+      leaveType: '3',
+      duration: '8',
+    }),
+  ).toBe('审批通过')
+  expect(
+    await get(`statistics/attendance/detail/me?userIds=${id(worker)}&startDate=2026-12-06&endDate=2026-12-06`),
+  ).toMatchObject([{ duration: 8 }])
   await at('2026-12-05T12:00:00')
   const sheet = await office.app.inject({
     url: `/api/v1/attendance/export?startDate=2026-12-01&endDate=2026-12-03&userIds=${id(worker)}`,
