@@ -140,7 +140,7 @@ const faceMeasure = many(z.number().min(-10).max(10), 128, { least: 128 })
 
 /** What the requests of `attendanceApi` take. */
 export const attendanceBodies = {
-  getCommuting: z.object({ clockType: count() }),
+  getCommuting: z.object({ clockType: count(), ...range }),
   clockCheck: z.object({ ruleId: maybeId, clockType: count() }),
   clockIn: z.object({
     address: text(300),

@@ -136,7 +136,7 @@ export type RuleTerms = Omit<ClockRule, 'ruleMembers' | 'ruleWhiteList' | 'clock
 
 /** As it holds for who asks. */
 export interface OwnRule extends ClockRule {
-  /** What yesterday and today ask, and tomorrow where its work is clocked this evening. */
+  /** What yesterday and today ask, and tomorrow where its work is clocked this evening; or the days that were asked for, with the one before. */
   days?: Duty[]
   /** Their own choice for today, as long as they haven't clocked. */
   chosenShiftId?: Id

@@ -21,3 +21,6 @@ export const workBetween = (from: number, to: number, duties: Duty[]) => {
   )
   return Math.round(minutes / 6) / 10
 }
+/** The same by somebody's rule: free hours count on days off, too. */
+export const leaveBetween = (from: number, to: number, duties: Duty[], clockType: number | undefined) =>
+  !duties.length && Number(clockType) === 4 ? plainHours(from, to) : workBetween(from, to, duties)

@@ -363,6 +363,14 @@ test('leave takes the hours that the days ask, in each month its own, and nobody
   )
 })
 
+test('the form of a leave learns what days gone by asked then, not what the rule asks now', async () => {
+  const { mobile } = people[events.findIndex(({ about }) => about.includes('begins earlier'))]
+  const [{ days }] = (await office.as(mobile)('GET', `clock/rule/match/me?${span('2026-10-11', '2026-10-19')}`)).data
+  expect(days.map(({ date, spans }: any) => `${date.slice(-2)}:${spans[0].in / 60}`).join(' ')).toBe(
+    '10:9 12:9 13:9 14:9 15:9 16:8 17:8 18:8 19:8',
+  )
+})
+
 test('the last night of a month may be clocked out of in the next, and all sides know its leave', async () => {
   at('2026-10-30T12:00:00')
   const guard = people[2]

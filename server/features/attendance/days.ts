@@ -5,7 +5,7 @@ import { closesAt, type Duty, dutyOf, extraSpan, freeDayType } from '~/model/rul
 import { type Day, judge, type Punch } from '~/model/rules/attendance/judgedDay'
 import { dayAfter, minutesOf, momentAt } from '~/model/rules/dayMinutes'
 import { spansOf } from '~/model/rules/attendance/spans'
-import { plainHours, workBetween } from '~/model/rules/attendance/leaveHours'
+import { leaveBetween } from '~/model/rules/attendance/leaveHours'
 import { formatDate, readMoment } from '~/model/rules/dates'
 import type { Office } from '../../core/office'
 import type { Stored } from '../../core/data/records'
@@ -244,12 +244,17 @@ export const openDays = (
         ({ type, from, to }) => away.includes(type) && from <= now && now <= to,
       ),
 
-    /** Hours of work between two moments, by what the days asked or will ask; undefined without a rule. */
-    workHours(userId: number, organizationId: number, from: number, to: number, now = Date.now()): number | undefined {
+    /** What the days between two moments asked or will ask, with the night before, which may reach into the first morning; undefined without a rule. */
+    dutiesBetween(
+      userId: number,
+      organizationId: number,
+      from: number,
+      to: number,
+      now = Date.now(),
+    ): Duty[] | undefined {
       const { commute } = rules.forPerson(userId, organizationId)
       const duties: Duty[] = []
       let isKnown = !!commute
-      // The night before may reach into the first morning.
       for (
         let date = dayAfter(formatDate(new Date(from)), -1);
         date <= formatDate(new Date(to));
@@ -259,9 +264,12 @@ export const openDays = (
         isKnown ||= !!kept
         if (isWork(duty)) duties.push(duty)
       }
-      // Free hours count every hour, also on days off.
-      if (!duties.length && commute?.clockType === 4) return plainHours(from, to)
-      return isKnown ? workBetween(from, to, duties) : undefined
+      return isKnown ? duties : undefined
+    },
+    /** Hours of leave between two moments; undefined without a rule. */
+    workHours(userId: number, organizationId: number, from: number, to: number, now = Date.now()): number | undefined {
+      const duties = it.dutiesBetween(userId, organizationId, from, to, now)
+      return duties && leaveBetween(from, to, duties, rules.forPerson(userId, organizationId).commute?.clockType)
     },
     /** No clock says whether they work on this day: it isn't planned yet, or they needn't clock; then it is as the calendar has it. */
     isUntold(userId: number, organizationId: number, date: string, now = Date.now()) {

@@ -231,6 +231,7 @@ export default (context: FeatureContext) => {
       const commute = query.clockType === 2 ? undefined : days.clockingRule(user.id, organizationId, current)
       if (!commute) return own && (!query.clockType || query.clockType === 2) ? [own] : []
       const held = days.around(user.id, organizationId).map(({ duty }) => duty)
+      const asked = query.startDate && query.endDate ? datesOf(query) : []
       const duty = held.find(({ date }) => date === today)
       const extra = duty?.spans.filter(({ id }) => Number(id) < 0) ?? []
       const front: ClockShift[] = extra.length
@@ -256,7 +257,9 @@ export default (context: FeatureContext) => {
         clockShiftCycles: [],
         ...withoutPeople(commute),
         clockShifts: [...front, ...commute.clockShifts],
-        days: held,
+        days: asked.length
+          ? days.dutiesBetween(user.id, organizationId, momentAt(asked[0], 0), momentAt(asked.at(-1)!, 0))
+          : held,
       }
       const chosenShiftId =
         current && !hasClocked(user.id, organizationId, today)

@@ -1,26 +1,30 @@
 import { attendanceApi } from '~/model/api'
-import type { ClockRule } from '~/model/records/attendance'
+import type { OwnRule } from '~/model/records/attendance'
 import { dayAfter } from '~/model/rules/dayMinutes'
-import { plainHours, workBetween } from '~/model/rules/attendance/leaveHours'
+import { leaveBetween } from '~/model/rules/attendance/leaveHours'
 import { formatDate } from '~/model/rules/dates'
+import { isExplained } from '~/app/common/errorCodes'
+import { officeTime } from '~/app/common/officeTime'
 import { readWorkingDays } from '~/app/common/workingDays'
-
-const freeHours = 4
+import { toast } from '~/app/frame/dialogs'
 
 /** The rule by which this person clocks; the one for work outside says nothing of working hours. */
-export const commuteRule = async () => {
-  const { code, data } = await attendanceApi.getCommuting()
-  const rule = code === 0 ? (data as ClockRule[]).findLast(({ clockType }) => clockType !== 2) : undefined
+export const commuteRule = async (period?: { startDate: string; endDate: string }) => {
+  const { code, msg, data } = await attendanceApi.getCommuting(period)
+  if (code && !isExplained(code)) toast(msg)
+  const rule = code === 0 ? (data as OwnRule[]).findLast(({ clockType }) => clockType !== 2) : undefined
   // A set without a number of its own holds for today alone.
   return rule && { ...rule, clockShifts: rule.clockShifts.filter(({ id }) => Number(id) > 0) }
 }
 
 /** Hours that a leave takes from work; undefined when the office didn't say what its days ask. */
-export const leaveHours = async (from: number, to: number, rule: ClockRule) => {
-  if (rule.clockType === freeHours) return plainHours(from, to)
-  const last = formatDate(new Date(to))
-  // The night before may reach into the first morning.
-  const first = dayAfter(formatDate(new Date(from)), -1)
-  const duties = await readWorkingDays(rule, first, last)
-  return duties && workBetween(from, to, duties)
+export const leaveHours = async (from: number, to: number, rule: OwnRule) => {
+  const [first, last] = [from, to].map(moment => formatDate(new Date(moment)))
+  const hasBegun = first <= officeTime.today()
+  const duties = hasBegun
+    ? // Days gone by asked what they did then, whatever rule somebody has now.
+      (await commuteRule({ startDate: `${first} 00:00:00`, endDate: `${last} 23:59:59` }))?.days
+    : // The night before may reach into the first morning.
+      await readWorkingDays(rule, dayAfter(first, -1), last)
+  return duties && leaveBetween(from, to, duties, rule.clockType)
 }

@@ -1,5 +1,5 @@
 import { type Ref, watch } from 'vue'
-import type { ClockRule } from '~/model/records/attendance'
+import type { OwnRule } from '~/model/records/attendance'
 import { plainHours } from '~/model/rules/attendance/leaveHours'
 import { readMoment } from '~/model/rules/dates'
 import type { Field, Refused } from '~/model/rules/formFields'
@@ -13,7 +13,7 @@ const leave = 11
 /** Keeps the hours of a form's period; without a rule for their work nobody can ask for leave. */
 export const useHours = ({ values, refused, set }: FormOf, type: number, duration: Ref<Field | undefined>) => {
   const { leave: leavePage } = useSubmit()
-  let rule: ClockRule | undefined
+  let rule: OwnRule | undefined
   const findRule = async () => {
     rule ??= await commuteRule()
     if (rule) return rule
