@@ -26,18 +26,24 @@ export const searchUser = (query: string) => {
   qln.searchUser(query, UserSearchType.General, 0, take, () => take(query, []))
 }
 
+/** Whoever has a name of the user's own is still found by theirs. */
+const isNamed = ({ _displayName, displayName }: ShownUser, query: string) =>
+  !!_displayName?.includes(query) || !!displayName?.includes(query)
+
 export const filterContact = (query: string) => {
   const lower = query.toLowerCase()
   return contact.friendList.filter(
-    user => user._displayName.includes(query) || user._firstLetters.includes(lower) || user._pinyin.includes(lower),
+    user => isNamed(user, query) || user._firstLetters.includes(lower) || user._pinyin.includes(lower),
   )
 }
 
 export const filterUsers = <T extends ShownUser>(users: T[], query: string): T[] => {
   if (!users || !query?.trim()) return users
   const { full } = spelling(query)
-  return users.filter(user =>
-    [user._displayName, user._pinyin, user._firstLetters].some(text => text?.includes(query) || text?.includes(full)),
+  return users.filter(
+    user =>
+      isNamed(user, query) ||
+      [user._displayName, user._pinyin, user._firstLetters].some(text => text?.includes(query) || text?.includes(full)),
   )
 }
 

@@ -67,12 +67,12 @@ test('after an outage both phones show one order, also beyond the newest page', 
   b.disconnect(false, false)
 }, 15_000)
 
-test('somebody without a spelling, as everybody in the "@" list, hinders no search', () => {
+test('people are found by what the user calls them and by their own name, and whoever has no spelling hinders nobody', () => {
   const users = [
     { uid: '@all', displayName: '所有人' },
-    { uid: 'a', _displayName: '张三', _pinyin: 'zhangsan', _firstLetters: 'zs' },
+    { uid: 'a', displayName: '李明', _displayName: '张三', _pinyin: 'zhangsan', _firstLetters: 'zs' },
   ] as never[]
-  expect(store.filterUsers(users, 'zhang')).toEqual([users[1]])
+  for (const word of ['zhang', '张', '李明']) expect(store.filterUsers(users, word)).toEqual([users[1]])
 })
 
 test('a word that is typed while the office still searches for the last one is asked for next', async () => {
