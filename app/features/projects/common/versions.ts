@@ -6,18 +6,19 @@ import { showRefusal } from '~/app/common/showReply'
 import { useSubmit } from '~/app/common/submit'
 import { toast } from '~/app/frame/dialogs'
 
-/** Asks for a record's earlier versions, and which of them to hold it against. */
-export const useVersions = (
+/** Asks for a record's earlier versions, and which of them to hold it against, as it stands by now: a change may have passed while its form was open. */
+export const useVersions = <T>(
   ask: () => Promise<Envelope<PmChangeRecord[]>>,
-  open: (versions: PmChangeRecord[], at: number) => unknown,
+  read: () => Promise<Envelope<T>>,
+  open: (now: T, versions: PmChangeRecord[], at: number) => unknown,
 ) => {
   const { press } = useSubmit()
   return () =>
     press(async () => {
-      const reply = await ask()
-      if (showRefusal(reply)) return
+      const [reply, now] = await Promise.all([ask(), read()])
+      if (showRefusal(reply) || showRefusal(now)) return
       const at = await pickVersion(reply.data)
-      if (at !== undefined) await open(reply.data, at)
+      if (at !== undefined) await open(now.data, reply.data, at)
     })
 }
 
