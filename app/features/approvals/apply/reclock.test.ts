@@ -30,4 +30,6 @@ test('a re-clock starts from the punch that was wrong, else from the side that w
     '2026-06-16 22:00:00',
     '2026-06-17 06:00:00',
   ])
+  const free = { ...day, standardClockInTime: '05:00', standardClockOutTime: '04:59', detail: [{ result: missing }] }
+  expect(repairOf(free, 1)).toMatchObject({ says: '上班补卡', values: { clockAgainDate: undefined } })
 })

@@ -1,22 +1,26 @@
-import { dayAfter } from '~/model/rules/dayMinutes'
+import { dayAfter, minutesOf } from '~/model/rules/dayMinutes'
 import type { Values } from '~/model/rules/formFields'
 import type { AbnormalDay } from './form'
 
 /** Its day stands beside it anyway. */
 const timeOf = (punch = '') => punch.match(/\d\d:\d\d/)?.[0]
 
+/** Free hours, a whole day: nobody knows when they came or went but themselves. */
+const isFree = ({ standardClockInTime: from = '', standardClockOutTime: to = '' }: AbnormalDay) =>
+  (minutesOf(to) + 1 - minutesOf(from)) % 1440 === 0
+
 /** What a re-clock starts from: which punch is meant, and when it was due. A night ends on the next day. */
 export const repairOf = (day: AbnormalDay, side?: number | string): { values: Values; says: string; until: string } => {
   const { result } = day.detail?.[0] ?? {}
   const isIn =
     result === 2 || (result !== 3 && (side === undefined || side === '' ? !day.curClockInTime : Number(side) === 1))
-  const due = isIn ? day.standardClockInTime : day.standardClockOutTime
+  const due = isFree(day) ? undefined : isIn ? day.standardClockInTime : day.standardClockOutTime
   const why = result === 2 ? `迟到 ${timeOf(day.clockInTime)}` : result === 3 ? `早退 ${timeOf(day.clockOutTime)}` : due
   const date =
     !isIn && day.standardClockOutTime <= day.standardClockInTime ? dayAfter(day.standardDate) : day.standardDate
   return {
     until: `${date} 23:59:59`,
     values: { repairType: isIn ? '1' : '0', clockAgainDate: due && `${date} ${due.slice(0, 5)}:00` },
-    says: `${isIn ? '上班' : '下班'}补卡(${why})`,
+    says: `${isIn ? '上班' : '下班'}补卡${why ? `(${why})` : ''}`,
   }
 }

@@ -38,8 +38,9 @@ export interface Line {
 }
 
 const dayText = (date: string) => `${date.slice(5, 7)}月${date.slice(8, 10)}日`
+/** What lasts no time, such as a missing punch or one outside, is counted. */
 const faultText = ({ result, time, duration }: DayFault) =>
-  `${faults[result]}${result === 4 ? `${time}次` : `${duration}分钟`}`
+  `${faults[result]}${duration ? `${duration}分钟` : `${time}次`}`
 const sum = (list: DayFault[], key: 'time' | 'duration') => list.reduce((all, entry) => all + entry[key], 0)
 
 const firstOfEachDay = (rows: CommutingDayRecord[]) =>
@@ -73,9 +74,10 @@ const teamDays = (rows: CommutingDayRecord[], state: number): Line[] =>
     )
     .map(row => {
       const own = row.detail.filter(({ result }) => result === state)
+      const minutes = sum(own, 'duration')
       const bad =
         state > 1
-          ? `${faults[state]}${sum(own, 'time')}次(${sum(own, 'duration')}分钟)`
+          ? `${faults[state]}${sum(own, 'time')}次${minutes ? `(${minutes}分钟)` : ''}`
           : `异常${sum(row.detail, 'time')}次`
       return {
         key: String(row.clockUserId),
