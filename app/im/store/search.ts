@@ -27,7 +27,8 @@ export const searchUser = (query: string) => {
 }
 
 /** Whoever has a name of the user's own is still found by theirs. */
-const isNamed = ({ _displayName, displayName }: ShownUser, query: string) =>
+type Named = { _displayName?: string; displayName?: string }
+const isNamed = ({ _displayName, displayName }: Named, query: string) =>
   !!_displayName?.includes(query) || !!displayName?.includes(query)
 
 export const filterContact = (query: string) => {
@@ -49,9 +50,9 @@ export const filterUsers = <T extends ShownUser>(users: T[], query: string): T[]
 
 export const filterConversation = (query: string) =>
   chats.conversationInfoList.filter(({ conversation }) => {
-    const name = conversation._target?._displayName ?? ''
-    const { full, initials } = spelling(name)
-    return name.includes(query) || full.includes(query.toLowerCase()) || initials.includes(query)
+    const target: Named = conversation._target ?? {}
+    const { full, initials } = spelling(target._displayName ?? '')
+    return isNamed(target, query) || full.includes(query.toLowerCase()) || initials.includes(query)
   })
 
 export const filterGroupConversation = (query: string) => qln.searchGroups(query).map(({ groupInfo }) => groupInfo)
