@@ -89,6 +89,9 @@ test('a group: everybody mentioned, renamed, dismissed for all', async () => {
   await field(one).pressSequentially('@')
   await top(one).getByRole('button', { name: '所有人' }).click()
   await field(one).pressSequentially('明天见')
+  // Whoever looks something up in between still calls them.
+  await one.getByRole('button', { name: '返回' }).click()
+  await top(one).getByText('@所有人 明天见').click()
   await one.getByRole('button', { name: '发送' }).click()
   await other.getByText('[有人@我]').click()
   await top(other).getByText('@所有人 明天见').waitFor()

@@ -1,11 +1,22 @@
 import type { UserInfo } from '~/model/im'
 
+type Picked = Pick<UserInfo, 'uid' | 'displayName'>
+
+/** An unsent text holds names alone: whom they mean is kept beside it, and goes with all drafts at a logout. */
+const place = (chat: string) => `draft.mentions ${chat}`
+export const keepMentions = (chat: string, picked: Picked[]) => {
+  const people = picked.map(({ uid, displayName }) => ({ uid, displayName }))
+  if (people.length) sessionStorage.setItem(place(chat), JSON.stringify(people))
+  else sessionStorage.removeItem(place(chat))
+}
+export const keptMentions = (chat: string) => JSON.parse(sessionStorage.getItem(place(chat)) ?? '[]') as Picked[]
+
 /** Puts the picked name in the place of the "@" before the cursor. */
-export const addMention = (text: string, cursor: number, { displayName }: Pick<UserInfo, 'displayName'>) =>
+export const addMention = (text: string, cursor: number, { displayName }: Pick<Picked, 'displayName'>) =>
   `${text.slice(0, cursor - 1)}@${displayName} ${text.slice(cursor)}`
 
 /** Whom a text mentions: 1 some of the picked people, 2 all. */
-export const mentionsIn = (text: string, picked: Pick<UserInfo, 'uid' | 'displayName'>[]) => {
+export const mentionsIn = (text: string, picked: Picked[]) => {
   const mentionedTargets: string[] = []
   let mentionedType = 0
   for (const [, name] of picked.length ? text.matchAll(/@(\S+)(?=\s|$)/g) : []) {
