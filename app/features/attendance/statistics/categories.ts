@@ -74,10 +74,9 @@ const teamDays = (rows: CommutingDayRecord[], state: number): Line[] =>
     )
     .map(row => {
       const own = row.detail.filter(({ result }) => result === state)
-      const minutes = sum(own, 'duration')
       const bad =
         state > 1
-          ? `${faults[state]}${sum(own, 'time')}次${minutes ? `(${minutes}分钟)` : ''}`
+          ? `${faults[state]}${sum(own, 'time')}次(${sum(own, 'duration')}分钟)`
           : `异常${sum(row.detail, 'time')}次`
       return {
         key: String(row.clockUserId),
