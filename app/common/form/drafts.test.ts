@@ -23,7 +23,7 @@ vi.stubGlobal('localStorage', drawer())
 vi.stubGlobal('sessionStorage', drawer())
 const training = { id: 8, route: { path: 'training' }, query: {} }
 vi.mock('~/app/frame/pages', () => ({ relaunch() {}, usePage: () => training }))
-vi.stubGlobal('document', { addEventListener() {}, removeEventListener() {}, querySelector() {} })
+vi.stubGlobal('document', Object.assign(new EventTarget(), { visibilityState: 'visible', querySelector() {} }))
 vi.stubGlobal('addEventListener', () => {})
 vi.stubGlobal('location', new URL('https://office.example/'))
 
@@ -84,6 +84,22 @@ test('what somebody typed waits for them in the same company, and the next one o
   expect(JSON.stringify([{ ...localStorage }, { ...sessionStorage }])).not.toContain('回家')
   work(10)
   expect(visit('leave')).toBeUndefined()
+})
+
+test('an app that the phone ends in the background loses nothing that wasn’t sent', () => {
+  const page = { id: 9, route: { path: 'report' }, query: {} } as unknown as Page
+  const scope = effectScope()
+  const report = scope.run(() => drafts<object, { typed: string }>(page, () => ({ typed: '半句' })))!
+  const toBackground = () => {
+    Object.assign(document, { visibilityState: 'hidden' })
+    document.dispatchEvent(new Event('visibilitychange'))
+  }
+  toBackground()
+  expect(visit('report', '半句')).toBe('半句')
+  report.drop()
+  toBackground()
+  expect(visit('report')).toBeUndefined()
+  scope.stop()
 })
 
 test('what is half filled in waits for the same record, also by another name', () => {

@@ -94,7 +94,12 @@ export const drafts = <Open extends object, Left extends object>(
       localStorage.removeItem(others.reduce((oldest, key) => (age(key) < age(oldest) ? key : oldest)))
     put(localStorage, place, { ...values, at: Date.now() }, lasting)
   }
-  const hide = () => document.visibilityState === 'hidden' && write()
+  const hide = () => {
+    if (document.visibilityState !== 'hidden' || isOver) return
+    write()
+    // The phone may end the whole app now: its tab, with what lies there, never comes back.
+    keep()
+  }
   document.addEventListener('visibilitychange', hide)
   onScopeDispose(() => {
     document.removeEventListener('visibilitychange', hide)
