@@ -1,6 +1,6 @@
 import { ref, shallowRef } from 'vue'
 import type { Envelope } from '~/model/api/service'
-import { codeTexts, isEnded, isExplained } from '~/app/common/errorCodes'
+import { isExplained, refusalOf } from '~/app/common/errorCodes'
 import { toast } from '~/app/frame/dialogs'
 
 /** What the office says to one question. Asked again, the last answer counts; a refusal leaves what stands there. */
@@ -14,8 +14,7 @@ export const useReply = <T>(ask: () => Promise<Envelope<T>>) => {
     const reply = await ask().catch(() => undefined)
     if (mine !== turn) return
     if (!reply) return void (failed.value = true)
-    failed.value =
-      !!reply.code && data.value === undefined && (isEnded(reply.code) || reply.msg || codeTexts[reply.code])
+    failed.value = !!reply.code && data.value === undefined && refusalOf(reply)
     if (reply.code) return void (isExplained(reply.code) || toast(reply.msg))
     data.value = reply.data
   }

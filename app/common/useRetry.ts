@@ -1,12 +1,28 @@
 import { ref } from 'vue'
+import type { Envelope } from '~/model/api/service'
+import { isExplained, refusalOf } from '~/app/common/errorCodes'
+import { toast } from '~/app/frame/dialogs'
+
+class Refused extends Error {
+  constructor(readonly why: boolean | string) {
+    super()
+  }
+}
+
+/** What the office has answered; where it refused, the page shows why. */
+export const answerOf = <T>(reply: Envelope<T>) => {
+  if (!reply.code) return reply.data
+  if (!isExplained(reply.code)) toast(reply.msg)
+  throw new Refused(refusalOf(reply))
+}
 
 /** Reads at once; what didn't arrive can be asked for again, see `Retry`. */
 export const useRetry = (read: () => Promise<unknown>) => {
-  const failed = ref(false)
+  const failed = ref<boolean | string>(false)
   const again = async () => {
     failed.value = await read().then(
       () => false,
-      () => true,
+      error => (error instanceof Refused ? error.why : true),
     )
   }
   void again()

@@ -52,19 +52,19 @@ const equip = () => {
   }
   /** Nothing is asked any more, and the page has stood still for so many ms. */
   const read = async (patience: number): Promise<Reading> => {
-    const end = performance.now() + 20_000
+    // A busy office answers late.
+    const end = performance.now() + 30_000
     let [last, since] = ['', 0]
     while (performance.now() < end) {
       const lines = linesOf(top())
       const isComing =
-        waiting > 0 ||
         lines.includes('加载中...') ||
         !!document.querySelector('.loading, .page-waits, .spinner') ||
         [...(top()?.querySelectorAll('iframe') ?? [])].some(frame => !loaded.has(frame)) ||
         [...(top()?.querySelectorAll('video[src]') ?? [])].some(film => !(film as HTMLVideoElement).readyState)
-      const now = `${lines} ${top()?.querySelectorAll('*').length} ${isComing}`
+      const now = `${lines} ${top()?.querySelectorAll('*').length} ${isComing} ${waiting > 0}`
       if (now !== last) [last, since] = [now, performance.now()]
-      else if (performance.now() - since > (isComing ? 5000 : patience)) break
+      else if (!waiting && performance.now() - since > (isComing ? 5000 : patience)) break
       await sleep(50)
     }
     return { route: top()?.dataset.route, lines: linesOf(top()) }
