@@ -34,6 +34,14 @@ test.each([
     shown: { name: '周会', place: '二楼' },
     opened: moved,
   },
+  {
+    event: 'it was refused, for the place has changed since',
+    revision: 2,
+    record: moved,
+    draft: { before: { typed, then: was, isRefused: true } },
+    shown: typed,
+    opened: moved,
+  },
 ])('a form begins with what still counts when $event', ({ record, revision, draft, shown, opened }) => {
   expect(begin({ fields, record: { ...record, revision }, draft })).toMatchObject({ shown, opened })
 })

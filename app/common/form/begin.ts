@@ -17,6 +17,8 @@ export interface Left {
   typed: Values
   then: Values
   once?: string
+  /** The office has refused it: nothing of it was given up. */
+  isRefused?: boolean
 }
 
 /** What a record says in a form: a list of small records has one to fill in. */
@@ -38,6 +40,7 @@ export const changesOf = (fields: Field[], values: Values, opened: Values): Valu
 
 /** What was typed earlier and still counts: where somebody else has changed a field since, it stands as it is now; what was added to a list of files or people joins theirs. */
 export const stillTyped = (fields: Field[], left: Left | undefined, now: Values): Values => {
+  if (left?.isRefused) return mergeChanges(now, left.typed, left.then).changes
   const isList = (key: string) =>
     fields.some(field => field.key === key && (field.kind === 'rows' || field.kind === 'part')) &&
     Array.isArray(now[key])

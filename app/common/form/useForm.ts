@@ -109,12 +109,15 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
   const changes = () => changesOf(fields.value, values, before)
   /** The name of a press that got no answer: the office may have done it, and must not do it again. */
   let once: string | undefined
+  let isRefused = false
   const draftOf = draft
     ? drafts<Open, Left>(
         page,
         () => {
           const typed = draft === true && isTouched ? changes() : {}
-          return once || Object.keys(typed).length ? { typed, then: draft === true ? before : {}, once } : undefined
+          return once || Object.keys(typed).length
+            ? { typed, then: draft === true ? before : {}, once, isRefused }
+            : undefined
         },
         about,
       )
@@ -324,6 +327,7 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
         if (!isUnclear(code)) once = undefined
         if (code === changedByOthers) form.rebase({ ...(data as Changed), now: held((data as Changed).now) })
         if (code) {
+          isRefused = !isUnclear(code)
           draftOf?.keep()
           void again?.()
           return isExplained(code) || toast(msg)
