@@ -9,7 +9,8 @@ export const password = 'halvo-demo'
 let office: Awaited<ReturnType<typeof openBuiltOffice>>
 
 const args = [
-  '--use-fake-device-for-media-stream',
+  // Phones of a group call draw and read all of its pictures on this one machine.
+  '--use-fake-device-for-media-stream=fps=5',
   '--use-fake-ui-for-media-stream',
   '--disable-background-networking',
   // Pages of the browser's own address bar, and processes that wait for the next page, would cost as much as the app.

@@ -212,7 +212,7 @@ const days: Record<string, (day: Day) => Promise<void>> = {
     await look(other, false)
     await press(one, '更多')
     await press(one, '语音通话')
-    await other.getByRole('button', { name: '接听' }).waitFor()
+    await other.getByRole('button', { name: '接听', exact: true }).waitFor()
     await look(second, true)
     await press(second, '接听')
     await one.locator('.call time').waitFor()

@@ -68,7 +68,7 @@ const sees = (page: Page, count: number) =>
       return moving.length === count
     },
     count,
-    { polling: 100 },
+    { polling: 100, timeout: 120_000 },
   )
 /** The test device beeps: its energy grows. */
 const hears = (page: Page) =>
