@@ -26,5 +26,6 @@ export const isEnded = (code: number) => codeTexts[code] === ended
 /** A server that fails, or a proxy before it, says nothing of what was done. */
 export const isUnclear = (code: number) => code >= 500 && code < 600
 /** Why a page shows nothing: in the office's words, or `true` where another try may help. */
-export const refusalOf = ({ code, msg }: { code: number; msg: string }) => isEnded(code) || msg || codeTexts[code]
+export const refusalOf = ({ code, msg }: { code: number; msg: string }) =>
+  isEnded(code) || isUnclear(code) || msg || codeTexts[code]
 export const isExplained = (code: number) => code in codeTexts

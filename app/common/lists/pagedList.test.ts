@@ -113,3 +113,16 @@ test('what comes whole is drawn page by page, and not without the names of its c
   await list.more()
   expect([ids(list), list.ended.value, asked]).toEqual([down(25, 1), true, 2])
 })
+
+test('a list that is refused says why; where another try may help, it offers one', async () => {
+  const why = async (code: number, msg: string) => {
+    const list = usePagedList(async () => ({ code, msg, data: undefined as never }))
+    await list.restart()
+    return list.why.value
+  }
+  expect([
+    await why(403, '权限不足'),
+    await why(500, '服务器内部错误'),
+    await why(401, '登录过期，请重新登录'),
+  ]).toEqual(['权限不足', true, true])
+})

@@ -1,7 +1,7 @@
 import { computed, ref, shallowRef } from 'vue'
 import type { Envelope, Page } from '~/model/api/service'
 import { mostOfPage } from '~/model/rules/listLimits'
-import { isExplained } from '~/app/common/errorCodes'
+import { isExplained, refusalOf } from '~/app/common/errorCodes'
 import { toast } from '~/app/frame/dialogs'
 
 export type PageAsked = Record<string, number>
@@ -31,6 +31,7 @@ export const usePagedList = <T>(ask: (page: PageAsked) => Promise<Envelope<Page<
   const items = shallowRef<T[]>([])
   const total = ref<number>()
   const state = ref<'idle' | 'loading' | 'failed'>('idle')
+  const why = ref<boolean | string>(true)
   const ended = ref(false)
   /** Another number for each question: what was chosen among the answers to the last one is void. */
   const question = ref(0)
@@ -48,6 +49,7 @@ export const usePagedList = <T>(ask: (page: PageAsked) => Promise<Envelope<Page<
     if (mine !== turn) return
     if (reply?.code !== 0) {
       state.value = 'failed'
+      why.value = !reply || refusalOf(reply)
       if (reply && !isExplained(reply.code)) toast(reply.msg)
       return
     }
@@ -102,6 +104,8 @@ export const usePagedList = <T>(ask: (page: PageAsked) => Promise<Envelope<Page<
     items,
     total,
     state,
+    /** In the office's words, when it has refused. */
+    why,
     ended: computed(() => ended.value),
     question: computed(() => question.value),
     /** From the top, for another question than before. */
