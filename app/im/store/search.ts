@@ -15,8 +15,9 @@ let next: (() => void) | undefined
 const searchNext = () => {
   if (isSearching || !next) return
   isSearching = true
-  next()
+  const ask = next
   next = undefined
+  ask()
 }
 
 export const searchUser = (query: string) => {
