@@ -38,9 +38,9 @@ export interface Line {
 }
 
 const dayText = (date: string) => `${date.slice(5, 7)}月${date.slice(8, 10)}日`
-/** What lasts no time, such as a missing punch or one outside, is counted. */
+/** A missing punch is counted, and so is what lasts no time. */
 const faultText = ({ result, time, duration }: DayFault) =>
-  `${faults[result]}${duration ? `${duration}分钟` : `${time}次`}`
+  `${faults[result]}${result === 4 || !duration ? `${time}次` : `${duration}分钟`}`
 const sum = (list: DayFault[], key: 'time' | 'duration') => list.reduce((all, entry) => all + entry[key], 0)
 
 const firstOfEachDay = (rows: CommutingDayRecord[]) =>
