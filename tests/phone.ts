@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { type Browser, type BrowserContext, type BrowserContextOptions, chromium, type Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect } from 'vitest'
 import { openBuiltOffice } from './built'
 
 export const password = 'halvo-demo'
@@ -22,6 +22,23 @@ const browser = (executablePath: string) => {
   if (!browsers.has(executablePath)) browsers.set(executablePath, chromium.launch({ executablePath, args }))
   return browsers.get(executablePath)!
 }
+
+/** An alert stands for seconds; a busy machine looks later. What the app has said since the last tap is kept. */
+const rememberAlerts = () => {
+  const said: string[] = []
+  Object.assign(globalThis, { said })
+  addEventListener('pointerdown', () => said.splice(0), true)
+  new MutationObserver(changes => {
+    for (const node of changes.flatMap(({ target, addedNodes }) => [target, ...addedNodes]))
+      if (node instanceof Element && node.role === 'alert' && node.textContent) said.push(node.textContent)
+  }).observe(document, { childList: true, subtree: true })
+}
+
+/** What toasts and other alerts have said since the last tap. */
+export const alerts = (page: Page) => page.evaluate(() => (globalThis as unknown as { said: string[] }).said)
+
+export const says = (page: Page, text: string | RegExp) =>
+  expect.poll(() => alerts(page)).toContainEqual(typeof text === 'string' ? text : expect.stringMatching(text))
 
 /**
  * Phones of one test file: each a browser context of its own, with camera, microphone and a place.
@@ -77,6 +94,7 @@ export const phones = ({ worker: mayWork = false, whole: always = false, kept = 
     contexts.push(context)
     // So long the app itself goes on with what a bad line holds up; on a busy machine it takes that long.
     context.setDefaultTimeout(45_000)
+    await context.addInitScript(rememberAlerts)
     if (consent)
       await context.addInitScript(() => {
         // Pages of others stand in frames that keep nothing.
@@ -118,6 +136,12 @@ export const logIn = async (page: Page, mobile: string, word = password) => {
   await page.getByLabel('若勾选即为同意').check()
   await page.getByRole('button', { name: '登录', exact: true }).click()
 }
+
+/** The worker holds the page: from now on the app opens without the office. */
+export const worksOffline = (page: Page) =>
+  expect
+    .poll(() => page.evaluate(async () => !!navigator.serviceWorker.controller && !!(await caches.match('/'))))
+    .toBe(true)
 
 /** The last code that the office would have sent to this number. */
 export const smsCode = async (mobile: string) => {

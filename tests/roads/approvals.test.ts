@@ -3,13 +3,12 @@ import type { Page } from 'playwright-core'
 import { fieldsOf, kindOf } from '~/model/rules/applications'
 import type { Values } from '~/model/rules/formFields'
 import { paramsOf } from '~/model/rules/templateFields'
-import { phones, top } from '../phone'
+import { phones, says, top } from '../phone'
 
 const { as } = phones({ kept: true })
 const [boss, head, tech, brand] = ['13800000001', '13800000002', '13800000003', '13800000004']
 
 const press = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true }).click()
-const says = (page: Page, text: string) => page.getByRole('alert').getByText(text, { exact: true }).last().waitFor()
 const stored = (page: Page, key: string) =>
   page.evaluate(key => JSON.parse(localStorage.getItem(`office.${key}`)!), key)
 

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
 import { chatWith, say } from '../chatting'
-import { logIn, phones, top } from '../phone'
+import { logIn, phones, says, top, worksOffline } from '../phone'
 import { openProxy } from '../proxy'
 
 const { as, phone, office } = phones({ worker: true })
@@ -13,12 +13,6 @@ interface Day {
   /** A phone behind it, with the messages tab open. Each day has accounts of its own. */
   behind(mobile: string, options?: Parameters<typeof as>[1]): Promise<Page>
 }
-
-/** The worker holds the page: from now on the app opens without the office. */
-const kept = (page: Page) =>
-  expect
-    .poll(() => page.evaluate(async () => !!navigator.serviceWorker.controller && !!(await caches.match('/'))))
-    .toBe(true)
 
 /** Nobody looks at this window any more, or somebody does again. */
 const look = (page: Page, isSeen: boolean) =>
@@ -39,7 +33,7 @@ const arrives = (page: Page, text: string) => top(page).getByText(text).first().
 const days: Record<string, (day: Day) => Promise<void>> = {
   async 'the office is away, or nothing is answered at all: the app opens'({ proxy, behind }) {
     const page = await behind('13900000010')
-    await kept(page)
+    await worksOffline(page)
     for (const begin of [proxy.away, () => proxy.silence({ all: true })]) {
       begin()
       await page.reload()
@@ -52,7 +46,7 @@ const days: Record<string, (day: Day) => Promise<void>> = {
     behind,
   }) {
     const page = await behind('13900000011')
-    await kept(page)
+    await worksOffline(page)
     const device = await page.context().newCDPSession(page)
     await device.send('Storage.overrideQuotaForOrigin', { origin: proxy.address, quotaSize: 1 })
     const opens = async (name: string) => {
@@ -69,7 +63,7 @@ const days: Record<string, (day: Day) => Promise<void>> = {
   },
   async 'a release brings its own pictures'({ behind }) {
     const page = await behind('13900000021')
-    await kept(page)
+    await worksOffline(page)
     const picture = '/static/icon.svg'
     const known = () => page.evaluate(async picture => (await caches.match(picture))?.text(), picture)
     // Of the release before.
@@ -135,10 +129,10 @@ const days: Record<string, (day: Day) => Promise<void>> = {
     const button = (name: string) => top(page).getByRole('button', { name, exact: true })
     await button('语音').click()
     await button('按住说话').click()
-    await page.getByText('请通过https地址打开后使用麦克风', { exact: true }).waitFor()
+    await says(page, '请通过https地址打开后使用麦克风')
     await button('更多').click()
     await button('视频通话').click()
-    await page.getByText('请通过https地址打开后使用麦克风和摄像头').waitFor()
+    await says(page, '请通过https地址打开后使用麦克风和摄像头')
   },
   async 'a notice opens its own chat in a window that the phone had emptied, whatever was open there'({ behind }) {
     const page = await behind('13900000019')
@@ -164,6 +158,7 @@ const days: Record<string, (day: Day) => Promise<void>> = {
     await arrives(second, '你在哪个窗口')
     // Chosen in one window, it leaves from the next.
     await top(second).locator('.messages-open').first().click()
+    await second.getByRole('button', { name: '更多', exact: true }).waitFor()
     await other.context().setOffline(true)
     await choosePhoto(second)
     await second.getByRole('button', { name: '查看图片' }).waitFor()
@@ -275,9 +270,9 @@ const days: Record<string, (day: Day) => Promise<void>> = {
       await route.abort()
     })
     await one.route('**/quit/login', route => route.fulfill({ status: 502 }), { times: 1 })
-    for (const says of ['网关错误！', '网络错误，请稍后重试！']) {
+    for (const answer of ['网关错误！', '网络错误，请稍后重试！']) {
       await one.getByText('退出登录').click()
-      await one.getByText(says).waitFor()
+      await says(one, answer)
     }
     await one.context().setOffline(false)
     await arrives(other, '写于电梯')

@@ -3,7 +3,7 @@ import { generateVAPIDKeys } from 'web-push'
 import { expect, test } from 'vitest'
 import { chatWith as openChat } from '../chatting'
 import { openTestOffice } from '../office'
-import { logIn, phones, top, watchNotices } from '../phone'
+import { logIn, phones, says, top, watchNotices } from '../phone'
 import { openPushService } from '../push'
 
 const { as, phone: open } = phones({ whole: true })
@@ -150,7 +150,7 @@ test('calls that cross, come at a bad time, or are taken back end for everybody'
   await Promise.all([talks(one), talks(other), hears(one), hears(other)])
 
   await press(third, '视频通话')
-  await third.getByText('对方正在通话中').waitFor()
+  await says(third, '对方正在通话中')
   await isOver(third)
   await hears(one)
   await press(one, '挂断')

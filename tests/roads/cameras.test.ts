@@ -1,13 +1,12 @@
 import { spawnSync } from 'node:child_process'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { phones, top } from '../phone'
+import { phones, says, top } from '../phone'
 
 const { as } = phones()
 const hasTool = !spawnSync('ffmpeg', ['-version']).error
 
 const press = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true }).click()
-const says = (page: Page, text: string) => page.getByRole('alert').getByText(text, { exact: true }).last().waitFor()
 const tip = (page: Page) => top(page).getByRole('status')
 /** What is pressed brings another film: the picture moves, and nothing is said over it. Answers what of it was asked for. */
 const plays = async (page: Page, act: () => Promise<unknown>) => {

@@ -1,7 +1,7 @@
 import { strToU8, zipSync } from 'fflate'
 import { expect, test } from 'vitest'
 import { chatWith, field, say } from '../chatting'
-import { phones, top, watchNotices } from '../phone'
+import { phones, top, watchNotices, worksOffline } from '../phone'
 
 const { as } = phones()
 // Nobody else's test logs these in: a second phone would end the first.
@@ -245,8 +245,7 @@ test('what was missed without a network comes later, and is found again', async 
   const [one, other] = await Promise.all([as(ma), as(xie, { worker: true })])
   await chatWith(one, '谢天宇')
   await other.getByText('马骏').first().waitFor()
-  // The app has kept itself for this by now.
-  await other.waitForTimeout(4000)
+  await worksOffline(other)
   await other.context().setOffline(true)
   await other.reload()
   await other.getByText('马骏').first().waitFor()

@@ -4,7 +4,7 @@ import { dayAfter } from '~/model/rules/dayMinutes'
 import { fieldsOf, kindOf } from '~/model/rules/applications'
 import { getMonthStartAndEndDates, timestampToDateTimeString } from '~/model/rules/dates'
 import { paramsOf } from '~/model/rules/templateFields'
-import { phones, top } from '../phone'
+import { phones, says, top } from '../phone'
 
 const { as } = phones()
 const open = async (page: Page) => {
@@ -114,7 +114,7 @@ test('who opened the page on the way clocks in at the door', async () => {
   await open(page)
   await top(page).getByText('你未到打卡范围').waitFor()
   await disc(page).click()
-  await page.getByText('未到打卡范围', { exact: true }).waitFor()
+  await says(page, '未到打卡范围')
   await page.context().setGeolocation({ latitude: 31.2304, longitude: 121.4737 })
   // The place that the phone knows holds for some seconds.
   await expect
@@ -204,7 +204,7 @@ test('a punch whose answer was lost is made once', async () => {
   )
   await top(page).getByText('上海市').waitFor()
   await disc(page).click()
-  await page.getByText('网络错误，请稍后重试！').waitFor()
+  await says(page, '网络错误，请稍后重试！')
   await disc(page).click()
   await top(page).getByText('外出打卡成功').waitFor()
   await top(page).getByRole('button', { name: '重新打卡' }).click()
@@ -235,10 +235,10 @@ test('a fault of the last month is re-clocked from its list, once', async () => 
   await top(page).getByRole('button', { name: '选择审批人' }).click()
   await top(page).getByText('陈立远').click()
   await top(page).getByRole('button', { name: '提交', exact: true }).click()
-  await page.getByText('提交成功').waitFor()
+  await says(page, '提交成功')
   await top(page).getByText('校准状态').waitFor()
   await mend()
-  await page.getByText('补卡申请审批中，请勿重复提交').waitFor()
+  await says(page, '补卡申请审批中，请勿重复提交')
 })
 
 test('the report is that of the month in the calendar', async () => {

@@ -1,13 +1,12 @@
 import { expect, test } from 'vitest'
 import type { Page } from 'playwright-core'
-import { logIn, phones, smsCode, top } from '../phone'
+import { logIn, phones, says, smsCode, top } from '../phone'
 
 const { phone, as } = phones()
 const [manager, invited] = ['13800000001', '13900000014']
 const newMobile = '13700000001'
 
 const press = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true }).click()
-const says = (page: Page, text: string) => page.getByRole('alert').getByText(text, { exact: true }).last().waitFor()
 
 test('a new colleague proves their name, joins and starts to chat', async () => {
   const me = await phone()

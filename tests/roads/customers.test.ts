@@ -4,14 +4,13 @@ import { fieldsOf, kindOf } from '~/model/rules/applications'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { getFormattedDate } from '~/model/rules/dates'
 import { paramsOf } from '~/model/rules/templateFields'
-import { phones, top } from '../phone'
+import { phones, says, top } from '../phone'
 
 const { as } = phones({ kept: true })
 // Whoever works in shifts would stay for the last night.
 const [boss, leaver, brand] = ['13800000001', '13900000018', '13800000004']
 
 const press = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true }).click()
-const says = (page: Page, text: string) => page.getByRole('alert').getByText(text, { exact: true }).last().waitFor()
 const stored = (page: Page, key: string) =>
   page.evaluate(key => JSON.parse(localStorage.getItem(`office.${key}`)!), key)
 const open = async (page: Page, entry: string) => {

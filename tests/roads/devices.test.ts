@@ -1,12 +1,11 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { phones, top } from '../phone'
+import { phones, says, top } from '../phone'
 
 const { as } = phones()
 const path = '/pages/EquipmentIntegration/'
 const press = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true }).click()
 const fill = (page: Page, label: string, value: string) => top(page).getByLabel(label, { exact: true }).fill(value)
-const says = (page: Page, text: string) => page.getByRole('alert').getByText(text, { exact: true }).last().waitFor()
 const hints = async (page: Page) => (await top(page).locator('.refused small').allInnerTexts()).map(text => text.trim())
 const pick = async (page: Page, row: string | RegExp, option: string) => {
   await top(page).getByRole('button', { name: row }).click()

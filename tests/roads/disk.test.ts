@@ -1,7 +1,7 @@
 import { strToU8, zipSync } from 'fflate'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { phones, top } from '../phone'
+import { phones, says, top } from '../phone'
 
 const { as } = phones({ worker: true })
 const [owner, colleague, other] = ['13800000002', '13800000003', '13800000004']
@@ -9,7 +9,6 @@ const colleagueName = '周子昂'
 
 const press = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true }).click()
 const tap = (page: Page, text: string) => top(page).getByText(text, { exact: true }).first().click()
-const says = (page: Page, text: string) => page.getByRole('alert').getByText(text, { exact: true }).last().waitFor()
 const pick = async (page: Page, title: string, action: string) => {
   await press(page, title)
   await page.getByRole('menuitem', { name: action, exact: true }).click()

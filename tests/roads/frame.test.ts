@@ -1,6 +1,6 @@
 import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { logIn, phones, top } from '../phone'
+import { alerts, logIn, phones, says, top } from '../phone'
 
 // Each test has an account of its own: a second phone would end the first.
 const { as, phone } = phones({ worker: true, moving: true })
@@ -252,7 +252,7 @@ test('the second of two quick taps does nothing to what the first has brought', 
     await tapQuickly(page, page.getByRole('button', { name: '确定' }), pause)
     await page.getByRole('dialog').waitFor({ state: 'detached' })
     await page.waitForTimeout(300)
-    expect(await page.getByRole('alert').allInnerTexts()).toEqual([])
+    expect(await alerts(page)).toEqual([])
     await tapQuickly(page, top(page).getByRole('button', { name: '返回' }), pause)
     await page.waitForTimeout(300)
     await daily.waitFor()
@@ -308,7 +308,7 @@ test('a form that was sent never opens again by itself, however early the phone 
   // The browser never gets to the page below.
   await page.evaluate(() => void (history.go = () => {}))
   await top(page).getByRole('button', { name: '提交' }).click()
-  await page.getByRole('alert').getByText('提交成功').waitFor()
+  await says(page, '提交成功')
   await page.reload()
   await top(page).getByRole('button', { name: /^周报/ }).waitFor()
   expect(await text.count()).toBe(0)

@@ -2,14 +2,13 @@ import { readFileSync } from 'node:fs'
 import type { Page } from 'playwright-core'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
-import { phones, top } from '../phone'
+import { phones, says, top } from '../phone'
 
 const { as } = phones()
 const [manager, guard, other, colleague] = ['13800000001', '13800000003', '13800000004', '13800000002']
 
 const press = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true }).click()
 const tap = (page: Page, text: string) => top(page).getByText(text, { exact: true }).first().click()
-const says = (page: Page, text: string) => page.getByRole('alert').getByText(text, { exact: true }).last().waitFor()
 const row = (page: Page, name: string) => top(page).locator('.fact-card', { hasText: name })
 const back = async (page: Page, title: string) => {
   await page.goBack()

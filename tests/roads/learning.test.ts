@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { phones, top } from '../phone'
+import { phones, says, top } from '../phone'
 
 const { as } = phones()
 const [manager, learner] = ['13800000001', '13800000003']
@@ -9,7 +9,6 @@ const learnerName = '周子昂'
 const press = (page: Page, name: string | RegExp) => top(page).getByRole('button', { name, exact: true }).click()
 const tap = (page: Page, text: string) => top(page).getByText(text, { exact: true }).first().click()
 const sheet = (page: Page) => page.getByRole('dialog').last()
-const says = (page: Page, text: string) => page.getByRole('alert').getByText(text, { exact: true }).last().waitFor()
 const shows = (page: Page, text: string) => top(page).getByText(text, { exact: true }).first().waitFor()
 /** Presses and reads the answer. */
 const answer = async (page: Page, button: string, text: string) => {

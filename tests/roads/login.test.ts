@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { logIn, phones, smsCode } from '../phone'
+import { alerts, logIn, phones, says, smsCode } from '../phone'
 
 const { phone, as } = phones()
 
@@ -24,33 +24,32 @@ test('the form says what is missing, the office what is wrong', async () => {
   const page = await phone()
   await page.goto('/')
   const press = () => page.getByRole('button', { name: '登录', exact: true }).click()
-  const says = (text: string) => page.getByRole('alert').getByText(text, { exact: true }).last().waitFor()
   await press()
-  await says('手机号码不能为空')
+  await says(page, '手机号码不能为空')
   await page.getByPlaceholder('请输入手机号').fill('13800')
   await press()
-  await says('手机号码格式错误')
+  await says(page, '手机号码格式错误')
   await page.getByPlaceholder('请输入手机号').fill('13800000009')
   await press()
-  await says('请输入合法的验证码')
+  await says(page, '请输入合法的验证码')
   await page.getByRole('button', { name: '获取验证码' }).click()
   await page.getByPlaceholder('验证码').fill('123456')
   await press()
-  await says('请勾选协议')
+  await says(page, '请勾选协议')
   await logIn(page, '13900000005', 'wrong-word')
-  await page.getByRole('alert').first().waitFor()
+  await expect.poll(() => alerts(page)).not.toEqual([])
   expect(await page.getByRole('button', { name: '登录', exact: true }).isVisible()).toBe(true)
   await logIn(page, '13800000008')
-  await says('账号已被禁用')
+  await says(page, '账号已被禁用')
 })
 
 test('a new colleague is led to the real-name check first', async () => {
   const page = await as('13800000006')
-  await page.getByText('当前账号还未实名').waitFor()
+  await says(page, '当前账号还未实名')
   await page.getByText('暂未加入任何组织机构').waitFor()
   await page.getByText('未实名', { exact: true }).waitFor()
   await page.getByText('组织机构申请').click()
-  await page.getByText('请先进行实名').waitFor()
+  await says(page, '请先进行实名')
 })
 
 test('the portal shows what somebody may use', async () => {
@@ -74,7 +73,7 @@ test('an ended session leads to the login and back to where the user was', async
       }),
     )
     await page.getByRole('button', { name: '返回' }).click()
-    await page.getByText('登录过期，请重新登录').first().waitFor()
+    await says(page, '登录过期，请重新登录')
     await page.getByRole('tab', { name: '账号密码' }).waitFor()
   }
   await end()

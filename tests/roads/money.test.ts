@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Page } from 'playwright-core'
-import { logIn, phones, top } from '../phone'
+import { logIn, phones, says, top } from '../phone'
 
 const { as, phone } = phones({ kept: true })
 const [leader, manager, keeper, colleague, writer] = [
@@ -13,7 +13,6 @@ const [leader, manager, keeper, colleague, writer] = [
 const project = '小剧场灯光改造'
 
 const press = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true }).click()
-const says = (page: Page, text: string) => page.getByRole('alert').getByText(text, { exact: true }).last().waitFor()
 /** Sheets take the choice with a button of their own; without names they are taken as they open. */
 const pick = async (page: Page, ...names: string[]) => {
   const sheet = page.getByRole('dialog').last()

@@ -1,12 +1,11 @@
 import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { phones, top } from '../phone'
+import { phones, says, top } from '../phone'
 
 const { as } = phones({ kept: true })
 const [boss, tech, brand] = ['13800000001', '13800000003', '13800000004']
 const [next, later] = [1, 2].map(years => String(new Date().getFullYear() + years))
 
-const said = (page: Page, text: string) => page.getByRole('alert').getByText(text).last().waitFor()
 const button = (page: Page, name: string | RegExp) => top(page).getByRole('button', { name, exact: true })
 const confirm = (page: Page) => page.getByRole('dialog').getByRole('button', { name: '确定' }).click()
 const choose = async (page: Page, option: string | RegExp) => {
@@ -53,7 +52,7 @@ const act = async (page: Page, name: string, action?: string) => {
 }
 const pass = async (page: Page) => {
   await button(page, '通过').click()
-  await said(page, '审批通过')
+  await says(page, '审批通过')
   await button(page, '通过').waitFor({ state: 'detached' })
 }
 
@@ -62,7 +61,7 @@ test('a project is filed, decided, planned, reported on and compared', async () 
   await open(one, 'projectManagement/projectManagement')
   await button(one, '创建项目').click()
   await button(one, '提交').click()
-  await said(one, '项目名称不能为空')
+  await says(one, '项目名称不能为空')
   await top(one).getByPlaceholder('请输入项目名称').fill('剧场开放日')
   await pickPeople(one, button(one, '选择项目领导'), '陈立远')
   await pickPeople(one, button(one, '选择项目经理'), '周子昂')
@@ -71,7 +70,7 @@ test('a project is filed, decided, planned, reported on and compared', async () 
   await tapRow(top(one).getByText('宋嘉宁', { exact: true }))
   await button(one, '添加负责人').click()
   await choose(one, /进度负责人/)
-  await said(one, '进度负责人不能重复添加')
+  await says(one, '进度负责人不能重复添加')
   await pick(one, /^项目类型/, '文旅活动类项目')
   await button(one, /^申请部门/).click()
   await top(one).getByText('无', { exact: true }).click()
@@ -82,16 +81,16 @@ test('a project is filed, decided, planned, reported on and compared', async () 
   await pickDay(one, /^项目结束时间/, next)
   await top(one).getByRole('textbox', { name: '项目说明' }).fill('后台参观与讲座')
   await button(one, '提交').click()
-  await said(one, '项目结束时间不能小于开始时间')
+  await says(one, '项目结束时间不能小于开始时间')
   await pickDay(one, /^项目开始时间/, next)
   await pickDay(one, /^项目结束时间/, later)
   await button(one, '提交').dblclick()
-  await said(one, '提交成功')
+  await says(one, '提交成功')
 
   await open(leader, 'projectManagement/projectManagement')
   await act(leader, '剧场开放日', '项目审批')
   await button(leader, '驳回').click()
-  await said(leader, '拒绝意见不能为空')
+  await says(leader, '拒绝意见不能为空')
   await pass(leader)
   expect(await top(leader).getByText('剧场开放日').count()).toBe(1)
   // Whoever filed it has the list open and hears of it.
@@ -101,7 +100,7 @@ test('a project is filed, decided, planned, reported on and compared', async () 
 
   await open(other, 'schedule/scheduleFillIn?type=1')
   await pick(other, /^所属项目/, '剧场开放日')
-  await said(other, '您不是当前项目负责人无权操作')
+  await says(other, '您不是当前项目负责人无权操作')
 
   await open(one, 'schedule/schedule')
   await button(one, '基准创建').click()
@@ -115,14 +114,14 @@ test('a project is filed, decided, planned, reported on and compared', async () 
     await pickDay(one, /^结束时间/, until, at)
   }
   await button(one, '提交').click()
-  await said(one, '基准时间格式错误')
+  await says(one, '基准时间格式错误')
   await pickDay(one, /^结束时间/, next)
   await button(one, '50%').first().click()
   await button(one, '提交').click()
-  await said(one, '基准项目进度格式错误')
+  await says(one, '基准项目进度格式错误')
   await button(one, '100%').nth(1).click()
   await button(one, '提交').click()
-  await said(one, '提交成功')
+  await says(one, '提交成功')
   await open(leader, 'schedule/schedule')
   await act(leader, '剧场开放日', '基准审批')
   await pass(leader)
@@ -133,18 +132,18 @@ test('a project is filed, decided, planned, reported on and compared', async () 
   await pick(one, /^项目进度阶段状态/, '已完成')
   await top(one).getByRole('textbox', { name: '项目进度情况' }).fill('场地已备好')
   await button(one, '提交').click()
-  await said(one, '提交成功')
+  await says(one, '提交成功')
   await top(leader).getByRole('tab', { name: '汇报列表' }).click()
   await act(leader, '剧场开放日')
   await pass(leader)
 
   await act(one, '剧场开放日', '基准变更')
   await button(one, '变更提交').click()
-  await said(one, '当前基准无变更无法提交')
+  await says(one, '当前基准无变更无法提交')
   // The finished stage can't be touched any more.
   await top(one).getByRole('textbox', { name: '项目进度阶段' }).fill('讲座')
   await button(one, '变更提交').click()
-  await said(one, '提交成功')
+  await says(one, '提交成功')
   await top(leader).getByRole('tab', { name: '变更列表' }).click()
   await act(leader, '剧场开放日')
   await pass(leader)
@@ -162,12 +161,12 @@ test('groups and documents of a project are declared, decided and added to', asy
   await open(one, 'personnelManagement/personnelManagement')
   await act(one, '新年音乐会', '人员变更')
   await button(one, '变更提交').click()
-  await said(one, '当前数据暂无变更无需提交')
+  await says(one, '当前数据暂无变更无需提交')
   await button(one, '添加小组').click()
   await button(one, /^小组组长/)
     .last()
     .click()
-  await said(one, '请先选择组员')
+  await says(one, '请先选择组员')
   await top(one).getByRole('textbox', { name: '小组名称' }).last().fill('接待组')
   await top(one).getByRole('textbox', { name: '小组职责' }).last().fill('引导观众')
   await pickPeople(one, button(one, '选择项目成员').last(), '林晓雯', '何雨桐')
@@ -176,13 +175,13 @@ test('groups and documents of a project are declared, decided and added to', asy
     .click()
   await choose(one, '林晓雯')
   await button(one, '变更提交').click()
-  await said(one, '何雨桐已重复存在')
+  await says(one, '何雨桐已重复存在')
   await button(one, '移除林晓雯').click()
   await one.getByText('林晓雯是小组组长确认删除吗').waitFor()
   await one.getByRole('button', { name: '取消' }).click()
   await button(one, '移除何雨桐').last().click()
   await button(one, '变更提交').click()
-  await said(one, '提交成功')
+  await says(one, '提交成功')
   await open(leader, 'personnelManagement/personnelManagement')
   await top(leader).getByRole('tab', { name: '变更列表' }).click()
   await act(leader, '新年音乐会')
@@ -193,7 +192,7 @@ test('groups and documents of a project are declared, decided and added to', asy
   await act(one, '新年音乐会', '附件管理')
   await button(one, '添加附件').click()
   await button(one, '上传文件').click()
-  await said(one, '请先选择档案分类')
+  await says(one, '请先选择档案分类')
   for (const [at, [type, name]] of [
     ['会议纪要', '纪要.docx'],
     ['设计图纸', '图纸.docx'],
@@ -215,7 +214,7 @@ test('groups and documents of a project are declared, decided and added to', asy
   await pick(one, /^会议纪要$/, '验收资料')
   await button(one, '验收资料').waitFor()
   await button(one, '提交').click()
-  await said(one, '提交成功')
+  await says(one, '提交成功')
   await open(leader, 'archivesManagement/archivesManagement')
   await top(leader).getByRole('tab', { name: '变更列表' }).click()
   await act(leader, '新年音乐会')
@@ -237,7 +236,7 @@ test('groups and documents of a project are declared, decided and added to', asy
   await button(reader, /附件查看/).click()
   await top(reader).getByRole('checkbox', { name: '选择纪要.docx' }).click()
   await button(reader, '删除').click()
-  await said(reader, '您无权进行删除')
+  await says(reader, '您无权进行删除')
 })
 
 test('a filter takes the place of the keyword before it, and stays', async () => {
@@ -258,9 +257,11 @@ test('a filter takes the place of the keyword before it, and stays', async () =>
   await top(page).getByText('新年音乐会').waitFor({ state: 'detached' })
   // As long as the box waits with what was typed.
   await page.waitForTimeout(500)
-  expect(asked.slice(-2)).toEqual([
-    ['音乐', null],
-    [null, '2'],
-  ])
+  await expect
+    .poll(() => asked.slice(-2))
+    .toEqual([
+      ['音乐', null],
+      [null, '2'],
+    ])
   await expect.poll(() => top(page).getByPlaceholder('请输入关键词').inputValue()).toBe('')
 })

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { phones, top } from '../phone'
+import { phones, says, top } from '../phone'
 
 const { as } = phones({ kept: true })
 const [writer, reader, keeper] = ['13900000013', '13900000014', '13800000001']
@@ -11,7 +11,7 @@ test('a report goes to somebody, who reads it, and its writer sees so', async ()
   await one.goto('/subpkgApprove/pages/report/report')
   await top(one).getByRole('button', { name: free }).click()
   await top(one).getByRole('button', { name: '提交' }).click()
-  await one.getByRole('alert').getByText('汇报给不能为空').waitFor()
+  await says(one, '汇报给不能为空')
   await top(one).getByRole('button', { name: '选择汇报给' }).click()
   await top(one).getByPlaceholder('搜索').fill('彭思远')
   await top(one).getByPlaceholder('搜索').press('Enter')
@@ -126,7 +126,7 @@ test('a late report is put right, even if another phone has done so meanwhile', 
     })
   }, body)
   await replace()
-  await page.getByRole('alert').getByText('上一份汇报已不能替换，请重新提交').waitFor()
+  await says(page, '上一份汇报已不能替换，请重新提交')
   await replace()
   await content.waitFor({ state: 'detached' })
   await top(page).getByRole('tab', { name: '看汇报' }).click()
@@ -151,7 +151,7 @@ test('what the warehouse hands out is collected with the code on the phone', asy
     .click()
   await top(admin).getByText('彭思远').waitFor()
   await top(admin).getByRole('button', { name: '分发', exact: true }).click()
-  await admin.getByRole('alert').getByText('分发成功').waitFor()
+  await says(admin, '分发成功')
 
   await member.goto('/subpkgApprove/pages/writeOff/index')
   await top(member).getByRole('button', { name: '抽纸×1的二维码' }).click()
@@ -164,10 +164,10 @@ test('what the warehouse hands out is collected with the code on the phone', asy
     })
     return (await reply.json()).data.records[0].code as string
   })
-  for (const says of ['核销成功', '该物资已核销']) {
+  for (const answer of ['核销成功', '该物资已核销']) {
     await admin.goto(`/subpkgApprove/pages/writeOff/administratorDetail?code=${code}`)
     await top(admin).getByRole('button', { name: '核销' }).click()
-    await admin.getByRole('alert').getByText(says).waitFor()
+    await says(admin, answer)
   }
   await top(member).getByRole('tab', { name: '已领取' }).click()
   await top(member).getByText('抽纸×1').click()

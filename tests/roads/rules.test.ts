@@ -1,13 +1,12 @@
 import { expect, test } from 'vitest'
 import type { Page } from 'playwright-core'
-import { phones, top } from '../phone'
+import { phones, says, top } from '../phone'
 
 const { as } = phones()
 const manager = '13800000001'
 
 const tap = (page: Page, name: string | RegExp) => top(page).getByRole('button', { name }).first().click()
 const press = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true }).click()
-const says = (page: Page, text: string) => page.getByRole('alert').getByText(text, { exact: true }).last().waitFor()
 const row = (page: Page, label: string) => top(page).getByRole('button', { name: new RegExp(`^${label}`) })
 const confirm = (page: Page, name = '确定') =>
   page.getByRole('dialog').getByRole('button', { name, exact: true }).click()
@@ -125,10 +124,7 @@ test('a manager makes a rule, is told what is missing, and nobody gets two', asy
   await confirm(page)
   await top(page).getByLabel('事由').fill('再来一次')
   await press(page, '确实提交')
-  await page
-    .getByRole('alert')
-    .getByText(/^\d{4}-\d\d-\d\d已被占用$/)
-    .waitFor()
+  await says(page, /^\d{4}-\d\d-\d\d已被占用$/)
   await page.goBack()
   await page.goBack()
   await press(page, '编辑规则')

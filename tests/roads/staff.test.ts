@@ -1,13 +1,12 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { phones, top } from '../phone'
+import { phones, says, top } from '../phone'
 
 const { as } = phones({ kept: true })
 const [boss, tech, brand] = ['13800000001', '13800000003', '13800000004']
 
 const press = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true }).click()
 const row = (page: Page, text: string) => top(page).getByRole('button').filter({ hasText: text }).first()
-const says = (page: Page, text: string) => page.getByRole('alert').getByText(text, { exact: true }).last().waitFor()
 const sheet = (page: Page) => page.getByRole('dialog').last()
 const inSheet = (page: Page, name: string) => sheet(page).getByRole('button', { name, exact: true }).click()
 const work = async (page: Page, entry: string) => {
