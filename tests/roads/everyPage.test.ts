@@ -166,7 +166,7 @@ test('each page reads the same in another time zone, and says so when the office
       .join(' | ')
   const withoutDigits = ({ lines, ...reading }: Reading): Reading => ({
     ...reading,
-    lines: lines.map(line => line.replace(/\d+/g, '#')),
+    lines: lines.map(line => line.replace(/\d+(\.\d+)?/g, '#')),
   })
   /** What the second says otherwise than the first. */
   const compare = (how: string, ours: Reading, other: Reading) => {
