@@ -4,13 +4,13 @@ export type Moment = Date | string | number
 
 const two = (value: number) => String(value).padStart(2, '0')
 
-/** Dates come unpadded, as a day alone, with a blank or a T, or in ms; a day alone is a local day. */
+/** Dates come unpadded, as a month or a day alone, with a blank or a T, or in ms; a day alone is a local day. */
 export const readMoment = (value: Moment): Date => {
   if (typeof value !== 'string') return new Date(value)
-  const found = /^(\d{4})-(\d{1,2})-(\d{1,2})(?:[ T](\d{1,2}):(\d{1,2})(?::(\d{1,2}))?)?$/.exec(value.trim())
+  const found = /^(\d{4})-(\d{1,2})(?:-(\d{1,2})(?:[ T](\d{1,2}):(\d{1,2})(?::(\d{1,2}))?)?)?$/.exec(value.trim())
   if (!found) return new Date(/^\d+$/.test(value) ? Number(value) : value)
   const [, year, month, day, hour, minute, second] = found.map(Number)
-  return new Date(year, month - 1, day, hour || 0, minute || 0, second || 0)
+  return new Date(year, month - 1, day || 1, hour || 0, minute || 0, second || 0)
 }
 
 /**
