@@ -7,6 +7,7 @@ import { dataIsDamaged, StartError, startErrorIn } from './core/startErrors'
 import { openOffice } from './core/office'
 import { readSettings } from './core/settings'
 import { furnish } from './demo'
+import { lacksOfCalendar } from './demo/companies'
 
 // Messages, ID numbers and pictures are for no other user of the machine.
 process.umask(0o077)
@@ -35,7 +36,7 @@ const { data } = settings
 const office = await orTell(() => openOffice(settings), data)
 const welcome = await orTell(() => furnish(office), data)
 // The first administrator's password isn't shown again.
-if (welcome && !settings.demo) console.log(welcome)
+if (!settings.demo) for (const told of [welcome, lacksOfCalendar(office)]) if (told) console.log(told)
 const app = await orTell(() => buildServer(office), data)
 const listen = (host: string) => app.listen({ port: settings.port, host })
 /** Machines without IPv6 know no `::`, which is all addresses of both sorts. */

@@ -44,11 +44,12 @@ export const openCalendar = (folder: string) => {
   const own = folder !== ':memory:' && existsSync(file) ? readLists(file) : {}
   const holidays: Days = { ...known.holidays, ...own.holidays }
   const workdays: Days = { ...known.workdays, ...own.workdays }
+  const yearsOf = (days: Days = {}) => new Set(Object.keys(days).map(date => date.slice(0, 4)))
   // Own lists may name a few days only: the legal ones of their years hold beside them.
-  const years = new Set(Object.keys(known.holidays).map(date => date.slice(0, 4)))
+  const [years, named] = [known.holidays, own.holidays].map(yearsOf)
   const legal = new Map<string, Set<string>>()
 
-  return (date: string): CalendarDay | undefined => {
+  const dayOf = (date: string): CalendarDay | undefined => {
     const year = date.slice(0, 4)
     if (!legal.has(year)) legal.set(year, new Set(legalDays(year)))
     const isLegal = legal.get(year)!.has(date)
@@ -56,5 +57,9 @@ export const openCalendar = (folder: string) => {
       return { exactDate: date, isHoliday: 1, ...(isLegal ? { isLegal } : {}) }
     return workdays[date] ? { exactDate: date, isHoliday: 0 } : undefined
   }
+  return Object.assign(dayOf, {
+    /** Somebody has said which days around the legal ones are free or worked this year. */
+    knows: (date: string) => [years, named].some(known => known.has(date.slice(0, 4))),
+  })
 }
 export type Calendar = ReturnType<typeof openCalendar>

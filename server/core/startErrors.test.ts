@@ -104,4 +104,5 @@ test('a wrong setting is told in a sentence', () => {
     expect(() => own(text), text).toThrow(/holidays\.json isn't/)
   const calendar = own('{"holidays": {"2031-01-02": "元旦"}}')
   for (const date of ['2031-01-02', '2031-10-01']) expect(calendar(date)).toMatchObject({ isHoliday: 1 })
+  expect(['2031-10-01', '2032-10-01'].map(calendar.knows)).toEqual([true, false])
 })

@@ -1,3 +1,5 @@
+import { dayAfter } from '~/model/rules/dayMinutes'
+import { getFormattedDate } from '~/model/rules/dates'
 import type { Office } from '../core/office'
 import { kind } from '../core/data/records'
 import { hashPassword } from '../core/people/passwords'
@@ -61,4 +63,12 @@ export const lacksOfFirm = ({ settings: { firm } }: Office) => {
   return lacks.length
     ? `\n  The agreement that everybody accepts doesn't say yet how to reach you about their data: set ${lacks.join(' and ')}.\n`
     : ''
+}
+
+/** Lists of public holidays come out shortly before their year. */
+export const lacksOfCalendar = ({ calendar }: Pick<Office, 'calendar'>) => {
+  const soon = dayAfter(getFormattedDate(), 31)
+  return calendar.knows(soon)
+    ? ''
+    : `\n  Nobody has named the public holidays of ${soon.slice(0, 4)} yet: only the days of the law are free. docs/company.md tells how.\n`
 }
