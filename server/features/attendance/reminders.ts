@@ -2,7 +2,6 @@ import type { ClockInterval } from '~/model/records/attendance'
 import { dayAfter, minutesOf, momentAt } from '~/model/rules/dayMinutes'
 import { reclockRefusal } from '~/model/rules/attendance/reclocks'
 import { settingOf } from '~/model/rules/attendance/clockRules'
-import { dateRangeOn, singleDateOn } from '~/model/rules/attendance/specialDates'
 import { formatDate, readMoment } from '~/model/rules/dates'
 import { daysAt, type Span } from '../../core/jobs/scheduledJobs'
 import type { Office } from '../../core/office'
@@ -15,18 +14,12 @@ const day = 1440
 
 /** In time for the next punch, for days that can still be mended, and what was clocked elsewhere. */
 export const remind = (
-  {
-    store,
-    scheduledJobs,
-    notices,
-    staff,
-    calendar,
-  }: Pick<Office, 'store' | 'scheduledJobs' | 'notices' | 'staff' | 'calendar'>,
+  { store, scheduledJobs, notices, staff }: Pick<Office, 'store' | 'scheduledJobs' | 'notices' | 'staff'>,
   rules: Rules,
   days: Days,
 ) => {
   /** Each replaces the last one of its own kind. */
-  const kinds = { in: 1, out: 2, mend: 3, outside: 4, alone: 5, holidays: 6 }
+  const kinds = { in: 1, out: 2, mend: 3, outside: 4, alone: 5 }
   const tell = (kind: keyof typeof kinds, userIds: number[], organizationId: number, name: string) =>
     notices.send(
       userIds,
@@ -142,32 +135,6 @@ export const remind = (
             staff.holders(organizationId, 'ROLE_PERSONNEL_MANAGER'),
             organizationId,
             `${someOf(came)}没有打卡规则，请为其安排`,
-          )
-      }
-    },
-  })
-
-  /** Else whoever stays at home between legal days would be absent, and a day gone by doesn't change any more. */
-  scheduledJobs.at('holidays that nobody has named', {
-    late: 600,
-    run(span) {
-      for (const date of daysAt('09:00', span)) {
-        const first = dayAfter(date, 14)
-        if (calendar.knows(first) || !calendar(first) || calendar(dayAfter(first, -1))) continue
-        const [year, month, day] = first.split('-').map(Number)
-        const around = Array.from({ length: 21 }, (_, at) => dayAfter(first, at - 7))
-        const bound = commuting().filter(
-          ({ clockType, festivalHolidayNoClock = 1, specialDates }) =>
-            clockType !== 3 &&
-            festivalHolidayNoClock &&
-            !around.some(day => singleDateOn(day, specialDates) ?? dateRangeOn(day, specialDates)),
-        )
-        for (const organizationId of new Set(bound.map(rule => rule.organizationId)))
-          tell(
-            'holidays',
-            staff.holders(organizationId, 'ROLE_PERSONNEL_MANAGER'),
-            organizationId,
-            `${year}年放假安排尚未录入，${month}月${day}日起仅法定节日放假，调休请在打卡规则中设置`,
           )
       }
     },

@@ -301,13 +301,3 @@ test('payroll reads leave of free hours on the day on which it begins, though da
     ['2026-12-03', '480', undefined],
   ])
 })
-
-test('managers hear two weeks ahead of public holidays whose days off and working days nobody has named', async () => {
-  const heard = async () => (await said()).filter((name: string) => name.includes('放假安排'))
-  const knows = vi.spyOn(office.office.calendar, 'knows').mockReturnValue(true)
-  await at('2026-12-18T09:00:30')
-  expect(await heard()).toEqual([])
-  knows.mockReturnValue(false)
-  await at('2027-04-17T09:00:30')
-  expect(await heard()).toEqual(['2027年放假安排尚未录入，5月1日起仅法定节日放假，调休请在打卡规则中设置'])
-})
