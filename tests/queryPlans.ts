@@ -5,7 +5,7 @@ import type { Store } from '~/server/core/data/database'
 const excused = {
   'companies, devices, rules, templates and tables are few':
     /FROM ("(organization|device|clockRule|report template) records"|(device_state|sqlite_master|list)\b)/,
-  'one row': /^UPDATE last_id/,
+  'one row': /^UPDATE last_id|FROM "known public holidays records"/,
   'once in the life of an office': /^SELECT id, data FROM "[\w ]+"$/,
   'once at the start': /^SELECT name FROM step|FROM "account records" r WHERE data ->> 'state' = \? ORDER/,
   'once a night': /^DELETE FROM (session|im_token|login_network) WHERE (until|last) < \?$/,

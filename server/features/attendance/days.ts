@@ -6,9 +6,9 @@ import { type Day, judge, type Punch } from '~/model/rules/attendance/judgedDay'
 import { dayAfter, minutesOf, momentAt } from '~/model/rules/dayMinutes'
 import { spansOf } from '~/model/rules/attendance/spans'
 import { leaveBetween } from '~/model/rules/attendance/leaveHours'
-import { formatDate, readMoment } from '~/model/rules/dates'
+import { formatDate, getFormattedDate, readMoment } from '~/model/rules/dates'
 import type { Office } from '../../core/office'
-import type { Stored } from '../../core/data/records'
+import { kind, type Stored } from '../../core/data/records'
 import { type DayBook, type ExcuseRow, type KeptDay, openDayBook, outside } from './dayBook'
 import type { KeptRule, Rules } from './rules'
 
@@ -382,5 +382,22 @@ export const settleDays = ({ scheduledJobs, store }: Office, rules: Rules, days:
       return now.length > 0
     },
     back: days.turnBack,
+  })
+}
+
+/** Lists of public holidays may come late: who stayed at home on one that nobody had named wasn't absent. */
+export const learnHolidays = ({ store, calendar }: Pick<Office, 'store' | 'calendar'>, rules: Rules, days: Days) => {
+  const lists = kind<{ dates: string[] }>(store, 'known public holidays')
+  const known = lists.first({})
+  const today = getFormattedDate()
+  const dates = Array.from({ length: 1200 }, (_, at) => dayAfter(today, at - 400)).filter(
+    date => calendar(date)?.isHoliday,
+  )
+  const learned = known ? dates.filter(date => date < today && !known.dates.includes(date)) : []
+  const byWeek = rules.rules.find().filter(({ clockType }) => clockType === 1 || clockType === 4)
+  store.atomic(() => {
+    if (known) lists.change(known.id, { dates })
+    else lists.add({ dates })
+    for (const date of learned) for (const { id, organizationId } of byWeek) days.reopen(organizationId, date, id)
   })
 }

@@ -17,7 +17,7 @@ import { codes, refuse } from '../../core/refusal'
 import { bindApplications, longest, periodOf } from './applications'
 import { furnishAttendance } from './demo'
 import type { PunchRow } from './dayBook'
-import { openDays, settleDays } from './days'
+import { learnHolidays, openDays, settleDays } from './days'
 import { openFaces } from './faces'
 import { limitLeave } from './leaveLimits'
 import { addressOf } from './places'
@@ -36,6 +36,7 @@ export default (context: FeatureContext) => {
   const faces = openFaces(office)
   const applications = bindApplications(office, rules, days)
   limitLeave(office, applications, days)
+  learnHolidays(office, rules, days)
   settleDays(office, rules, days)
   remind(office, rules, days)
   serveRules(context, rules, days)

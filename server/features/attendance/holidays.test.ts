@@ -1,0 +1,75 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, expect, test, vi } from 'vitest'
+import { fieldsOf, kindOf } from '~/model/rules/applications'
+import { paramsOf } from '~/model/rules/templateFields'
+import { clockRule, inside } from '~/tests/clocking'
+import { openTestOffice } from '~/tests/office'
+
+const data = mkdtempSync(join(tmpdir(), 'holidays-'))
+const settings = { port: 0, data, timeZone: 'Asia/Shanghai', demo: true, demoPassword: 'halvo-demo', secret: 'test' }
+let office: Awaited<ReturnType<typeof openTestOffice>>
+const open = async () => void (office = await openTestOffice({ settings }))
+const close = async () => {
+  await office.close()
+  office.office.store.close()
+}
+const at = async (text: string) => {
+  vi.setSystemTime(new Date(`${text}+08:00`))
+  await office?.office.scheduledJobs.tick()
+}
+afterAll(async () => {
+  await close()
+  vi.useRealTimers()
+  rmSync(data, { recursive: true, force: true })
+})
+
+const [boss, head, home, away, there] = ['13800000001', '13800000002', '13800000003', '13800000004', '13900000005']
+const need = async (who: string, method: string, path: string, body?: object) => {
+  const reply = await office.as(who)(method, path, body)
+  expect([reply.code, reply.msg], path).toEqual([0, reply.msg])
+  return reply.data
+}
+/** The results of both punches, and the hours of leave. */
+const dayOf = async (mobile: string, day: string) => {
+  const range = `startDate=${day}&endDate=${day}&userIds=${office.account(mobile).id}`
+  const { records } = await need(boss, 'GET', `attendance/list?${range}`)
+  const [leave] = await need(mobile, 'GET', `statistics/attendance/detail/me?${range}&attendanceType=11`)
+  const [detail] = records[0]?.attendanceDetails ?? []
+  const results = detail && `${detail.clockInResult}/${detail.clockOutResult}`
+  return leave ? [results, leave.duration] : results ? [results] : []
+}
+
+test('public holidays that the office learns of afterwards were no absences and took no leave', async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2031-03-03T08:00:00+08:00') })
+  await open()
+  const people = [home, away, there].map(mobile => ({ objectType: 4, objectId: office.account(mobile).id }))
+  await need(boss, 'POST', 'clock/rule/', clockRule('办公', people))
+  await need(away, 'POST', 'application/submit', {
+    applicationType: 11,
+    params: paramsOf(fieldsOf(kindOf(11)!), {
+      leaveType: '1',
+      startDate: '2031-03-04 09:00:00',
+      endDate: '2031-03-05 18:00:00',
+      duration: '18',
+      reason: '休息',
+    }),
+    auditUser: [{ id: office.account(head).id }],
+  })
+  const [{ id: applicationId }] = (await need(away, 'GET', 'application/list/me?pageSize=1')).records
+  await need(head, 'PUT', 'audit/pass', { applicationId })
+  await at('2031-03-04T08:55:00')
+  await need(there, 'POST', 'clock/in', inside)
+  await at('2031-03-07T00:10:00')
+  const days = () =>
+    Promise.all([home, away, there].flatMap(who => [dayOf(who, '2031-03-04'), dayOf(who, '2031-03-05')]))
+  const [absent, onLeave] = [['6/6'], ['7/7', 9]]
+  expect(await days()).toEqual([absent, absent, onLeave, onLeave, ['1/6'], absent])
+
+  await close()
+  writeFileSync(join(data, 'holidays.json'), '{"holidays": {"2031-03-04": "调休"}}')
+  await open()
+  await at('2031-03-07T00:12:00')
+  expect(await days()).toEqual([[], absent, [undefined, 0], onLeave, ['1/7'], absent])
+})
