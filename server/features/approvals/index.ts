@@ -18,6 +18,7 @@ import { applicationBodies } from '~/model/bodies/applications'
 import { furnishApplications } from './demo'
 import { document, openApplications } from './applications'
 
+const leave = 11
 /** What fields of a type hold: people or copies, amounts, days and moments, hours. */
 const shapes: Record<number, RegExp> = {
   3: /^\d{1,9}$/,
@@ -256,8 +257,10 @@ export default ({ uploads, office, serve }: FeatureContext) => {
 
     auditDetail({ query, user }) {
       const record = open({ user }, query.applicationId)
+      // Leave is often filed before its shifts are planned: its hours are those of the plan by now.
+      const now = record.applicationType === leave ? applicationEffects.fill(record) : {}
       return {
-        ...shown(record, user.id),
+        ...shown({ ...record, ...now }, user.id),
         ...(record.userId === user.id && recallOf(record) ? { mayRecall: true } : {}),
       }
     },

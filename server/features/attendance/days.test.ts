@@ -5,6 +5,7 @@ import { listOfParams, ruleTemplate } from '~/model/rules/attendance/clockRules'
 import { paramsOf } from '~/model/rules/templateFields'
 import { openStore } from '~/server/core/data/database'
 import { kind } from '~/server/core/data/records'
+import { paramOf } from '~/server/core/decisions/applicationEffects'
 import { openTestOffice } from '~/tests/office'
 import { openDayBook, steps } from './dayBook'
 import { sumsOf } from './sums'
@@ -440,6 +441,9 @@ test('leave that was taken before its shifts were planned counts what they ask, 
   })
   const leave = (from: string, to: string) =>
     get(`statistics/attendance/detail/me?${span(from, to)}&userIds=${guard.id}&attendanceType=11`)
+  const [filed] = (await office.as(guard.mobile)('GET', 'application/list/me?pageSize=1&pageNumber=1')).data.records
+  const { params } = await get(`audit/detail?applicationId=${filed.id}`)
+  expect(paramOf({ params }, 'duration'), 'as everybody reads it').toBe('16.0')
   expect(await leave('2026-12-01', '2026-12-31')).toMatchObject([{ attandanceDate: '2026-12-31', duration: 2 }])
   expect(await leave('2027-01-01', '2027-01-31')).toMatchObject([{ attandanceDate: '2027-01-01', duration: 14 }])
 })
