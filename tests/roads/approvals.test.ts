@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Page } from 'playwright-core'
 import { fieldsOf, kindOf } from '~/model/rules/applications'
+import { formatDate } from '~/model/rules/dates'
 import type { Values } from '~/model/rules/formFields'
 import { paramsOf } from '~/model/rules/templateFields'
 import { phones, says, top } from '../phone'
@@ -63,13 +64,26 @@ const sign = async (page: Page) => {
 const setMoment = async (page: Page, label: string, moment: string) => {
   await top(page).getByRole('button', { name: label }).click()
   const sheet = page.getByRole('dialog', { name: label })
+  // Who plans the next January and forgets the year mustn't get the last one.
+  const first = sheet.locator('.van-picker-column').first().getByRole('button').first()
+  expect(await first.innerText()).toBe(String(new Date(Date.now() - 270 * 86_400_000).getFullYear()))
   for (const [at, part] of moment.split(/\D/).entries())
     await sheet.locator('.van-picker-column').nth(at).getByText(part, { exact: true }).dispatchEvent('click')
   await sheet.getByRole('button', { name: '确定' }).click()
   await top(page).getByText(moment).waitFor()
 }
 
+/** The third Tuesday of a month without public holidays, not long ago. */
+const workday = () => {
+  const now = new Date()
+  const month = [10, 6, 2].find(month => month < now.getMonth()) ?? -2
+  const day = new Date(now.getFullYear(), month, 15)
+  day.setDate(15 + ((9 - day.getDay()) % 7))
+  return formatDate(day)
+}
+
 test('a leave is filled in over a reload, counted by the working day, and filed once by two quick taps and a lost answer', async () => {
+  const day = workday()
   const me = await as(head)
   await home(me, '新申请')
   await press(me, '请假')
@@ -78,8 +92,8 @@ test('a leave is filled in over a reload, counted by the working day, and filed 
   await top(me).getByRole('button', { name: '请假类型' }).click()
   await me.getByRole('radio', { name: '年假' }).click()
   await me.getByRole('button', { name: '确定' }).click()
-  await setMoment(me, '开始时间', '2026-06-16 09:00')
-  await setMoment(me, '结束时间', '2026-06-16 18:00')
+  await setMoment(me, '开始时间', `${day} 09:00`)
+  await setMoment(me, '结束时间', `${day} 18:00`)
   await top(me).getByText('9.0小时').waitFor()
   await top(me).getByLabel('请假事由').fill('回家')
   await me.reload()
@@ -113,8 +127,8 @@ test('a leave is filled in over a reload, counted by the working day, and filed 
   await press(me, '提交')
   await says(me, '提交成功')
   await top(me).getByText('已提交', { exact: true }).click()
-  await card(me, '2026-06-16 09:00').getByText('待处理').waitFor()
-  expect(await card(me, '2026-06-16 09:00').count()).toBe(1)
+  await card(me, `${day} 09:00`).getByText('待处理').waitFor()
+  expect(await card(me, `${day} 09:00`).count()).toBe(1)
 })
 
 test('the first agrees on the notice, the second in the detail, each in their turn', async () => {
