@@ -48,7 +48,14 @@ export const says = (page: Page, text: string | RegExp) =>
  */
 export const phones = ({ worker: mayWork = false, whole: always = false, kept = false, moving = false } = {}) => {
   const contexts: BrowserContext[] = []
-  const putAway = () => Promise.all(contexts.splice(0).map(context => context.close()))
+  const putAway = () =>
+    Promise.all(
+      contexts.splice(0).map(async context => {
+        // Somebody may still wait for an answer that a test wanted to change.
+        await Promise.all(context.pages().map(page => page.unrouteAll({ behavior: 'ignoreErrors' })))
+        await context.close()
+      }),
+    )
   beforeAll(async () => {
     office = await openBuiltOffice()
   })
