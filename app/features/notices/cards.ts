@@ -131,7 +131,6 @@ const modules: Record<number, (it: Params) => Target> = {
   110: it => to(`/subpkgRoomClient/pages/resignInheritance/${it.inherits ? 'InheritDetail' : 'resignInheritance'}`),
   111: () => to('/subpkgApprove/pages/writeOff/index'),
   112: () => to('/subpkg1/pages/microdisk/index', { tab: 2 }),
-  113: () => to('/subpkgRoomClient/pages/RoleAllocation/RoleAllocation', { name: '职能分配' }),
 }
 const reminders: Record<number, (it: Params) => Target> = {
   31: () => to('/subpkg1/pages/clockIn/clockIn'),

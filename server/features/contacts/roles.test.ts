@@ -110,15 +110,3 @@ test('questions leave who may answer them no more, and stay with the others', as
   await give([chief])
   await expect.poll(() => held(asked)).toEqual([[chief], [chief]])
 })
-
-test('a function that has gone with its last holder is to be given anew', async () => {
-  const { memberships } = office.office.staff
-  const [code, { id: userId, name }] = ['ROLE_LOGISTICS_SUPEWRVISOR_MANAGER', office.account(staff)]
-  await office.as(manager)('POST', 'authorize/organize', { code, userIds: [userId] })
-  const place = memberships.first({ userId })!
-  // What others hold, too, is missed by nobody.
-  memberships.change(place.id, { roles: [...place.roles, 'ROLE_ORGANIZATION_MANAGER'] })
-  memberships.remove(place.id)
-  const { records } = (await office.as(manager)('GET', 'message/notice/list?typeCode=NOTICE&pageSize=1')).data
-  expect(records).toMatchObject([{ name: `${name}已离职，物品管理员暂无人担任，请重新分配` }])
-})

@@ -8,8 +8,6 @@ import { refuse } from '../../core/refusal'
 import { functions, managers, type Membership } from '../../core/people/staff'
 
 const manager = 'ROLE_ORGANIZATION_MANAGER'
-/** Leads to where functions are given. */
-const openFunctions = 113
 const id = z.coerce.number().int()
 const most = 5000
 const code = z.string().refine(role => role in functions, '职能不存在')
@@ -25,21 +23,7 @@ const bodies = {
 
 /** Organization managers say who else may do what. */
 export const serveRoles = ({ office, serve }: FeatureContext) => {
-  const { people, memberships, accounts, deciders, holders: holdersOf, whenLeaving } = office.staff
-
-  whenLeaving('functions', ({ userId, organizationId, roles }) => {
-    const open = roles.filter(role => role in functions && !holdersOf(organizationId, role).length)
-    if (!open.length) return
-    const some = open.slice(0, 3).map(role => functions[role])
-    const names = `${some.join('、')}${open.length > some.length ? `等${open.length}项职能` : ''}`
-    office.notices.send(holdersOf(organizationId, manager), {
-      typeCode: 'NOTICE',
-      approvalType: openFunctions,
-      name: `${accounts.get(userId)?.name ?? ''}已离职，${names}暂无人担任，请重新分配`,
-      organizationId,
-      params: { createTime: Date.now() },
-    })
-  })
+  const { people, memberships, accounts, deciders } = office.staff
 
   interface Given {
     code: string
