@@ -260,11 +260,11 @@ export const openDayBook = (store: Store) => {
         date,
         organizationId,
       ),
-    /** What the rule asked on a day gone by is looked at once more. */
-    reopen: (organizationId: number, date: string, ruleId: number) =>
+    /** What a day gone by asked of those who don't work by shifts is looked at once more. */
+    reopen: (organizationId: number, date: string) =>
       void query(
-        `UPDATE day SET next = 0 WHERE organizationId = ? AND date = ? AND ruleId = ? AND state < ${nothingAsked}`,
-      ).run(organizationId, date, ruleId),
+        `UPDATE day SET next = 0 WHERE organizationId = ? AND date = ? AND state < ${nothingAsked} AND (SELECT text ->> 'clockType' FROM duty WHERE id = dutyId) <> 3`,
+      ).run(organizationId, date),
     /** What a rule that is gone said last. */
     lastTerms(ruleId: unknown) {
       const found = query<{ id: number }>(`SELECT id FROM terms WHERE text ->> 'id' = ? ORDER BY id DESC LIMIT 1`).get(

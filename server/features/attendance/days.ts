@@ -70,16 +70,21 @@ export const openDays = (
     return rule.calculationType === 2 || isApproved() ? dutyOf(date, commute, { ...around, isExtra: true }) : undefined
   }
 
-  /** They have left, or their rule gives the day off after all. Without it, or under another one, the day goes on as it began. */
+  /**
+   * They have left, or their rule gives the day off after all. Without it, or under another one, the day goes on as it
+   * began, unless it was a public holiday.
+   */
   const isCalledOff = (
-    { duty }: KeptDay,
+    { duty, terms }: KeptDay,
     userId: number,
     organizationId: number,
     own: Own,
     current: Duty | undefined,
   ) =>
     !rules.employed(userId, organizationId) ||
-    (own.commute?.id === Number(duty.ruleId) && (!current?.spans.length || (isExtra(current) && !isExtra(duty))))
+    (own.commute?.id === Number(duty.ruleId)
+      ? !current?.spans.length || (isExtra(current) && !isExtra(duty))
+      : !!terms && terms.clockType !== 3 && !isExtra(duty) && !dutyOf(duty.date, terms, { calendar }))
 
   /** The day's state: as it was kept, else as the rule says now. */
   const stateOf = (
@@ -386,7 +391,7 @@ export const settleDays = ({ scheduledJobs, store }: Office, rules: Rules, days:
 }
 
 /** Lists of public holidays may come late: who stayed at home on one that nobody had named wasn't absent. */
-export const learnHolidays = ({ store, calendar }: Pick<Office, 'store' | 'calendar'>, rules: Rules, days: Days) => {
+export const learnHolidays = ({ store, staff, calendar }: Pick<Office, 'store' | 'staff' | 'calendar'>, days: Days) => {
   const lists = kind<{ dates: string[] }>(store, 'known public holidays')
   const known = lists.first({})
   const today = getFormattedDate()
@@ -394,10 +399,9 @@ export const learnHolidays = ({ store, calendar }: Pick<Office, 'store' | 'calen
     date => calendar(date)?.isHoliday,
   )
   const learned = known ? dates.filter(date => date < today && !known.dates.includes(date)) : []
-  const byWeek = rules.rules.find().filter(({ clockType }) => clockType === 1 || clockType === 4)
   store.atomic(() => {
     if (known) lists.change(known.id, { dates })
     else lists.add({ dates })
-    for (const date of learned) for (const { id, organizationId } of byWeek) days.reopen(organizationId, date, id)
+    for (const date of learned) for (const { id } of staff.organizations.find()) days.reopen(id, date)
   })
 }

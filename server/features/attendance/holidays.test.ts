@@ -67,6 +67,11 @@ test('public holidays that the office learns of afterwards were no absences and 
   const [absent, onLeave] = [['6/6'], ['7/7', 9]]
   expect(await days()).toEqual([absent, absent, onLeave, onLeave, ['1/6'], absent])
 
+  // Their rule is gone by then.
+  const [rule] = (await need(boss, 'GET', 'clock/rule/list')).records.filter(
+    ({ name }: { name: string }) => name === '办公',
+  )
+  await need(boss, 'DELETE', `clock/rule/${rule.id}`)
   await close()
   writeFileSync(join(data, 'holidays.json'), '{"holidays": {"2031-03-04": "调休"}}')
   await open()

@@ -36,7 +36,7 @@ export default (context: FeatureContext) => {
   const faces = openFaces(office)
   const applications = bindApplications(office, rules, days)
   limitLeave(office, applications, days)
-  learnHolidays(office, rules, days)
+  learnHolidays(office, days)
   settleDays(office, rules, days)
   remind(office, rules, days)
   serveRules(context, rules, days)
