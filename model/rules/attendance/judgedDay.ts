@@ -137,8 +137,6 @@ const judgeSpan = (
   const work = workOf(span)
 
   const lateBy = ({ time }: Punch) => {
-    // Came under the rule when work had begun: on that day nobody could be in time.
-    if (duty.since !== undefined && duty.since > span.in) return 0
     const missed = lengthOf(work, [span.in, Math.max(span.in, minute(time))])
     const limit = elastic && !isAwayAt(span.in, true) ? elastic.late : 0
     return elastic?.kind === '2' && missed <= limit ? 0 : elastic?.kind === '1' ? Math.max(0, missed - limit) : missed
