@@ -47,7 +47,13 @@ export const bindApplications = ({ applicationEffects, store }: Office, rules: R
     const { userId, organizationId, applicationType } = application
     const { from, to } = periodOf(application)
     if (applicationType !== leave) return String(plainHours(from, to))
-    return organizationId ? days.workHours(userId, organizationId, from, to)?.toFixed(1) : undefined
+    if (!organizationId) return
+    // Once it has passed, as the statistics count it: past days keep what they came to.
+    const { id } = application as Partial<Filed & { id: number }>
+    const counted = days
+      .excusesOf(userId, organizationId, formatDate(new Date(from)))
+      .find(({ applicationId }) => applicationId === id)
+    return (counted ? days.hoursOf(counted) : days.workHours(userId, organizationId, from, to))?.toFixed(1)
   }
   /** Of two that wait only one can pass. */
   const refuseOverlap = (application: Filed) => {
