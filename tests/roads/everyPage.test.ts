@@ -60,11 +60,11 @@ const equip = () => {
       const isComing =
         lines.includes('加载中...') ||
         !!document.querySelector('.loading, .page-waits, .spinner') ||
-        [...(top()?.querySelectorAll('iframe') ?? [])].some(frame => !loaded.has(frame)) ||
         [...(top()?.querySelectorAll('video[src]') ?? [])].some(film => !(film as HTMLVideoElement).readyState)
-      const now = `${lines} ${top()?.querySelectorAll('*').length} ${isComing} ${waiting > 0}`
+      const asks = waiting > 0 || [...(top()?.querySelectorAll('iframe') ?? [])].some(frame => !loaded.has(frame))
+      const now = `${lines} ${top()?.querySelectorAll('*').length} ${isComing} ${asks}`
       if (now !== last) [last, since] = [now, performance.now()]
-      else if (!waiting && performance.now() - since > (isComing ? 5000 : patience)) break
+      else if (!asks && performance.now() - since > (isComing ? 5000 : patience)) break
       await sleep(50)
     }
     return { route: top()?.dataset.route, lines: linesOf(top()) }

@@ -7,7 +7,7 @@ import { formatDate, timestampToDateTimeString } from '~/model/rules/dates'
 import { queryText } from '~/model/rules/queryText'
 import { buildServer } from '~/server/app'
 import { slowWork } from '~/server/core/jobs/slowWork'
-import { type Office, openOffice } from '~/server/core/office'
+import { openOffice } from '~/server/core/office'
 import type { Settings } from '~/server/core/settings'
 import { furnish } from '~/server/demo'
 
@@ -26,24 +26,11 @@ const newFolder = () => mkdtempSync(join(root, 'data-'))
 /** The first day of the demo, made once and copied for each life. */
 let firstDay: string | undefined
 
-/** A closed office may still be tidying its files: its data wait until that is over. */
-const patience = 5000
 const realNow = performance.now.bind(performance)
 // Hours that the story lets go by kept nobody waiting.
 slowWork.now = realNow
-const closed: { at: number; data: string; store: Office['store'] }[] = []
-const tidy = (now = realNow()) => {
-  while (closed.length && closed[0].at < now - patience) {
-    const { data, store } = closed.shift()!
-    store.close()
-    rmSync(data, { recursive: true, force: true })
-  }
-}
-export const tidyAll = async () => {
-  await new Promise(resolve => setTimeout(resolve, closed.length ? patience : 0))
-  tidy(Infinity)
-  rmSync(root, { recursive: true, force: true })
-}
+const drop = (folder: string) => rmSync(folder, { recursive: true, force: true })
+export const tidyAll = () => drop(root)
 
 /** Whoever refuses says why, in the language of the office. */
 const isSaid = (text: unknown) => typeof text === 'string' && /[\u4e00-\u9fff]/.test(text)
@@ -91,14 +78,14 @@ export const openWorld = async (begin = '2025-10-13T08:00:00+08:00', settings: P
       for (const { value } of made.mock.results) clearTimeout(value as NodeJS.Timeout)
       made.mockClear()
     }
-    closed.push({ at: realNow(), data: given.data, store: now.office.store })
-    tidy()
+    now.office.store.close()
   }
   const reopen = async () => {
     await shut()
     const before = given.data
     given.data = newFolder()
     cpSync(before, given.data, { recursive: true })
+    drop(before)
     now = await open()
     // Its first minute, unless that is the next day's: whoever leaves today is still there.
     const next = Date.now() + 60_000
@@ -211,6 +198,7 @@ export const openWorld = async (begin = '2025-10-13T08:00:00+08:00', settings: P
 
     async close() {
       await shut()
+      drop(given.data)
       for (const spy of [complaints, passed, ...timers]) spy.mockRestore()
       vi.useRealTimers()
     },

@@ -44,7 +44,7 @@ for (const [at, [name, some]] of chosen.entries())
     while (performance.now() < end)
   })
 
-afterAll(async () => {
+afterAll(() => {
   if (YEARS_MINUTES) console.log(`${lived} half-years without a fault, seeds from ${first} on`)
-  await tidyAll()
+  tidyAll()
 })

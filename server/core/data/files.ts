@@ -298,7 +298,7 @@ export const openFiles = ({ store, settings, staff, accountLimits, after }: Part
     },
 
     /** Halves that nobody went on with for a day, and after a month what no record shows: forms that were never sent. */
-    async tidy() {
+    async tidy(isClosing = () => false) {
       const isOlder = (path: string, days: number) =>
         stat(path).then(
           ({ mtimeMs }) => mtimeMs < Date.now() - days * 86_400_000,
@@ -312,7 +312,7 @@ export const openFiles = ({ store, settings, staff, accountLimits, after }: Part
         `SELECT id, data ->> 'key' key FROM ${attachments.table} WHERE id > ?
          AND (data ->> 'secret' IS NULL OR data ->> 'bizCode' IN (SELECT value FROM json_each(?))) ORDER BY id LIMIT 500`,
       )
-      for (let next = some.all(0, guarded); next.length; next = some.all(next.at(-1)!.id, guarded)) {
+      for (let next = some.all(0, guarded); next.length && !isClosing(); next = some.all(next.at(-1)!.id, guarded)) {
         for (const { id, key } of next)
           if (!isShown(key) && (await isOlder(place(key), 30)) && !isShown(key)) files.remove(id)
         await setImmediate()

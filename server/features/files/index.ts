@@ -60,7 +60,14 @@ export default (context: FeatureContext) => {
   }))
   serveRests(context, shown)
 
-  const tidy = () => void office.files.tidy().catch(error => console.error('files:', error))
+  let isClosing = false
+  let tidied: Promise<void> | undefined
+  const tidy = () => void (tidied = office.files.tidy(() => isClosing).catch(error => console.error('files:', error)))
+  // The data close after it.
+  uploads.addHook('onClose', () => {
+    isClosing = true
+    return tidied
+  })
   office.scheduledJobs.at('unused files', {
     ends: true,
     run: span => void (daysAt('03:00', span).length && office.after(tidy)),
