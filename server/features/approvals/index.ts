@@ -258,7 +258,8 @@ export default ({ uploads, office, serve }: FeatureContext) => {
     auditDetail({ query, user }) {
       const record = open({ user }, query.applicationId)
       // Leave is often filed before its shifts are planned: its hours are those of the plan by now.
-      const now = record.applicationType === leave ? applicationEffects.fill(record) : {}
+      const isCounted = record.applicationType === leave && [pending, passed].includes(record.status)
+      const now = isCounted ? applicationEffects.fill(record) : {}
       return {
         ...shown({ ...record, ...now }, user.id),
         ...(record.userId === user.id && recallOf(record) ? { mayRecall: true } : {}),
