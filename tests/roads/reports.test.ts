@@ -1,3 +1,5 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { Route } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { phones, says, top } from '../phone'
 
@@ -125,6 +127,12 @@ test('a late report is put right, even if another phone has done so meanwhile', 
       body: JSON.stringify({ ...body, replaces: data.records[0].reports[0].id }),
     })
   }, body)
+  // The new state arrives after the second try has begun.
+  const late = async (route: Route) => {
+    await sleep(2000)
+    await route.continue()
+  }
+  await page.route(/report\/template\//, late, { times: 1 })
   await replace()
   await says(page, '上一份汇报已不能替换，请重新提交')
   await replace()

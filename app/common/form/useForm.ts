@@ -110,6 +110,8 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
   /** The name of a press that got no answer: the office may have done it, and must not do it again. */
   let once: string | undefined
   let isRefused = false
+  /** A refusal reads the record again; sent before that is there, the form would be refused once more. */
+  let renewed: Promise<unknown> | undefined
   const draftOf = draft
     ? drafts<Open, Left>(
         page,
@@ -317,6 +319,7 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
       { after = 1000, done, unchanged, checks, go, early, again, held = record => record }: Sent = {},
     ) =>
       press(async () => {
+        await renewed
         if (!form.check(checks)) return
         const wait = !early && heldUpBy(sending)
         if (wait) return toast(wait)
@@ -329,7 +332,7 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
         if (code) {
           isRefused = !isUnclear(code)
           draftOf?.keep()
-          void again?.()
+          renewed = Promise.resolve(again?.()).finally(() => (renewed = undefined))
           return isExplained(code) || toast(msg)
         }
         toast(done ?? msg)

@@ -1,5 +1,5 @@
 import { createHmac, randomBytes } from 'node:crypto'
-import { createWriteStream, existsSync, mkdirSync, mkdtempSync } from 'node:fs'
+import { createWriteStream, existsSync, mkdirSync, mkdtempSync, statfsSync } from 'node:fs'
 import { readdir, rename, rm, stat, statfs } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, join, resolve } from 'node:path'
@@ -179,8 +179,8 @@ export const openFiles = ({ store, settings, staff, accountLimits, after }: Part
     /** Whose turn it is when pictures get small: strangers share one, for anybody has several accounts. */
     uploader: ({ userId }: Pick<Attachment, 'userId'>) => (isStranger(userId) ? 'strangers' : `${userId}`),
 
-    async freeShare() {
-      const { bavail, blocks } = await statfs(folder)
+    freeShare() {
+      const { bavail, blocks } = statfsSync(folder)
       return bavail / blocks
     },
 

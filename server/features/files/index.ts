@@ -75,8 +75,8 @@ export default (context: FeatureContext) => {
 
   let told = -Infinity
   /** Before nobody can work any more. */
-  const warn = async () => {
-    const free = await office.files.freeShare()
+  const warn = () => {
+    const free = office.files.freeShare()
     if (free > 0.15 || Date.now() < told + week) return
     told = Date.now()
     const name = `服务器存储空间仅剩${Math.floor(free * 100)}%，请联系运维人员扩容或清理`
@@ -88,10 +88,7 @@ export default (context: FeatureContext) => {
     })
   }
   office.scheduledJobs.at('room on the disk', {
-    run: span =>
-      void (
-        daysAt('09:00', span).length && office.after(() => void warn().catch(error => console.error('disk:', error)))
-      ),
+    run: span => void (daysAt('09:00', span).length && office.after(warn)),
   })
 
   serve(applicationApi, {
